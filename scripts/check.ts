@@ -1,0 +1,72 @@
+/**
+ * Types, lint, room rules and tests of the named folders (of everything when none is named).
+ * `--fix` also formats them and mends what the linter can mend.
+ *
+ *   npm run check -- [--fix] [--no-tests] [folders or files…]
+ */
+
+import { spawn } from 'node:child_process';
+import path from 'node:path';
+import { checkRooms } from './rooms.ts';
+
+const root = path.resolve(import.meta.dirname, '..');
+const options = process.argv.slice(2).filter((argument) => argument.startsWith('--'));
+const places = process.argv
+  .slice(2)
+  .filter((argument) => !argument.startsWith('--'))
+  .map((place) => path.relative(root, path.resolve(place)).replaceAll('\\', '/') || '.');
+const isNamed = (file: string) =>
+  places.length === 0 ||
+  places.some((place) => place === '.' || file === place || file.startsWith(`${place}/`));
+
+type Outcome = { name: string; ok: boolean; output: string };
+
+function run(name: string, command: string, commandArguments: string[]): Promise<Outcome> {
+  return new Promise((resolve) => {
+    const child = spawn(path.join(root, 'node_modules', '.bin', command), commandArguments, {
+      cwd: root,
+      stdio: ['ignore', 'pipe', 'pipe'],
+    });
+    let output = '';
+    child.stdout.on('data', (text) => {
+      output += text;
+    });
+    child.stderr.on('data', (text) => {
+      output += text;
+    });
+    child.on('close', (code) => resolve({ name, ok: code === 0, output }));
+  });
+}
+
+async function types(): Promise<Outcome> {
+  const outcome = await run('types', 'tsc', ['--pretty', 'false']);
+  // A message's further lines are indented below its first.
+  const messages = outcome.output.split(/\n(?=\S)/).filter((message) => {
+    const file = /^(.+?)\(\d+,\d+\): /.exec(message)?.[1];
+    return file ? isNamed(file) : message.trim() !== '';
+  });
+  return { name: 'types', ok: messages.length === 0, output: messages.join('\n') };
+}
+
+function rooms(): Outcome {
+  const breaches = checkRooms(path.join(root, 'src')).filter((breach) =>
+    isNamed(`src/${breach.file}`),
+  );
+  const output = breaches.map((b) => `src/${b.file}:${b.line} ${b.message}`).join('\n');
+  return { name: 'rooms', ok: breaches.length === 0, output };
+}
+
+const lintArguments = ['check', '--no-errors-on-unmatched', '--max-diagnostics=40'];
+if (options.includes('--fix')) lintArguments.push('--write');
+const lint = () => run('lint', 'biome', [...lintArguments, ...places]);
+const tests = () =>
+  run('tests', 'vitest', ['run', '--project', 'unit', '--passWithNoTests', ...places]);
+
+const checks = [types(), Promise.resolve(rooms()), lint()];
+if (!options.includes('--no-tests')) checks.push(tests());
+const outcomes = await Promise.all(checks);
+for (const outcome of outcomes) {
+  console.log(`${outcome.ok ? 'ok  ' : 'FAIL'} ${outcome.name}`);
+  if (!outcome.ok || outcome.name === 'tests') console.log(outcome.output.trim());
+}
+process.exitCode = outcomes.every((outcome) => outcome.ok) ? 0 : 1;

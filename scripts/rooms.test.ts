@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { roomBreaches } from './rooms.ts';
+
+test.each([
+  ['main/a.ts', `import { x } from '#node/x.ts';`, null],
+  ['main/a.ts', `import { x } from './x.ts';`, null],
+  ['main/a.ts', `import type { X } from '#renderer/x.ts';`, null],
+  ['main/a.ts', `import {\n  x,\n} from '#cofounder/x.ts';`, "imports '#cofounder/x.ts'"],
+  ['main/a.ts', `const x = await import('#worker/x.ts');`, "imports '#worker/x.ts'"],
+  ['main/a.ts', `export * from '../cofounder/x.ts';`, 'use the # alias'],
+  ['renderer/a.tsx', `import '#main/x.ts';`, "imports '#main/x.ts'"],
+  ['common/a.ts', `import { readFileSync } from 'node:fs';`, 'also runs in pages'],
+  ['common/a.test.ts', `import { readFileSync } from 'node:fs';`, null],
+  ['elsewhere/a.ts', '', 'no known room'],
+])('%s with %s', (file, text, expected) => {
+  const messages = roomBreaches(file, text).map((breach) => breach.message);
+  if (expected === null) expect(messages).toEqual([]);
+  else expect(messages.join()).toContain(expected);
+});

@@ -1,0 +1,16 @@
+/** Everything that CI runs: types, lint, rooms, unit tests, then the end-to-end tests. */
+
+import { spawnSync } from 'node:child_process';
+import path from 'node:path';
+
+const root = path.resolve(import.meta.dirname, '..');
+
+function run(program: string, programArguments: string[]): void {
+  const result = spawnSync(program, programArguments, { cwd: root, stdio: 'inherit' });
+  if (result.status !== 0) process.exit(result.status ?? 1);
+}
+
+const bin = (name: string) => path.join(root, 'node_modules', '.bin', name);
+run(process.execPath, [path.join(root, 'scripts', 'check.ts'), '--no-tests']);
+run(bin('vitest'), ['run', '--project', 'unit']);
+run(bin('vitest'), ['run', '--project', 'e2e', '--passWithNoTests']);

@@ -1,0 +1,22 @@
+/** Calendar days in UTC, written `YYYY-MM-DD`, the form in which every store day is kept. */
+
+const DAY_MS = 86_400_000;
+
+export function isoDay(time: Date | number): string {
+  return new Date(time).toISOString().slice(0, 10);
+}
+
+export function isoDaysAgo(days: number, now: Date | number = Date.now()): string {
+  return isoDay(Number(now) - days * DAY_MS);
+}
+
+export function addDays(day: string, days: number): string {
+  return isoDay(Date.parse(`${day}T00:00:00Z`) + days * DAY_MS);
+}
+
+/** Every day from `from` to `to`, both included; empty when `to` lies before `from`. */
+export function daysBetween(from: string, to: string): string[] {
+  const days: string[] = [];
+  for (let day = from; day <= to; day = addDays(day, 1)) days.push(day);
+  return days;
+}
