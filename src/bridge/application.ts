@@ -1,0 +1,35 @@
+/** The application itself: its version, its updates, and the user's own analytics server. */
+
+import type { ApiProxyResult } from './hosted-service.ts';
+
+export type UpdateStatus =
+  | { state: 'checking' }
+  | { state: 'available'; version: string }
+  | { state: 'not-available'; version: string }
+  | { state: 'downloading'; percent: number }
+  | { state: 'downloaded'; version: string }
+  | { state: 'error'; message: string };
+
+export type AnalyticsSourceConfig = {
+  mode: 'cloud' | 'self-host';
+  baseUrl: string | null;
+  hasToken: boolean;
+};
+
+export type ApplicationRequests = {
+  getAppVersion: () => Promise<string>;
+  checkForUpdates: () => Promise<UpdateStatus>;
+  installUpdate: () => Promise<void>;
+  getAnalyticsSource: () => Promise<AnalyticsSourceConfig>;
+  analyticsSourceUpdate: (source: {
+    mode: 'cloud' | 'self-host';
+    baseUrl?: string;
+    adminToken?: string;
+  }) => Promise<AnalyticsSourceConfig>;
+  analyticsSourceClear: () => Promise<AnalyticsSourceConfig>;
+  analyticsSelfHostCall: (call: {
+    method: string;
+    path: string;
+    body?: unknown;
+  }) => Promise<ApiProxyResult>;
+};

@@ -1,0 +1,114 @@
+/**
+ * The contract of `orvantaDesktop`, the one object through which pages reach the main process.
+ *
+ * A method is a line in its area's type and a line in the channel list below. The page's object
+ * offers exactly the methods whose handlers the running main process has registered, so pages test
+ * for a method before they call it.
+ */
+
+import type { ApplicationRequests, UpdateStatus } from './application.ts';
+import type { CofounderJobNotice, CofounderRequests } from './cofounder.ts';
+import type { ConnectionRequests } from './connections.ts';
+import type { ConnectorRequests } from './connector.ts';
+import type { HostedService, HostedServiceRequests } from './hosted-service.ts';
+import type { LocalDataRequests } from './local-data.ts';
+import type { SyncEvent, SyncRequests } from './sync.ts';
+
+/** Methods that wait for one reply. A handler's error reaches the page as a failed call. */
+export type BridgeRequests = SyncRequests &
+  ConnectionRequests &
+  ConnectorRequests &
+  HostedServiceRequests &
+  LocalDataRequests &
+  CofounderRequests &
+  ApplicationRequests;
+
+export const REQUEST_CHANNELS: Readonly<Record<keyof BridgeRequests, string>> = {
+  getDesktopOverview: 'desktop:get-overview',
+  runLocalSync: 'desktop:run-local-sync',
+  getRoutingMode: 'desktop:get-routing-mode',
+  setRoutingPreference: 'desktop:set-routing-preference',
+  revealDatabase: 'desktop:reveal-database',
+  revealConnectorDatabase: 'desktop:reveal-connector-database',
+
+  saveSecret: 'desktop:save-secret',
+  deleteSecret: 'desktop:delete-secret',
+  getConnectionForm: 'desktop:get-connection-form',
+  markOAuthConnected: 'desktop:mark-oauth-connected',
+  clearOAuthConnection: 'desktop:clear-oauth-connection',
+  listRevenueCatKeys: 'desktop:list-revenuecat-keys',
+  addRevenueCatKey: 'desktop:add-revenuecat-key',
+  removeRevenueCatKey: 'desktop:remove-revenuecat-key',
+
+  refreshPairingCode: 'desktop:refresh-pairing-code',
+  restartConnector: 'desktop:restart-connector',
+  getMcpSetup: 'desktop:get-mcp-setup',
+  copyMcpConfig: 'desktop:copy-mcp-config',
+
+  loginWithOAuth: 'desktop:login-with-oauth',
+  authStorageGet: 'desktop:auth-storage-get',
+  authStorageSet: 'desktop:auth-storage-set',
+  callAuthenticatedApi: 'desktop:call-authenticated-api',
+  syncStoreListing: 'desktop:sync-store-listing',
+  getKeywordTrends: 'desktop:get-keyword-trends',
+  getKeywordRanks: 'desktop:get-keyword-ranks',
+  getKeywordRanksHistory: 'desktop:get-keyword-ranks-history',
+  openExternal: 'desktop:open-external',
+
+  fetchWebApi: 'desktop:fetch-web-api',
+  searchApps: 'desktop:search-apps',
+  getAppReviews: 'desktop:get-app-reviews',
+  getCountryRankings: 'desktop:get-country-rankings',
+  getAppLiveSnapshot: 'desktop:get-app-live-snapshot',
+  getStoreAnalytics: 'desktop:get-store-analytics',
+  getGooglePlayAnalytics: 'desktop:get-google-play-analytics',
+  getPlayVitals: 'desktop:get-play-vitals',
+  listPlayVitalsPackages: 'desktop:list-play-vitals-packages',
+  getAscSubscriptions: 'desktop:get-asc-subscriptions',
+
+  getCofounderRuntimeStatus: 'desktop:get-cofounder-runtime-status',
+  cofounderRuntimeUpdate: 'desktop:cofounder-runtime-update',
+  cofounderRuntimeSeed: 'desktop:cofounder-runtime-seed',
+  cofounderRuntimeImport: 'desktop:cofounder-runtime-import',
+
+  getAppVersion: 'desktop:get-app-version',
+  checkForUpdates: 'desktop:check-for-updates',
+  installUpdate: 'desktop:install-update',
+  getAnalyticsSource: 'desktop:get-analytics-source',
+  analyticsSourceUpdate: 'desktop:analytics-source-update',
+  analyticsSourceClear: 'desktop:analytics-source-clear',
+  analyticsSelfHostCall: 'desktop:analytics-self-host-call',
+};
+
+/** What the main process pushes to pages, by the method that subscribes to it. */
+export type BridgePushes = {
+  onSyncStarted: SyncEvent;
+  onSyncFinished: SyncEvent;
+  onCofounderLocalJob: CofounderJobNotice;
+  onUpdateStatus: UpdateStatus;
+};
+
+export const PUSH_CHANNELS: Readonly<Record<keyof BridgePushes, string>> = {
+  onSyncStarted: 'desktop:sync-started',
+  onSyncFinished: 'desktop:sync-finished',
+  onCofounderLocalJob: 'desktop:cofounder-local-job',
+  onUpdateStatus: 'desktop:update-status',
+};
+
+/** Each subscription returns the function that ends it. */
+export type BridgeSubscriptions = {
+  [Method in keyof BridgePushes]: (listener: (push: BridgePushes[Method]) => void) => () => void;
+};
+
+export type OrvantaDesktop = Partial<BridgeRequests> &
+  Partial<BridgeSubscriptions> & {
+    /** Known without asking: where the hosted service is. */
+    hostedService: HostedService;
+  };
+
+declare global {
+  interface Window {
+    /** Missing only where the page runs outside the application. */
+    orvantaDesktop?: OrvantaDesktop;
+  }
+}

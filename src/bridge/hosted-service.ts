@@ -1,0 +1,47 @@
+/** Sign-in and calls to the hosted service. */
+
+/** Where the hosted service is, settled once when the application starts. */
+export type HostedService = {
+  databaseUrl: string;
+  databaseKey: string;
+  webApi: string;
+  /** Ends in `/v1`. */
+  coreApi: string;
+  signIn: string;
+  callbackUrl: string;
+};
+
+/** The form in which every forwarded HTTP reply reaches a page. */
+export type ApiProxyResult<Data = unknown> = { ok: boolean; status: number; data: Data };
+
+export type AuthenticatedRequest = {
+  method: string;
+  path: string;
+  body?: unknown;
+  accessToken: string;
+  apiBase: 'web' | 'api';
+  workspaceId?: string | null;
+};
+
+export type StoreListingRequest = {
+  rowId: string;
+  country?: string;
+  refresh?: boolean;
+  device?: string;
+  session: string;
+};
+
+type KeywordQuery = { keyword: string; country: string; platform: string };
+
+export type HostedServiceRequests = {
+  loginWithOAuth: (authorizeUrl: string) => Promise<{ code?: string; error?: string }>;
+  authStorageGet: (key: string) => Promise<string | null>;
+  /** Null removes the entry. */
+  authStorageSet: (key: string, value: string | null) => Promise<void>;
+  callAuthenticatedApi: (request: AuthenticatedRequest) => Promise<ApiProxyResult>;
+  syncStoreListing: (request: StoreListingRequest) => Promise<unknown>;
+  getKeywordTrends: (query: KeywordQuery & { appId: string; days?: number }) => Promise<unknown>;
+  getKeywordRanks: (query: KeywordQuery) => Promise<unknown>;
+  getKeywordRanksHistory: (query: KeywordQuery & { days?: number }) => Promise<unknown>;
+  openExternal: (url: string) => Promise<void>;
+};

@@ -1,0 +1,211 @@
+/** Payloads that the main process builds from the local store, and store data looked up from here. */
+
+import type { ApiProxyResult } from './hosted-service.ts';
+
+/** Days as `YYYY-MM-DD`, both included. */
+export type DayWindow = { from: string; to: string };
+
+type CacheMark = { source: 'connector-cache'; cacheAvailable: boolean };
+
+export type StoreAnalyticsPayload = DayWindow &
+  CacheMark & {
+    appId: string;
+    totals: {
+      impressions: number;
+      page_views: number;
+      downloads: number;
+      proceeds: number;
+      conversion_rate: number;
+      iap_count: number;
+      subscriptions: number;
+      trials: number;
+    };
+    series: {
+      metric_date: string;
+      impressions: number;
+      page_views: number;
+      downloads: number;
+      proceeds: number;
+      iap_count: number;
+      subscriptions: number;
+      trials: number;
+    }[];
+    countries: { country: string; downloads: number; proceeds: number }[];
+    sources: { source: string; impressions: number; page_views: number; conversion_rate: number }[];
+  };
+
+export type GooglePlayAnalyticsPayload = DayWindow &
+  CacheMark & {
+    packageName: string;
+    totals: {
+      installs: number;
+      listing_visitors: number;
+      listing_acquisitions: number;
+      conversion_rate: number;
+      uninstalls: number;
+      mau: number | null;
+      avg_daily_users: number;
+      avg_crash_rate: number | null;
+      avg_anr_rate: number | null;
+    };
+    series: {
+      metric_date: string;
+      installs: number;
+      listing_visitors: number;
+      listing_acquisitions: number;
+      uninstalls: number;
+      mau: number | null;
+      crash_rate: number | null;
+      anr_rate: number | null;
+      distinct_users: number | null;
+    }[];
+    countries: { country: string; installs: number; visitors: number; acquisitions: number }[];
+    trafficSources: ListingBreakdown[];
+    searchTerms: ListingBreakdown[];
+  };
+
+type ListingBreakdown = {
+  label: string;
+  visitors: number;
+  acquisitions: number;
+  conversion_rate: number;
+};
+
+export type GooglePlayPackageSummary = {
+  packageName: string;
+  rows: number;
+  totalInstalls: number;
+  latestDate: string | null;
+};
+
+export type PlayVitalsPayload = DayWindow &
+  CacheMark & {
+    packageName: string;
+    totals: {
+      avg_daily_users: number;
+      latest_daily_users: number;
+      avg_crash_rate: number | null;
+      avg_anr_rate: number | null;
+    };
+    series: {
+      metric_date: string;
+      crash_rate: number | null;
+      user_perceived_crash_rate: number | null;
+      anr_rate: number | null;
+      user_perceived_anr_rate: number | null;
+      distinct_users: number | null;
+    }[];
+  };
+
+type SubscriptionDay = {
+  metric_date: string;
+  mrr_usd: number;
+  arpu_usd: number;
+  paying_subscribers: number;
+  new_subscriptions: number;
+  canceled_subscriptions: number;
+  refunded_subscriptions: number;
+  reactivated_subscriptions: number;
+  trial_starts: number;
+  trial_conversions: number;
+  expired_subscriptions: number;
+  billing_retries: number;
+  /** A fraction: 0.05 is five per cent, like every rate here. */
+  churn_rate: number;
+};
+
+export type SubscriptionMetrics = DayWindow & {
+  appId: string | null;
+  totals: {
+    mrr_usd: number;
+    mrr_delta_pct: number | null;
+    arr_usd: number;
+    paying_subscribers: number;
+    arpu_usd: number;
+    avg_churn_rate: number;
+    trial_conversion_rate: number;
+    new_subscriptions: number;
+    canceled_subscriptions: number;
+    refunded_subscriptions: number;
+    trial_starts: number;
+    trial_conversions: number;
+    expired_subscriptions: number;
+  };
+  apps: {
+    appId: string;
+    appName: string;
+    iconUrl: string | null;
+    mrr_usd: number;
+    arpu_usd: number;
+    paying_subscribers: number;
+    churn_rate: number;
+    new_subscriptions_30d: number;
+    canceled_subscriptions_30d: number;
+    trial_conversions_30d: number;
+  }[];
+  series: SubscriptionDay[];
+};
+
+export type SubscriptionMetricsPayload = SubscriptionMetrics & CacheMark;
+
+export type StoreSearchHit = {
+  id: string | number;
+  appId: string | number;
+  storeAppId: string;
+  title: string;
+  developer: string;
+  iconUrl: string | null;
+};
+
+export type AppReviewPage = {
+  reviews: { author: string; rating: number; title: string; content: string; date: string }[];
+  hasMore: boolean;
+  page: number;
+};
+
+export type CountryRanking = {
+  rank: number;
+  rankChange1D: number | null;
+  country: string;
+  countryCode: string;
+  reviewsCount: number | null;
+};
+
+export type AppLiveSnapshot = {
+  intelligence: { app: { title: string; developer: string; icon: string | null } };
+};
+
+export type LocalDataRequests = {
+  fetchWebApi: (path: string) => Promise<ApiProxyResult>;
+  searchApps: (query: {
+    q: string;
+    country: string;
+    platform: string;
+  }) => Promise<StoreSearchHit[]>;
+  getAppReviews: (query: {
+    appId: string;
+    country?: string;
+    page?: number;
+    sortBy?: string;
+    platform?: string;
+  }) => Promise<AppReviewPage>;
+  getCountryRankings: (query: {
+    appId: string;
+    chart?: string;
+    platform?: string;
+  }) => Promise<CountryRanking[]>;
+  getAppLiveSnapshot: (query: {
+    appId: string;
+    country: string;
+    platform: string;
+  }) => Promise<AppLiveSnapshot | null>;
+  getStoreAnalytics: (query: DayWindow & { appId: string }) => Promise<StoreAnalyticsPayload>;
+  getGooglePlayAnalytics: (
+    query: DayWindow & { packageName: string },
+  ) => Promise<GooglePlayAnalyticsPayload>;
+  getPlayVitals: (query: DayWindow & { packageName: string }) => Promise<PlayVitalsPayload>;
+  listPlayVitalsPackages: () => Promise<GooglePlayPackageSummary[]>;
+  getAscSubscriptions: (
+    query: DayWindow & { appId?: string },
+  ) => Promise<SubscriptionMetricsPayload>;
+};

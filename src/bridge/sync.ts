@@ -1,0 +1,97 @@
+/** Syncs, where data is routed, and the overview that settings and data screens show. */
+
+import type { DataMode } from '#common/providers.ts';
+import type { LocalConnection } from './connections.ts';
+import type { ConnectorStatus } from './connector.ts';
+
+export type SyncStatus = 'running' | 'success' | 'error';
+
+export type SyncRun = {
+  id: string;
+  provider: string;
+  capability: string;
+  status: SyncStatus;
+  rowsImported: number;
+  startedAt: string;
+  /** Null while the sync runs. */
+  finishedAt: string | null;
+  message: string | null;
+};
+
+export type LocalSyncRequest = {
+  provider: string;
+  capability: string;
+  accessToken?: string;
+  ownerEmail?: string;
+};
+
+export type SyncSummary = { status: 'success' | 'error'; rowsImported: number; message: string };
+
+export type RoutingPreference = {
+  id: string;
+  provider: string;
+  capability: string;
+  mode: DataMode;
+  scopeType: string;
+  scopeId: string | null;
+  status: string;
+  updatedAt: string;
+};
+
+export type RoutingChange = {
+  provider: string;
+  capability: string;
+  mode: DataMode;
+  scopeType?: string;
+  scopeId?: string | null;
+  accessToken?: string;
+};
+
+export type LocalApp = {
+  id: string;
+  platform: 'ios' | 'android' | 'mixed';
+  name: string;
+  appStoreId: string | null;
+  bundleId: string | null;
+  packageName: string | null;
+  iconUrl: string | null;
+  createdAt: string;
+  updatedAt: string;
+};
+
+export type TableStat = { name: string; rows: number };
+
+export type ConnectorStorageStats = {
+  dbPath: string;
+  dbSizeBytes: number;
+  tableStats: TableStat[];
+  domains: { domain: string; label: string; path: string; sizeBytes: number; rows: number }[];
+};
+
+export type DesktopOverview = {
+  account: { email: string | null; plan: string; signedIn: boolean };
+  connector: ConnectorStatus;
+  storage: { dbPath: string; dbSizeBytes: number; tableStats: TableStat[] };
+  connectorStorage: ConnectorStorageStats;
+  apps: LocalApp[];
+  connections: LocalConnection[];
+  routingPreferences: RoutingPreference[];
+  /** The newest 50, newest first. */
+  syncRuns: SyncRun[];
+};
+
+export type SyncEvent = { run: SyncRun; overview: DesktopOverview };
+
+export type SyncRequests = {
+  getDesktopOverview: () => Promise<DesktopOverview>;
+  runLocalSync: (request: LocalSyncRequest) => Promise<SyncEvent>;
+  getRoutingMode: (provider: string, capability: string) => Promise<DataMode>;
+  setRoutingPreference: (change: RoutingChange) => Promise<{
+    preference: RoutingPreference;
+    overview: DesktopOverview;
+    /** The choice is saved here, but the hosted service could not be told. */
+    routingSyncError?: string;
+  }>;
+  revealDatabase: () => Promise<void>;
+  revealConnectorDatabase: () => Promise<void>;
+};
