@@ -1,0 +1,33 @@
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { beforeAll, expect, test, vi } from 'vitest';
+import { takeNotices } from '#node/notices.ts';
+import { deleteFromKeychain, keychainBackend, readKeychain, writeKeychain } from './keychain.ts';
+
+const folder = mkdtempSync(path.join(tmpdir(), 'keychain-'));
+
+beforeAll(() => {
+  vi.stubEnv('ORVANTA_USER_DATA', folder);
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', '');
+});
+
+test.runIf(process.platform === 'linux')(
+  'without a keychain, secrets lie encrypted in a file of their own',
+  async () => {
+    expect(await keychainBackend()).toBe('file');
+    expect(await readKeychain('app', 'one')).toBeNull();
+    await writeKeychain('app', 'one', 'PRIVATE KEY');
+    await writeKeychain('app', 'two', 'other');
+    expect(await readKeychain('app', 'one')).toBe('PRIVATE KEY');
+    expect(readFileSync(path.join(folder, 'secrets.json'), 'utf8')).not.toContain('PRIVATE');
+
+    expect(await deleteFromKeychain('app', 'one')).toBe(true);
+    expect(await deleteFromKeychain('app', 'one')).toBe(false);
+    expect(await readKeychain('app', 'two')).toBe('other');
+
+    writeFileSync(path.join(folder, 'secrets.json'), '{"cut off');
+    expect(await readKeychain('app', 'two')).toBeNull();
+    expect(takeNotices()).toHaveLength(1);
+  },
+);
