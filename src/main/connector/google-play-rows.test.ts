@@ -1,0 +1,79 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { beforeAll, expect, test, vi } from 'vitest';
+
+vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'google-play-rows-')));
+let rows: typeof import('./google-play-rows.ts');
+let store: typeof import('./store.ts');
+beforeAll(async () => {
+  rows = await import('./google-play-rows.ts');
+  store = await import('./store.ts');
+});
+
+const day = { package_name: 'com.a', metric_date: '2026-01-05' };
+const stored = (table: string) =>
+  store.getDb('google_play').prepare(`SELECT * FROM ${table}`).all();
+
+test('reports of several kinds meet in one row, and none clears what another knew', () => {
+  rows.upsertGooglePlayDailyMetrics([{ ...day, installs: 10, app_name: 'A' }]);
+  rows.upsertGooglePlayDailyMetrics([{ ...day, average_rating: 4.5 }]);
+  rows.upsertGooglePlayDailyMetrics([{ ...day, installs: 12, average_rating: null }]);
+  expect(stored('google_play_daily_metrics')).toMatchObject([
+    { installs: 12, average_rating: 4.5, app_name: 'A', mau: null },
+  ]);
+});
+
+test('listing figures join the installs of their country', () => {
+  rows.upsertGooglePlayCountryMetrics([
+    { ...day, country: 'DE', installs: 3, source_object: 'installs.csv' },
+  ]);
+  const breakdown = {
+    ...day,
+    breakdown: 'country',
+    country: 'DE',
+    traffic_source: '',
+    search_term: '',
+    utm_source: '',
+    utm_campaign: '',
+    store_listing_acquisitions: 5,
+    store_listing_visitors: 20,
+    store_listing_conversion_rate: 0.25,
+  };
+  const copied = rows.mergeStorePerformanceCountryMetrics([
+    breakdown,
+    { ...breakdown, country: '' },
+    { ...breakdown, breakdown: 'search_term', search_term: 'tide' },
+  ]);
+  expect(copied).toBe(1);
+  expect(stored('google_play_country_metrics')).toMatchObject([
+    { installs: 3, store_listing_visitors: 20, source_object: 'installs.csv' },
+  ]);
+});
+
+test('a review is replaced whole, and a bad record writes nothing of its call', () => {
+  const review = { package_name: 'com.a', review_id: 'r1', star_rating: 5 };
+  rows.upsertGooglePlayReviews([{ ...review, developer_reply_text: 'Thanks' }]);
+  rows.upsertGooglePlayReviews([review]);
+  const broken = { package_name: 'com.a' } as typeof review;
+  expect(() => rows.upsertGooglePlayReviews([{ ...review, review_id: 'r2' }, broken])).toThrow();
+  expect(stored('google_play_reviews')).toMatchObject([
+    { review_id: 'r1', developer_reply_text: null },
+  ]);
+});
+
+test('only an imported file of the same generation counts as imported', () => {
+  const file = {
+    bucket: 'b',
+    object_name: 'o',
+    report_type: 'installs',
+    daily_rows: 0,
+    country_rows: 0,
+    breakdown_rows: 0,
+  };
+  rows.recordGooglePlayReportImport({ ...file, object_generation: '1', status: 'failed' });
+  expect(rows.isGooglePlayReportImported('b', 'o', '1')).toBe(false);
+  rows.recordGooglePlayReportImport({ ...file, object_generation: '1', status: 'imported' });
+  expect(rows.isGooglePlayReportImported('b', 'o', '1')).toBe(true);
+  expect(rows.isGooglePlayReportImported('b', 'o', '2')).toBe(false);
+});
