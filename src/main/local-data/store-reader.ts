@@ -1,0 +1,45 @@
+/** Reading the connector store for a screen: open, read, close, and no failure that reaches it. */
+
+import type { DatabaseSync, SQLInputValue } from 'node:sqlite';
+import { type DbDomain, openStoreReadOnly } from '#main/connector/store.ts';
+import { createLogger } from '#node/logger.ts';
+
+const log = createLogger('local-data');
+
+export type StoreReader = {
+  has: (table: string) => boolean;
+  all: <Row>(sql: string, ...values: SQLInputValue[]) => Row[];
+  get: <Row>(sql: string, ...values: SQLInputValue[]) => Row | undefined;
+};
+
+/** Null when the domain was never synced or can't be read now. */
+export function readStore<Result>(
+  domain: DbDomain,
+  read: (store: StoreReader) => Result,
+): Result | null {
+  let db: DatabaseSync | null = null;
+  try {
+    db = openStoreReadOnly(domain);
+    return db && read(readerOf(db));
+  } catch (error) {
+    log.warn('a read of the local store failed', { domain, error });
+    return null;
+  } finally {
+    db?.close();
+  }
+}
+
+function readerOf(db: DatabaseSync): StoreReader {
+  const tables = new Set(
+    db
+      .prepare("SELECT name FROM sqlite_master WHERE type = 'table'")
+      .all()
+      .map((row) => row.name),
+  );
+  return {
+    has: (table) => tables.has(table),
+    all: <Row>(sql: string, ...values: SQLInputValue[]) => db.prepare(sql).all(...values) as Row[],
+    get: <Row>(sql: string, ...values: SQLInputValue[]) =>
+      db.prepare(sql).get(...values) as Row | undefined,
+  };
+}
