@@ -1,0 +1,91 @@
+/**
+ * Pairing: the user reads a short code in the application and types it into the program that wants
+ * to read local data, which gets a token for it. The code lives in memory, the tokens in a file.
+ */
+
+import { randomBytes, randomInt, timingSafeEqual } from 'node:crypto';
+import { readPrivateFile, writePrivateFile } from '#node/private-files.ts';
+import { CONFIG_PATH } from './store.ts';
+
+const PAIRING_CODE_TTL_MS = 10 * 60_000;
+const MAX_FAILED_ATTEMPTS_PER_CODE = 5;
+const PAIR_ATTEMPT_WINDOW_MS = 60_000;
+const PAIR_ATTEMPTS_PER_WINDOW = 10;
+
+/** Without letters and digits that look alike. */
+const CODE_ALPHABET = 'ABCDEFGHJKLMNPQRSTUVWXYZ23456789';
+
+type PairingCode = { text: string; expiresAt: number };
+
+let currentCode: PairingCode | null = null;
+let failedAttempts = 0;
+let recentAttempts: number[] = [];
+
+export function generatePairingCode(): string {
+  const letters = Array.from({ length: 8 }, () => CODE_ALPHABET[randomInt(CODE_ALPHABET.length)]);
+  const text = `${letters.slice(0, 4).join('')}-${letters.slice(4).join('')}`;
+  currentCode = { text, expiresAt: Date.now() + PAIRING_CODE_TTL_MS };
+  failedAttempts = 0;
+  return text;
+}
+
+export { generatePairingCode as refreshPairingCode };
+
+export function getCurrentPairingCode(): string | null {
+  return currentCode && Date.now() < currentCode.expiresAt ? currentCode.text : null;
+}
+
+export type PairingResult =
+  { ok: true; token: string } | { ok: false; reason: 'rate_limited' | 'invalid' };
+
+export function consumePairingCode(submitted: string): PairingResult {
+  const now = Date.now();
+  recentAttempts = recentAttempts.filter((time) => now - time < PAIR_ATTEMPT_WINDOW_MS);
+  if (recentAttempts.length >= PAIR_ATTEMPTS_PER_WINDOW) {
+    return { ok: false, reason: 'rate_limited' };
+  }
+  recentAttempts.push(now);
+
+  const code = getCurrentPairingCode();
+  if (!code || !isSameText(submitted.trim().toUpperCase(), code)) {
+    failedAttempts += 1;
+    if (failedAttempts >= MAX_FAILED_ATTEMPTS_PER_CODE) {
+      currentCode = null;
+      failedAttempts = 0;
+    }
+    return { ok: false, reason: 'invalid' };
+  }
+  const token = `orv_local_${randomBytes(24).toString('base64url')}`;
+  writePrivateFile(CONFIG_PATH, JSON.stringify({ tokens: [...readTokens(), token] }, null, 2));
+  // Every code pairs one program only.
+  generatePairingCode();
+  return { ok: true, token };
+}
+
+/** Takes the same time wherever two texts of one length differ. */
+function isSameText(given: string, expected: string): boolean {
+  const a = Buffer.from(given);
+  const b = Buffer.from(expected);
+  return timingSafeEqual(a, a.length === b.length ? b : a) && a.length === b.length;
+}
+
+/** The paired programs' tokens, oldest first; read afresh, since other processes pair too. */
+export function readTokens(): string[] {
+  try {
+    const config = JSON.parse(readPrivateFile(CONFIG_PATH) ?? '{}') as { tokens?: unknown };
+    return Array.isArray(config.tokens)
+      ? config.tokens.filter((token) => typeof token === 'string')
+      : [];
+  } catch {
+    // A damaged file pairs nobody; the next pairing writes a whole one.
+    return [];
+  }
+}
+
+export function isValidToken(token: string | null | undefined): boolean {
+  return Boolean(token) && readTokens().some((known) => isSameText(token ?? '', known));
+}
+
+export function hasAnyToken(): boolean {
+  return readTokens().length > 0;
+}
