@@ -188,6 +188,31 @@ export const VISIT_SOURCES = [
   { source: 'App referrer', share: 0.06 },
 ] as const;
 
+export type Visits = Pick<
+  StoreDay,
+  'impressions' | 'impressionsUnique' | 'pageViews' | 'pageViewsUnique'
+>;
+
+/** The day's visits by their source; they add up to the day's. */
+export function visitsBySource(day: StoreDay): (Visits & { source: string })[] {
+  const rest = { ...day };
+  return VISIT_SOURCES.map(({ source, share }, place) => {
+    const isLast = place === VISIT_SOURCES.length - 1;
+    const take = (key: keyof Visits) => {
+      const part = isLast ? rest[key] : Math.round(day[key] * share);
+      rest[key] -= part;
+      return part;
+    };
+    return {
+      source,
+      impressions: take('impressions'),
+      impressionsUnique: take('impressionsUnique'),
+      pageViews: take('pageViews'),
+      pageViewsUnique: take('pageViewsUnique'),
+    };
+  });
+}
+
 export type SubscriptionDay = {
   /** Paying at the day's end. */
   active: number;
@@ -248,6 +273,21 @@ function activeSubscribers(
   return Math.round(app.size * country.weight * share * (1 + (time - 19_700) * 0.0009) * wave);
 }
 
+/** How often the App Store charged for a product that day, renewals included, and gave money back. */
+export function appStoreCharges(
+  app: CompanyApp,
+  product: Product,
+  country: Country,
+  day: string,
+): { charged: number; refunded: number } {
+  if (!product.period) {
+    const place = app.products.indexOf(product);
+    return { charged: storeDay(app, country, day).oneTimePurchases[place] ?? 0, refunded: 0 };
+  }
+  const { started, reactivated, renewals, refunded } = subscriptionDay(app, product, country, day);
+  return { charged: started + reactivated + renewals, refunded };
+}
+
 /** What a customer pays there, and what the store passes on, in the country's currency. */
 export function localPrice(
   product: Product,
@@ -296,6 +336,17 @@ export function playDay(app: CompanyApp, country: Country, day: string): PlayDay
     ratingsCount: Math.round(installs * 0.02),
     averageRating: Number(between(3.9, 4.8, `${key}|rating`).toFixed(2)),
   };
+}
+
+/** Orders of one product on Google Play: purchases, new subscriptions and renewals alike. */
+export function playOrders(
+  app: CompanyApp,
+  product: Product,
+  country: Country,
+  day: string,
+): number {
+  const share = between(0.004, 0.03, `orders|${app.index}|${product.id}|${country.code}|${day}`);
+  return Math.round(playDay(app, country, day).installs * share);
 }
 
 export const PLAY_TRAFFIC_SOURCES = [
@@ -440,4 +491,51 @@ export function adDay(
   const installs = Math.round(taps * between(0.35, 0.65, `${key}|installs`));
   const spend = Number((taps * keyword.bid * between(0.6, 0.95, `${key}|cpt`)).toFixed(2));
   return { impressions, taps, installs, spend };
+}
+
+export type SearchTermDay = AdDay & {
+  /** Null for terms that too few people searched for. */
+  term: string | null;
+};
+
+/** What people had searched for when they saw the keyword's ad; the terms add up to its day. */
+export function searchTermDays(
+  campaign: Campaign,
+  keyword: AdKeyword,
+  country: Country,
+  day: string,
+): SearchTermDay[] {
+  const whole = adDay(campaign, keyword, country, day);
+  if (keyword.matchType === 'EXACT') return [{ term: keyword.text, ...whole }];
+  const rest = { ...whole };
+  const take = (share: number): AdDay => {
+    const part = {
+      impressions: Math.floor(whole.impressions * share),
+      taps: Math.floor(whole.taps * share),
+      installs: Math.floor(whole.installs * share),
+      spend: Math.floor(whole.spend * share * 100) / 100,
+    };
+    rest.impressions -= part.impressions;
+    rest.taps -= part.taps;
+    rest.installs -= part.installs;
+    rest.spend = Number((rest.spend - part.spend).toFixed(2));
+    return part;
+  };
+  return [
+    { term: `best ${keyword.text}`, ...take(0.24) },
+    // Found through several keywords of the campaign.
+    { term: 'free apps', ...take(0.13) },
+    { term: null, ...take(0.05) },
+    { term: keyword.text, ...rest },
+  ];
+}
+
+/** What customers who came through the keyword's ads paid that day, in US dollars. */
+export function adRevenue(campaign: Campaign, keyword: AdKeyword, day: string): number {
+  const installs = campaign.countries.reduce(
+    (sum, country) => sum + adDay(campaign, keyword, country, day).installs,
+    0,
+  );
+  const perInstall = between(0.2, 7, `revenue|${campaign.id}|${keyword.id}`);
+  return Number((installs * perInstall).toFixed(2));
 }

@@ -3,6 +3,8 @@
 export type Country = {
   /** Two upper-case letters. */
   code: string;
+  /** The three letters by which the App Store calls its storefront. */
+  alpha3: string;
   name: string;
   language: string;
   currency: string;
@@ -12,68 +14,68 @@ export type Country = {
 };
 
 const ROWS = `
-US|United States|en|USD
-DE|Germany|de|EUR
-GB|United Kingdom|en|GBP
-JP|Japan|ja|JPY
-FR|France|fr|EUR
-CA|Canada|en|CAD
-AU|Australia|en|AUD
-BR|Brazil|pt|BRL
-ES|Spain|es|EUR
-MX|Mexico|es|MXN
-SE|Sweden|en|SEK
-IN|India|en|INR
-IT|Italy|en|EUR
-NL|Netherlands|en|EUR
-KR|South Korea|en|KRW
-CH|Switzerland|de|CHF
-NO|Norway|en|NOK
-DK|Denmark|en|DKK
-PL|Poland|en|PLN
-AT|Austria|de|EUR
-BE|Belgium|fr|EUR
-PT|Portugal|pt|EUR
-IE|Ireland|en|EUR
-NZ|New Zealand|en|NZD
-TR|Türkiye|en|TRY
-SG|Singapore|en|SGD
-TW|Taiwan|en|TWD
-HK|Hong Kong|en|HKD
-TH|Thailand|en|THB
-ID|Indonesia|en|IDR
-MY|Malaysia|en|MYR
-PH|Philippines|en|PHP
-VN|Vietnam|en|VND
-ZA|South Africa|en|ZAR
-AE|United Arab Emirates|en|AED
-SA|Saudi Arabia|en|SAR
-IL|Israel|en|ILS
-EG|Egypt|en|EGP
-NG|Nigeria|en|NGN
-CL|Chile|es|CLP
-CO|Colombia|es|COP
-PE|Peru|es|PEN
-CZ|Czechia|en|CZK
-HU|Hungary|en|HUF
-RO|Romania|en|RON
-FI|Finland|en|EUR
-GR|Greece|en|EUR
-SK|Slovakia|en|EUR
-SI|Slovenia|en|EUR
-HR|Croatia|en|EUR
-EE|Estonia|en|EUR
-LV|Latvia|en|EUR
-LT|Lithuania|en|EUR
-LU|Luxembourg|fr|EUR
-BG|Bulgaria|en|BGN
-PK|Pakistan|en|PKR
-KZ|Kazakhstan|en|KZT
-QA|Qatar|en|QAR
-TZ|Tanzania|en|TZS
-CR|Costa Rica|es|USD
-EC|Ecuador|es|USD
-UY|Uruguay|es|USD`;
+US|USA|United States|en|USD
+DE|DEU|Germany|de|EUR
+GB|GBR|United Kingdom|en|GBP
+JP|JPN|Japan|ja|JPY
+FR|FRA|France|fr|EUR
+CA|CAN|Canada|en|CAD
+AU|AUS|Australia|en|AUD
+BR|BRA|Brazil|pt|BRL
+ES|ESP|Spain|es|EUR
+MX|MEX|Mexico|es|MXN
+SE|SWE|Sweden|en|SEK
+IN|IND|India|en|INR
+IT|ITA|Italy|en|EUR
+NL|NLD|Netherlands|en|EUR
+KR|KOR|South Korea|en|KRW
+CH|CHE|Switzerland|de|CHF
+NO|NOR|Norway|en|NOK
+DK|DNK|Denmark|en|DKK
+PL|POL|Poland|en|PLN
+AT|AUT|Austria|de|EUR
+BE|BEL|Belgium|fr|EUR
+PT|PRT|Portugal|pt|EUR
+IE|IRL|Ireland|en|EUR
+NZ|NZL|New Zealand|en|NZD
+TR|TUR|Türkiye|en|TRY
+SG|SGP|Singapore|en|SGD
+TW|TWN|Taiwan|en|TWD
+HK|HKG|Hong Kong|en|HKD
+TH|THA|Thailand|en|THB
+ID|IDN|Indonesia|en|IDR
+MY|MYS|Malaysia|en|MYR
+PH|PHL|Philippines|en|PHP
+VN|VNM|Vietnam|en|VND
+ZA|ZAF|South Africa|en|ZAR
+AE|ARE|United Arab Emirates|en|AED
+SA|SAU|Saudi Arabia|en|SAR
+IL|ISR|Israel|en|ILS
+EG|EGY|Egypt|en|EGP
+NG|NGA|Nigeria|en|NGN
+CL|CHL|Chile|es|CLP
+CO|COL|Colombia|es|COP
+PE|PER|Peru|es|PEN
+CZ|CZE|Czechia|en|CZK
+HU|HUN|Hungary|en|HUF
+RO|ROU|Romania|en|RON
+FI|FIN|Finland|en|EUR
+GR|GRC|Greece|en|EUR
+SK|SVK|Slovakia|en|EUR
+SI|SVN|Slovenia|en|EUR
+HR|HRV|Croatia|en|EUR
+EE|EST|Estonia|en|EUR
+LV|LVA|Latvia|en|EUR
+LT|LTU|Lithuania|en|EUR
+LU|LUX|Luxembourg|fr|EUR
+BG|BGR|Bulgaria|en|BGN
+PK|PAK|Pakistan|en|PKR
+KZ|KAZ|Kazakhstan|en|KZT
+QA|QAT|Qatar|en|QAR
+TZ|TZA|Tanzania|en|TZS
+CR|CRI|Costa Rica|es|USD
+EC|ECU|Ecuador|es|USD
+UY|URY|Uruguay|es|USD`;
 
 const UNITS_PER_USD: Record<string, number> = {
   USD: 1,
@@ -124,10 +126,10 @@ const UNITS_PER_USD: Record<string, number> = {
 export const WORLD: readonly Country[] = ROWS.trim()
   .split('\n')
   .map((row, place) => {
-    const [code = '', name = '', language = '', currency = ''] = row.split('|');
+    const [code = '', alpha3 = '', name = '', language = '', currency = ''] = row.split('|');
     const unitsPerUsd = UNITS_PER_USD[currency] ?? 1;
     const weight = Number((1 / (1 + place * 0.9)).toFixed(4));
-    return { code, name, language, currency, unitsPerUsd, weight };
+    return { code, alpha3, name, language, currency, unitsPerUsd, weight };
   });
 
 /** Units of the currency for one US dollar on a day; money drifts by a few per cent a year. */

@@ -1,0 +1,85 @@
+import { gunzipSync } from 'node:zlib';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { downloadSalesReport } from '#integrations/app-store-connect/client/reports.ts';
+import {
+  type AscCountryDailyRow,
+  type AscSalesDailyRow,
+  newFxStats,
+  parseSalesTsv,
+  parseSubscriptionTsv,
+} from '#integrations/app-store-connect/sales-reports.ts';
+import { getUsdRates } from '#integrations/exchange-rates.ts';
+import { type AppStoreConnectService, startAppStoreConnect } from './app-store-connect.ts';
+import {
+  appStoreCharges,
+  createCompany,
+  localPrice,
+  storeDay,
+  subscriptionDay,
+} from './company.ts';
+import { type ExchangeRateServices, startExchangeRates, usdRatesOn } from './exchange-rates.ts';
+
+const company = createCompany({ days: 5, countries: 30 });
+let store: AppStoreConnectService;
+let exchange: ExchangeRateServices;
+
+beforeAll(async () => {
+  store = await startAppStoreConnect(company);
+  exchange = await startExchangeRates();
+  const variables = { ...store.variables, ...exchange.variables };
+  for (const [name, value] of Object.entries(variables)) vi.stubEnv(name, value);
+});
+afterAll(() => Promise.all([store.close(), exchange.close()]));
+
+async function report(reportType: string, version: string, reportDate: string): Promise<string> {
+  const { vendorNumber } = store.credentials;
+  const options = { vendorNumber, reportDate, reportType, version, frequency: 'DAILY' };
+  const bytes = await downloadSalesReport(store.credentials, {
+    ...options,
+    reportSubType: 'SUMMARY',
+  });
+  return gunzipSync(bytes).toString();
+}
+
+test('the reports, read by the real client, hold the company’s figures to the cent', async () => {
+  const days = new Map<string, AscSalesDailyRow>();
+  const countries = new Map<string, AscCountryDailyRow>();
+  const catalog = new Map(
+    company.apps.map((app) => [app.sku, { id: app.appleId, name: app.name }]),
+  );
+  const fx = newFxStats();
+  for (const day of company.days) {
+    const sales = await report('SALES', '1_0', day);
+    parseSalesTsv(sales, day, days, countries, catalog, await getUsdRates(day), fx);
+    parseSubscriptionTsv(await report('SUBSCRIPTION', '1_3', day), day, days, catalog);
+  }
+  expect(fx.skipped).toBe(0);
+  expect(days.size).toBe(company.apps.length * company.days.length);
+
+  for (const app of company.apps) {
+    for (const day of company.days) {
+      const rates = usdRatesOn(day);
+      let downloads = 0;
+      let revenue = 0;
+      let subscriptions = 0;
+      for (const country of company.countries) {
+        let revenueHere = 0;
+        for (const product of app.products) {
+          const { charged, refunded } = appStoreCharges(app, product, country, day);
+          const { proceeds } = localPrice(product, country);
+          revenueHere += ((charged - refunded) * proceeds) / (rates[country.currency] ?? 0);
+          const { active } = subscriptionDay(app, product, country, day);
+          subscriptions = Math.max(subscriptions, active);
+        }
+        const row = countries.get(`${app.appleId}|${day}|${country.code}`);
+        expect(row?.downloads ?? 0).toBe(storeDay(app, country, day).downloads);
+        expect(row?.revenue ?? 0).toBeCloseTo(revenueHere, 6);
+        downloads += storeDay(app, country, day).downloads;
+        revenue += revenueHere;
+      }
+      const row = days.get(`${app.appleId}|${day}`);
+      expect(row).toMatchObject({ app_name: app.name, downloads, subscriptions });
+      expect(row?.revenue).toBeCloseTo(revenue, 6);
+    }
+  }
+});

@@ -1,0 +1,206 @@
+/** What RevenueCat knows of the made-up company: money and subscribers by day, and some customers. */
+
+import { addDays } from '#common/days.ts';
+import {
+  adRevenue,
+  appStoreCharges,
+  type Campaign,
+  type Company,
+  type CompanyApp,
+  campaignsOf,
+  playOrders,
+  storeDay,
+  subscriptionDay,
+} from './company.ts';
+import { between, noise } from './noise.ts';
+
+const cents = (amount: number) => Number(amount.toFixed(2));
+
+type SubscriptionFigure =
+  'active' | 'activeTrials' | 'expired' | 'trialStarts' | 'trialConversions';
+
+function subscriptions(
+  company: Company,
+  app: CompanyApp,
+  day: string,
+  figure: SubscriptionFigure,
+): number {
+  return app.products
+    .flatMap((product) =>
+      company.countries.map((country) => subscriptionDay(app, product, country, day)[figure]),
+    )
+    .reduce((sum, count) => sum + count, 0);
+}
+
+/** What customers paid in both stores, less what they got back, in US dollars. */
+function revenue(company: Company, app: CompanyApp, day: string): number {
+  let sum = 0;
+  for (const product of app.products) {
+    for (const country of company.countries) {
+      const { charged, refunded } = appStoreCharges(app, product, country, day);
+      const orders = app.packageName ? playOrders(app, product, country, day) : 0;
+      sum += (charged - refunded + orders) * product.usdPrice;
+    }
+  }
+  return cents(sum);
+}
+
+function monthlyRevenue(company: Company, app: CompanyApp, day: string): number {
+  let sum = 0;
+  for (const product of app.products) {
+    if (!product.period) continue;
+    const months = product.period === 'year' ? 12 : 1;
+    for (const country of company.countries) {
+      sum += (subscriptionDay(app, product, country, day).active * product.usdPrice) / months;
+    }
+  }
+  return cents(sum);
+}
+
+const percent = (part: number, whole: number) => (whole > 0 ? cents((part / whole) * 100) : 0);
+
+export type Chart = {
+  name: string;
+  unit: '$' | '#' | '%';
+  valueOn: (company: Company, app: CompanyApp, day: string) => number;
+};
+
+export const CHARTS: Readonly<Record<string, Chart>> = {
+  revenue: { name: 'Revenue', unit: '$', valueOn: revenue },
+  mrr: { name: 'Monthly Recurring Revenue', unit: '$', valueOn: monthlyRevenue },
+  actives: {
+    name: 'Active Subscriptions',
+    unit: '#',
+    valueOn: (...asked) => subscriptions(...asked, 'active'),
+  },
+  trials: {
+    name: 'Active Trials',
+    unit: '#',
+    valueOn: (...asked) => subscriptions(...asked, 'activeTrials'),
+  },
+  customers_new: {
+    name: 'New Customers',
+    unit: '#',
+    valueOn: (company, app, day) =>
+      company.countries.reduce((sum, country) => sum + storeDay(app, country, day).downloads, 0),
+  },
+  churn: {
+    name: 'Churn',
+    unit: '%',
+    valueOn: (...asked) =>
+      percent(subscriptions(...asked, 'expired'), subscriptions(...asked, 'active')),
+  },
+  trial_conversion_rate: {
+    name: 'Trial Conversion',
+    unit: '%',
+    valueOn: (...asked) =>
+      percent(subscriptions(...asked, 'trialConversions'), subscriptions(...asked, 'trialStarts')),
+  },
+};
+
+/** How the revenue chart can be split by what led a customer from Apple Ads to the app. */
+export const ATTRIBUTION_SEGMENTS: Readonly<
+  Record<
+    string,
+    { name: string; of: (campaign: Campaign, group: string, keyword: string) => string }
+  >
+> = {
+  attribution_campaign: { name: 'Apple Search Ads Campaign', of: (campaign) => campaign.name },
+  attribution_ad_group: { name: 'Apple Search Ads Group', of: (_, group) => group },
+  attribution_keyword: { name: 'Apple Search Ads Keyword', of: (_campaign, _, keyword) => keyword },
+};
+
+/** A day's revenue by campaign, ad group or keyword; the same keyword of two campaigns is one. */
+export function attributedRevenue(
+  company: Company,
+  app: CompanyApp,
+  day: string,
+  segment: string,
+): Map<string, number> {
+  const sums = new Map<string, number>();
+  for (const campaign of campaignsOf(company).filter((one) => one.app.index === app.index)) {
+    for (const group of campaign.adGroups) {
+      for (const keyword of group.keywords) {
+        const name = ATTRIBUTION_SEGMENTS[segment]?.of(campaign, group.name, keyword.text) ?? '';
+        sums.set(name, cents((sums.get(name) ?? 0) + adRevenue(campaign, keyword, day)));
+      }
+    }
+  }
+  return sums;
+}
+
+export type Customer = { id: string; record: object; subscriptions: object[]; purchases: object[] };
+
+/** Everybody has a subscription, every fifth bought something for good, every tenth only tests the app. */
+export function customersOf(company: Company, app: CompanyApp, count: number): Customer[] {
+  return Array.from({ length: count }, (_, place) => {
+    const id = `customer-${app.index}-${String(place).padStart(4, '0')}`;
+    const chance = noise(id);
+    const country = company.countries[place % company.countries.length]?.code ?? 'US';
+    const store = app.packageName && place % 3 === 0 ? 'play_store' : 'app_store';
+    const environment = place % 10 === 9 ? 'sandbox' : 'production';
+    const sold = app.products.filter((product) => product.period);
+    const product = sold[place % sold.length] ?? app.products[0];
+    const forGood = app.products.find((one) => !one.period);
+    const price = product?.usdPrice ?? 0;
+    const periodDays = product?.period === 'year' ? 365 : 30;
+    const since = addDays(company.lastDay, -Math.floor(between(1, 400, `${id}|since`)));
+    const time = (day: string) => Date.parse(`${day}T12:00:00Z`);
+    const periods = Math.floor((time(company.lastDay) - time(since)) / 86_400_000 / periodDays);
+    const periodStart = addDays(since, periods * periodDays);
+    const status = periods === 0 && product?.hasTrial && chance < 0.3 ? 'trialing' : 'active';
+    const shared = { customer_id: id, country, store, environment };
+    return {
+      id,
+      record: {
+        object: 'customer',
+        id,
+        first_seen_at: time(since),
+        last_seen_at: time(company.lastDay),
+        last_seen_country: country,
+        last_seen_platform: store === 'play_store' ? 'android' : 'iOS',
+        last_seen_platform_version: store === 'play_store' ? '16' : '26.1',
+        last_seen_app_version: app.version,
+      },
+      subscriptions: [
+        {
+          object: 'subscription',
+          id: `sub-${id}`,
+          ...shared,
+          product_id: product?.sku,
+          starts_at: time(since),
+          current_period_starts_at: time(periodStart),
+          current_period_ends_at: time(addDays(periodStart, periodDays)),
+          status,
+          total_revenue_in_usd: money(status === 'trialing' ? 0 : price * (periods + 1)),
+          entitlements: {
+            object: 'list',
+            items: [{ id: 'pro', products: { items: [{ display_name: product?.name }] } }],
+          },
+        },
+      ],
+      purchases:
+        forGood && place % 5 === 0
+          ? [
+              {
+                object: 'purchase',
+                id: `purchase-${id}`,
+                ...shared,
+                product_id: forGood.sku,
+                purchased_at: time(since),
+                status: 'owned',
+                revenue_in_usd: money(forGood.usdPrice),
+              },
+            ]
+          : [],
+    };
+  });
+}
+
+const money = (gross: number) => ({
+  currency: 'USD',
+  gross: cents(gross),
+  commission: cents(gross * 0.15),
+  tax: 0,
+  proceeds: cents(gross * 0.85),
+});

@@ -1,0 +1,286 @@
+/** RevenueCat with one project for each of the company's apps, and a key for each project. */
+
+import type { HttpBindings } from '@hono/node-server';
+import { type Context, Hono } from 'hono';
+import { daysBetween, isoDay } from '#common/days.ts';
+import { addressVariables } from '#node/service-addresses.ts';
+import { type Company, type CompanyApp, usdRate } from './company.ts';
+import {
+  ATTRIBUTION_SEGMENTS,
+  attributedRevenue,
+  CHARTS,
+  type Customer,
+  customersOf,
+} from './revenuecat-figures.ts';
+import { type DemoService, startService } from './service.ts';
+
+export type RevenueCatProject = {
+  id: string;
+  name: string;
+  app: CompanyApp;
+  secretKey: string;
+  customers: Customer[];
+};
+
+export type RevenueCatService = DemoService & {
+  /** Points the real clients here. */
+  variables: Record<string, string>;
+  projects: RevenueCatProject[];
+  /** Reaches all projects, as a signed-in account does. */
+  accountKey: string;
+  /** Works with the old interface only. */
+  v1Key: string;
+};
+
+type Env = { Bindings: HttpBindings; Variables: { reached: RevenueCatProject[] } };
+
+export async function startRevenueCat(
+  company: Company,
+  customersPerProject = 130,
+): Promise<RevenueCatService> {
+  const projects = company.apps.map((app) => {
+    const id = `proj${(0xa1b2c3 + app.index * 4099).toString(16)}`;
+    const customers = customersOf(company, app, customersPerProject);
+    return { id, name: app.name, app, secretKey: `sk_${id}lanternrow`, customers };
+  });
+  const accountKey = 'atk_lanternrowaccount';
+  const v1Key = 'sk_oldlanternrow';
+  const keyOf = (c: Context) => c.req.header('authorization')?.replace(/^Bearer /, '');
+
+  const app = new Hono<Env>();
+  app.get('/v1/subscribers/:customer', (c) =>
+    keyOf(c) === v1Key ? c.json({ subscriber: {} }) : refuse(c, 401, 'Invalid API key.'),
+  );
+  app.use('/v2/*', async (c, next) => {
+    const key = keyOf(c);
+    const reached = projects.filter((one) => key === accountKey || key === one.secretKey);
+    if (reached.length === 0) return refuse(c, 401, 'Invalid API key.');
+    c.set('reached', reached);
+    return next();
+  });
+  app.get('/v2/projects', (c) =>
+    list(
+      c,
+      c.var.reached.map((project) => ({
+        object: 'project',
+        id: project.id,
+        name: project.name,
+        icon_url: project.app.iconUrl,
+        created_at: Date.parse(`${company.firstDay}T00:00:00Z`),
+      })),
+    ),
+  );
+  app.route('/v2/projects/:project', projectRoutes(company));
+  app.notFound((c) => refuse(c, 404, 'The resource does not exist.'));
+
+  const service = await startService(app, (status) => errorBody(status, 'The request failed.'));
+  return {
+    ...service,
+    variables: addressVariables({ revenuecat: service.address }),
+    projects,
+    accountKey,
+    v1Key,
+  };
+}
+
+function projectRoutes(company: Company): Hono<Env> {
+  const routes = new Hono<Env>();
+  const projectOf = (c: Context<Env>) =>
+    c.var.reached.find((project) => project.id === c.req.param('project'));
+  const forProject =
+    (answer: (c: Context<Env>, project: RevenueCatProject) => Response | Promise<Response>) =>
+    (c: Context<Env>) => {
+      const project = projectOf(c);
+      return project ? answer(c, project) : refuse(c, 403, 'The key has no access to the project.');
+    };
+
+  routes.get(
+    '/apps',
+    forProject((c, { app, id }) => {
+      const shared = { object: 'app', project_id: id };
+      const apple = { id: `app${app.appleId}`, name: `${app.name} (App Store)`, type: 'app_store' };
+      const google = { id: `app${app.index}g`, name: `${app.name} (Play)`, type: 'play_store' };
+      return list(c, [
+        { ...shared, ...apple, app_store: { bundle_id: app.bundleId, app_store_id: app.appleId } },
+        ...(app.packageName
+          ? [{ ...shared, ...google, play_store: { package_name: app.packageName } }]
+          : []),
+      ]);
+    }),
+  );
+  routes.get(
+    '/metrics/overview',
+    forProject((c, project) => c.json(overview(company, project, c.req.query('currency')))),
+  );
+  routes.get(
+    '/charts/:chart/options',
+    forProject((c) =>
+      c.json({
+        object: 'chart_options',
+        resolutions: [{ id: '0', display_name: 'day' }],
+        segments:
+          c.req.param('chart') === 'revenue'
+            ? Object.entries(ATTRIBUTION_SEGMENTS).map(([id, { name }]) => ({
+                id,
+                display_name: name,
+              }))
+            : [],
+        filters: [],
+      }),
+    ),
+  );
+  routes.get(
+    '/charts/:chart',
+    forProject((c, project) => chart(c, company, project)),
+  );
+  routes.patch(
+    '/offerings/:offering',
+    forProject(async (c) => {
+      const change = await c.req.json<{ is_current?: boolean }>();
+      return c.json({ object: 'offering', id: c.req.param('offering'), ...change });
+    }),
+  );
+  routes.get(
+    '/customers',
+    forProject((c, { customers }) =>
+      list(
+        c,
+        customers.map((customer) => customer.record),
+      ),
+    ),
+  );
+  for (const kind of ['subscriptions', 'purchases'] as const) {
+    routes.get(
+      `/customers/:customer/${kind}`,
+      forProject((c, { customers }) => {
+        const customer = customers.find((one) => one.id === c.req.param('customer'));
+        return customer ? list(c, customer[kind]) : refuse(c, 404, 'The customer does not exist.');
+      }),
+    );
+  }
+  return routes;
+}
+
+const ERROR_TYPES: Record<number, string> = {
+  400: 'parameter_error',
+  401: 'authentication_error',
+  403: 'authorization_error',
+  404: 'resource_missing',
+  429: 'rate_limit_error',
+};
+
+const errorBody = (status: number, message: string) => ({
+  object: 'error',
+  type: ERROR_TYPES[status] ?? 'server_error',
+  message,
+  retryable: status === 429 || status >= 500,
+});
+
+function refuse(c: Context, status: 400 | 401 | 403 | 404, message: string): Response {
+  return c.json(errorBody(status, message), status);
+}
+
+/** A page of the list; the next one is named by an address without a host. */
+function list(c: Context, items: object[]): Response {
+  const limit = Number(c.req.query('limit')) || 20;
+  const after = c.req.query('starting_after');
+  const from = after ? items.findIndex((item) => 'id' in item && item.id === after) + 1 : 0;
+  const page = items.slice(from, from + limit);
+  const last = page.at(-1);
+  const next =
+    last && 'id' in last && from + limit < items.length
+      ? `${c.req.path}?limit=${limit}&starting_after=${encodeURIComponent(String(last.id))}`
+      : null;
+  return c.json({ object: 'list', items: page, next_page: next, url: c.req.path });
+}
+
+function overview(company: Company, { app, customers }: RevenueCatProject, currency = 'USD') {
+  const day = company.lastDay;
+  const lastMonth = company.days.slice(-28);
+  const sum = (name: string) =>
+    lastMonth.reduce((all, one) => all + (CHARTS[name]?.valueOn(company, app, one) ?? 0), 0);
+  const now = (name: string) => CHARTS[name]?.valueOn(company, app, day) ?? 0;
+  const rate = usdRate(currency, day) ?? 1;
+  const metric = (id: string, name: string, unit: string, period: string, value: number) => ({
+    object: 'overview_metric',
+    id,
+    name,
+    description: `${name} of ${app.name}`,
+    unit,
+    period,
+    value: unit === '$' ? Number((value * rate).toFixed(2)) : value,
+    last_updated_at: Date.parse(`${day}T23:59:00Z`),
+    last_updated_at_iso8601: `${day}T23:59:00Z`,
+  });
+  return {
+    object: 'overview_metrics',
+    metrics: [
+      metric('active_trials', 'Active Trials', '#', 'P0D', now('trials')),
+      metric('active_subscriptions', 'Active Subscriptions', '#', 'P0D', now('actives')),
+      metric('mrr', 'MRR', '$', 'P28D', now('mrr')),
+      metric('revenue', 'Revenue', '$', 'P28D', sum('revenue')),
+      metric('new_customers', 'New Customers', '#', 'P28D', sum('customers_new')),
+      metric('active_users', 'Active Users', '#', 'P28D', customers.length),
+    ],
+  };
+}
+
+type ChartValue = { cohort: number; measure: number; segment?: number; value: number };
+
+function chart(c: Context, company: Company, { app }: RevenueCatProject): Response {
+  const known = CHARTS[c.req.param('chart') ?? ''];
+  if (!known) return refuse(c, 404, 'The chart does not exist.');
+  const segment = c.req.query('segment');
+  if (segment && !Object.hasOwn(ATTRIBUTION_SEGMENTS, segment)) {
+    return refuse(c, 400, `The chart can't be segmented by ${segment}.`);
+  }
+  const from = c.req.query('start_date') ?? company.firstDay;
+  const to = c.req.query('end_date') ?? isoDay(Date.now());
+  const days = daysBetween(from, to).filter((day) => company.days.includes(day));
+  const currency = known.unit === '$' ? (c.req.query('currency') ?? 'USD') : 'USD';
+  const inCurrency = (amount: number, day: string) =>
+    currency === 'USD' ? amount : Number((amount * (usdRate(currency, day) ?? 1)).toFixed(2));
+  const cohort = (day: string) => Date.parse(`${day}T00:00:00Z`) / 1000;
+
+  const totals = new Map<string, number>();
+  const values: ChartValue[] = [];
+  if (segment) {
+    const byDay = days.map((day) => attributedRevenue(company, app, day, segment));
+    for (const revenue of byDay) {
+      for (const [name, amount] of revenue) totals.set(name, (totals.get(name) ?? 0) + amount);
+    }
+    const most = Number(c.req.query('limit_num_segments')) || 10;
+    const names = [...totals.keys()]
+      .sort((a, b) => (totals.get(b) ?? 0) - (totals.get(a) ?? 0))
+      .slice(0, most);
+    days.forEach((day, at) => {
+      names.forEach((name, place) => {
+        const value = inCurrency(byDay[at]?.get(name) ?? 0, day);
+        values.push({ cohort: cohort(day), measure: 0, segment: place, value });
+      });
+    });
+    for (const name of totals.keys()) if (!names.includes(name)) totals.delete(name);
+  } else {
+    for (const day of days) {
+      const value = inCurrency(known.valueOn(company, app, day), day);
+      values.push({ cohort: cohort(day), measure: 0, value });
+      // The revenue chart also counts transactions, in the same list.
+      if (known === CHARTS.revenue) {
+        values.push({ cohort: cohort(day), measure: 1, value: Math.round(value / 9) });
+      }
+    }
+  }
+  return c.json({
+    object: 'chart_data',
+    display_name: known.name,
+    description: `${known.name} of ${app.name}`,
+    resolution: 'day',
+    start_date: cohort(from),
+    end_date: cohort(to),
+    yaxis_currency: currency,
+    segments: [...totals.keys()].map((name) => ({ id: name, display_name: name })),
+    measures: [{ display_name: known.name, unit: known.unit }],
+    summary: { total: Object.fromEntries(totals) },
+    values,
+  });
+}

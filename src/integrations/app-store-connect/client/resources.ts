@@ -1,0 +1,290 @@
+/** The resources of App Store Connect that the system reads and writes, one function a request. */
+
+import {
+  type AscDocument,
+  type AscQuery,
+  type AscReference,
+  type AscResource,
+  ascFetch,
+} from './request.ts';
+import type { AscCredentials } from './token.ts';
+
+export type AscList = AscDocument<AscResource[]>;
+export type AscSingle = AscDocument<AscResource>;
+
+type Attributes = Record<string, unknown>;
+type PageOptions = { limit?: number; cursor?: string | null };
+
+const DEFAULT_PAGE = 50;
+const MAX_PAGE = 200;
+const MAX_APP_PAGES = 10;
+
+const REVIEW_FIELDS: AscQuery = {
+  'fields[customerReviews]': 'rating,title,body,reviewerNickname,createdDate,territory,response',
+  'fields[customerReviewResponses]': 'responseBody,state,lastModifiedDate',
+};
+
+/** Ids come from callers and models too: each is one segment of the path, whatever it holds. */
+const to = (collection: string, id: string, relation = '') =>
+  `/${collection}/${encodeURIComponent(id)}${relation && `/${relation}`}`;
+
+const list = (credentials: AscCredentials, path: string, query?: AscQuery) =>
+  ascFetch<AscResource[]>(credentials, path, { query });
+
+const get = (credentials: AscCredentials, path: string, query?: AscQuery) =>
+  ascFetch<AscResource>(credentials, path, { query });
+
+function create(
+  credentials: AscCredentials,
+  type: string,
+  attributes: Attributes,
+  relation: string,
+  target: AscReference,
+): Promise<AscSingle> {
+  const data = { type, attributes, relationships: { [relation]: { data: target } } };
+  return ascFetch(credentials, `/${type}`, { method: 'POST', body: { data } });
+}
+
+function update(
+  credentials: AscCredentials,
+  type: string,
+  id: string,
+  attributes: Attributes,
+): Promise<AscSingle> {
+  const body = { data: { type, id, attributes } };
+  return ascFetch(credentials, to(type, id), { method: 'PATCH', body });
+}
+
+/** All resources of a list, each once: a service in trouble gives the same page again and again. */
+export async function listEveryPage(
+  load: (cursor: string | null) => Promise<AscList>,
+  maxPages: number = Number.POSITIVE_INFINITY,
+): Promise<AscResource[]> {
+  const resources = new Map<string, AscResource>();
+  let cursor: string | null = null;
+  for (let page = 0; page < maxPages; page += 1) {
+    const document = await load(cursor);
+    const known = resources.size;
+    for (const resource of document.data ?? []) resources.set(resource.id, resource);
+    cursor = nextCursor(document);
+    if (!cursor || resources.size === known) break;
+  }
+  return [...resources.values()];
+}
+
+function nextCursor(document: AscDocument): string | null {
+  const next = document.links?.next;
+  return (next && URL.parse(next)?.searchParams.get('cursor')) || null;
+}
+
+// Apps and versions
+
+export function listApps(
+  credentials: AscCredentials,
+  { limit = DEFAULT_PAGE, cursor, bundleId }: PageOptions & { bundleId?: string } = {},
+): Promise<AscList> {
+  return list(credentials, '/apps', { limit, cursor, 'filter[bundleId]': bundleId });
+}
+
+export function getApp(credentials: AscCredentials, appId: string): Promise<AscSingle> {
+  return get(credentials, to('apps', appId));
+}
+
+export function listAllAscApps(credentials: AscCredentials): Promise<AscResource[]> {
+  return listEveryPage(
+    (cursor) => listApps(credentials, { limit: MAX_PAGE, cursor }),
+    MAX_APP_PAGES,
+  );
+}
+
+export function listAppVersions(
+  credentials: AscCredentials,
+  appId: string,
+  { limit = DEFAULT_PAGE, cursor, platform }: PageOptions & { platform?: string } = {},
+): Promise<AscList> {
+  return list(credentials, to('apps', appId, 'appStoreVersions'), {
+    limit,
+    cursor,
+    'filter[platform]': platform,
+    'fields[appStoreVersions]':
+      'versionString,platform,appStoreState,releaseType,earliestReleaseDate,createdDate',
+  });
+}
+
+export function createAppVersion(
+  credentials: AscCredentials,
+  { appId, ...attributes }: { appId: string; versionString: string; platform: string },
+): Promise<AscSingle> {
+  const app = { type: 'apps', id: appId };
+  return create(credentials, 'appStoreVersions', attributes, 'app', app);
+}
+
+// Texts of the store page
+
+export function listAppInfos(credentials: AscCredentials, appId: string): Promise<AscList> {
+  return list(credentials, to('apps', appId, 'appInfos'));
+}
+
+export function listAppInfoLocalizations(
+  credentials: AscCredentials,
+  appInfoId: string,
+): Promise<AscList> {
+  const path = to('appInfos', appInfoId, 'appInfoLocalizations');
+  return list(credentials, path, { limit: MAX_PAGE });
+}
+
+export function updateAppInfoLocalization(
+  credentials: AscCredentials,
+  localizationId: string,
+  attributes: Attributes,
+): Promise<AscSingle> {
+  return update(credentials, 'appInfoLocalizations', localizationId, attributes);
+}
+
+export function createAppInfoLocalization(
+  credentials: AscCredentials,
+  appInfoId: string,
+  attributes: Attributes,
+): Promise<AscSingle> {
+  const appInfo = { type: 'appInfos', id: appInfoId };
+  return create(credentials, 'appInfoLocalizations', attributes, 'appInfo', appInfo);
+}
+
+export function listAppStoreVersionLocalizations(
+  credentials: AscCredentials,
+  versionId: string,
+): Promise<AscList> {
+  const path = to('appStoreVersions', versionId, 'appStoreVersionLocalizations');
+  return list(credentials, path, { limit: MAX_PAGE });
+}
+
+export function updateAppStoreVersionLocalization(
+  credentials: AscCredentials,
+  localizationId: string,
+  attributes: Attributes,
+): Promise<AscSingle> {
+  return update(credentials, 'appStoreVersionLocalizations', localizationId, attributes);
+}
+
+export function createAppStoreVersionLocalization(
+  credentials: AscCredentials,
+  versionId: string,
+  attributes: Attributes,
+): Promise<AscSingle> {
+  const version = { type: 'appStoreVersions', id: versionId };
+  return create(
+    credentials,
+    'appStoreVersionLocalizations',
+    attributes,
+    'appStoreVersion',
+    version,
+  );
+}
+
+// Customer reviews
+
+export function listCustomerReviews(
+  credentials: AscCredentials,
+  appId: string,
+  {
+    limit = DEFAULT_PAGE,
+    cursor,
+    sort = '-createdDate',
+    withResponse = false,
+  }: PageOptions & { sort?: string; withResponse?: boolean } = {},
+): Promise<AscList> {
+  return list(credentials, to('apps', appId, 'customerReviews'), {
+    limit,
+    cursor,
+    sort,
+    include: withResponse ? 'response' : null,
+    ...REVIEW_FIELDS,
+  });
+}
+
+export function getCustomerReview(
+  credentials: AscCredentials,
+  reviewId: string,
+): Promise<AscSingle> {
+  const query = { include: 'response', ...REVIEW_FIELDS };
+  return get(credentials, to('customerReviews', reviewId), query);
+}
+
+/** Answers 409 while the review still has a response. */
+export function createOrUpdateReviewResponse(
+  credentials: AscCredentials,
+  reviewId: string,
+  responseBody: string,
+): Promise<AscSingle> {
+  const review = { type: 'customerReviews', id: reviewId };
+  return create(credentials, 'customerReviewResponses', { responseBody }, 'review', review);
+}
+
+export function deleteReviewResponse(
+  credentials: AscCredentials,
+  responseId: string,
+): Promise<AscDocument> {
+  return ascFetch(credentials, to('customerReviewResponses', responseId), { method: 'DELETE' });
+}
+
+// Analytics reports: a request yields reports, a report has an instance a day, an instance has
+// segments, and each segment names the address of its file.
+
+export function listAppAnalyticsReportRequests(
+  credentials: AscCredentials,
+  appId: string,
+  { limit = DEFAULT_PAGE, accessType }: { limit?: number; accessType?: string } = {},
+): Promise<AscList> {
+  return list(credentials, to('apps', appId, 'analyticsReportRequests'), {
+    limit,
+    'filter[accessType]': accessType,
+    'fields[analyticsReportRequests]': 'accessType,stoppedDueToInactivity,reports',
+  });
+}
+
+/** Answers 409 when the app already has a request of this kind. */
+export function createAnalyticsReportRequest(
+  credentials: AscCredentials,
+  appId: string,
+  accessType: string,
+): Promise<AscSingle> {
+  const app = { type: 'apps', id: appId };
+  return create(credentials, 'analyticsReportRequests', { accessType }, 'app', app);
+}
+
+export function listReportsForRequest(
+  credentials: AscCredentials,
+  requestId: string,
+  { category, limit = DEFAULT_PAGE }: { category?: string; limit?: number } = {},
+): Promise<AscList> {
+  const path = to('analyticsReportRequests', requestId, 'reports');
+  return list(credentials, path, { limit, 'filter[category]': category });
+}
+
+export function listAnalyticsReportInstances(
+  credentials: AscCredentials,
+  reportId: string,
+  limit: number = DEFAULT_PAGE,
+  cursor: string | null = null,
+  { granularity, processingDate }: { granularity?: string; processingDate?: string } = {},
+): Promise<AscList> {
+  return list(credentials, to('analyticsReports', reportId, 'instances'), {
+    limit,
+    cursor,
+    'filter[granularity]': granularity,
+    'filter[processingDate]': processingDate,
+    'fields[analyticsReportInstances]': 'granularity,processingDate,segments',
+  });
+}
+
+export function listAnalyticsReportSegments(
+  credentials: AscCredentials,
+  instanceId: string,
+  limit: number = DEFAULT_PAGE,
+  cursor: string | null = null,
+): Promise<AscList> {
+  return list(credentials, to('analyticsReportInstances', instanceId, 'segments'), {
+    limit,
+    cursor,
+  });
+}

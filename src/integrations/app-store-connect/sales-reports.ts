@@ -1,0 +1,248 @@
+/** The vendor's daily reports as rows per app and day, and per country; all money in US dollars. */
+
+import { convertToUsd, type UsdRates } from '#integrations/exchange-rates.ts';
+
+export type AscSalesDailyRow = {
+  app_apple_id: string;
+  app_name: string;
+  metric_date: string;
+  downloads: number;
+  revenue: number;
+  /** Paid subscriptions that are active that day. */
+  subscriptions: number;
+  trials: number;
+  iap_count: number;
+};
+
+export type AscCountryDailyRow = {
+  app_apple_id: string;
+  metric_date: string;
+  country: string;
+  downloads: number;
+  revenue: number;
+};
+
+/** The account's apps by SKU: purchases name their app by nothing else. */
+export type AscSkuCatalog = Map<string, { id: string; name: string }>;
+
+export type AscFxStats = { converted: number; skipped: number; unsupported: Set<string> };
+
+export type AscAnalyticsSourceRow = {
+  app_apple_id: string;
+  metric_date: string;
+  source: string | null;
+  impressions_unique: number | string | null;
+  page_views_unique: number | string | null;
+};
+
+export type AscAcquisitionDailyRow = {
+  app_apple_id: string;
+  metric_date: string;
+  impressions_unique: number;
+  page_views_unique: number;
+};
+
+export const ASC_ACQUISITION_SOURCES: readonly string[] = ['App Store browse', 'App Store search'];
+
+const UNKNOWN_COUNTRY = 'XX';
+
+export function newFxStats(): AscFxStats {
+  return { converted: 0, skipped: 0, unsupported: new Set() };
+}
+
+/** Adds one Sales report to both maps, and to the catalogue the apps that it lacked. */
+export function parseSalesTsv(
+  tsv: string,
+  date: string,
+  map: Map<string, AscSalesDailyRow>,
+  countryMap: Map<string, AscCountryDailyRow>,
+  skuCatalog: AscSkuCatalog,
+  fxRates: UsdRates,
+  fxStats: AscFxStats,
+): void {
+  for (const line of reportLines(tsv)) {
+    if (line.fieldCount < 5) continue;
+    const type = line.text('Product Type Identifier');
+    const isDownload = /^1|^F1(?:-B)?$/.test(type);
+    const isPurchase = /^(?:IA|FI)/.test(type);
+    const units = line.number('Units');
+    const proceeds = line.number('Developer Proceeds');
+    if (units === 0 || !(isDownload || isPurchase)) continue;
+    // A free download that was given back changes nothing.
+    if (isDownload && units < 0 && proceeds === 0) continue;
+
+    const app = isDownload
+      ? downloadedApp(line, skuCatalog, units > 0)
+      : appOfPurchase(line, skuCatalog);
+    if (!app.id) continue;
+    const day = isoDayOf(line.text('Begin Date')) ?? date;
+    const dayRow = dailyRow(map, app.id, app.name, day);
+    if (units > 0) dayRow[isDownload ? 'downloads' : 'iap_count'] += units;
+    if (isPurchase && proceeds === 0) continue;
+
+    const country = line.text('Country Code') || UNKNOWN_COUNTRY;
+    const countryRow = countryDailyRow(countryMap, app.id, day, country);
+    if (isDownload && units > 0) countryRow.downloads += units;
+    const usd = toUsd(Math.abs(proceeds), line.text('Currency of Proceeds'), fxRates, fxStats);
+    const revenue = Math.abs(units) * usd * (units < 0 || proceeds < 0 ? -1 : 1);
+    dayRow.revenue += revenue;
+    countryRow.revenue += revenue;
+  }
+}
+
+/**
+ * Adds the day's active subscriptions. The report has a line for each product and country, of which
+ * the largest stands for the app.
+ */
+export function parseSubscriptionTsv(
+  tsv: string,
+  date: string,
+  map: Map<string, AscSalesDailyRow>,
+  skuCatalog: AscSkuCatalog,
+): void {
+  const names = new Map([...skuCatalog.values()].map(({ id, name }) => [id, name]));
+  for (const line of reportLines(tsv)) {
+    const appId = line.text('App Apple ID');
+    const paid = line.number('Active Standard Price Subscriptions');
+    const trials = line.number('Active Free Trial Introductory Offer Subscriptions');
+    if (!appId || (paid === 0 && trials === 0)) continue;
+    const row = dailyRow(map, appId, names.get(appId) ?? line.text('App Name'), date);
+    row.subscriptions = Math.max(row.subscriptions, paid);
+    row.trials = Math.max(row.trials, trials);
+  }
+}
+
+export function isAscAcquisitionSource(source: string | null | undefined): boolean {
+  return ASC_ACQUISITION_SOURCES.includes((source ?? '').trim());
+}
+
+/** What the store itself brought each app on each day; visits from elsewhere are left out. */
+export function rollupAscAcquisitionAnalytics(
+  rows: readonly AscAnalyticsSourceRow[],
+): AscAcquisitionDailyRow[] {
+  const days = new Map<string, AscAcquisitionDailyRow>();
+  for (const { app_apple_id, metric_date, ...row } of rows) {
+    if (!isAscAcquisitionSource(row.source)) continue;
+    const key = `${app_apple_id}|${metric_date}`;
+    const day = days.getOrInsertComputed(key, () => ({
+      app_apple_id,
+      metric_date,
+      impressions_unique: 0,
+      page_views_unique: 0,
+    }));
+    day.impressions_unique += toNumber(row.impressions_unique);
+    day.page_views_unique += toNumber(row.page_views_unique);
+  }
+  return [...days.values()];
+}
+
+type ReportLine = {
+  fieldCount: number;
+  text: (column: string) => string;
+  number: (column: string) => number;
+};
+
+/** Reports are long: their lines are cut off one by one. */
+function* reportLines(tsv: string): Generator<ReportLine> {
+  const text = tsv.trim();
+  const headerEnd = text.indexOf('\n');
+  if (headerEnd < 0) return;
+  const header = text.slice(0, headerEnd).split('\t');
+  const columns = new Map(header.map((name, index) => [name.trim(), index]));
+  for (let start = headerEnd + 1; start <= text.length; ) {
+    const end = text.indexOf('\n', start);
+    const cells = text.slice(start, end < 0 ? undefined : end).split('\t');
+    const cell = (column: string) => cells[columns.get(column) ?? -1]?.trim() ?? '';
+    yield {
+      fieldCount: cells.length,
+      text: cell,
+      number: (column) => Number.parseFloat(cell(column)) || 0,
+    };
+    if (end < 0) return;
+    start = end + 1;
+  }
+}
+
+type ReportedApp = { id: string; name: string };
+
+function downloadedApp(line: ReportLine, catalog: AscSkuCatalog, isNews: boolean): ReportedApp {
+  const id = line.text('Apple Identifier');
+  const sku = line.text('SKU');
+  const name = line.text('Title');
+  const known = catalog.get(sku);
+  if (!known && isNews && sku && /^\d+$/.test(id)) {
+    catalog.set(detached(sku), { id, name: detached(name) });
+  }
+  return { id, name: known?.name ?? name };
+}
+
+function appOfPurchase(line: ReportLine, catalog: AscSkuCatalog): ReportedApp {
+  const parentSku = line.text('Parent Identifier');
+  const known = catalog.get(parentSku);
+  if (known) return known;
+  const productId = line.text('Apple Identifier');
+  const id = /^\d+$/.test(productId) ? productId : parentSku;
+  return { id, name: parentSku || id };
+}
+
+function dailyRow(
+  map: Map<string, AscSalesDailyRow>,
+  appId: string,
+  name: string,
+  day: string,
+): AscSalesDailyRow {
+  return map.getOrInsertComputed(`${appId}|${day}`, () => ({
+    app_apple_id: detached(appId),
+    app_name: detached(name),
+    metric_date: day,
+    downloads: 0,
+    revenue: 0,
+    subscriptions: 0,
+    trials: 0,
+    iap_count: 0,
+  }));
+}
+
+function countryDailyRow(
+  map: Map<string, AscCountryDailyRow>,
+  appId: string,
+  day: string,
+  country: string,
+): AscCountryDailyRow {
+  return map.getOrInsertComputed(`${appId}|${day}|${country}`, () => ({
+    app_apple_id: detached(appId),
+    metric_date: day,
+    country: detached(country),
+    downloads: 0,
+    revenue: 0,
+  }));
+}
+
+function toUsd(amount: number, currency: string, rates: UsdRates, stats: AscFxStats): number {
+  if (amount === 0) return 0;
+  const usd = convertToUsd(amount, currency, rates);
+  if (usd === null) {
+    stats.skipped += 1;
+    if (currency) stats.unsupported.add(currency.toUpperCase());
+    return 0;
+  }
+  stats.converted += 1;
+  return usd;
+}
+
+/** Reports write days as MM/DD/YYYY. */
+function isoDayOf(text: string): string | null {
+  const [, month, day, year] = /^(\d{2})\/(\d{2})\/(\d{4})$/.exec(text) ?? [];
+  return year ? `${year}-${month}-${day}` : null;
+}
+
+/** Stored figures may come back as text; what is no number counts as 0. */
+export function toNumber(value: unknown): number {
+  const number = Number(value);
+  return Number.isFinite(number) ? number : 0;
+}
+
+/** A copy of its own: a text that was cut out of a report keeps the whole report in memory. */
+function detached(text: string): string {
+  return Buffer.from(text).toString();
+}

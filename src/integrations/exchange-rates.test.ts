@@ -1,0 +1,95 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { addDays, isoDaysAgo } from '#common/days.ts';
+import {
+  type ExchangeRateServices,
+  startExchangeRates,
+  usdRatesOn,
+} from '../../demo/exchange-rates.ts';
+
+let service: ExchangeRateServices;
+let rates: typeof import('./exchange-rates.ts');
+
+beforeAll(async () => {
+  service = await startExchangeRates();
+  for (const [name, value] of Object.entries(service.variables)) vi.stubEnv(name, value);
+});
+afterAll(() => service.close());
+
+/** Each test begins with empty caches. */
+beforeEach(async () => {
+  service.recover();
+  service.requests.length = 0;
+  vi.resetModules();
+  rates = await import('./exchange-rates.ts');
+});
+
+const DAY = '2025-03-05';
+
+test('callers of one day share the dated rates, filled up with today’s', async () => {
+  const [first, second] = await Promise.all([rates.getUsdRates(DAY), rates.getUsdRates(DAY)]);
+  expect(first).toBe(second);
+  expect(first).toEqual(usdRatesOn(DAY));
+  await rates.getUsdRates('2025-03-06');
+  expect(service.requests).toEqual([
+    `GET /v1/${DAY}?base=USD`,
+    'GET /v6/latest/USD',
+    'GET /v1/2025-03-06?base=USD',
+  ]);
+});
+
+test('a day without rates yet gets yesterday’s', async () => {
+  expect(await rates.getUsdRates(isoDaysAgo(-1))).toEqual(usdRatesOn(isoDaysAgo(1)));
+});
+
+test('only positive numbers are rates', async () => {
+  const body = '{"result":"success","rates":{"EUR":0.9,"AAA":0,"BBB":-1,"CCC":"2","DDD":3}}';
+  service.fail({ status: 200, body, times: 2 });
+  expect(await rates.getUsdRates(DAY)).toEqual({ USD: 1, EUR: 0.9, DDD: 3 });
+});
+
+test.each([
+  { failure: { status: 404 }, sent: 1, message: `Frankfurter 404 for ${DAY}: ` },
+  {
+    failure: { status: 503, body: '<html><title>Down | now</title>', times: 3 },
+    sent: 3,
+    message: `Frankfurter 503 for ${DAY}: Down — now`,
+  },
+  { failure: { cut: true }, sent: 1, message: `Exchange rates for ${DAY} could not be read: ` },
+])('$failure fails the day, and the next call asks again', async ({ failure, sent, message }) => {
+  service.fail(failure);
+  await expect(rates.getUsdRates(DAY)).rejects.toThrow(message);
+  expect(service.requests).toHaveLength(sent);
+  expect(await rates.getUsdRates(DAY)).toEqual(usdRatesOn(DAY));
+});
+
+test('rates that could not be filled up serve once', async () => {
+  service.fail({ on: '/v6/', status: 200, body: '{"result":"error"}' });
+  expect(await rates.getUsdRates(DAY)).not.toHaveProperty('TWD');
+  expect(await rates.getUsdRates(DAY)).toEqual(usdRatesOn(DAY));
+});
+
+test('a sync gets the latest rates when the day’s fail, and at worst the dollar', async () => {
+  service.fail({ on: DAY, status: 404, times: 2 });
+  expect(await rates.getUsdRatesForSync(DAY)).toMatchObject({ USD: 1, EUR: expect.any(Number) });
+  service.fail({ on: '/latest', status: 404 });
+  expect(await rates.getUsdRatesForSync(DAY)).toEqual({ USD: 1 });
+});
+
+test('the oldest of more than 400 days is forgotten', async () => {
+  const days = Array.from({ length: 401 }, (_, n) => addDays('2023-01-01', n));
+  for (const day of days) await rates.getUsdRates(day);
+  service.requests.length = 0;
+  await rates.getUsdRates(days[1] ?? '');
+  await rates.getUsdRates(days[0] ?? '');
+  expect(service.requests).toEqual(['GET /v1/2023-01-01?base=USD']);
+});
+
+test.each([
+  [100, 'eur', 125],
+  [5, 'usd', 5],
+  [5, '', null],
+  [5, undefined, null],
+  [5, 'XYZ', null],
+])('%d in %j is %d dollars', (amount, currency, usd) => {
+  expect(rates.convertToUsd(amount, currency, { USD: 7, EUR: 0.8 })).toBe(usd);
+});
