@@ -242,24 +242,17 @@ function chart(c: Context, company: Company, { app }: RevenueCatProject): Respon
     currency === 'USD' ? amount : Number((amount * (usdRate(currency, day) ?? 1)).toFixed(2));
   const cohort = (day: string) => Date.parse(`${day}T00:00:00Z`) / 1000;
 
-  const totals = new Map<string, number>();
   const values: ChartValue[] = [];
+  let segments: string[] = [];
   if (segment) {
     const byDay = days.map((day) => attributedRevenue(company, app, day, segment));
-    for (const revenue of byDay) {
-      for (const [name, amount] of revenue) totals.set(name, (totals.get(name) ?? 0) + amount);
-    }
-    const most = Number(c.req.query('limit_num_segments')) || 10;
-    const names = [...totals.keys()]
-      .sort((a, b) => (totals.get(b) ?? 0) - (totals.get(a) ?? 0))
-      .slice(0, most);
+    segments = largest(byDay, Number(c.req.query('limit_num_segments')) || 10);
     days.forEach((day, at) => {
-      names.forEach((name, place) => {
+      segments.forEach((name, place) => {
         const value = inCurrency(byDay[at]?.get(name) ?? 0, day);
         values.push({ cohort: cohort(day), measure: 0, segment: place, value });
       });
     });
-    for (const name of totals.keys()) if (!names.includes(name)) totals.delete(name);
   } else {
     for (const day of days) {
       const value = inCurrency(known.valueOn(company, app, day), day);
@@ -270,6 +263,11 @@ function chart(c: Context, company: Company, { app }: RevenueCatProject): Respon
       }
     }
   }
+  const totals: Record<string, number> = {};
+  for (const { measure, segment: place = 0, value } of values) {
+    const name = segments[place] ?? known.name;
+    if (measure === 0) totals[name] = (totals[name] ?? 0) + value;
+  }
   return c.json({
     object: 'chart_data',
     display_name: known.name,
@@ -278,9 +276,22 @@ function chart(c: Context, company: Company, { app }: RevenueCatProject): Respon
     start_date: cohort(from),
     end_date: cohort(to),
     yaxis_currency: currency,
-    segments: [...totals.keys()].map((name) => ({ id: name, display_name: name })),
+    // Values name their segment by its place in this list.
+    segments: segments.map((name) => ({ id: name, display_name: name })),
     measures: [{ display_name: known.name, unit: known.unit }],
-    summary: { total: Object.fromEntries(totals) },
+    summary: { total: totals },
     values,
   });
+}
+
+/** The names with most revenue over all days. */
+function largest(byDay: readonly ReadonlyMap<string, number>[], count: number): string[] {
+  const sums = new Map<string, number>();
+  for (const revenue of byDay) {
+    for (const [name, amount] of revenue) sums.set(name, (sums.get(name) ?? 0) + amount);
+  }
+  return [...sums]
+    .sort(([, a], [, b]) => b - a)
+    .slice(0, count)
+    .map(([name]) => name);
 }

@@ -27,12 +27,6 @@ export const APP_CONCURRENCY = 3;
 export const REPORT_CONCURRENCY = 5;
 export const DATE_CONCURRENCY = 4;
 
-const MAX_SYNC_DAYS = 365;
-
-export function clampSyncDays(days: number | undefined, otherwise: number): number {
-  return Math.min(Math.max(Math.trunc(days ?? otherwise) || 1, 1), MAX_SYNC_DAYS);
-}
-
 export async function getAscCreds(): Promise<AscCredentials | null> {
   const { issuerId, keyId, privateKey } = (await getCredentials())?.appStoreConnect ?? {};
   return issuerId && keyId && privateKey ? { issuerId, keyId, privateKey } : null;
@@ -48,6 +42,14 @@ export async function requireAscCreds(): Promise<AscCredentials> {
 
 export async function getAscVendorNumber(): Promise<string | null> {
   return (await getCredentials())?.appStoreConnect?.vendorNumber || null;
+}
+
+export async function requireVendorNumber(): Promise<string> {
+  const vendorNumber = await getAscVendorNumber();
+  if (vendorNumber) return vendorNumber;
+  throw new Error(
+    'No App Store Connect vendor number configured. Set ASC_VENDOR_NUMBER and re-run `credentials:set:asc`.',
+  );
 }
 
 /** Throws the parser's sentence when the saved file is no service account. */

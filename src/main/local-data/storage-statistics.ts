@@ -9,7 +9,7 @@ import {
   DB_PATHS,
   type DbDomain,
   openStoreReadOnly,
-} from '../connector/store.ts';
+} from '#main/connector/store.ts';
 
 const DOMAIN_LABELS: Readonly<Record<DbDomain, string>> = {
   app_store_connect: 'App Store Connect',
@@ -74,7 +74,10 @@ function countTables(domain: DbDomain): TableStat[] {
       )
       .all();
     for (const { name } of names ?? []) {
-      tables.push({ name: String(name), rows: readLocalDataRowCount(db as DatabaseSync, `${name}`) });
+      tables.push({
+        name: String(name),
+        rows: readLocalDataRowCount(db as DatabaseSync, `${name}`),
+      });
     }
   } catch {
     // A file that can't be read to its end is shown with what was counted.

@@ -1,0 +1,596 @@
+/**
+ * The one shape in which every ads screen and answer speaks, and how replies about Meta and TikTok ads
+ * become it.
+ */
+
+import { isoDay, isoDaysAgo } from './days.ts';
+
+export type AppleAdsInstallBreakdown = {
+  installsTapThrough: number;
+  installsViewThrough: number;
+  newDownloadsTotal: number;
+  redownloadsTotal: number;
+  newDownloadsTapThrough: number;
+  redownloadsTapThrough: number;
+  newDownloadsViewThrough: number;
+  redownloadsViewThrough: number;
+  preOrdersTotal: number;
+  preOrdersTapThrough: number;
+  preOrdersViewThrough: number;
+};
+
+/** What a row and the totals of rows have in common. Rates are fractions: 0.025 is 2.5 %. */
+type AdsRates = {
+  /** Null when nothing was attributed, in this row or in any of those added up. */
+  revenue: number | null;
+  profit: number | null;
+  roas: number | null;
+  /** Spend per install. */
+  avgCpa: number | null;
+  /** Spend per tap. */
+  avgCpt: number | null;
+  /** Taps per impression. */
+  ttr: number | null;
+  /** Installs per tap. */
+  conversionRate: number | null;
+};
+
+type AdsCounts = {
+  spend: number;
+  /** For Meta, the results. */
+  installs: number;
+  /** Taps or clicks. */
+  taps: number;
+  impressions: number;
+};
+
+/** One entity of one level; the last group of members is Apple's alone. */
+export type AdsPerformanceRow = AdsCounts &
+  AdsRates & {
+    id: string;
+    name: string;
+    level: string;
+    campaignId: string;
+    campaignName: string;
+    adGroupId: string | null;
+    adGroupName: string | null;
+    adId?: string | undefined;
+    adName?: string | undefined;
+    keywordId?: string | null | undefined;
+    keyword?: string | null | undefined;
+    matchType?: string | null | undefined;
+    status: string | null;
+    displayStatus: string | null;
+    servingStatus: string | null;
+    /** A bid or a budget, in major units. */
+    defaultBid: number | null;
+    countryOrRegion: string | null;
+    countriesOrRegions: string[];
+    appName: string | null;
+    appAdamId: string | null;
+    /** Spend per thousand impressions. */
+    avgCpm: number | null;
+    currency: string;
+    revenueMatched: boolean;
+    sourceRows: number;
+    /** Daily spend. */
+    trend?: number[];
+
+    conversionRateTapThrough?: number | null;
+    campaignStartDate?: string | null;
+    campaignEndDate?: string | null;
+    biddingStrategy?: string | null;
+    targetCpa?: number | null;
+    metricDate?: string;
+  } & Partial<AppleAdsInstallBreakdown>;
+
+export type AdsTotals = AdsCounts &
+  AdsRates & {
+    avgCpm?: number | null;
+    conversionRateTapThrough?: number | null;
+  } & Partial<
+    Pick<
+      AppleAdsInstallBreakdown,
+      | 'installsTapThrough'
+      | 'installsViewThrough'
+      | 'newDownloadsTotal'
+      | 'redownloadsTotal'
+      | 'preOrdersTotal'
+    >
+  >;
+
+export type AdsIntelligencePayload = {
+  from: string;
+  to: string;
+  appId: string | null;
+  level: string;
+  currency: string;
+  totals: AdsTotals;
+  rows: AdsPerformanceRow[];
+  source: 'cloud' | 'local' | 'connector-cache';
+  cacheAvailable: boolean;
+  warnings: string[];
+};
+
+type Row = Record<string, unknown>;
+
+// Reading values
+
+function asRecord(value: unknown): Row {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Row) : {};
+}
+
+function asRows(reply: unknown): Row[] {
+  const { data } = asRecord(reply);
+  return Array.isArray(data) ? data.map(asRecord) : [];
+}
+
+function parseNumber(value: unknown): number {
+  const number = typeof value === 'string' ? Number(value.replaceAll(',', '')) : value;
+  return typeof number === 'number' && Number.isFinite(number) ? number : 0;
+}
+
+function pickString(row: Row, keys: readonly string[]): string | undefined {
+  for (const key of keys) {
+    const value = row[key];
+    if (typeof value === 'string' && value.trim()) return value.trim();
+    if (typeof value === 'number' && Number.isFinite(value)) return String(value);
+  }
+  return undefined;
+}
+
+const sumOf = (record: Row, keys: readonly string[]): number =>
+  keys.reduce((sum, key) => sum + parseNumber(record[key]), 0);
+
+const per = (amount: number, count: number): number | null => (count > 0 ? amount / count : null);
+
+const costPerThousand = ({ spend, impressions }: AdsCounts) => per(spend * 1000, impressions);
+
+function ratesOf({ spend, installs, taps, impressions }: AdsCounts) {
+  return {
+    avgCpa: per(spend, installs),
+    avgCpt: per(spend, taps),
+    ttr: per(taps, impressions),
+    conversionRate: per(installs, taps),
+  };
+}
+
+// Meta
+
+const LISTED_RESULTS = new Set([
+  'mobile_app_install',
+  'app_install',
+  'omni_app_install',
+  'purchase',
+  'lead',
+  'complete_registration',
+  'offsite_conversion',
+  'offsite_conversion.fb_pixel_purchase',
+  'offsite_conversion.fb_pixel_lead',
+]);
+
+/** Without the plain `offsite_conversion`, in which its kinds would count twice. */
+const KEYED_RESULTS = [...LISTED_RESULTS].filter((type) => type !== 'offsite_conversion');
+const FUNNEL_RESULTS = ['appInstalls', 'purchases', 'leads', 'registrationsCompleted'];
+const KEYED_VISITS = ['landing_page_view', 'omni_landing_page_view', 'link_click'];
+
+/** What a campaign achieved: the first way of counting that finds something. */
+function metaResultCount(row: Row): number {
+  const listed = Array.isArray(row.actions) ? row.actions.map(asRecord) : [];
+  const keyed = asRecord(row.actions);
+  return (
+    listed
+      .filter((action) => LISTED_RESULTS.has(String(action.action_type)))
+      .reduce((sum, action) => sum + parseNumber(action.value), 0) ||
+    parseNumber(row.conversions) ||
+    sumOf(keyed, KEYED_RESULTS) ||
+    sumOf(asRecord(row.funnel), FUNNEL_RESULTS) ||
+    KEYED_VISITS.map((type) => parseNumber(keyed[type])).find((count) => count !== 0) ||
+    0
+  );
+}
+
+/** Partner replies nest the figures in `metrics` under names of their own. */
+const FLATTENED: Readonly<Record<string, readonly string[]>> = {
+  actions: ['actions'],
+  action_values: ['actionValues', 'action_values'],
+  funnel: ['funnel'],
+  conversions: ['conversions'],
+  spend: ['spend', 'amountSpent', 'amount_spent'],
+  impressions: ['impressions'],
+  clicks: ['clicks'],
+  reach: ['reach'],
+  cpc: ['cpc'],
+  cpm: ['cpm'],
+  ctr: ['ctr'],
+  inline_link_clicks: ['inlineLinkClicks', 'inline_link_clicks'],
+  outbound_clicks: ['outboundClicks', 'outbound_clicks'],
+};
+
+function flattenMetaRow(row: Row): Row {
+  const metrics = asRecord(row.metrics);
+  if (Object.keys(metrics).length === 0) return row;
+  const flat: Row = { ...metrics, ...row };
+  for (const [member, names] of Object.entries(FLATTENED)) {
+    flat[member] = row[member] ?? names.map((name) => metrics[name]).find((value) => value != null);
+  }
+  return flat;
+}
+
+/** Meta names daily and lifetime budgets in cents. */
+function metaBudgetMajor(row: Row): number | null {
+  const major =
+    parseNumber(asRecord(row.budget).amount) || parseNumber(asRecord(row.campaignBudget).amount);
+  if (major > 0) return major;
+  const minor = parseNumber(row.daily_budget ?? row.lifetime_budget);
+  if (minor <= 0) return null;
+  return minor >= 100 ? minor / 100 : minor;
+}
+
+const META_ENTITY: Readonly<Record<string, { id: readonly string[]; name: readonly string[] }>> = {
+  ad: { id: ['ad_id', 'id', 'platformAdId'], name: ['ad_name', 'name'] },
+  adset: { id: ['adset_id', 'id', 'platformAdSetId'], name: ['adset_name', 'name', 'adSetName'] },
+};
+const META_CAMPAIGN = {
+  id: ['campaign_id', 'id', 'platformCampaignId'],
+  name: ['campaign_name', 'name', 'campaignName'],
+};
+
+function mapMetaInsightRow(raw: Row, level: string): AdsPerformanceRow {
+  const row = flattenMetaRow(raw);
+  const text = (...keys: string[]) => pickString(row, keys);
+  const entity = META_ENTITY[level] ?? META_CAMPAIGN;
+  const id = pickString(row, entity.id);
+  const name = pickString(row, entity.name);
+  const isCampaign = level === 'campaign';
+
+  const spend = parseNumber(row.spend);
+  const impressions = parseNumber(row.impressions);
+  const taps =
+    parseNumber(row.inline_link_clicks) ||
+    parseNumber(row.outbound_clicks) ||
+    parseNumber(row.clicks);
+  const installs = metaResultCount(row);
+  return {
+    id: id ?? `${level}-${name ?? 'row'}`,
+    name: name ?? id ?? 'Untitled',
+    level,
+    campaignId: text('campaign_id', 'platformCampaignId') ?? (isCampaign ? (id ?? '') : ''),
+    campaignName: text('campaign_name', 'campaignName') ?? (isCampaign ? (name ?? '') : ''),
+    adGroupId: text('adset_id', 'platformAdSetId') ?? null,
+    adGroupName: text('adset_name', 'adSetName') ?? null,
+    adId: text('ad_id', 'platformAdId'),
+    adName: text('ad_name'),
+    status: text('status', 'platformCampaignStatus') ?? null,
+    displayStatus:
+      text('effective_status', 'configured_status', 'status', 'platformCampaignStatus') ?? null,
+    servingStatus: null,
+    defaultBid: metaBudgetMajor(row),
+    countryOrRegion: null,
+    countriesOrRegions: [],
+    appName: null,
+    appAdamId: null,
+    spend,
+    revenue: null,
+    profit: null,
+    roas: parseNumber(row.roas) || null,
+    installs,
+    taps,
+    impressions,
+    avgCpa: per(spend, installs),
+    avgCpt: parseNumber(row.cpc) || per(spend, taps) || null,
+    avgCpm: parseNumber(row.cpm) || per(spend * 1000, impressions) || null,
+    // Meta's own rate is a percentage, and counts other clicks than those above.
+    ttr: (per(taps, impressions) ?? parseNumber(row.ctr) / 100) || null,
+    conversionRate: per(installs, taps),
+    currency: text('account_currency', 'currency') ?? 'USD',
+    revenueMatched: false,
+    sourceRows: 1,
+    trend: [],
+  };
+}
+
+function resolveMetaDateWindow(days: number): { from: string; to: string } {
+  const now = Date.now();
+  return { from: isoDaysAgo(Math.max(days - 1, 0), now), to: isoDay(now) };
+}
+
+function metaPayload(
+  rows: AdsPerformanceRow[],
+  totals: AdsTotals,
+  level: string,
+  days: number,
+): AdsIntelligencePayload {
+  return {
+    ...resolveMetaDateWindow(days),
+    appId: null,
+    level,
+    currency: rows[0]?.currency ?? 'USD',
+    totals,
+    rows,
+    source: 'cloud',
+    cacheAvailable: rows.length > 0,
+    warnings: [],
+  };
+}
+
+export function mapMetaInsightsToAdsPayload(
+  reply: unknown,
+  level: string,
+  days: number,
+): AdsIntelligencePayload {
+  const rows = asRows(reply).map((row) => mapMetaInsightRow(row, level));
+  const counts = countsOf(rows);
+  const totals = {
+    ...counts,
+    revenue: null,
+    profit: null,
+    roas: null,
+    ...ratesOf(counts),
+    avgCpm: costPerThousand(counts),
+  };
+  return metaPayload(rows, totals, level, days);
+}
+
+export const EMPTY_META_TOTALS: Readonly<AdsTotals> = {
+  spend: 0,
+  revenue: null,
+  profit: null,
+  roas: null,
+  installs: 0,
+  taps: 0,
+  impressions: 0,
+  avgCpa: null,
+  avgCpt: null,
+  ttr: null,
+  conversionRate: null,
+};
+
+const META_OBJECT_METRIC_KEYS = [
+  'metrics',
+  'spend',
+  'impressions',
+  'clicks',
+  'inline_link_clicks',
+  'outbound_clicks',
+  'reach',
+  'cpc',
+  'cpm',
+  'ctr',
+  'roas',
+  'actions',
+  'action_values',
+  'cost_per_action_type',
+  'conversions',
+  'funnel',
+];
+
+/** Objects carry lifetime figures, which must not pass for those of the window. */
+function stripMetaObjectMetrics(row: Row): Row {
+  return Object.fromEntries(
+    Object.entries(row).filter(([key]) => !META_OBJECT_METRIC_KEYS.includes(key)),
+  );
+}
+
+export function mapMetaObjectsToAdsPayload(
+  reply: unknown,
+  level: string,
+  days: number,
+): AdsIntelligencePayload {
+  const rows = asRows(reply).map((row) => mapMetaInsightRow(stripMetaObjectMetrics(row), level));
+  return metaPayload(rows, { ...EMPTY_META_TOTALS }, level, days);
+}
+
+/** Figures come from the insights; names, statuses and budgets from the objects. */
+export function mergeMetaAdsPayloads(
+  insights: AdsIntelligencePayload,
+  objects: AdsIntelligencePayload,
+): AdsIntelligencePayload {
+  if (objects.rows.length === 0) return insights;
+  if (insights.rows.length === 0) {
+    return {
+      ...objects,
+      warnings: [
+        'No Meta delivery in the selected date range. Campaigns, ad sets and ads are listed without metrics.',
+      ],
+    };
+  }
+  const insightsById = new Map(insights.rows.map((row) => [row.id, row]));
+  const objectIds = new Set(objects.rows.map((row) => row.id));
+  const rows = [
+    ...objects.rows.map((object) => mergeMetaRow(object, insightsById.get(object.id))),
+    ...insights.rows.filter((row) => !objectIds.has(row.id)),
+  ];
+  return { ...insights, rows, cacheAvailable: rows.length > 0 };
+}
+
+function mergeMetaRow(
+  object: AdsPerformanceRow,
+  insight: AdsPerformanceRow | undefined,
+): AdsPerformanceRow {
+  if (!insight) return object;
+  const name = object.name || insight.name;
+  const isCampaign = object.level === 'campaign' || insight.level === 'campaign';
+  return {
+    ...object,
+    ...insight,
+    name,
+    campaignName: object.campaignName || insight.campaignName || (isCampaign ? name : ''),
+    campaignId: object.campaignId || insight.campaignId,
+    adGroupId: object.adGroupId ?? insight.adGroupId,
+    adGroupName: object.adGroupName ?? insight.adGroupName,
+    adId: object.adId ?? insight.adId,
+    adName: object.adName ?? insight.adName,
+    status: object.status ?? insight.status,
+    displayStatus: object.displayStatus ?? insight.displayStatus,
+    defaultBid: object.defaultBid ?? insight.defaultBid,
+    currency: insight.currency || object.currency,
+  };
+}
+
+// TikTok
+
+/** Rows carry only what lies above their own level. */
+type ParentMember = 'campaignId' | 'campaignName' | 'adGroupId' | 'adGroupName';
+
+export type TikTokPerformance = {
+  dateRange: { from: string; to: string };
+  currency: string;
+  rows: (Omit<AdsPerformanceRow, ParentMember> & Partial<Pick<AdsPerformanceRow, ParentMember>>)[];
+  totals: AdsTotals;
+  meta?: { warnings?: string[] };
+};
+
+export function mapTikTokPerformanceToAdsPayload(
+  result: TikTokPerformance,
+  level: string,
+): AdsIntelligencePayload {
+  const rows = result.rows.map((row) => ({
+    ...row,
+    campaignId: row.campaignId ?? '',
+    campaignName: row.campaignName ?? '',
+    adGroupId: row.adGroupId ?? null,
+    adGroupName: row.adGroupName ?? null,
+    keywordId: null,
+    keyword: null,
+    matchType: null,
+    trend: [],
+  }));
+  return {
+    from: result.dateRange.from,
+    to: result.dateRange.to,
+    appId: null,
+    level,
+    currency: result.currency,
+    totals: result.totals,
+    rows,
+    source: 'cloud',
+    cacheAvailable: rows.length > 0,
+    warnings: result.meta?.warnings ?? [],
+  };
+}
+
+// Several windows or accounts as one
+
+function recomputeAdsRow(row: AdsPerformanceRow): AdsPerformanceRow {
+  return { ...row, ...ratesOf(row), ...returnsOf(row.revenue, row.spend) };
+}
+
+function returnsOf(revenue: number | null, spend: number) {
+  return {
+    profit: revenue === null ? null : revenue - spend,
+    roas: revenue === null ? null : per(revenue, spend),
+  };
+}
+
+const sumKnown = (amounts: readonly (number | null)[]): number | null => {
+  const known = amounts.filter((amount) => amount !== null);
+  return known.length > 0 ? known.reduce((sum, amount) => sum + amount, 0) : null;
+};
+
+function countsOf(rows: readonly AdsPerformanceRow[]): AdsCounts {
+  const sum = (count: keyof AdsCounts) => rows.reduce((total, row) => total + (row[count] ?? 0), 0);
+  return {
+    spend: sum('spend'),
+    installs: sum('installs'),
+    taps: sum('taps'),
+    impressions: sum('impressions'),
+  };
+}
+
+function mergeAdsRows(existing: AdsPerformanceRow, next: AdsPerformanceRow): AdsPerformanceRow {
+  const counts = countsOf([existing, next]);
+  return recomputeAdsRow({
+    ...existing,
+    ...counts,
+    avgCpm: costPerThousand(counts),
+    name: existing.name || next.name,
+    campaignName: existing.campaignName || next.campaignName,
+    adGroupName: existing.adGroupName ?? next.adGroupName,
+    adName: existing.adName ?? next.adName,
+    status: existing.status ?? next.status,
+    displayStatus: existing.displayStatus ?? next.displayStatus,
+    servingStatus: existing.servingStatus ?? next.servingStatus,
+    defaultBid: existing.defaultBid ?? next.defaultBid,
+    countriesOrRegions: [...new Set([...existing.countriesOrRegions, ...next.countriesOrRegions])],
+    revenue: sumKnown([existing.revenue, next.revenue]),
+    sourceRows: existing.sourceRows + next.sourceRows,
+    trend: [...(existing.trend ?? []), ...(next.trend ?? [])],
+  });
+}
+
+function totalsForAdsRows(rows: readonly AdsPerformanceRow[]): AdsTotals {
+  const counts = countsOf(rows);
+  const revenue = sumKnown(rows.map((row) => row.revenue));
+  return { ...counts, revenue, ...returnsOf(revenue, counts.spend), ...ratesOf(counts) };
+}
+
+function emptyPayload(level: string): AdsIntelligencePayload {
+  const today = isoDaysAgo(0);
+  return {
+    from: today,
+    to: today,
+    appId: null,
+    level,
+    currency: 'USD',
+    totals: totalsForAdsRows([]),
+    rows: [],
+    source: 'cloud',
+    cacheAvailable: false,
+    warnings: [],
+  };
+}
+
+function groupRows(
+  rows: readonly AdsPerformanceRow[],
+  keyOf: (row: AdsPerformanceRow) => string,
+): AdsPerformanceRow[] {
+  const groups = new Map<string, AdsPerformanceRow>();
+  for (const row of rows) {
+    const kept = groups.get(keyOf(row));
+    groups.set(keyOf(row), kept ? mergeAdsRows(kept, row) : row);
+  }
+  return [...groups.values()];
+}
+
+/** Payloads of one level for consecutive date windows, in date order. */
+export function mergeTikTokAdsPayloads(
+  payloads: readonly AdsIntelligencePayload[],
+  level: string,
+): AdsIntelligencePayload {
+  const first = payloads[0];
+  const last = payloads.at(-1);
+  if (!first || !last) return emptyPayload(level);
+  const rows = groupRows(
+    payloads.flatMap((payload) => payload.rows).map(recomputeAdsRow),
+    (row) => row.id || `${row.campaignId}:${row.name}`,
+  ).sort((one, other) => other.spend - one.spend);
+  return {
+    ...first,
+    to: last.to,
+    rows,
+    totals: totalsForAdsRows(rows),
+    cacheAvailable: rows.length > 0,
+    warnings: [...new Set(payloads.flatMap((payload) => payload.warnings))],
+  };
+}
+
+/** Payloads of one level and window for several ad accounts. */
+export function mergeAccountPayloads(
+  payloads: readonly AdsIntelligencePayload[],
+): AdsIntelligencePayload {
+  const [first, ...others] = payloads;
+  if (!first) return emptyPayload('campaign');
+  if (others.length === 0) return first;
+  const rows = groupRows(
+    payloads.flatMap((payload) => payload.rows),
+    (row) => row.id,
+  );
+  const counts = countsOf(rows);
+  return {
+    ...first,
+    rows,
+    totals: { ...first.totals, ...counts, ...ratesOf(counts), avgCpm: costPerThousand(counts) },
+    cacheAvailable: rows.length > 0,
+  };
+}

@@ -1,0 +1,633 @@
+/**
+ * Google's interfaces for a Play developer account, called with the owner's service account: store
+ * listings, reviews and products, vitals, and the bucket with the monthly report files.
+ */
+
+import { isoDaysAgo } from '#common/days.ts';
+import { serviceAddress } from '#node/service-addresses.ts';
+import { type GooglePlayServiceAccount, getAccessToken } from './access-token.ts';
+import {
+  describeDisabledGoogleApi,
+  type GoogleErrorBody,
+  GooglePlayConnectError,
+  googleErrorCode,
+} from './errors.ts';
+
+export {
+  type AccessTokenEntry,
+  type GooglePlayServiceAccount,
+  getAccessToken,
+  getAccessTokenEntry,
+  parseServiceAccountJson,
+} from './access-token.ts';
+export {
+  describeDisabledGoogleApi,
+  GooglePlayConnectError,
+  isPermanentGooglePlayConnectError,
+} from './errors.ts';
+
+const PUBLISHER_SCOPE = 'https://www.googleapis.com/auth/androidpublisher';
+const REPORTING_SCOPE = 'https://www.googleapis.com/auth/playdeveloperreporting';
+const STORAGE_SCOPE = 'https://www.googleapis.com/auth/devstorage.read_only';
+
+const publisherBase = () => `${serviceAddress('google-play-publisher')}/androidpublisher/v3`;
+const reportingBase = () => `${serviceAddress('google-play-reporting')}/v1beta1`;
+const storageBase = () => `${serviceAddress('google-storage')}/storage/v1`;
+
+type QueryValues = Record<string, string | number | boolean | null | undefined>;
+type PageOptions = { pageSize?: number; pageToken?: string | null };
+type JsonRecord = Record<string, unknown>;
+
+export type GoogleRequestOptions = {
+  method?: 'GET' | 'POST' | 'PATCH' | 'DELETE';
+  query?: QueryValues;
+  body?: unknown;
+  scopes?: readonly string[];
+  timeoutMs?: number;
+};
+
+export async function googleFetch<Answer = JsonRecord>(
+  credentials: GooglePlayServiceAccount,
+  baseUrl: string,
+  path: string,
+  options: GoogleRequestOptions = {},
+): Promise<Answer> {
+  // The time-out covers the token as well as the request.
+  const signal = AbortSignal.timeout(options.timeoutMs ?? 30_000);
+  try {
+    const token = await getAccessToken(credentials, options.scopes ?? [PUBLISHER_SCOPE], signal);
+    const headers: Record<string, string> = {
+      Authorization: `Bearer ${token}`,
+      Accept: 'application/json',
+    };
+    const request: RequestInit = { method: options.method ?? 'GET', headers, signal };
+    if (options.body !== undefined) {
+      headers['Content-Type'] = 'application/json';
+      request.body = JSON.stringify(options.body);
+    }
+    const response = await fetch(addressOf(baseUrl, path, options.query), request);
+    const text = await response.text();
+    const answer = text ? JSON.parse(text) : {};
+    if (!response.ok) throw apiError(response.status, answer?.error ?? {});
+    return answer as Answer;
+  } catch (error) {
+    if (error instanceof GooglePlayConnectError) throw error;
+    if (signal.aborted) {
+      throw new GooglePlayConnectError(
+        504,
+        'GOOGLE_PLAY_TIMEOUT',
+        'Google Play API request timed out',
+      );
+    }
+    throw new GooglePlayConnectError(
+      500,
+      'GOOGLE_PLAY_REQUEST_FAILED',
+      'Google Play API request failed',
+      { cause: error },
+    );
+  }
+}
+
+function apiError(status: number, error: GoogleErrorBody): GooglePlayConnectError {
+  const disabled = describeDisabledGoogleApi(error);
+  if (disabled) return new GooglePlayConnectError(status, 'SERVICE_DISABLED', disabled);
+  const message = String(error.message || `Google Play API error (${status})`);
+  return new GooglePlayConnectError(
+    status,
+    googleErrorCode(error, 'GOOGLE_PLAY_API_ERROR'),
+    message,
+  );
+}
+
+function addressOf(baseUrl: string, path: string, query: QueryValues = {}): string {
+  const address = new URL(baseUrl + path);
+  for (const [name, value] of Object.entries(query)) {
+    if (value !== undefined && value !== null && value !== '') {
+      address.searchParams.set(name, String(value));
+    }
+  }
+  return address.href;
+}
+
+export type GoogleFile = { body: Buffer; contentType: string; fileName?: string };
+
+export async function googleDownload(
+  credentials: GooglePlayServiceAccount,
+  baseUrl: string,
+  path: string,
+  options: Pick<GoogleRequestOptions, 'query' | 'scopes' | 'timeoutMs'> = {},
+): Promise<GoogleFile> {
+  const signal = AbortSignal.timeout(options.timeoutMs ?? 60_000);
+  try {
+    const token = await getAccessToken(credentials, options.scopes ?? [STORAGE_SCOPE], signal);
+    const response = await fetch(addressOf(baseUrl, path, options.query), {
+      headers: {
+        Authorization: `Bearer ${token}`,
+        Accept: 'application/octet-stream,application/json',
+      },
+      signal,
+    });
+    const body = Buffer.from(await response.arrayBuffer());
+    if (!response.ok) throw downloadError(response.status, body);
+    const contentType = response.headers.get('content-type') || 'application/octet-stream';
+    const disposition = response.headers.get('content-disposition') ?? '';
+    const fileName = /filename="?([^";]+)/i.exec(disposition)?.[1]?.trim();
+    return fileName ? { body, contentType, fileName } : { body, contentType };
+  } catch (error) {
+    if (error instanceof GooglePlayConnectError) throw error;
+    if (signal.aborted) {
+      throw new GooglePlayConnectError(
+        504,
+        'GOOGLE_DOWNLOAD_TIMEOUT',
+        'Google report download timed out',
+      );
+    }
+    throw new GooglePlayConnectError(
+      500,
+      'GOOGLE_DOWNLOAD_FAILED',
+      'Google report download failed',
+      { cause: error },
+    );
+  }
+}
+
+function downloadError(status: number, body: Buffer): GooglePlayConnectError {
+  let error: GoogleErrorBody = {};
+  try {
+    error = JSON.parse(body.toString('utf8'))?.error ?? {};
+  } catch {
+    // The storage service also answers plain text; the status tells enough.
+  }
+  return new GooglePlayConnectError(
+    status,
+    googleErrorCode(error, 'GOOGLE_DOWNLOAD_ERROR'),
+    String(error.message || `Google API download failed (${status})`),
+  );
+}
+
+const segment = encodeURIComponent;
+const appPath = (packageName: string) => `/applications/${segment(packageName)}`;
+
+// Reviews
+
+export type GooglePlayTimestamp = { seconds?: string | number; nanos?: number };
+
+export type GooglePlayReview = {
+  reviewId?: string;
+  authorName?: string;
+  comments?: {
+    userComment?: {
+      text?: string;
+      originalText?: string;
+      lastModified?: GooglePlayTimestamp;
+      starRating?: number;
+      reviewerLanguage?: string;
+      device?: string;
+      appVersionCode?: number;
+      appVersionName?: string;
+    };
+    developerComment?: { text?: string; lastModified?: GooglePlayTimestamp };
+  }[];
+};
+
+export type GooglePlayReviewsPage = {
+  reviews?: GooglePlayReview[];
+  tokenPagination?: { nextPageToken?: string };
+};
+
+export function listReviews(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  options: { maxResults?: number; pageToken?: string | null; translationLanguage?: string } = {},
+): Promise<GooglePlayReviewsPage> {
+  return googleFetch(credentials, publisherBase(), `${appPath(packageName)}/reviews`, {
+    query: {
+      maxResults: options.maxResults ?? 50,
+      token: options.pageToken,
+      translationLanguage: options.translationLanguage,
+    },
+  });
+}
+
+export function getReview(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  reviewId: string,
+  options: { translationLanguage?: string } = {},
+): Promise<GooglePlayReview> {
+  const path = `${appPath(packageName)}/reviews/${segment(reviewId)}`;
+  return googleFetch(credentials, publisherBase(), path, {
+    query: { translationLanguage: options.translationLanguage },
+  });
+}
+
+export function replyToReview(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  reviewId: string,
+  replyText: string,
+): Promise<{ result?: { replyText?: string; lastEdited?: GooglePlayTimestamp } }> {
+  const path = `${appPath(packageName)}/reviews/${segment(reviewId)}:reply`;
+  return googleFetch(credentials, publisherBase(), path, { method: 'POST', body: { replyText } });
+}
+
+// Subscriptions and products
+
+function listPage(
+  credentials: GooglePlayServiceAccount,
+  path: string,
+  options: PageOptions,
+): Promise<JsonRecord> {
+  return googleFetch(credentials, publisherBase(), path, {
+    query: { pageSize: options.pageSize ?? 100, pageToken: options.pageToken },
+  });
+}
+
+export function listSubscriptions(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  options: PageOptions = {},
+): Promise<JsonRecord> {
+  return listPage(credentials, `${appPath(packageName)}/subscriptions`, options);
+}
+
+export function listOneTimeProducts(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  options: PageOptions = {},
+): Promise<JsonRecord> {
+  return listPage(credentials, `${appPath(packageName)}/oneTimeProducts`, options);
+}
+
+/** The base plan "-" stands for all base plans of the product. */
+export function listSubscriptionOffers(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  productId: string,
+  basePlanId = '-',
+  options: PageOptions = {},
+): Promise<JsonRecord> {
+  const product = `${appPath(packageName)}/subscriptions/${segment(productId)}`;
+  return listPage(credentials, `${product}/basePlans/${segment(basePlanId)}/offers`, options);
+}
+
+// Edits: Google changes a store entry only inside an edit, which is committed or thrown away whole
+
+const editPath = (packageName: string, editId: string) =>
+  `${appPath(packageName)}/edits/${segment(editId)}`;
+
+export async function createEdit(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+): Promise<string> {
+  const edit = await googleFetch<{ id?: string }>(
+    credentials,
+    publisherBase(),
+    `${appPath(packageName)}/edits`,
+    { method: 'POST', body: {} },
+  );
+  if (!edit.id) {
+    throw new GooglePlayConnectError(
+      500,
+      'GOOGLE_PLAY_EDIT_ID_MISSING',
+      'Google Play did not return an edit id',
+    );
+  }
+  return edit.id;
+}
+
+async function discardEdit(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  editId: string,
+): Promise<void> {
+  try {
+    await googleFetch(credentials, publisherBase(), editPath(packageName, editId), {
+      method: 'DELETE',
+    });
+  } catch {
+    // Google drops abandoned edits by itself after a while.
+  }
+}
+
+export type EditOutcome<Result> = { result: Result; edit: JsonRecord; validatedOnly: boolean };
+
+export async function withMutableEdit<Result>(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  validateOnly: boolean,
+  change: (editId: string) => Promise<Result>,
+): Promise<EditOutcome<Result>> {
+  const editId = await createEdit(credentials, packageName);
+  const finish = (verb: 'validate' | 'commit') =>
+    googleFetch(credentials, publisherBase(), `${editPath(packageName, editId)}:${verb}`, {
+      method: 'POST',
+    });
+  try {
+    const result = await change(editId);
+    if (!validateOnly) return { result, edit: await finish('commit'), validatedOnly: false };
+    const edit = await finish('validate');
+    await discardEdit(credentials, packageName, editId);
+    return { result, edit, validatedOnly: true };
+  } catch (error) {
+    await discardEdit(credentials, packageName, editId);
+    throw error;
+  }
+}
+
+export async function withReadOnlyEdit<Result>(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  read: (editId: string) => Promise<Result>,
+): Promise<Result> {
+  const editId = await createEdit(credentials, packageName);
+  try {
+    return await read(editId);
+  } finally {
+    await discardEdit(credentials, packageName, editId);
+  }
+}
+
+function readInEdit<Answer = JsonRecord>(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  path: string,
+): Promise<Answer> {
+  return withReadOnlyEdit(credentials, packageName, (editId) =>
+    googleFetch<Answer>(credentials, publisherBase(), editPath(packageName, editId) + path),
+  );
+}
+
+function patchInEdit(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  path: string,
+  body: JsonRecord,
+  validateOnly: boolean,
+): Promise<EditOutcome<JsonRecord>> {
+  return withMutableEdit(credentials, packageName, validateOnly, (editId) =>
+    googleFetch(credentials, publisherBase(), editPath(packageName, editId) + path, {
+      method: 'PATCH',
+      body,
+    }),
+  );
+}
+
+// Tracks and their releases
+
+export function listTracks(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+): Promise<JsonRecord> {
+  return readInEdit(credentials, packageName, '/tracks');
+}
+
+export function getTrack(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  track: string,
+): Promise<JsonRecord> {
+  return readInEdit(credentials, packageName, `/tracks/${segment(track)}`);
+}
+
+export function listTrackReleases(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  track: string,
+  options: PageOptions = {},
+): Promise<JsonRecord> {
+  const path = `${appPath(packageName)}/tracks/${segment(track)}/releases`;
+  return listPage(credentials, path, options);
+}
+
+export function patchTrack(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  track: string,
+  body: JsonRecord,
+  options: { validateOnly?: boolean } = {},
+): Promise<EditOutcome<JsonRecord>> {
+  const path = `/tracks/${segment(track)}`;
+  const validateOnly = options.validateOnly ?? false;
+  return patchInEdit(credentials, packageName, path, { track, ...body }, validateOnly);
+}
+
+// Store listings
+
+export type GooglePlayListing = {
+  language?: string;
+  title?: string;
+  shortDescription?: string;
+  fullDescription?: string;
+  video?: string;
+};
+
+export function listListings(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+): Promise<{ listings?: GooglePlayListing[] }> {
+  return readInEdit(credentials, packageName, '/listings');
+}
+
+export function getListing(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  language: string,
+): Promise<GooglePlayListing> {
+  return readInEdit(credentials, packageName, `/listings/${segment(language)}`);
+}
+
+export function patchListing(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  language: string,
+  body: GooglePlayListing,
+  options: { validateOnly?: boolean } = {},
+): Promise<EditOutcome<JsonRecord>> {
+  const path = `/listings/${segment(language)}`;
+  return patchInEdit(credentials, packageName, path, body, options.validateOnly ?? false);
+}
+
+export async function deleteListing(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  language: string,
+  options: { validateOnly?: boolean } = {},
+): Promise<void> {
+  await withMutableEdit(credentials, packageName, options.validateOnly ?? false, (editId) => {
+    const path = `${editPath(packageName, editId)}/listings/${segment(language)}`;
+    return googleFetch(credentials, publisherBase(), path, { method: 'DELETE' });
+  });
+}
+
+// Vitals
+
+/** Each set under the name of its main metric. */
+const VITALS_METRIC_SET_PATH = {
+  crashRate: 'crashRateMetricSet',
+  anrRate: 'anrRateMetricSet',
+  errorReportCount: 'errorCountMetricSet',
+  excessiveWakeupRate: 'excessiveWakeupRateMetricSet',
+  slowRenderingRate20Fps: 'slowRenderingRateMetricSet',
+  slowRenderingRate30Fps: 'slowRenderingRateMetricSet',
+  slowStartRate: 'slowStartRateMetricSet',
+  stuckBgWakelockRate: 'stuckBackgroundWakelockRateMetricSet',
+} as const;
+
+export type VitalsMetricSet = keyof typeof VITALS_METRIC_SET_PATH;
+
+const VITALS_ALIASES: Readonly<Record<string, VitalsMetricSet>> = {
+  crash: 'crashRate',
+  crashes: 'crashRate',
+  crashrate: 'crashRate',
+  crash_rate: 'crashRate',
+  crashratemetricset: 'crashRate',
+  anr: 'anrRate',
+  anrs: 'anrRate',
+  anrrate: 'anrRate',
+  anr_rate: 'anrRate',
+  anrratemetricset: 'anrRate',
+  errors: 'errorReportCount',
+  errorcount: 'errorReportCount',
+  errorreportcount: 'errorReportCount',
+  errorcountmetricset: 'errorReportCount',
+  wakeups: 'excessiveWakeupRate',
+  excessivewakeups: 'excessiveWakeupRate',
+  excessivewakeuprate: 'excessiveWakeupRate',
+  excessivewakeupratemetricset: 'excessiveWakeupRate',
+  slowrendering: 'slowRenderingRate30Fps',
+  slowrenderingrate: 'slowRenderingRate30Fps',
+  slowrenderingratemetricset: 'slowRenderingRate30Fps',
+  slowrenderingrate20fps: 'slowRenderingRate20Fps',
+  slowrenderingrate30fps: 'slowRenderingRate30Fps',
+  slowstart: 'slowStartRate',
+  slowstartrate: 'slowStartRate',
+  slowstartratemetricset: 'slowStartRate',
+  wakelocks: 'stuckBgWakelockRate',
+  stuckwakelocks: 'stuckBgWakelockRate',
+  stuckbgwakelockrate: 'stuckBgWakelockRate',
+  stuckbackgroundwakelockrate: 'stuckBgWakelockRate',
+  stuckbackgroundwakelockratemetricset: 'stuckBgWakelockRate',
+};
+
+const isVitalsMetricSet = (name: string): name is VitalsMetricSet =>
+  Object.hasOwn(VITALS_METRIC_SET_PATH, name);
+
+export function normalizeVitalsMetricSet(raw: string): VitalsMetricSet {
+  const key = raw.replace(/\s+/g, '').toLowerCase();
+  const name = Object.hasOwn(VITALS_ALIASES, key) ? (VITALS_ALIASES[key] ?? raw) : raw;
+  if (isVitalsMetricSet(name)) return name;
+  throw new GooglePlayConnectError(
+    400,
+    'INVALID_METRIC_SET',
+    `Unsupported vitals metric set: ${raw}`,
+  );
+}
+
+const metricSetPath = (packageName: string, metricSet: VitalsMetricSet) =>
+  `/apps/${segment(packageName)}/${VITALS_METRIC_SET_PATH[metricSet]}`;
+
+export function queryVitalsMetricSet(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  metricSet: VitalsMetricSet,
+  body: JsonRecord,
+): Promise<JsonRecord> {
+  const path = `${metricSetPath(packageName, metricSet)}:query`;
+  return googleFetch(credentials, reportingBase(), path, {
+    method: 'POST',
+    body,
+    scopes: [REPORTING_SCOPE],
+    timeoutMs: 45_000,
+  });
+}
+
+type GoogleDateTime = { year?: number; month?: number; day?: number };
+
+export type VitalsMetricSetDescription = {
+  name?: string;
+  freshnessInfo?: {
+    freshnesses?: { aggregationPeriod?: string; latestEndTime?: GoogleDateTime }[];
+  };
+};
+
+export function getVitalsMetricSet(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  metricSet: VitalsMetricSet,
+): Promise<VitalsMetricSetDescription> {
+  return googleFetch(credentials, reportingBase(), metricSetPath(packageName, metricSet), {
+    scopes: [REPORTING_SCOPE],
+  });
+}
+
+/**
+ * The latest day that a daily vitals query may end on, at most `requestedTo`: Google refuses windows
+ * that reach beyond its published data.
+ */
+export async function resolveVitalsDailyEndDate(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  metricSet: VitalsMetricSet,
+  requestedTo: string,
+): Promise<string> {
+  const earlier = (day: string | null) => (day && day < requestedTo ? day : requestedTo);
+  try {
+    const set = await getVitalsMetricSet(credentials, packageName, metricSet);
+    const daily = set.freshnessInfo?.freshnesses?.find(
+      (freshness) => freshness.aggregationPeriod === 'DAILY',
+    );
+    return earlier(dayOf(daily?.latestEndTime));
+  } catch {
+    // Without the description, yesterday is the safe guess; the query itself reports what is wrong.
+    return earlier(isoDaysAgo(1));
+  }
+}
+
+function dayOf(time: GoogleDateTime | undefined): string | null {
+  if (!time?.year || !time.month || !time.day) return null;
+  return [time.year, time.month, time.day].map((part) => String(part).padStart(2, '0')).join('-');
+}
+
+export type AccessibleApp = { name?: string; displayName?: string; packageName?: string };
+
+export function searchAccessibleApps(
+  credentials: GooglePlayServiceAccount,
+  options: PageOptions = {},
+): Promise<{ apps?: AccessibleApp[]; nextPageToken?: string }> {
+  return googleFetch(credentials, reportingBase(), '/apps:search', {
+    query: { pageSize: options.pageSize, pageToken: options.pageToken },
+    scopes: [REPORTING_SCOPE],
+  });
+}
+
+// The bucket with the report files
+
+export type ReportObjectsPage = {
+  items?: { name?: string; generation?: string }[];
+  nextPageToken?: string;
+};
+
+export function listReportObjects(
+  credentials: GooglePlayServiceAccount,
+  bucket: string,
+  options: { prefix?: string; pageToken?: string | null; maxResults?: number } = {},
+): Promise<ReportObjectsPage> {
+  return googleFetch(credentials, storageBase(), `/b/${segment(bucket)}/o`, {
+    query: {
+      prefix: options.prefix,
+      pageToken: options.pageToken,
+      maxResults: options.maxResults ?? 100,
+    },
+    scopes: [STORAGE_SCOPE],
+  });
+}
+
+export function downloadReportObject(
+  credentials: GooglePlayServiceAccount,
+  bucket: string,
+  objectName: string,
+): Promise<GoogleFile> {
+  const path = `/b/${segment(bucket)}/o/${segment(objectName)}`;
+  return googleDownload(credentials, storageBase(), path, { query: { alt: 'media' } });
+}

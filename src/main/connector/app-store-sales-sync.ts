@@ -1,0 +1,129 @@
+/** Downloads, revenue and active subscriptions of each App Store app, from the daily vendor reports. */
+
+import { gunzipSync } from 'node:zlib';
+import { AppStoreConnectError } from '#integrations/app-store-connect/client/error.ts';
+import { downloadSalesReport } from '#integrations/app-store-connect/client/reports.ts';
+import { listAllAscApps } from '#integrations/app-store-connect/client/resources.ts';
+import type { AscCredentials } from '#integrations/app-store-connect/client/token.ts';
+import {
+  type AscCountryDailyRow,
+  type AscSalesDailyRow,
+  type AscSkuCatalog,
+  newFxStats,
+  parseSalesTsv,
+  parseSubscriptionTsv,
+} from '#integrations/app-store-connect/sales-reports.ts';
+import { getUsdRates } from '#integrations/exchange-rates.ts';
+import { replaceAscMetricsForDates } from './app-store-rows.ts';
+import { SyncErrors, syncDays } from './sync-days.ts';
+import { pMap, REPORT_CONCURRENCY, requireAscCreds, requireVendorNumber } from './sync-engine.ts';
+
+type Tally = { ok: number; empty: number; error: number };
+
+export type AscSalesSummary = {
+  ok: boolean;
+  days: number;
+  from: string;
+  to: string;
+  dailyRows: number;
+  countryRows: number;
+  sales: Tally;
+  subscriptions: Tally;
+  errorsSample: string[];
+};
+
+export async function syncAscMetrics(options: { days?: number } = {}): Promise<AscSalesSummary> {
+  const credentials = await requireAscCreds();
+  const vendorNumber = await requireVendorNumber();
+  const { dates, ...window } = syncDays(options.days, 30);
+  const catalog = await skuCatalogOf(credentials);
+  const download = (reportDate: string, reportType: string, version: string) =>
+    downloadSalesReport(credentials, {
+      vendorNumber,
+      reportDate,
+      reportType,
+      version,
+      frequency: 'DAILY',
+      reportSubType: 'SUMMARY',
+    });
+
+  const daily = new Map<string, AscSalesDailyRow>();
+  const countries = new Map<string, AscCountryDailyRow>();
+  const sales: Tally = { ok: 0, empty: 0, error: 0 };
+  const subscriptions: Tally = { ok: 0, empty: 0, error: 0 };
+  const errors = new SyncErrors();
+
+  await pMap(dates, REPORT_CONCURRENCY, async (date) => {
+    try {
+      const [report, rates] = await Promise.all([
+        download(date, 'SALES', '1_0').catch(nullWhenThereIsNone),
+        getUsdRates(date),
+      ]);
+      const known = daily.size;
+      if (report) {
+        const text = gunzipSync(report).toString('utf8');
+        parseSalesTsv(text, date, daily, countries, catalog, rates, newFxStats());
+      }
+      sales[daily.size > known ? 'ok' : 'empty'] += 1;
+    } catch (error) {
+      sales.error += 1;
+      errors.add(date, error);
+    }
+  });
+
+  await pMap(dates, REPORT_CONCURRENCY, async (date) => {
+    try {
+      const report = await download(date, 'SUBSCRIPTION', '1_3').catch(nullWhenThereIsNone);
+      if (report) parseSubscriptionTsv(gunzipSync(report).toString('utf8'), date, daily, catalog);
+      subscriptions[report ? 'ok' : 'empty'] += 1;
+    } catch {
+      // The day's sales still count; the tally tells how many days lack their subscriptions.
+      subscriptions.error += 1;
+    }
+  });
+
+  // A day that failed keeps what the last good sync stored.
+  const isFetched = (row: { metric_date: string }) => !errors.failed.has(row.metric_date);
+  const dailyRows = [...daily.values()].filter(isFetched);
+  const countryRows = [...countries.values()].filter(isFetched);
+  const fetched = dates.filter((date) => !errors.failed.has(date));
+  replaceAscMetricsForDates(fetched, dailyRows, countryRows);
+  return {
+    ok: sales.error === 0,
+    ...window,
+    dailyRows: dailyRows.length,
+    countryRows: countryRows.length,
+    sales,
+    subscriptions,
+    errorsSample: errors.sample,
+  };
+}
+
+/** How Apple says that a day has no report, as opposed to one that could not be had. */
+const NO_REPORT = /404|no sales|no data|not found|there are no reports/i;
+
+export function nullWhenThereIsNone(error: unknown): null {
+  const isMissing =
+    error instanceof AppStoreConnectError &&
+    (error.statusCode === 404 || NO_REPORT.test(error.message));
+  if (!isMissing) throw error;
+  return null;
+}
+
+/**
+ * A key for reports alone may not list apps: the reports then tell what they can. Any other failure
+ * would file purchases under wrong apps.
+ */
+async function skuCatalogOf(credentials: AscCredentials): Promise<AscSkuCatalog> {
+  const catalog: AscSkuCatalog = new Map();
+  const apps = await listAllAscApps(credentials).catch((error) => {
+    if (error instanceof AppStoreConnectError && error.statusCode === 403) return [];
+    throw error;
+  });
+  for (const { id, attributes } of apps) {
+    const sku = String(attributes?.sku ?? '').trim();
+    const name = String(attributes?.name ?? '').trim();
+    if (sku && id) catalog.set(sku, { id, name: name || sku });
+  }
+  return catalog;
+}

@@ -1,0 +1,397 @@
+/**
+ * Copies the user's RevenueCat projects into the local store: all that was read is written at once, and
+ * what could not be read stays as the last good sync left it.
+ */
+
+import type { DatabaseSync } from 'node:sqlite';
+import { isoDaysAgo } from '#common/days.ts';
+import { errorMessage } from '#common/error-message.ts';
+import { type LooseRecord, parseNumber } from '#common/loose-values.ts';
+import { isProfitabilityAttributionRevenueSegment } from '#integrations/apple-ads/revenue-join.ts';
+import { replaceRows } from '#main/connector/row-writes.ts';
+import { inTransaction, openStoreFile } from '#main/connector/store.ts';
+import { createLogger } from '#node/logger.ts';
+import {
+  fetchRevenueCatProjects,
+  mergeProjectsByKey,
+  normalizeRevenueCatKeys,
+  type RevenueCatKeyOutcome,
+  revenueCatKeyId,
+  writeKeyProjects,
+} from './revenuecat-keys.ts';
+import { ensureConnectorSchema, revenueCatStore } from './revenuecat-schema.ts';
+import {
+  fetchProjectSnapshot,
+  type ProjectSnapshot,
+  type RevenueRow,
+  revenueTotalSegment,
+  type SyncLog,
+  timed,
+} from './revenuecat-snapshot.ts';
+import type { StoreReader } from './store-reader.ts';
+
+export { ensureConnectorSchema } from './revenuecat-schema.ts';
+
+const REVENUE_ATTRIBUTION_DAYS = 365;
+
+const log = createLogger('revenuecat-sync');
+
+export type RevenueCatSyncResult = {
+  rowsImported: number;
+  message: string;
+  keyErrors: { keyId: string; message: string }[];
+};
+
+export type RevenueCatSyncOptions = {
+  signal?: AbortSignal;
+  log?: SyncLog;
+  /** Another file than the store's own. */
+  dbPath?: string;
+};
+
+export async function syncRevenueCat(
+  apiKeys: string | readonly string[],
+  options: RevenueCatSyncOptions = {},
+): Promise<RevenueCatSyncResult> {
+  const { signal, log: write = log.info } = options;
+  const started = performance.now();
+  const keys = new Map(
+    normalizeRevenueCatKeys(null, JSON.stringify([apiKeys].flat())).map((key) => [
+      revenueCatKeyId(key),
+      key,
+    ]),
+  );
+  if (keys.size === 0) throw new Error('RevenueCat secret key is not saved in Keychain.');
+
+  const keyResults = await timed(
+    write,
+    'projects',
+    { keys: keys.size },
+    () => Promise.all([...keys].map(([keyId, key]) => projectsOfKey(keyId, key, signal))),
+    (results) => ({
+      projects: results.reduce((sum, { projects = [] }) => sum + projects.length, 0),
+      failedKeys: results.flatMap(({ keyId, error }) => (error === undefined ? [] : keyId)),
+    }),
+  );
+  signal?.throwIfAborted();
+  const failedKeys = keyResults.flatMap(({ keyId, error }) =>
+    error === undefined ? [] : { keyId, message: error },
+  );
+  const assignments = mergeProjectsByKey(keyResults);
+  if (assignments.length === 0) throw new Error(nothingReached(keys.size, failedKeys[0]?.message));
+
+  const days = { startDate: isoDaysAgo(REVENUE_ATTRIBUTION_DAYS - 1), endDate: isoDaysAgo(0) };
+  const snapshots: ProjectSnapshot[] = [];
+  const failedProjects: RevenueCatSyncResult['keyErrors'] = [];
+  for (const { keyId, project } of assignments) {
+    signal?.throwIfAborted();
+    const projectStarted = performance.now();
+    try {
+      const key = keys.get(keyId) ?? '';
+      snapshots.push(await fetchProjectSnapshot(key, project, days, signal, write));
+      write('project done', { projectId: project.id, ms: since(projectStarted) });
+    } catch (error) {
+      signal?.throwIfAborted();
+      const reason = errorMessage(error) || 'RevenueCat sync failed';
+      failedProjects.push({ keyId, message: `${project.name}: ${reason}` });
+    }
+  }
+  signal?.throwIfAborted();
+  const keyErrors = [...failedKeys, ...failedProjects];
+  if (snapshots.length === 0) {
+    const reason = keyErrors[0]?.message ?? 'no project could be synced';
+    throw new Error(`RevenueCat sync failed: ${reason}`);
+  }
+
+  const rowsImported = await timed(write, 'write', { projects: snapshots.length }, () =>
+    writeTo(options.dbPath, (db) =>
+      writeSnapshots(db, {
+        snapshots,
+        keyResults,
+        assignedProjectIds: new Set(assignments.map(({ project }) => project.id)),
+        syncedAt: new Date().toISOString(),
+      }),
+    ),
+  );
+  write('sync done', {
+    ms: since(started),
+    projects: snapshots.length,
+    failedProjects: failedProjects.length,
+    rows: rowsImported,
+  });
+  const failedCustomers = snapshots.reduce((sum, one) => sum + one.failedCustomers.length, 0);
+  const issues = [
+    [failedKeys.length, 'key'] as const,
+    [failedProjects.length, 'project'] as const,
+    [failedCustomers, 'customer'] as const,
+  ].flatMap(([count, noun]) => (count > 0 ? `${counted(count, noun)} failed` : []));
+  const size = `${counted(snapshots.length, 'project')}, ${rowsImported.toLocaleString('en-US')} rows`;
+  return {
+    rowsImported,
+    message: `Synced RevenueCat (${size}).${issues.length > 0 ? ` ${issues.join(', ')}.` : ''}`,
+    keyErrors,
+  };
+}
+
+const since = (start: number) => Math.round(performance.now() - start);
+const counted = (count: number, noun: string) => `${count} ${noun}${count === 1 ? '' : 's'}`;
+
+async function projectsOfKey(
+  keyId: string,
+  key: string,
+  signal: AbortSignal | undefined,
+): Promise<RevenueCatKeyOutcome> {
+  try {
+    return { keyId, projects: await fetchRevenueCatProjects(key, signal) };
+  } catch (error) {
+    return { keyId, error: errorMessage(error) || 'RevenueCat request failed' };
+  }
+}
+
+function nothingReached(keyCount: number, firstError: string | undefined): string {
+  if (keyCount === 1) return firstError ?? 'No RevenueCat projects found for this key.';
+  const reason = firstError ? `: ${firstError}` : '.';
+  return `None of the ${keyCount} RevenueCat keys could be synced${reason}`;
+}
+
+function writeTo<Result>(path: string | undefined, write: (db: DatabaseSync) => Result): Result {
+  if (!path) return write(revenueCatStore());
+  const db = openStoreFile(path);
+  try {
+    ensureConnectorSchema(db);
+    return write(db);
+  } finally {
+    db.close();
+  }
+}
+
+// Writing
+
+export type SnapshotsToWrite = {
+  snapshots: readonly ProjectSnapshot[];
+  keyResults: readonly RevenueCatKeyOutcome[];
+  /** Every project that a key reached, also those that could not be read. */
+  assignedProjectIds: ReadonlySet<string>;
+  syncedAt: string;
+};
+
+/** Their rows belong to one project each, and a sync replaces them all. */
+const PROJECT_TABLES = [
+  'revenuecat_projects',
+  'revenuecat_overview_metrics',
+  'revenuecat_chart_points',
+  'revenuecat_customers',
+] as const;
+
+/** Returns the number of rows that count as imported: project totals of revenue repeat a chart. */
+export function writeSnapshots(db: DatabaseSync, input: SnapshotsToWrite): number {
+  const { snapshots, keyResults, assignedProjectIds, syncedAt } = input;
+  return inTransaction(db, () => {
+    db.exec('DELETE FROM revenuecat_key_projects');
+    for (const outcome of keyResults) writeKeyProjects(db, outcome.keyId, outcome, syncedAt);
+
+    const isComplete = keyResults.every(({ error }) => error === undefined);
+    const stored = db.prepare('SELECT project_id FROM revenuecat_projects').all();
+    for (const id of isComplete ? stored.map((row) => String(row.project_id)) : []) {
+      if (!assignedProjectIds.has(id)) deleteProject(db, id, { failedCustomers: [] });
+    }
+    for (const snapshot of snapshots) deleteProject(db, snapshot.project.id, snapshot);
+    const counts = snapshots.map((snapshot) => writeProject(db, snapshot, syncedAt));
+    return counts.reduce((sum, count) => sum + count, writeAttribution(db, snapshots));
+  });
+}
+
+function deleteProject(
+  db: DatabaseSync,
+  projectId: string,
+  unread: Pick<ProjectSnapshot, 'failedCustomers'> & { hasAttribution?: boolean },
+): void {
+  for (const table of PROJECT_TABLES) {
+    db.prepare(`DELETE FROM ${table} WHERE project_id = ?`).run(projectId);
+  }
+  db.prepare(
+    `DELETE FROM revenuecat_transactions WHERE project_id = ?
+     AND customer_id NOT IN (SELECT value FROM json_each(?))`,
+  ).run(projectId, JSON.stringify(unread.failedCustomers));
+  const total = revenueTotalSegment(projectId);
+  db.prepare('DELETE FROM revenuecat_revenue_daily WHERE segment_id = ?').run(total);
+  if (unread.hasAttribution === false) return;
+  db.prepare('DELETE FROM revenuecat_revenue_daily WHERE project_id = ?').run(projectId);
+}
+
+function writeProject(db: DatabaseSync, snapshot: ProjectSnapshot, syncedAt: string): number {
+  const { project, metrics, chartPoints, customers, transactions } = snapshot;
+  const shared = { project_id: project.id, last_synced_at: syncedAt };
+  const insert = (table: string, rows: Record<string, string | number | null>[]) => {
+    const [first] = rows;
+    if (first) replaceRows(db, table, Object.keys(first), rows);
+    return rows.length;
+  };
+  insert(
+    'revenuecat_revenue_daily',
+    snapshot.revenueRows
+      .filter((row) => !isAttribution(row))
+      .map((row) => ({ ...row, project_id: project.id })),
+  );
+  return (
+    insert('revenuecat_projects', [
+      { ...shared, project_name: project.name, icon_url: project.icon_url ?? null },
+    ]) +
+    insert(
+      'revenuecat_overview_metrics',
+      metrics.map((metric) => ({
+        ...shared,
+        metric_id: String(metric.id ?? ''),
+        name: text(metric.name) ?? String(metric.id ?? ''),
+        description: text(metric.description),
+        unit: text(metric.unit),
+        period: text(metric.period),
+        value: parseNumber(metric.value) ?? 0,
+        last_updated_at: time(metric.last_updated_at),
+        last_updated_at_iso8601: text(metric.last_updated_at_iso8601),
+      })),
+    ) +
+    insert(
+      'revenuecat_chart_points',
+      chartPoints.map((point) => ({
+        ...shared,
+        chart_name: point.chartName,
+        metric_date: point.metricDate,
+        value: point.value,
+        display_name: point.displayName,
+        description: point.description,
+        raw_json: point.rawJson,
+      })),
+    ) +
+    insert(
+      'revenuecat_customers',
+      customers.map((customer) => ({ ...shared, ...customerColumns(customer) })),
+    ) +
+    insert(
+      'revenuecat_transactions',
+      transactions.map((one) => ({
+        ...shared,
+        transaction_id: one.transactionId,
+        customer_id: one.customerId,
+        kind: one.kind,
+        type: one.type,
+        store: one.store,
+        product_id: one.productId,
+        product_name: one.productName,
+        country: one.country,
+        status: one.status,
+        purchased_at: one.purchasedAt,
+        expires_at: one.expiresAt,
+        revenue: one.revenue,
+        currency: one.currency,
+        environment: one.environment,
+      })),
+    )
+  );
+}
+
+const text = (value: unknown) => (typeof value === 'string' ? value : null);
+const time = (value: unknown) => (typeof value === 'number' ? Math.trunc(value) : null);
+
+const customerColumns = (customer: LooseRecord) => ({
+  customer_id: String(customer.id ?? ''),
+  first_seen_at: time(customer.first_seen_at),
+  last_seen_at: time(customer.last_seen_at),
+  country: text(customer.last_seen_country),
+  platform: text(customer.last_seen_platform),
+  platform_version: text(customer.last_seen_platform_version),
+  app_version: text(customer.last_seen_app_version),
+});
+
+const isAttribution = (row: RevenueRow) => !row.segment_id.endsWith(':revenue');
+
+/**
+ * A keyword can lead to several projects, but the table has one row for it and a day: their sum. Rows
+ * in another currency are those of the Apple Ads sync, which asked in its account's own; they stay.
+ */
+function writeAttribution(db: DatabaseSync, snapshots: readonly ProjectSnapshot[]): number {
+  const sums = new Map<string, RevenueRow & { project_id: string }>();
+  for (const { project, revenueRows } of snapshots) {
+    for (const row of revenueRows.filter(isAttribution)) {
+      const key = `${row.metric_date}\n${row.segment_id}`;
+      const sum = sums.get(key);
+      if (sum) sum.revenue += row.revenue;
+      else sums.set(key, { ...row, project_id: project.id });
+    }
+  }
+  const insert = db.prepare(
+    `INSERT INTO revenuecat_revenue_daily
+       (metric_date, segment_id, segment_name, revenue, currency, project_id)
+     VALUES (?, ?, ?, ?, ?, ?)
+     ON CONFLICT (metric_date, segment_id) DO UPDATE SET
+       segment_name = excluded.segment_name, revenue = excluded.revenue,
+       project_id = excluded.project_id
+     WHERE currency = excluded.currency`,
+  );
+  for (const row of sums.values()) {
+    insert.run(
+      row.metric_date,
+      row.segment_id,
+      row.segment_name,
+      row.revenue,
+      row.currency,
+      row.project_id,
+    );
+  }
+  return sums.size;
+}
+
+// What the ads screens ask of it
+
+type SegmentSum = { segment_id: string; segment_name: string; revenue: number; earned: number };
+
+/** Revenue by segment, and the same without refunds. The totals of whole projects are left out. */
+function attributedSegments(store: StoreReader): SegmentSum[] {
+  if (!store.has('revenuecat_revenue_daily')) return [];
+  return store
+    .all<SegmentSum>(
+      `SELECT segment_id, segment_name, SUM(revenue) AS revenue, SUM(MAX(revenue, 0)) AS earned
+       FROM revenuecat_revenue_daily GROUP BY segment_id, segment_name`,
+    )
+    .filter((row) => isProfitabilityAttributionRevenueSegment(row.segment_id));
+}
+
+export function hasAppleAdsRevenueSegments(store: StoreReader): boolean {
+  return attributedSegments(store).some((row) => {
+    if (row.revenue <= 0) return false;
+    const words = `${row.segment_id} ${row.segment_name}`.toLowerCase();
+    return words.includes('apple') && words.includes('search');
+  });
+}
+
+export type AttributionRow = {
+  mediaSource: string;
+  campaign: null;
+  adGroup: null;
+  keyword: string;
+  country: null;
+  customerCount: number;
+  totalRevenue: number;
+};
+
+/** The ten keywords that earned most, largest first. */
+export function readLocalAttributionRows(store: StoreReader): AttributionRow[] {
+  const sums = new Map<string, number>();
+  for (const { segment_name: name, earned } of attributedSegments(store)) {
+    if (earned <= 0 || name.toLowerCase().includes('revenue')) continue;
+    sums.set(name, (sums.get(name) ?? 0) + earned);
+  }
+  return [...sums]
+    .sort(([, a], [, b]) => b - a)
+    .slice(0, 10)
+    .filter(([name]) => name.trim() !== '')
+    .map(([keyword, totalRevenue]) => ({
+      mediaSource: 'Apple Search Ads',
+      campaign: null,
+      adGroup: null,
+      keyword,
+      country: null,
+      customerCount: 0,
+      totalRevenue,
+    }));
+}

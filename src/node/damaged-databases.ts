@@ -1,0 +1,30 @@
+/** SQLite files that were cut off or overwritten: told from locked or unreadable ones, and kept. */
+
+import { existsSync, renameSync } from 'node:fs';
+import type { DatabaseSync } from 'node:sqlite';
+import { setDamagedFileAside } from './private-files.ts';
+
+const SQLITE_CORRUPT = 11;
+const SQLITE_NOT_A_DATABASE = 26;
+
+export function isDamagedDatabase(error: unknown): boolean {
+  const code = (error as { errcode?: unknown } | null)?.errcode;
+  // The higher bits only say where the damage was found.
+  return typeof code === 'number' && [SQLITE_CORRUPT, SQLITE_NOT_A_DATABASE].includes(code & 0xff);
+}
+
+/** Reads the whole file: damage deep inside shows only when somebody reads there. */
+export function assertWhole(db: DatabaseSync): void {
+  const finding = db.prepare('PRAGMA quick_check(1)').get()?.quick_check;
+  if (finding !== 'ok')
+    throw Object.assign(new Error(String(finding)), { errcode: SQLITE_CORRUPT });
+}
+
+/** The write-ahead log goes along: it may hold the newest rows. Returns the new path. */
+export function setDamagedDatabaseAside(file: string): string {
+  const copy = setDamagedFileAside(file);
+  for (const suffix of ['-wal', '-shm']) {
+    if (existsSync(file + suffix)) renameSync(file + suffix, copy + suffix);
+  }
+  return copy;
+}

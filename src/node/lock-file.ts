@@ -1,0 +1,28 @@
+/** Locks between processes. The system takes one back when its process ends, however it ends. */
+
+import { mkdirSync } from 'node:fs';
+import path from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+
+/** Returns what gives the lock back, or null while another holder has it. */
+export function takeLock(file: string): (() => void) | null {
+  mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
+  const lock = new DatabaseSync(file);
+  try {
+    lock.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE');
+    return () => lock.close();
+  } catch (error) {
+    lock.close();
+    if (/locked/.test(String(error))) return null;
+    throw error;
+  }
+}
+
+/** Asks again until the lock is free; null when it still isn't after `patienceMs`. */
+export async function waitForLock(file: string, patienceMs: number): Promise<(() => void) | null> {
+  for (const start = Date.now(); ; ) {
+    const release = takeLock(file);
+    if (release || Date.now() - start >= patienceMs) return release;
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+}

@@ -1,0 +1,23 @@
+/** The child's side of structured messages between the main process and its workers. */
+
+/**
+ * Listens to the main process. A worker whose main process is gone has nobody to work for: it runs
+ * `onOrphaned` and ends.
+ */
+export function listenToParent<Message>(
+  receive: (message: Message) => void,
+  onOrphaned: () => unknown = () => undefined,
+): void {
+  process.on('message', (message) => receive(message as Message));
+  process.on('disconnect', async () => {
+    try {
+      await onOrphaned();
+    } finally {
+      process.exit();
+    }
+  });
+}
+
+export function sendToParent(message: object): void {
+  process.send?.(message);
+}
