@@ -7,6 +7,7 @@ import {
   type AdKeyword,
   adDay,
   type Campaign,
+  type Company,
   type Country,
   searchTermDays,
 } from './company.ts';
@@ -29,6 +30,7 @@ export class BadQuery extends Error {
 }
 
 type Source = {
+  company: Company;
   campaigns: Campaign[];
   currency: string;
   searchTabCampaigns: ReadonlySet<string>;
@@ -60,56 +62,17 @@ const ROW_KEYS: Record<string, (place: Place, term?: string | null) => string> =
 
 export function adsReport(entity: string, query: AdsReportQuery, source: Source) {
   checkRange(entity, query);
-  const rowKey = ROW_KEYS[entity];
-  if (!rowKey) throw new BadQuery(`There is no report about ${entity}.`, 'entity');
   const { offset, pageSize } = query.pagination;
   if (pageSize < 1 || pageSize > 5000) {
     throw new BadQuery('The page size must lie between 1 and 5000.', 'pagination.pageSize');
   }
-  const wanted = (field: string) =>
-    query.filters?.filter((filter) => filter.field === field).map((filter) => String(filter.value));
-  const campaigns = source.campaigns.filter(
-    (one) => wanted('campaignId')?.includes(one.id) ?? true,
-  );
-  if (entity === 'keywords' || entity === 'searchterms') {
-    if (campaigns.length !== 1) throw new BadQuery('Name one campaign.', 'campaignId');
-    if (campaigns.some((one) => source.searchTabCampaigns.has(one.id))) {
-      throw new BadQuery('This report is not available for Search Tab campaigns.', 'campaignId');
-    }
-  }
-
+  const rows = reportRows(entity, query, source);
   const byCountry = query.groupBy?.includes('countryOrRegion') ?? false;
-  const days = daysBetween(query.timeRange.start, query.timeRange.end);
-  const rows = new Map<string, ReportRow>();
-  for (const place of placesOf(campaigns, wanted('adGroupId'))) {
-    for (const day of days) {
-      const parts =
-        entity === 'searchterms'
-          ? searchTermDays(place.campaign, place.keyword, place.country, day)
-          : [{ term: undefined, ...adDay(place.campaign, place.keyword, place.country, day) }];
-      for (const { term, ...part } of parts) {
-        const key = rowKey(place, term) + (byCountry ? `|${place.country.code}` : '');
-        const row = rows.get(key) ?? {
-          ...place,
-          ...(term !== undefined && { term }),
-          days: new Map(),
-        };
-        row.days.set(day, add(row.days.get(day) ?? NOTHING, part));
-        rows.set(key, row);
-      }
-    }
-  }
-
-  const included = query.options?.includeRows ?? [];
-  const all = [...rows.values()]
-    .map((row) => ({ row, total: [...row.days.values()].reduce(add, NOTHING) }))
-    .filter(({ total }) => total.impressions > 0 || included.includes('EMPTY_METRICS'))
-    .sort((one, other) => other.total.impressions - one.total.impressions);
   const isDaily = query.timeRange.granularity === 'DAILY';
-  const grandTotal = all.map(({ total }) => total).reduce(add, NOTHING);
+  const grandTotal = rows.map(({ total }) => total).reduce(add, NOTHING);
   return {
     result: {
-      rows: all.slice(offset, offset + pageSize).map(({ row, total }) => ({
+      rows: rows.slice(offset, offset + pageSize).map(({ total, ...row }) => ({
         metadata: {
           ...metadataOf(entity, row, source),
           ...(byCountry && { countryOrRegion: row.country.code }),
@@ -121,12 +84,69 @@ export function adsReport(entity: string, query: AdsReportQuery, source: Source)
             .map(([date, day]) => ({ date, ...metrics(day, source.currency) })),
         }),
       })),
-      ...(included.includes('GRAND_TOTAL') && {
+      ...(query.options?.includeRows?.includes('GRAND_TOTAL') && {
         summary: { grandTotal: metrics(grandTotal, source.currency) },
       }),
     },
-    pagination: { offset, pageSize, totalCount: all.length },
+    pagination: { offset, pageSize, totalCount: rows.length },
   };
+}
+
+type TotalledRow = ReportRow & { total: AdDay };
+
+/** The pages of a report are asked for one after another. */
+const recent = new WeakMap<Campaign[], Map<string, TotalledRow[]>>();
+
+function reportRows(entity: string, query: AdsReportQuery, source: Source): TotalledRow[] {
+  const known = recent.getOrInsertComputed(source.campaigns, () => new Map());
+  const { pagination: _, ...report } = query;
+  const key = JSON.stringify([entity, report, [...source.searchTabCampaigns]]);
+  if (known.size > 20 && !known.has(key)) known.clear();
+  return known.getOrInsertComputed(key, () => addUp(entity, query, source));
+}
+
+function addUp(entity: string, query: AdsReportQuery, source: Source): TotalledRow[] {
+  const rowKey = ROW_KEYS[entity];
+  if (!rowKey) throw new BadQuery(`There is no report about ${entity}.`, 'entity');
+  const wanted = (field: string) =>
+    query.filters?.filter((filter) => filter.field === field).map((filter) => String(filter.value));
+  const ids = wanted('campaignId') ?? [];
+  const campaigns = source.campaigns.filter((one) => ids.length === 0 || ids.includes(one.id));
+  if (entity === 'keywords' || entity === 'searchterms') {
+    if (campaigns.length !== 1) throw new BadQuery('Name one campaign.', 'campaignId');
+    if (campaigns.some((one) => source.searchTabCampaigns.has(one.id))) {
+      throw new BadQuery('This report is not available for Search Tab campaigns.', 'campaignId');
+    }
+  }
+
+  const { company } = source;
+  const byCountry = query.groupBy?.includes('countryOrRegion') ?? false;
+  const days = daysBetween(query.timeRange.start, query.timeRange.end).filter(
+    (day) => company.firstDay <= day && day <= company.lastDay,
+  );
+  const rows = new Map<string, ReportRow>();
+  for (const place of placesOf(campaigns, wanted('adGroupId'))) {
+    for (const day of days) {
+      const parts =
+        entity === 'searchterms'
+          ? searchTermDays(place.campaign, place.keyword, place.country, day)
+          : [{ term: undefined, ...adDay(place.campaign, place.keyword, place.country, day) }];
+      for (const { term, ...part } of parts) {
+        const key = rowKey(place, term) + (byCountry ? `|${place.country.code}` : '');
+        const row = rows.getOrInsertComputed(key, () => ({
+          ...place,
+          ...(term !== undefined && { term }),
+          days: new Map(),
+        }));
+        row.days.set(day, add(row.days.get(day) ?? NOTHING, part));
+      }
+    }
+  }
+  const withEmpty = query.options?.includeRows?.includes('EMPTY_METRICS') ?? false;
+  return [...rows.values()]
+    .map((row) => ({ ...row, total: [...row.days.values()].reduce(add, NOTHING) }))
+    .filter(({ total }) => total.impressions > 0 || withEmpty)
+    .sort((one, other) => other.total.impressions - one.total.impressions);
 }
 
 function checkRange(entity: string, { timeRange }: AdsReportQuery): void {

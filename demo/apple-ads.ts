@@ -104,7 +104,7 @@ export async function startAppleAds(
   }
   app.post('/v1/reports/apps/:entity/query', async (c) => {
     const asked: AdsReportQuery = await c.req.json();
-    const source = { campaigns, currency, searchTabCampaigns, describe: lists.campaigns };
+    const source = { company, campaigns, currency, searchTabCampaigns, describe: lists.campaigns };
     return c.json(adsReport(c.req.param('entity'), asked, source));
   });
   app.onError((error, c) => {

@@ -14,6 +14,11 @@ export function asRecord(value: unknown): LooseRecord | null {
     : null;
 }
 
+/** For reading members of what may be no record at all. */
+export function fieldsOf(value: unknown): LooseRecord {
+  return asRecord(value) ?? {};
+}
+
 export function asArray(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];
 }

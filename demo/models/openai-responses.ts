@@ -1,0 +1,158 @@
+/** OpenAI's own protocol: a list of items goes in, a list of items comes out. */
+
+import { asArray, asRecord } from '#common/loose-values.ts';
+import { readToolChoice } from './chat-completions.ts';
+import {
+  type Answer,
+  type Conversation,
+  callArguments,
+  outputTokens,
+  type Protocol,
+  parsed,
+  pieces,
+  type StreamEvent,
+  textOf,
+} from './conversation.ts';
+
+export const openaiResponses: Protocol = {
+  read(body) {
+    const items =
+      typeof body.input === 'string'
+        ? [{ role: 'user', content: body.input }]
+        : asArray(body.input).map((item) => asRecord(item) ?? {});
+    const instructions = items.filter(({ role }) => role === 'system' || role === 'developer');
+    const asked = items.findLastIndex(({ role }) => role === 'user');
+    const calls = items.filter((item) => item.type === 'function_call');
+    const names = new Map(calls.map((call) => [call.call_id, call.name]));
+    return {
+      system: [textOf(body.instructions), ...instructions.map((item) => textOf(item.content))]
+        .filter(Boolean)
+        .join('\n'),
+      question: textOf(items[asked]?.content),
+      tools: asArray(body.tools).map((tool) => {
+        const declared = asRecord(tool);
+        return {
+          name: String(declared?.name ?? ''),
+          description: String(declared?.description ?? ''),
+          parameters: asRecord(declared?.parameters) ?? {},
+        };
+      }),
+      toolChoice: readToolChoice(body.tool_choice),
+      results: items
+        .slice(asked + 1)
+        .filter((item) => item.type === 'function_call_output')
+        .map((item) => ({
+          name: String(names.get(item.call_id) ?? ''),
+          output: parsed(textOf(item.output)),
+        })),
+      schema: asRecord(asRecord(asRecord(body.text)?.format)?.schema),
+    };
+  },
+
+  message: (answer, conversation) => ({
+    ...envelope(conversation),
+    status: answer.isCutOff ? 'incomplete' : 'completed',
+    incomplete_details: answer.isCutOff ? { reason: 'max_output_tokens' } : null,
+    output: outputItems(answer, conversation),
+    usage: usage(answer, conversation),
+  }),
+
+  events(answer, conversation) {
+    const event = (type: string, data: object): StreamEvent => ({
+      event: type,
+      data: { type, ...data },
+    });
+    const items = outputItems(answer, conversation).flatMap((item, output_index) => {
+      const place = { item_id: item.id, output_index };
+      const parts =
+        item.type === 'function_call' ? callParts(item, place) : textParts(answer, place);
+      return [
+        event('response.output_item.added', { output_index, item: started(item) }),
+        ...parts.map(([type, data]) => event(type, data)),
+        event('response.output_item.done', { output_index, item }),
+      ];
+    });
+    const end = answer.isCutOff ? 'response.incomplete' : 'response.completed';
+    return [
+      event('response.created', { response: { ...envelope(conversation), status: 'in_progress' } }),
+      ...items,
+      event(end, { response: openaiResponses.message(answer, conversation) }),
+    ];
+  },
+};
+
+type Item =
+  | { type: 'message'; id: string; role: 'assistant'; status: string; content: object[] }
+  | {
+      type: 'function_call';
+      id: string;
+      call_id: string;
+      name: string;
+      arguments: string;
+      status: string;
+    };
+
+type Part = readonly [type: string, data: object];
+
+function outputItems(answer: Answer, { results }: Conversation): Item[] {
+  const status = 'completed';
+  const content = answer.refusal
+    ? { type: 'refusal', refusal: answer.refusal }
+    : { type: 'output_text', text: answer.text ?? '', annotations: [] };
+  const says = answer.text !== undefined || answer.refusal !== undefined;
+  const calls = (answer.calls ?? []).map((call, index): Item => {
+    const place = results.length + index;
+    return {
+      type: 'function_call',
+      id: `fc_${place}`,
+      call_id: `call_${place}`,
+      name: call.name,
+      arguments: callArguments(call),
+      status,
+    };
+  });
+  return says
+    ? [{ type: 'message', id: 'msg_0', role: 'assistant', status, content: [content] }, ...calls]
+    : calls;
+}
+
+function started(item: Item): Item {
+  return item.type === 'message'
+    ? { ...item, status: 'in_progress', content: [] }
+    : { ...item, status: 'in_progress', arguments: '' };
+}
+
+function callParts(item: Item & { type: 'function_call' }, place: object): Part[] {
+  return [
+    ...pieces(item.arguments).map(
+      (delta): Part => ['response.function_call_arguments.delta', { ...place, delta }],
+    ),
+    ['response.function_call_arguments.done', { ...place, arguments: item.arguments }],
+  ];
+}
+
+function textParts({ text = '', refusal }: Answer, place: object): Part[] {
+  const type = refusal ? 'response.refusal.delta' : 'response.output_text.delta';
+  return pieces(refusal ?? text).map((delta) => [type, { ...place, content_index: 0, delta }]);
+}
+
+function envelope({ model }: Conversation) {
+  return {
+    id: 'resp_demo',
+    object: 'response',
+    created_at: Math.floor(Date.now() / 1000),
+    model,
+    error: null,
+  };
+}
+
+function usage(answer: Answer, { inputTokens }: Conversation) {
+  const output = outputTokens(answer);
+  return {
+    input_tokens: inputTokens,
+    input_tokens_details: { cached_tokens: 0 },
+    output_tokens: output,
+    output_tokens_details: { reasoning_tokens: 0 },
+    total_tokens: inputTokens + output,
+  };
+}

@@ -1,0 +1,148 @@
+/**
+ * Answers what the public stores know from here, and asks the hosted web API for the rest. A lookup
+ * that fails here never reaches a page as a failure: the hosted service answers instead.
+ */
+
+import type { ApiProxyResult } from '#bridge/hosted-service.ts';
+import type { AppReviewPage, CountryRanking, StoreSearchHit } from '#bridge/local-data.ts';
+import { asArray, fieldsOf } from '#common/loose-values.ts';
+import { parseStorePlatform } from '#common/store-platform.ts';
+import { createLogger } from '#node/logger.ts';
+import {
+  fetchAppReviewsLocal,
+  getCountryRankingsLocal,
+  lookupAppMetadata,
+  searchAppsLocal,
+} from './store-lookups.ts';
+
+const log = createLogger('local-first');
+
+type LocalRoute = {
+  kind: string;
+  /** Matches the whole path; its first group is the app's id. */
+  path: RegExp;
+  /** Null when nothing here can answer. */
+  answer: (appId: string, query: URLSearchParams) => Promise<unknown>;
+};
+
+const LOCAL_ROUTES: readonly LocalRoute[] = [
+  {
+    kind: 'metadata',
+    path: /^\/apps\/(\d+)$/,
+    answer: async (appId, query) => {
+      const app = await lookupAppMetadata(appId, query.get('country') ?? 'us');
+      return app && { ...app.metadata, ...app };
+    },
+  },
+  {
+    kind: 'country-rankings',
+    path: /^\/apps\/(\d+)\/country-rankings$/,
+    answer: async (appId, query) => {
+      const rankings = await getCountryRankingsLocal(appId, query.get('chart') ?? 'top-free');
+      return rankings && { rankings };
+    },
+  },
+  {
+    kind: 'reviews',
+    path: /^\/orvanta\/apps\/(\d+)\/reviews$/,
+    answer: (appId, query) =>
+      fetchAppReviewsLocal(
+        appId,
+        query.get('country') ?? 'us',
+        Number(query.get('page') ?? 1) || 1,
+        query.get('sortBy') ?? 'mostRecent',
+      ),
+  },
+];
+
+type FetchWebApi = (path: string) => Promise<ApiProxyResult>;
+
+export function createLocalFirstWebApi(fetchWebApiRaw: FetchWebApi) {
+  async function fetchLocalFirstWebApi(path: string): Promise<ApiProxyResult> {
+    const data = await tryLocalFetch(path);
+    return data === null ? fetchWebApiRaw(path) : { ok: true, status: 200, data };
+  }
+
+  async function searchAppsLocalFirst(input: {
+    q: string;
+    country: string;
+    platform: string;
+  }): Promise<StoreSearchHit[]> {
+    const platform = parseStorePlatform(input.platform);
+    const found = platform === 'apple' ? await searchAppsLocal(input.q, input.country) : null;
+    if (found) return found;
+    const query = new URLSearchParams({ q: input.q, country: input.country, platform });
+    const reply = await fetchWebApiRaw(`/apps/search?${query}`);
+    if (!reply.ok) throw new Error(failureOf(reply, 'The app search did not answer.'));
+    return asArray(fieldsOf(reply.data).apps) as StoreSearchHit[];
+  }
+
+  async function getAppReviewsLocalFirst(input: {
+    appId: string;
+    country?: string;
+    page?: number;
+    sortBy?: string;
+    platform?: string;
+  }): Promise<AppReviewPage> {
+    const { appId, country = 'us', page = 1, sortBy = 'mostRecent' } = input;
+    if (parseStorePlatform(input.platform) === 'apple') {
+      return fetchAppReviewsLocal(appId, country, page, sortBy);
+    }
+    const query = new URLSearchParams({ country, page: String(page), sortBy, platform: 'google' });
+    const reply = await fetchWebApiRaw(
+      `/orvanta/apps/${encodeURIComponent(appId)}/reviews?${query}`,
+    );
+    if (!reply.ok) throw new Error(failureOf(reply, 'The reviews could not be read.'));
+    const data = fieldsOf(fieldsOf(reply.data).data);
+    const reviews = asArray(data.reviews) as AppReviewPage['reviews'];
+    return { reviews, hasMore: data.hasMore === true, page };
+  }
+
+  async function getCountryRankingsLocalFirst(input: {
+    appId: string;
+    chart?: string;
+    platform?: string;
+  }): Promise<CountryRanking[]> {
+    const { appId, chart = 'top-free' } = input;
+    const isGoogle = parseStorePlatform(input.platform) === 'google';
+    const found = isGoogle ? null : await getCountryRankingsLocal(appId, chart);
+    if (found && found.length > 0) return found;
+    const query = new URLSearchParams({ chart, includeReviews: '0' });
+    if (isGoogle) query.set('platform', 'google');
+    const path = `/apps/${encodeURIComponent(appId)}/country-rankings?${query}`;
+    const reply = await fetchWebApiRaw(path);
+    return reply.ok ? (asArray(fieldsOf(reply.data).rankings) as CountryRanking[]) : [];
+  }
+
+  return {
+    fetchLocalFirstWebApi,
+    searchAppsLocalFirst,
+    getAppReviewsLocalFirst,
+    getCountryRankingsLocalFirst,
+  };
+}
+
+/** Null when the hosted service has to answer. */
+async function tryLocalFetch(path: string): Promise<unknown> {
+  const { pathname, searchParams } = new URL(path, 'http://local');
+  for (const route of LOCAL_ROUTES) {
+    const appId = route.path.exec(pathname)?.[1];
+    if (!appId) continue;
+    const startedAt = performance.now();
+    try {
+      const answer = await route.answer(appId, searchParams);
+      const ms = Math.round(performance.now() - startedAt);
+      log.debug(answer === null ? 'miss' : 'answered', { kind: route.kind, path, ms });
+      return answer;
+    } catch (error) {
+      log.warn('a local lookup failed', { path, error });
+      return null;
+    }
+  }
+  return null;
+}
+
+function failureOf(reply: ApiProxyResult, otherwise: string): string {
+  const { message } = fieldsOf(fieldsOf(reply.data).error);
+  return typeof message === 'string' && message ? message : otherwise;
+}

@@ -1,0 +1,67 @@
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { type AppStoreLookupService, startAppStoreLookup } from '../../../demo/app-store-lookup.ts';
+import { createCompany } from '../../../demo/company.ts';
+import { createLocalFirstWebApi } from './local-first-web-api.ts';
+
+const company = createCompany({ days: 400 });
+const appId = company.apps[0]?.appleId ?? '';
+let store: AppStoreLookupService;
+
+beforeAll(async () => {
+  store = await startAppStoreLookup(company);
+  for (const [name, value] of Object.entries(store.variables)) vi.stubEnv(name, value);
+});
+afterEach(() => store.recover());
+afterAll(() => store.close());
+
+const hosted = vi.fn(async (path: string) => ({
+  ok: true,
+  status: 200,
+  data: { rankings: [], apps: [], asked: path },
+}));
+const api = createLocalFirstWebApi(hosted);
+
+test.each([
+  [`/apps/${appId}?country=de`, { title: 'Tidewatch', developer: 'Lantern Row' }],
+  [`/orvanta/apps/${appId}/reviews?country=us`, { page: 1, hasMore: true }],
+  [`/apps/com.example/country-rankings`, { asked: '/apps/com.example/country-rankings' }],
+  [`/apps/${appId}/similar`, { asked: `/apps/${appId}/similar` }],
+  ['/apps/999', { asked: '/apps/999' }],
+])('%s', async (path, data) => {
+  expect(await api.fetchLocalFirstWebApi(path)).toMatchObject({ ok: true, data });
+});
+
+test('a search finds apps; one that the store refuses goes to the hosted service', async () => {
+  const search = { q: 'tide', country: 'us', platform: 'apple' };
+  expect(await api.searchAppsLocalFirst(search)).toMatchObject([{ storeAppId: appId }]);
+  expect(await api.searchAppsLocalFirst({ ...search, q: 'nothing like it' })).toEqual([]);
+  hosted.mockClear();
+  store.fail({ on: '/search', status: 503 });
+  await api.searchAppsLocalFirst(search);
+  expect(hosted).toHaveBeenCalledWith('/apps/search?q=tide&country=us&platform=apple');
+});
+
+test('the last page of reviews ends the list', async () => {
+  const first = await api.getAppReviewsLocalFirst({ appId });
+  expect(first.reviews[0]).toMatchObject({
+    rating: expect.any(Number),
+    author: expect.any(String),
+  });
+  expect(await api.getAppReviewsLocalFirst({ appId, page: 10 })).toMatchObject({ hasMore: false });
+  expect((await api.getAppReviewsLocalFirst({ appId: '1/../2' })).reviews).toEqual([]);
+});
+
+test('two questions about the same chart share one scan', async () => {
+  const before = store.requests.length;
+  const [rankings, again] = await Promise.all([
+    api.getCountryRankingsLocalFirst({ appId }),
+    api.getCountryRankingsLocalFirst({ appId }),
+  ]);
+  expect(rankings.length).toBeGreaterThan(10);
+  expect(rankings).toEqual(again);
+  expect(rankings.map((row) => row.rank)).toEqual(
+    rankings.map((row) => row.rank).sort((a, b) => a - b),
+  );
+  const charts = store.requests.slice(before).filter((request) => request.includes('/charts/'));
+  expect(new Set(charts).size).toBeGreaterThan(charts.length - 2);
+});
