@@ -37,13 +37,18 @@ export type AppleAdsService = DemoService & {
   revokeTokens: () => void;
 };
 
-export type AppleAdsOptions = { currency?: string; keywordsPerGroup?: number };
+export type AppleAdsOptions = {
+  currency?: string;
+  keywordsPerGroup?: number;
+  /** Reports reach back to this day. */
+  oldestDay?: string;
+};
 
 const TOKEN_SECONDS = 3600;
 
 export async function startAppleAds(
   company: Company,
-  { currency = 'USD', keywordsPerGroup }: AppleAdsOptions = {},
+  { currency = 'USD', keywordsPerGroup, oldestDay = '' }: AppleAdsOptions = {},
 ): Promise<AppleAdsService> {
   const keys = generateKeyPairSync('ec', { namedCurve: 'P-256' });
   const clientId = `SEARCHADS.${randomUUID()}`;
@@ -104,6 +109,9 @@ export async function startAppleAds(
   }
   app.post('/v1/reports/apps/:entity/query', async (c) => {
     const asked: AdsReportQuery = await c.req.json();
+    if (asked.timeRange.start < oldestDay) {
+      throw new BadQuery('The start lies too far in the past.', 'timeRange.start');
+    }
     const source = { company, campaigns, currency, searchTabCampaigns, describe: lists.campaigns };
     return c.json(adsReport(c.req.param('entity'), asked, source));
   });

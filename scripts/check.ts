@@ -1,12 +1,13 @@
 /**
- * Types, lint, room rules and tests of the named folders (of everything when none is named).
- * `--fix` also formats them and mends what the linter can mend.
+ * Types, lint, room rules, class names and tests of the named folders (of everything when none is
+ * named). `--fix` also formats them and mends what the linter can mend.
  *
  *   npm run check -- [--fix] [--no-tests] [folders or files…]
  */
 
 import { spawn } from 'node:child_process';
 import path from 'node:path';
+import { foreignClasses } from './classes.ts';
 import { checkRooms } from './rooms.ts';
 
 const root = path.resolve(import.meta.dirname, '..');
@@ -56,13 +57,25 @@ function rooms(): Outcome {
   return { name: 'rooms', ok: breaches.length === 0, output };
 }
 
+async function classes(): Promise<Outcome> {
+  const renderer = path.join(root, 'src', 'renderer');
+  const touchesPages =
+    ['.', 'src'].some(isNamed) || places.some((p) => p.startsWith('src/renderer'));
+  if (!touchesPages) return { name: 'classes', ok: true, output: '' };
+  const output = (await foreignClasses(renderer))
+    .filter((found) => isNamed(`src/renderer/${found.file}`))
+    .map((f) => `src/renderer/${f.file}:${f.line} ${f.name} isn't in this theme: see theme.css`)
+    .join('\n');
+  return { name: 'classes', ok: output === '', output };
+}
+
 const lintArguments = ['check', '--no-errors-on-unmatched', '--max-diagnostics=40'];
 if (options.includes('--fix')) lintArguments.push('--write');
 const lint = () => run('lint', 'biome', [...lintArguments, ...places]);
 const tests = () =>
   run('tests', 'vitest', ['run', '--project', 'unit', '--passWithNoTests', ...places]);
 
-const checks = [types(), Promise.resolve(rooms()), lint()];
+const checks = [types(), Promise.resolve(rooms()), lint(), classes()];
 if (!options.includes('--no-tests')) checks.push(tests());
 const outcomes = await Promise.all(checks);
 for (const outcome of outcomes) {

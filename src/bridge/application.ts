@@ -17,6 +17,8 @@ export type AnalyticsSourceConfig = {
 };
 
 export type ApplicationRequests = {
+  /** Sentences that the user must see, each handed over once: ask at start and on every `onNotice`. */
+  takeNotices: () => Promise<string[]>;
   getAppVersion: () => Promise<string>;
   checkForUpdates: () => Promise<UpdateStatus>;
   installUpdate: () => Promise<void>;

@@ -11,6 +11,7 @@ import type { CofounderJobNotice, CofounderRequests } from './cofounder.ts';
 import type { ConnectionRequests } from './connections.ts';
 import type { ConnectorRequests } from './connector.ts';
 import type { HostedService, HostedServiceRequests } from './hosted-service.ts';
+import type { LocalChatRequests } from './local-chat.ts';
 import type { LocalDataRequests } from './local-data.ts';
 import type { SyncEvent, SyncRequests } from './sync.ts';
 
@@ -20,6 +21,7 @@ export type BridgeRequests = SyncRequests &
   ConnectorRequests &
   HostedServiceRequests &
   LocalDataRequests &
+  LocalChatRequests &
   CofounderRequests &
   ApplicationRequests;
 
@@ -66,11 +68,17 @@ export const REQUEST_CHANNELS: Readonly<Record<keyof BridgeRequests, string>> = 
   listPlayVitalsPackages: 'desktop:list-play-vitals-packages',
   getAscSubscriptions: 'desktop:get-asc-subscriptions',
 
+  listLocalChatThreads: 'desktop:list-local-chat-threads',
+  listLocalChatMessages: 'desktop:list-local-chat-messages',
+  deleteLocalChatThread: 'desktop:delete-local-chat-thread',
+  deleteLocalChatMessage: 'desktop:delete-local-chat-message',
+
   getCofounderRuntimeStatus: 'desktop:get-cofounder-runtime-status',
   cofounderRuntimeUpdate: 'desktop:cofounder-runtime-update',
   cofounderRuntimeSeed: 'desktop:cofounder-runtime-seed',
   cofounderRuntimeImport: 'desktop:cofounder-runtime-import',
 
+  takeNotices: 'desktop:take-notices',
   getAppVersion: 'desktop:get-app-version',
   checkForUpdates: 'desktop:check-for-updates',
   installUpdate: 'desktop:install-update',
@@ -86,6 +94,8 @@ export type BridgePushes = {
   onSyncFinished: SyncEvent;
   onCofounderLocalJob: CofounderJobNotice;
   onUpdateStatus: UpdateStatus;
+  /** There are notices to take. */
+  onNotice: null;
 };
 
 export const PUSH_CHANNELS: Readonly<Record<keyof BridgePushes, string>> = {
@@ -93,6 +103,7 @@ export const PUSH_CHANNELS: Readonly<Record<keyof BridgePushes, string>> = {
   onSyncFinished: 'desktop:sync-finished',
   onCofounderLocalJob: 'desktop:cofounder-local-job',
   onUpdateStatus: 'desktop:update-status',
+  onNotice: 'desktop:notice',
 };
 
 /** Each subscription returns the function that ends it. */

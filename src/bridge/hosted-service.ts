@@ -11,6 +11,14 @@ export type HostedService = {
   callbackUrl: string;
 };
 
+/** The auth client's own name for the session in its storage. */
+export function sessionStorageKey({ databaseUrl }: Pick<HostedService, 'databaseUrl'>): string {
+  return `sb-${new URL(databaseUrl).hostname.split('.')[0]}-auth-token`;
+}
+
+/** In the same storage pages keep the id of the workspace in use: every hosted call names it. */
+export const ACTIVE_WORKSPACE_KEY = 'orvanta-active-workspace';
+
 /** The form in which every forwarded HTTP reply reaches a page. */
 export type ApiProxyResult<Data = unknown> = { ok: boolean; status: number; data: Data };
 
@@ -20,6 +28,7 @@ export type AuthenticatedRequest = {
   body?: unknown;
   accessToken: string;
   apiBase: 'web' | 'api';
+  /** The workspace in use unless said otherwise. */
   workspaceId?: string | null;
 };
 
@@ -28,7 +37,8 @@ export type StoreListingRequest = {
   country?: string;
   refresh?: boolean;
   device?: string;
-  session: string;
+  /** The auth client's session record. */
+  session: Record<string, unknown>;
 };
 
 type KeywordQuery = { keyword: string; country: string; platform: string };

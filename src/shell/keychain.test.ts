@@ -26,6 +26,13 @@ test.runIf(process.platform === 'linux')(
     expect(await deleteFromKeychain('app', 'one')).toBe(false);
     expect(await readKeychain('app', 'two')).toBe('other');
 
+    writeFileSync(path.join(folder, 'secrets.key'), 'cut');
+    expect(await readKeychain('app', 'two')).toBeNull();
+    expect(takeNotices()).toHaveLength(1);
+    await writeKeychain('app', 'two', 'entered again');
+    expect(await readKeychain('app', 'two')).toBe('entered again');
+    expect(readFileSync(path.join(folder, 'secrets.json'), 'utf8')).toContain('two.damaged-');
+
     writeFileSync(path.join(folder, 'secrets.json'), '{"cut off');
     expect(await readKeychain('app', 'two')).toBeNull();
     expect(takeNotices()).toHaveLength(1);

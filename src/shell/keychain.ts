@@ -4,13 +4,14 @@
  * other users' sight, no more, and the log says so.
  */
 
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import path from 'node:path';
 import { AsyncEntry } from '@napi-rs/keyring';
+import { parseRecord } from '#common/parse-record.ts';
 import { userDataFolder } from '#node/folders.ts';
 import { createLogger } from '#node/logger.ts';
 import { addNotice } from '#node/notices.ts';
 import { readPrivateFile, setDamagedFileAside, writePrivateFile } from '#node/private-files.ts';
+import { newSealKey, SEAL_KEY_BYTES, seal, unseal } from '#node/sealed-text.ts';
 
 const log = createLogger('keychain');
 
@@ -42,7 +43,7 @@ export async function writeKeychain(
     return;
   }
   changeFile((secrets) => {
-    secrets[nameOf(service, account)] = encrypt(value, nameOf(service, account));
+    secrets[nameOf(service, account)] = seal(fileKey(), value, nameOf(service, account));
     return true;
   });
 }
@@ -94,10 +95,18 @@ function readFromFile(service: string, account: string): string | null {
   const name = nameOf(service, account);
   const sealed = readSecrets()[name];
   if (!sealed) return null;
+  const key = fileKey();
   try {
-    return decrypt(sealed, name);
+    return unseal(key, sealed, name);
   } catch (error) {
     log.error('a saved secret cannot be read', { name, error });
+    changeFile((secrets) => {
+      secrets[`${name}.damaged-${new Date().toISOString().slice(0, 10)}`] = sealed;
+      return delete secrets[name];
+    });
+    addNotice(
+      'A saved key was damaged and has been set aside: please enter your keys again in Settings → Connections.',
+    );
     return null;
   }
 }
@@ -105,15 +114,13 @@ function readFromFile(service: string, account: string): string | null {
 function readSecrets(): SecretsFile {
   const text = readPrivateFile(secretsPath());
   if (text === null) return {};
-  try {
-    return JSON.parse(text) as SecretsFile;
-  } catch {
-    const copy = setDamagedFileAside(secretsPath());
-    addNotice(
-      `The file with your saved keys was damaged and is kept as ${path.basename(copy)}: please enter the keys again in Settings → Connections.`,
-    );
-    return {};
-  }
+  const secrets = parseRecord(text);
+  if (secrets) return secrets as SecretsFile;
+  const copy = setDamagedFileAside(secretsPath());
+  addNotice(
+    `The file with your saved keys was damaged and is kept as ${path.basename(copy)}: please enter the keys again in Settings → Connections.`,
+  );
+  return {};
 }
 
 /** Writes the file only when the change says that it changed something. */
@@ -128,24 +135,12 @@ function changeFile(change: (secrets: SecretsFile) => boolean): boolean {
 
 function fileKey(): Buffer {
   const saved = readPrivateFile(keyPath());
-  if (saved) return Buffer.from(saved, 'base64');
-  const key = randomBytes(32);
+  if (saved !== null) {
+    const key = Buffer.from(saved, 'base64');
+    if (key.length === SEAL_KEY_BYTES) return key;
+    setDamagedFileAside(keyPath());
+  }
+  const key = newSealKey();
   writePrivateFile(keyPath(), key.toString('base64'));
   return key;
-}
-
-/** The entry's name is sealed in, so that one entry's value can't be put under another. */
-function encrypt(value: string, name: string): string {
-  const nonce = randomBytes(12);
-  const cipher = createCipheriv('aes-256-gcm', fileKey(), nonce).setAAD(Buffer.from(name));
-  const sealed = Buffer.concat([cipher.update(value, 'utf8'), cipher.final()]);
-  return Buffer.concat([nonce, cipher.getAuthTag(), sealed]).toString('base64');
-}
-
-function decrypt(sealed: string, name: string): string {
-  const bytes = Buffer.from(sealed, 'base64');
-  const decipher = createDecipheriv('aes-256-gcm', fileKey(), bytes.subarray(0, 12))
-    .setAAD(Buffer.from(name))
-    .setAuthTag(bytes.subarray(12, 28));
-  return Buffer.concat([decipher.update(bytes.subarray(28)), decipher.final()]).toString('utf8');
 }

@@ -51,6 +51,17 @@ test('listing figures join the installs of their country', () => {
   ]);
 });
 
+test('of an edited review the newest text stays, whichever file comes last', () => {
+  const review = { package_name: 'com.b', review_id: 'edited' };
+  const texts = [
+    { review_text: 'after', review_last_modified_at: '2026-03-01T10:00:00.000Z' },
+    { review_text: 'before', review_last_modified_at: '2026-01-01T10:00:00.000Z' },
+  ];
+  for (const text of texts) rows.upsertGooglePlayReviews([{ ...review, ...text }]);
+  expect(stored('google_play_reviews')).toMatchObject([{ review_text: 'after' }]);
+  store.getDb('google_play').exec('DELETE FROM google_play_reviews');
+});
+
 test('a review is replaced whole, and a bad record writes nothing of its call', () => {
   const review = { package_name: 'com.a', review_id: 'r1', star_rating: 5 };
   rows.upsertGooglePlayReviews([{ ...review, developer_reply_text: 'Thanks' }]);

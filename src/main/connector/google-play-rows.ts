@@ -200,8 +200,18 @@ export function mergeStorePerformanceCountryMetrics(
   );
 }
 
+/** An edited review stands in the files of several months, which come in any order: the newest counts. */
 export function upsertGooglePlayReviews(rows: readonly GooglePlayReviewRow[]): number {
-  return write(rows, (db) => replaceRows(db, 'google_play_reviews', REVIEW_COLUMNS, rows));
+  return write(rows, (db) => {
+    const newer = db.prepare(
+      `SELECT 1 FROM google_play_reviews
+       WHERE package_name = ? AND review_id = ? AND review_last_modified_at > ?`,
+    );
+    const current = rows.filter(
+      (row) => !newer.get(row.package_name, row.review_id, row.review_last_modified_at ?? null),
+    );
+    replaceRows(db, 'google_play_reviews', REVIEW_COLUMNS, current);
+  });
 }
 
 export type ReportImport = {

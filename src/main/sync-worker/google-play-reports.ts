@@ -1,5 +1,6 @@
 /** Imports the report files that Google Play puts into the developer account's storage bucket. */
 
+import { errorMessage } from '#common/error-message.ts';
 import type { GooglePlayServiceAccount } from '#integrations/google-play/access-token.ts';
 import { downloadReportObject, listReportObjects } from '#integrations/google-play/client.ts';
 import {
@@ -24,6 +25,7 @@ import {
   upsertGooglePlayStorePerformanceDaily,
 } from '#main/connector/google-play-rows.ts';
 import { getCredentials } from '#main/connector/store.ts';
+import { SyncErrors } from '#main/connector/sync-days.ts';
 import { getGooglePlayCreds } from '#main/connector/sync-engine.ts';
 
 const PREFIXES = [
@@ -52,6 +54,8 @@ export type GooglePlayReportsResult = RowCounts & {
   importedObjects: number;
   skippedObjects: number;
   failedObjects: number;
+  /** New files that are left for the next syncs. */
+  waitingObjects: number;
   errorsSample: string[];
   message: string;
 };
@@ -62,8 +66,14 @@ export async function syncGooglePlayReportsLocal(): Promise<GooglePlayReportsRes
   const credentials = await getGooglePlayCreds();
   if (!credentials) throw new Error('Google Play credentials not configured');
   const bucket = await resolveReportsBucket();
-  const counts = { ...NO_ROWS, scannedObjects: 0, importedObjects: 0, skippedObjects: 0 };
-  const errors: string[] = [];
+  const counts = {
+    ...NO_ROWS,
+    scannedObjects: 0,
+    importedObjects: 0,
+    skippedObjects: 0,
+    waitingObjects: 0,
+  };
+  const errors = new SyncErrors();
 
   for (const prefix of PREFIXES) {
     const objects = await listAll(credentials, bucket, prefix);
@@ -72,9 +82,11 @@ export async function syncGooglePlayReportsLocal(): Promise<GooglePlayReportsRes
     );
     // The newest months first: they are what the user wants to see.
     fresh.sort((a, b) => reportYearMonthRank(b.name) - reportYearMonthRank(a.name));
+    const chosen = fresh.slice(0, NEW_FILES_PER_PREFIX);
     counts.scannedObjects += objects.length;
     counts.skippedObjects += objects.length - fresh.length;
-    for (const object of fresh.slice(0, NEW_FILES_PER_PREFIX)) {
+    counts.waitingObjects += fresh.length - chosen.length;
+    for (const object of chosen) {
       try {
         const rows = await importReport(credentials, bucket, object);
         if (!rows) counts.skippedObjects += 1;
@@ -85,30 +97,32 @@ export async function syncGooglePlayReportsLocal(): Promise<GooglePlayReportsRes
           counts.breakdownRows += rows.breakdownRows;
         }
       } catch (error) {
-        errors.push(`${object.name}: ${(error as Error).message}`);
+        errors.add(object.name, error);
       }
     }
   }
+  const failedObjects = errors.failed.size;
   return {
     ...counts,
-    ok: errors.length === 0 || counts.importedObjects > 0,
+    ok: failedObjects === 0,
     bucket,
-    failedObjects: errors.length,
-    errorsSample: errors.slice(0, 3),
-    message: messageOf(bucket, counts, errors),
+    failedObjects,
+    errorsSample: errors.sample,
+    message: messageOf(bucket, { ...counts, failedObjects }),
   };
 }
 
 function messageOf(
   bucket: string,
-  counts: RowCounts & { importedObjects: number },
-  errors: string[],
+  counts: RowCounts & { importedObjects: number; failedObjects: number; waitingObjects: number },
 ): string {
-  const imported =
-    `Imported ${counts.importedObjects} report object(s) from ${bucket} (${counts.dailyRows} daily, ` +
-    `${counts.countryRows} country, ${counts.breakdownRows} breakdown rows).`;
-  if (errors.length === 0) return imported;
-  return `${imported} ${errors.length} could not be imported, such as ${errors[0]}`;
+  const { importedObjects, failedObjects, waitingObjects } = counts;
+  const rows = `${counts.dailyRows} daily, ${counts.countryRows} country, ${counts.breakdownRows} breakdown rows`;
+  return [
+    `Imported ${importedObjects} report object(s) from ${bucket} (${rows}).`,
+    ...(waitingObjects > 0 ? [`${waitingObjects} older one(s) follow with the next syncs.`] : []),
+    ...(failedObjects > 0 ? [`${failedObjects} could not be imported.`] : []),
+  ].join(' ');
 }
 
 export async function resolveReportsBucket(): Promise<string> {
@@ -171,8 +185,10 @@ async function importReport(
   }
   try {
     const file = await downloadReportObject(credentials, bucket, object.name);
+    const texts = decodeReportPayloads(file.body);
+    if (texts.length === 0) throw new Error('The file holds no readable table.');
     const rows = { ...NO_ROWS };
-    for (const text of decodeReportPayloads(file.body)) {
+    for (const text of texts) {
       const written = writeReport(reportType, text, object.name);
       rows.dailyRows += written.dailyRows;
       rows.countryRows += written.countryRows;
@@ -181,7 +197,7 @@ async function importReport(
     record('imported', rows);
     return rows;
   } catch (error) {
-    record('failed', NO_ROWS, (error as Error).message);
+    record('failed', NO_ROWS, errorMessage(error));
     throw error;
   }
 }

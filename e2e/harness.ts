@@ -1,0 +1,165 @@
+/**
+ * A running application for end-to-end tests: in folders and on ports of its own, without a display,
+ * with its page open in a browser. Several can run side by side.
+ */
+
+import { type ChildProcess, spawn } from 'node:child_process';
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { addressVariables, type ServiceName } from '#node/service-addresses.ts';
+import { findBrowser } from '#shell/browser-program.ts';
+
+const root = path.resolve(import.meta.dirname, '..');
+const START_MS = 60_000;
+const ADDRESS_LINE = /^Orvanta Desktop: (http:\S+)$/m;
+
+export type InstanceOptions = {
+  /** Addresses of made-up outside services. */
+  services?: Partial<Record<ServiceName, string>>;
+  environment?: Record<string, string>;
+  /** Pages straight from their sources, `/kit` among them, in place of the built ones. */
+  development?: boolean;
+  /** What to wait for in the output, in place of the printed address. */
+  until?: RegExp;
+  /** An earlier instance's folder, to start again where it ended; the caller removes it. */
+  folder?: string;
+};
+
+export type RunningApplication = {
+  process: ChildProcess;
+  folder: string;
+  environment: NodeJS.ProcessEnv;
+  /** The printed address of the main page, good for one visit. */
+  address: string;
+  /** All that the application has printed. */
+  output: () => string;
+  stop: () => Promise<number | null>;
+};
+
+export type Instance = RunningApplication & {
+  page: Page;
+  /** Errors of the page's scripts and console. */
+  problems: string[];
+  /** Saves what the page shows as `pictures/NAME.png` and returns the file's path. */
+  picture: (name: string) => Promise<string>;
+};
+
+/** Starts the application and opens its main page. */
+export async function startInstance(options: InstanceOptions = {}): Promise<Instance> {
+  const application = await runApplication(options);
+  let browser: Browser | undefined;
+  try {
+    browser = await openBrowser();
+    const page = await browser.newPage({ viewport: { width: 1180, height: 760 } });
+    const problems: string[] = [];
+    page.on('pageerror', (error) => problems.push(String(error)));
+    page.on('console', (message) => {
+      if (message.type() === 'error') problems.push(message.text());
+    });
+    await page.goto(application.address);
+    return {
+      ...application,
+      page,
+      problems,
+      picture: async (name) => {
+        const file = path.join(root, 'pictures', `${name}.png`);
+        await page.screenshot({ path: file });
+        return file;
+      },
+      stop: async () => {
+        await browser?.close();
+        return application.stop();
+      },
+    };
+  } catch (error) {
+    await browser?.close();
+    await application.stop();
+    throw error;
+  }
+}
+
+export function openBrowser(): Promise<Browser> {
+  const program = findBrowser();
+  if (!program) throw new Error('The end-to-end tests need Chromium, Chrome or Edge.');
+  return chromium.launch({ executablePath: program, args: ['--force-dark-mode'] });
+}
+
+/** Starts the application alone, and waits for the address that it prints. */
+export async function runApplication(options: InstanceOptions = {}): Promise<RunningApplication> {
+  const folder = options.folder ?? mkdtempSync(path.join(tmpdir(), 'orvanta-e2e-'));
+  const environment = await environmentFor(folder, options);
+  const program = options.development ? 'scripts/dev.ts' : 'src/main/app/start.ts';
+  const child = spawn(process.execPath, [path.join(root, program)], {
+    cwd: folder,
+    env: environment,
+    stdio: ['ignore', 'pipe', 'pipe'],
+  });
+  const ended = new Promise<number | null>((resolve) => child.once('exit', resolve));
+  let output = '';
+  const stop = async () => {
+    child.kill('SIGTERM');
+    const exitCode = await ended;
+    if (!options.folder) rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+    return exitCode;
+  };
+  const address = await new Promise<string>((resolve, reject) => {
+    const fail = (reason: string) => reject(new Error(`${reason}:\n${output}`));
+    const timer = setTimeout(() => fail('The application does not start'), START_MS);
+    const read = (text: Buffer) => {
+      output += text;
+      const printed = (options.until ?? ADDRESS_LINE).exec(output);
+      if (!printed) return;
+      clearTimeout(timer);
+      resolve(printed[1] ?? '');
+    };
+    child.stdout.on('data', read);
+    child.stderr.on('data', read);
+    child.once('exit', (code) => {
+      clearTimeout(timer);
+      fail(`The application ended with ${code}`);
+    });
+  }).catch(async (error) => {
+    await stop();
+    throw error;
+  });
+  return { process: child, folder, environment, address, output: () => output, stop };
+}
+
+async function environmentFor(folder: string, { services, environment }: InstanceOptions) {
+  const home = path.join(folder, 'home');
+  mkdirSync(home, { recursive: true });
+  const [connectorPort, authPort] = await freePorts(2);
+  const own: NodeJS.ProcessEnv = {
+    ...process.env,
+    HOME: home,
+    USERPROFILE: home,
+    ORVANTA_USER_DATA: path.join(folder, 'user-data'),
+    ORVANTA_CONNECTOR_PORT: String(connectorPort),
+    ORVANTA_AUTH_PORT: String(authPort),
+    ORVANTA_DISPLAY: 'none',
+    ...addressVariables(services ?? {}),
+    ...environment,
+  };
+  // Test runners set these for themselves; the keychain of whoever runs the tests stays untouched.
+  for (const name of ['NODE_ENV', 'VITEST', 'DBUS_SESSION_BUS_ADDRESS', 'XDG_CONFIG_HOME']) {
+    if (!environment || !(name in environment)) delete own[name];
+  }
+  return own;
+}
+
+async function freePorts(count: number): Promise<number[]> {
+  const servers = Array.from({ length: count }, () => createServer().listen(0, '127.0.0.1'));
+  const ports = await Promise.all(
+    servers.map(
+      (server) =>
+        new Promise<number>((resolve) => {
+          server.once('listening', () => resolve((server.address() as { port: number }).port));
+        }),
+    ),
+  );
+  await Promise.all(servers.map((server) => new Promise((resolve) => server.close(resolve))));
+  return ports;
+}

@@ -1,0 +1,251 @@
+import { spawnSync } from 'node:child_process';
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { request } from 'node:http';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import WebSocket from 'ws';
+import { type Instance, runApplication, startInstance } from './harness.ts';
+import { canShowWindows, closeWindow, openScreen, type Screen, windowsTitled } from './screen.ts';
+
+const root = path.resolve(import.meta.dirname, '..');
+const START = path.join(root, 'src', 'main', 'app', 'start.ts');
+
+describe('without a display', () => {
+  let instance: Instance;
+  beforeAll(async () => {
+    instance = await startInstance();
+  });
+  afterAll(() => instance?.stop());
+
+  /** Asks as another program on the machine can. */
+  function ask(place: string, headers: Record<string, string> = {}): Promise<number> {
+    const { port, host } = new URL(instance.address);
+    return new Promise((resolve, reject) => {
+      const call = request(
+        { host: '127.0.0.1', port, path: place, headers: { host, ...headers } },
+        (response) => {
+          response.resume();
+          resolve(response.statusCode ?? 0);
+        },
+      );
+      call.on('upgrade', (_, socket) => {
+        socket.destroy();
+        resolve(101);
+      });
+      call.on('error', reject);
+      call.end();
+    });
+  }
+
+  async function cookie(): Promise<string> {
+    const [saved] = await instance.page.context().cookies();
+    return `${saved?.name}=${saved?.value}`;
+  }
+
+  test('the page shows at the printed address, in a profile that follows the settings', async () => {
+    expect(await instance.page.title()).toBe('Orvanta Desktop');
+    expect(new URL(instance.page.url()).search).toBe('');
+    expect(instance.problems).toEqual([]);
+    expect(existsSync(path.join(instance.folder, 'user-data', 'instance.json'))).toBe(true);
+  });
+
+  test('only the own pages of a browser with the key reach the bridge', async () => {
+    const { host, port } = new URL(instance.address);
+    const own = { cookie: await cookie(), origin: `http://${host}` };
+    const socket = {
+      connection: 'Upgrade',
+      upgrade: 'websocket',
+      'sec-websocket-version': '13',
+      'sec-websocket-key': 'dGhlIHNhbXBsZSBub25jZQ==',
+    };
+    expect(await ask('/bridge/', { ...socket, ...own })).toBe(101);
+    const refused: [string, Record<string, string>][] = [
+      ['/bridge/', { ...socket, ...own, origin: 'http://evil.example' }],
+      ['/bridge/', { ...socket, cookie: own.cookie }],
+      ['/bridge/', { ...socket, origin: own.origin }],
+      ['/bridge/', { ...socket, ...own, host: `127.0.0.1:${port}` }],
+      ['/bridge.js', {}],
+      ['/', { cookie: own.cookie, host: 'evil.example' }],
+      ['/', {}],
+      [`/${new URL(instance.address).search}`, {}],
+      ['/?key=guess', {}],
+    ];
+    for (const [place, headers] of refused) {
+      expect(await ask(place, headers), JSON.stringify([place, headers])).toBe(403);
+    }
+  });
+
+  test('a failed call carries its sentence, and an unknown channel is refused', async () => {
+    const failures = await instance.page.evaluate(async () => {
+      const bridge = window.orvantaDesktop;
+      const addresses = ['', 'no address', 'http://example.com', 'file:///etc/passwd'];
+      return Promise.all(
+        addresses.map((url) => bridge?.openExternal?.(url).catch((error) => error.message)),
+      );
+    });
+    expect(failures).toEqual([
+      'Cannot open external link: URL is missing',
+      'Cannot open external link: invalid URL',
+      'Only HTTPS URLs can be opened from this action',
+      'Only HTTPS URLs can be opened from this action',
+    ]);
+  });
+
+  test('nothing that a page sends ends the main process', async () => {
+    const { host, port } = new URL(instance.address);
+    const socket = new WebSocket(`ws://127.0.0.1:${port}/bridge/?page=odd`, {
+      headers: { host, origin: `http://${host}`, cookie: await cookie() },
+    });
+    await new Promise((resolve) => socket.once('open', resolve));
+    const odd = [
+      '',
+      'null',
+      '[]',
+      '{"kind":"request"}',
+      '{"kind":"message","channel":"shell:resized","args":[{},null]}',
+      '{"kind":"resume","waiting":[{}]}',
+      '{"kind":"request","id":1,"channel":"desktop:open-external","args":[{"a":1}]}',
+      '{"kind":"request","id":2,"channel":"constructor","args":[]}',
+    ];
+    const answers: string[] = [];
+    socket.on('message', (text) => answers.push(String(text)));
+    for (const text of odd) socket.send(text);
+    socket.send(Buffer.from([0xff, 0xfe]));
+    await expect.poll(() => answers.length).toBe(3);
+    expect(answers.at(-1)).toContain("No handler registered for 'constructor'");
+    socket.terminate();
+    expect(instance.process.exitCode).toBeNull();
+  });
+
+  test('a link to elsewhere opens as a tab, and the page stays', async () => {
+    const { page } = instance;
+    const context = page.context();
+    await context.route('https://example.com/**', (route) => route.fulfill({ body: 'elsewhere' }));
+    await page.evaluate(() => {
+      const link = document.createElement('a');
+      link.href = 'https://example.com/there';
+      link.textContent = 'There';
+      document.body.append(link);
+    });
+    const opened = context.waitForEvent('page');
+    await page.getByText('There').click();
+    const tab = await opened;
+    await tab.waitForURL('https://example.com/there');
+    expect(await tab.evaluate(() => window.opener)).toBeNull();
+    expect(new URL(page.url()).hostname).toBe('orvanta.localhost');
+    await tab.close();
+  });
+
+  test('a second start prints a fresh address of the running application', async () => {
+    const second = spawnSync(process.execPath, [START], {
+      env: instance.environment,
+      encoding: 'utf8',
+    });
+    expect(second.status).toBe(0);
+    const address = /^Orvanta Desktop: (http:\S+)$/m.exec(second.stdout)?.[1] ?? '';
+    expect(new URL(address).host).toBe(new URL(instance.address).host);
+    expect(address).not.toBe(instance.address);
+    await instance.page.goto(address);
+    expect(await instance.page.title()).toBe('Orvanta Desktop');
+  });
+
+  test('the page says when the main process is gone', async () => {
+    const other = await startInstance();
+    other.process.kill('SIGTERM');
+    await other.page.getByRole('alert').getByText('Orvanta Desktop has quit').waitFor();
+    const failure = await other.page.evaluate(() =>
+      window.orvantaDesktop?.openExternal?.('').catch((error) => error.message),
+    );
+    expect(failure).toContain('has quit');
+    expect(await other.stop()).toBe(0);
+  });
+});
+
+describe('a start that cannot succeed says why in one sentence', () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'orvanta-start-'));
+  afterAll(() => rmSync(folder, { recursive: true }));
+
+  test('a user-data folder that cannot be written', () => {
+    const file = path.join(folder, 'a-file');
+    writeFileSync(file, '');
+    const start = spawnSync(process.execPath, [START], {
+      env: { ...process.env, ORVANTA_DISPLAY: 'none', ORVANTA_USER_DATA: path.join(file, 'data') },
+      encoding: 'utf8',
+    });
+    expect(start.status).toBe(1);
+    expect(start.stderr.trim()).toMatch(/^The folder .+ can't be written: .+ORVANTA_USER_DATA.+$/);
+  });
+});
+
+describe.skipIf(!canShowWindows)('with a display', () => {
+  let screen: Screen;
+  beforeAll(async () => {
+    screen = await openScreen();
+  });
+  afterAll(() => screen?.end());
+
+  const start = (environment: Record<string, string> = {}) =>
+    runApplication({
+      environment: {
+        DISPLAY: screen.display,
+        ORVANTA_DISPLAY: '',
+        LOG_LEVEL: 'debug',
+        ...environment,
+      },
+      until: /the page is usable/,
+    });
+
+  /** Every process that names the instance's folder in its command line. */
+  const processesOf = (folder: string) =>
+    spawnSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' })
+      .stdout.split('\n')
+      .filter((line) => line.includes(folder))
+      .map((line) => ({ pid: Number.parseInt(line, 10), line }));
+
+  type Application = Awaited<ReturnType<typeof start>>;
+  const endings: [string, (application: Application) => void][] = [
+    ['Ctrl-C', ({ process }) => process.kill('SIGINT')],
+    [
+      'the closed window',
+      () => closeWindow(windowsTitled('Orvanta Desktop', screen)[0] ?? '', screen),
+    ],
+    [
+      'the end of the browser',
+      ({ folder }) => {
+        const browser = processesOf(folder).find(({ line }) => !line.includes('--type='));
+        if (browser) process.kill(browser.pid, 'SIGKILL');
+      },
+    ],
+  ];
+  test.each(endings)('%s ends everything in order', async (_, end) => {
+    const application = await start();
+    expect(windowsTitled('Orvanta Desktop', screen)).toHaveLength(1);
+    const ended = new Promise((resolve) => application.process.once('exit', resolve));
+    end(application);
+    expect(await ended).toBe(0);
+    await expect.poll(() => processesOf(application.folder)).toEqual([]);
+    await application.stop();
+  });
+
+  test('a second start leaves one window', async () => {
+    const application = await start();
+    const second = spawnSync(process.execPath, [START], {
+      env: application.environment,
+      encoding: 'utf8',
+    });
+    expect(second.stdout).toContain('running already');
+    await wait(500);
+    expect(windowsTitled('Orvanta Desktop', screen)).toHaveLength(1);
+    await application.stop();
+  });
+
+  test('without a browser the address is printed', async () => {
+    const application = await runApplication({
+      environment: { DISPLAY: screen.display, ORVANTA_DISPLAY: '', ORVANTA_BROWSER: '/nowhere' },
+    });
+    expect(application.output()).toContain('no Chromium, Chrome or Edge was found');
+    await application.stop();
+  });
+});

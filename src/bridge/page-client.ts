@@ -1,0 +1,153 @@
+/**
+ * The page's side of the bridge. The page server sends the text of this one function ahead of the
+ * page's own scripts, so nothing outside its braces exists where it runs.
+ */
+
+import type { FromPage, PageSettings, ToPage } from './wire.ts';
+
+export function connectPage(settings: PageSettings): void {
+  const GONE = 'Orvanta Desktop has quit. Start it again to go on.';
+  const GONE_AFTER_MS = 3000;
+  const RETRY_MS = 250;
+
+  const address = new URL(`/bridge${location.pathname}`, location.href);
+  address.protocol = address.protocol.replace('http', 'ws');
+  address.searchParams.set('page', crypto.randomUUID());
+
+  type Waiting = { resolve: (result: unknown) => void; reject: (error: Error) => void };
+  const waiting = new Map<number, Waiting>();
+  const listeners = new Map<string, Set<(payload: unknown) => void>>();
+  const unsent: string[] = [];
+  let socket: WebSocket | null = null;
+  let lastId = 0;
+  let lostAt: number | null = null;
+  let isGone = false;
+
+  function connect(): void {
+    const attempt = new WebSocket(address);
+    attempt.onopen = () => {
+      socket = attempt;
+      for (const text of unsent.splice(0)) attempt.send(text);
+      if (lostAt !== null) transmit({ kind: 'resume', waiting: [...waiting.keys()] });
+      lostAt = null;
+      isGone = false;
+      showNotice(null);
+    };
+    attempt.onmessage = (event) => receive(JSON.parse(event.data) as ToPage);
+    attempt.onclose = ({ code }) => {
+      socket = null;
+      lostAt ??= Date.now();
+      const hasQuit = code === 1001;
+      if (!isGone && (hasQuit || Date.now() - lostAt > GONE_AFTER_MS)) giveUp();
+      setTimeout(connect, isGone ? 2000 : RETRY_MS);
+    };
+  }
+
+  function giveUp(): void {
+    isGone = true;
+    unsent.length = 0;
+    for (const request of waiting.values()) request.reject(new Error(GONE));
+    waiting.clear();
+    showNotice(GONE);
+  }
+
+  function transmit(message: FromPage): void {
+    const text = JSON.stringify(message);
+    if (socket?.readyState === WebSocket.OPEN) socket.send(text);
+    else unsent.push(text);
+  }
+
+  function receive(message: ToPage): void {
+    if (message.kind === 'push') {
+      for (const listener of [...(listeners.get(message.channel) ?? [])]) listener(message.payload);
+      return;
+    }
+    const request = waiting.get(message.id);
+    waiting.delete(message.id);
+    if (message.kind === 'reply') request?.resolve(message.result);
+    else request?.reject(Object.assign(new Error(message.message), { code: message.code }));
+  }
+
+  function request(channel: string, args: unknown[]): Promise<unknown> {
+    if (isGone) return Promise.reject(new Error(GONE));
+    return new Promise((resolve, reject) => {
+      lastId += 1;
+      waiting.set(lastId, { resolve, reject });
+      transmit({ kind: 'request', id: lastId, channel, args });
+    });
+  }
+
+  function subscribe(channel: string, listener: (payload: unknown) => void): () => void {
+    // A listener given twice counts twice.
+    const own = (payload: unknown) => listener(payload);
+    const all = listeners.get(channel) ?? new Set();
+    listeners.set(channel, all.add(own));
+    return () => all.delete(own);
+  }
+
+  function showNotice(text: string | null, link?: string): void {
+    document.getElementById('orvanta-notice')?.remove();
+    if (text === null) return;
+    const bar = document.createElement(link ? 'a' : 'div');
+    bar.id = 'orvanta-notice';
+    bar.setAttribute('role', 'alert');
+    bar.textContent = text;
+    bar.style.cssText =
+      'position:fixed;inset:0 0 auto;z-index:2147483647;padding:10px;text-align:center;font:14px system-ui,sans-serif;color:#fff;background:#b3261e';
+    if (link) {
+      bar.setAttribute('href', link);
+      bar.setAttribute('target', '_blank');
+      bar.setAttribute('rel', 'noopener noreferrer');
+      bar.dataset.tab = 'true';
+      bar.addEventListener('click', () => bar.remove());
+    }
+    document.body.append(bar);
+  }
+
+  function openTab(url: string): void {
+    const tab = window.open('about:blank', '_blank');
+    if (tab) {
+      tab.opener = null;
+      tab.location.replace(url);
+    } else {
+      showNotice(`Open ${new URL(url).host}`, url);
+    }
+  }
+
+  const methods: Record<string, unknown> = { ...settings.values };
+  for (const [method, channel] of Object.entries(settings.requests)) {
+    methods[method] = (...args: unknown[]) => request(channel, args);
+  }
+  for (const [method, channel] of Object.entries(settings.messages)) {
+    methods[method] = (...args: unknown[]) => transmit({ kind: 'message', channel, args });
+  }
+  for (const [method, channel] of Object.entries(settings.subscriptions)) {
+    methods[method] = (listener: (payload: unknown) => void) => subscribe(channel, listener);
+  }
+  Object.defineProperty(window, 'orvantaDesktop', { value: Object.freeze(methods) });
+
+  // A page never leaves its address: links to elsewhere go to the system's browser.
+  document.addEventListener('click', (event) => {
+    const link = (event.target as Element | null)?.closest?.('a[href]');
+    if (!(link instanceof HTMLAnchorElement) || link.dataset.tab) return;
+    if (!/^https?:$/.test(link.protocol) || link.origin === location.origin) return;
+    event.preventDefault();
+    request('desktop:open-external', [link.href]).catch((error) => showNotice(error.message));
+  });
+
+  // Names as in SHELL_CHANNELS.
+  subscribe('shell:open-tab', (url) => openTab(url as string));
+  window.addEventListener('load', () => {
+    requestAnimationFrame(() => transmit({ kind: 'message', channel: 'shell:loaded', args: [] }));
+  });
+  let resizing: ReturnType<typeof setTimeout> | undefined;
+  window.addEventListener('resize', () => {
+    clearTimeout(resizing);
+    resizing = setTimeout(() => {
+      const args = [window.outerWidth, window.outerHeight];
+      transmit({ kind: 'message', channel: 'shell:resized', args });
+    }, 200);
+  });
+
+  connect();
+}

@@ -1,0 +1,31 @@
+/** What goes over the socket between a page and the main process, as JSON. */
+
+/** What a page learns before its own scripts run: its methods, and the channel behind each. */
+export type PageSettings = {
+  requests: Record<string, string>;
+  messages: Record<string, string>;
+  subscriptions: Record<string, string>;
+  /** Members that the page reads without asking. */
+  values: Record<string, unknown>;
+};
+
+export type FromPage =
+  | { kind: 'request'; id: number; channel: string; args: unknown[] }
+  | { kind: 'message'; channel: string; args: unknown[] }
+  /** After a lost connection: the requests that still wait for their replies. */
+  | { kind: 'resume'; waiting: number[] };
+
+export type ToPage =
+  | { kind: 'reply'; id: number; result: unknown }
+  | { kind: 'failure'; id: number; message: string; code: string | null }
+  | { kind: 'push'; channel: string; payload: unknown };
+
+/** Channels between the page's bridge script and the shell itself. */
+export const SHELL_CHANNELS = {
+  /** Push: the address to open in a further tab. */
+  openTab: 'shell:open-tab',
+  /** Message: the page has loaded and drawn itself. */
+  loaded: 'shell:loaded',
+  /** Message: the window's outer width and height after the user changed them. */
+  resized: 'shell:resized',
+} as const;

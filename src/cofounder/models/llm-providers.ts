@@ -1,0 +1,189 @@
+/**
+ * Which models serve an owner's call, who pays for them, and which providers take over when the
+ * preferred one fails.
+ */
+
+import type { ProviderMetadata } from 'ai';
+import {
+  DEFAULT_LLM_PROVIDER,
+  isLlmProviderId,
+  LLM_PLATFORM_KEY_VARIABLES,
+  type LlmProviderId,
+} from '#common/llm-providers.ts';
+import { config } from '#server/config/config.ts';
+import { decryptApiKey } from './api-key-cipher.ts';
+import { modelBelongsToProvider, normalizeModelId } from './model-ids.ts';
+import { buildProviderClient, type LlmModel } from './provider-clients.ts';
+
+export { LLM_PROVIDER_LABELS, type LlmProviderId } from '#common/llm-providers.ts';
+export { decryptApiKey, encryptApiKey } from './api-key-cipher.ts';
+export { modelBelongsToProvider } from './model-ids.ts';
+export { buildProviderClient, type LlmClient, type LlmModel } from './provider-clients.ts';
+export {
+  classifyFromParts,
+  classifyProviderError,
+  describeProviderFailure,
+  LlmProviderError,
+  type ProviderAttempt,
+  type ProviderFailure,
+} from './provider-failures.ts';
+
+/** What of an owner's preferences decides about models. */
+export type LlmPreferences = {
+  llmProvider?: string | null;
+  /** The owner's own key, as `encryptApiKey` sealed it. */
+  llmApiKeyEncrypted?: string | null;
+  researchModel?: string | null;
+  synthesisModel?: string | null;
+};
+
+export type ResolvedLlm = {
+  /** For calls with tools. */
+  research: LlmModel;
+  /** For structured answers. */
+  synthesis: LlmModel;
+  researchModelId: string;
+  synthesisModelId: string;
+  provider: LlmProviderId;
+  /** The owner's own key pays. */
+  usingByok: boolean;
+  /** Any other model of the provider, on the same key. */
+  modelFor: (modelId: string) => LlmModel;
+};
+
+type ModelPair = { research: string; synthesis: string };
+
+export const DEFAULT_MODELS_BY_PROVIDER: Readonly<Record<LlmProviderId, ModelPair>> = {
+  openai: { research: 'gpt-5-mini', synthesis: 'gpt-5-mini' },
+  anthropic: { research: 'claude-haiku-5-5', synthesis: 'claude-haiku-5-5' },
+  google: { research: 'gemini-2.5-flash', synthesis: 'gemini-2.5-flash' },
+  moonshot: { research: 'kimi-k2.6', synthesis: 'kimi-k2.6' },
+  deepseek: { research: 'deepseek-v4-flash', synthesis: 'deepseek-v4-pro' },
+};
+
+const PROVIDER_FALLBACK_ORDER: readonly LlmProviderId[] = [
+  'anthropic',
+  'openai',
+  'google',
+  'deepseek',
+  'moonshot',
+];
+
+export function platformEnvName(provider: LlmProviderId): string {
+  return LLM_PLATFORM_KEY_VARIABLES[provider];
+}
+
+/** The models of the preferred provider; raises when nobody's key can pay for them. */
+export function resolveLlm(prefs: LlmPreferences): ResolvedLlm {
+  const provider = preferredProvider(prefs);
+  const { apiKey, byok } = resolveApiKey(provider, prefs);
+  const ids = resolveProviderModels(provider, prefs.researchModel, prefs.synthesisModel);
+  const client = buildProviderClient(provider, apiKey);
+  return {
+    research: client(ids.research),
+    synthesis: client(ids.synthesis),
+    researchModelId: ids.research,
+    synthesisModelId: ids.synthesis,
+    provider,
+    usingByok: byok,
+    modelFor: (modelId) => client(modelId),
+  };
+}
+
+/**
+ * The models to try in turn. An owner's own key ties the call to its provider; platform keys cover
+ * for each other, those reported down last.
+ */
+export function resolveLlmChain(
+  prefs: LlmPreferences,
+  { downProviders }: { downProviders?: ReadonlySet<string> } = {},
+): [ResolvedLlm, ...ResolvedLlm[]] {
+  const preferred = preferredProvider(prefs);
+  const [first, ...others] = decryptApiKey(prefs.llmApiKeyEncrypted)
+    ? []
+    : buildProviderChain(preferred, config.llmPlatformKeys, downProviders);
+  if (!first) return [resolveLlm(prefs)];
+  const { researchModel, synthesisModel } = prefs;
+  const resolve = (llmProvider: LlmProviderId) =>
+    resolveLlm(
+      llmProvider === preferred ? { llmProvider, researchModel, synthesisModel } : { llmProvider },
+    );
+  return [resolve(first), ...others.map(resolve)];
+}
+
+/** A background run thinks as deeply as asked: quick on the lighter model, deep on the better one. */
+export function resolveLlmForRun(
+  prefs: LlmPreferences,
+  analysisDepth?: string | null,
+): ResolvedLlm {
+  const [llm] = resolveLlmChain(prefs);
+  const { research, researchModelId, synthesis, synthesisModelId } = llm;
+  if (analysisDepth === 'quick') {
+    return { ...llm, synthesis: research, synthesisModelId: researchModelId };
+  }
+  if (analysisDepth === 'deep') {
+    return { ...llm, research: synthesis, researchModelId: synthesisModelId };
+  }
+  return llm;
+}
+
+export function buildProviderChain(
+  preferred: LlmProviderId,
+  platformKeys: Readonly<Record<string, string>>,
+  downProviders: ReadonlySet<string> = new Set(),
+): LlmProviderId[] {
+  const order = [...new Set([preferred, ...PROVIDER_FALLBACK_ORDER])].filter(
+    (provider) => platformKeys[provider],
+  );
+  const isDown = (provider: LlmProviderId) => downProviders.has(provider);
+  return [...order.filter((provider) => !isDown(provider)), ...order.filter(isDown)];
+}
+
+/** An owner's key is never used for another provider than the one stored beside it. */
+export function resolveApiKey(
+  provider: LlmProviderId,
+  prefs: LlmPreferences,
+): { apiKey: string; byok: boolean } {
+  const ownKey = preferredProvider(prefs) === provider && decryptApiKey(prefs.llmApiKeyEncrypted);
+  if (ownKey) return { apiKey: ownKey, byok: true };
+  const platformKey = config.llmPlatformKeys[provider];
+  if (platformKey) return { apiKey: platformKey, byok: false };
+  throw new Error(
+    `LLM provider '${provider}' is not configured. Add a BYOK key in Co-founder settings or ask the operator to set ${platformEnvName(provider)}.`,
+  );
+}
+
+/** A model of another provider gives way to the default. */
+export function resolveProviderModels(
+  provider: LlmProviderId,
+  researchModel: string | null | undefined,
+  synthesisModel: string | null | undefined,
+): ModelPair {
+  const defaults = DEFAULT_MODELS_BY_PROVIDER[provider];
+  const resolve = (wanted: string | null | undefined, fallback: string) => {
+    const id = wanted?.trim() ?? '';
+    return normalizeModelId(modelBelongsToProvider(provider, id) ? id : fallback);
+  };
+  return {
+    research: resolve(researchModel, defaults.research),
+    synthesis: resolve(synthesisModel, defaults.synthesis),
+  };
+}
+
+function preferredProvider({ llmProvider }: LlmPreferences): LlmProviderId {
+  return isLlmProviderId(llmProvider) ? llmProvider : DEFAULT_LLM_PROVIDER;
+}
+
+/** These models refuse every temperature but 1. */
+export function requiresDefaultTemperature(modelId: string): boolean {
+  return /^(o\d|gpt-5|kimi-k2)/.test(modelId.trim().toLowerCase());
+}
+
+/** Options to pass with every call of the model, or undefined. */
+export function providerOptionsForModel(
+  provider: LlmProviderId,
+  _modelId: string,
+): ProviderMetadata | undefined {
+  // Its strict mode refuses every schema with an optional member, and it keeps what it is sent.
+  return provider === 'openai' ? { openai: { strictJsonSchema: false, store: false } } : undefined;
+}

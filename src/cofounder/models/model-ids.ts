@@ -1,0 +1,41 @@
+/** Model ids: whose they are, and what became of those that are served no longer. */
+
+import type { LlmProviderId } from '#common/llm-providers.ts';
+
+const ID_PATTERNS: Readonly<Record<LlmProviderId, RegExp>> = {
+  openai: /^(gpt-|o\d)/,
+  anthropic: /^claude-/,
+  google: /^gemini-/,
+  moonshot: /^(kimi-|moonshot-)/,
+  deepseek: /^deepseek-/,
+};
+
+export function modelBelongsToProvider(provider: LlmProviderId, modelId: string): boolean {
+  return ID_PATTERNS[provider].test(modelId.toLowerCase());
+}
+
+const RETIRED_MODELS: Readonly<Record<string, string>> = {
+  'deepseek-chat': 'deepseek-v4-pro',
+  'claude-3-haiku-20240307': 'claude-haiku-5-5',
+  'claude-3-5-haiku-latest': 'claude-haiku-5-5',
+  'claude-3-5-sonnet-latest': 'claude-sonnet-5-5',
+  'claude-3-7-sonnet-latest': 'claude-sonnet-5-5',
+  'gemini-1.5-flash': 'gemini-2.5-flash',
+  'gemini-1.5-pro': 'gemini-2.5-pro',
+  'gemini-2.0-flash': 'gemini-2.5-flash',
+  'kimi-k2-0711-preview': 'kimi-k2.6',
+  'kimi-k2-0905-preview': 'kimi-k2.6',
+};
+
+export function isRetiredModelId(modelId: string): boolean {
+  return Object.hasOwn(RETIRED_MODELS, modelId);
+}
+
+export function replaceRetiredModelId(modelId: string): string {
+  return (isRetiredModelId(modelId) && RETIRED_MODELS[modelId]) || modelId;
+}
+
+/** The id that is sent; one older name is still offered but served by another model. */
+export function normalizeModelId(modelId: string): string {
+  return modelId === 'deepseek-reasoner' ? 'deepseek-v4-pro' : replaceRetiredModelId(modelId);
+}

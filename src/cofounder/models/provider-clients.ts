@@ -1,0 +1,59 @@
+/** A client for each provider: what turns a model id into a model that can be called. */
+
+import { createAnthropic } from '@ai-sdk/anthropic';
+import { createGoogle } from '@ai-sdk/google';
+import { createOpenAI } from '@ai-sdk/openai';
+import { createOpenAICompatible } from '@ai-sdk/openai-compatible';
+import { type LanguageModelMiddleware, wrapLanguageModel } from 'ai';
+import type { LlmProviderId } from '#common/llm-providers.ts';
+import { createLogger } from '#node/logger.ts';
+import { serviceAddress } from '#node/service-addresses.ts';
+import { anthropicFetchWithoutSampling } from './anthropic-fetch.ts';
+
+export type LlmModel = ReturnType<typeof wrapLanguageModel>;
+export type LlmClient = (modelId: string) => LlmModel;
+
+const log = createLogger('cofounder:models');
+
+// The library would print a hint for every parameter that a model doesn't take.
+globalThis.AI_SDK_LOG_WARNINGS = ({ model, warnings }) =>
+  log.debug('model call', { model, warnings });
+
+export function buildProviderClient(provider: LlmProviderId, apiKey: string): LlmClient {
+  switch (provider) {
+    case 'openai':
+      return createOpenAI({ apiKey, baseURL: `${serviceAddress('openai')}/v1` });
+    case 'anthropic':
+      return createAnthropic({
+        apiKey,
+        baseURL: `${serviceAddress('anthropic')}/v1`,
+        fetch: anthropicFetchWithoutSampling,
+      });
+    case 'google':
+      return createGoogle({ apiKey, baseURL: `${serviceAddress('google')}/v1beta` });
+    case 'moonshot':
+    case 'deepseek':
+      return compatibleClient(provider, apiKey);
+  }
+}
+
+function compatibleClient(provider: 'moonshot' | 'deepseek', apiKey: string): LlmClient {
+  const client = createOpenAICompatible({
+    name: provider,
+    apiKey,
+    baseURL: `${serviceAddress(provider)}/v1`,
+    includeUsage: true,
+  });
+  return (modelId) => wrapLanguageModel({ model: client(modelId), middleware: schemaInPrompt });
+}
+
+/** These providers know that an answer must be JSON but take no schema: it goes into the prompt. */
+const schemaInPrompt: LanguageModelMiddleware = {
+  specificationVersion: 'v4',
+  transformParams: async ({ params }) => {
+    const { responseFormat, prompt } = params;
+    if (responseFormat?.type !== 'json' || !responseFormat.schema) return params;
+    const content = `Answer with one JSON object and nothing else. It must follow this JSON schema:\n${JSON.stringify(responseFormat.schema)}`;
+    return { ...params, prompt: [{ role: 'system', content }, ...prompt] };
+  },
+};

@@ -1,0 +1,132 @@
+/** Access tokens, granted for a client secret that the owner's API key signs. */
+
+import { createHash, createPrivateKey, type KeyObject } from 'node:crypto';
+import { SignJWT } from 'jose';
+import { serviceAddress } from '#node/service-addresses.ts';
+import { normalizePemPrivateKey } from '#server/config/private-key.ts';
+import { AppleSearchAdsError } from './error.ts';
+
+/** What signs in to Apple Ads. */
+export type AppleAdsApiKey = {
+  clientId: string;
+  teamId: string;
+  keyId: string;
+  orgId: string;
+  /** The PEM text of an elliptic-curve key. */
+  privateKey: string;
+};
+
+/** Of a client secret, and of an access token whose answer names no lifetime. */
+const TOKEN_TTL_SECONDS = 3600;
+const MIN_SECONDS_LEFT = 60;
+const EXCHANGE_TIMEOUT_MS = 30_000;
+
+const INVALID_PRIVATE_KEY_MESSAGE =
+  'The Apple Ads private key cannot be read. Paste the whole text of the private key file that belongs to your API key, not the public key that you uploaded to Apple Ads.';
+
+export function parseAppleSearchAdsPrivateKey(text: string): KeyObject {
+  let key: KeyObject | null = null;
+  try {
+    // Node.js would also read a private key that follows a certificate in the same text.
+    const isPublic = /-----BEGIN (?:[A-Z]+ )*(?:PUBLIC KEY|CERTIFICATE)-----/.test(text);
+    key = isPublic ? null : createPrivateKey(normalizePemPrivateKey(text));
+  } catch {
+    // Not a key at all: refused below like a key of another kind.
+  }
+  if (key?.asymmetricKeyDetails?.namedCurve !== 'prime256v1') {
+    throw new AppleSearchAdsError(400, 'ASA_INVALID_PRIVATE_KEY', INVALID_PRIVATE_KEY_MESSAGE);
+  }
+  return key;
+}
+
+const tokenUrl = () => `${serviceAddress('apple-id')}/auth/oauth2/token`;
+
+export function buildClientSecretJwt(credentials: AppleAdsApiKey): Promise<string> {
+  const key = parseAppleSearchAdsPrivateKey(credentials.privateKey);
+  const now = Math.floor(Date.now() / 1000);
+  return new SignJWT({
+    sub: credentials.clientId.trim(),
+    aud: `https://${new URL(tokenUrl()).host}`,
+    iss: credentials.teamId.trim(),
+    iat: now,
+    exp: now + TOKEN_TTL_SECONDS,
+  })
+    .setProtectedHeader({ alg: 'ES256', kid: credentials.keyId.trim(), typ: 'JWT' })
+    .sign(key);
+}
+
+const tokens = new Map<string, { token: string; expiresAt: number }>();
+
+/** The ids aren't secret: only the private key proves whose token it is. */
+function cacheKeyOf({ clientId, teamId, keyId, privateKey }: AppleAdsApiKey): string {
+  return createHash('sha256')
+    .update(JSON.stringify([clientId, teamId, keyId, privateKey].map((part) => part.trim())))
+    .digest('base64');
+}
+
+/** For a token that was refused before its time. */
+export function forgetAccessToken(credentials: AppleAdsApiKey): void {
+  tokens.delete(cacheKeyOf(credentials));
+}
+
+export async function getAppleSearchAdsAccessToken(credentials: AppleAdsApiKey): Promise<string> {
+  const cacheKey = cacheKeyOf(credentials);
+  const now = Math.floor(Date.now() / 1000);
+  const cached = tokens.get(cacheKey);
+  if (cached && cached.expiresAt - MIN_SECONDS_LEFT > now) return cached.token;
+
+  const grant = await exchangeAccessToken(credentials);
+  tokens.set(cacheKey, { token: grant.token, expiresAt: now + grant.lifetime });
+  return grant.token;
+}
+
+async function exchangeAccessToken(
+  credentials: AppleAdsApiKey,
+): Promise<{ token: string; lifetime: number }> {
+  const form = new URLSearchParams({
+    grant_type: 'client_credentials',
+    client_id: credentials.clientId.trim(),
+    client_secret: await buildClientSecretJwt(credentials),
+    scope: 'searchadsorg',
+  });
+  const answer = await send(form);
+  if (!answer.ok) {
+    throw new AppleSearchAdsError(
+      answer.status,
+      'ASA_TOKEN_EXCHANGE_FAILED',
+      answer.text.slice(0, 500) || `Apple Search Ads token exchange failed (${answer.status})`,
+    );
+  }
+  const body = readJson(answer.text);
+  if (!body.access_token) {
+    throw new AppleSearchAdsError(502, 'ASA_TOKEN_INVALID', 'Token response missing access_token');
+  }
+  return { token: body.access_token, lifetime: Number(body.expires_in) || TOKEN_TTL_SECONDS };
+}
+
+async function send(form: URLSearchParams): Promise<{ ok: boolean; status: number; text: string }> {
+  try {
+    const response = await fetch(tokenUrl(), {
+      method: 'POST',
+      body: form,
+      signal: AbortSignal.timeout(EXCHANGE_TIMEOUT_MS),
+    });
+    return { ok: response.ok, status: response.status, text: await response.text() };
+  } catch (error) {
+    throw new AppleSearchAdsError(
+      502,
+      'ASA_TOKEN_EXCHANGE_FAILED',
+      'Apple could not be reached to sign in to Apple Ads. Check your connection and try again.',
+      { cause: error },
+    );
+  }
+}
+
+function readJson(text: string): { access_token?: string; expires_in?: number } {
+  try {
+    return JSON.parse(text) ?? {};
+  } catch {
+    // Not Apple's answer at all; the missing token says so.
+    return {};
+  }
+}

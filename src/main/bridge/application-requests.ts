@@ -1,0 +1,29 @@
+/** The application itself and the chats kept here, for pages. */
+
+import { createAnalyticsSource } from '#main/analytics-source.ts';
+import { checkForUpdatesManual, getAppVersion } from '#main/auto-update.ts';
+import type { LocalDatabase } from '#main/local-database.ts';
+import { takeNotices } from '#node/notices.ts';
+import type { Desktop } from '#shell/desktop.ts';
+import { checkedLink } from './open-external.ts';
+import type { RequestHandlers } from './register.ts';
+
+type Services = { database: LocalDatabase; desktop: Desktop };
+
+export function applicationRequests({ database, desktop }: Services): RequestHandlers {
+  const analytics = createAnalyticsSource();
+  return {
+    openExternal: (url) => desktop.openLink(checkedLink(url)),
+    takeNotices,
+    getAppVersion,
+    checkForUpdates: checkForUpdatesManual,
+    getAnalyticsSource: analytics.getAnalyticsSource,
+    analyticsSourceUpdate: analytics.updateAnalyticsSource,
+    analyticsSourceClear: analytics.analyticsSourceClear,
+    analyticsSelfHostCall: analytics.callSelfHostAnalytics,
+    listLocalChatThreads: database.listLocalChatThreads,
+    listLocalChatMessages: database.listLocalChatMessages,
+    deleteLocalChatThread: database.deleteLocalChatThread,
+    deleteLocalChatMessage: database.deleteLocalChatMessage,
+  };
+}

@@ -1,0 +1,44 @@
+/** The user's accounts and their keys, for pages. */
+
+import type { DesktopOverview } from '#bridge/sync.ts';
+import type { LocalDatabase } from '#main/local-database.ts';
+import {
+  getConnectionForm,
+  removeProviderSecret,
+  saveProviderSecret,
+} from '#main/secrets/connections.ts';
+import {
+  addRevenueCatKey,
+  removeRevenueCatKey,
+  revenueCatKeySummaries,
+} from '#main/secrets/revenuecat-connection.ts';
+import type { RequestHandlers } from './register.ts';
+
+type Services = { database: LocalDatabase; overview: () => DesktopOverview };
+
+export function connectionRequests({ database, overview }: Services): RequestHandlers {
+  const revenueCatKeys = async () => ({
+    keys: await revenueCatKeySummaries(),
+    overview: overview(),
+  });
+  return {
+    saveSecret: async (secret) => {
+      const connection = await saveProviderSecret(database, secret);
+      return { connection, overview: overview() };
+    },
+    deleteSecret: (provider, kind) => removeProviderSecret(database, provider, kind),
+    getConnectionForm: (provider) => getConnectionForm(database, provider),
+    markOAuthConnected: ({ provider, accountLabel }) =>
+      database.markOAuthConnected(provider, accountLabel),
+    clearOAuthConnection: (provider) => database.clearOAuthConnection(provider),
+    listRevenueCatKeys: revenueCatKeySummaries,
+    addRevenueCatKey: async (key) => {
+      await addRevenueCatKey(database, key);
+      return revenueCatKeys();
+    },
+    removeRevenueCatKey: async (keyId) => {
+      await removeRevenueCatKey(database, keyId);
+      return revenueCatKeys();
+    },
+  };
+}

@@ -1,0 +1,60 @@
+/** Joins the bridge's methods, known by name and type, to what answers them in the main process. */
+
+import {
+  type BridgePushes,
+  type BridgeRequests,
+  PUSH_CHANNELS,
+  REQUEST_CHANNELS,
+} from '#bridge/contract.ts';
+import type { HostedService } from '#bridge/hosted-service.ts';
+import type { PageSettings } from '#bridge/wire.ts';
+import type { BridgeServer, Page } from '#shell/bridge-server.ts';
+
+type Method = keyof BridgeRequests;
+type Reply<M extends Method> = Awaited<ReturnType<BridgeRequests[M]>>;
+
+/** Handlers by method name. One that throws fails the page's call with the error's message. */
+export type RequestHandlers = {
+  [M in Method]?: (...args: Parameters<BridgeRequests[M]>) => Reply<M> | Promise<Reply<M>>;
+};
+
+/** Handlers that need to know which page calls, such as those that push to it alone. */
+export type PageRequestHandlers = {
+  [M in Method]?: (
+    page: Page,
+    ...args: Parameters<BridgeRequests[M]>
+  ) => Reply<M> | Promise<Reply<M>>;
+};
+
+export function registerRequests(bridge: BridgeServer, handlers: RequestHandlers): void {
+  for (const [method, handler] of Object.entries(handlers)) {
+    const answer = handler as (...args: unknown[]) => unknown;
+    bridge.handle(REQUEST_CHANNELS[method as Method], (_, args) => answer(...args));
+  }
+}
+
+export function registerPageRequests(bridge: BridgeServer, handlers: PageRequestHandlers): void {
+  for (const [method, handler] of Object.entries(handlers)) {
+    const answer = handler as (page: Page, ...args: unknown[]) => unknown;
+    bridge.handle(REQUEST_CHANNELS[method as Method], (page, args) => answer(page, ...args));
+  }
+}
+
+/** Returns the function that pushes to every page, or to those of one window. */
+export function pushesOf<M extends keyof BridgePushes>(
+  bridge: BridgeServer,
+  method: M,
+): (payload: BridgePushes[M], window?: string) => void {
+  const channel = PUSH_CHANNELS[method];
+  bridge.offer(channel);
+  return (payload, window) => bridge.push(channel, payload, window);
+}
+
+export function pageSettings(hostedService: HostedService | null): PageSettings {
+  return {
+    requests: REQUEST_CHANNELS,
+    messages: {},
+    subscriptions: PUSH_CHANNELS,
+    values: hostedService ? { hostedService } : {},
+  };
+}

@@ -1,0 +1,52 @@
+/** Syncs, routing and the overview, for pages. */
+
+import type { ConnectorStatus } from '#bridge/connector.ts';
+import type { DesktopOverview, RoutingChange } from '#bridge/sync.ts';
+import { errorMessage } from '#common/error-message.ts';
+import { DB_PATHS } from '#main/connector/store.ts';
+import type { HostedApi } from '#main/hosted-api.ts';
+import type { LocalDatabase } from '#main/local-database.ts';
+import type { LocalSyncs } from '#main/local-syncs.ts';
+import type { Desktop } from '#shell/desktop.ts';
+import type { RequestHandlers } from './register.ts';
+
+type Services = {
+  database: LocalDatabase;
+  syncs: LocalSyncs;
+  desktop: Desktop;
+  connectorStatus: () => ConnectorStatus;
+  /** Null where no hosted service keeps routing choices. */
+  mirrorRouting: HostedApi['syncRoutingPreferenceToCloud'] | null;
+};
+
+export function syncRequests(services: Services): RequestHandlers {
+  const { database, syncs, desktop, connectorStatus, mirrorRouting } = services;
+  const overview = (): DesktopOverview => database.getOverview(connectorStatus());
+
+  async function setRoutingPreference({ accessToken, ...choice }: RoutingChange) {
+    const preference = database.upsertRoutingPreference(choice);
+    if (!accessToken || !mirrorRouting) return { preference, overview: overview() };
+    try {
+      await mirrorRouting({ ...choice, accessToken });
+      return { preference, overview: overview() };
+    } catch (error) {
+      const message = errorMessage(error) || 'Cloud routing sync failed';
+      const { provider, capability } = choice;
+      database.recordSyncRun({ provider, capability, status: 'error', rowsImported: 0, message });
+      return { preference, overview: overview(), routingSyncError: message };
+    }
+  }
+
+  return {
+    getDesktopOverview: overview,
+    runLocalSync: (request) => {
+      const { run } = syncs.startLocalSync(request);
+      return { run, overview: overview() };
+    },
+    getRoutingMode: (provider, capability) =>
+      database.getRoutingPreference(provider, capability)?.mode === 'local' ? 'local' : 'cloud',
+    setRoutingPreference,
+    revealDatabase: () => desktop.showFile(database.dbPath),
+    revealConnectorDatabase: () => desktop.showFile(DB_PATHS.monetization),
+  };
+}

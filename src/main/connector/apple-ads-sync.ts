@@ -1,0 +1,126 @@
+/**
+ * Copies the user's Apple Ads history into the connector store, with the revenue that RevenueCat
+ * attributes to it. Everything is read first and written at once: a sync that fails changes nothing.
+ */
+
+import { isoDaysAgo } from '#common/days.ts';
+import { sanitizeUserFacingError } from '#common/user-facing-error.ts';
+import { AppleSearchAdsError } from '#integrations/apple-ads/access/error.ts';
+import type { AppleAdsApiKey } from '#integrations/apple-ads/access/token.ts';
+import {
+  APPLE_ADS_MAX_HISTORY_DAYS,
+  chunkDays,
+  type DayWindow,
+  resolveWindow,
+} from '#integrations/apple-ads/report-rows.ts';
+import { reportCurrencyFor } from '#integrations/apple-ads/revenue-join.ts';
+import { ensureListedCampaignRows, readCampaigns, readHistory } from './apple-ads-history.ts';
+import { replaceProfitabilityCache } from './apple-ads-rows.ts';
+import { readAttributedRevenue } from './attributed-revenue.ts';
+import { getCredentials, setMeta } from './store.ts';
+
+export type ProfitabilitySyncOptions = {
+  days?: number | undefined;
+  from?: string | undefined;
+  to?: string | undefined;
+  /** The first so many campaigns; the others keep what is stored of them. */
+  campaignLimit?: number | undefined;
+  /** Rows of one page of a report; all pages are read. */
+  limit?: number | undefined;
+  /** For accounts whose reports name none. */
+  currency?: string | undefined;
+};
+
+export type ProfitabilitySyncSummary = DayWindow & {
+  campaigns: number;
+  campaignRows: number;
+  keywordRows: number;
+  searchTermRows: number;
+  revenueSegments: number;
+  /** Set when the counts don't tell everything. */
+  message?: string;
+};
+
+export async function syncProfitability(
+  options: ProfitabilitySyncOptions = {},
+): Promise<ProfitabilitySyncSummary> {
+  const credentials = (await getCredentials())?.appleSearchAds;
+  if (!credentials) {
+    throw new Error('Save your Apple Search Ads API key in Settings before you sync.');
+  }
+  const asked = syncWindow(options);
+  const { campaigns, history } = await readAppleAds(credentials, asked, options);
+  const window = { from: history.from, to: asked.to };
+  const currency = reportCurrencyFor(history.campaignRows, options.currency || 'USD');
+  ensureListedCampaignRows(campaigns, history.campaignRows, window.to, currency);
+  const revenue = await readAttributedRevenue(window, currency);
+
+  replaceProfitabilityCache(
+    { ...window, ...(options.campaignLimit && { campaignIds: campaigns.map(({ id }) => id) }) },
+    { ...history, revenueRows: revenue.rows },
+  );
+  const summary = {
+    ...window,
+    campaigns: campaigns.length,
+    campaignRows: history.campaignRows.length,
+    keywordRows: history.keywordRows.length,
+    searchTermRows: history.searchTermRows.length,
+    revenueSegments: new Set(revenue.rows?.map((row) => row.segment_id)).size,
+    ...(revenue.problem && {
+      message: `Synced Apple Search Ads, but not the revenue from RevenueCat, which stays as it was: ${revenue.problem}`,
+    }),
+  };
+  setMeta('last_sync_summary', JSON.stringify({ window, ...summary }));
+  return summary;
+}
+
+async function readAppleAds(
+  credentials: AppleAdsApiKey,
+  window: DayWindow,
+  { campaignLimit, limit }: ProfitabilitySyncOptions,
+) {
+  try {
+    const campaigns = await readCampaigns(credentials, campaignLimit);
+    const history = await readHistory(credentials, campaigns, chunkDays(window), {
+      onlyListed: Boolean(campaignLimit),
+      pageRows: limit,
+    });
+    return { campaigns, history };
+  } catch (error) {
+    throw explained(error);
+  }
+}
+
+function syncWindow({ from, to, days }: ProfitabilitySyncOptions): DayWindow {
+  const whole = resolveWindow({ days: APPLE_ADS_MAX_HISTORY_DAYS });
+  if (!from || !to) return days === undefined ? whole : resolveWindow({ days });
+  const window = {
+    from: from > whole.from ? from : whole.from,
+    to: to < whole.to ? to : whole.to,
+  };
+  const areDays = [from, to].every((day) => /^\d{4}-\d{2}-\d{2}$/.test(day));
+  if (areDays && window.from <= window.to) return window;
+  throw new Error(`Apple Ads can be synced from ${whole.from} to ${isoDaysAgo(0)}.`);
+}
+
+/** In words that say what to do, where the user can do something. */
+function explained(error: unknown): unknown {
+  if (!(error instanceof AppleSearchAdsError)) return error;
+  const { statusCode, code, message } = error;
+  const isKeyRefused = code === 'ASA_TOKEN_EXCHANGE_FAILED' && statusCode < 500;
+  if (isKeyRefused || statusCode === 401) {
+    return new Error(
+      'Apple did not accept your Apple Ads API key. Check it in Settings, or create a new one in Apple Ads under Account Settings → API.',
+      { cause: error },
+    );
+  }
+  if (statusCode === 403) {
+    return new Error(
+      'Your Apple Ads API key may not read this ad account. Check its role and the Org ID in Apple Ads under Account Settings → API.',
+      { cause: error },
+    );
+  }
+  return new Error(`Apple Ads could not be read: ${sanitizeUserFacingError(message)}`, {
+    cause: error,
+  });
+}

@@ -1,0 +1,234 @@
+/** What the connector answers to paired programs: stored figures, lookups in the stores, and syncs. */
+
+import type { Hono } from 'hono';
+import type { ContentfulStatusCode } from 'hono/utils/http-status';
+import { isoDaysAgo } from '#common/days.ts';
+import { errorMessage } from '#common/error-message.ts';
+import { asRecord } from '#common/loose-values.ts';
+import {
+  buildAppDetail,
+  buildAppSources,
+  buildMetricsOverview,
+  buildSubscriptionMetrics,
+} from '#integrations/app-store-connect/metrics-views.ts';
+import type { MetricLevel } from '#integrations/apple-ads/report-rows.ts';
+import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
+import { syncAscAnalytics } from './app-store-analytics-sync.ts';
+import {
+  listAscMetricApps,
+  readAscAnalyticsDaily,
+  readAscAnalyticsSource,
+  readAscCountry,
+  readAscDaily,
+  readAscSubscriptionMetrics,
+} from './app-store-rows.ts';
+import { syncAscMetrics } from './app-store-sales-sync.ts';
+import { syncAscSubscriptionMetrics } from './app-store-subscription-sync.ts';
+import { computeLocalProfitability } from './apple-ads-profitability.ts';
+import { syncProfitability } from './apple-ads-sync.ts';
+import { readGooglePlayVitals } from './google-play-rows.ts';
+import { localQueryVitals, syncGooglePlayVitalsLocal } from './google-play-vitals-sync.ts';
+import { credentialBackend, getCredentials } from './store.ts';
+import {
+  localGetApp,
+  localListApps,
+  localListCustomerReviews,
+  localListReviews,
+  localSearchApps,
+} from './sync-engine.ts';
+
+type Answer = (c: ServerContext) => unknown;
+
+const READS: Readonly<Record<string, Answer>> = {
+  '/v1/connect/apps': (c) =>
+    localListApps({
+      limit: queryNumber(c, 'limit'),
+      cursor: queryText(c, 'cursor'),
+      bundleId: queryText(c, 'bundleId'),
+    }),
+  '/v1/connect/apps/:appId': (c) => localGetApp(pathText(c, 'appId')),
+  '/v1/connect/apps/:appId/customer-reviews': (c) =>
+    localListCustomerReviews(pathText(c, 'appId'), {
+      limit: queryNumber(c, 'limit'),
+      cursor: queryText(c, 'cursor'),
+    }),
+  '/v1/connect/credentials/status': credentialStatus,
+  '/v1/connect/metrics': (c) => {
+    const { from, to } = windowOf(c, 30);
+    const appId = queryText(c, 'appId');
+    return buildMetricsOverview({ from, to, ...storedMetrics(from, to, appId) });
+  },
+  '/v1/connect/metrics/apps': listAscMetricApps,
+  '/v1/connect/metrics/apps/:appId': (c) => {
+    const { from, to } = windowOf(c, 90);
+    const appId = pathText(c, 'appId');
+    return buildAppDetail({ appId, from, to, ...storedMetrics(from, to, appId) });
+  },
+  '/v1/connect/metrics/apps/:appId/sources': (c) => {
+    const { from, to } = windowOf(c, 30);
+    const appId = pathText(c, 'appId');
+    return buildAppSources({ appId, from, to, rows: readAscAnalyticsSource(from, to, appId) });
+  },
+  '/v1/connect/metrics/subscriptions': (c) => {
+    const { from, to } = windowOf(c, 30);
+    const appId = queryText(c, 'appId');
+    const rows = readAscSubscriptionMetrics(from, to, appId);
+    return buildSubscriptionMetrics({ from, to, appId, rows });
+  },
+  '/v1/connect/google-play/vitals-daily': (c) => {
+    const { from, to } = windowOf(c, 30);
+    return readGooglePlayVitals(from, to, queryText(c, 'packageName'));
+  },
+  '/v1/connect/google-play/apps': (c) =>
+    localSearchApps({
+      pageSize: queryNumber(c, 'pageSize'),
+      pageToken: queryText(c, 'pageToken'),
+    }),
+  '/v1/connect/google-play/apps/:packageName/reviews': (c) =>
+    localListReviews(pathText(c, 'packageName'), {
+      maxResults: queryNumber(c, 'maxResults'),
+      pageToken: queryText(c, 'pageToken'),
+      translationLanguage: queryText(c, 'translationLanguage'),
+    }),
+  '/v1/connect/google-play/apps/:packageName/vitals/:metricSet': queryVitals,
+};
+
+type Sync = (options: { days?: number | undefined }, body: Record<string, unknown>) => unknown;
+
+const SYNCS: Readonly<Record<string, Sync>> = {
+  '/v1/sync': (options, body) =>
+    syncProfitability({
+      ...options,
+      campaignLimit: parseNumber(body.campaignLimit),
+      limit: parseNumber(body.limit),
+      from: textOf(body.from),
+      to: textOf(body.to),
+      currency: textOf(body.currency),
+    }),
+  '/v1/sync/asc-metrics': syncAscMetrics,
+  '/v1/sync/asc-subscription-metrics': syncAscSubscriptionMetrics,
+  '/v1/sync/asc-analytics': syncAscAnalytics,
+  '/v1/sync/google-play-vitals': syncGooglePlayVitalsLocal,
+};
+
+export function addDataRoutes(app: Hono<ServerEnv>): void {
+  const answering = (read: Answer) => async (c: ServerContext) => {
+    try {
+      return ok(c, await read(c));
+    } catch (failure) {
+      return sendError(c, failure);
+    }
+  };
+  for (const [path, read] of Object.entries(READS)) app.get(path, answering(read));
+  app.post(
+    '/v1/connect/google-play/apps/:packageName/vitals/:metricSet/query',
+    answering(queryVitals),
+  );
+  for (const [path, sync] of Object.entries(SYNCS)) {
+    app.post(path, async (c) => {
+      try {
+        return ok(c, await sync({ days: parseNumber(c.var.body.days) }, c.var.body));
+      } catch (failure) {
+        return error(c, 'SYNC_FAILED', errorMessage(failure), 400);
+      }
+    });
+  }
+  app.get('/v1/connect/apple-ads/profitability', (c) =>
+    ok(
+      c,
+      computeLocalProfitability({
+        level: parseLevel(queryText(c, 'level')),
+        from: queryText(c, 'from'),
+        to: queryText(c, 'to'),
+        days: queryNumber(c, 'days'),
+        minSpend: queryNumber(c, 'minSpend'),
+        includeInsights: queryText(c, 'includeInsights') !== 'false',
+      }),
+    ),
+  );
+}
+
+async function credentialStatus() {
+  const credentials = await getCredentials();
+  const { issuerId, keyId, privateKey, vendorNumber } = credentials?.appStoreConnect ?? {};
+  const connected = Boolean(issuerId && keyId && privateKey);
+  const syncedApps = connected ? listAscMetricApps().length : 0;
+  return {
+    source: 'local',
+    connected,
+    hasVendorNumber: Boolean(vendorNumber),
+    credentialsBackend: await credentialBackend(),
+    syncedApps,
+    hasSyncedMetrics: syncedApps > 0,
+    keyId: keyId || null,
+    updatedAt: credentials?.updatedAt ?? null,
+  };
+}
+
+function storedMetrics(from: string, to: string, appId: string | undefined) {
+  return {
+    salesRows: readAscDaily(from, to, appId),
+    countryRows: readAscCountry(from, to, appId),
+    analyticsRows: readAscAnalyticsDaily(from, to, appId),
+  };
+}
+
+function queryVitals(c: ServerContext) {
+  const list = (name: string) =>
+    queryText(c, name)
+      ?.split(',')
+      .map((item) => item.trim())
+      .filter((item) => item !== '');
+  return localQueryVitals(pathText(c, 'packageName'), pathText(c, 'metricSet'), {
+    days: queryNumber(c, 'days'),
+    endOffsetDays: queryNumber(c, 'endOffsetDays'),
+    filter: queryText(c, 'filter'),
+    dimensions: list('dimensions'),
+    metrics: list('metrics'),
+    body: asRecord(c.var.body) ?? undefined,
+  });
+}
+
+/** The stores' clients say with which status and code they were refused. */
+function sendError(c: ServerContext, failure: unknown): Response {
+  const { statusCode, status, code } = Object(failure) as Record<string, unknown>;
+  const refused = Number(statusCode ?? status);
+  const isRefusal = Number.isInteger(refused) && refused >= 400 && refused < 600;
+  return error(
+    c,
+    typeof code === 'string' ? code : 'REQUEST_FAILED',
+    errorMessage(failure),
+    isRefusal ? (refused as ContentfulStatusCode) : 400,
+  );
+}
+
+// Parameters
+
+const pathText = (c: ServerContext, name: string) => c.req.param(name) ?? '';
+
+/** A parameter that comes twice counts as missing. */
+function queryText(c: ServerContext, name: string): string | undefined {
+  const values = c.req.queries(name);
+  return values?.length === 1 ? values[0] : undefined;
+}
+
+const queryNumber = (c: ServerContext, name: string) => parseNumber(queryText(c, name));
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
+
+function parseNumber(value: unknown): number | undefined {
+  const number = typeof value === 'string' ? Number(value) : value;
+  return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
+}
+
+function windowOf(c: ServerContext, defaultDays: number): { from: string; to: string } {
+  return {
+    from: queryText(c, 'from') || isoDaysAgo(defaultDays),
+    to: queryText(c, 'to') || isoDaysAgo(0),
+  };
+}
+
+const LEVELS: readonly MetricLevel[] = ['campaign', 'adgroup', 'search_term', 'country'];
+
+const parseLevel = (level: string | undefined): MetricLevel =>
+  LEVELS.find((known) => known === level) ?? 'keyword';

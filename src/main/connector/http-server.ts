@@ -1,0 +1,85 @@
+/** The connector's loopback server, through which the web app and coding agents read local data. */
+
+import type { Server } from 'node:http';
+import { createAdaptorServer } from '@hono/node-server';
+import { Hono } from 'hono';
+import { createLogger } from '#node/logger.ts';
+import { error, jsonBody, ok, type ServerEnv } from '#server/http.ts';
+import { corsAndPrivateNetwork, hostGuard, requireToken } from './http-access.ts';
+import { addDataRoutes } from './http-routes.ts';
+import {
+  consumePairingCode,
+  generatePairingCode,
+  getCurrentPairingCode,
+  hasAnyToken,
+  refreshPairingCode,
+} from './pairing.ts';
+import {
+  CONNECTOR_VERSION,
+  CONTRACT_VERSION,
+  connectorPort,
+  credentialBackend,
+  HOST,
+  LOCAL_CAPABILITIES,
+} from './store.ts';
+
+const log = createLogger('connector');
+
+const MAX_BODY_BYTES = 100 * 1024;
+
+export const CONNECTOR_SERVICE = 'orvanta-connector';
+
+/** Listens on the port of the settings; the caller hears of it, or of a failure, by the server's events. */
+export function startServer(): Server {
+  if (!getCurrentPairingCode()) generatePairingCode();
+  const port = connectorPort();
+  const server = createAdaptorServer({ fetch: createServer().fetch }) as Server;
+  server.once('listening', () => log.info(`Orvanta connector listening on http://${HOST}:${port}`));
+  return server.listen(port, HOST);
+}
+
+export function createServer(): Hono<ServerEnv> {
+  const app = new Hono<ServerEnv>();
+  app.onError((failure, c) => {
+    const { status } = failure as { status?: unknown };
+    if (status === 400 || status === 413) return c.text(failure.message, status);
+    log.error(`${c.req.method} ${c.req.path} failed`, failure);
+    return c.text('Internal Server Error', 500);
+  });
+  app.use(jsonBody(MAX_BODY_BYTES), hostGuard, corsAndPrivateNetwork, requireToken);
+  app.get('/health', async (c) =>
+    c.json({
+      status: 'ok',
+      service: CONNECTOR_SERVICE,
+      version: CONNECTOR_VERSION,
+      contractVersion: CONTRACT_VERSION,
+      paired: hasAnyToken(),
+      credentials: await credentialBackend(),
+      capabilities: LOCAL_CAPABILITIES,
+    }),
+  );
+  addPairingRoutes(app);
+  addDataRoutes(app);
+  return app;
+}
+
+function addPairingRoutes(app: Hono<ServerEnv>): void {
+  app.post('/v1/pair', (c) => {
+    const { code } = c.var.body;
+    if (typeof code !== 'string' || code === '') {
+      return error(c, 'CODE_REQUIRED', 'Pairing code is required.', 400);
+    }
+    const result = consumePairingCode(code);
+    if (result.ok) return ok(c, { token: result.token });
+    return result.reason === 'rate_limited'
+      ? error(c, 'RATE_LIMITED', 'Too many pairing attempts. Try again in a minute.', 429)
+      : error(c, 'CODE_INVALID', 'Pairing code is invalid or expired.', 401);
+  });
+  app.get('/v1/pairing/code', (c) => {
+    const code = getCurrentPairingCode();
+    return code
+      ? ok(c, { code })
+      : error(c, 'NO_CODE', 'No active pairing code. Refresh to mint one.', 404);
+  });
+  app.post('/v1/pairing/refresh', (c) => ok(c, { code: refreshPairingCode() }));
+}

@@ -1,0 +1,266 @@
+/**
+ * Calls to the hosted service: those that pages send through the main process, with the user's token,
+ * and the main process's own, with the session that the auth client keeps.
+ */
+
+import {
+  ACTIVE_WORKSPACE_KEY,
+  type ApiProxyResult,
+  type AuthenticatedRequest,
+  type HostedService,
+  type HostedServiceRequests,
+  type StoreListingRequest,
+  sessionStorageKey,
+} from '#bridge/hosted-service.ts';
+import type { RoutingChange } from '#bridge/sync.ts';
+import { errorMessage } from '#common/error-message.ts';
+import { asRecord, type LooseRecord } from '#common/loose-values.ts';
+import { parseRecord } from '#common/parse-record.ts';
+import { parseStorePlatform, storeDevice } from '#common/store-platform.ts';
+import { requestFailure } from '#node/request-failure.ts';
+import type { AuthStorage } from './auth-storage.ts';
+
+/** The co-founder on this machine, which answers its own part of the core API. */
+export type LocalCofounder = {
+  handles: (request: AuthenticatedRequest) => boolean;
+  request: (request: AuthenticatedRequest) => Promise<ApiProxyResult>;
+};
+
+type HostedApiOptions = {
+  hostedService: HostedService;
+  authStorage: AuthStorage;
+  localCofounder?: LocalCofounder;
+};
+
+type Query<Method extends keyof HostedServiceRequests> = Parameters<
+  HostedServiceRequests[Method]
+>[0];
+
+const ACCEPT_JSON = { Accept: 'application/json' };
+const JSON_BODY = { 'Content-Type': 'application/json' };
+
+export type HostedApi = ReturnType<typeof createHostedApi>;
+
+export function createHostedApi({ hostedService, authStorage, localCofounder }: HostedApiOptions) {
+  const activeWorkspace = () => authStorage.authStorageGet(ACTIVE_WORKSPACE_KEY);
+
+  /** Whom a call is made for, and in which workspace: the one in use unless `workspaceId` is given. */
+  async function authHeaders(
+    accessToken: string,
+    extra: Record<string, string> = {},
+    workspaceId?: string | null,
+  ): Promise<Record<string, string>> {
+    const workspace = workspaceId === undefined ? await activeWorkspace() : workspaceId;
+    return {
+      ...extra,
+      Authorization: `Bearer ${accessToken}`,
+      ...(workspace && { 'X-Workspace-Id': workspace }),
+    };
+  }
+
+  async function sessionHeaders() {
+    const session = await authStorage.authStorageGet(sessionStorageKey(hostedService));
+    const token = parseRecord(session ?? '')?.access_token;
+    return typeof token === 'string' && token ? authHeaders(token, ACCEPT_JSON) : ACCEPT_JSON;
+  }
+
+  async function callAuthenticatedWebApi(request: AuthenticatedRequest): Promise<ApiProxyResult> {
+    const { method, path, body, accessToken, apiBase, workspaceId } = request;
+    const base = apiBase === 'api' ? hostedService.coreApi : hostedService.webApi;
+    const hasBody = body !== undefined && method.toUpperCase() !== 'GET';
+    const { response, text } = await send(base + withSlash(path), {
+      method,
+      headers: await authHeaders(
+        accessToken,
+        { ...ACCEPT_JSON, ...(hasBody && JSON_BODY) },
+        workspaceId,
+      ),
+      cache: 'no-store',
+      body: hasBody ? JSON.stringify(body) : null,
+    });
+    const data = parseBody(text);
+    if (data === undefined) throw new Error(invalidJson(response));
+    return { ok: response.ok, status: response.status, data };
+  }
+
+  /** Never rejects for the co-founder on this machine: what keeps it from starting is a reply. */
+  async function callAuthenticatedApi(request: AuthenticatedRequest): Promise<ApiProxyResult> {
+    if (!localCofounder?.handles(request)) return callAuthenticatedWebApi(request);
+    try {
+      return await localCofounder.request(request);
+    } catch (error) {
+      const message = errorMessage(error) || 'The local co-founder could not start.';
+      const data = { error: { code: 'LOCAL_COFOUNDER_UNAVAILABLE', message } };
+      return { ok: false, status: 503, data };
+    }
+  }
+
+  async function fetchWebApi(path: string, timeoutMs = resolveWebApiTimeoutMs(path)) {
+    return send(hostedService.webApi + withSlash(path), {
+      headers: await sessionHeaders(),
+      signal: AbortSignal.timeout(timeoutMs),
+    });
+  }
+
+  async function fetchWebApiRaw(path: string): Promise<ApiProxyResult> {
+    const { response, text } = await fetchWebApi(path);
+    const { ok, status } = response;
+    if (status === 401) {
+      const error = { code: 'AUTH_REQUIRED', message: describeWebApiError(401) };
+      return { ok, status, data: { error } };
+    }
+    const data = parseBody(text) ?? { error: { message: invalidJson(response) } };
+    return { ok, status, data };
+  }
+
+  async function fetchWebApiJson(path: string, timeoutMs?: number): Promise<LooseRecord> {
+    const { response, text } = await fetchWebApi(path, timeoutMs);
+    const body = parseRecord(text) ?? {};
+    if (!response.ok) throw new Error(describeWebApiError(response.status, serverMessage(body)));
+    return body;
+  }
+
+  return {
+    authHeaders,
+    callAuthenticatedApi,
+    callAuthenticatedWebApi,
+    fetchWebApiRaw,
+    fetchWebApiJson,
+
+    async getKeywordTrends(query: Query<'getKeywordTrends'>): Promise<unknown> {
+      const { appId, keyword, country, days = 30, platform } = query;
+      const path = `/orvanta/apps/${encodeURIComponent(appId)}/keywords/trends`;
+      const parameters = { keyword, country, days, ...storeParameters(platform) };
+      return (await fetchWebApiJson(withQuery(path, parameters))).data ?? null;
+    },
+
+    async getKeywordRanks(query: Query<'getKeywordRanks'>): Promise<unknown> {
+      const { keyword, country, platform } = query;
+      const device = storeDevice(parseStorePlatform(platform));
+      const parameters = { keyword, country, device, ...storeParameters(platform) };
+      return (await fetchWebApiJson(withQuery('/keywords/ranks', parameters))).data ?? null;
+    },
+
+    async getKeywordRanksHistory(query: Query<'getKeywordRanksHistory'>): Promise<unknown> {
+      const { keyword, country, days = 30, platform } = query;
+      const parameters = { keyword, country, days, ...storeParameters(platform) };
+      const body = await fetchWebApiJson(withQuery('/orvanta/keywords/ranks/history', parameters));
+      return asRecord(body.data)?.history ?? [];
+    },
+
+    async syncRoutingPreferenceToCloud(choice: RoutingChange & { accessToken: string }) {
+      const { accessToken, provider, capability, mode, scopeId } = choice;
+      const { response, text } = await send(`${hostedService.coreApi}/routing/preferences`, {
+        method: 'PUT',
+        headers: await authHeaders(accessToken, JSON_BODY),
+        body: JSON.stringify({ provider, capability, mode, scope_id: scopeId || null }),
+      });
+      if (response.ok) return;
+      const reason = serverMessage(parseRecord(text));
+      throw new Error(reason ?? `Routing sync failed (${response.status})`);
+    },
+
+    async syncStoreListing(request: StoreListingRequest): Promise<unknown> {
+      const { rowId, country = 'us', refresh, device, session } = request;
+      const workspace = await activeWorkspace();
+      const path = withQuery(`/user-apps/${encodeURIComponent(rowId)}/store-listing`, {
+        country: country.toLowerCase(),
+        refresh: refresh ? 1 : 0,
+        ...(device && { device }),
+      });
+      const { response, text } = await send(hostedService.webApi + path, {
+        headers: {
+          ...ACCEPT_JSON,
+          Cookie: buildSessionCookieHeader(sessionStorageKey(hostedService), session),
+          ...(workspace && { 'X-Workspace-Id': workspace }),
+        },
+      });
+      const body = parseBody(text);
+      if (response.ok) return body ?? {};
+      throw new Error(
+        serverMessage(asRecord(body)) ?? `Store listing sync failed (${response.status})`,
+      );
+    },
+  };
+}
+
+/** Whom a token names. Its signature is the hosted service's to check. */
+export function identityFromToken(accessToken: string): { id: string; email: string } {
+  const claims = Buffer.from(accessToken.split('.')[1] ?? '', 'base64url').toString('utf8');
+  const { sub, email } = parseRecord(claims) ?? {};
+  if (typeof sub !== 'string' || typeof email !== 'string' || !sub || !email) {
+    throw new Error('Sign in again to use the local co-founder.');
+  }
+  return { id: sub, email: email.toLowerCase() };
+}
+
+/** Some answers are gathered while the caller waits. */
+export function resolveWebApiTimeoutMs(path: string): number {
+  if (path.includes('/country-rankings')) {
+    return path.includes('includeReviews=1') ? 120_000 : 60_000;
+  }
+  if (path.includes('/keywords') && path.includes('discover=1')) return 60_000;
+  if (path.includes('/intelligence')) return 60_000;
+  return path.includes('/similar') ? 20_000 : 30_000;
+}
+
+/** The cookie size from which the hosted web app expects a session in pieces. */
+const MAX_COOKIE_CHUNK = 3180;
+
+/** The session as the hosted web app reads it from its own cookies. */
+export function buildSessionCookieHeader(name: string, session: object): string {
+  const value = `base64-${Buffer.from(JSON.stringify(session)).toString('base64url')}`;
+  if (value.length <= MAX_COOKIE_CHUNK) return `${name}=${value}`;
+  const chunks = value.match(new RegExp(`.{1,${MAX_COOKIE_CHUNK}}`, 'g')) ?? [];
+  return chunks.map((chunk, index) => `${name}.${index}=${chunk}`).join('; ');
+}
+
+async function send(url: string, init: RequestInit): Promise<{ response: Response; text: string }> {
+  try {
+    const response = await fetch(url, init);
+    return { response, text: await response.text() };
+  } catch (error) {
+    if (error instanceof Error && error.name === 'TimeoutError') {
+      throw new Error('Orvanta took too long to answer. Please try again.', { cause: error });
+    }
+    throw new Error(`Orvanta could not be reached: ${requestFailure(error)}`, { cause: error });
+  }
+}
+
+const withSlash = (path: string) => (path.startsWith('/') ? path : `/${path}`);
+
+function withQuery(path: string, parameters: Record<string, string | number>): string {
+  const pairs = Object.entries(parameters).map(([name, value]) => [name, String(value)]);
+  return `${path}?${new URLSearchParams(pairs)}`;
+}
+
+function storeParameters(platform: string): Record<string, string> {
+  const store = parseStorePlatform(platform);
+  return store === 'google' ? { platform: store, lang: 'en' } : { platform: store };
+}
+
+/** An empty body is an empty record; undefined for what isn't JSON. */
+function parseBody(text: string): unknown {
+  if (text === '') return {};
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+const invalidJson = ({ status }: Response) => `Invalid JSON from Orvanta API (${status})`;
+
+function serverMessage(body: LooseRecord | null): string | null {
+  const message = asRecord(body?.error)?.message;
+  return typeof message === 'string' && message ? message : null;
+}
+
+function describeWebApiError(status: number, message: string | null = null): string {
+  if (status === 401) return 'Sign in to Orvanta to see this.';
+  if (message) return message;
+  if (status === 403) return 'Your account has no access to this.';
+  if (status === 404) return 'Orvanta has no data for this yet.';
+  if (status === 429) return 'Orvanta got too many requests. Please try again in a minute.';
+  return `Orvanta could not answer (${status}). Please try again later.`;
+}

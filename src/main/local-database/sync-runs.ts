@@ -1,0 +1,125 @@
+/** The record of all syncs. A run that no longer runs in this process never stays `running`. */
+
+import { randomUUID } from 'node:crypto';
+import type { DatabaseSync } from 'node:sqlite';
+import type { SyncRun, SyncStatus } from '#bridge/sync.ts';
+import { SEEDED_RUN_ID } from './schema.ts';
+
+export const INTERRUPTED_RUN_MESSAGE =
+  'Sync interrupted: the app quit or restarted before it finished.';
+
+/** Without word from the sync runner, a run older than this counts as abandoned. */
+const STALE_AFTER_MS = 20 * 60_000;
+
+type NewSyncRun = {
+  provider: string;
+  capability: string;
+  status: SyncStatus;
+  rowsImported: number;
+  message: string | null;
+  startedAt?: string;
+  /** Null keeps the run unfinished; absent means now. */
+  finishedAt?: string | null;
+};
+
+export type SyncRunOutcome = Pick<SyncRun, 'status' | 'rowsImported' | 'finishedAt' | 'message'>;
+
+const COLUMNS = `id, provider, capability, status, rows_imported AS "rowsImported",
+  started_at AS "startedAt", finished_at AS "finishedAt", message`;
+
+export function syncRunRows(db: DatabaseSync) {
+  let isInFlight: ((runId: string) => boolean) | null = null;
+
+  const select = (rest: string, ...values: (string | number)[]): SyncRun[] =>
+    db
+      .prepare(`SELECT ${COLUMNS} FROM sync_runs ${rest}`)
+      .all(...values)
+      .map((row) => ({ ...row }) as SyncRun);
+
+  const listRunningSyncRuns = () =>
+    select(`WHERE status = 'running' ORDER BY started_at DESC, rowid DESC`);
+
+  function updateSyncRun(runId: string, outcome: SyncRunOutcome): SyncRun | null {
+    const { status, rowsImported, finishedAt, message } = outcome;
+    db.prepare(
+      'UPDATE sync_runs SET status = ?, rows_imported = ?, finished_at = ?, message = ? WHERE id = ?',
+    ).run(status, rowsImported, finishedAt, message, runId);
+    return select('WHERE id = ?', runId)[0] ?? null;
+  }
+
+  function interruptSyncRun(runId: string): SyncRun | null {
+    return updateSyncRun(runId, {
+      status: 'error',
+      rowsImported: 0,
+      finishedAt: new Date().toISOString(),
+      message: INTERRUPTED_RUN_MESSAGE,
+    });
+  }
+
+  function reconcileStaleRunningSyncs(): void {
+    const oldest = Date.now() - STALE_AFTER_MS;
+    for (const run of listRunningSyncRuns()) {
+      const isStale = isInFlight ? !isInFlight(run.id) : Date.parse(run.startedAt) < oldest;
+      if (isStale) interruptSyncRun(run.id);
+    }
+  }
+
+  return {
+    listRunningSyncRuns,
+    updateSyncRun,
+    interruptSyncRun,
+    reconcileStaleRunningSyncs,
+
+    setSyncRunLiveness(test: (runId: string) => boolean): void {
+      isInFlight = test;
+    },
+
+    listSyncRuns(): SyncRun[] {
+      reconcileStaleRunningSyncs();
+      return select('ORDER BY started_at DESC, rowid DESC LIMIT 50');
+    },
+
+    recordSyncRun(run: NewSyncRun): SyncRun {
+      const now = new Date().toISOString();
+      const stored: SyncRun = {
+        id: `sync_${randomUUID()}`,
+        ...run,
+        startedAt: run.startedAt ?? now,
+        finishedAt: run.finishedAt === undefined ? now : run.finishedAt,
+      };
+      db.prepare('INSERT INTO sync_runs VALUES (?, ?, ?, ?, ?, ?, ?, ?)').run(
+        stored.id,
+        stored.provider,
+        stored.capability,
+        stored.status,
+        stored.rowsImported,
+        stored.startedAt,
+        stored.finishedAt,
+        stored.message,
+      );
+      return stored;
+    },
+
+    findRunningSync(provider: string, capability: string): SyncRun | null {
+      reconcileStaleRunningSyncs();
+      const isOfPair = (run: SyncRun) => run.provider === provider && run.capability === capability;
+      return listRunningSyncRuns().find(isOfPair) ?? null;
+    },
+
+    findRunningSyncForProvider(provider: string): SyncRun | null {
+      reconcileStaleRunningSyncs();
+      return listRunningSyncRuns().find((run) => run.provider === provider) ?? null;
+    },
+
+    findLatestSuccessfulSync(provider: string, capability: string): SyncRun | null {
+      const [latest] = select(
+        `WHERE provider = ? AND capability = ? AND status = 'success' AND id <> ?
+         ORDER BY coalesce(finished_at, started_at) DESC, rowid DESC LIMIT 1`,
+        provider,
+        capability,
+        SEEDED_RUN_ID,
+      );
+      return latest ?? null;
+    },
+  };
+}

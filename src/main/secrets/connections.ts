@@ -1,0 +1,132 @@
+/** Saving, showing and removing the user's key of a provider. A page gets previews, never a secret. */
+
+import type { ConnectionFormState, LocalConnection, SecretToSave } from '#bridge/connections.ts';
+import { resolveAppleSearchAdsCredentials } from '#integrations/apple-ads/access/credentials.ts';
+import type { LocalDatabase } from '#main/local-database.ts';
+import {
+  mirrorCredentialsAfterSave,
+  removeMirroredCredentials,
+  serviceAccountDetails,
+} from './connector-credentials.ts';
+import { secretPreview } from './preview.ts';
+import { deleteSecret, primarySecretKind, readSecret, saveSecret } from './provider-secrets.ts';
+import { refileRevenueCatKeys } from './revenuecat-connection.ts';
+
+/** Members of the form that are secrets' companions: saved beside them, and shown again. */
+const COMPANIONS = {
+  issuerId: 'issuer_id',
+  keyId: 'key_id',
+  vendorNumber: 'vendor_number',
+  clientId: 'client_id',
+  teamId: 'team_id',
+  orgId: 'org_id',
+  reportsBucket: 'reports_bucket',
+} as const;
+
+type Companion = keyof typeof COMPANIONS;
+type Metadata = Record<string, unknown>;
+
+export async function saveProviderSecret(
+  database: LocalDatabase,
+  input: SecretToSave,
+): Promise<LocalConnection> {
+  const { provider, secretKind } = input;
+  const typed = input.value.trim() || (await readSecret(provider, secretKind))?.trim();
+  if (!typed) throw new Error('Secret value is required');
+  const { secret, metadata } = await checked({ ...input, value: typed });
+
+  for (const [member, kind] of Object.entries(COMPANIONS)) {
+    const value = textOf(metadata, member);
+    if (value) await saveSecret(provider, kind, value);
+  }
+  const { service, account } = await saveSecret(provider, secretKind, secret);
+  await mirrorCredentialsAfterSave(provider);
+  const shown = { keyPreview: secretPreview(secret), savedAt: new Date().toISOString() };
+  return database.markSecretSaved(
+    { ...input, metadata: { ...metadata, ...shown } },
+    service,
+    account,
+  );
+}
+
+/** Refuses what can't work before anything is stored. */
+async function checked({ provider, secretKind, value, metadata = {} }: SecretToSave): Promise<{
+  secret: string;
+  metadata: Metadata;
+}> {
+  if (provider === 'google_play' && secretKind === 'service_account_json') {
+    const details = serviceAccountDetails(value);
+    if (!details) throw new Error('Google Play credential must be valid JSON.');
+    const { clientEmail, projectId, hasPrivateKey } = details;
+    if (!clientEmail || !hasPrivateKey) {
+      throw new Error('Google Play JSON must include client_email and private_key.');
+    }
+    return {
+      secret: value,
+      metadata: { ...metadata, clientEmail, ...(projectId && { projectId }) },
+    };
+  }
+  if (provider === 'apple_search_ads' && secretKind === 'private_key') {
+    const clientId = textOf(metadata, 'clientId');
+    const keyId = textOf(metadata, 'keyId');
+    if (!clientId || !keyId) {
+      throw new Error(
+        'Apple Search Ads requires Client ID, Key ID, and the private key PEM from Account Settings → API.',
+      );
+    }
+    const { privateKey, ...ids } = await resolveAppleSearchAdsCredentials({
+      clientId,
+      keyId,
+      teamId: textOf(metadata, 'teamId'),
+      orgId: textOf(metadata, 'orgId'),
+      privateKey: value,
+    });
+    return { secret: privateKey, metadata: { ...metadata, ...ids } };
+  }
+  return { secret: value, metadata };
+}
+
+export async function getConnectionForm(
+  database: LocalDatabase,
+  provider: string,
+): Promise<ConnectionFormState> {
+  const secretKind = primarySecretKind(provider);
+  const secret = (await readSecret(provider, secretKind))?.trim() ?? '';
+  const rows = database.listConnections().filter((row) => row.provider === provider);
+  const row = rows.find(({ keychainAccount }) => keychainAccount) ?? rows[0];
+  const metadata = row?.metadata ?? {};
+  const details = provider === 'google_play' ? serviceAccountDetails(secret) : null;
+
+  const companions = Object.entries(COMPANIONS).map(async ([member, kind]) => [
+    member,
+    textOf(metadata, member) || (await readSecret(provider, kind)) || '',
+  ]);
+  return {
+    provider,
+    secretKind,
+    hasSecret: secret !== '' && Boolean(row?.keychainAccount),
+    keyPreview: textOf(metadata, 'keyPreview') || (secret ? secretPreview(secret) : null),
+    savedAt: textOf(metadata, 'savedAt') || row?.lastVerifiedAt || null,
+    ...(Object.fromEntries(await Promise.all(companions)) as Record<Companion, string>),
+    clientEmail: textOf(metadata, 'clientEmail') || details?.clientEmail || null,
+    projectId: textOf(metadata, 'projectId') || details?.projectId || null,
+  };
+}
+
+/** Without its main secret a provider is no longer connected, here and for the connector. */
+export async function removeProviderSecret(
+  database: LocalDatabase,
+  provider: string,
+  secretKind: string,
+): Promise<void> {
+  await deleteSecret(provider, secretKind);
+  if (secretKind !== primarySecretKind(provider)) return;
+  if (provider === 'revenuecat') return refileRevenueCatKeys(database);
+  await removeMirroredCredentials(provider);
+  database.clearSecretConnection(provider);
+}
+
+function textOf(metadata: Metadata, member: string): string {
+  const value = metadata[member];
+  return typeof value === 'string' ? value.trim() : '';
+}

@@ -1,0 +1,103 @@
+import { generateKeyPairSync } from 'node:crypto';
+import { mkdtempSync, readFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { beforeAll, expect, test, vi } from 'vitest';
+import { CREDENTIALS_ACCOUNT, CREDENTIALS_SERVICE, getCredentials } from '#main/connector/store.ts';
+import { openLocalDatabase } from '#main/local-database.ts';
+import { takeNotices } from '#node/notices.ts';
+import { writeKeychain } from '#shell/keychain.ts';
+import { getConnectionForm, removeProviderSecret, saveProviderSecret } from './connections.ts';
+import { repairConnectorCredentials } from './connector-credentials.ts';
+import { readSecret } from './provider-secrets.ts';
+
+const folder = mkdtempSync(path.join(tmpdir(), 'secrets-'));
+const privateKey = generateKeyPairSync('ec', { namedCurve: 'P-256' })
+  .privateKey.export({ type: 'pkcs8', format: 'pem' })
+  .toString()
+  .trim();
+
+beforeAll(() => {
+  vi.stubEnv('ORVANTA_USER_DATA', folder);
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', '');
+});
+
+const database = () => openLocalDatabase(path.join(folder, 'orvanta.db'));
+const appStore = { provider: 'app_store_connect', secretKind: 'private_key' };
+const googlePlay = { provider: 'google_play', secretKind: 'service_account_json' };
+const account = { client_email: ' sync@example.com ', private_key: 'GOOGLE-PRIVATE-KEY' };
+
+test.runIf(process.platform === 'linux')(
+  'a provider from its first key to its removal',
+  async () => {
+    const db = database();
+    await expect(saveProviderSecret(db, { ...appStore, value: ' ' })).rejects.toThrow(
+      'Secret value is required',
+    );
+    await saveProviderSecret(db, { ...appStore, value: privateKey });
+    expect((await getCredentials())?.appStoreConnect).toBeUndefined();
+
+    const metadata = { issuerId: 'issuer', keyId: 'KEY', vendorNumber: '' };
+    await saveProviderSecret(db, { ...appStore, value: '', metadata, accountLabel: 'My team' });
+    expect(await getCredentials()).toMatchObject({
+      appStoreConnect: { issuerId: 'issuer', keyId: 'KEY', privateKey },
+    });
+    const form = await getConnectionForm(db, 'app_store_connect');
+    expect(form).toMatchObject({ hasSecret: true, issuerId: 'issuer', vendorNumber: '' });
+    expect(privateKey).not.toContain(form.keyPreview);
+
+    const everythingStored = ['orvanta.db', 'orvanta.db-wal', 'secrets.json']
+      .map((file) => readFileSync(path.join(folder, file), 'latin1'))
+      .join();
+    expect(everythingStored).not.toContain(privateKey.split('\n')[1]);
+
+    await removeProviderSecret(db, 'app_store_connect', 'private_key');
+    expect(await getConnectionForm(db, 'app_store_connect')).toMatchObject({
+      hasSecret: false,
+      keyPreview: null,
+    });
+    expect((await getCredentials())?.appStoreConnect).toBeUndefined();
+    expect(db.hasConnectedCredential('app_store_connect')).toBe(false);
+    db.close();
+  },
+);
+
+test.each([
+  ['{"private_key":', 'Google Play credential must be valid JSON.'],
+  ['{"client_email":"a@b.c"}', 'Google Play JSON must include client_email and private_key.'],
+])('the service account %s is refused and not stored', async (value, message) => {
+  const db = database();
+  await expect(saveProviderSecret(db, { ...googlePlay, value })).rejects.toThrow(message);
+  expect(await readSecret('google_play', 'service_account_json')).toBeNull();
+  db.close();
+});
+
+test('saves at the same time keep each other, and a damaged record is made anew', async () => {
+  const db = database();
+  const ids = { clientId: 'SEARCHADS.1', keyId: 'K', orgId: '77' };
+  await Promise.all([
+    saveProviderSecret(db, {
+      ...googlePlay,
+      value: JSON.stringify(account),
+      metadata: { reportsBucket: 'gs://pubsite_prod_1/stats' },
+    }),
+    saveProviderSecret(db, {
+      provider: 'apple_search_ads',
+      secretKind: 'private_key',
+      value: privateKey,
+      metadata: ids,
+    }),
+  ]);
+  const whole = {
+    googlePlay: { clientEmail: 'sync@example.com', reportsBucket: 'pubsite_prod_1' },
+    appleSearchAds: { ...ids, teamId: 'SEARCHADS.1', privateKey },
+  };
+  expect(await getCredentials()).toMatchObject(whole);
+
+  await writeKeychain(CREDENTIALS_SERVICE, CREDENTIALS_ACCOUNT, 'damaged');
+  takeNotices();
+  await repairConnectorCredentials();
+  expect(await getCredentials()).toMatchObject(whole);
+  expect(takeNotices()).toHaveLength(1);
+  db.close();
+});

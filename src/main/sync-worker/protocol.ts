@@ -1,0 +1,6 @@
+/** What the main process and a sync's process say to each other: one "ready", one request, one summary. */
+
+import type { LocalSyncRequest, SyncSummary } from '#bridge/sync.ts';
+
+export type ToSyncWorker = { input: LocalSyncRequest };
+export type FromSyncWorker = { type: 'ready' } | Partial<SyncSummary>;

@@ -1,0 +1,56 @@
+/** Runs a sync in a process of its own, where a large report can hold up no window. */
+
+import path from 'node:path';
+import type { LocalSyncRequest, SyncSummary } from '#bridge/sync.ts';
+import { errorMessage } from '#common/error-message.ts';
+import { failed } from '#main/sync-runner.ts';
+import { createLogger } from '#node/logger.ts';
+import { type Child, startChild } from '#shell/child-process.ts';
+import type { FromSyncWorker, ToSyncWorker } from './protocol.ts';
+
+const SYNC_WORKER_PATH = path.join(import.meta.dirname, 'program.ts');
+
+const log = createLogger('sync-worker');
+
+const STOPPED = failed('Sync was stopped before it finished.');
+
+type SyncWorker = Child<ToSyncWorker, FromSyncWorker>;
+
+/** Always answers: a worker that is stopped, crashes or can't start ends as a failed sync. */
+export async function runSyncInWorker(
+  input: LocalSyncRequest,
+  signal: AbortSignal,
+): Promise<SyncSummary> {
+  if (signal.aborted) return STOPPED;
+  let worker: SyncWorker;
+  try {
+    worker = startChild({ program: SYNC_WORKER_PATH, folder: process.cwd(), log });
+  } catch (error) {
+    return failed(errorMessage(error) || 'Could not start sync worker');
+  }
+  const stopped = Promise.withResolvers<SyncSummary>();
+  const stop = () => stopped.resolve(STOPPED);
+  signal.addEventListener('abort', stop);
+  const summary = await Promise.race([stopped.promise, answerOf(worker, input), endOf(worker)]);
+  signal.removeEventListener('abort', stop);
+  // Not waited for: one that doesn't listen takes a while to end.
+  worker.stop();
+  return summary;
+}
+
+function answerOf(worker: SyncWorker, input: LocalSyncRequest): Promise<SyncSummary> {
+  return new Promise((resolve) => {
+    worker.onMessage((message) => {
+      if ('type' in message) worker.send({ input });
+      else resolve({ ...failed('Sync worker returned no summary'), ...message });
+    });
+  });
+}
+
+async function endOf(worker: SyncWorker): Promise<SyncSummary> {
+  const code = await worker.ended;
+  if (worker.pid === undefined) return failed('Could not start sync worker');
+  return failed(
+    `Sync worker exited (code ${code ?? 'none'}) before reporting. What was synced before is kept: please sync again.`,
+  );
+}

@@ -1,0 +1,136 @@
+/** The tray's menu: the connector, the local datasets and the latest sync, without opening a window. */
+
+import path from 'node:path';
+import type { ConnectorStatus } from '#bridge/connector.ts';
+import type { SyncRun, TableStat } from '#bridge/sync.ts';
+import { LOCAL_DATASETS } from '#common/datasets.ts';
+import { canSync, capabilityLabel, providerLabel } from '#common/providers.ts';
+import { getConnectorStorageStats } from './local-data/storage-statistics.ts';
+import type { LocalDatabase } from './local-database.ts';
+
+/** A line without `onChosen` only informs. Icons are paths of PNG files. */
+export type TrayItem =
+  { label: string; icon?: string; onChosen?: () => void } | { separator: true };
+
+/** What the system draws. */
+export type SystemTray = {
+  show: (content: { tooltip: string; items: TrayItem[] }) => void;
+  destroy: () => void;
+};
+
+type MenuBarTrayOptions = {
+  tray: SystemTray;
+  database: Pick<LocalDatabase, 'listSyncRuns'>;
+  connectorStatus: () => ConnectorStatus;
+  showMainWindow: () => void;
+  quit: () => void;
+};
+
+export type MenuBarTray = { updateMenuBarTray: () => void; destroy: () => void };
+
+const ASSETS = path.join(import.meta.dirname, 'assets');
+export const TRAY_ICON = path.join(ASSETS, 'orvanta-tray.png');
+
+/** "3m ago" must not stand there for an hour. */
+const REFRESH_MS = 60_000;
+
+export function createMenuBarTray(options: MenuBarTrayOptions): MenuBarTray {
+  const { tray, database, connectorStatus, showMainWindow, quit } = options;
+
+  function updateMenuBarTray(): void {
+    const runs = database.listSyncRuns();
+    const rows = menuBarDatasetRows(runs, getConnectorStorageStats().tableStats);
+    const { state, url } = connectorStatus();
+    tray.show({
+      tooltip: ['Orvanta Desktop', ...rows.map((row) => row.tooltip)].join('\n'),
+      items: [
+        { label: `Connector: ${state}${url ? ` (${url})` : ''}` },
+        { separator: true },
+        { label: 'Local Data' },
+        ...rows.map(({ label, icon }) => ({ label, icon })),
+        { separator: true },
+        ...latestRunLines(runs[0]).map((label) => ({ label })),
+        { separator: true },
+        { label: 'Show Orvanta', onChosen: showMainWindow },
+        { label: 'Refresh Status', onChosen: updateMenuBarTray },
+        { separator: true },
+        { label: 'Quit Orvanta Desktop', onChosen: quit },
+      ],
+    });
+  }
+
+  updateMenuBarTray();
+  const refreshTimer = setInterval(updateMenuBarTray, REFRESH_MS);
+  return {
+    updateMenuBarTray,
+    destroy: () => {
+      clearInterval(refreshTimer);
+      tray.destroy();
+    },
+  };
+}
+
+type DatasetRow = { label: string; tooltip: string; icon: string };
+
+/** One for each dataset that this version can sync. */
+export function menuBarDatasetRows(runs: readonly SyncRun[], tables: TableStat[]): DatasetRow[] {
+  const datasets = LOCAL_DATASETS.filter((each) => canSync(each.provider, each.capability));
+  return datasets.map((dataset) => {
+    // A provider's syncs fill one dataset together.
+    const status = datasetSyncStatus(runs.find((run) => run.provider === dataset.provider));
+    const rows = tables
+      .filter((table) => dataset.tables.includes(table.name))
+      .reduce((sum, table) => sum + table.rows, 0);
+    const count = `${compactNumber.format(rows)} ${rows === 1 ? 'row' : 'rows'}`;
+    return {
+      label: `${dataset.label} — ${count} · ${status}`,
+      tooltip: `${dataset.label}: ${count}, ${status}`,
+      icon: path.join(ASSETS, 'menu', `${dataset.id}.png`),
+    };
+  });
+}
+
+const compactNumber = new Intl.NumberFormat('en', {
+  notation: 'compact',
+  maximumFractionDigits: 1,
+});
+
+export function datasetSyncStatus(run: SyncRun | undefined): string {
+  if (!run) return 'not synced';
+  const time = formatCompactRelativeTime(run.finishedAt ?? run.startedAt);
+  if (run.status === 'running') return `syncing · started ${time || 'now'}`;
+  return [run.status === 'error' ? 'failed' : 'synced', time].filter(Boolean).join(' ');
+}
+
+const RUN_PREFIX = {
+  running: 'Syncing: ',
+  error: 'Last sync failed: ',
+  success: 'Last sync: ',
+} as const;
+
+/** What stands in the menu about a run; a menu has no room for more than one line each. */
+export function latestRunLines(run: SyncRun | undefined): string[] {
+  if (!run) return ['No sync runs yet'];
+  const { status, message, rowsImported } = run;
+  const time = status === 'running' ? run.startedAt : (run.finishedAt ?? run.startedAt);
+  const when = formatCompactRelativeTime(time) || new Date(time).toLocaleString();
+  const lines = [
+    `${RUN_PREFIX[status]}${providerLabel(run.provider)} ${capabilityLabel(run.capability)}`,
+    status === 'running' ? `Started ${when}` : `${rowsImported.toLocaleString()} rows · ${when}`,
+  ];
+  if (message) lines.push(message.length > 64 ? `${message.slice(0, 61)}...` : message);
+  return lines;
+}
+
+/** Each unit is rounded from the one below it: 59 min 40 s are an hour. */
+export function formatCompactRelativeTime(time: string | null): string {
+  const seconds = Math.abs(Date.now() - Date.parse(time ?? '')) / 1000;
+  if (Number.isNaN(seconds)) return '';
+  if (seconds < 60) return 'now';
+  const minutes = Math.round(seconds / 60);
+  if (minutes < 60) return `${minutes}m ago`;
+  const hours = Math.round(minutes / 60);
+  if (hours < 24) return `${hours}h ago`;
+  const days = Math.round(hours / 24);
+  return days < 30 ? `${days}d ago` : `${Math.round(days / 30)}mo ago`;
+}

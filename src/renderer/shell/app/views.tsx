@@ -1,0 +1,59 @@
+/**
+ * Everything that the window can show. Sidebar, command palette and navigation offer exactly what
+ * stands here: a new view is one entry.
+ *
+ *   {
+ *     id: 'reviews',
+ *     label: 'Reviews',
+ *     icon: MessageSquareText,
+ *     screen: lazyScreen(
+ *       async () => (await import('#renderer/dashboards/reviews-view.tsx')).ReviewsView,
+ *       (shell) => ({ apps: shell.allApps, registerRefresh: shell.registerRefresh }),
+ *     ),
+ *   },
+ */
+
+import { House } from 'lucide-react';
+import type { Icon } from '#renderer/ui/icon.ts';
+import { lazyScreen, type Screen } from './screen.tsx';
+import type { DashboardView } from './shell.ts';
+
+export type ViewEntry = {
+  id: DashboardView;
+  /** In the sidebar, and the page's title. */
+  label: string;
+  icon: Icon;
+  isBeta?: boolean;
+  /** Left out of the sidebar: something else on the screen leads there. */
+  isUnlisted?: boolean;
+  screen: Screen;
+};
+
+/** In the order of the sidebar. */
+export const VIEWS: readonly ViewEntry[] = [
+  {
+    id: 'overview',
+    label: 'Overview',
+    icon: House,
+    screen: lazyScreen(
+      async () => (await import('../overview-home.tsx')).OverviewHome,
+      ({ overview, apps, selectApp }) =>
+        overview && { overview, apps, onSelectApp: hasView('app') ? selectApp : undefined },
+    ),
+  },
+];
+
+/** Takes the whole window while it is open. */
+export const SETTINGS: Screen | null = null;
+
+export function hasView(id: DashboardView): boolean {
+  return VIEWS.some((view) => view.id === id);
+}
+
+export const navItems = VIEWS.filter((view) => !view.isUnlisted);
+
+export function getDashboardPageTitle(view: string, localDatasetLabel: string): string {
+  if (view === 'local-data') return localDatasetLabel;
+  const entry = VIEWS.find(({ id }) => id === view);
+  return entry?.label ?? view.charAt(0).toUpperCase() + view.slice(1);
+}

@@ -1,0 +1,38 @@
+/**
+ * Where the auth client keeps the session: in the main process, which makes calls of its own with it,
+ * and where it outlasts the page.
+ */
+
+import { sessionStorageKey } from '#bridge/hosted-service.ts';
+
+export const desktopAuthStorage = {
+  getItem: async (key: string) => (await window.orvantaDesktop?.authStorageGet?.(key)) ?? null,
+  setItem: async (key: string, value: string) => {
+    await window.orvantaDesktop?.authStorageSet?.(key, value);
+  },
+  removeItem: async (key: string) => {
+    await window.orvantaDesktop?.authStorageSet?.(key, null);
+  },
+};
+
+/** Without this mark a session that the user has ended would come back from the page's storage. */
+const MIGRATED_KEY = 'orvanta-page-storage-migrated';
+
+/** Older versions kept the session in the page's own storage. Never fails: start-up waits for it. */
+export async function migrateLegacyAuthStorage(): Promise<void> {
+  const hostedService = window.orvantaDesktop?.hostedService;
+  if (!hostedService) return;
+  const prefix = sessionStorageKey(hostedService);
+  try {
+    if (await desktopAuthStorage.getItem(MIGRATED_KEY)) return;
+    for (let index = 0; index < localStorage.length; index += 1) {
+      const key = localStorage.key(index);
+      const value = key?.startsWith(prefix) && localStorage.getItem(key);
+      if (!key || !value || (await desktopAuthStorage.getItem(key))) continue;
+      await desktopAuthStorage.setItem(key, value);
+    }
+    await desktopAuthStorage.setItem(MIGRATED_KEY, new Date().toISOString());
+  } catch (error) {
+    console.warn('The saved sign-in of an earlier version was not taken over:', error);
+  }
+}

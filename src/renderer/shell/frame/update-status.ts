@@ -1,0 +1,41 @@
+/** How the next version of the application is coming along. */
+
+import { create } from 'zustand';
+import type { UpdateStatus as PushedStatus } from '#bridge/application.ts';
+
+export type UpdateStatus = { state: 'idle' } | PushedStatus;
+
+const useUpdateStore = create<{ status: UpdateStatus }>()(() => ({ status: { state: 'idle' } }));
+
+let isBound = false;
+
+export function bindUpdateStatus(): void {
+  if (isBound) return;
+  isBound = true;
+  window.orvantaDesktop?.onUpdateStatus?.((status) => useUpdateStore.setState({ status }));
+}
+
+export const useUpdateStatus = (): UpdateStatus => useUpdateStore((state) => state.status);
+
+export const isUpdatePending = ({ state }: UpdateStatus): boolean =>
+  state === 'available' || state === 'downloading' || state === 'downloaded';
+
+export const isUpdateReady = ({ state }: UpdateStatus): boolean => state === 'downloaded';
+
+/** What the top bar says of an update, or null while there is none. */
+export function describeUpdate(status: UpdateStatus): { label: string; title: string } | null {
+  switch (status.state) {
+    case 'available':
+      return { label: 'Update', title: 'Preparing update…' };
+    case 'downloading': {
+      const percent = Math.round(status.percent);
+      return { label: `Update ${percent}%`, title: `Downloading update… ${percent}%` };
+    }
+    case 'downloaded': {
+      const version = status.version ? ` v${status.version}` : '';
+      return { label: 'Update', title: `Restart to install${version}` };
+    }
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,85 @@
+/**
+ * Calls to the hosted APIs. The main process makes them for the page: with the user's token, in the
+ * workspace in use, and from local data first where it has it.
+ */
+
+import type { ApiProxyResult } from '#bridge/hosted-service.ts';
+import { asRecord, type LooseRecord } from '#common/loose-values.ts';
+import { desktopMethod } from '../bridge.ts';
+import { getAccessToken, useWorkspaceStore } from '../session.ts';
+import { OrvantaApiError } from './error.ts';
+
+export { OrvantaApiError } from './error.ts';
+
+/** The hosted APIs wrap what they answer in `data`, some of them. */
+export function unwrapApiPayload(body: unknown): unknown {
+  const record = asRecord(body);
+  return record && 'data' in record ? record.data : body;
+}
+
+function textIn(record: LooseRecord | null, member: string): string | null {
+  const text = record?.[member];
+  return typeof text === 'string' && text !== '' ? text : null;
+}
+
+export function apiError({ status, data }: ApiProxyResult): OrvantaApiError {
+  const body = asRecord(data);
+  const error = asRecord(body?.error);
+  const message = textIn(error, 'message') ?? textIn(body, 'error') ?? `Request failed (${status})`;
+  return new OrvantaApiError(message, status, textIn(error, 'code') ?? undefined, error?.details);
+}
+
+export async function callOrvantaApi<Payload = unknown>(
+  method: string,
+  path: string,
+  body?: unknown,
+  apiBase: 'web' | 'api' = 'web',
+): Promise<Payload> {
+  const accessToken = (await getAccessToken()) ?? '';
+  const call = desktopMethod('callAuthenticatedApi');
+  const reply = await call({ method, path, body, accessToken, apiBase });
+  if (!reply.ok) throw apiError(reply);
+  return unwrapApiPayload(reply.data) as Payload;
+}
+
+/** `failure` begins the message of a refusal that comes without words of its own. */
+export async function fetchPublicWebApi<Body = unknown>(
+  path: string,
+  failure = 'Request failed',
+): Promise<Body> {
+  const reply = await desktopMethod('fetchWebApi')(path.startsWith('/') ? path : `/${path}`);
+  if (reply.ok) return reply.data as Body;
+  const body = asRecord(reply.data);
+  const message =
+    textIn(asRecord(body?.error), 'message') ?? textIn(body, 'error') ?? textIn(body, 'message');
+  throw new OrvantaApiError(message ?? `${failure} (${reply.status})`, reply.status);
+}
+
+/** For requests that a page sends itself, such as the upload of a file. */
+export function activeWorkspaceHeaders(): Record<string, string> {
+  const { active } = useWorkspaceStore.getState();
+  return active ? { 'X-Workspace-Id': active.id } : {};
+}
+
+export const fetchCofounder = <Payload = unknown>(path: string) =>
+  callOrvantaApi<Payload>('GET', `/cofounder${path}`, undefined, 'api');
+
+export const sendCofounder = <Payload = unknown>(method: string, path: string, body?: unknown) =>
+  callOrvantaApi<Payload>(method, `/cofounder${path}`, body, 'api');
+
+export const fetchSeo = <Payload = unknown>(path: string) =>
+  callOrvantaApi<Payload>('GET', `/seo${path}`, undefined, 'api');
+
+export const sendSeo = <Payload = unknown>(method: string, path: string, body?: unknown) =>
+  callOrvantaApi<Payload>(method, `/seo${path}`, body, 'api');
+
+export const fetchAiVisibility = <Payload = unknown>(path: string) =>
+  callOrvantaApi<Payload>('GET', `/ai-visibility${path}`);
+
+export const sendAiVisibility = <Payload = unknown>(method: string, path: string, body?: unknown) =>
+  callOrvantaApi<Payload>(method, `/ai-visibility${path}`, body);
+
+/** Has the hosted service look at the app's store listing now and record what changed in it. */
+export async function triggerAppTrack(userAppId: string): Promise<void> {
+  await callOrvantaApi('POST', `/user-apps/${encodeURIComponent(userAppId)}/track`);
+}

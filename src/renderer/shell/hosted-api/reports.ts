@@ -1,0 +1,107 @@
+/** Analyses that the user saved, and the store apps that the user looked at. */
+
+import type { StorePlatform } from '#common/store-platform.ts';
+import { dataOf } from '../database-reply.ts';
+import { supabase } from '../session.ts';
+
+export type Report = {
+  id: string;
+  user_id: string;
+  report_type: string;
+  title: string;
+  input_params: Record<string, unknown> | null;
+  result_json: Record<string, unknown> | null;
+  user_app_id: string | null;
+  created_at: string;
+};
+
+export const REPORT_TYPE_LABELS: Readonly<Record<string, string>> = {
+  aso_audit: 'ASO Audit',
+  aso_opportunities: 'ASO Opportunities',
+  keyword_inspector: 'Keyword Inspector',
+  keyword_performance: 'Keyword Performance',
+  competitor_aso: 'Competitor ASO',
+  app_intelligence: 'App Intelligence',
+};
+
+export function reportDisplayTitle({
+  report_type,
+  title,
+}: Pick<Report, 'report_type' | 'title'>): string {
+  return report_type === 'app_intelligence' ? title.replace(/^App Intelligence:\s*/i, '') : title;
+}
+
+export async function saveReport(
+  userId: string,
+  reportType: string,
+  title: string,
+  inputParams: Record<string, unknown>,
+  result: Record<string, unknown>,
+  userAppId: string | null = null,
+): Promise<Report> {
+  const row = {
+    user_id: userId,
+    report_type: reportType,
+    title,
+    input_params: inputParams,
+    result_json: result,
+    user_app_id: userAppId,
+  };
+  return dataOf(await supabase.from('reports').insert(row).select('*').single<Report>());
+}
+
+/** Newest first. */
+export async function getReports(userId: string, reportType: string): Promise<Report[]> {
+  const reports = supabase.from('reports').select('*').eq('user_id', userId);
+  const ofType = reports.eq('report_type', reportType);
+  return dataOf(await ofType.order('created_at', { ascending: false }).returns<Report[]>());
+}
+
+export type ExplorerEntry = {
+  id: string;
+  user_id: string;
+  app_id: string;
+  platform: string | null;
+  title: string | null;
+  developer: string | null;
+  icon_url: string | null;
+  country: string | null;
+  last_viewed_at: string;
+};
+
+export type ExplorerVisit = {
+  appId: string;
+  platform: StorePlatform;
+  title: string;
+  developer?: string | null;
+  iconUrl?: string | null;
+  country?: string;
+};
+
+export async function recordAppExplorerHistory(visit: ExplorerVisit): Promise<unknown> {
+  const reply = await supabase.rpc('record_app_explorer_history', {
+    p_app_id: visit.appId,
+    p_platform: visit.platform,
+    p_title: visit.title,
+    p_developer: visit.developer ?? null,
+    p_icon_url: visit.iconUrl ?? null,
+    p_country: visit.country ?? 'us',
+  });
+  return dataOf<unknown>(reply);
+}
+
+/** The person's own history, whoever owns the workspace; last seen first. */
+export async function getAppExplorerHistory(userId: string, limit = 50): Promise<ExplorerEntry[]> {
+  const { data } = await supabase.auth.getSession();
+  const entries = supabase
+    .from('app_explorer_history')
+    .select('*')
+    .eq('user_id', data.session?.user.id ?? userId)
+    .order('last_viewed_at', { ascending: false })
+    .limit(limit);
+  return dataOf(await entries.returns<ExplorerEntry[]>());
+}
+
+export async function deleteAppExplorerHistoryEntry(id: string): Promise<void> {
+  dataOf(await supabase.from('app_explorer_history').delete().eq('id', id));
+}

@@ -1,0 +1,158 @@
+/**
+ * The page's client of the hosted database and the session that it signs its calls with. A session
+ * that ends without the user's doing stays here marked as ended: the window keeps what the user was
+ * working on and asks to sign in again.
+ */
+
+import { createClient, type Session, type SupabaseClient, type User } from '@supabase/supabase-js';
+import { create } from 'zustand';
+import { sessionStorageKey } from '#bridge/hosted-service.ts';
+import { asRecord } from '#common/loose-values.ts';
+import { parseRecord } from '#common/parse-record.ts';
+import { desktopAuthStorage } from './auth-storage.ts';
+import { hostedService } from './bridge.ts';
+import {
+  forgetWorkspaces,
+  loadWorkspaces,
+  type Owner,
+  resolveOwner,
+  restoreWorkspaces,
+  useWorkspaceStore,
+} from './workspaces.ts';
+
+export { migrateLegacyAuthStorage } from './auth-storage.ts';
+export {
+  listWorkspaces,
+  loadWorkspaces,
+  switchWorkspace,
+  useWorkspaceStore,
+  type WorkspaceSummary,
+} from './workspaces.ts';
+
+export type SessionTrouble =
+  /** The hosted service ended it: only a new sign-in helps. */
+  | 'expired'
+  /** It could not be renewed because the hosted service doesn't answer; the client goes on trying. */
+  | 'unreachable';
+
+type SessionState = { session: Session | null; isLoading: boolean; trouble: SessionTrouble | null };
+
+const SIGNED_OUT: SessionState = { session: null, isLoading: false, trouble: null };
+
+export const useSessionStore = create<SessionState>()(() => ({ ...SIGNED_OUT, isLoading: true }));
+
+/** There once `initSupabase` has run, which comes before the first screen. */
+export let supabase: SupabaseClient;
+
+export function createSupabaseClient(): SupabaseClient {
+  const { databaseUrl, databaseKey } = hostedService();
+  return createClient(databaseUrl, databaseKey, {
+    auth: {
+      flowType: 'pkce',
+      persistSession: true,
+      autoRefreshToken: true,
+      detectSessionInUrl: false,
+      storage: desktopAuthStorage,
+      storageKey: sessionStorageKey(hostedService()),
+    },
+  });
+}
+
+/** Shows the saved session at once: renewing it may take long where the network is slow. */
+export async function initSupabase(): Promise<void> {
+  const saved = await savedSession();
+  if (saved) {
+    await restoreWorkspaces(saved.user.id);
+    useSessionStore.setState({ session: saved, isLoading: false });
+  }
+  supabase = createSupabaseClient();
+  supabase.auth.onAuthStateChange((_event, session) => {
+    if (session) keepSession(session);
+    else void keepTrouble();
+  });
+}
+
+/** Whose workspaces were asked for since the page loaded. */
+let workspacesOf: string | null = null;
+
+function keepSession(session: Session): void {
+  const before = useSessionStore.getState();
+  // The client reports the same session again whenever the window comes to the front.
+  if (before.trouble || before.session?.access_token !== session.access_token) {
+    useSessionStore.setState({ session, isLoading: false, trouble: null });
+  }
+  if (workspacesOf === session.user.id) return;
+  workspacesOf = session.user.id;
+  loadWorkspaces(supabase, session.user.id).catch((error) => {
+    // The next renewal of the session asks again.
+    workspacesOf = null;
+    console.warn('The list of workspaces did not load:', error);
+  });
+}
+
+/** The client keeps a session that it could not renew for want of an answer, and removes a refused one. */
+async function keepTrouble(): Promise<void> {
+  const saved = await savedSession();
+  if (!useSessionStore.getState().session) useSessionStore.setState(SIGNED_OUT);
+  else useSessionStore.setState({ trouble: saved ? 'unreachable' : 'expired' });
+}
+
+/** None when the main process can't tell. */
+async function savedSession(): Promise<Session | null> {
+  const key = sessionStorageKey(hostedService());
+  const text = await desktopAuthStorage.getItem(key).catch(() => null);
+  const session = parseRecord(text ?? '');
+  const isWhole = typeof session?.access_token === 'string' && asRecord(session.user)?.id;
+  return isWhole ? (session as unknown as Session) : null;
+}
+
+/** Ends the session on this machine, whether or not the hosted service answers. */
+export async function signOut(): Promise<void> {
+  workspacesOf = null;
+  useSessionStore.setState(SIGNED_OUT);
+  await forgetWorkspaces();
+  const { error } = await supabase.auth.signOut({ scope: 'local' });
+  if (error) console.warn('The hosted service was not told of the sign-out:', error);
+}
+
+/** Null when signed out. */
+export async function getAccessToken(): Promise<string | null> {
+  const { session, trouble } = useSessionStore.getState();
+  // The co-founder on this machine takes the old token; asking for a new one would wait in vain.
+  if (session && trouble === 'unreachable') return session.access_token;
+  const { data } = await supabase.auth.getSession();
+  return data.session?.access_token ?? null;
+}
+
+export type SessionAccess = {
+  session: Session | null;
+  user: User | null;
+  /** The owner of the workspace in use, whose rows the screens read and write. */
+  userId: string | null;
+  ownerEmail: string | null;
+  /** The person who signed in. */
+  sessionUserId: string | null;
+  accessToken: string | null;
+  isLoading: boolean;
+};
+
+export function useSession(): SessionAccess {
+  const { session, isLoading } = useSessionStore();
+  const user = session?.user ?? null;
+  const owner = resolveOwner(useWorkspaceStore(), user?.id ?? null, user?.email ?? null);
+  return {
+    session,
+    user,
+    userId: owner.ownerUserId,
+    ownerEmail: owner.ownerEmail,
+    sessionUserId: user?.id ?? null,
+    accessToken: session?.access_token ?? null,
+    isLoading,
+  };
+}
+
+/** The same owner for code outside the screens. */
+export async function getOwnerIdentity(): Promise<Owner> {
+  const user = useSessionStore.getState().session?.user;
+  return resolveOwner(useWorkspaceStore.getState(), user?.id ?? null, user?.email ?? null);
+}

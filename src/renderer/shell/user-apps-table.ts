@@ -1,0 +1,272 @@
+/** The hosted table of the apps that an owner follows: one row a store build. */
+
+import type { SupabaseClient } from '@supabase/supabase-js';
+import { parseStorePlatform } from '#common/store-platform.ts';
+import { type DatabaseReply, dataOf } from './database-reply.ts';
+
+export type UserApp = {
+  id: string;
+  user_id: string;
+  /** The App Store id; for any other app a number made when it was added. */
+  app_id: number;
+  /** The App Store id as text, or the Google Play package name. */
+  store_app_id: string;
+  /** Shared by the builds of one product. */
+  product_group_id: string | null;
+  app_name: string | null;
+  app_icon_url: string | null;
+  developer_name: string | null;
+  bundle_id: string | null;
+  subtitle: string | null;
+  description: string | null;
+  languages: string[];
+  is_live: boolean;
+  category: string | null;
+  /** `ios` or `android`. */
+  platform: string;
+  cofounder_enabled: boolean;
+  cofounder_individual_email: boolean;
+  cofounder_individual_telegram: boolean;
+  revenuecat_app_ids: string[];
+  superwall_app_ids: string[];
+  created_at: string;
+};
+
+/** What an add and a change have in common; a null clears its column. */
+type AppDetails = {
+  storeAppId?: string | null;
+  productGroupId?: string | null;
+  appName?: string | null;
+  appIconUrl?: string | null;
+  developerName?: string | null;
+  bundleId?: string | null;
+  subtitle?: string | null;
+  description?: string | null;
+  languages?: string[];
+  isLive?: boolean;
+  category?: string | null;
+  platform?: string;
+};
+
+export type NewUserApp = AppDetails & { appId: number };
+
+export type UserAppChange = AppDetails & { rowId?: string; newAppId?: number };
+
+const UNIQUE_KEY_TAKEN = '23505';
+
+function rowsOf<Data>(reply: DatabaseReply<Data>): Data {
+  const isListed = reply.error?.code === UNIQUE_KEY_TAKEN;
+  if (isListed) throw new Error('This app is already in your list.');
+  return dataOf(reply);
+}
+
+const rowsOfOwner = (client: SupabaseClient, userId: string) =>
+  client.from('user_apps').select('*').eq('user_id', userId);
+
+/** Oldest first. */
+export async function listUserApps(client: SupabaseClient, userId: string): Promise<UserApp[]> {
+  return rowsOf(await rowsOfOwner(client, userId).order('created_at'));
+}
+
+export async function getProductGroupApps(
+  client: SupabaseClient,
+  productGroupId: string,
+  { userId, ascending = true }: { userId?: string; ascending?: boolean } = {},
+): Promise<UserApp[]> {
+  const rows = client.from('user_apps').select('*').eq('product_group_id', productGroupId);
+  const owned = userId === undefined ? rows : rows.eq('user_id', userId);
+  return rowsOf(await owned.order('created_at', { ascending }));
+}
+
+export async function getProductGroupRowIds(
+  client: SupabaseClient,
+  userId: string,
+  rowId: string,
+): Promise<string[]> {
+  const [row] = rowsOf<UserApp[]>(await rowsOfOwner(client, userId).eq('id', rowId));
+  if (!row) throw new Error('App not found');
+  if (!row.product_group_id) return [rowId];
+  const group = await getProductGroupApps(client, row.product_group_id, { userId });
+  return group.length > 0 ? group.map((app) => app.id) : [rowId];
+}
+
+const score = (app: UserApp) =>
+  (parseStorePlatform(app.platform) === 'apple' ? 2 : 0) + (app.app_icon_url ? 1 : 0);
+
+/** One row a product: the App Store's where there is one, preferably with an icon. */
+export function dedupeUserAppsByProduct(apps: readonly UserApp[]): UserApp[] {
+  const products = new Map<string, UserApp>();
+  for (const app of apps) {
+    const key = app.product_group_id ?? app.id;
+    const kept = products.get(key);
+    if (!kept || score(app) > score(kept)) products.set(key, app);
+  }
+  return [...products.values()];
+}
+
+export async function addUserApp(
+  client: SupabaseClient,
+  userId: string,
+  app: NewUserApp,
+): Promise<UserApp> {
+  const { productGroupId } = app;
+  const row = {
+    user_id: userId,
+    app_id: app.appId,
+    store_app_id: app.storeAppId ?? String(app.appId),
+    app_name: app.appName ?? null,
+    app_icon_url: app.appIconUrl ?? null,
+    developer_name: app.developerName ?? null,
+    bundle_id: app.bundleId ?? null,
+    subtitle: app.subtitle ?? null,
+    description: app.description ?? null,
+    category: app.category ?? null,
+    languages: app.languages ?? [],
+    is_live: app.isLive ?? false,
+    platform: app.platform ?? 'ios',
+    ...(productGroupId && (await productSettings(client, userId, productGroupId))),
+  };
+  return rowsOf(await client.from('user_apps').insert(row).select('*').single<UserApp>());
+}
+
+/** A new build takes over how the co-founder and the revenue services treat its product. */
+async function productSettings(client: SupabaseClient, userId: string, productGroupId: string) {
+  const group = await getProductGroupApps(client, productGroupId, { userId });
+  const [product] = dedupeUserAppsByProduct(group);
+  return {
+    product_group_id: productGroupId,
+    ...(product && {
+      cofounder_enabled: product.cofounder_enabled ?? true,
+      cofounder_individual_email: product.cofounder_individual_email ?? false,
+      cofounder_individual_telegram: product.cofounder_individual_telegram ?? false,
+      revenuecat_app_ids: product.revenuecat_app_ids ?? [],
+      superwall_app_ids: product.superwall_app_ids ?? [],
+    }),
+  };
+}
+
+/**
+ * Changes the row that `rowId`, else `appId` names. When it takes the id of another row of the owner,
+ * that one takes over everything and the changed row goes.
+ */
+export async function updateUserApp(
+  client: SupabaseClient,
+  userId: string,
+  appId: number,
+  change: UserAppChange,
+): Promise<UserApp> {
+  const rows = rowsOfOwner(client, userId);
+  const found = change.rowId ? rows.eq('id', change.rowId) : rows.eq('app_id', appId);
+  const [source] = rowsOf<UserApp[]>(await found);
+  if (!source) throw new Error('No matching app row found for update.');
+
+  const { newAppId } = change;
+  const taken =
+    newAppId !== undefined && newAppId !== source.app_id
+      ? rowsOf<UserApp[]>(await rowsOfOwner(client, userId).eq('app_id', newAppId))[0]
+      : undefined;
+  if (!taken) return writeRow(client, userId, source.id, columnsOf(change));
+
+  const columns = { ...columnsOf(change), is_live: change.isLive ?? true };
+  const survivor = await writeRow(client, userId, taken.id, columns);
+  await moveFiledRows(client, source.id, taken.id);
+  await removeUserApp(client, userId, source.id);
+  return survivor;
+}
+
+/** A member that is left out leaves its column as it is. */
+function columnsOf(change: UserAppChange): Partial<UserApp> {
+  const { newAppId, storeAppId } = change;
+  const columns = {
+    app_id: newAppId,
+    store_app_id: storeAppId === undefined && newAppId ? String(newAppId) : storeAppId,
+    product_group_id: change.productGroupId,
+    app_name: change.appName,
+    app_icon_url: change.appIconUrl,
+    developer_name: change.developerName,
+    bundle_id: change.bundleId,
+    subtitle: change.subtitle,
+    description: change.description,
+    languages: change.languages,
+    is_live: change.isLive,
+    category: change.category,
+    platform: change.platform,
+  };
+  const given = Object.entries(columns).filter(([, value]) => value !== undefined);
+  return Object.fromEntries(given);
+}
+
+async function writeRow(
+  client: SupabaseClient,
+  userId: string,
+  rowId: string,
+  columns: Partial<UserApp>,
+): Promise<UserApp> {
+  const rows = client.from('user_apps').update(columns).eq('user_id', userId).eq('id', rowId);
+  const [row] = rowsOf<UserApp[]>(await rows.select('*'));
+  if (!row) throw new Error('Update did not affect any rows. Check RLS policies on user_apps.');
+  return row;
+}
+
+/** What the owner has entered for an app, filed under its row. */
+const FILED_TABLES = [
+  'app_versions',
+  'app_localizations',
+  'user_tracked_keywords',
+  'user_app_competitors',
+];
+
+async function moveFiledRows(client: SupabaseClient, fromId: string, toId: string): Promise<void> {
+  for (const table of FILED_TABLES) {
+    const filed = await client.from(table).select('id').eq('user_app_id', fromId);
+    for (const { id } of rowsOf<{ id: string }[]>(filed)) {
+      const { error } = await client.from(table).update({ user_app_id: toId }).eq('id', id);
+      // The other app has an entry for the same thing, which stays.
+      if (error && error.code !== UNIQUE_KEY_TAKEN) throw new Error(error.message);
+    }
+  }
+}
+
+export async function removeUserApp(
+  client: SupabaseClient,
+  userId: string,
+  rowId: string,
+): Promise<void> {
+  const rows = client.from('user_apps').delete().eq('user_id', userId).eq('id', rowId);
+  const removed = rowsOf<{ id: string }[]>(await rows.select('id'));
+  if (removed.length === 0) throw new Error('App not found');
+}
+
+export async function setCofounderEnabled(
+  client: SupabaseClient,
+  userId: string,
+  { rowId, enabled }: { rowId: string; enabled: boolean },
+): Promise<void> {
+  await writeProduct(client, userId, rowId, { cofounder_enabled: enabled });
+}
+
+export type IndividualDelivery = { individualEmail?: boolean; individualTelegram?: boolean };
+
+export async function setCofounderIndividualDelivery(
+  client: SupabaseClient,
+  userId: string,
+  rowId: string,
+  { individualEmail, individualTelegram }: IndividualDelivery,
+): Promise<void> {
+  const columns = {
+    ...(individualEmail !== undefined && { cofounder_individual_email: individualEmail }),
+    ...(individualTelegram !== undefined && { cofounder_individual_telegram: individualTelegram }),
+  };
+  if (Object.keys(columns).length > 0) await writeProduct(client, userId, rowId, columns);
+}
+
+async function writeProduct(
+  client: SupabaseClient,
+  userId: string,
+  rowId: string,
+  columns: Partial<UserApp>,
+): Promise<void> {
+  const rowIds = await getProductGroupRowIds(client, userId, rowId);
+  const rows = client.from('user_apps').update(columns).eq('user_id', userId).in('id', rowIds);
+  rowsOf(await rows.select('id'));
+}

@@ -1,0 +1,113 @@
+/** The owner's apps as the screens read and change them. */
+
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useMemo } from 'react';
+import { parseStorePlatform, type StorePlatform } from '#common/store-platform.ts';
+import { supabase } from './session.ts';
+import {
+  addUserApp as addRow,
+  dedupeUserAppsByProduct,
+  type IndividualDelivery,
+  listUserApps,
+  type NewUserApp,
+  removeUserApp,
+  setCofounderEnabled,
+  setCofounderIndividualDelivery,
+  type UserApp,
+  type UserAppChange,
+  updateUserApp as updateRow,
+} from './user-apps-table.ts';
+
+export {
+  dedupeUserAppsByProduct,
+  type NewUserApp,
+  type UserApp,
+  type UserAppChange,
+} from './user-apps-table.ts';
+
+/** One family: a change of any app makes the lists and the searches of all load again. */
+export const userAppsKeys = {
+  all: ['user-apps'],
+  search: (query: string, country: string, platform: StorePlatform) => [
+    'user-apps',
+    'search',
+    query,
+    country,
+    platform,
+  ],
+} as const;
+
+export const getUserApps = (userId: string): Promise<UserApp[]> => listUserApps(supabase, userId);
+
+export const addUserApp = (userId: string, app: NewUserApp): Promise<UserApp> =>
+  addRow(supabase, userId, app);
+
+export const updateUserApp = (
+  userId: string,
+  appId: number,
+  change: UserAppChange,
+): Promise<UserApp> => updateRow(supabase, userId, appId, change);
+
+export const removeUserAppByRowId = (userId: string, rowId: string): Promise<void> =>
+  removeUserApp(supabase, userId, rowId);
+
+/** Every store build. */
+export function useUserApps(userId: string | null | undefined) {
+  return useQuery({
+    queryKey: userAppsKeys.all,
+    queryFn: () => getUserApps(userId as string),
+    enabled: Boolean(userId),
+  });
+}
+
+/** One row a product. */
+export function useProductApps(userId: string | null | undefined) {
+  const { data, ...query } = useUserApps(userId);
+  const products = useMemo(() => dedupeUserAppsByProduct(data ?? []), [data]);
+  return { ...query, data: products };
+}
+
+function useAppsMutation<Input, Result>(run: (input: Input) => Promise<Result>) {
+  const queryClient = useQueryClient();
+  return useMutation({
+    mutationFn: run,
+    onSuccess: () => queryClient.invalidateQueries({ queryKey: userAppsKeys.all }),
+  });
+}
+
+export const useAddUserApp = (userId: string) =>
+  useAppsMutation((app: NewUserApp) => addUserApp(userId, app));
+
+export const useSetCofounderEnabled = (userId: string) =>
+  useAppsMutation((change: { rowId: string; enabled: boolean }) =>
+    setCofounderEnabled(supabase, userId, change),
+  );
+
+export const useSetCofounderIndividualDelivery = (userId: string) =>
+  useAppsMutation(({ rowId, ...change }: IndividualDelivery & { rowId: string }) =>
+    setCofounderIndividualDelivery(supabase, userId, rowId, change),
+  );
+
+export const normalizePlatform = (platform: string | null | undefined): StorePlatform =>
+  parseStorePlatform(platform);
+
+export const platformLabel = (platform: StorePlatform): string =>
+  platform === 'google' ? 'Google Play' : 'App Store';
+
+type Named = Pick<UserApp, 'app_name' | 'bundle_id' | 'store_app_id'>;
+
+export const getUserAppLabel = (app: Named): string =>
+  app.app_name || app.bundle_id || app.store_app_id;
+
+/** Names a product by the app that stands for it and the stores that its builds are in. */
+export function productGroupLabel(app: UserApp, allApps: readonly UserApp[]): string {
+  const builds = allApps.filter(
+    (other) => other.id === app.id || other.product_group_id === app.product_group_id,
+  );
+  const stores = new Set(builds.map((build) => platformLabel(normalizePlatform(build.platform))));
+  return `${getUserAppLabel(app)} · ${[...stores].join(', ')}`;
+}
+
+/** How the window itself calls an app. */
+export const appTitle = (app: Pick<UserApp, 'app_name' | 'app_id'>): string =>
+  app.app_name || `App ${app.app_id}`;

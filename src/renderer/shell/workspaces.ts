@@ -1,0 +1,154 @@
+/** The workspaces that the signed-in user belongs to, and the one whose data the window shows. */
+
+import type { SupabaseClient } from '@supabase/supabase-js';
+import { create } from 'zustand';
+import { ACTIVE_WORKSPACE_KEY } from '#bridge/hosted-service.ts';
+import { asRecord } from '#common/loose-values.ts';
+import { parseRecord } from '#common/parse-record.ts';
+import { desktopAuthStorage } from './auth-storage.ts';
+import { dataOf } from './database-reply.ts';
+
+export type WorkspaceSummary = {
+  id: string;
+  name: string;
+  ownerUserId: string;
+  ownerEmail: string;
+  role: string;
+  status: string;
+  isOwn: boolean;
+  /** Row ids of the apps that the member is limited to; null for all. */
+  appScope: string[] | null;
+};
+
+export type WorkspaceState = {
+  workspaces: WorkspaceSummary[];
+  active: WorkspaceSummary | null;
+  isLoading: boolean;
+  /** Whose list it is. */
+  loadedForUserId: string | null;
+};
+
+const NONE: WorkspaceState = {
+  workspaces: [],
+  active: null,
+  isLoading: false,
+  loadedForUserId: null,
+};
+
+export const useWorkspaceStore = create<WorkspaceState>()(() => NONE);
+
+export type Owner = { ownerUserId: string | null; ownerEmail: string | null };
+
+/** Whose apps and data the screens show and write. */
+export function resolveOwner(
+  { active, loadedForUserId }: Pick<WorkspaceState, 'active' | 'loadedForUserId'>,
+  sessionUserId: string | null,
+  sessionEmail: string | null,
+): Owner {
+  const isOwnList = sessionUserId !== null && loadedForUserId === sessionUserId;
+  return active && isOwnList
+    ? { ownerUserId: active.ownerUserId, ownerEmail: active.ownerEmail }
+    : { ownerUserId: sessionUserId, ownerEmail: sessionEmail };
+}
+
+type MembershipRow = {
+  role: string;
+  status: string;
+  app_scope: string[] | null;
+  workspaces: WorkspaceRow | WorkspaceRow[] | null;
+};
+type WorkspaceRow = { id: string; name: string; owner_user_id: string; owner_email: string };
+
+/** The user's own first, then by name. */
+export async function listWorkspaces(
+  client: SupabaseClient,
+  userId: string,
+): Promise<WorkspaceSummary[]> {
+  const members = await client
+    .from('workspace_members')
+    .select('role, status, app_scope, workspaces!inner(id, name, owner_user_id, owner_email)')
+    .eq('user_id', userId)
+    .returns<MembershipRow[]>();
+  return dataOf(members)
+    .flatMap((member) => {
+      const workspace = [member.workspaces].flat()[0];
+      return workspace ? summaryOf(member, workspace, userId) : [];
+    })
+    .sort((a, b) => Number(b.isOwn) - Number(a.isOwn) || a.name.localeCompare(b.name));
+}
+
+function summaryOf(
+  member: MembershipRow,
+  workspace: WorkspaceRow,
+  userId: string,
+): WorkspaceSummary {
+  const isOwn = workspace.owner_user_id === userId;
+  return {
+    id: workspace.id,
+    name: workspace.name,
+    ownerUserId: workspace.owner_user_id,
+    ownerEmail: workspace.owner_email,
+    role: member.role,
+    status: member.status,
+    isOwn,
+    appScope: isOwn ? null : (member.app_scope ?? null),
+  };
+}
+
+/** The last list, so that a restart shows the same owner's data at once, also without a connection. */
+const REMEMBERED_KEY = 'orvanta-workspaces';
+
+export async function restoreWorkspaces(userId: string): Promise<void> {
+  const remembered = parseRecord((await desktopAuthStorage.getItem(REMEMBERED_KEY)) ?? '');
+  if (remembered?.userId !== userId || !Array.isArray(remembered.workspaces)) return;
+  const workspaces = remembered.workspaces.filter(asRecord) as WorkspaceSummary[];
+  const activeId = await desktopAuthStorage.getItem(ACTIVE_WORKSPACE_KEY);
+  useWorkspaceStore.setState({
+    workspaces,
+    active: chooseActive(workspaces, activeId),
+    loadedForUserId: userId,
+  });
+}
+
+/** On a failure the list stays as it is. */
+export async function loadWorkspaces(client: SupabaseClient, userId: string): Promise<void> {
+  useWorkspaceStore.setState({ isLoading: true });
+  try {
+    const workspaces = await listWorkspaces(client, userId);
+    const activeId = await desktopAuthStorage.getItem(ACTIVE_WORKSPACE_KEY);
+    const active = chooseActive(workspaces, activeId);
+    useWorkspaceStore.setState({ workspaces, active, loadedForUserId: userId });
+    await desktopAuthStorage.setItem(REMEMBERED_KEY, JSON.stringify({ userId, workspaces }));
+    await rememberActive(active);
+  } finally {
+    useWorkspaceStore.setState({ isLoading: false });
+  }
+}
+
+function chooseActive(workspaces: WorkspaceSummary[], id: string | null): WorkspaceSummary | null {
+  return (
+    workspaces.find((workspace) => workspace.id === id) ??
+    workspaces.find((workspace) => workspace.isOwn) ??
+    workspaces[0] ??
+    null
+  );
+}
+
+/** The main process names this workspace in its calls to the hosted service. */
+async function rememberActive(active: WorkspaceSummary | null): Promise<void> {
+  if (active) await desktopAuthStorage.setItem(ACTIVE_WORKSPACE_KEY, active.id);
+  else await desktopAuthStorage.removeItem(ACTIVE_WORKSPACE_KEY);
+}
+
+export async function switchWorkspace(id: string): Promise<void> {
+  const active = useWorkspaceStore.getState().workspaces.find((workspace) => workspace.id === id);
+  if (!active) return;
+  await rememberActive(active);
+  useWorkspaceStore.setState({ active });
+}
+
+export async function forgetWorkspaces(): Promise<void> {
+  useWorkspaceStore.setState(NONE);
+  await desktopAuthStorage.removeItem(REMEMBERED_KEY);
+  await desktopAuthStorage.removeItem(ACTIVE_WORKSPACE_KEY);
+}

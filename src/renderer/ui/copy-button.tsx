@@ -1,0 +1,39 @@
+import { Check, Copy } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { Button } from './controls.tsx';
+
+/** Answers whether the text is in the clipboard: the browser may refuse. */
+export async function copyText(text: string): Promise<boolean> {
+  try {
+    await navigator.clipboard.writeText(text);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+const SHOWN_MS = 2000;
+
+/** `label` names what is copied. */
+export function CopyButton({ text, label }: { text: string; label: string }) {
+  const [copies, setCopies] = useState(0);
+  const isCopied = copies > 0;
+  useEffect(() => {
+    if (copies === 0) return;
+    const timer = setTimeout(() => setCopies(0), SHOWN_MS);
+    return () => clearTimeout(timer);
+  }, [copies]);
+  return (
+    <Button
+      type="button"
+      variant="ghost"
+      size="icon-xs"
+      aria-label={isCopied ? 'Copied' : `Copy ${label}`}
+      onClick={async () => {
+        if (await copyText(text)) setCopies((count) => count + 1);
+      }}
+    >
+      {isCopied ? <Check aria-hidden className="text-success" /> : <Copy aria-hidden />}
+    </Button>
+  );
+}

@@ -1,0 +1,183 @@
+/** What a page header lets the user choose: an app, a Google Play package, a range of days. */
+
+import { ChevronDown } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { Button } from '../controls.tsx';
+import { cx } from '../cx.ts';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuRadioGroup,
+  DropdownMenuRadioItem,
+  DropdownMenuTrigger,
+} from '../overlays/menu.tsx';
+
+/** The members of a user's app that the pickers read. */
+export type PickableApp = {
+  id: string;
+  app_name: string | null;
+  store_app_id: string | null;
+  bundle_id: string | null;
+  app_icon_url: string | null;
+};
+
+type Choice = { value: string; label: string; icon?: string | null };
+
+function HeaderPicker({
+  label,
+  icon,
+  value,
+  choices,
+  onChoose,
+}: {
+  label: string;
+  icon?: string | null;
+  value: string;
+  choices: Choice[];
+  onChoose: (value: string) => void;
+}) {
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild>
+        <Button type="button" variant="secondary" size="sm" className="max-w-56">
+          <ChoiceIcon src={icon} />
+          <span className="truncate" title={label}>
+            {label}
+          </span>
+          <ChevronDown aria-hidden className="text-muted" />
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end" className="max-h-80 max-w-72">
+        <DropdownMenuRadioGroup value={value} onValueChange={onChoose}>
+          {choices.map((choice) => (
+            <DropdownMenuRadioItem key={choice.value} value={choice.value}>
+              <ChoiceIcon src={choice.icon} />
+              <span className="truncate" title={choice.label}>
+                {choice.label}
+              </span>
+            </DropdownMenuRadioItem>
+          ))}
+        </DropdownMenuRadioGroup>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}
+
+function ChoiceIcon({ src }: { src?: string | null }): ReactNode {
+  return src ? <img src={src} alt="" className="size-4 shrink-0 rounded-[4px]" /> : null;
+}
+
+const ALL = 'all';
+
+type HeaderAppSelectProps = {
+  apps: readonly PickableApp[];
+  /** An app's `id`, or "all". */
+  value: string;
+  onChange: (value: string) => void;
+  showAll?: boolean;
+  allLabel?: string;
+};
+
+export function HeaderAppSelect({
+  apps,
+  value,
+  onChange,
+  showAll = true,
+  allLabel = 'All apps',
+}: HeaderAppSelectProps) {
+  if (apps.length === 0) return null;
+  const selected = value === ALL ? undefined : apps.find((app) => app.id === value);
+  const choices = apps.map((app) => ({
+    value: app.id,
+    label: appLabel(app),
+    icon: app.app_icon_url,
+  }));
+  return (
+    <HeaderPicker
+      label={value === ALL ? allLabel : appLabel(selected)}
+      icon={selected?.app_icon_url}
+      value={value}
+      choices={showAll ? [{ value: ALL, label: allLabel }, ...choices] : choices}
+      onChoose={onChange}
+    />
+  );
+}
+
+const appLabel = (app: PickableApp | undefined) => app?.app_name || app?.store_app_id || 'App';
+
+type HeaderPackageSelectProps = {
+  packages: readonly { packageName: string }[];
+  apps: readonly PickableApp[];
+  selectedPackage: string | null;
+  onSelect: (packageName: string) => void;
+};
+
+export function HeaderPackageSelect({
+  packages,
+  apps,
+  selectedPackage,
+  onSelect,
+}: HeaderPackageSelectProps) {
+  if (packages.length === 0) return null;
+  const describe = (packageName: string): Choice => {
+    const app = apps.find(
+      (candidate) => candidate.store_app_id === packageName || candidate.bundle_id === packageName,
+    );
+    return { value: packageName, label: app?.app_name || packageName, icon: app?.app_icon_url };
+  };
+  const selected = selectedPackage ? describe(selectedPackage) : null;
+  return (
+    <HeaderPicker
+      label={selected?.label ?? 'Package'}
+      icon={selected?.icon}
+      value={selectedPackage ?? ''}
+      choices={packages.map((entry) => describe(entry.packageName))}
+      onChoose={onSelect}
+    />
+  );
+}
+
+export const ALL_TIME_DAYS = 36_500;
+
+export const ANALYTICS_RANGE_OPTIONS = [
+  { days: ALL_TIME_DAYS, label: 'All time' },
+  { days: 7, label: 'Last 7 days' },
+  { days: 14, label: 'Last 14 days' },
+  { days: 28, label: 'Last 28 days' },
+  { days: 30, label: 'Last 30 days' },
+  { days: 90, label: 'Last 90 days' },
+  { days: 180, label: 'Last 180 days' },
+] as const;
+
+type AnalyticsRangeSelectProps = {
+  /** In days. */
+  value: number;
+  onChange: (days: number) => void;
+  hideAllTime?: boolean;
+  className?: string;
+};
+
+export function AnalyticsRangeSelect({
+  value,
+  onChange,
+  hideAllTime = false,
+  className,
+}: AnalyticsRangeSelectProps) {
+  const options = ANALYTICS_RANGE_OPTIONS.filter(
+    (option) => !hideAllTime || option.days < ALL_TIME_DAYS,
+  );
+  return (
+    <select
+      aria-label="Range"
+      value={value}
+      onChange={(event) => onChange(Number(event.target.value))}
+      className={cx('ui-field ui-native-select', className)}
+    >
+      {options.map((option) => (
+        <option key={option.days} value={option.days}>
+          {option.label}
+        </option>
+      ))}
+    </select>
+  );
+}

@@ -1,0 +1,88 @@
+/** Seats in other owners' workspaces. */
+
+import { normalizeEmail } from '#common/email.ts';
+import { createLogger } from '#node/logger.ts';
+import { cache } from '../cache.ts';
+import { tryGetWebSupabase } from '../web-database.ts';
+
+export type WorkspaceMembership = {
+  workspaceId: string;
+  ownerUserId: string;
+  ownerEmail: string;
+  /** As stored on the seat. */
+  role: string;
+  appScope: string[] | null;
+  storeAppIds: string[] | null;
+};
+
+type Workspace = { id: string; owner_user_id: string; owner_email: string };
+
+const MEMBERSHIP_CACHE_TTL_MS = 60_000;
+const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i;
+
+const log = createLogger('workspace');
+
+export function isUuid(text: string): boolean {
+  return UUID.test(text);
+}
+
+/** The user's seat in a workspace, or null; a revoked one may pass for another minute. */
+export async function resolveWorkspaceMembership(
+  workspaceId: string,
+  userId: string,
+): Promise<WorkspaceMembership | null> {
+  if (!isUuid(workspaceId) || !isUuid(userId)) return null;
+  return cache.get(`ws-member:${workspaceId}:${userId}`, MEMBERSHIP_CACHE_TTL_MS, () =>
+    fetchMembership(workspaceId, userId),
+  );
+}
+
+export async function fetchMembership(
+  workspaceId: string,
+  userId: string,
+): Promise<WorkspaceMembership | null> {
+  const web = tryGetWebSupabase();
+  if (!web) return null;
+  const { data: seat, error } = await web
+    .from('workspace_members')
+    .select('role, app_scope, workspaces!inner(id, owner_user_id, owner_email)')
+    .eq('workspace_id', workspaceId)
+    .eq('user_id', userId)
+    .limit(1)
+    .maybeSingle();
+  if (error) log.warn(`membership lookup failed: ${error.message}`);
+  if (error || !seat) return null;
+  const joined: unknown = seat.workspaces;
+  const workspace = (Array.isArray(joined) ? joined[0] : joined) as Workspace | undefined;
+  if (!workspace) return null;
+  const isOwner = workspace.owner_user_id === userId;
+  const appScope: string[] | null = isOwner ? null : (seat.app_scope ?? null);
+  return {
+    workspaceId: workspace.id,
+    ownerUserId: workspace.owner_user_id,
+    ownerEmail: normalizeEmail(workspace.owner_email),
+    role: seat.role,
+    appScope,
+    storeAppIds: appScope && (await resolveStoreAppIds(workspace.owner_user_id, appScope)),
+  };
+}
+
+/** Every identifier of the apps in a seat's scope, whichever of them a request uses. */
+export async function resolveStoreAppIds(
+  ownerUserId: string,
+  appScope: readonly string[],
+): Promise<string[]> {
+  const web = tryGetWebSupabase();
+  if (appScope.length === 0 || !web) return [...appScope];
+  const { data, error } = await web
+    .from('user_apps')
+    .select('id, app_id, store_app_id')
+    .eq('user_id', ownerUserId)
+    .in('id', [...appScope]);
+  if (error) {
+    log.warn(`app scope resolution failed: ${error.message}`);
+    return [...appScope];
+  }
+  const storeIds = data.flatMap((row) => [row.app_id, row.store_app_id]);
+  return [...new Set([...appScope, ...storeIds.map((id) => String(id ?? '')).filter(Boolean)])];
+}

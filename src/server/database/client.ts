@@ -1,0 +1,76 @@
+/** The database client that all services share: bound to the hosted database, or to a local one. */
+
+import { createClient, type SupabaseClient } from '@supabase/supabase-js';
+import { config, validateConfig } from '#server/config/config.ts';
+import { createLocalPostgrestFetch, type EndpointOptions } from './endpoint.ts';
+
+export { LOCAL_CLOUD_ONLY_RPCS, LOCAL_CLOUD_ONLY_TABLES } from './cloud-only.ts';
+
+const STATELESS = { autoRefreshToken: false, persistSession: false, detectSessionInUrl: false };
+
+/** Names the local database in the client's requests, which never leave the process. */
+const LOCAL_URL = 'http://database.localhost';
+
+/** A client of the hosted service's kind whose every request a local database answers. */
+export function createLocalSupabaseClient(options: EndpointOptions): SupabaseClient {
+  const answerRest = createLocalPostgrestFetch(options);
+  const answer = async (input: RequestInfo | URL, init?: RequestInit): Promise<Response> => {
+    const { pathname } = new URL(input instanceof Request ? input.url : input);
+    if (pathname.startsWith('/rest/v1/')) return answerRest(input, init);
+    return Response.json({ message: `Not available in local mode: ${pathname}` }, { status: 501 });
+  };
+  return createClient(LOCAL_URL, 'local', {
+    auth: STATELESS,
+    global: { fetch: answer },
+    realtime: { transport: SilentSocket },
+  });
+}
+
+/** A local database announces no changes: a subscription waits without ever connecting. */
+class SilentSocket extends EventTarget {
+  readonly CONNECTING = 0;
+  readonly OPEN = 1;
+  readonly CLOSING = 2;
+  readonly CLOSED = 3;
+  readonly readyState = this.CONNECTING;
+  readonly url = LOCAL_URL;
+  readonly protocol = '';
+  onopen = null;
+  onmessage = null;
+  onclose = null;
+  onerror = null;
+
+  close(): void {
+    this.dispatchEvent(new Event('close'));
+  }
+
+  send(): void {
+    throw new Error('A local database has no live changes.');
+  }
+}
+
+let replacement: SupabaseClient | null = null;
+let hosted: SupabaseClient | null = null;
+
+/** Null brings back the client of the hosted database. */
+export function setSupabaseClient(client: SupabaseClient | null): void {
+  replacement = client;
+}
+
+function currentClient(): SupabaseClient {
+  if (replacement) return replacement;
+  if (!hosted) {
+    validateConfig();
+    hosted = createClient(config.supabase.url, config.supabase.serviceRoleKey, { auth: STATELESS });
+  }
+  return hosted;
+}
+
+/** Always stands for the client that applies at the moment of the call. */
+export const supabase: SupabaseClient = new Proxy({} as SupabaseClient, {
+  get: (_, member) => {
+    const client = currentClient();
+    const value: unknown = Reflect.get(client, member, client);
+    return typeof value === 'function' ? value.bind(client) : value;
+  },
+});

@@ -1,0 +1,112 @@
+/**
+ * Where embedded databases come from. Making one takes seconds, copying one a moment: so a prepared
+ * data folder is kept for each state of the schema, and every new database is a copy of it.
+ */
+
+import { constants, existsSync, readFileSync } from 'node:fs';
+import { cp, mkdir, readdir, rename, rm, rmdir, stat, utimes } from 'node:fs/promises';
+import path from 'node:path';
+import { waitForLock } from '#node/lock-file.ts';
+import { createLogger } from '#node/logger.ts';
+import { shareConnection } from './connection.ts';
+import { connectEmbedded } from './embedded-engine.ts';
+import {
+  applyMigrations,
+  checksum,
+  LOCAL_BOOTSTRAP_SQL,
+  type LocalMigration,
+} from './migrations.ts';
+
+const log = createLogger('cofounder:local-db');
+
+const PROJECT_FOLDER = path.resolve(import.meta.dirname, '../../..');
+const PREPARED_FOLDER = path.join(PROJECT_FOLDER, '.cache', 'database');
+
+/** A prepared folder that nobody has copied for so long belongs to a schema of the past. */
+const UNUSED_AFTER_MS = 7 * 86_400_000;
+
+/** Making a folder takes some seconds, more when every processor is busy. */
+const PREPARATION_PATIENCE_MS = 120_000;
+
+export function holdsDatabase(folder: string): boolean {
+  return existsSync(path.join(folder, 'PG_VERSION'));
+}
+
+/** Fills the folder with a new database, whole or not at all. */
+export async function createDataFolder(
+  folder: string,
+  migrations: readonly LocalMigration[],
+): Promise<void> {
+  const draft = `${folder}.new`;
+  await rm(draft, { recursive: true, force: true });
+  const prepared = await prepareDataFolder(migrations).catch((error) => {
+    log.warn('no prepared database to copy; making a new one', error);
+    return null;
+  });
+  if (prepared) await cp(prepared, draft, { recursive: true, mode: constants.COPYFILE_FICLONE });
+  else await makeDatabase(draft, migrations);
+  if (existsSync(folder)) await removeEmpty(folder);
+  await rename(draft, folder);
+}
+
+/** Not every system renames onto an empty folder; one with files in it is not ours to remove. */
+async function removeEmpty(folder: string): Promise<void> {
+  try {
+    await rmdir(folder);
+  } catch (error) {
+    throw new Error(`${folder} holds files but no database: choose an empty folder.`, {
+      cause: error,
+    });
+  }
+}
+
+/** The prepared folder of this schema, made when it doesn't exist. */
+export async function prepareDataFolder(migrations: readonly LocalMigration[]): Promise<string> {
+  const folder = path.join(PREPARED_FOLDER, stateOf(migrations));
+  if (!holdsDatabase(folder)) {
+    const release = await waitForLock(`${folder}.lock`, PREPARATION_PATIENCE_MS);
+    if (!release) throw new Error(`${folder} is being made by another process, and not done yet.`);
+    try {
+      if (!holdsDatabase(folder)) {
+        const draft = `${folder}.new`;
+        await rm(draft, { recursive: true, force: true });
+        await makeDatabase(draft, migrations);
+        await rename(draft, folder);
+        await removeUnused();
+      }
+    } finally {
+      release();
+    }
+  }
+  const now = new Date();
+  await utimes(folder, now, now);
+  return folder;
+}
+
+/** Changes with the engine's version and with every text that shapes a new database. */
+function stateOf(migrations: readonly LocalMigration[]): string {
+  const lock = readFileSync(path.join(PROJECT_FOLDER, 'package.json'), 'utf8');
+  const engine = /"@electric-sql\/pglite.*/g;
+  const scripts = migrations.map((migration) => `${migration.name}\n${migration.sql}`);
+  return checksum([...(lock.match(engine) ?? []), LOCAL_BOOTSTRAP_SQL, ...scripts].join('\n'));
+}
+
+async function makeDatabase(folder: string, migrations: readonly LocalMigration[]): Promise<void> {
+  await mkdir(folder, { recursive: true, mode: 0o700 });
+  const db = await shareConnection(() => connectEmbedded(folder));
+  try {
+    await db.exec('create extension if not exists vector');
+    await applyMigrations(db, migrations);
+    await db.exec('vacuum analyze');
+  } finally {
+    await db.close();
+  }
+}
+
+async function removeUnused(): Promise<void> {
+  for (const name of await readdir(PREPARED_FOLDER)) {
+    const entry = path.join(PREPARED_FOLDER, name);
+    const { mtimeMs } = await stat(entry);
+    if (Date.now() - mtimeMs > UNUSED_AFTER_MS) await rm(entry, { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,228 @@
+import { spawn } from 'node:child_process';
+import fs, { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import {
+  type LocalDb,
+  type LocalMigration,
+  loadLocalSchema,
+  openEmbeddedDatabase,
+  openLocalDatabase,
+  openPostgres,
+} from './local-database.ts';
+import { startTestServer } from './test-server.ts';
+
+const folder = mkdtempSync(path.join(tmpdir(), 'orvanta-local-database-'));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+afterEach(() => {
+  vi.restoreAllMocks();
+});
+
+const schema = loadLocalSchema();
+
+/** What the process writes to its log. */
+function listen(): () => string {
+  const write = vi.spyOn(process.stderr, 'write').mockReturnValue(true);
+  return () => write.mock.calls.map(([text]) => String(text)).join('');
+}
+
+async function countOf(db: LocalDb, table: string): Promise<number> {
+  const { rows } = await db.query<{ n: number }>(`select count(*) as n from ${table}`);
+  return rows[0]?.n ?? -1;
+}
+
+test('a new database has the schema, and a changed schema is applied whole or not at all', async () => {
+  const dataDir = path.join(folder, 'migrations');
+  const once: LocalMigration = { name: 'z.sql', sql: 'create table z ()', idempotent: false };
+  const open = async (migrations: LocalMigration[]) => {
+    const opened = await openEmbeddedDatabase(dataDir, migrations);
+    await opened.db.close();
+    return opened.migrations;
+  };
+  const [{ name, sql }] = schema as [LocalMigration];
+  const withChange = (change: string) => [{ name, sql: `${sql};\n${change}`, idempotent: true }];
+
+  expect(await open(schema)).toEqual({ applied: [name], failed: [], skipped: 0 });
+  expect(await open(schema)).toEqual({ applied: [], failed: [], skipped: 1 });
+
+  const faulty = withChange('create table half_done (); create table half_done ();');
+  const log = listen();
+  for (const _ of ['the first start', 'the next start, with the same text']) {
+    await expect(open(faulty)).rejects.toThrow(
+      `The co-founder's local database schema could not be applied (${name}): relation "half_done" already exists`,
+    );
+  }
+  expect(log()).toContain('applying again what failed at the last attempt');
+
+  const mended = withChange('create table if not exists half_done ();');
+  expect(await open([...mended, once])).toEqual({
+    applied: [name, 'z.sql'],
+    failed: [],
+    skipped: 0,
+  });
+  const changed = { ...once, sql: 'create table y ()' };
+  expect(await open([...mended, changed])).toMatchObject({ skipped: 2 });
+  const failing = { ...once, name: 'x.sql', sql: 'create table x (); select 1 / 0' };
+  const failed = [{ name: 'x.sql', error: 'division by zero' }];
+  expect(await open([...mended, failing])).toEqual({ applied: [], failed, skipped: 1 });
+  expect(await open([...mended, failing])).toEqual({ applied: [], failed: [], skipped: 2 });
+  const repaired = { ...failing, sql: 'create table x ()' };
+  expect(await open([...mended, repaired])).toMatchObject({ applied: ['x.sql'] });
+});
+
+test('a folder with other files, or in use, is left alone', async () => {
+  const foreign = path.join(folder, 'foreign');
+  fs.mkdirSync(foreign);
+  fs.writeFileSync(path.join(foreign, 'thesis.txt'), 'x');
+  await expect(openEmbeddedDatabase(foreign, schema)).rejects.toThrow('choose an empty folder');
+  expect(existsSync(path.join(foreign, 'thesis.txt'))).toBe(true);
+
+  const shared = path.join(folder, 'shared');
+  const { db } = await openEmbeddedDatabase(shared, schema);
+  const second = openEmbeddedDatabase(shared, schema);
+  await expect(second).rejects.toThrow('is in use by another process');
+  await db.close();
+});
+
+test('a transaction keeps all or nothing, and nobody else comes between', async () => {
+  const { db } = await openEmbeddedDatabase(path.join(folder, 'transactions'), schema);
+  await db.exec('create table t (i integer unique)');
+  const insert = (statements: Pick<LocalDb, 'query'>, i: number) =>
+    statements.query('insert into t values ($1)', [i]);
+
+  const rolledBack = db.transaction(async (transaction) => {
+    await insert(transaction, 1);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    throw new Error('changed my mind');
+  });
+  const beside = insert(db, 2);
+  await expect(rolledBack).rejects.toThrow('changed my mind');
+  await beside;
+  expect((await db.query('select i from t')).rows).toEqual([{ i: 2 }]);
+
+  const swallowed = db.transaction(async (transaction) => {
+    await insert(transaction, 3);
+    await insert(transaction, 2).catch(() => 'a failure that nobody minds');
+  });
+  await expect(swallowed).rejects.toThrow('rolled back');
+  await expect(db.transaction(() => insert(db, 4))).rejects.toThrow('only its own statements');
+  expect(await countOf(db, 't')).toBe(1);
+  await db.close();
+});
+
+test('a killed process loses nothing that it had saved', async () => {
+  const dataDir = path.join(folder, 'killed');
+  const program = `
+    const { openEmbeddedDatabase, loadLocalSchema } = await import(${JSON.stringify(path.join(import.meta.dirname, 'local-database.ts'))});
+    const { db } = await openEmbeddedDatabase(${JSON.stringify(dataDir)}, loadLocalSchema());
+    await db.exec('create table t (i integer, text text)');
+    for (let i = 1; ; i += 1) {
+      await db.query("insert into t values ($1, repeat('x', 500))", [i]);
+      process.stdout.write(i + '\\n');
+    }`;
+  const child = spawn(process.execPath, ['--input-type=module', '-e', program], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  let output = '';
+  child.stdout.on('data', (text) => {
+    output += text;
+    if (output.length > 5000) child.kill('SIGKILL');
+  });
+  await new Promise((resolve) => child.on('close', resolve));
+  const saved = Number(output.slice(0, output.lastIndexOf('\n')).split('\n').at(-1));
+
+  const log = listen();
+  const { db } = await openEmbeddedDatabase(dataDir, schema);
+  expect(log()).toContain('ended without closing the database; recovering what it saved');
+  expect(saved).toBeGreaterThan(500);
+  expect(await countOf(db, 't')).toBeGreaterThanOrEqual(saved);
+  await db.close();
+});
+
+test('a full disk stops the database, which goes on with all rows once there is space', async () => {
+  const { db } = await openEmbeddedDatabase(path.join(folder, 'full'), schema);
+  await db.exec('create table t (i integer, text text)');
+
+  const write = fs.writeSync as (...all: unknown[]) => number;
+  const disk = vi.spyOn(fs, 'writeSync').mockImplementation(((...all: unknown[]) => {
+    const [file, , , length, position] = all as [number, unknown, unknown, number, number];
+    if (position + length <= fs.fstatSync(file).size) return write(...all);
+    throw Object.assign(new Error('ENOSPC: no space left on device'), { code: 'ENOSPC' });
+  }) as typeof fs.writeSync);
+  let saved = 0;
+  const fill = async () => {
+    for (;;) {
+      await db.query("insert into t select 1, repeat('x', 500) from generate_series(1, 100)");
+      saved += 100;
+    }
+  };
+  await expect(fill()).rejects.toThrow(/No space left on device/);
+  // The engine's own log can't grow either: it stops, and says why to whoever comes next.
+  const flood = db.query(
+    "select pg_switch_wal(), pg_logical_emit_message(false, 'x', repeat('x', 20000000))",
+  );
+  await expect(flood).rejects.toThrow(/has stopped: .*No space left on device/);
+  await expect(countOf(db, 't')).rejects.toThrow(/doesn't open: .*No space left on device/);
+
+  disk.mockRestore();
+  const log = listen();
+  const now = Date.now();
+  vi.spyOn(Date, 'now').mockReturnValue(now + 60_000);
+  expect(await countOf(db, 't')).toBe(saved);
+  expect(log()).toContain('recovering what it saved');
+  await db.close();
+});
+
+test('a server with vectors holds the whole schema, and is called again after it was away', async () => {
+  const { PGlite } = await import('@electric-sql/pglite');
+  const { vector } = await import('@electric-sql/pglite-pgvector');
+  const { PGLiteSocketServer } = await import('@electric-sql/pglite-socket');
+  const engine = await PGlite.create({ extensions: { vector } });
+  const server = new PGLiteSocketServer({ db: engine, host: '127.0.0.1', port: 0 });
+  await server.start();
+  const address = server.getServerConn();
+  const connectionString = `postgres://postgres@${address}/postgres`;
+  const { db, migrations } = await openLocalDatabase(
+    { kind: 'postgres', connectionString },
+    schema,
+  );
+  expect(migrations.applied).toEqual(['local_schema.sql']);
+  await db.query(
+    `insert into cofounder_memory_facts (owner_email, key, value, embedding)
+     values ('ida@example.com', 'k', 'v', array_fill(1, array[1536])::vector)`,
+  );
+  const { rows } = await db.query(
+    `select value from match_memory_facts(array_fill(2, array[1536])::vector, 'ida@example.com')`,
+  );
+  expect(rows).toEqual([{ value: 'v' }]);
+
+  await server.stop();
+  await expect(countOf(db, 'cofounder_memory_facts')).rejects.toThrow();
+  const again = new PGLiteSocketServer({
+    db: engine,
+    host: '127.0.0.1',
+    port: Number(address.split(':')[1]),
+  });
+  await again.start();
+  const now = Date.now();
+  vi.spyOn(Date, 'now').mockReturnValue(now + 60_000);
+  expect(await countOf(db, 'cofounder_memory_facts')).toBe(1);
+  await db.close();
+  await again.stop();
+  await engine.close();
+});
+
+test('a server without vectors is refused with its own words', async () => {
+  const server = await startTestServer();
+  const storage = { kind: 'postgres', connectionString: server.url } as const;
+  await expect(openLocalDatabase(storage, schema)).rejects.toThrow(/vector/);
+  const db = await openPostgres(server.url);
+  const { rows } = await db.query(
+    'select count(*) as n from pg_stat_activity where datname is not null',
+  );
+  expect(rows).toEqual([{ n: 1 }]);
+  await db.close();
+  await server.stop();
+  await expect(openLocalDatabase(storage, schema)).rejects.toThrow('ECONNREFUSED');
+});

@@ -1,0 +1,82 @@
+/** The agent's own Postgres: embedded in this process, or a server of the user's. */
+
+import { waitForLock } from '#node/lock-file.ts';
+import { type LocalDb, shareConnection } from './connection.ts';
+import { createDataFolder, holdsDatabase } from './data-folder.ts';
+import { connectEmbedded } from './embedded-engine.ts';
+import { applyMigrations, type LocalMigration, type MigrationReport } from './migrations.ts';
+import { connectServer } from './postgres-server.ts';
+
+export type { LocalDb, Statements } from './connection.ts';
+export type { LocalMigration, MigrationReport } from './migrations.ts';
+export { loadHostedSchema, loadLocalSchema } from './migrations.ts';
+
+export type CofounderStorage =
+  { kind: 'embedded'; dataDir: string } | { kind: 'postgres'; connectionString: string };
+
+export type OpenedDatabase = { db: LocalDb; migrations: MigrationReport };
+
+/** A process that is ending still writes for a moment. */
+const HANDOVER_MS = 5000;
+
+export function openLocalDatabase(
+  storage: CofounderStorage,
+  migrations: readonly LocalMigration[],
+): Promise<OpenedDatabase> {
+  return storage.kind === 'embedded'
+    ? openEmbeddedDatabase(storage.dataDir, migrations)
+    : openPostgres(storage.connectionString).then((db) => migrate(db, migrations));
+}
+
+export async function openEmbeddedDatabase(
+  dataDir: string,
+  migrations: readonly LocalMigration[],
+): Promise<OpenedDatabase> {
+  // Two engines over the same files would destroy them.
+  const release = await waitForLock(`${dataDir}.lock`, HANDOVER_MS);
+  if (!release) throw new Error(`The database in ${dataDir} is in use by another process.`);
+  try {
+    const isNew = !holdsDatabase(dataDir);
+    if (isNew) await createDataFolder(dataDir, migrations);
+    const db = await shareConnection(() => connectEmbedded(dataDir));
+    const opened = await migrate(db, migrations);
+    return {
+      db: { ...db, close: () => db.close().finally(release) },
+      migrations: isNew ? await firstReport(db) : opened.migrations,
+    };
+  } catch (error) {
+    release();
+    throw error;
+  }
+}
+
+/** A connection to a server as it stands: without extension and schema. */
+export function openPostgres(connectionString: string): Promise<LocalDb> {
+  return shareConnection(() => connectServer(connectionString));
+}
+
+async function migrate(
+  db: LocalDb,
+  migrations: readonly LocalMigration[],
+): Promise<OpenedDatabase> {
+  try {
+    await db.exec('create extension if not exists vector');
+    return { db, migrations: await applyMigrations(db, migrations) };
+  } catch (error) {
+    // The first error says what happened.
+    await db.close().catch(() => undefined);
+    throw error;
+  }
+}
+
+/** A new database is a copy in which everything has been applied already. */
+async function firstReport(db: LocalDb): Promise<MigrationReport> {
+  const { rows } = await db.query<{ name: string; error: string | null }>(
+    'select name, error from public._local_migrations order by name',
+  );
+  return {
+    applied: rows.filter((row) => row.error === null).map((row) => row.name),
+    failed: rows.flatMap(({ name, error }) => (error === null ? [] : [{ name, error }])),
+    skipped: 0,
+  };
+}

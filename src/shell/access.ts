@@ -1,0 +1,46 @@
+/**
+ * Who may talk to the page server. Anything on the machine can reach a loopback port, so the server
+ * answers only to its own host name and to browsers that hold its cookie. The shell's own window gets
+ * the cookie over the control channel; any other browser gets it for a key that works once.
+ */
+
+import { randomBytes, timingSafeEqual } from 'node:crypto';
+
+export const PAGE_HOST = 'orvanta.localhost';
+
+export type PageAccess = {
+  /** Cookies ignore the port, so instances that run side by side need names of their own. */
+  cookieName: string;
+  cookieValue: string;
+  newKey: () => string;
+  redeem: (key: string) => boolean;
+  admits: (cookie: string | undefined) => boolean;
+};
+
+export function createAccess(port: number): PageAccess {
+  const cookieValue = randomBytes(32).toString('base64url');
+  const keys = new Set<string>();
+  return {
+    cookieName: `orvanta-${port}`,
+    cookieValue,
+    newKey: () => {
+      const key = randomBytes(24).toString('base64url');
+      keys.add(key);
+      return key;
+    },
+    redeem: (key) => keys.delete(key),
+    admits: (cookie) => cookie !== undefined && isSame(cookie, cookieValue),
+  };
+}
+
+/** Compares in a time that tells nothing about where two secrets differ. */
+export function isSame(given: string, secret: string): boolean {
+  const a = Buffer.from(given);
+  const b = Buffer.from(secret);
+  return a.length === b.length && timingSafeEqual(a, b);
+}
+
+/** The server's own names: inside the shell's windows without the port, elsewhere with it. */
+export function isOwnHost(host: string | undefined, port: number): boolean {
+  return host === PAGE_HOST || host === `${PAGE_HOST}:${port}`;
+}

@@ -1,0 +1,200 @@
+/**
+ * The main process's side of the bridge: answers the requests of pages and pushes to them. A page
+ * whose connection drops keeps its place for a while: what it is owed is sent when it comes back.
+ */
+
+import type { WSEvents } from 'hono/ws';
+import type { FromPage, PageSettings, ToPage } from '#bridge/wire.ts';
+import { createLogger } from '#node/logger.ts';
+
+const log = createLogger('bridge');
+
+const RETURN_MS = 10_000;
+
+/** The page closed the connection itself: its window was closed or shows another page now. */
+const LEFT_CODES = new Set([1000, 1001]);
+
+export type Page = {
+  /** The path of its window, such as `/`. */
+  window: string;
+  push: (channel: string, payload: unknown) => void;
+  onGone: (listener: () => void) => void;
+};
+
+export type RequestHandler = (page: Page, args: unknown[]) => unknown;
+export type MessageListener = (page: Page, args: unknown[]) => void;
+
+export type BridgeServer = {
+  handle: (channel: string, handler: RequestHandler) => void;
+  listen: (channel: string, listener: MessageListener) => void;
+  /** Says that something here pushes on the channel, so that pages can subscribe to it. */
+  offer: (channel: string) => void;
+  /** Sends to every page, or to those of one window. */
+  push: (channel: string, payload: unknown, window?: string) => void;
+  /** The page that the user used last. */
+  activePage: () => Page | null;
+  /** Of the page's methods, those that something here answers. */
+  answered: (settings: PageSettings) => PageSettings;
+  connect: (window: string, pageId: string) => WSEvents;
+};
+
+type ConnectedPage = Page & {
+  send: (message: ToPage) => void;
+  attach: (deliver: (text: string) => void) => void;
+  detach: () => void;
+  leave: () => void;
+  inProgress: Set<number>;
+};
+
+export function createBridgeServer(): BridgeServer {
+  const handlers = new Map<string, RequestHandler>();
+  const listeners = new Map<string, MessageListener>();
+  const offered = new Set<string>();
+  const pages = new Map<string, ConnectedPage>();
+  let active: ConnectedPage | null = null;
+
+  async function answer(page: ConnectedPage, id: number, channel: string, args: unknown[]) {
+    page.inProgress.add(id);
+    try {
+      const handler = handlers.get(channel);
+      if (!handler) throw new Error(`No handler registered for '${channel}'`);
+      const result = (await handler(page, args)) ?? null;
+      page.send({ kind: 'reply', id, result });
+    } catch (error) {
+      log.debug(`${channel} failed`, error);
+      page.send({ kind: 'failure', id, ...failureOf(error) });
+    } finally {
+      page.inProgress.delete(id);
+    }
+  }
+
+  function receive(page: ConnectedPage, text: string): void {
+    const message = parse(text);
+    if (!message) {
+      log.warn('a page sent what is no message of the bridge', { window: page.window });
+      return;
+    }
+    active = page;
+    if (message.kind === 'request') {
+      answer(page, message.id, message.channel, message.args);
+    } else if (message.kind === 'resume') {
+      for (const id of message.waiting) {
+        if (page.inProgress.has(id)) continue;
+        const sentence = 'The connection was interrupted. Please try again.';
+        page.send({ kind: 'failure', id, message: sentence, code: 'INTERRUPTED' });
+      }
+    } else {
+      try {
+        listeners.get(message.channel)?.(page, message.args);
+      } catch (error) {
+        log.error(`a message on ${message.channel} failed`, error);
+      }
+    }
+  }
+
+  return {
+    handle: (channel, handler) => {
+      if (handlers.has(channel)) throw new Error(`'${channel}' has a handler already`);
+      handlers.set(channel, handler);
+    },
+    listen: (channel, listener) => {
+      if (listeners.has(channel)) throw new Error(`'${channel}' has a listener already`);
+      listeners.set(channel, listener);
+    },
+    offer: (channel) => offered.add(channel),
+    push: (channel, payload, window) => {
+      for (const page of pages.values()) {
+        if (window === undefined || page.window === window) page.push(channel, payload);
+      }
+    },
+    activePage: () => active ?? [...pages.values()].at(-1) ?? null,
+    answered: (settings) => ({
+      ...settings,
+      requests: onlyWith(handlers, settings.requests),
+      messages: onlyWith(listeners, settings.messages),
+      subscriptions: onlyWith(offered, settings.subscriptions),
+    }),
+    connect: (window, pageId) => {
+      const page =
+        pages.get(pageId) ??
+        createPage(window, () => {
+          pages.delete(pageId);
+          if (active === page) active = null;
+        });
+      pages.set(pageId, page);
+      return {
+        onOpen: (_, socket) => page.attach((text) => socket.send(text)),
+        onMessage: (event) => receive(page, String(event.data)),
+        onClose: (event) => (LEFT_CODES.has(event.code) ? page.leave() : page.detach()),
+      };
+    },
+  };
+}
+
+function createPage(window: string, onLeft: () => void): ConnectedPage {
+  const goneListeners: (() => void)[] = [];
+  const unsent: string[] = [];
+  let deliver: ((text: string) => void) | null = null;
+  let leaving: NodeJS.Timeout | undefined;
+  let hasLeft = false;
+
+  const send = (message: ToPage) => {
+    const text = JSON.stringify(message);
+    if (deliver) deliver(text);
+    else if (!hasLeft) unsent.push(text);
+  };
+  const leave = () => {
+    clearTimeout(leaving);
+    deliver = null;
+    if (hasLeft) return;
+    hasLeft = true;
+    unsent.length = 0;
+    onLeft();
+    for (const listener of goneListeners) listener();
+  };
+  return {
+    window,
+    inProgress: new Set(),
+    send,
+    leave,
+    push: (channel, payload) => send({ kind: 'push', channel, payload }),
+    onGone: (listener) => {
+      goneListeners.push(listener);
+    },
+    attach: (to) => {
+      clearTimeout(leaving);
+      deliver = to;
+      for (const text of unsent.splice(0)) to(text);
+    },
+    detach: () => {
+      deliver = null;
+      leaving = setTimeout(leave, RETURN_MS);
+      leaving.unref();
+    },
+  };
+}
+
+function failureOf(error: unknown): { message: string; code: string | null } {
+  if (!(error instanceof Error)) return { message: String(error), code: null };
+  const code = (error as { code?: unknown }).code;
+  return { message: error.message, code: typeof code === 'string' ? code : null };
+}
+
+function onlyWith(known: { has: (channel: string) => boolean }, methods: Record<string, string>) {
+  return Object.fromEntries(Object.entries(methods).filter(([, channel]) => known.has(channel)));
+}
+
+function parse(text: string): FromPage | null {
+  let message: Partial<Record<string, unknown>>;
+  try {
+    message = Object(JSON.parse(text));
+  } catch {
+    return null;
+  }
+  const isCall = typeof message.channel === 'string' && Array.isArray(message.args);
+  const isMessage =
+    (message.kind === 'request' && isCall && Number.isSafeInteger(message.id)) ||
+    (message.kind === 'message' && isCall) ||
+    (message.kind === 'resume' && Array.isArray(message.waiting));
+  return isMessage ? (message as FromPage) : null;
+}

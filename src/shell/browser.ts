@@ -1,0 +1,175 @@
+/**
+ * A browser process with a profile of its own and a private control channel: two pipes that carry
+ * JSON messages, each ended by a zero byte.
+ */
+
+import { type ChildProcess, spawn } from 'node:child_process';
+import { EventEmitter } from 'node:events';
+import type { Readable, Writable } from 'node:stream';
+import { createLogger } from '#node/logger.ts';
+import { PAGE_HOST } from './access.ts';
+
+const log = createLogger('browser');
+
+export type BrowserOptions = {
+  program: string;
+  profileFolder: string;
+  /** Where the pages are served. */
+  port: number;
+};
+
+export type AppWindow = { path: string; width: number; height: number };
+
+export type Browser = {
+  send: <Result>(method: string, parameters?: object, sessionId?: string) => Promise<Result>;
+  events: EventEmitter;
+  /** Settles when the process has ended, for whatever reason. */
+  ended: Promise<void>;
+  hasEnded: () => boolean;
+  /** Opens a further window in the running browser. */
+  openWindow: (window: AppWindow) => void;
+  close: () => Promise<void>;
+};
+
+/** Earlier instances of the same profile may still be ending: a start hands over to them and ends. */
+const START_ATTEMPTS = 10;
+const ATTEMPT_PAUSE_MS = 300;
+const CLOSE_MS = 4000;
+
+export async function startBrowser(options: BrowserOptions, first: AppWindow): Promise<Browser> {
+  for (let attempt = 1; ; attempt += 1) {
+    const browser = launch(options, first);
+    const answered = browser.send('Browser.getVersion').then(
+      () => true,
+      () => false,
+    );
+    if (await answered) return browser;
+    if (attempt === START_ATTEMPTS) {
+      throw new Error(`The browser ${options.program} does not start: run it by hand to see why.`);
+    }
+    await new Promise((resolve) => setTimeout(resolve, ATTEMPT_PAUSE_MS));
+  }
+}
+
+function launch(options: BrowserOptions, first: AppWindow): Browser {
+  const child = spawn(
+    options.program,
+    [...commonArguments(options), '--remote-debugging-pipe', ...windowArguments(first)],
+    // A group of its own, so that Ctrl-C in the terminal leaves closing it to the main process.
+    { stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'], detached: true },
+  );
+  child.stderr?.on('data', (text) => log.debug(String(text).trimEnd()));
+  const events = new EventEmitter();
+  const { send, fail } = openChannel(child, events);
+  let isRunning = true;
+  const ended = new Promise<void>((resolve) => {
+    const end = () => {
+      isRunning = false;
+      fail();
+      resolve();
+    };
+    child.once('exit', end);
+    child.once('error', end);
+  });
+  return {
+    send,
+    events,
+    ended,
+    hasEnded: () => !isRunning,
+    openWindow: (window) => {
+      const second = spawn(
+        options.program,
+        [...commonArguments(options), ...windowArguments(window)],
+        { stdio: 'ignore', detached: true },
+      );
+      second.on('error', (error) => log.error('a window could not be opened', error));
+    },
+    close: async () => {
+      if (!isRunning) return;
+      send('Browser.close').catch(() => undefined);
+      const killer = setTimeout(() => endGroup(child), CLOSE_MS);
+      await ended;
+      clearTimeout(killer);
+    },
+  };
+}
+
+function openChannel(child: ChildProcess, events: EventEmitter) {
+  const input = child.stdio[3] as Writable;
+  const output = child.stdio[4] as Readable;
+  type Waiting = { resolve: (result: never) => void; reject: (error: Error) => void };
+  const waiting = new Map<number, Waiting>();
+  let lastId = 0;
+  let hasFailed = false;
+  let rest = '';
+
+  const fail = () => {
+    hasFailed = true;
+    for (const { reject } of waiting.values()) reject(new Error('The browser has ended.'));
+    waiting.clear();
+  };
+  // A browser that ends breaks its pipes; `exit` says so once.
+  input.on('error', () => undefined);
+  output.on('error', () => undefined);
+  output.setEncoding('utf8');
+  output.on('data', (text: string) => {
+    const messages = (rest + text).split('\0');
+    rest = messages.pop() ?? '';
+    for (const message of messages) receive(JSON.parse(message));
+  });
+
+  function receive(message: {
+    id?: number;
+    result?: unknown;
+    error?: { message: string };
+    method?: string;
+    params?: unknown;
+  }) {
+    if (message.id === undefined) {
+      if (message.method) events.emit(message.method, message.params);
+      return;
+    }
+    const request = waiting.get(message.id);
+    waiting.delete(message.id);
+    if (message.error) request?.reject(new Error(message.error.message));
+    else request?.resolve(message.result as never);
+  }
+
+  const send = <Result>(method: string, parameters: object = {}, sessionId?: string) =>
+    new Promise<Result>((resolve, reject) => {
+      if (hasFailed) return reject(new Error('The browser has ended.'));
+      lastId += 1;
+      waiting.set(lastId, { resolve, reject });
+      input.write(`${JSON.stringify({ id: lastId, method, params: parameters, sessionId })}\0`);
+    });
+  return { send, fail };
+}
+
+function commonArguments({ profileFolder, port }: BrowserOptions): string[] {
+  const isRoot = process.getuid?.() === 0;
+  return [
+    `--user-data-dir=${profileFolder}`,
+    `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${port}`,
+    '--force-dark-mode',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    ...(isRoot ? ['--no-sandbox'] : []),
+  ];
+}
+
+function windowArguments({ path, width, height }: AppWindow): string[] {
+  return [`--app=http://${PAGE_HOST}${path}`, `--window-size=${width},${height}`];
+}
+
+function endGroup(child: ChildProcess): void {
+  if (child.pid === undefined) return;
+  try {
+    if (process.platform === 'win32') child.kill('SIGKILL');
+    else process.kill(-child.pid, 'SIGKILL');
+  } catch (error) {
+    log.debug('the browser had ended already', error);
+  }
+}

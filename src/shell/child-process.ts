@@ -1,0 +1,66 @@
+/** Workers of the main process: Node.js programs that exchange structured messages with it. */
+
+import { fork } from 'node:child_process';
+import { createInterface } from 'node:readline';
+import type { Logger } from '#node/logger.ts';
+
+export type ChildOptions = {
+  /** Path of the worker's program. */
+  program: string;
+  folder: string;
+  /** Added to the main process's own environment. */
+  environment?: Record<string, string | undefined>;
+  /** Takes what the worker prints, line by line. */
+  log: Logger;
+};
+
+export type Child<ToChild extends object, FromChild> = {
+  pid: number | undefined;
+  send: (message: ToChild) => void;
+  onMessage: (listener: (message: FromChild) => void) => void;
+  /** Settles with the exit code, or null when a signal or a failed start ended the worker. */
+  ended: Promise<number | null>;
+  /** Asks the worker to end, and ends it after the time limit. */
+  stop: (limitMs?: number) => Promise<void>;
+};
+
+export function startChild<ToChild extends object, FromChild>({
+  program,
+  folder,
+  environment,
+  log,
+}: ChildOptions): Child<ToChild, FromChild> {
+  const child = fork(program, [], {
+    cwd: folder,
+    env: { ...process.env, ...environment },
+    serialization: 'advanced',
+    silent: true,
+    // Ctrl-C in the terminal is the main process's to handle.
+    detached: true,
+  });
+  if (child.stdout) createInterface(child.stdout).on('line', (line) => log.info(line));
+  if (child.stderr) createInterface(child.stderr).on('line', (line) => log.warn(line));
+  const ended = new Promise<number | null>((resolve) => {
+    child.once('exit', (code) => resolve(code));
+    child.once('error', (error) => {
+      log.error('the worker process failed', error);
+      if (child.pid === undefined) resolve(null);
+    });
+  });
+  return {
+    pid: child.pid,
+    send: (message) => {
+      if (child.connected) child.send(message);
+    },
+    onMessage: (listener) => {
+      child.on('message', (message) => listener(message as FromChild));
+    },
+    ended,
+    stop: async (limitMs = 5000) => {
+      child.kill('SIGTERM');
+      const killer = setTimeout(() => child.kill('SIGKILL'), limitMs);
+      await ended;
+      clearTimeout(killer);
+    },
+  };
+}

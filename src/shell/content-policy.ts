@@ -1,0 +1,32 @@
+/** What the pages may load and whom they may call. */
+
+export type ContentPolicyOptions = {
+  /** Addresses of the services that pages call themselves. */
+  services: readonly string[];
+  /** Lets the development server's own inline scripts run. */
+  nonce?: string;
+};
+
+export function contentPolicy({ services, nonce }: ContentPolicyOptions): string {
+  const origins = [...new Set(services.filter((address) => address).flatMap(originsOf))];
+  return [
+    `default-src 'self'`,
+    `script-src 'self'${nonce ? ` 'nonce-${nonce}'` : ''}`,
+    `style-src 'self' 'unsafe-inline'`,
+    `connect-src 'self' ${origins.join(' ')}`.trim(),
+    `img-src 'self' data: blob: https:`,
+    `media-src 'self' blob: https:`,
+    `worker-src 'self' blob:`,
+    `frame-src 'none'`,
+    `frame-ancestors 'none'`,
+    `object-src 'none'`,
+    `base-uri 'none'`,
+    `form-action 'none'`,
+  ].join('; ');
+}
+
+/** The database's live updates come over a socket on the same host. */
+function originsOf(address: string): string[] {
+  const { origin } = new URL(address);
+  return [origin, origin.replace(/^http/, 'ws')];
+}

@@ -1,0 +1,52 @@
+/** What the shell asks of the rest of the desktop: opening links and showing files. */
+
+import { spawn } from 'node:child_process';
+import path from 'node:path';
+import { SHELL_CHANNELS } from '#bridge/wire.ts';
+import type { BridgeServer } from './bridge-server.ts';
+import { hasDisplay } from './windows.ts';
+
+export type Desktop = {
+  /** Opens the address in the user's browser. The caller has checked where it leads. */
+  openLink: (url: string) => Promise<void>;
+  showFile: (file: string) => Promise<void>;
+};
+
+export function createDesktop(bridge: BridgeServer): Desktop {
+  return {
+    openLink: async (url) => {
+      if (hasDisplay()) return open(url);
+      const page = bridge.activePage();
+      if (!page) throw new Error(`Open ${url} in your browser.`);
+      page.push(SHELL_CHANNELS.openTab, url);
+    },
+    showFile: async (file) => {
+      if (!hasDisplay()) throw new Error(`There is no file manager here. The file is ${file}`);
+      if (process.platform === 'darwin') return run('open', ['-R', file]);
+      // The Explorer answers 1 also when it has shown the file.
+      if (process.platform === 'win32') return run('explorer.exe', [`/select,${file}`], [0, 1]);
+      return open(path.dirname(file));
+    },
+  };
+}
+
+function open(target: string): Promise<void> {
+  if (process.platform === 'darwin') return run('open', [target]);
+  if (process.platform === 'win32') return run('rundll32', ['url.dll,FileProtocolHandler', target]);
+  return run('xdg-open', [target]);
+}
+
+/** Openers that stay with what they opened count as having worked. */
+const OPENED_MS = 3000;
+
+function run(program: string, programArguments: string[], good = [0]): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(program, programArguments, { stdio: 'ignore', detached: true });
+    const target = programArguments.at(-1);
+    const fail = () => reject(new Error(`The system could not open ${target}`));
+    child.once('error', fail);
+    child.once('exit', (code) => (good.includes(code ?? 1) ? resolve() : fail()));
+    setTimeout(resolve, OPENED_MS).unref();
+    child.unref();
+  });
+}
