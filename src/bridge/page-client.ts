@@ -137,6 +137,11 @@ export function connectPage(settings: PageSettings): void {
 
   // Names as in SHELL_CHANNELS.
   subscribe('shell:open-tab', (url) => openTab(url as string));
+  subscribe('shell:copy', (text) => {
+    navigator.clipboard
+      .writeText(text as string)
+      .catch(() => showNotice('The clipboard could not be reached. Please try again.'));
+  });
   window.addEventListener('load', () => {
     requestAnimationFrame(() => transmit({ kind: 'message', channel: 'shell:loaded', args: [] }));
   });

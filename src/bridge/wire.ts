@@ -24,6 +24,8 @@ export type ToPage =
 export const SHELL_CHANNELS = {
   /** Push: the address to open in a further tab. */
   openTab: 'shell:open-tab',
+  /** Push: the text to put into the clipboard, which only a page can reach. */
+  copy: 'shell:copy',
   /** Message: the page has loaded and drawn itself. */
   loaded: 'shell:loaded',
   /** Message: the window's outer width and height after the user changed them. */

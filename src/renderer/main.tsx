@@ -1,13 +1,6 @@
-import { StrictMode } from 'react';
-import { createRoot } from 'react-dom/client';
 import './theme.css';
+import { startPage } from './shell/app/start.tsx';
+import { openLinksOutside } from './ui/outside-links.ts';
 
-const root = document.getElementById('root');
-if (!root) throw new Error('The page has no #root element.');
-createRoot(root).render(
-  <StrictMode>
-    <main className="grid min-h-screen place-items-center">
-      <h1 className="text-title">Orvanta</h1>
-    </main>
-  </StrictMode>,
-);
+openLinksOutside((address) => window.orvantaDesktop?.openExternal?.(address));
+await startPage();

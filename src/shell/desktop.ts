@@ -1,4 +1,4 @@
-/** What the shell asks of the rest of the desktop: opening links and showing files. */
+/** What the shell asks of the rest of the desktop: opening links, showing files, copying texts. */
 
 import { spawn } from 'node:child_process';
 import path from 'node:path';
@@ -10,6 +10,7 @@ export type Desktop = {
   /** Opens the address in the user's browser. The caller has checked where it leads. */
   openLink: (url: string) => Promise<void>;
   showFile: (file: string) => Promise<void>;
+  copyText: (text: string) => void;
 };
 
 export function createDesktop(bridge: BridgeServer): Desktop {
@@ -27,6 +28,7 @@ export function createDesktop(bridge: BridgeServer): Desktop {
       if (process.platform === 'win32') return run('explorer.exe', [`/select,${file}`], [0, 1]);
       return open(path.dirname(file));
     },
+    copyText: (text) => bridge.activePage()?.push(SHELL_CHANNELS.copy, text),
   };
 }
 

@@ -28,12 +28,13 @@ function metric(row: object, level: MetricLevel = 'campaign'): AppleAdsMetricRow
 }
 
 test('sync windows end today and cover the time without gaps', () => {
-  expect(chunkAdsSyncWindows(0)).toEqual([{ from: '2026-03-10', to: '2026-03-10' }]);
-  expect(chunkAdsSyncWindows(100)).toEqual([
+  const windows = (days: number) => chunkAdsSyncWindows(resolveWindow({ days }));
+  expect(windows(0)).toEqual([{ from: '2026-03-10', to: '2026-03-10' }]);
+  expect(windows(100)).toEqual([
     { from: '2025-12-01', to: '2025-12-10' },
     { from: '2025-12-11', to: '2026-03-10' },
   ]);
-  expect(chunkAdsSyncWindows(1e6)[0]?.from).toBe('2024-03-11');
+  expect(windows(1e6)[0]?.from).toBe('2024-03-11');
   expect(resolveWindow({ days: 7 })).toEqual({ from: '2026-03-04', to: '2026-03-10' });
   expect(resolveWindow({ from: '2026-01-01', to: '2026-01-02', days: 7 }).to).toBe('2026-01-02');
 });

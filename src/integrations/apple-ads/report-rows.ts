@@ -3,6 +3,7 @@
  * gives no rows, a missing count is 0, a missing rate null.
  */
 
+import type { DayWindow } from '#bridge/local-data.ts';
 import type { AppleAdsInstallBreakdown } from '#common/ads-payloads.ts';
 import { addDays, isoDaysAgo } from '#common/days.ts';
 import {
@@ -81,18 +82,12 @@ export type AppleAdsMetricRow = AppleAdsInstallBreakdown & {
 export const APPLE_ADS_MAX_HISTORY_DAYS = 730;
 
 /** The longest window that one daily report may span. */
-export const APPLE_ADS_API_MAX_DAILY_RANGE_DAYS = 90;
+const APPLE_ADS_API_MAX_DAILY_RANGE_DAYS = 90;
 
 const DEFAULT_WINDOW_DAYS = 30;
 
-export type DayWindow = { from: string; to: string };
-
-/** The days up to today, cut into windows that one request may ask for, oldest first. */
-export function chunkAdsSyncWindows(totalDays: number): DayWindow[] {
-  return chunkDays(lastDays(totalDays));
-}
-
-export function chunkDays({ from, to }: DayWindow): DayWindow[] {
+/** The days cut into windows that one request may ask for, oldest first. */
+export function chunkAdsSyncWindows({ from, to }: DayWindow): DayWindow[] {
   const windows: DayWindow[] = [];
   for (let end = to; end >= from; ) {
     const start = addDays(end, 1 - APPLE_ADS_API_MAX_DAILY_RANGE_DAYS);
@@ -215,11 +210,11 @@ export const EMPTY_APPLE_ADS_INSTALL_BREAKDOWN: Readonly<AppleAdsInstallBreakdow
 
 type Sources = readonly (LooseRecord | null)[];
 
-export function parseAppleAdsInstallBreakdown(sources: Sources): AppleAdsInstallBreakdown {
+function parseAppleAdsInstallBreakdown(sources: Sources): AppleAdsInstallBreakdown {
   return breakdownOf(({ keys }) => pickNumber(sources, keys));
 }
 
-export function sumInstallBreakdown(
+function sumInstallBreakdown(
   one: AppleAdsInstallBreakdown,
   other: AppleAdsInstallBreakdown,
 ): AppleAdsInstallBreakdown {
@@ -353,7 +348,7 @@ const tapThroughRate = ({ installsTapThrough, taps }: Counts): number | null =>
 const costPerThousand = ({ spend, impressions }: Counts): number | null =>
   impressions > 0 ? (spend / impressions) * 1000 : null;
 
-export function finalizeMetricRow(row: AppleAdsMetricRow): AppleAdsMetricRow {
+function finalizeMetricRow(row: AppleAdsMetricRow): AppleAdsMetricRow {
   return {
     ...row,
     ...ratesOf(row),

@@ -311,7 +311,7 @@ function shapeOf(value: unknown): string {
   return value === null ? 'null' : typeof value;
 }
 
-export function redactedSkeleton(value: unknown, depth = 0): unknown {
+function redactedSkeleton(value: unknown, depth = 0): unknown {
   if (depth > 5) return '…';
   if (typeof value === 'number') return '#';
   if (typeof value === 'string') return 's';

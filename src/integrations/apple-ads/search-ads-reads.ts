@@ -4,7 +4,7 @@ import { isoDaysAgo } from '#common/days.ts';
 import { asRecord, type LooseRecord } from '#common/loose-values.ts';
 import { AppleSearchAdsError } from './access/error.ts';
 import { platformFetch, resolveAdAccountId } from './access/platform.ts';
-import type { AppleAdsApiKey } from './access/token.ts';
+import type { AppleAdsCredentials } from './access/token.ts';
 import {
   clamp,
   equals,
@@ -41,7 +41,7 @@ const adGroupScope = (campaignId: Id, adGroupId: Id): Filter[] => [
 ];
 
 export async function listAppleSearchAdsCampaigns(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   { limit = 50, offset = 0 }: ListPage = {},
 ): Promise<V5List> {
   const { result, pagination } = await platformQuery(credentials, '/v1/campaigns/query', {
@@ -51,7 +51,7 @@ export async function listAppleSearchAdsCampaigns(
 }
 
 export async function listAppleSearchAdsAdGroups(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   campaignId: Id,
   { limit = 50, offset = 0 }: ListPage = {},
 ): Promise<V5List> {
@@ -63,7 +63,7 @@ export async function listAppleSearchAdsAdGroups(
 }
 
 export async function listAppleSearchAdsTargetingKeywords(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   campaignId: Id,
   adGroupId: Id,
   { limit = MAX_LIST_ROWS, offset = 0 }: ListPage = {},
@@ -76,7 +76,7 @@ export async function listAppleSearchAdsTargetingKeywords(
 }
 
 export async function findAppleSearchAdsTargetingKeywords(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   campaignId: Id,
   selector: Selector = {},
 ): Promise<V5List> {
@@ -92,7 +92,7 @@ export async function findAppleSearchAdsTargetingKeywords(
 }
 
 export async function queryNegativeKeywords(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   scope: Filter[],
   selector: Selector = {},
   { offset = 0, limit = MAX_LIST_ROWS }: ListPage = {},
@@ -140,7 +140,7 @@ const defaultAsaReportWindow = (): ReportWindow => ({
 });
 
 async function runReport(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   entity: ReportEntity,
   {
     window = defaultAsaReportWindow(),
@@ -180,7 +180,7 @@ async function runReport(
 }
 
 export function reportAppleSearchAdsCampaigns(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   options: ReportOptions = {},
 ): Promise<V5ReportResponse> {
   return runReport(credentials, 'campaigns', {
@@ -193,7 +193,7 @@ export function reportAppleSearchAdsCampaigns(
 
 /** One row for each campaign and country. */
 export function reportAppleSearchAdsCampaignsByCountry(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   options: ReportOptions = {},
 ): Promise<V5ReportResponse> {
   return runReport(credentials, 'campaigns', {
@@ -204,7 +204,7 @@ export function reportAppleSearchAdsCampaignsByCountry(
 }
 
 export function reportAppleSearchAdsKeywords(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   campaignId: Id,
   { adGroupId, ...options }: ReportOptions & { adGroupId?: Id } = {},
 ): Promise<V5ReportResponse> {
@@ -220,7 +220,7 @@ export function reportAppleSearchAdsKeywords(
 
 /** Apple gives search terms in the time zone of the organisation only. */
 export function reportAppleSearchAdsSearchTerms(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   campaignId: Id,
   options: ReportOptions = {},
 ): Promise<V5ReportResponse> {
@@ -235,7 +235,7 @@ export function reportAppleSearchAdsSearchTerms(
 }
 
 export function reportAppleSearchAdsAdGroups(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   campaignId: Id,
   options: ReportOptions & { groupBy?: readonly string[] } = {},
 ): Promise<V5ReportResponse> {
@@ -249,7 +249,7 @@ export function reportAppleSearchAdsAdGroups(
 }
 
 export function reportAppleSearchAdsAds(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   campaignId: Id,
   { byCountry = false, ...options }: ReportOptions & { byCountry?: boolean } = {},
 ): Promise<V5ReportResponse> {
@@ -281,7 +281,7 @@ type DataPage = { data: LooseRecord[]; pagination: LooseRecord | null };
 const dataPage = ({ result, pagination }: QueryResult): DataPage => ({ data: result, pagination });
 
 export async function queryAppleAdsChangeHistory(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   query: ListPage & {
     from?: string;
     to?: string;
@@ -323,7 +323,7 @@ function changedTypes(query: {
 }
 
 export async function getAppleAdsChangeHistoryDetail(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   detailId: string,
 ): Promise<{ data: LooseRecord | null }> {
   const id = detailId.trim();
@@ -346,7 +346,7 @@ function promotedApp(adamId: Id): Filter[] {
 }
 
 export async function queryAppleAdsRecommendations(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   kind: string,
   query: { adamId: Id; state?: string; campaignId?: Id; limit?: number },
 ): Promise<DataPage> {
@@ -367,7 +367,7 @@ export async function queryAppleAdsRecommendations(
 export type KeywordSuggestion = { text: string; popularity: number | null };
 
 export async function queryKeywordSuggestions(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   query: ListPage & {
     adamId: Id;
     countries: readonly string[];

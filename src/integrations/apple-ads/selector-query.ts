@@ -3,7 +3,7 @@
 import { asRecord, type LooseRecord } from '#common/loose-values.ts';
 import { AppleSearchAdsError } from './access/error.ts';
 import { platformFetch, unwrapRows } from './access/platform.ts';
-import type { AppleAdsApiKey } from './access/token.ts';
+import type { AppleAdsCredentials } from './access/token.ts';
 
 export type Selector = {
   conditions?: { field: string; operator?: string; values?: readonly unknown[] }[];
@@ -43,7 +43,7 @@ export function listPage(offset: number, limit: number): Page {
 }
 
 export async function platformQuery(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   path: string,
   body: PlatformQuery,
   adAccountId?: string,
@@ -141,7 +141,7 @@ export function selectorToQuery(selector: Selector): PlatformQuery & {
 
 /** `dropFields` are those that the scope settles: a selector can't widen it. */
 export async function runSelectorQuery(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   path: string,
   scope: Filter[],
   selector: Selector,

@@ -1,6 +1,5 @@
 /** Starts the application's services in their order, and says how to end them. */
 
-import type { ConnectorStatus } from '#bridge/connector.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { createLogger } from '#node/logger.ts';
 import { onNotice } from '#node/notices.ts';
@@ -10,15 +9,14 @@ import { createAuthStorage } from '../auth-storage.ts';
 import { sendLaunchHeartbeat } from '../auto-update.ts';
 import { applicationRequests } from '../bridge/application-requests.ts';
 import { connectionRequests } from '../bridge/connection-requests.ts';
+import { connectorRequests } from '../bridge/connector-requests.ts';
 import { hostedServiceRequests } from '../bridge/hosted-service-requests.ts';
+import { localDataRequests } from '../bridge/local-data-requests.ts';
 import { pageSettings, pushesOf, registerRequests } from '../bridge/register.ts';
 import { syncRequests } from '../bridge/sync-requests.ts';
 import { setDamagedStoreFilesAside } from '../connector/damaged-store.ts';
-import {
-  ALLOWED_ORIGINS,
-  closeConnectorStore,
-  migrateLegacyConnectorDb,
-} from '../connector/store.ts';
+import { closeConnectorStore, migrateLegacyConnectorDb } from '../connector/store.ts';
+import { createLocalConnectorServer } from '../connector-lifecycle.ts';
 import { createHostedApi } from '../hosted-api.ts';
 import { configuredHostedService } from '../hosted-service.ts';
 import { openLocalDatabase } from '../local-database.ts';
@@ -41,11 +39,13 @@ export async function startServices({ bridge, desktop }: Shell): Promise<Running
   setDamagedStoreFilesAside();
   migrateLegacyConnectorDb();
 
-  const connectorStatus = () => NO_CONNECTOR;
-  const overview = () => database.getOverview(connectorStatus());
+  const connector = createLocalConnectorServer();
+  // Not waited for: whatever holds its port may be slow to answer.
+  connector.start();
+  const overview = () => database.getOverview(connector.getStatus());
   const syncs = createLocalSyncs({
     database,
-    connectorStatus,
+    connectorStatus: connector.getStatus,
     execute: executeLocalSync,
     onStarted: pushesOf(bridge, 'onSyncStarted'),
     onFinished: pushesOf(bridge, 'onSyncFinished'),
@@ -60,10 +60,12 @@ export async function startServices({ bridge, desktop }: Shell): Promise<Running
       database,
       syncs,
       desktop,
-      connectorStatus,
+      connector,
       mirrorRouting: hostedApi?.syncRoutingPreferenceToCloud ?? null,
     }),
     ...connectionRequests({ database, overview }),
+    ...connectorRequests({ connector, desktop }),
+    ...localDataRequests,
     ...applicationRequests({ database, desktop }),
     ...(hostedApi && hostedServiceRequests({ hostedService, hostedApi, authStorage, desktop })),
   });
@@ -83,21 +85,9 @@ export async function startServices({ bridge, desktop }: Shell): Promise<Running
     },
     quitSteps: [
       { name: 'ending syncs', run: syncs.stop },
+      { name: 'closing the connector', run: connector.stop },
       { name: 'closing the store', run: closeConnectorStore },
       { name: 'closing the database', run: database.close },
     ],
   };
 }
-
-/** Until something serves the connector. */
-const NO_CONNECTOR: ConnectorStatus = {
-  state: 'stopped',
-  port: null,
-  url: null,
-  pairingCode: '----',
-  allowedOrigins: [...ALLOWED_ORIGINS],
-  paired: false,
-  credentialsBackend: 'none',
-  version: null,
-  error: null,
-};

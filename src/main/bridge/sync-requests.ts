@@ -1,9 +1,9 @@
 /** Syncs, routing and the overview, for pages. */
 
-import type { ConnectorStatus } from '#bridge/connector.ts';
 import type { DesktopOverview, RoutingChange } from '#bridge/sync.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { DB_PATHS } from '#main/connector/store.ts';
+import type { LocalConnectorServer } from '#main/connector-lifecycle.ts';
 import type { HostedApi } from '#main/hosted-api.ts';
 import type { LocalDatabase } from '#main/local-database.ts';
 import type { LocalSyncs } from '#main/local-syncs.ts';
@@ -14,14 +14,14 @@ type Services = {
   database: LocalDatabase;
   syncs: LocalSyncs;
   desktop: Desktop;
-  connectorStatus: () => ConnectorStatus;
+  connector: LocalConnectorServer;
   /** Null where no hosted service keeps routing choices. */
   mirrorRouting: HostedApi['syncRoutingPreferenceToCloud'] | null;
 };
 
 export function syncRequests(services: Services): RequestHandlers {
-  const { database, syncs, desktop, connectorStatus, mirrorRouting } = services;
-  const overview = (): DesktopOverview => database.getOverview(connectorStatus());
+  const { database, syncs, desktop, connector, mirrorRouting } = services;
+  const overview = (): DesktopOverview => database.getOverview(connector.getStatus());
 
   async function setRoutingPreference({ accessToken, ...choice }: RoutingChange) {
     const preference = database.upsertRoutingPreference(choice);
@@ -38,7 +38,10 @@ export function syncRequests(services: Services): RequestHandlers {
   }
 
   return {
-    getDesktopOverview: overview,
+    getDesktopOverview: async () => {
+      await connector.syncFromServer();
+      return overview();
+    },
     runLocalSync: (request) => {
       const { run } = syncs.startLocalSync(request);
       return { run, overview: overview() };

@@ -1,6 +1,7 @@
 /** Reads Apple Ads' campaigns and their daily reports as rows of the connector store. */
 
 import { setTimeout as wait } from 'node:timers/promises';
+import type { DayWindow } from '#bridge/local-data.ts';
 import {
   asArray,
   asRecord,
@@ -9,13 +10,12 @@ import {
   pickString,
 } from '#common/loose-values.ts';
 import { AppleSearchAdsError } from '#integrations/apple-ads/access/error.ts';
-import type { AppleAdsApiKey } from '#integrations/apple-ads/access/token.ts';
+import type { AppleAdsCredentials } from '#integrations/apple-ads/access/token.ts';
 import {
   type AppleAdsMetricRow,
   appleAdsInstallBreakdownDbFields,
   type CampaignSchedule,
   campaignSupportsKeywordReports,
-  type DayWindow,
   findReportRows,
   isSearchTabReportWithoutRowsError,
   normalizeKey,
@@ -67,7 +67,7 @@ const MAX_PAGE_ROWS = 1000;
 // Campaigns
 
 export async function readCampaigns(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   limit?: number,
 ): Promise<ListedCampaign[]> {
   const data = await readPages(async (offset) => {
@@ -164,7 +164,7 @@ type HistoryOptions = {
 
 /** Everything about the days of `windows`, which come oldest first. */
 export async function readHistory(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   campaigns: readonly ListedCampaign[],
   windows: readonly DayWindow[],
   { onlyListed = false, pageRows = MAX_PAGE_ROWS }: HistoryOptions = {},
@@ -318,7 +318,7 @@ type ListedKeyword = {
 type KeywordMetadata = ReadonlyMap<string, ListedKeyword>;
 
 async function readKeywordMetadata(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   campaignId: string,
 ): Promise<KeywordMetadata> {
   const data = await readPages(async (offset) => {

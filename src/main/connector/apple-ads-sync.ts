@@ -3,14 +3,14 @@
  * attributes to it. Everything is read first and written at once: a sync that fails changes nothing.
  */
 
+import type { DayWindow } from '#bridge/local-data.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { sanitizeUserFacingError } from '#common/user-facing-error.ts';
 import { AppleSearchAdsError } from '#integrations/apple-ads/access/error.ts';
-import type { AppleAdsApiKey } from '#integrations/apple-ads/access/token.ts';
+import type { AppleAdsCredentials } from '#integrations/apple-ads/access/token.ts';
 import {
   APPLE_ADS_MAX_HISTORY_DAYS,
-  chunkDays,
-  type DayWindow,
+  chunkAdsSyncWindows,
   resolveWindow,
 } from '#integrations/apple-ads/report-rows.ts';
 import { reportCurrencyFor } from '#integrations/apple-ads/revenue-join.ts';
@@ -75,13 +75,13 @@ export async function syncProfitability(
 }
 
 async function readAppleAds(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   window: DayWindow,
   { campaignLimit, limit }: ProfitabilitySyncOptions,
 ) {
   try {
     const campaigns = await readCampaigns(credentials, campaignLimit);
-    const history = await readHistory(credentials, campaigns, chunkDays(window), {
+    const history = await readHistory(credentials, campaigns, chunkAdsSyncWindows(window), {
       onlyListed: Boolean(campaignLimit),
       pageRows: limit,
     });
@@ -107,7 +107,7 @@ function syncWindow({ from, to, days }: ProfitabilitySyncOptions): DayWindow {
 function explained(error: unknown): unknown {
   if (!(error instanceof AppleSearchAdsError)) return error;
   const { statusCode, code, message } = error;
-  const isKeyRefused = code === 'ASA_TOKEN_EXCHANGE_FAILED' && statusCode < 500;
+  const isKeyRefused = code === 'ASA_TOKEN_EXCHANGE_FAILED' && statusCode === 400;
   if (isKeyRefused || statusCode === 401) {
     return new Error(
       'Apple did not accept your Apple Ads API key. Check it in Settings, or create a new one in Apple Ads under Account Settings → API.',

@@ -1,8 +1,8 @@
 /** Daily revenue by Apple Ads keyword, added up over all projects that the user's RevenueCat keys reach. */
 
+import type { DayWindow } from '#bridge/local-data.ts';
 import { addDays } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
-import type { DayWindow } from '#integrations/apple-ads/report-rows.ts';
 import {
   extractRevenueDailyBySegment,
   type RevenueDay,

@@ -1,10 +1,13 @@
 /** What the connector answers to paired programs: stored figures, lookups in the stores, and syncs. */
 
+import { text as readText } from 'node:stream/consumers';
+import type { HttpBindings } from '@hono/node-server';
 import type { Hono } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import { isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asRecord } from '#common/loose-values.ts';
+import { parseRecord } from '#common/parse-record.ts';
 import {
   buildAppDetail,
   buildAppSources,
@@ -173,7 +176,7 @@ function storedMetrics(from: string, to: string, appId: string | undefined) {
   };
 }
 
-function queryVitals(c: ServerContext) {
+async function queryVitals(c: ServerContext) {
   const list = (name: string) =>
     queryText(c, name)
       ?.split(',')
@@ -185,8 +188,14 @@ function queryVitals(c: ServerContext) {
     filter: queryText(c, 'filter'),
     dimensions: list('dimensions'),
     metrics: list('metrics'),
-    body: asRecord(c.var.body) ?? undefined,
+    body: (c.req.method === 'GET' ? await bodyOfGet(c) : asRecord(c.var.body)) ?? undefined,
   });
+}
+
+/** A GET may bring its query as a body too, which requests of the standard kind don't hand over. */
+async function bodyOfGet(c: ServerContext) {
+  const { incoming } = c.env as HttpBindings;
+  return parseRecord(await readText(incoming));
 }
 
 /** The stores' clients say with which status and code they were refused. */

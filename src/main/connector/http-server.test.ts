@@ -178,6 +178,16 @@ test('paired programs look up the stores, sync and read what is stored', async (
   const live = await read(`${place}/crash?days=3&metrics=,%20userPerceivedCrashRate%20`);
   expect(live.rows).toHaveLength(3);
   expect(live.rows[0].metrics).toHaveLength(1);
+  const [year, month, day] = isoDaysAgo(5).split('-').map(Number);
+  const endTime = { year, month, day };
+  const own = JSON.stringify({ timelineSpec: { startTime: live.rows[0].startTime, endTime } });
+  const headers = { ...paired(), json: own, 'content-length': String(own.length) };
+  for (const [method, end] of [
+    ['GET', ''],
+    ['POST', '/query'],
+  ] as const) {
+    expect((await ask(method, `${place}/crash${end}`, headers)).body.data.rows).toEqual([]);
+  }
   const unknown = await ask('GET', `${place}/speed`, paired());
   expect(unknown).toMatchObject({ status: 400, body: { error: { code: 'INVALID_METRIC_SET' } } });
 

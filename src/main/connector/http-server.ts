@@ -15,6 +15,7 @@ import {
   refreshPairingCode,
 } from './pairing.ts';
 import {
+  CONNECTOR_SERVICE,
   CONNECTOR_VERSION,
   CONTRACT_VERSION,
   connectorPort,
@@ -27,14 +28,14 @@ const log = createLogger('connector');
 
 const MAX_BODY_BYTES = 100 * 1024;
 
-export const CONNECTOR_SERVICE = 'orvanta-connector';
-
 /** Listens on the port of the settings; the caller hears of it, or of a failure, by the server's events. */
 export function startServer(): Server {
   if (!getCurrentPairingCode()) generatePairingCode();
   const port = connectorPort();
   const server = createAdaptorServer({ fetch: createServer().fetch }) as Server;
   server.once('listening', () => log.info(`Orvanta connector listening on http://${HOST}:${port}`));
+  // Also later ones, such as too many open files, which would end the process unheard.
+  server.on('error', (failure) => log.warn('the server failed', failure));
   return server.listen(port, HOST);
 }
 

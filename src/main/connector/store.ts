@@ -42,6 +42,8 @@ export const DB_PATHS: Readonly<Record<DbDomain, string>> = {
   seo_growth: path.join(APP_DIR, 'seo-growth.db'),
 };
 
+/** How a connector names itself. */
+export const CONNECTOR_SERVICE = 'orvanta-connector';
 export const CONNECTOR_VERSION = '0.1.0';
 export const CONTRACT_VERSION = '1';
 export const HOST = '127.0.0.1';

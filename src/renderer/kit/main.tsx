@@ -1,8 +1,11 @@
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import '../theme.css';
+import { openLinksOutside } from '../ui/outside-links.ts';
 import { TooltipProvider } from '../ui/overlays/tooltip.tsx';
 import { KitPage } from './kit-page.tsx';
+
+openLinksOutside((address) => window.orvantaDesktop?.openExternal?.(address));
 
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no #root element.');

@@ -60,16 +60,29 @@ export function createSupabaseClient(): SupabaseClient {
 
 /** Shows the saved session at once: renewing it may take long where the network is slow. */
 export async function initSupabase(): Promise<void> {
-  const saved = await savedSession();
-  if (saved) {
-    await restoreWorkspaces(saved.user.id);
-    useSessionStore.setState({ session: saved, isLoading: false });
+  const session = await savedSession();
+  if (session) {
+    await restoreWorkspaces(session.user.id).catch((error) => {
+      console.warn('The workspaces of the last start are not known:', error);
+    });
   }
+  useSessionStore.setState({ session, isLoading: false });
+  connect();
+}
+
+function connect(): void {
   supabase = createSupabaseClient();
   supabase.auth.onAuthStateChange((_event, session) => {
     if (session) keepSession(session);
     else void keepTrouble();
   });
+}
+
+/** Tries again at once to renew the session: the client itself pauses for a minute after a failure. */
+export async function reconnect(): Promise<void> {
+  await supabase.auth.dispose();
+  connect();
+  await supabase.auth.getSession();
 }
 
 /** Whose workspaces were asked for since the page loaded. */
@@ -152,7 +165,20 @@ export function useSession(): SessionAccess {
 }
 
 /** The same owner for code outside the screens. */
-export async function getOwnerIdentity(): Promise<Owner> {
+export function getOwnerIdentity(): Owner {
   const user = useSessionStore.getState().session?.user;
   return resolveOwner(useWorkspaceStore.getState(), user?.id ?? null, user?.email ?? null);
+}
+
+/** Called before any screen learns of the new owner. */
+export function onOwnerChange(listener: () => void): void {
+  let known = getOwnerIdentity().ownerUserId;
+  const compare = () => {
+    const { ownerUserId } = getOwnerIdentity();
+    if (ownerUserId === known) return;
+    known = ownerUserId;
+    listener();
+  };
+  useSessionStore.subscribe(compare);
+  useWorkspaceStore.subscribe(compare);
 }

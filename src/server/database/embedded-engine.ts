@@ -6,6 +6,12 @@ import { type Connection, RESULT_PARSERS, type Row } from './connection.ts';
 
 const log = createLogger('cofounder:local-db');
 
+/**
+ * The engine clears this memory at every start, which takes most of the time. The system keeps the
+ * files in its own memory anyway.
+ */
+const PAGE_MEMORY = '16MB';
+
 export async function connectEmbedded(folder: string): Promise<Connection> {
   const [{ PGlite, parse, protocol }, { vector }] = await Promise.all([
     import('@electric-sql/pglite'),
@@ -16,6 +22,7 @@ export async function connectEmbedded(folder: string): Promise<Connection> {
   const engine = new PGlite(folder, {
     extensions: { vector },
     parsers: { ...RESULT_PARSERS },
+    startParams: [...PGlite.defaultStartParams, '-c', `shared_buffers=${PAGE_MEMORY}`],
     onStderr: health.read,
   });
   try {

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import fs, { existsSync, mkdtempSync, rmSync } from 'node:fs';
+import fs, { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
@@ -7,10 +7,13 @@ import {
   type LocalDb,
   type LocalMigration,
   loadLocalSchema,
+  type MigrationReport,
   openEmbeddedDatabase,
   openLocalDatabase,
   openPostgres,
 } from './local-database.ts';
+import { applyMigrations } from './migrations.ts';
+import { testDatabase } from './test-database.ts';
 import { startTestServer } from './test-server.ts';
 
 const folder = mkdtempSync(path.join(tmpdir(), 'orvanta-local-database-'));
@@ -32,61 +35,64 @@ async function countOf(db: LocalDb, table: string): Promise<number> {
   return rows[0]?.n ?? -1;
 }
 
-test('a new database has the schema, and a changed schema is applied whole or not at all', async () => {
-  const dataDir = path.join(folder, 'migrations');
+test('a new database has the schema, and keeps it over starts', async () => {
+  const dataDir = path.join(folder, 'new');
+  const first = await openEmbeddedDatabase(dataDir, schema);
+  expect(first.migrations).toEqual({ applied: ['local_schema.sql'], failed: [], skipped: 0 });
+  await first.db.query("insert into auth.users (email) values ('ida@example.com')");
+
+  // Two engines over the same files would destroy them.
+  const second = openEmbeddedDatabase(dataDir, schema);
+  await expect(second).rejects.toThrow('is in use by another process');
+  await first.db.close();
+
+  const { db, migrations } = await openEmbeddedDatabase(dataDir, schema);
+  expect(migrations).toEqual({ applied: [], failed: [], skipped: 1 });
+  expect(await countOf(db, 'auth.users')).toBe(1);
+  await db.close();
+});
+
+test('a folder with other files is left alone', async () => {
+  const foreign = path.join(folder, 'foreign');
+  fs.mkdirSync(foreign);
+  fs.writeFileSync(path.join(foreign, 'thesis.txt'), 'x');
+  await expect(openEmbeddedDatabase(foreign, schema)).rejects.toThrow('choose an empty folder');
+  expect(fs.readdirSync(foreign)).toEqual(['thesis.txt']);
+});
+
+test('a changed schema is applied whole or not at all, and other scripts once', async () => {
+  const { db } = await testDatabase();
   const once: LocalMigration = { name: 'z.sql', sql: 'create table z ()', idempotent: false };
-  const open = async (migrations: LocalMigration[]) => {
-    const opened = await openEmbeddedDatabase(dataDir, migrations);
-    await opened.db.close();
-    return opened.migrations;
-  };
   const [{ name, sql }] = schema as [LocalMigration];
-  const withChange = (change: string) => [{ name, sql: `${sql};\n${change}`, idempotent: true }];
+  const changed = (change: string) => ({ name, sql: `${sql};\n${change}`, idempotent: true });
 
-  expect(await open(schema)).toEqual({ applied: [name], failed: [], skipped: 0 });
-  expect(await open(schema)).toEqual({ applied: [], failed: [], skipped: 1 });
-
-  const faulty = withChange('create table half_done (); create table half_done ();');
   const log = listen();
-  for (const _ of ['the first start', 'the next start, with the same text']) {
-    await expect(open(faulty)).rejects.toThrow(
+  const faulty = changed('create table half_done (); create table half_done ();');
+  for (const _ of ['the first start', 'the next one, with the same text']) {
+    await expect(applyMigrations(db, [faulty])).rejects.toThrow(
       `The co-founder's local database schema could not be applied (${name}): relation "half_done" already exists`,
     );
   }
   expect(log()).toContain('applying again what failed at the last attempt');
 
-  const mended = withChange('create table if not exists half_done ();');
-  expect(await open([...mended, once])).toEqual({
-    applied: [name, 'z.sql'],
-    failed: [],
-    skipped: 0,
-  });
-  const changed = { ...once, sql: 'create table y ()' };
-  expect(await open([...mended, changed])).toMatchObject({ skipped: 2 });
+  const mended = changed('create table if not exists half_done ();');
   const failing = { ...once, name: 'x.sql', sql: 'create table x (); select 1 / 0' };
   const failed = [{ name: 'x.sql', error: 'division by zero' }];
-  expect(await open([...mended, failing])).toEqual({ applied: [], failed, skipped: 1 });
-  expect(await open([...mended, failing])).toEqual({ applied: [], failed: [], skipped: 2 });
-  const repaired = { ...failing, sql: 'create table x ()' };
-  expect(await open([...mended, repaired])).toMatchObject({ applied: ['x.sql'] });
-});
-
-test('a folder with other files, or in use, is left alone', async () => {
-  const foreign = path.join(folder, 'foreign');
-  fs.mkdirSync(foreign);
-  fs.writeFileSync(path.join(foreign, 'thesis.txt'), 'x');
-  await expect(openEmbeddedDatabase(foreign, schema)).rejects.toThrow('choose an empty folder');
-  expect(existsSync(path.join(foreign, 'thesis.txt'))).toBe(true);
-
-  const shared = path.join(folder, 'shared');
-  const { db } = await openEmbeddedDatabase(shared, schema);
-  const second = openEmbeddedDatabase(shared, schema);
-  await expect(second).rejects.toThrow('is in use by another process');
-  await db.close();
+  const passes: [LocalMigration[], MigrationReport][] = [
+    [[once, mended], { applied: [name, 'z.sql'], failed: [], skipped: 0 }],
+    [[once, mended], { applied: [], failed: [], skipped: 2 }],
+    [[{ ...once, sql: 'create table y ()' }], { applied: [], failed: [], skipped: 1 }],
+    [[failing], { applied: [], failed, skipped: 0 }],
+    [[failing], { applied: [], failed: [], skipped: 1 }],
+    [[{ ...failing, sql: 'create table x ()' }], { applied: ['x.sql'], failed: [], skipped: 0 }],
+  ];
+  for (const [migrations, report] of passes) {
+    expect(await applyMigrations(db, migrations)).toEqual(report);
+  }
 });
 
 test('a transaction keeps all or nothing, and nobody else comes between', async () => {
-  const { db } = await openEmbeddedDatabase(path.join(folder, 'transactions'), schema);
+  const { db } = await testDatabase();
   await db.exec('create table t (i integer unique)');
   const insert = (statements: Pick<LocalDb, 'query'>, i: number) =>
     statements.query('insert into t values ($1)', [i]);
@@ -108,7 +114,6 @@ test('a transaction keeps all or nothing, and nobody else comes between', async 
   await expect(swallowed).rejects.toThrow('rolled back');
   await expect(db.transaction(() => insert(db, 4))).rejects.toThrow('only its own statements');
   expect(await countOf(db, 't')).toBe(1);
-  await db.close();
 });
 
 test('a killed process loses nothing that it had saved', async () => {
@@ -159,9 +164,7 @@ test('a full disk stops the database, which goes on with all rows once there is 
   };
   await expect(fill()).rejects.toThrow(/No space left on device/);
   // The engine's own log can't grow either: it stops, and says why to whoever comes next.
-  const flood = db.query(
-    "select pg_switch_wal(), pg_logical_emit_message(false, 'x', repeat('x', 20000000))",
-  );
+  const flood = db.query("select pg_logical_emit_message(false, 'x', repeat('x', 40000000))");
   await expect(flood).rejects.toThrow(/has stopped: .*No space left on device/);
   await expect(countOf(db, 't')).rejects.toThrow(/doesn't open: .*No space left on device/);
 

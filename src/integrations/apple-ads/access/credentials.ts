@@ -4,10 +4,10 @@ import type { LooseRecord } from '#common/loose-values.ts';
 import { normalizePemPrivateKey } from '#server/config/private-key.ts';
 import { AppleSearchAdsError } from './error.ts';
 import { extractAdAccounts, fetchPlatformAcls } from './platform.ts';
-import { type AppleAdsApiKey, parseAppleSearchAdsPrivateKey } from './token.ts';
+import { type AppleAdsCredentials, parseAppleSearchAdsPrivateKey } from './token.ts';
 
 /** Apple shows new users one id for client and team, and needs no account id of them. */
-export type AppleAdsKeyInput = Omit<AppleAdsApiKey, 'teamId' | 'orgId'> & {
+export type AppleAdsKeyInput = Omit<AppleAdsCredentials, 'teamId' | 'orgId'> & {
   teamId?: string;
   orgId?: string;
 };
@@ -22,7 +22,7 @@ export type VerifiedAdAccount = {
 
 export async function resolveAppleSearchAdsCredentials(
   input: AppleAdsKeyInput,
-): Promise<AppleAdsApiKey> {
+): Promise<AppleAdsCredentials> {
   parseAppleSearchAdsPrivateKey(input.privateKey);
   const clientId = input.clientId.trim();
   const key = {
@@ -35,7 +35,7 @@ export async function resolveAppleSearchAdsCredentials(
   return key.orgId ? key : { ...key, orgId: await discoverOrgId(key) };
 }
 
-async function discoverOrgId(key: AppleAdsApiKey): Promise<string> {
+async function discoverOrgId(key: AppleAdsCredentials): Promise<string> {
   const accounts = extractAdAccounts(await fetchPlatformAcls(key));
   const [id, ...others] = new Set(accounts.map((account) => account.id));
   if (id === undefined) {

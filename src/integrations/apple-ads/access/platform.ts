@@ -4,9 +4,13 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { asArray, asRecord, type LooseRecord } from '#common/loose-values.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
 import { AppleSearchAdsError, parsePlatformError } from './error.ts';
-import { type AppleAdsApiKey, forgetAccessToken, getAppleSearchAdsAccessToken } from './token.ts';
+import {
+  type AppleAdsCredentials,
+  forgetAccessToken,
+  getAppleSearchAdsAccessToken,
+} from './token.ts';
 
-export type PlatformRequest = { method?: string; body?: unknown; adAccountId?: string | undefined };
+type PlatformRequest = { method?: string; body?: unknown; adAccountId?: string | undefined };
 
 export type AppleAdsAdAccount = {
   id: string;
@@ -22,7 +26,7 @@ const MAX_BACKOFF_SECONDS = 60;
 const AD_ACCOUNT_TTL_MS = 60 * 60_000;
 
 export async function platformFetch(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   path: string,
   options: PlatformRequest & { skipContext?: boolean } = {},
 ): Promise<LooseRecord> {
@@ -40,7 +44,7 @@ export async function platformFetch(
   }
 }
 
-export async function platformRequest(
+async function platformRequest(
   token: string,
   path: string,
   { method = 'GET', body, adAccountId }: PlatformRequest = {},
@@ -139,7 +143,7 @@ export function extractAdAccounts(answer: LooseRecord): AppleAdsAdAccount[] {
 }
 
 /** What the key may reach, which Apple answers without an account named. */
-export function fetchPlatformAcls(credentials: AppleAdsApiKey): Promise<LooseRecord> {
+export function fetchPlatformAcls(credentials: AppleAdsCredentials): Promise<LooseRecord> {
   return platformFetch(credentials, '/v1/acls', { skipContext: true });
 }
 
@@ -150,7 +154,7 @@ const chosenAccounts = new Map<string, { id: string; expiresAt: number }>();
  * above it.
  */
 export async function resolveAdAccountId(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
   explicitId?: string,
 ): Promise<string> {
   const explicit = explicitId?.trim();

@@ -7,7 +7,7 @@ import { normalizePemPrivateKey } from '#server/config/private-key.ts';
 import { AppleSearchAdsError } from './error.ts';
 
 /** What signs in to Apple Ads. */
-export type AppleAdsApiKey = {
+export type AppleAdsCredentials = {
   clientId: string;
   teamId: string;
   keyId: string;
@@ -41,7 +41,7 @@ export function parseAppleSearchAdsPrivateKey(text: string): KeyObject {
 
 const tokenUrl = () => `${serviceAddress('apple-id')}/auth/oauth2/token`;
 
-export function buildClientSecretJwt(credentials: AppleAdsApiKey): Promise<string> {
+function buildClientSecretJwt(credentials: AppleAdsCredentials): Promise<string> {
   const key = parseAppleSearchAdsPrivateKey(credentials.privateKey);
   const now = Math.floor(Date.now() / 1000);
   return new SignJWT({
@@ -58,18 +58,20 @@ export function buildClientSecretJwt(credentials: AppleAdsApiKey): Promise<strin
 const tokens = new Map<string, { token: string; expiresAt: number }>();
 
 /** The ids aren't secret: only the private key proves whose token it is. */
-function cacheKeyOf({ clientId, teamId, keyId, privateKey }: AppleAdsApiKey): string {
+function cacheKeyOf({ clientId, teamId, keyId, privateKey }: AppleAdsCredentials): string {
   return createHash('sha256')
     .update(JSON.stringify([clientId, teamId, keyId, privateKey].map((part) => part.trim())))
     .digest('base64');
 }
 
 /** For a token that was refused before its time. */
-export function forgetAccessToken(credentials: AppleAdsApiKey): void {
+export function forgetAccessToken(credentials: AppleAdsCredentials): void {
   tokens.delete(cacheKeyOf(credentials));
 }
 
-export async function getAppleSearchAdsAccessToken(credentials: AppleAdsApiKey): Promise<string> {
+export async function getAppleSearchAdsAccessToken(
+  credentials: AppleAdsCredentials,
+): Promise<string> {
   const cacheKey = cacheKeyOf(credentials);
   const now = Math.floor(Date.now() / 1000);
   const cached = tokens.get(cacheKey);
@@ -81,7 +83,7 @@ export async function getAppleSearchAdsAccessToken(credentials: AppleAdsApiKey):
 }
 
 async function exchangeAccessToken(
-  credentials: AppleAdsApiKey,
+  credentials: AppleAdsCredentials,
 ): Promise<{ token: string; lifetime: number }> {
   const form = new URLSearchParams({
     grant_type: 'client_credentials',

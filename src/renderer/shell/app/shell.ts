@@ -26,9 +26,14 @@ export type DashboardView =
  */
 export type AreaPlaces = {
   cofounder: { section: string };
+  /** Null for a new chat. */
+  'local-chat': { threadId: string | null };
 };
 
-export const FIRST_PLACES: AreaPlaces = { cofounder: { section: 'overview' } };
+export const FIRST_PLACES: AreaPlaces = {
+  cofounder: { section: 'overview' },
+  'local-chat': { threadId: null },
+};
 
 export type NavigateOptions = {
   /** Of `local-data`. */
@@ -85,7 +90,9 @@ export type Shell = {
   closeSettings: () => void;
   openAddApp: () => void;
 
-  /** After another workspace became the active one, or the active one changed or was left. */
+  /** The sidebar's list of chats with a local model. */
+  reloadChats: () => Promise<void>;
+  /** After the active workspace was renamed or left. */
   reloadWorkspaces: () => Promise<void>;
   signOut: () => Promise<void>;
 };

@@ -5,7 +5,12 @@ import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
 import { Spinner } from '#renderer/ui/states.tsx';
 import { desktopMethod } from '../bridge.ts';
-import { describeUpdate, isUpdateReady, type UpdateStatus, useUpdateStatus } from './update-status.ts';
+import {
+  describeUpdate,
+  isUpdateReady,
+  type UpdateStatus,
+  useUpdateStatus,
+} from './update-status.ts';
 
 const install = () => void desktopMethod('installUpdate')();
 
@@ -24,7 +29,7 @@ export function UpdateButton() {
           aria-label={update.title}
           aria-disabled={!isReady}
           onClick={isReady ? install : undefined}
-          className="aria-disabled:opacity-100"
+          className="aria-disabled:pointer-events-auto aria-disabled:cursor-default aria-disabled:opacity-100"
         >
           {isReady ? <Download aria-hidden /> : <Spinner />}
           {update.label}

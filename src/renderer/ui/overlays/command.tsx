@@ -1,4 +1,4 @@
-import { Command as CommandPrimitive } from 'cmdk';
+import { Command as CommandPrimitive, defaultFilter } from 'cmdk';
 import { Search } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
 import { cx } from '../cx.ts';
@@ -9,10 +9,15 @@ export function Command({ className, ...rest }: ComponentProps<typeof CommandPri
   return <CommandPrimitive className={cx('ui-command', className)} {...rest} />;
 }
 
+/** A `filter` for items whose value only tells them apart: their `keywords` are searched. */
+export const matchKeywords = (_value: string, typed: string, keywords: string[] = []): number =>
+  defaultFilter(keywords.join(' '), typed);
+
 type CommandDialogProps = ComponentProps<typeof Dialog> & {
   title?: string;
   description?: string;
   showCloseButton?: boolean;
+  filter?: ComponentProps<typeof CommandPrimitive>['filter'];
   className?: string;
   children: ReactNode;
 };
@@ -21,6 +26,7 @@ export function CommandDialog({
   title = 'Command Palette',
   description = 'Search for a command to run…',
   showCloseButton = false,
+  filter,
   className,
   children,
   ...rest
@@ -33,7 +39,9 @@ export function CommandDialog({
       >
         <DialogTitle className="sr-only">{title}</DialogTitle>
         <DialogDescription className="sr-only">{description}</DialogDescription>
-        <Command label={title}>{children}</Command>
+        <Command label={title} filter={filter}>
+          {children}
+        </Command>
       </DialogContent>
     </Dialog>
   );

@@ -1,0 +1,206 @@
+/** The UI kit as people use it who see it, who only have a keyboard, or who hear it. */
+
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { type Instance, startInstance } from './harness.ts';
+
+let instance: Instance;
+let page: Page;
+
+beforeAll(async () => {
+  instance = await startInstance({ development: true });
+  page = instance.page;
+  page.setDefaultTimeout(10_000);
+});
+afterAll(() => instance?.stop());
+
+async function visit(room: string): Promise<void> {
+  await page.goto(new URL(`/kit#${room}`, instance.address).href);
+  await page.reload();
+  await page.getByRole('tab', { name: room, selected: true }).waitFor();
+}
+
+const button = (name: string, within: Page | Locator = page) =>
+  within.getByRole('button', { name, exact: true });
+
+const isFocused = (element: Locator) =>
+  expect.poll(() => element.evaluate((node) => node === document.activeElement)).toBe(true);
+
+const isGone = (element: Locator) => element.waitFor({ state: 'detached' });
+
+describe('controls', () => {
+  beforeEach(() => visit('Controls'));
+
+  test('a segmented control always has one choice and skips what is disabled', async () => {
+    const control = page.getByRole('radiogroup', { name: 'One option disabled' });
+    const chosen = () => control.getByRole('radio', { checked: true }).getAttribute('value');
+    await control.getByRole('radio', { name: 'Chart' }).click();
+    expect(await chosen()).toBe('chart');
+    await page.keyboard.press('ArrowRight');
+    await expect.poll(chosen).toBe('table');
+    await control.getByRole('radio', { name: 'Delete' }).click();
+    expect(await chosen()).toBe('table');
+  });
+
+  test('a select is worked by keyboard and shows its placeholder, then its choice', async () => {
+    const range = page.getByRole('combobox', { name: 'Range' });
+    expect(await range.innerText()).toBe('Choose a range');
+    await range.focus();
+    await page.keyboard.press('Enter');
+    await page.getByRole('option', { name: 'Last 7 days' }).waitFor();
+    await page.keyboard.type('all');
+    await page.locator('[role="option"][data-highlighted]', { hasText: 'All time' }).waitFor();
+    await page.keyboard.press('Enter');
+    await expect.poll(() => range.innerText()).toBe('All time');
+    await isFocused(range);
+  });
+});
+
+describe('overlays', () => {
+  beforeEach(() => visit('Overlays'));
+
+  test('a dialog opened with the pointer takes the focus itself, by keyboard its first control', async () => {
+    const dialog = page.getByRole('dialog', { name: 'Connect an account' });
+    await button('Open dialog').click();
+    await isFocused(dialog);
+    await button('Close', dialog).click();
+    await isGone(dialog);
+    await isFocused(button('Open dialog'));
+    await page.keyboard.press('Enter');
+    await isFocused(dialog.getByLabel('API key'));
+    await page.keyboard.press('Escape');
+    await isFocused(button('Open dialog'));
+  });
+
+  test('after a dialog that a menu opened, the focus is at the menu’s button', async () => {
+    await button('App actions').focus();
+    await page.keyboard.press('Enter');
+    await page.getByRole('menuitem', { name: 'Rename…' }).waitFor();
+    await page.keyboard.press('Enter');
+    await isFocused(page.getByRole('textbox', { name: 'Name' }));
+    await page.keyboard.press('Escape');
+    await isFocused(button('App actions'));
+  });
+
+  test('a popover shows above the dialog it opens from, and Escape closes one layer at a time', async () => {
+    await button('Open dialog').click();
+    const dialog = page.getByRole('dialog', { name: 'Connect an account' });
+    await button('Choose a country', dialog).click();
+    const norway = page.getByRole('option', { name: 'Norway' });
+    await page.keyboard.type('nor');
+    await isGone(page.getByRole('option', { name: 'Japan' }));
+    expect(await dialog.getByRole('option').count()).toBe(0);
+    await norway.click({ trial: true });
+    await page.keyboard.press('Escape');
+    await isGone(norway);
+    expect(await dialog.isVisible()).toBe(true);
+  });
+
+  test('only the answer “yes” confirms', async () => {
+    const question = page.getByRole('alertdialog', { name: 'Delete this saved command?' });
+    await button('Delete command…').click();
+    await isFocused(button('Cancel', question));
+    await page.keyboard.press('Enter');
+    await isGone(question);
+    expect(await page.getByRole('status').first().innerText()).toBe('Nothing chosen yet.');
+    await button('Delete command…').click();
+    await button('Delete', question).click();
+    await isGone(question);
+    expect(await page.getByRole('status').first().innerText()).toBe('Deleted.');
+  });
+
+  test('a question can stay open while its answer is carried out', async () => {
+    await button('Leave workspace…').click();
+    const question = page.getByRole('alertdialog');
+    await button('Leave', question).click();
+    await button('Leaving…', question).waitFor();
+    await isGone(question);
+  });
+
+  test('a tooltip shows for whoever comes by keyboard', async () => {
+    await button('Copy').focus();
+    await page.getByRole('tooltip', { name: 'Copy' }).waitFor();
+  });
+});
+
+test('an icon that can’t be loaded gives way to the empty one and loses its ribbon', async () => {
+  await visit('States');
+  const icon = page.getByAltText("An icon that can't be loaded");
+  await expect.poll(() => icon.getAttribute('src')).toBe('/empty-app-logo.png');
+  expect(await icon.locator('..').innerText()).toBe('');
+});
+
+test('a table row is pressed by keyboard', async () => {
+  await visit('Layout');
+  const row = page.getByRole('row', { name: 'Japan' });
+  await row.focus();
+  await page.keyboard.press('Enter');
+  await expect.poll(() => row.getAttribute('data-state')).toBe('selected');
+});
+
+test('charts and calendars follow the arrow keys', async () => {
+  await visit('Charts');
+  await page.getByRole('application', { name: 'Downloads a day' }).focus();
+  await page.keyboard.press('ArrowRight');
+  await page.getByText('App Store', { exact: true }).waitFor();
+  const calendar = page.locator('.ui-calendar').first();
+  await calendar.locator('[data-state="single"]').focus();
+  await page.keyboard.press('ArrowDown');
+  await isFocused(calendar.getByRole('button', { name: /March 21/ }));
+});
+
+describe('chat', () => {
+  beforeEach(() => visit('Chat'));
+
+  test('Enter sends, Shift+Enter starts a line, and the box follows its text up to its limit', async () => {
+    const prompt = page.getByRole('textbox', { name: 'Question' });
+    const height = () => prompt.evaluate((node) => node.clientHeight);
+    const empty = await height();
+    await prompt.focus();
+    for (let line = 0; line < 30; line++) await page.keyboard.press('Shift+Enter');
+    expect(await height()).toBe(240);
+    await page.keyboard.type('How is Tidepool?');
+    await page.keyboard.press('Enter');
+    await page.getByText('How is Tidepool?').waitFor();
+    await expect.poll(height).toBe(empty);
+  });
+
+  test('thoughts open while they stream and close at their end; drawn blocks stay', async () => {
+    const thoughts = button('Thoughts');
+    expect(await thoughts.getAttribute('aria-expanded')).toBe('false');
+    await page.getByRole('textbox', { name: 'Question' }).fill('Again');
+    await page.keyboard.press('Enter');
+    await expect.poll(() => thoughts.getAttribute('aria-expanded')).toBe('true');
+    const heading = await page
+      .getByRole('heading', { name: 'Tidepool lost ground' })
+      .elementHandle();
+    await expect
+      .poll(() => thoughts.getAttribute('aria-expanded'), { timeout: 10_000 })
+      .toBe('false');
+    expect(await heading?.evaluate((node) => node.isConnected)).toBe(true);
+  });
+
+  test('answers load no pictures, and their links leave the page', async () => {
+    expect(await page.locator('.ui-markdown img').count()).toBe(0);
+    await page.context().route('https://example.com/**', (route) => route.abort());
+    const sent: string[] = [];
+    page.on('websocket', (socket) =>
+      socket.on('framesent', ({ payload }) => sent.push(String(payload))),
+    );
+    await visit('Chat');
+    await page.getByRole('link', { name: 'the chart' }).click();
+    const handedOver = () => sent.some((text) => /open-?external.*example\.com\/chart/i.test(text));
+    await expect.poll(handedOver).toBe(true);
+  });
+});
+
+test('no room is wider than a narrow window, and none makes the page complain', async () => {
+  await page.setViewportSize({ width: 420, height: 760 });
+  instance.problems.length = 0;
+  for (const room of ['Theme', 'Controls', 'Overlays', 'Layout', 'Charts', 'Chat', 'Settings']) {
+    await visit(room);
+    const width = await page.evaluate(() => document.documentElement.scrollWidth);
+    expect({ room, width }).toEqual({ room, width: 420 });
+  }
+  expect(instance.problems).toEqual([]);
+});

@@ -1,0 +1,267 @@
+import { execFileSync } from 'node:child_process';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { SecretToSave } from '#bridge/connections.ts';
+import type { OrvantaDesktop } from '#bridge/contract.ts';
+import type { SyncRun } from '#bridge/sync.ts';
+import { daysBetween, isoDaysAgo } from '#common/days.ts';
+import { type AppStoreConnectService, startAppStoreConnect } from '../demo/app-store-connect.ts';
+import { type AppleAdsService, startAppleAds } from '../demo/apple-ads.ts';
+import {
+  adDay,
+  appStoreCharges,
+  type CompanyApp,
+  campaignsOf,
+  createCompany,
+  localPrice,
+  playDay,
+  storeDay,
+  subscriptionDay,
+  usdRate,
+} from '../demo/company.ts';
+import { type ExchangeRateServices, startExchangeRates } from '../demo/exchange-rates.ts';
+import { type GooglePlayService, startGooglePlay } from '../demo/google-play.ts';
+import { playTotals } from '../demo/google-play-reports.ts';
+import { type RevenueCatService, startRevenueCat } from '../demo/revenuecat.ts';
+import { type Instance, startInstance } from './harness.ts';
+
+const company = createCompany({ days: 130 });
+const [app] = company.apps;
+if (!app?.packageName) throw new Error('the company has no app in both stores');
+const packageName = app.packageName;
+
+let apple: AppStoreConnectService;
+let appleAds: AppleAdsService;
+let google: GooglePlayService;
+let revenueCat: RevenueCatService;
+let rates: ExchangeRateServices;
+let instance: Instance;
+
+beforeAll(async () => {
+  apple = await startAppStoreConnect(company);
+  appleAds = await startAppleAds(company);
+  google = await startGooglePlay(company);
+  revenueCat = await startRevenueCat(company, 20);
+  rates = await startExchangeRates();
+  const services = [apple, appleAds, google, revenueCat, rates];
+  const environment = Object.assign({}, ...services.map((service) => service.variables));
+  instance = await startInstance({ environment });
+});
+afterAll(async () => {
+  await instance?.stop();
+  const services = [apple, appleAds, google, revenueCat, rates];
+  await Promise.all(services.map((service) => service?.close()));
+});
+
+type Method = {
+  [Name in keyof OrvantaDesktop]: OrvantaDesktop[Name] extends
+    | ((...args: never[]) => Promise<unknown>)
+    | undefined
+    ? Name
+    : never;
+}[keyof OrvantaDesktop];
+type Call<Name extends Method> = NonNullable<OrvantaDesktop[Name]>;
+
+/** Calls the bridge as a page does. */
+function call<Name extends Method>(
+  method: Name,
+  ...args: Parameters<Call<Name>>
+): Promise<Awaited<ReturnType<Call<Name>>>> {
+  return instance.page.evaluate(
+    ([name, given]) => {
+      const bridge = window.orvantaDesktop as unknown as Record<
+        string,
+        (...all: unknown[]) => never
+      >;
+      return bridge[name]?.(...given);
+    },
+    [method, args] as [string, unknown[]],
+  ) as never;
+}
+
+/** Clicks on Sync and answers with the run as it ended. */
+async function sync(provider: string, capability: string): Promise<SyncRun> {
+  const { run } = await call('runLocalSync', { provider, capability });
+  for (;;) {
+    const { syncRuns } = await call('getDesktopOverview');
+    const current = syncRuns.find(({ id }) => id === run.id);
+    if (current && current.status !== 'running') return current;
+    await new Promise((resolve) => setTimeout(resolve, 100));
+  }
+}
+
+const sumOf = <Item>(items: readonly Item[], value: (item: Item) => number) =>
+  items.reduce((sum, item) => sum + value(item), 0);
+
+/** What the store has paid for the app that day in all countries, in dollars. */
+const proceedsOn = (of: CompanyApp, day: string) =>
+  sumOf(company.countries, (country) =>
+    sumOf(of.products, (product) => {
+      const { charged, refunded } = appStoreCharges(of, product, country, day);
+      const { proceeds } = localPrice(product, country);
+      return ((charged - refunded) * proceeds) / (usdRate(country.currency, day) ?? 1);
+    }),
+  );
+
+test('the accounts are saved', async () => {
+  const { issuerId, keyId, vendorNumber, privateKey } = apple.credentials;
+  const { privateKey: adsKey, ...adsIds } = appleAds.credentials;
+  const secrets: SecretToSave[] = [
+    {
+      provider: 'app_store_connect',
+      secretKind: 'private_key',
+      value: privateKey,
+      metadata: { issuerId, keyId, vendorNumber },
+    },
+    {
+      provider: 'google_play',
+      secretKind: 'service_account_json',
+      value: google.serviceAccountJson,
+      metadata: { reportsBucket: `gs://${google.reportsBucket}/stats/installs/` },
+    },
+    {
+      provider: 'apple_search_ads',
+      secretKind: 'private_key',
+      value: adsKey,
+      metadata: adsIds,
+    },
+  ];
+  for (const secret of secrets) {
+    expect((await call('saveSecret', secret)).connection.status).toBe('connected');
+  }
+  for (const { secretKey } of revenueCat.projects) await call('addRevenueCatKey', secretKey);
+});
+
+test('App Store: three months in all countries and currencies, to the cent', async () => {
+  expect(await sync('app_store_connect', 'analytics')).toMatchObject({ status: 'success' });
+  const window = { from: isoDaysAgo(90), to: company.lastDay };
+  const days = daysBetween(window.from, window.to);
+  for (const one of company.apps) {
+    const { totals, series, countries } = await call('getStoreAnalytics', {
+      ...window,
+      appId: one.appleId,
+    });
+    const downloads = (codes = company.countries) =>
+      sumOf(days, (day) => sumOf(codes, (country) => storeDay(one, country, day).downloads));
+    expect(series).toHaveLength(90);
+    expect(totals.downloads).toBe(downloads());
+    expect(totals.proceeds).toBeCloseTo(
+      sumOf(days, (day) => proceedsOn(one, day)),
+      2,
+    );
+    for (const country of company.countries) {
+      const stored = countries.find((row) => row.country === country.code);
+      expect(stored?.downloads).toBe(downloads([country]));
+    }
+  }
+  const subscriptions = await call('getAscSubscriptions', { ...window, appId: app.appleId });
+  expect(subscriptions.totals.paying_subscribers).toBe(
+    sumOf(company.countries, (country) =>
+      sumOf(app.products, (product) => subscriptionDay(app, product, country, window.to).active),
+    ),
+  );
+});
+
+test('Google Play: every install by country, and how the apps ran', async () => {
+  expect(await sync('google_play', 'reports')).toMatchObject({ status: 'success' });
+  expect(await sync('google_play', 'vitals')).toMatchObject({ status: 'success' });
+  const window = { from: company.firstDay, to: company.lastDay };
+  const { totals, countries } = await call('getGooglePlayAnalytics', { ...window, packageName });
+  const days = company.days.map((day) => playTotals(company, app, day));
+  expect(totals).toMatchObject({
+    installs: sumOf(days, (day) => day.installs),
+    uninstalls: sumOf(days, (day) => day.uninstalls),
+    listing_visitors: sumOf(days, (day) => day.listingVisitors),
+  });
+  for (const country of company.countries) {
+    expect(countries.find((row) => row.country === country.code)?.installs).toBe(
+      sumOf(company.days, (day) => playDay(app, country, day).installs),
+    );
+  }
+  const vitals = await call('getPlayVitals', { ...window, packageName });
+  expect(vitals.series[0]?.distinct_users).toBe(days[0]?.activeUsers);
+});
+
+let token = '';
+
+async function connector(place: string) {
+  const { connector: status } = await call('getDesktopOverview');
+  if (!token) {
+    const reply = await fetch(`${status.url}/v1/pair`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ code: status.pairingCode }),
+    });
+    token = (await reply.json()).data.token;
+  }
+  const reply = await fetch(status.url + place, { headers: { authorization: `Bearer ${token}` } });
+  return (await reply.json()).data;
+}
+
+test('Apple Ads: what each campaign cost, as the connector tells it', async () => {
+  expect(await sync('apple_search_ads', 'ads')).toMatchObject({ status: 'success' });
+  const { from, to } = { from: company.firstDay, to: company.lastDay };
+  const place = '/v1/connect/apple-ads/profitability';
+  const { rows } = await connector(`${place}?level=campaign&from=${from}&to=${to}`);
+  for (const campaign of campaignsOf(company).filter(({ status }) => status === 'ENABLED')) {
+    const days = campaign.adGroups.flatMap(({ keywords }) =>
+      keywords.flatMap((keyword) =>
+        campaign.countries.flatMap((country) =>
+          company.days.map((day) => adDay(campaign, keyword, country, day)),
+        ),
+      ),
+    );
+    const row = rows.find((one: { campaignId: string }) => one.campaignId === campaign.id);
+    expect(row).toMatchObject({
+      taps: sumOf(days, (day) => day.taps),
+      installs: sumOf(days, (day) => day.installs),
+    });
+    expect(row.spend).toBeCloseTo(
+      sumOf(days, (day) => day.spend),
+      2,
+    );
+  }
+});
+
+test('RevenueCat comes too, and what this version cannot sync is refused', async () => {
+  expect(await sync('revenuecat', 'revenue')).toMatchObject({
+    status: 'success',
+    message: expect.stringMatching(/^Synced RevenueCat \(3 projects/),
+  });
+  expect(await sync('dataforseo', 'seo')).toMatchObject({ status: 'error' });
+});
+
+test('a second sync changes nothing, and neither does one whose process is killed', async () => {
+  const read = async () => [
+    await call('getStoreAnalytics', {
+      appId: app.appleId,
+      from: isoDaysAgo(90),
+      to: company.lastDay,
+    }),
+    await call('getGooglePlayAnalytics', {
+      packageName,
+      from: company.firstDay,
+      to: company.lastDay,
+    }),
+  ];
+  const before = await read();
+  await Promise.all([sync('app_store_connect', 'analytics'), sync('google_play', 'reports')]);
+  expect(await read()).toEqual(before);
+
+  apple.requests.length = 0;
+  apple.fail({ on: 'salesReports', delayMs: 60_000, times: 1000 });
+  const run = sync('app_store_connect', 'analytics');
+  await expect.poll(() => apple.requests.join(), { timeout: 10_000 }).toContain('salesReports');
+  const [worker] = execFileSync('ps', ['-eo', 'pid=,ppid=,comm='], { encoding: 'utf8' })
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/))
+    .filter(
+      ([, parent, name]) => name === 'orvanta-sync' && Number(parent) === instance.process.pid,
+    );
+  process.kill(Number(worker?.[0]), 'SIGKILL');
+  expect(await run).toMatchObject({
+    status: 'error',
+    message: expect.stringContaining('please sync again'),
+  });
+  apple.recover();
+  expect(await read()).toEqual(before);
+});

@@ -1,0 +1,107 @@
+/** What customers paid, and what was spent on ads to win them, from the local store. */
+
+import type { AdsIntelligencePayload, AdsTotals } from '#common/ads-payloads.ts';
+import type { ProfitabilityInsight } from '#integrations/apple-ads/revenue-join.ts';
+import type { DayWindow } from './local-data.ts';
+
+export type RevenueCatProject = {
+  projectId: string;
+  projectName: string;
+  iconUrl: string | null;
+  lastSyncedAt: string;
+};
+
+/** As RevenueCat sums it up now, whatever the window: such as `mrr` or `active_subscriptions`. */
+export type RevenueCatMetric = {
+  metricId: string;
+  name: string;
+  description: string | null;
+  unit: string | null;
+  period: string | null;
+  value: number;
+};
+
+/** One project's value in one chart on one day. */
+export type RevenueCatChartPoint = { projectId: string; metricDate: string; value: number };
+
+export type RevenueCatTransaction = {
+  transactionId: string;
+  projectId: string;
+  customerId: string;
+  kind: 'subscription' | 'purchase';
+  type: string;
+  store: string | null;
+  productId: string | null;
+  productName: string | null;
+  country: string | null;
+  status: string | null;
+  /** Milliseconds since 1970, as is `expiresAt`. */
+  purchasedAt: number;
+  expiresAt: number | null;
+  /** In US dollars: all that the subscription or purchase has brought so far. */
+  revenue: number;
+  currency: string | null;
+  environment: string | null;
+};
+
+export type RevenueCatCustomer = {
+  customerId: string;
+  projectId: string;
+  country: string | null;
+  platform: string | null;
+  firstSeenAt: number | null;
+  lastSeenAt: number | null;
+};
+
+type Segment = { segmentId: string; segmentName: string; revenue: number };
+
+export type RevenueCatRevenuePayload = DayWindow & {
+  appId: string | null;
+  /** The one project that the figures belong to; null when they add up all. */
+  projectId: string | null;
+  /** All synced projects, also when the figures belong to one. */
+  projects: RevenueCatProject[];
+  overviewMetrics: RevenueCatMetric[];
+  /** The points behind `chartSeries`, with the projects apart. */
+  chartRows: (RevenueCatChartPoint & { chartName: string })[];
+  /** By RevenueCat's own names of its charts, such as `revenue` or `mrr`. */
+  chartSeries: Record<string, { metricDate: string; value: number }[]>;
+  /** `rows` and `segments` are the lengths of those lists. */
+  totals: { revenue: number; rows: number; segments: number };
+  currency: string;
+  series: { metricDate: string; revenue: number }[];
+  /** One a project: what Apple Ads keywords earned is a part of it, and told by their own payload. */
+  segments: Segment[];
+  /** One a project and day. */
+  rows: (Segment & { metricDate: string })[];
+  customers: RevenueCatCustomer[];
+  /** Of the window, newest first. */
+  transactions: RevenueCatTransaction[];
+  source: 'connector-cache';
+  cacheAvailable: boolean;
+};
+
+export type KeywordIntelligencePayload = AdsIntelligencePayload & {
+  totals: Required<AdsTotals>;
+  insights: ProfitabilityInsight[];
+  source: 'connector-cache';
+};
+
+export type KeywordIntelligenceQuery = {
+  appId?: string | null;
+  /** Keywords unless it is "campaign", "adgroup", "search_term" or "country". */
+  level?: string;
+  from?: string;
+  to?: string;
+  /** So many days that end today, where `from` and `to` are not both given. */
+  days?: number;
+  /** What a row must have cost to count for the insights. */
+  minSpend?: number;
+};
+
+export type RevenueRequests = {
+  getRevenueCatRevenue: (
+    query: DayWindow & { projectId: string | null },
+  ) => Promise<RevenueCatRevenuePayload>;
+  getKeywordIntelligence: (query: KeywordIntelligenceQuery) => Promise<KeywordIntelligencePayload>;
+};

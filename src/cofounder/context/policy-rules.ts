@@ -1,0 +1,39 @@
+/** An owner's rules over the actions that the agent proposes. */
+
+import { asRecord, type LooseRecord } from '#common/loose-values.ts';
+import { cutText } from '#common/short-text.ts';
+
+const VALID_EFFECTS = ['block', 'require_approval', 'log'] as const;
+
+export type PolicyRule = {
+  id: string;
+  label: string;
+  effect: (typeof VALID_EFFECTS)[number];
+  /** Empty means every type. */
+  actionTypes: string[];
+  /** One of them must occur in the action's text; empty means every action. */
+  keywords: string[];
+  enabled: boolean;
+};
+
+const MAX_RULES = 50;
+const MAX_LABEL_CHARS = 200;
+const MAX_LIST_ITEMS = 20;
+
+export function normalizePolicyRules(raw: unknown): PolicyRule[] {
+  const records = Array.isArray(raw) ? raw.map(asRecord).filter((rule) => rule !== null) : [];
+  return records.slice(0, MAX_RULES).map(normalizeRule);
+}
+
+function normalizeRule(rule: LooseRecord): PolicyRule {
+  const texts = (value: unknown) => (Array.isArray(value) ? value.map(String) : []);
+  const keywords = texts(rule.keywords).map((keyword) => keyword.toLowerCase().trim());
+  return {
+    id: typeof rule.id === 'string' && rule.id ? rule.id : crypto.randomUUID(),
+    label: cutText(String(rule.label ?? ''), MAX_LABEL_CHARS),
+    effect: VALID_EFFECTS.find((effect) => effect === rule.effect) ?? 'require_approval',
+    actionTypes: texts(rule.actionTypes).slice(0, MAX_LIST_ITEMS),
+    keywords: keywords.filter(Boolean).slice(0, MAX_LIST_ITEMS),
+    enabled: rule.enabled !== false,
+  };
+}

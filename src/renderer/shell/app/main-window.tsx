@@ -1,0 +1,109 @@
+import { Activity, lazy, Suspense, useState } from 'react';
+import { Button } from '#renderer/ui/controls.tsx';
+import { ErrorState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
+import { AddAppDialogProvider } from '../add-app-context.tsx';
+import { HeaderRegistries } from '../frame/header-content.tsx';
+import { Notices } from '../frame/notices.tsx';
+import { Sidebar } from '../frame/sidebar.tsx';
+import { TopBar } from '../frame/top-bar.tsx';
+import { UpdateBanner } from '../frame/updates.tsx';
+import { reconnect, useSessionStore } from '../session.ts';
+import { getLocalDataset } from '../sync-activity.ts';
+import { ErrorBoundary } from './error-boundary.tsx';
+import type { Screen } from './screen.tsx';
+import type { Shell } from './shell.ts';
+import { useShell } from './use-shell.ts';
+import { getDashboardPageTitle, SETTINGS, VIEWS } from './views.tsx';
+
+const CommandPalette = lazy(async () => ({
+  default: (await import('../command-palette.tsx')).DesktopCommandPalette,
+}));
+const AddAppDialog = lazy(async () => ({
+  default: (await import('../add-app-dialog.tsx')).AddAppDialog,
+}));
+const SignInAgain = lazy(async () => ({
+  default: (await import('../sign-in-again.tsx')).SignInAgain,
+}));
+
+/** The window of a signed-in user: `userId` owns what it shows. */
+export function MainWindow({ userId }: { userId: string }) {
+  const window = useShell(userId);
+  const { shell, view, areSettingsOpen } = window;
+  const [isPaletteOpen, setIsPaletteOpen] = useState(false);
+  const trouble = useSessionStore((state) => state.trouble);
+  const entry = VIEWS.find(({ id }) => id === view) ?? VIEWS[0];
+  const title = getDashboardPageTitle(view, getLocalDataset(shell.localDataset).label);
+  return (
+    <AddAppDialogProvider open={window.isAddAppOpen} onOpenChange={window.setIsAddAppOpen}>
+      {/* Behind the settings the dashboard keeps all that it holds. */}
+      <Activity mode={areSettingsOpen ? 'hidden' : 'visible'}>
+        <div className="flex h-screen">
+          <Sidebar shell={shell} view={view} appsError={window.appsError} />
+          <HeaderRegistries>
+            <div className="flex min-w-0 flex-1 flex-col">
+              <TopBar title={title} onPageRefresh={window.refreshPage} />
+              {trouble === 'unreachable' && <Unreachable />}
+              <main className="min-h-0 flex-1 overflow-y-auto">
+                {entry && (
+                  <ShownScreen
+                    key={view}
+                    screen={entry.screen}
+                    shell={shell}
+                    overviewError={window.overviewError}
+                  />
+                )}
+              </main>
+            </div>
+          </HeaderRegistries>
+        </div>
+      </Activity>
+      {areSettingsOpen && SETTINGS && (
+        <ShownScreen screen={SETTINGS} shell={shell} overviewError={window.overviewError} />
+      )}
+      <UpdateBanner />
+      <Notices />
+      <Suspense fallback={null}>
+        <CommandPalette shell={shell} open={isPaletteOpen} onOpenChange={setIsPaletteOpen} />
+      </Suspense>
+      <Suspense fallback={null}>
+        <AddAppDialog
+          userId={userId}
+          existingApps={shell.allApps}
+          onAppAdded={() => shell.reloadApps()}
+        />
+        {trouble === 'expired' && <SignInAgain />}
+      </Suspense>
+    </AddAppDialogProvider>
+  );
+}
+
+type ShownScreenProps = { screen: Screen; shell: Shell; overviewError: Error | null };
+
+function ShownScreen({ screen, shell, overviewError }: ShownScreenProps) {
+  return (
+    <ErrorBoundary className="min-h-full">
+      <Suspense fallback={<LoadingState size="page" />}>
+        {screen(shell) ?? <Awaited error={overviewError} onRetry={shell.refresh} />}
+      </Suspense>
+    </ErrorBoundary>
+  );
+}
+
+/** A screen draws nothing while the overview that it needs isn't there. */
+function Awaited({ error, onRetry }: { error: Error | null; onRetry: () => Promise<void> }) {
+  if (!error) return <LoadingState size="page" />;
+  return <ErrorState error={error} onRetry={onRetry} className="m-6" />;
+}
+
+function Unreachable() {
+  return (
+    <FeedbackBanner tone="warning" className="mx-6 mt-3">
+      <span className="flex flex-wrap items-center gap-x-3">
+        Orvanta can't be reached. What lies on this machine stays available.
+        <Button type="button" variant="link" size="xs" onClick={() => reconnect()}>
+          Try again
+        </Button>
+      </span>
+    </FeedbackBanner>
+  );
+}

@@ -1,0 +1,58 @@
+/** What happens once when the page loads, in its order. */
+
+import { QueryClientProvider } from '@tanstack/react-query';
+import { StrictMode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { TooltipProvider } from '#renderer/ui/overlays/tooltip.tsx';
+import { ErrorState, getErrorMessage } from '#renderer/ui/states.tsx';
+import { bindUpdateStatus } from '../frame/update-status.ts';
+import { initSupabase, migrateLegacyAuthStorage, onOwnerChange } from '../session.ts';
+import { bindSyncActivityIpc } from '../sync-activity.ts';
+import { App } from './app.tsx';
+import { ErrorBoundary } from './error-boundary.tsx';
+import { getQueryClient } from './query-client.ts';
+
+export async function startPage(): Promise<void> {
+  document.documentElement.classList.add('dark');
+  const element = document.getElementById('root');
+  if (!element) throw new Error('The page has no #root element.');
+  const root = createRoot(element);
+  const queryClient = getQueryClient();
+  try {
+    // The client must find the session that an older version kept in the page.
+    await migrateLegacyAuthStorage();
+    await initSupabase();
+    // Few keys name the owner whose data they hold.
+    onOwnerChange(() => queryClient.clear());
+    bindSyncActivityIpc();
+    bindUpdateStatus();
+    root.render(
+      <StrictMode>
+        <QueryClientProvider client={queryClient}>
+          <TooltipProvider>
+            <ErrorBoundary title="Orvanta hit an error" className="min-h-screen">
+              <App />
+            </ErrorBoundary>
+          </TooltipProvider>
+        </QueryClientProvider>
+      </StrictMode>,
+    );
+  } catch (error) {
+    root.render(
+      <ErrorState
+        title="Orvanta could not start"
+        description="Quit the application and start it again."
+        error={getErrorMessage(error)}
+        className="m-6"
+      />,
+    );
+  }
+  removeSplash();
+}
+
+/** Once the first picture of the window is there. */
+function removeSplash(): void {
+  requestAnimationFrame(() => {
+    requestAnimationFrame(() => document.getElementById('boot-splash')?.remove());
+  });
+}

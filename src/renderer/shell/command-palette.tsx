@@ -1,0 +1,201 @@
+import {
+  Bot,
+  Compass,
+  Database,
+  Globe,
+  House,
+  Megaphone,
+  MessageSquareText,
+  Plus,
+  Settings,
+  Sparkles,
+} from 'lucide-react';
+import { Fragment, type ReactNode, useEffect } from 'react';
+import type { Icon } from '#renderer/ui/icon.ts';
+import {
+  CommandDialog,
+  CommandEmpty,
+  CommandGroup,
+  CommandInput,
+  CommandItem,
+  CommandList,
+  CommandSeparator,
+  matchKeywords,
+} from '#renderer/ui/overlays/command.tsx';
+import type { DashboardView, NavigateOptions, Shell } from './app/shell.ts';
+import { hasView, SETTINGS } from './app/views.tsx';
+import { OFFERED_DATASETS } from './sync-activity.ts';
+import { appTitle, type UserApp } from './user-apps.ts';
+
+type ViewCommand = {
+  text: string;
+  icon: Icon;
+  /** The words by which it is found, in place of its text. */
+  search: string;
+  view: DashboardView;
+  options?: NavigateOptions;
+};
+
+/** Those whose view exists are offered. */
+const VIEW_COMMANDS: readonly ViewCommand[] = [
+  { text: 'Overview', icon: House, search: 'overview home', view: 'overview' },
+  { text: 'Co-founder', icon: Bot, search: 'cofounder agent', view: 'cofounder' },
+  {
+    text: 'Ask co-founder',
+    icon: Sparkles,
+    search: 'ask cofounder overlay voice',
+    view: 'cofounder',
+    options: { cofounderSection: 'chat' },
+  },
+  {
+    text: 'Co-founder chat',
+    icon: MessageSquareText,
+    search: 'cofounder chat',
+    view: 'cofounder',
+    options: { cofounderSection: 'chat' },
+  },
+  { text: 'Local Chat', icon: Bot, search: 'local chat ollama llm', view: 'local-chat' },
+  { text: 'Reviews', icon: MessageSquareText, search: 'reviews', view: 'reviews' },
+  { text: 'Ads Intelligence', icon: Megaphone, search: 'ads intelligence', view: 'ads' },
+  { text: 'Local Data', icon: Database, search: 'local data', view: 'local-data' },
+  { text: 'App Intelligence', icon: Compass, search: 'app intelligence', view: 'intelligence' },
+  {
+    text: 'AI Visibility',
+    icon: Sparkles,
+    search: 'ai visibility chatgpt',
+    view: 'ai-visibility',
+  },
+  {
+    text: 'SEO',
+    icon: Globe,
+    search: 'seo google rank tracker keywords backlinks',
+    view: 'seo',
+  },
+];
+
+type Entry = { key: string; search: string; icon?: ReactNode; text: string; run: () => void };
+type Group = { heading: string; entries: Entry[] };
+
+function groupsOf(shell: Shell): Group[] {
+  const groups: Group[] = [
+    {
+      heading: 'Your Apps',
+      entries: hasView('app')
+        ? shell.apps.map((app) => ({
+            key: app.id,
+            search: `app ${app.app_name || app.app_id} ${app.developer_name ?? ''}`,
+            icon: <AppMark app={app} />,
+            text: appTitle(app),
+            run: () => shell.navigate('app', { appId: app.id }),
+          }))
+        : [],
+    },
+    {
+      heading: 'Navigation',
+      entries: VIEW_COMMANDS.filter(({ view }) => hasView(view)).map((command) => ({
+        key: command.text,
+        search: command.search,
+        icon: <command.icon aria-hidden />,
+        text: command.text,
+        run: () => shell.navigate(command.view, command.options),
+      })),
+    },
+    {
+      heading: 'Local Data',
+      entries: hasView('local-data')
+        ? OFFERED_DATASETS.map((dataset) => ({
+            key: dataset.id,
+            search: `local ${dataset.label}`,
+            text: dataset.label,
+            run: () => shell.navigate('local-data', { localDataset: dataset.id }),
+          }))
+        : [],
+    },
+    {
+      heading: 'Actions',
+      entries: [
+        {
+          key: 'add-app',
+          search: 'add app',
+          icon: <Plus aria-hidden />,
+          text: 'Add App',
+          run: shell.openAddApp,
+        },
+        ...(SETTINGS
+          ? [
+              {
+                key: 'settings',
+                search: 'settings',
+                icon: <Settings aria-hidden />,
+                text: 'Settings',
+                run: () => shell.openSettings(),
+              },
+            ]
+          : []),
+      ],
+    },
+  ];
+  return groups.filter(({ entries }) => entries.length > 0);
+}
+
+type CommandPaletteProps = {
+  shell: Shell;
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+};
+
+export function DesktopCommandPalette({ shell, open, onOpenChange }: CommandPaletteProps) {
+  useEffect(() => {
+    const toggle = (event: KeyboardEvent) => {
+      if (event.key.toLowerCase() !== 'k' || !(event.metaKey || event.ctrlKey)) return;
+      event.preventDefault();
+      onOpenChange(!open);
+    };
+    document.addEventListener('keydown', toggle);
+    return () => document.removeEventListener('keydown', toggle);
+  }, [open, onOpenChange]);
+
+  return (
+    <CommandDialog open={open} onOpenChange={onOpenChange} filter={matchKeywords}>
+      <CommandInput placeholder="Search pages, apps, tools…" autoFocus />
+      <CommandList>
+        <CommandEmpty>No results found.</CommandEmpty>
+        {groupsOf(shell).map((group, index) => (
+          <Fragment key={group.heading}>
+            {index > 0 && <CommandSeparator />}
+            <CommandGroup heading={group.heading}>
+              {group.entries.map((entry) => (
+                <CommandItem
+                  key={entry.key}
+                  value={entry.key}
+                  keywords={[entry.search]}
+                  onSelect={() => {
+                    onOpenChange(false);
+                    entry.run();
+                  }}
+                >
+                  {entry.icon}
+                  <span className="truncate">{entry.text}</span>
+                </CommandItem>
+              ))}
+            </CommandGroup>
+          </Fragment>
+        ))}
+      </CommandList>
+    </CommandDialog>
+  );
+}
+
+function AppMark({ app }: { app: UserApp }) {
+  if (app.app_icon_url) {
+    return <img src={app.app_icon_url} alt="" className="size-4 shrink-0 rounded-[4px]" />;
+  }
+  return (
+    <span
+      aria-hidden
+      className="grid size-4 shrink-0 place-items-center rounded-[4px] bg-border text-caption"
+    >
+      {(app.app_name || 'A').charAt(0).toUpperCase()}
+    </span>
+  );
+}

@@ -1,0 +1,40 @@
+import { X } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { Button } from '#renderer/ui/controls.tsx';
+import { FeedbackBanner } from '#renderer/ui/states.tsx';
+import { desktop } from '../bridge.ts';
+
+/** What the main process must tell the user, until the user has read it. */
+export function Notices() {
+  const [notices, setNotices] = useState<readonly string[]>([]);
+  useEffect(() => {
+    const { takeNotices, onNotice } = desktop();
+    const take = async () => {
+      const taken = (await takeNotices?.()) ?? [];
+      if (taken.length > 0) setNotices((known) => [...known, ...taken]);
+    };
+    void take();
+    return onNotice?.(take);
+  }, []);
+  if (notices.length === 0) return null;
+  return (
+    <div className="fixed bottom-4 left-1/2 z-40 grid w-[min(560px,calc(100vw-2rem))] -translate-x-1/2 gap-2">
+      {notices.map((notice) => (
+        <FeedbackBanner key={notice} tone="warning" className="bg-raised">
+          <span className="flex items-start gap-3">
+            {notice}
+            <Button
+              type="button"
+              variant="ghost"
+              size="icon-xs"
+              aria-label="Dismiss"
+              onClick={() => setNotices((known) => known.filter((other) => other !== notice))}
+            >
+              <X aria-hidden />
+            </Button>
+          </span>
+        </FeedbackBanner>
+      ))}
+    </div>
+  );
+}

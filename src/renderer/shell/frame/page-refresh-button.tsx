@@ -1,0 +1,54 @@
+import { RefreshCw } from 'lucide-react';
+import { useRef, useState } from 'react';
+import { Button } from '#renderer/ui/controls.tsx';
+import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
+import { Spinner } from '#renderer/ui/states.tsx';
+
+/** A shorter turn would look like a flicker. */
+const SHORTEST_SPIN_MS = 400;
+
+type PageRefreshButtonProps = {
+  onRefresh: () => unknown;
+  refreshing?: boolean;
+  title: string;
+};
+
+/** The refreshed page shows its own failures. */
+export function PageRefreshButton({
+  onRefresh,
+  refreshing = false,
+  title,
+}: PageRefreshButtonProps) {
+  const [isSpinning, setIsSpinning] = useState(false);
+  const isLocked = useRef(false);
+
+  async function refresh() {
+    if (isLocked.current) return;
+    isLocked.current = true;
+    setIsSpinning(true);
+    const shortest = new Promise((resolve) => setTimeout(resolve, SHORTEST_SPIN_MS));
+    await Promise.allSettled([(async () => onRefresh())(), shortest]);
+    setIsSpinning(false);
+    isLocked.current = false;
+  }
+
+  const isBusy = isSpinning || refreshing;
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <Button
+          type="button"
+          variant="ghost"
+          size="icon-sm"
+          aria-label={title}
+          disabled={isBusy}
+          onClick={refresh}
+          className="disabled:opacity-100"
+        >
+          {isBusy ? <Spinner /> : <RefreshCw aria-hidden />}
+        </Button>
+      </TooltipTrigger>
+      <TooltipContent side="bottom">{title}</TooltipContent>
+    </Tooltip>
+  );
+}

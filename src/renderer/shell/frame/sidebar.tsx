@@ -1,0 +1,212 @@
+import { PanelLeftClose, PanelLeftOpen, Plus, Settings } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { Button } from '#renderer/ui/controls.tsx';
+import { cx } from '#renderer/ui/cx.ts';
+import { Eyebrow } from '#renderer/ui/layout/panel.tsx';
+import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
+import { AppIconThumb, InlineError, Spinner } from '#renderer/ui/states.tsx';
+import type { DashboardView, Shell } from '../app/shell.ts';
+import { hasView, navItems, SETTINGS, type ViewEntry } from '../app/views.tsx';
+import { SidebarBetaBadge } from '../beta-and-brands.tsx';
+import { useHasActiveSync } from '../sync-activity.ts';
+import { appTitle } from '../user-apps.ts';
+import { SidebarChats } from './sidebar-chats.tsx';
+import { SidebarDatasets } from './sidebar-datasets.tsx';
+import { SIDEBAR_ROW } from './sidebar-row.ts';
+import { SidebarTooltip } from './sidebar-tooltip.tsx';
+import { WorkspaceSwitcher } from './workspace-switcher.tsx';
+
+const SIDEBAR_COLLAPSED_KEY = 'orvanta-desktop:sidebar-collapsed';
+
+function useCollapsed(): [boolean, () => void] {
+  const [isCollapsed, setIsCollapsed] = useState(
+    () => localStorage.getItem(SIDEBAR_COLLAPSED_KEY) === 'true',
+  );
+  const toggle = () => {
+    localStorage.setItem(SIDEBAR_COLLAPSED_KEY, String(!isCollapsed));
+    setIsCollapsed(!isCollapsed);
+  };
+  return [isCollapsed, toggle];
+}
+
+type SidebarProps = {
+  shell: Shell;
+  view: DashboardView;
+  /** Why the apps aren't there. */
+  appsError: Error | null;
+};
+
+export function Sidebar({ shell, view, appsError }: SidebarProps) {
+  const [isCollapsed, toggle] = useCollapsed();
+  return (
+    <aside
+      aria-label="Sidebar"
+      className={cx(
+        'flex shrink-0 flex-col border-r border-border bg-card',
+        isCollapsed ? 'w-14' : 'w-56',
+      )}
+    >
+      <div className="flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto px-2.5 py-3">
+        <section aria-label="My apps" className="grid gap-2">
+          {!isCollapsed && <Eyebrow className="px-1.5">My apps</Eyebrow>}
+          <AppTiles shell={shell} view={view} isCollapsed={isCollapsed} />
+          {appsError && !isCollapsed && (
+            <InlineError onRetry={shell.reloadApps}>Your apps did not load.</InlineError>
+          )}
+        </section>
+        <nav aria-label="Views" className="grid gap-0.5">
+          {navItems.map((item) => (
+            <div key={item.id}>
+              <NavButton
+                item={item}
+                isActive={view === item.id}
+                isCollapsed={isCollapsed}
+                onClick={() => shell.navigate(item.id)}
+              />
+              {item.id === 'local-data' && !isCollapsed && (
+                <SidebarDatasets shell={shell} view={view} />
+              )}
+              {item.id === 'local-chat' && view === 'local-chat' && !isCollapsed && (
+                <SidebarChats shell={shell} />
+              )}
+            </div>
+          ))}
+        </nav>
+      </div>
+      <div
+        className={cx(
+          'flex gap-1 border-t border-border p-2.5',
+          isCollapsed ? 'flex-col items-center' : 'items-center',
+        )}
+      >
+        <WorkspaceSwitcher isCollapsed={isCollapsed} />
+        {SETTINGS && (
+          <IconButton label="Settings" onClick={() => shell.openSettings()}>
+            <Settings aria-hidden />
+          </IconButton>
+        )}
+        <IconButton label={isCollapsed ? 'Expand sidebar' : 'Collapse sidebar'} onClick={toggle}>
+          {isCollapsed ? <PanelLeftOpen aria-hidden /> : <PanelLeftClose aria-hidden />}
+        </IconButton>
+      </div>
+    </aside>
+  );
+}
+
+function IconButton({
+  label,
+  onClick,
+  children,
+}: {
+  label: string;
+  onClick: () => void;
+  children: ReactNode;
+}) {
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <Button type="button" variant="ghost" size="icon-sm" aria-label={label} onClick={onClick}>
+          {children}
+        </Button>
+      </TooltipTrigger>
+      <TooltipContent>{label}</TooltipContent>
+    </Tooltip>
+  );
+}
+
+type TileLook = { isSidebarCollapsed: boolean; isActive?: boolean; dashed?: boolean };
+
+export function myAppsTileClassName({ isSidebarCollapsed, isActive, dashed }: TileLook): string {
+  return cx(
+    'grid place-items-center rounded-panel border transition-[color,background-color,border-color,opacity] hover:bg-muted',
+    isSidebarCollapsed ? 'size-9' : 'aspect-square w-full',
+    isActive ? 'border-strong bg-muted' : 'border-transparent bg-muted/40',
+    dashed && 'border-dashed border-strong opacity-60 hover:opacity-100',
+  );
+}
+
+export const MY_APPS_ICON_CLASS = 'size-7 rounded-control';
+
+function AppTiles({
+  shell,
+  view,
+  isCollapsed,
+}: {
+  shell: Shell;
+  view: DashboardView;
+  isCollapsed: boolean;
+}) {
+  const canOpen = hasView('app');
+  return (
+    <div className={cx('grid gap-1.5', isCollapsed ? 'justify-items-center' : 'grid-cols-4')}>
+      {shell.apps.map((app) => {
+        const label = appTitle(app);
+        const isActive = view === 'app' && shell.selectedApp?.id === app.id;
+        return (
+          <SidebarTooltip key={app.id} label={label} collapsed={isCollapsed}>
+            <button
+              type="button"
+              title={isCollapsed ? undefined : label}
+              aria-label={label}
+              aria-current={isActive ? 'page' : undefined}
+              disabled={!canOpen}
+              onClick={() => shell.selectApp(app.id)}
+              className={myAppsTileClassName({ isSidebarCollapsed: isCollapsed, isActive })}
+            >
+              <AppIconThumb
+                src={app.app_icon_url}
+                isLive={app.is_live}
+                className={MY_APPS_ICON_CLASS}
+              />
+            </button>
+          </SidebarTooltip>
+        );
+      })}
+      <SidebarTooltip label="Add app" collapsed={isCollapsed}>
+        <button
+          type="button"
+          title={isCollapsed ? undefined : 'Add app'}
+          aria-label="Add app"
+          onClick={shell.openAddApp}
+          className={myAppsTileClassName({ isSidebarCollapsed: isCollapsed, dashed: true })}
+        >
+          <Plus aria-hidden className="size-4" />
+        </button>
+      </SidebarTooltip>
+    </div>
+  );
+}
+
+function NavButton({
+  item,
+  isActive,
+  isCollapsed,
+  onClick,
+}: {
+  item: ViewEntry;
+  isActive: boolean;
+  isCollapsed: boolean;
+  onClick: () => void;
+}) {
+  const isSyncing = useHasActiveSync() && item.id === 'local-data';
+  const Icon = item.icon;
+  return (
+    <SidebarTooltip label={item.label} collapsed={isCollapsed}>
+      <button
+        type="button"
+        aria-label={isCollapsed ? item.label : undefined}
+        aria-current={isActive ? 'page' : undefined}
+        onClick={onClick}
+        className={SIDEBAR_ROW}
+      >
+        {isSyncing ? (
+          <Spinner className="size-4" />
+        ) : (
+          <Icon aria-hidden className="size-4 shrink-0" />
+        )}
+        {!isCollapsed && <span className="truncate">{item.label}</span>}
+        {!isCollapsed && item.isBeta && <SidebarBetaBadge className="ml-auto" />}
+      </button>
+    </SidebarTooltip>
+  );
+}

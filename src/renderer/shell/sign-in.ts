@@ -1,0 +1,43 @@
+/** Signing in through the system's browser, step by step. */
+
+import type { SupabaseClient } from '@supabase/supabase-js';
+
+export type SignInProvider = 'google' | 'github' | 'apple';
+
+export type SignInSteps = {
+  auth: Pick<SupabaseClient['auth'], 'signInWithOAuth' | 'exchangeCodeForSession'>;
+  callbackUrl: string;
+  /** Opens the address in the browser and waits for its way back. */
+  login: (address: string) => Promise<{ code?: string; error?: string }>;
+};
+
+export type SignInResult =
+  | { outcome: 'signed-in' }
+  /** Another sign-in took over. */
+  | { outcome: 'cancelled' }
+  | { outcome: 'failed'; message: string };
+
+const failed = (message: string): SignInResult => ({ outcome: 'failed', message });
+
+export async function signIn(
+  provider: SignInProvider,
+  { auth, callbackUrl, login }: SignInSteps,
+): Promise<SignInResult> {
+  try {
+    const started = await auth.signInWithOAuth({
+      provider,
+      options: { redirectTo: callbackUrl, skipBrowserRedirect: true },
+    });
+    if (started.error || !started.data.url) {
+      return failed(started.error?.message || 'Could not start sign-in');
+    }
+    const { code, error } = await login(started.data.url);
+    if (error === 'cancelled') return { outcome: 'cancelled' };
+    if (error || !code) return failed(error || 'Sign-in was cancelled');
+    const exchanged = await auth.exchangeCodeForSession(code);
+    return exchanged.error ? failed(exchanged.error.message) : { outcome: 'signed-in' };
+  } catch (error) {
+    const message = error instanceof Error && error.message;
+    return failed(message || "Couldn't sign you in. Try again.");
+  }
+}
