@@ -1,5 +1,6 @@
 /** The database client against plain SQL on the same engine, and the engine's start. */
 
+import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -35,6 +36,19 @@ async function ratio(work: Work, baseline: Work, rounds: number): Promise<number
   return median(times[0]) / median(times[1]);
 }
 
+/** In a process of its own, which has the engine still to load. */
+function secondsToOpen(dataDir: string): number {
+  const program = `
+    const { loadLocalSchema, openEmbeddedDatabase } = await import('#server/database/local-database.ts');
+    const start = performance.now();
+    const { db } = await openEmbeddedDatabase(process.argv[1], loadLocalSchema());
+    console.log((performance.now() - start) / 1000);
+    await db.close();`;
+  const options = ['--input-type=module', '-e', program, dataDir];
+  const cwd = path.resolve(import.meta.dirname, '..');
+  return Number(execFileSync(process.execPath, options, { cwd, encoding: 'utf8' }));
+}
+
 export default async function benchmark(): Promise<Figure[]> {
   const folder = mkdtempSync(path.join(tmpdir(), 'orvanta-bench-'));
   const open = () => openEmbeddedDatabase(path.join(folder, 'data'), loadLocalSchema());
@@ -42,10 +56,10 @@ export default async function benchmark(): Promise<Figure[]> {
     const first = await open();
     await first.db.exec(ROWS_SQL);
     await first.db.close();
-    const start = performance.now();
-    const { db } = await open();
-    const secondStart = (performance.now() - start) / 1000;
+    // The quickest is the one that nothing else on the machine slowed down.
+    const start = Math.min(...[1, 2, 3].map(() => secondsToOpen(path.join(folder, 'data'))));
 
+    const { db } = await open();
     const client = createLocalSupabaseClient({ db });
     const metrics = () => client.from('asc_daily_metrics').select('*');
     const byKey = await ratio(
@@ -74,7 +88,7 @@ export default async function benchmark(): Promise<Figure[]> {
     return [
       { name: 'a row by its key, against plain SQL', value: byKey, unit: 'times', limit: 3 },
       { name: '1,000 rows, against plain SQL', value: thousand, unit: 'times', limit: 0.8 },
-      { name: 'second start of the embedded database', value: secondStart, unit: 's', limit: 1 },
+      { name: 'second start of the embedded database', value: start, unit: 's', limit: 1 },
     ];
   } finally {
     rmSync(folder, { recursive: true, force: true });

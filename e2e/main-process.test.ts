@@ -1,4 +1,12 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -103,7 +111,10 @@ test('damaged files are kept, and each is one sentence to the user', async () =>
     path.join(userData, 'secrets.json'),
     path.join(store, 'apple-ads-revenuecat.db'),
   ];
-  for (const file of damaged) writeFileSync(file, 'damaged '.repeat(1000));
+  for (const file of damaged) {
+    mkdirSync(path.dirname(file), { recursive: true });
+    writeFileSync(file, 'damaged '.repeat(1000));
+  }
   const instance = await start();
   expect((await overview(instance))?.apps).toHaveLength(1);
   const notices = await instance.page.evaluate(() => window.orvantaDesktop?.takeNotices?.());

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { SecretToSave } from '#bridge/connections.ts';
-import type { OrvantaDesktop } from '#bridge/contract.ts';
+import type { BridgeRequests } from '#bridge/contract.ts';
 import type { SyncRun } from '#bridge/sync.ts';
 import { daysBetween, isoDaysAgo } from '#common/days.ts';
 import { type AppStoreConnectService, startAppStoreConnect } from '../demo/app-store-connect.ts';
@@ -10,6 +10,7 @@ import {
   adDay,
   appStoreCharges,
   type CompanyApp,
+  type Country,
   campaignsOf,
   createCompany,
   localPrice,
@@ -52,30 +53,22 @@ afterAll(async () => {
   await Promise.all(services.map((service) => service?.close()));
 });
 
-type Method = {
-  [Name in keyof OrvantaDesktop]: OrvantaDesktop[Name] extends
-    | ((...args: never[]) => Promise<unknown>)
-    | undefined
-    ? Name
-    : never;
-}[keyof OrvantaDesktop];
-type Call<Name extends Method> = NonNullable<OrvantaDesktop[Name]>;
-
 /** Calls the bridge as a page does. */
-function call<Name extends Method>(
-  method: Name,
-  ...args: Parameters<Call<Name>>
-): Promise<Awaited<ReturnType<Call<Name>>>> {
-  return instance.page.evaluate(
+function call<Method extends keyof BridgeRequests>(
+  method: Method,
+  ...args: Parameters<BridgeRequests[Method]>
+): ReturnType<BridgeRequests[Method]> {
+  const reply = instance.page.evaluate(
     ([name, given]) => {
-      const bridge = window.orvantaDesktop as unknown as Record<
+      const bridge = Object(window.orvantaDesktop) as Record<
         string,
-        (...all: unknown[]) => never
+        (...all: unknown[]) => unknown
       >;
       return bridge[name]?.(...given);
     },
     [method, args] as [string, unknown[]],
-  ) as never;
+  );
+  return reply as ReturnType<BridgeRequests[Method]>;
 }
 
 /** Clicks on Sync and answers with the run as it ended. */
@@ -92,15 +85,13 @@ async function sync(provider: string, capability: string): Promise<SyncRun> {
 const sumOf = <Item>(items: readonly Item[], value: (item: Item) => number) =>
   items.reduce((sum, item) => sum + value(item), 0);
 
-/** What the store has paid for the app that day in all countries, in dollars. */
-const proceedsOn = (of: CompanyApp, day: string) =>
-  sumOf(company.countries, (country) =>
-    sumOf(of.products, (product) => {
-      const { charged, refunded } = appStoreCharges(of, product, country, day);
-      const { proceeds } = localPrice(product, country);
-      return ((charged - refunded) * proceeds) / (usdRate(country.currency, day) ?? 1);
-    }),
-  );
+/** What the store has paid for the app in one country that day, in dollars. */
+const proceedsOn = (of: CompanyApp, country: Country, day: string) =>
+  sumOf(of.products, (product) => {
+    const { charged, refunded } = appStoreCharges(of, product, country, day);
+    const { proceeds } = localPrice(product, country);
+    return ((charged - refunded) * proceeds) / (usdRate(country.currency, day) ?? 1);
+  });
 
 test('the accounts are saved', async () => {
   const { issuerId, keyId, vendorNumber, privateKey } = apple.credentials;
@@ -140,17 +131,21 @@ test('App Store: three months in all countries and currencies, to the cent', asy
       ...window,
       appId: one.appleId,
     });
-    const downloads = (codes = company.countries) =>
-      sumOf(days, (day) => sumOf(codes, (country) => storeDay(one, country, day).downloads));
     expect(series).toHaveLength(90);
-    expect(totals.downloads).toBe(downloads());
+    const books = company.countries.map((country) => ({
+      country: country.code,
+      downloads: sumOf(days, (day) => storeDay(one, country, day).downloads),
+      proceeds: sumOf(days, (day) => proceedsOn(one, country, day)),
+    }));
+    expect(totals.downloads).toBe(sumOf(books, (row) => row.downloads));
     expect(totals.proceeds).toBeCloseTo(
-      sumOf(days, (day) => proceedsOn(one, day)),
+      sumOf(books, (row) => row.proceeds),
       2,
     );
-    for (const country of company.countries) {
-      const stored = countries.find((row) => row.country === country.code);
-      expect(stored?.downloads).toBe(downloads([country]));
+    for (const { country, downloads, proceeds } of books) {
+      const stored = countries.find((row) => row.country === country);
+      expect(stored?.downloads).toBe(downloads);
+      expect(stored?.proceeds).toBeCloseTo(proceeds, 2);
     }
   }
   const subscriptions = await call('getAscSubscriptions', { ...window, appId: app.appleId });

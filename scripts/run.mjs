@@ -53,4 +53,9 @@ function installPackages() {
   }
   mkdirSync(path.dirname(stamp), { recursive: true });
   writeFileSync(stamp, wanted);
+  // Saves the first start some seconds; without it the application does the same when it gets there.
+  spawnSync(projectNode, [path.join(root, 'scripts', 'prepare-databases.ts')], {
+    stdio: 'ignore',
+    shell: process.platform === 'win32',
+  });
 }

@@ -13,6 +13,7 @@ import type { ConnectorRequests } from './connector.ts';
 import type { HostedService, HostedServiceRequests } from './hosted-service.ts';
 import type { LocalChatRequests } from './local-chat.ts';
 import type { LocalDataRequests } from './local-data.ts';
+import type { RevenueRequests } from './revenue.ts';
 import type { SyncEvent, SyncRequests } from './sync.ts';
 
 /** Methods that wait for one reply. A handler's error reaches the page as a failed call. */
@@ -21,6 +22,7 @@ export type BridgeRequests = SyncRequests &
   ConnectorRequests &
   HostedServiceRequests &
   LocalDataRequests &
+  RevenueRequests &
   LocalChatRequests &
   CofounderRequests &
   ApplicationRequests;
@@ -67,6 +69,8 @@ export const REQUEST_CHANNELS: Readonly<Record<keyof BridgeRequests, string>> = 
   getPlayVitals: 'desktop:get-play-vitals',
   listPlayVitalsPackages: 'desktop:list-play-vitals-packages',
   getAscSubscriptions: 'desktop:get-asc-subscriptions',
+  getRevenueCatRevenue: 'desktop:get-revenuecat-revenue',
+  getKeywordIntelligence: 'desktop:get-keyword-intelligence',
 
   listLocalChatThreads: 'desktop:list-local-chat-threads',
   listLocalChatMessages: 'desktop:list-local-chat-messages',

@@ -240,7 +240,7 @@ function storeParameters(platform: string): Record<string, string> {
 }
 
 /** An empty body is an empty record; undefined for what isn't JSON. */
-function parseBody(text: string): unknown {
+export function parseBody(text: string): unknown {
   if (text === '') return {};
   try {
     return JSON.parse(text);

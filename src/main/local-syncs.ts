@@ -2,7 +2,13 @@
 
 import type { ConnectorStatus } from '#bridge/connector.ts';
 import type { LocalSyncRequest, SyncEvent, SyncRun } from '#bridge/sync.ts';
+import type {
+  ConnectorSyncRequest,
+  ConnectorSyncResponse,
+  FreshenedTarget,
+} from '#common/cofounder-messages.ts';
 import type { SyncTarget } from '#common/providers.ts';
+import { parseStorePlatform, type StorePlatform } from '#common/store-platform.ts';
 import { createLogger } from '#node/logger.ts';
 import { invalidateConnectorStorageStats } from './local-data/storage-statistics.ts';
 import type { LocalDatabase } from './local-database.ts';
@@ -23,24 +29,17 @@ type LocalSyncsOptions = {
 };
 
 /** What the co-founder wants to be fresh before it writes its brief, by the app's platform. */
-const COFOUNDER_SYNC_TARGETS: Readonly<Record<string, readonly SyncTarget[]>> = {
-  ios: [
+const COFOUNDER_SYNC_TARGETS: Readonly<Record<StorePlatform, readonly SyncTarget[]>> = {
+  apple: [
     { provider: 'app_store_connect', capability: 'analytics' },
     { provider: 'apple_search_ads', capability: 'ads' },
     { provider: 'revenuecat', capability: 'revenue' },
   ],
-  android: [
+  google: [
     { provider: 'google_play', capability: 'reports' },
     { provider: 'google_play', capability: 'vitals' },
     { provider: 'revenuecat', capability: 'revenue' },
   ],
-};
-
-export type FreshenedTarget = SyncTarget & {
-  status: 'fresh' | 'synced' | 'failed';
-  /** The success before this request, or null. */
-  lastSyncedAt: string | null;
-  message?: string;
 };
 
 export function createLocalSyncs(options: LocalSyncsOptions) {
@@ -109,15 +108,13 @@ export function createLocalSyncs(options: LocalSyncsOptions) {
   return {
     startLocalSync,
 
-    async syncConnectorsForCofounder(request: {
-      platform: string;
-      staleAfterMs: number;
-    }): Promise<{ results: FreshenedTarget[] }> {
-      const targets = Object.hasOwn(COFOUNDER_SYNC_TARGETS, request.platform)
-        ? (COFOUNDER_SYNC_TARGETS[request.platform] ?? [])
-        : [];
+    async syncConnectorsForCofounder({
+      platform,
+      staleAfterMs,
+    }: ConnectorSyncRequest): Promise<ConnectorSyncResponse> {
+      const targets = COFOUNDER_SYNC_TARGETS[parseStorePlatform(platform)];
       const connected = targets.filter(({ provider }) => database.hasConnectedCredential(provider));
-      const results = connected.map((target) => freshen(target, request.staleAfterMs));
+      const results = connected.map((target) => freshen(target, staleAfterMs));
       return { results: await Promise.all(results) };
     },
 

@@ -25,6 +25,7 @@ const SERVICE_ADDRESSES = {
   moonshot: 'https://api.moonshot.ai',
   deepseek: 'https://api.deepseek.com',
   exa: 'https://api.exa.ai',
+  'trigger-dev': 'https://api.trigger.dev',
 } as const;
 
 export type ServiceName = keyof typeof SERVICE_ADDRESSES;

@@ -8,8 +8,8 @@ export type ChildOptions = {
   /** Path of the worker's program. */
   program: string;
   folder: string;
-  /** Added to the main process's own environment. */
-  environment?: Record<string, string | undefined>;
+  /** All that the worker learns of the environment; the main process's own when left out. */
+  environment?: NodeJS.ProcessEnv;
   /** Takes what the worker prints, line by line. */
   log: Logger;
 };
@@ -32,7 +32,7 @@ export function startChild<ToChild extends object, FromChild>({
 }: ChildOptions): Child<ToChild, FromChild> {
   const child = fork(program, [], {
     cwd: folder,
-    env: { ...process.env, ...environment },
+    env: environment ?? process.env,
     serialization: 'advanced',
     silent: true,
     // Ctrl-C in the terminal is the main process's to handle.

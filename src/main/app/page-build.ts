@@ -5,6 +5,7 @@ import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync } f
 import { readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { serveStatic } from '@hono/node-server/serve-static';
+import { waitForLock } from '#node/lock-file.ts';
 import { createLogger } from '#node/logger.ts';
 import type { PageSource } from '#shell/page-server.ts';
 
@@ -14,12 +15,23 @@ const root = path.resolve(import.meta.dirname, '..', '..', '..');
 const pagesFolder = path.join(root, 'dist', 'pages');
 const stampFile = path.join(pagesFolder, '.sources');
 
+const BUILD_MS = 60_000;
+
 /** What the pages are made of. */
 const SOURCES = ['src/renderer', 'src/bridge', 'src/common', 'vite.config.ts', 'package-lock.json'];
 
 export async function buildPages(): Promise<PageSource> {
   const wanted = stateOfSources();
-  if (!existsSync(stampFile) || readFileSync(stampFile, 'utf8') !== wanted) await build(wanted);
+  const isBuilt = () => existsSync(stampFile) && readFileSync(stampFile, 'utf8') === wanted;
+  if (!isBuilt()) {
+    // Of several instances that start at once, one builds for all.
+    const release = await waitForLock(`${pagesFolder}.lock`, BUILD_MS);
+    try {
+      if (!isBuilt()) await build(wanted);
+    } finally {
+      release?.();
+    }
+  }
   const index = await readFile(path.join(pagesFolder, 'index.html'), 'utf8');
   return { html: async () => index, files: serveStatic({ root: pagesFolder }) };
 }

@@ -3,6 +3,7 @@
 import { errorMessage } from '#common/error-message.ts';
 import { createLogger } from '#node/logger.ts';
 import { onNotice } from '#node/notices.ts';
+import { PAGE_HOST } from '#shell/access.ts';
 import type { ReadyApplication } from '#shell/page-server.ts';
 import type { QuitStep } from '#shell/quit.ts';
 import { createAuthStorage } from '../auth-storage.ts';
@@ -18,8 +19,9 @@ import { setDamagedStoreFilesAside } from '../connector/damaged-store.ts';
 import { closeConnectorStore, migrateLegacyConnectorDb } from '../connector/store.ts';
 import { createLocalConnectorServer } from '../connector-lifecycle.ts';
 import { createHostedApi } from '../hosted-api.ts';
-import { configuredHostedService } from '../hosted-service.ts';
+import { configuredHostedService, signInCallbackUrl } from '../hosted-service.ts';
 import { openLocalDatabase } from '../local-database.ts';
+import { startLocalService } from '../local-service.ts';
 import { createLocalSyncs } from '../local-syncs.ts';
 import { repairConnectorCredentials } from '../secrets/connector-credentials.ts';
 import { executeLocalSync } from '../sync-execution.ts';
@@ -33,8 +35,15 @@ export type RunningServices = {
   quitSteps: QuitStep[];
 };
 
-export async function startServices({ bridge, desktop }: Shell): Promise<RunningServices> {
-  const hostedService = configuredHostedService(process.env);
+export async function startServices({ bridge, desktop, pages }: Shell): Promise<RunningServices> {
+  const configured = configuredHostedService(process.env);
+  // Comes up while the databases open.
+  const localService = configured
+    ? null
+    : startLocalService({
+        origins: [`http://${PAGE_HOST}`, `http://${PAGE_HOST}:${pages.port}`],
+        callbackUrl: signInCallbackUrl(process.env),
+      });
   const database = openLocalDatabase();
   setDamagedStoreFilesAside();
   migrateLegacyConnectorDb();
@@ -54,20 +63,23 @@ export async function startServices({ bridge, desktop }: Shell): Promise<Running
   syncs.recoverInterrupted();
 
   const authStorage = createAuthStorage();
-  const hostedApi = hostedService && createHostedApi({ hostedService, authStorage });
+  const local = await localService;
+  const hostedService = configured ?? local?.hostedService;
+  if (!hostedService) throw new Error('There is no service to sign in to.');
+  const hostedApi = createHostedApi({ hostedService, authStorage });
   registerRequests(bridge, {
     ...syncRequests({
       database,
       syncs,
       desktop,
       connector,
-      mirrorRouting: hostedApi?.syncRoutingPreferenceToCloud ?? null,
+      mirrorRouting: configured && hostedApi.syncRoutingPreferenceToCloud,
     }),
     ...connectionRequests({ database, overview }),
     ...connectorRequests({ connector, desktop }),
     ...localDataRequests,
     ...applicationRequests({ database, desktop }),
-    ...(hostedApi && hostedServiceRequests({ hostedService, hostedApi, authStorage, desktop })),
+    ...hostedServiceRequests({ hostedService, hostedApi, authStorage, desktop }),
   });
 
   const pushNotice = pushesOf(bridge, 'onNotice');
@@ -76,16 +88,17 @@ export async function startServices({ bridge, desktop }: Shell): Promise<Running
   repairConnectorCredentials().catch((error) =>
     log.warn(`the saved accounts could not be checked: ${errorMessage(error)}`),
   );
-  if (hostedService) sendLaunchHeartbeat(hostedService);
+  if (configured) sendLaunchHeartbeat(configured);
 
   return {
     application: {
       settings: pageSettings(hostedService),
-      services: hostedService ? [hostedService.databaseUrl, hostedService.webApi] : [],
+      services: [hostedService.databaseUrl, hostedService.webApi],
     },
     quitSteps: [
       { name: 'ending syncs', run: syncs.stop },
       { name: 'closing the connector', run: connector.stop },
+      { name: 'ending the local service', run: async () => local?.stop() },
       { name: 'closing the store', run: closeConnectorStore },
       { name: 'closing the database', run: database.close },
     ],

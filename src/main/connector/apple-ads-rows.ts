@@ -5,6 +5,7 @@
 
 import type { SQLInputValue } from 'node:sqlite';
 import type { LooseRecord } from '#common/loose-values.ts';
+import type { SegmentRevenue } from '#integrations/apple-ads/level-revenue.ts';
 import {
   countryCodes,
   type InstallMetricsColumns,
@@ -196,8 +197,6 @@ export function readCampaignCountries(from: string, to: string): Map<string, str
     ]),
   );
 }
-
-export type SegmentRevenue = Omit<RevenueDay, 'metric_date'>;
 
 /** What RevenueCat attributes to Apple Ads, added up for each segment. */
 export function readAttributedRevenue(from: string, to: string): SegmentRevenue[] {

@@ -128,10 +128,15 @@ export function closeConnectorStore(): void {
 /** Several processes write these files: a writer waits for another's transaction to end. */
 const LOCK_WAIT_MS = 15_000;
 
+/** In kB. Rows of many days and keywords land all over a table: with less, writing takes twice as long. */
+const CACHE_SIZE = 8000;
+
 export function openStoreFile(file: string): DatabaseSync {
   const db = new DatabaseSync(file, { timeout: LOCK_WAIT_MS });
   try {
-    db.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL');
+    db.exec(
+      `PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA cache_size = -${CACHE_SIZE}`,
+    );
   } catch (error) {
     db.close();
     throw error;

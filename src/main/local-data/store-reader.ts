@@ -6,10 +6,13 @@ import { createLogger } from '#node/logger.ts';
 
 const log = createLogger('local-data');
 
+/** In the order of the question marks, or one record for names such as `:from`. */
+type Values = SQLInputValue[] | [Record<string, SQLInputValue>];
+
 export type StoreReader = {
   has: (table: string) => boolean;
-  all: <Row>(sql: string, ...values: SQLInputValue[]) => Row[];
-  get: <Row>(sql: string, ...values: SQLInputValue[]) => Row | undefined;
+  all: <Row>(sql: string, ...values: Values) => Row[];
+  get: <Row>(sql: string, ...values: Values) => Row | undefined;
 };
 
 /** Null when the domain was never synced or can't be read now. */
@@ -38,8 +41,9 @@ function readerOf(db: DatabaseSync): StoreReader {
   );
   return {
     has: (table) => tables.has(table),
-    all: <Row>(sql: string, ...values: SQLInputValue[]) => db.prepare(sql).all(...values) as Row[],
-    get: <Row>(sql: string, ...values: SQLInputValue[]) =>
-      db.prepare(sql).get(...values) as Row | undefined,
+    all: <Row>(sql: string, ...values: Values) =>
+      db.prepare(sql).all(...(values as SQLInputValue[])) as Row[],
+    get: <Row>(sql: string, ...values: Values) =>
+      db.prepare(sql).get(...(values as SQLInputValue[])) as Row | undefined,
   };
 }

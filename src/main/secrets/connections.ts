@@ -2,6 +2,7 @@
 
 import type { ConnectionFormState, LocalConnection, SecretToSave } from '#bridge/connections.ts';
 import { resolveAppleSearchAdsCredentials } from '#integrations/apple-ads/access/credentials.ts';
+import { normalizeReportsBucket } from '#integrations/google-play/report-files.ts';
 import type { LocalDatabase } from '#main/local-database.ts';
 import {
   mirrorCredentialsAfterSave,
@@ -38,6 +39,7 @@ export async function saveProviderSecret(
   for (const [member, kind] of Object.entries(COMPANIONS)) {
     const value = textOf(metadata, member);
     if (value) await saveSecret(provider, kind, value);
+    else if (member in metadata) await deleteSecret(provider, kind);
   }
   const { service, account } = await saveSecret(provider, secretKind, secret);
   await mirrorCredentialsAfterSave(provider);
@@ -55,16 +57,16 @@ async function checked({ provider, secretKind, value, metadata = {} }: SecretToS
   metadata: Metadata;
 }> {
   if (provider === 'google_play' && secretKind === 'service_account_json') {
-    const details = serviceAccountDetails(value);
-    if (!details) throw new Error('Google Play credential must be valid JSON.');
-    const { clientEmail, projectId, hasPrivateKey } = details;
+    const account = serviceAccountDetails(value);
+    if (!account) throw new Error('Google Play credential must be valid JSON.');
+    const { clientEmail, projectId, hasPrivateKey } = account;
     if (!clientEmail || !hasPrivateKey) {
       throw new Error('Google Play JSON must include client_email and private_key.');
     }
-    return {
-      secret: value,
-      metadata: { ...metadata, clientEmail, ...(projectId && { projectId }) },
-    };
+    const details = { clientEmail, ...(projectId && { projectId }) };
+    const typedBucket = textOf(metadata, 'reportsBucket');
+    const bucket = typedBucket && { reportsBucket: normalizeReportsBucket(typedBucket) ?? '' };
+    return { secret: value, metadata: { ...metadata, ...details, ...bucket } };
   }
   if (provider === 'apple_search_ads' && secretKind === 'private_key') {
     const clientId = textOf(metadata, 'clientId');

@@ -99,5 +99,10 @@ test('saves at the same time keep each other, and a damaged record is made anew'
   await repairConnectorCredentials();
   expect(await getCredentials()).toMatchObject(whole);
   expect(takeNotices()).toHaveLength(1);
+
+  expect((await getConnectionForm(db, 'google_play')).reportsBucket).toBe('pubsite_prod_1');
+  await saveProviderSecret(db, { ...googlePlay, value: '', metadata: { reportsBucket: '' } });
+  expect((await getConnectionForm(db, 'google_play')).reportsBucket).toBe('');
+  expect((await getCredentials())?.googlePlay).not.toHaveProperty('reportsBucket');
   db.close();
 });

@@ -184,8 +184,10 @@ async function importReport(
     return null;
   }
   try {
-    const file = await downloadReportObject(credentials, bucket, object.name);
-    const texts = decodeReportPayloads(file.body);
+    // The file itself isn't kept: it can be large, and so can its text.
+    const texts = decodeReportPayloads(
+      (await downloadReportObject(credentials, bucket, object.name)).body,
+    );
     if (texts.length === 0) throw new Error('The file holds no readable table.');
     const rows = { ...NO_ROWS };
     for (const text of texts) {

@@ -10,6 +10,9 @@ import type { FromSyncWorker, ToSyncWorker } from './protocol.ts';
 
 const SYNC_WORKER_PATH = path.join(import.meta.dirname, 'program.ts');
 
+/** Parsing leaves much to clear away; cleared more often, a large report takes 40 MB less. */
+const SMALL_HEAP = '--max-semi-space-size=8';
+
 const log = createLogger('sync-worker');
 
 const STOPPED = failed('Sync was stopped before it finished.');
@@ -24,7 +27,12 @@ export async function runSyncInWorker(
   if (signal.aborted) return STOPPED;
   let worker: SyncWorker;
   try {
-    worker = startChild({ program: SYNC_WORKER_PATH, folder: process.cwd(), log });
+    worker = startChild({
+      program: SYNC_WORKER_PATH,
+      folder: process.cwd(),
+      environment: { NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} ${SMALL_HEAP}` },
+      log,
+    });
   } catch (error) {
     return failed(errorMessage(error) || 'Could not start sync worker');
   }

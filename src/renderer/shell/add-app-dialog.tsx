@@ -118,7 +118,7 @@ function Steps({ userId, existingApps, addedApp, onAdded, onClose }: StepsProps)
             size="sm"
             disabled={addingId !== null}
             onClick={() => setIsChoosing(true)}
-            className="justify-self-start"
+            className="self-start"
           >
             <ArrowLeft aria-hidden />
             Back

@@ -23,7 +23,7 @@ import {
   matchKeywords,
 } from '#renderer/ui/overlays/command.tsx';
 import type { DashboardView, NavigateOptions, Shell } from './app/shell.ts';
-import { hasView, SETTINGS } from './app/views.tsx';
+import { hasView } from './app/views.tsx';
 import { OFFERED_DATASETS } from './sync-activity.ts';
 import { appTitle, type UserApp } from './user-apps.ts';
 
@@ -121,17 +121,13 @@ function groupsOf(shell: Shell): Group[] {
           text: 'Add App',
           run: shell.openAddApp,
         },
-        ...(SETTINGS
-          ? [
-              {
-                key: 'settings',
-                search: 'settings',
-                icon: <Settings aria-hidden />,
-                text: 'Settings',
-                run: () => shell.openSettings(),
-              },
-            ]
-          : []),
+        {
+          key: 'settings',
+          search: 'settings',
+          icon: <Settings aria-hidden />,
+          text: 'Settings',
+          run: () => shell.openSettings(),
+        },
       ],
     },
   ];

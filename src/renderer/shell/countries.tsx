@@ -17,6 +17,7 @@ import {
   PopoverTrigger,
   popoverContainerFor,
 } from '#renderer/ui/overlays/popover.tsx';
+import { CountryFlag } from './country-flag.tsx';
 
 const WHITE_FLAG = '\u{1F3F3}\uFE0F';
 const FIRST_REGIONAL_INDICATOR = 0x1f1e6;
@@ -118,7 +119,7 @@ export function getStoreCountryOption(code: string): StoreCountryOption | null {
   return STORE_COUNTRY_OPTIONS.find((option) => option.code === wanted) ?? null;
 }
 
-export type StoreLocale = { code: string; name: string; flag: string };
+export type StoreLocale = { code: string; name: string; country: string; flag: string };
 
 /** Languages of App Store listings, each with the country whose flag it shows. */
 export const STORE_LOCALES: readonly StoreLocale[] = (
@@ -163,7 +164,7 @@ export const STORE_LOCALES: readonly StoreLocale[] = (
     ['zh-Hans', 'Chinese (Simplified)', 'CN'],
     ['zh-Hant', 'Chinese (Traditional)', 'TW'],
   ] as const
-).map(([code, name, country]) => ({ code, name, flag: iso2ToFlagEmoji(country) }));
+).map(([code, name, country]) => ({ code, name, country, flag: iso2ToFlagEmoji(country) }));
 
 export const getStoreLocale = (code: string): StoreLocale | null =>
   STORE_LOCALES.find((locale) => locale.code === code) ?? null;
@@ -202,7 +203,7 @@ export function CountryCombobox({
             aria-label={`Country: ${chosen?.label ?? (value.toUpperCase() || 'none')}`}
             className={triggerClassName}
           >
-            {chosen && <span aria-hidden>{chosen.flag}</span>}
+            {chosen && <CountryFlag code={chosen.code} />}
             <span className="truncate">{chosen?.label ?? (value.toUpperCase() || 'Country')}</span>
             <ChevronDown
               aria-hidden
@@ -227,7 +228,7 @@ export function CountryCombobox({
                     setIsOpen(false);
                   }}
                 >
-                  <span aria-hidden>{option.flag}</span>
+                  <CountryFlag code={option.code} />
                   <span className="truncate" title={option.label}>
                     {option.label}
                   </span>

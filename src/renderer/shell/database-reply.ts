@@ -3,8 +3,14 @@ export type DatabaseReply<Data> = {
   error: { message: string; code?: string } | null;
 };
 
+/** How browsers word a request that got no answer. */
+const NO_ANSWER = /failed to fetch|networkerror|load failed/i;
+
 /** What the hosted database answered, or its error as the sentence that screens show. */
 export function dataOf<Data>({ data, error }: DatabaseReply<Data>): Data {
-  if (error) throw new Error(error.message, { cause: error });
-  return data as Data;
+  if (!error) return data as Data;
+  const message = NO_ANSWER.test(error.message)
+    ? "Orvanta can't be reached. Check your connection and try again."
+    : error.message;
+  throw new Error(message, { cause: error });
 }

@@ -3,7 +3,7 @@ import type { DesktopOverview, SyncStatus } from '#bridge/sync.ts';
 import { providerLabel } from '#common/providers.ts';
 import { formatBytes, formatDate } from '#renderer/dashboards/formatters.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
-import { DashboardSection, SectionTitle } from '#renderer/ui/layout/panel.tsx';
+import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import {
   DashboardTablePanel,
   TableBody,
@@ -13,7 +13,7 @@ import {
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
 import { KpiTile, MetricGrid } from '#renderer/ui/layout/tiles.tsx';
-import { EmptyState, Spinner } from '#renderer/ui/states.tsx';
+import { EmptyState, ErrorState, Skeleton, Spinner } from '#renderer/ui/states.tsx';
 import { appTitle, normalizePlatform, platformLabel, type UserApp } from './user-apps.ts';
 
 const SHOWN_RUNS = 8;
@@ -22,10 +22,13 @@ type OverviewHomeProps = {
   overview: DesktopOverview;
   /** One row a product. */
   apps: readonly UserApp[];
+  areAppsLoading: boolean;
+  appsError: Error | null;
+  onReloadApps: () => Promise<void>;
   onSelectApp?: (rowId: string) => void;
 };
 
-export function OverviewHome({ overview, apps, onSelectApp }: OverviewHomeProps) {
+export function OverviewHome({ overview, ...apps }: OverviewHomeProps) {
   const { domains } = overview.connectorStorage;
   return (
     <DashboardPageContent>
@@ -50,7 +53,7 @@ export function OverviewHome({ overview, apps, onSelectApp }: OverviewHomeProps)
           </TableBody>
         </DashboardTablePanel>
       )}
-      <YourApps apps={apps} onSelectApp={onSelectApp} />
+      <YourApps {...apps} />
       <RecentSync syncRuns={overview.syncRuns} />
     </DashboardPageContent>
   );
@@ -84,17 +87,34 @@ function StateTiles({ overview }: { overview: DesktopOverview }) {
   );
 }
 
-function YourApps({ apps, onSelectApp }: Pick<OverviewHomeProps, 'apps' | 'onSelectApp'>) {
+function YourApps({
+  apps,
+  areAppsLoading,
+  appsError,
+  onReloadApps,
+  onSelectApp,
+}: Omit<OverviewHomeProps, 'overview'>) {
   if (apps.length === 0) {
     return (
-      <DashboardSection>
-        <SectionTitle>Your apps</SectionTitle>
-        <EmptyState
-          tone="dashed"
-          dense
-          title="No apps yet"
-          description="Add your first app from the sidebar to start tracking."
-        />
+      <DashboardSection title="Your apps">
+        {appsError ? (
+          <ErrorState
+            dense
+            title="Your apps did not load"
+            description="They are kept by Orvanta's servers."
+            error={appsError}
+            onRetry={onReloadApps}
+          />
+        ) : areAppsLoading ? (
+          <Skeleton className="h-28" />
+        ) : (
+          <EmptyState
+            tone="dashed"
+            dense
+            title="No apps yet"
+            description="Add your first app from the sidebar to start tracking."
+          />
+        )}
       </DashboardSection>
     );
   }
@@ -169,8 +189,7 @@ export function OverviewAppRow({ app, onSelect }: { app: UserApp; onSelect?: () 
 function RecentSync({ syncRuns }: Pick<DesktopOverview, 'syncRuns'>) {
   if (syncRuns.length === 0) {
     return (
-      <DashboardSection>
-        <SectionTitle>Recent sync</SectionTitle>
+      <DashboardSection title="Recent sync">
         <EmptyState tone="dashed" dense title="No sync runs yet" />
       </DashboardSection>
     );

@@ -1,6 +1,6 @@
 /**
  * The page's client of the hosted database and the session that it signs its calls with. A session
- * that ends without the user's doing stays here marked as ended: the window keeps what the user was
+ * that ends without the user's doing stays here marked as expired: the window keeps what the user was
  * working on and asks to sign in again.
  */
 
@@ -11,6 +11,7 @@ import { asRecord } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { desktopAuthStorage } from './auth-storage.ts';
 import { hostedService } from './bridge.ts';
+import { useReachability, watchedFetch } from './reachability.ts';
 import {
   forgetWorkspaces,
   loadWorkspaces,
@@ -29,15 +30,14 @@ export {
   type WorkspaceSummary,
 } from './workspaces.ts';
 
-export type SessionTrouble =
-  /** The hosted service ended it: only a new sign-in helps. */
-  | 'expired'
-  /** It could not be renewed because the hosted service doesn't answer; the client goes on trying. */
-  | 'unreachable';
+type SessionState = {
+  session: Session | null;
+  isLoading: boolean;
+  /** The hosted service ended the session: only a new sign-in helps. */
+  hasExpired: boolean;
+};
 
-type SessionState = { session: Session | null; isLoading: boolean; trouble: SessionTrouble | null };
-
-const SIGNED_OUT: SessionState = { session: null, isLoading: false, trouble: null };
+const SIGNED_OUT: SessionState = { session: null, isLoading: false, hasExpired: false };
 
 export const useSessionStore = create<SessionState>()(() => ({ ...SIGNED_OUT, isLoading: true }));
 
@@ -55,12 +55,13 @@ export function createSupabaseClient(): SupabaseClient {
       storage: desktopAuthStorage,
       storageKey: sessionStorageKey(hostedService()),
     },
+    global: { fetch: watchedFetch },
   });
 }
 
 /** Shows the saved session at once: renewing it may take long where the network is slow. */
 export async function initSupabase(): Promise<void> {
-  const session = await savedSession();
+  const session = await savedSession().catch(() => null);
   if (session) {
     await restoreWorkspaces(session.user.id).catch((error) => {
       console.warn('The workspaces of the last start are not known:', error);
@@ -74,12 +75,14 @@ function connect(): void {
   supabase = createSupabaseClient();
   supabase.auth.onAuthStateChange((_event, session) => {
     if (session) keepSession(session);
-    else void keepTrouble();
+    else endSession().catch(console.warn);
   });
 }
 
-/** Tries again at once to renew the session: the client itself pauses for a minute after a failure. */
-export async function reconnect(): Promise<void> {
+/** For when the hosted service is back: after a failure the client itself pauses for a minute. */
+export async function renewSession(): Promise<void> {
+  const { session } = useSessionStore.getState();
+  if (!session?.expires_at || session.expires_at * 1000 > Date.now()) return;
   await supabase.auth.dispose();
   connect();
   await supabase.auth.getSession();
@@ -91,8 +94,8 @@ let workspacesOf: string | null = null;
 function keepSession(session: Session): void {
   const before = useSessionStore.getState();
   // The client reports the same session again whenever the window comes to the front.
-  if (before.trouble || before.session?.access_token !== session.access_token) {
-    useSessionStore.setState({ session, isLoading: false, trouble: null });
+  if (before.hasExpired || before.session?.access_token !== session.access_token) {
+    useSessionStore.setState({ session, isLoading: false, hasExpired: false });
   }
   if (workspacesOf === session.user.id) return;
   workspacesOf = session.user.id;
@@ -103,17 +106,14 @@ function keepSession(session: Session): void {
   });
 }
 
-/** The client keeps a session that it could not renew for want of an answer, and removes a refused one. */
-async function keepTrouble(): Promise<void> {
+/** The client removes a session that was refused; one that it could not renew offline stays saved. */
+async function endSession(): Promise<void> {
   const saved = await savedSession();
-  if (!useSessionStore.getState().session) useSessionStore.setState(SIGNED_OUT);
-  else useSessionStore.setState({ trouble: saved ? 'unreachable' : 'expired' });
+  if (useSessionStore.getState().session) useSessionStore.setState({ hasExpired: !saved });
 }
 
-/** None when the main process can't tell. */
 async function savedSession(): Promise<Session | null> {
-  const key = sessionStorageKey(hostedService());
-  const text = await desktopAuthStorage.getItem(key).catch(() => null);
+  const text = await desktopAuthStorage.getItem(sessionStorageKey(hostedService()));
   const session = parseRecord(text ?? '');
   const isWhole = typeof session?.access_token === 'string' && asRecord(session.user)?.id;
   return isWhole ? (session as unknown as Session) : null;
@@ -124,15 +124,19 @@ export async function signOut(): Promise<void> {
   workspacesOf = null;
   useSessionStore.setState(SIGNED_OUT);
   await forgetWorkspaces();
+  if (!useReachability.getState().isReachable) {
+    // The client would first try to renew the session, for half a minute.
+    await desktopAuthStorage.removeItem(sessionStorageKey(hostedService()));
+  }
   const { error } = await supabase.auth.signOut({ scope: 'local' });
   if (error) console.warn('The hosted service was not told of the sign-out:', error);
 }
 
 /** Null when signed out. */
 export async function getAccessToken(): Promise<string | null> {
-  const { session, trouble } = useSessionStore.getState();
-  // The co-founder on this machine takes the old token; asking for a new one would wait in vain.
-  if (session && trouble === 'unreachable') return session.access_token;
+  const { session } = useSessionStore.getState();
+  // The co-founder on this machine takes an old token; asking for a new one would wait in vain.
+  if (session && !useReachability.getState().isReachable) return session.access_token;
   const { data } = await supabase.auth.getSession();
   return data.session?.access_token ?? null;
 }

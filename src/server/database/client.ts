@@ -66,7 +66,10 @@ function currentClient(): SupabaseClient {
   return hosted;
 }
 
-/** Always stands for the client that applies at the moment of the call. */
+/**
+ * Always stands for the client that applies at the moment of the call. Long lists are better written
+ * in pieces of some hundred rows: what the client itself does with them grows with their square.
+ */
 export const supabase: SupabaseClient = new Proxy({} as SupabaseClient, {
   get: (_, member) => {
     const client = currentClient();

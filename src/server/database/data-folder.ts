@@ -104,9 +104,11 @@ async function makeDatabase(folder: string, migrations: readonly LocalMigration[
 }
 
 async function removeUnused(): Promise<void> {
-  for (const name of await readdir(PREPARED_FOLDER)) {
-    const entry = path.join(PREPARED_FOLDER, name);
-    const { mtimeMs } = await stat(entry);
-    if (Date.now() - mtimeMs > UNUSED_AFTER_MS) await rm(entry, { recursive: true, force: true });
+  for (const entry of await readdir(PREPARED_FOLDER, { withFileTypes: true })) {
+    // A lock stays: somebody may hold it.
+    if (!entry.isDirectory()) continue;
+    const folder = path.join(PREPARED_FOLDER, entry.name);
+    const { mtimeMs } = await stat(folder);
+    if (Date.now() - mtimeMs > UNUSED_AFTER_MS) await rm(folder, { recursive: true, force: true });
   }
 }

@@ -12,6 +12,7 @@ import {
   compileRpc,
   compileUpdate,
   type Fields,
+  type Resolution,
 } from './sql-compiler.ts';
 
 export type EndpointOptions = {
@@ -34,12 +35,19 @@ type Wishes = {
   resolution: string | undefined;
 };
 
-type Request_ = Wishes & { path: string; query: URLSearchParams; body: string };
+type RestRequest = Wishes & { path: string; query: URLSearchParams; body: string };
 
 /** Rows as JSON text, and how many there are. */
 type Rows = { body: string; n: number };
 
-type Run = <Row extends object>(sql: string, params: readonly string[]) => Promise<Row | undefined>;
+/** One request on its way: what it asks, and what answers it. */
+type Task = {
+  request: Wishes;
+  query: ParsedQuery;
+  schema: SchemaCache;
+  /** Gives the one row with which every compiled statement answers. */
+  run: <Row extends object>(sql: string, params: readonly string[]) => Promise<Row | undefined>;
+};
 
 const log = createLogger('cofounder:rest');
 
@@ -59,7 +67,7 @@ export function createLocalPostgrestFetch(options: EndpointOptions) {
 }
 
 async function answer(
-  request: Request_,
+  request: RestRequest,
   schema: SchemaCache,
   { db, onQuery, cloudOnly }: EndpointOptions,
 ): Promise<Response> {
@@ -78,27 +86,23 @@ async function answer(
   if ((isCall ? cloudOnly?.rpcs : cloudOnly?.tables)?.has(name)) {
     return cloudOnlyResponse(isCall, request);
   }
-  const run: Run = async (sql, params) => {
+  const run: Task['run'] = async (sql, params) => {
     const start = performance.now();
     const { rows } = await db.query(sql, params);
     onQuery?.({ method, path, sql, ms: performance.now() - start });
     return rows[0] as never;
   };
+  const task: Task = { request, query, schema, run };
   if (isCall) {
     const values = isCallByQuery ? callArguments(request.query) : ((body ?? {}) as Fields);
-    return call(name, values, query, request, schema, run);
+    return call(name, values, task);
   }
-  if (method === 'GET' || method === 'HEAD') return read(name, query, request, schema, run);
-  return write(name, body, query, request, schema, run);
+  if (method === 'GET' || method === 'HEAD') return read(name, task);
+  return write(name, body, task);
 }
 
-async function read(
-  table: string,
-  query: ParsedQuery,
-  request: Wishes,
-  schema: SchemaCache,
-  run: Run,
-): Promise<Response> {
+async function read(table: string, task: Task): Promise<Response> {
+  const { request, query, schema, run } = task;
   const { sql, countSql, params } = await compileRead(table, query, schema);
   const rows = (await run<Rows>(sql, params)) ?? NO_ROWS;
   const total = request.wantsCount ? await count(countSql, params, run) : null;
@@ -107,14 +111,8 @@ async function read(
   return rowsReply(200, range, rows, request);
 }
 
-async function call(
-  name: string,
-  values: Fields,
-  query: ParsedQuery,
-  request: Wishes,
-  schema: SchemaCache,
-  run: Run,
-): Promise<Response> {
+async function call(name: string, values: Fields, task: Task): Promise<Response> {
+  const { request, query, schema, run } = task;
   const { sql, countSql, params, returnsRows } = await compileRpc(name, values, query, schema);
   const result = await run<{ body: string | null; n: number }>(sql, params);
   const body = result?.body ?? 'null';
@@ -131,21 +129,17 @@ async function call(
   return reply(200, range, JSON.stringify(list[0]));
 }
 
-async function write(
-  table: string,
-  body: unknown,
-  query: ParsedQuery,
-  request: Wishes,
-  schema: SchemaCache,
-  run: Run,
-): Promise<Response> {
+const RESOLUTIONS = new Map<string, Resolution>([
+  ['merge-duplicates', 'merge'],
+  ['ignore-duplicates', 'ignore'],
+]);
+
+async function write(table: string, body: unknown, task: Task): Promise<Response> {
+  const { request, query, schema, run } = task;
   const compile = {
     POST: () => {
       const records = (Array.isArray(body) ? body : [body ?? {}]) as Fields[];
-      const resolution =
-        { 'merge-duplicates': 'merge' as const, 'ignore-duplicates': 'ignore' as const }[
-          request.resolution ?? ''
-        ] ?? null;
+      const resolution = RESOLUTIONS.get(request.resolution ?? '') ?? null;
       return compileInsert(table, records, query, schema, resolution);
     },
     PATCH: () => compileUpdate(table, (body ?? {}) as Fields, query, schema),
@@ -162,11 +156,11 @@ async function write(
   return rowsReply(isInsert ? 201 : 200, range, rows, request);
 }
 
-async function count(sql: string, params: readonly string[], run: Run): Promise<number> {
+async function count(sql: string, params: readonly string[], run: Task['run']): Promise<number> {
   return Number((await run<{ n: number }>(sql, params))?.n ?? 0);
 }
 
-async function readRequest(input: RequestInfo | URL, init?: RequestInit): Promise<Request_> {
+async function readRequest(input: RequestInfo | URL, init?: RequestInit): Promise<RestRequest> {
   const given = input instanceof Request ? new Request(input, init) : null;
   const url = new URL(given?.url ?? String(input));
   const headers = given?.headers ?? new Headers(init?.headers);
@@ -230,7 +224,7 @@ function rowsReply(status: number, range: string, rows: Rows, request: Wishes): 
   return n === 1 ? reply(status, range, rows.body.trim().slice(1, -1)) : notSingle(n);
 }
 
-/** Clients look for "0 rows" in the details to tell no row from several, so no other count may end in 0. */
+/** Clients take details with "0 rows" for an empty result, so "10 rows" must not stand there. */
 function notSingle(n: number): Response {
   const details = n === 0 ? 'The result has 0 rows.' : `The result has several rows (${n}).`;
   return refusal(
@@ -251,20 +245,20 @@ function refusal(
   return reply(status, null, JSON.stringify({ code, message, details, hint }));
 }
 
-const STATUS_OF_CODE: Readonly<Record<string, number>> = {
-  '23505': 409,
-  '23503': 409,
-  '42P01': 404,
-  PGRST202: 404,
-  PGRST205: 404,
-  PGRST116: 406,
-};
+const STATUS_OF_CODE = new Map([
+  ['23505', 409],
+  ['23503', 409],
+  ['42P01', 404],
+  ['PGRST202', 404],
+  ['PGRST205', 404],
+  ['PGRST116', 406],
+]);
 
 export function errorResponse(error: unknown): Response {
   const given = (typeof error === 'object' && error !== null ? error : {}) as Fields;
   const text = (value: unknown) => (typeof value === 'string' ? value : null);
   const code = text(given.code) ?? 'PGRST000';
-  const status = STATUS_OF_CODE[code] ?? (/^(PGRST|22|23|42)/.test(code) ? 400 : 500);
+  const status = STATUS_OF_CODE.get(code) ?? (/^(PGRST|22|23|42)/.test(code) ? 400 : 500);
   return refusal(status, code, errorMessage(error), text(given.detail), text(given.hint));
 }
 

@@ -2,10 +2,11 @@ import { spawn } from 'node:child_process';
 import fs, { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import {
   type LocalDb,
   type LocalMigration,
+  loadHostedSchema,
   loadLocalSchema,
   type MigrationReport,
   openEmbeddedDatabase,
@@ -21,6 +22,9 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }));
 afterEach(() => {
   vi.restoreAllMocks();
 });
+
+// Engines start slowly while other tests keep every processor busy.
+vi.setConfig({ testTimeout: 60_000 });
 
 const schema = loadLocalSchema();
 
@@ -78,7 +82,10 @@ test('a changed schema is applied whole or not at all, and other scripts once', 
   const mended = changed('create table if not exists half_done ();');
   const failing = { ...once, name: 'x.sql', sql: 'create table x (); select 1 / 0' };
   const failed = [{ name: 'x.sql', error: 'division by zero' }];
+  const hosted = loadHostedSchema()[0] as LocalMigration;
   const passes: [LocalMigration[], MigrationReport][] = [
+    [[hosted], { applied: [hosted.name], failed: [], skipped: 0 }],
+    [[{ ...hosted, sql: `${hosted.sql}\n` }], { applied: [hosted.name], failed: [], skipped: 0 }],
     [[once, mended], { applied: [name, 'z.sql'], failed: [], skipped: 0 }],
     [[once, mended], { applied: [], failed: [], skipped: 2 }],
     [[{ ...once, sql: 'create table y ()' }], { applied: [], failed: [], skipped: 1 }],
@@ -89,6 +96,11 @@ test('a changed schema is applied whole or not at all, and other scripts once', 
   for (const [migrations, report] of passes) {
     expect(await applyMigrations(db, migrations)).toEqual(report);
   }
+
+  // A server may have sign-in functions of its own.
+  await db.exec('drop function auth.uid; create function auth.uid(i int) returns int return 1');
+  await applyMigrations(db, []);
+  expect(await countOf(db, "pg_proc where proname = 'uid'")).toBe(1);
 });
 
 test('a transaction keeps all or nothing, and nobody else comes between', async () => {
@@ -128,6 +140,9 @@ test('a killed process loses nothing that it had saved', async () => {
     }`;
   const child = spawn(process.execPath, ['--input-type=module', '-e', program], {
     stdio: ['ignore', 'pipe', 'inherit'],
+  });
+  onTestFinished(() => {
+    child.kill('SIGKILL');
   });
   let output = '';
   child.stdout.on('data', (text) => {

@@ -7,6 +7,10 @@ export async function connectServer(connectionString: string): Promise<Connectio
   const client = new pg.Client({
     connectionString,
     application_name: 'Orvanta Desktop',
+    connectionTimeoutMillis: 15_000,
+    // Notices a server that went away without a word, as after a sleep.
+    keepAlive: true,
+    keepAliveInitialDelayMillis: 30_000,
     types: {
       getTypeParser: (type: number, format?: 'text' | 'binary') =>
         RESULT_PARSERS[type] ?? pg.types.getTypeParser(type, format),

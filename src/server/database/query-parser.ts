@@ -87,7 +87,7 @@ export function assertIdent(name: string, kind: string): string {
 }
 
 /** The pieces between separators that stand outside quotes, parentheses and braces. */
-export function splitTopLevel(text: string, separator = ','): string[] {
+function splitTopLevel(text: string, separator = ','): string[] {
   const pieces: string[] = [];
   let start = 0;
   let depth = 0;
@@ -119,12 +119,12 @@ const filledPieces = (text: string) =>
 
 const withoutEscapes = (text: string) => text.replace(/\\(.)/gs, '$1');
 
-export function unquote(text: string): string {
+function unquote(text: string): string {
   const trimmed = text.trim();
   return /^".*"$/s.test(trimmed) ? withoutEscapes(trimmed.slice(1, -1)) : trimmed;
 }
 
-export function parseColumnRef(text: string): ColumnRef {
+function parseColumnRef(text: string): ColumnRef {
   const trimmed = text.trim();
   const [column = '', ...steps] = trimmed.split(/(->>?)/);
   assertIdent(column, 'column');
@@ -140,13 +140,13 @@ export function parseColumnRef(text: string): ColumnRef {
   return { column, path };
 }
 
-export function parseSelect(text: string | null, depth = 0): SelectItem[] {
+function parseSelect(text: string | null, depth = 0): SelectItem[] {
   assertDepth(depth, text);
   const items = filledPieces(text ?? '').map((piece) => parseSelectItem(piece, depth));
   return items.length > 0 ? items : [{ kind: 'star' }];
 }
 
-export function parseSelectItem(text: string, depth = 0): SelectItem {
+function parseSelectItem(text: string, depth = 0): SelectItem {
   if (text === '*') return { kind: 'star' };
   const open = text.indexOf('(');
   if (open >= 0 && text.endsWith(')')) {
@@ -191,7 +191,7 @@ function parseCast(text: string): string {
  * Reads `not.eq.value`. The client writes single values as they are, so here they are taken as they
  * are; within a logic group a value may be quoted, to hold commas and parentheses.
  */
-export function parseOperation(ref: ColumnRef, text: string, isInGroup = false): Condition {
+function parseOperation(ref: ColumnRef, text: string, isInGroup = false): Condition {
   const negate = text.startsWith('not.');
   const operation = negate ? text.slice(4) : text;
   const dot = operation.indexOf('.');
@@ -220,12 +220,7 @@ function parseList(text: string): string[] {
   );
 }
 
-export function parseLogic(
-  kind: 'and' | 'or',
-  negate: boolean,
-  text: string,
-  depth = 0,
-): LogicGroup {
+function parseLogic(kind: 'and' | 'or', negate: boolean, text: string, depth = 0): LogicGroup {
   const group = text.trim();
   if (!group.startsWith('(') || !group.endsWith(')')) {
     throw new PostgrestParseError(`Invalid ${kind} filter: ${text}`);
@@ -235,7 +230,7 @@ export function parseLogic(
   return { kind, negate, items };
 }
 
-export function parseLogicItem(text: string, depth = 0): Filter {
+function parseLogicItem(text: string, depth = 0): Filter {
   const group = /^(not\.)?(and|or)\s*(\(.*\))$/s.exec(text);
   if (group) {
     const kind = group[2] === 'and' ? 'and' : 'or';
@@ -250,7 +245,7 @@ function assertDepth(depth: number, text: string | null): void {
   if (depth > MAX_DEPTH) throw new PostgrestParseError(`Nested too deeply: ${text}`);
 }
 
-export function parseOrder(text: string): OrderItem[] {
+function parseOrder(text: string): OrderItem[] {
   return filledPieces(text).map((piece) => {
     const segments = piece.split('.');
     const modifiers = new Set<string>();

@@ -97,7 +97,7 @@ const COMPARISONS = {
   ov: '&&',
 } as const;
 
-export function conditionSql(alias: string, condition: Condition, params: string[]): string {
+function conditionSql(alias: string, condition: Condition, params: string[]): string {
   const sql = positiveSql(columnSql(alias, condition.ref), condition, params);
   return condition.negate ? `not (${sql})` : sql;
 }
@@ -123,7 +123,7 @@ function positiveSql(column: string, condition: Condition, params: string[]): st
   }
 }
 
-export function filterSql(alias: string, filter: Filter, params: string[]): string {
+function filterSql(alias: string, filter: Filter, params: string[]): string {
   if (filter.kind === 'cond') return conditionSql(alias, filter, params);
   if (filter.items.length === 0) return filter.negate ? 'false' : 'true';
   const items = filter.items.map((item) => `(${filterSql(alias, item, params)})`);
@@ -253,7 +253,7 @@ export async function compileRead(
 }
 
 /** Answers the rows that a write returned, in the form that the select list gives them. */
-async function answerWrite(
+async function projectReturning(
   write: string,
   table: string,
   query: ParsedQuery,
@@ -293,7 +293,7 @@ export async function compileInsert(
     ? await conflictSql(table, columns, query.onConflict, schema, resolution)
     : '';
   const write = `insert into ${target} ${source}${conflict} returning *`;
-  return answerWrite(write, table, query, schema, params);
+  return projectReturning(write, table, query, schema, params);
 }
 
 async function conflictSql(
@@ -334,7 +334,7 @@ export async function compileUpdate(
   const write =
     `update ${target} as ${TARGET} set ${settings.join(', ')} from ${record} as "_values"` +
     `${whereSql(filters)} returning ${TARGET}.*`;
-  return answerWrite(write, table, query, schema, params);
+  return projectReturning(write, table, query, schema, params);
 }
 
 export async function compileDelete(
@@ -345,11 +345,11 @@ export async function compileDelete(
   const params: string[] = [];
   const filters = query.filters.map((filter) => filterSql(TARGET, filter, params));
   const write = `delete from ${qualified(schema, table)} as ${TARGET}${whereSql(filters)} returning ${TARGET}.*`;
-  return answerWrite(write, table, query, schema, params);
+  return projectReturning(write, table, query, schema, params);
 }
 
 /** `type` is the catalogue's own name of the argument's type. */
-export function rpcArgument(type: string, value: unknown, params: string[]): string {
+function rpcArgument(type: string, value: unknown, params: string[]): string {
   if (value === null || value === undefined) return `null::${type}`;
   if (type === 'json' || type === 'jsonb') return `${bind(params, JSON.stringify(value))}::${type}`;
   const text = typeof value === 'object' ? JSON.stringify(value) : String(value);

@@ -7,7 +7,8 @@ import { Notices } from '../frame/notices.tsx';
 import { Sidebar } from '../frame/sidebar.tsx';
 import { TopBar } from '../frame/top-bar.tsx';
 import { UpdateBanner } from '../frame/updates.tsx';
-import { reconnect, useSessionStore } from '../session.ts';
+import { probeHostedService, useReachability } from '../reachability.ts';
+import { useSessionStore } from '../session.ts';
 import { getLocalDataset } from '../sync-activity.ts';
 import { ErrorBoundary } from './error-boundary.tsx';
 import type { Screen } from './screen.tsx';
@@ -30,7 +31,8 @@ export function MainWindow({ userId }: { userId: string }) {
   const window = useShell(userId);
   const { shell, view, areSettingsOpen } = window;
   const [isPaletteOpen, setIsPaletteOpen] = useState(false);
-  const trouble = useSessionStore((state) => state.trouble);
+  const hasExpired = useSessionStore((state) => state.hasExpired);
+  const { isReachable } = useReachability();
   const entry = VIEWS.find(({ id }) => id === view) ?? VIEWS[0];
   const title = getDashboardPageTitle(view, getLocalDataset(shell.localDataset).label);
   return (
@@ -38,28 +40,19 @@ export function MainWindow({ userId }: { userId: string }) {
       {/* Behind the settings the dashboard keeps all that it holds. */}
       <Activity mode={areSettingsOpen ? 'hidden' : 'visible'}>
         <div className="flex h-screen">
-          <Sidebar shell={shell} view={view} appsError={window.appsError} />
+          <Sidebar shell={shell} view={view} />
           <HeaderRegistries>
             <div className="flex min-w-0 flex-1 flex-col">
               <TopBar title={title} onPageRefresh={window.refreshPage} />
-              {trouble === 'unreachable' && <Unreachable />}
+              {!isReachable && <Unreachable />}
               <main className="min-h-0 flex-1 overflow-y-auto">
-                {entry && (
-                  <ShownScreen
-                    key={view}
-                    screen={entry.screen}
-                    shell={shell}
-                    overviewError={window.overviewError}
-                  />
-                )}
+                {entry && <ShownScreen key={view} screen={entry.screen} shell={shell} />}
               </main>
             </div>
           </HeaderRegistries>
         </div>
       </Activity>
-      {areSettingsOpen && SETTINGS && (
-        <ShownScreen screen={SETTINGS} shell={shell} overviewError={window.overviewError} />
-      )}
+      {areSettingsOpen && <ShownScreen screen={SETTINGS} shell={shell} />}
       <UpdateBanner />
       <Notices />
       <Suspense fallback={null}>
@@ -71,19 +64,17 @@ export function MainWindow({ userId }: { userId: string }) {
           existingApps={shell.allApps}
           onAppAdded={() => shell.reloadApps()}
         />
-        {trouble === 'expired' && <SignInAgain />}
+        {hasExpired && <SignInAgain />}
       </Suspense>
     </AddAppDialogProvider>
   );
 }
 
-type ShownScreenProps = { screen: Screen; shell: Shell; overviewError: Error | null };
-
-function ShownScreen({ screen, shell, overviewError }: ShownScreenProps) {
+function ShownScreen({ screen, shell }: { screen: Screen; shell: Shell }) {
   return (
     <ErrorBoundary className="min-h-full">
       <Suspense fallback={<LoadingState size="page" />}>
-        {screen(shell) ?? <Awaited error={overviewError} onRetry={shell.refresh} />}
+        {screen(shell) ?? <Awaited error={shell.overviewError} onRetry={shell.refresh} />}
       </Suspense>
     </ErrorBoundary>
   );
@@ -100,7 +91,7 @@ function Unreachable() {
     <FeedbackBanner tone="warning" className="mx-6 mt-3">
       <span className="flex flex-wrap items-center gap-x-3">
         Orvanta can't be reached. What lies on this machine stays available.
-        <Button type="button" variant="link" size="xs" onClick={() => reconnect()}>
+        <Button type="button" variant="link" size="xs" onClick={() => probeHostedService()}>
           Try again
         </Button>
       </span>

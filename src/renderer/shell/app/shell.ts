@@ -64,11 +64,16 @@ export type Shell = {
   /** Whose page the view `app` shows. */
   selectedApp: UserApp | null;
   appTab: string | null;
+  /** Until they are there for the first time, both lists are empty. */
+  areAppsLoading: boolean;
+  appsError: Error | null;
   /** Loads the apps again; done when they are there. */
   reloadApps: () => Promise<void>;
 
   /** Null until the main process has answered for the first time. */
   overview: DesktopOverview | null;
+  /** Why the last answer failed. */
+  overviewError: Error | null;
   refresh: () => Promise<void>;
   /** Answers an `error` run when the main process refuses; throws when it can't be asked. */
   runLocalSync: (sync: SyncTarget) => Promise<SyncRun>;

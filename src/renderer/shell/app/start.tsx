@@ -1,12 +1,13 @@
 /** What happens once when the page loads, in its order. */
 
-import { QueryClientProvider } from '@tanstack/react-query';
+import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
 import { TooltipProvider } from '#renderer/ui/overlays/tooltip.tsx';
 import { ErrorState, getErrorMessage } from '#renderer/ui/states.tsx';
 import { bindUpdateStatus } from '../frame/update-status.ts';
-import { initSupabase, migrateLegacyAuthStorage, onOwnerChange } from '../session.ts';
+import { useReachability } from '../reachability.ts';
+import { initSupabase, migrateLegacyAuthStorage, onOwnerChange, renewSession } from '../session.ts';
 import { bindSyncActivityIpc } from '../sync-activity.ts';
 import { App } from './app.tsx';
 import { ErrorBoundary } from './error-boundary.tsx';
@@ -24,6 +25,9 @@ export async function startPage(): Promise<void> {
     await initSupabase();
     // Few keys name the owner whose data they hold.
     onOwnerChange(() => queryClient.clear());
+    useReachability.subscribe(({ isReachable }) => {
+      if (isReachable) void catchUp(queryClient);
+    });
     bindSyncActivityIpc();
     bindUpdateStatus();
     root.render(
@@ -48,6 +52,12 @@ export async function startPage(): Promise<void> {
     );
   }
   removeSplash();
+}
+
+/** The hosted service is back: what failed meanwhile loads by itself. */
+async function catchUp(queryClient: QueryClient): Promise<void> {
+  await renewSession();
+  await queryClient.refetchQueries({ predicate: ({ state }) => state.status === 'error' });
 }
 
 /** Once the first picture of the window is there. */

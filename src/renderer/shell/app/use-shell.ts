@@ -15,7 +15,7 @@ export function useShell(userId: string) {
   const [place, setPlace] = useState<Place>(FIRST_PLACE);
   const [isAddAppOpen, setIsAddAppOpen] = useState(false);
   const { overview, error: overviewError, ...mainProcess } = useOverview();
-  const { data, error: appsError, refetch } = useUserApps(userId);
+  const { data, error: appsError, isPending, refetch } = useUserApps(userId);
   const allApps = useMemo(() => data ?? [], [data]);
   const apps = useMemo(() => dedupeUserAppsByProduct(allApps), [allApps]);
 
@@ -53,10 +53,13 @@ export function useShell(userId: string) {
     allApps,
     selectedApp: allApps.find((app) => app.id === place.appId) ?? null,
     appTab: place.appTab,
+    areAppsLoading: isPending && !appsError,
+    appsError,
     reloadApps: async () => {
       await refetch();
     },
     overview,
+    overviewError,
     ...mainProcess,
     registerRefresh,
     localDataset: place.localDataset,
@@ -81,8 +84,6 @@ export function useShell(userId: string) {
     shell,
     view,
     areSettingsOpen: place.settings !== null,
-    overviewError,
-    appsError,
     refreshPage,
     isAddAppOpen,
     setIsAddAppOpen,

@@ -37,14 +37,24 @@ export const VIEWS: readonly ViewEntry[] = [
     icon: House,
     screen: lazyScreen(
       async () => (await import('../overview-home.tsx')).OverviewHome,
-      ({ overview, apps, selectApp }) =>
-        overview && { overview, apps, onSelectApp: hasView('app') ? selectApp : undefined },
+      ({ overview, selectApp, ...shell }) =>
+        overview && {
+          overview,
+          apps: shell.apps,
+          areAppsLoading: shell.areAppsLoading,
+          appsError: shell.appsError,
+          onReloadApps: shell.reloadApps,
+          onSelectApp: hasView('app') ? selectApp : undefined,
+        },
     ),
   },
 ];
 
 /** Takes the whole window while it is open. */
-export const SETTINGS: Screen | null = null;
+export const SETTINGS = lazyScreen(
+  async () => (await import('#renderer/settings/settings-screen.tsx')).SettingsScreen,
+  (shell) => ({ shell }),
+);
 
 export function hasView(id: DashboardView): boolean {
   return VIEWS.some((view) => view.id === id);

@@ -3,12 +3,7 @@ import type { ComponentProps } from 'react';
 import { cx } from '#renderer/ui/cx.ts';
 
 export function Avatar({ className, ...rest }: ComponentProps<typeof AvatarPrimitive.Root>) {
-  return (
-    <AvatarPrimitive.Root
-      className={cx('relative flex size-8 shrink-0 overflow-hidden rounded-full', className)}
-      {...rest}
-    />
-  );
+  return <AvatarPrimitive.Root className={cx('ui-avatar', className)} {...rest} />;
 }
 
 export function AvatarImage({ className, ...rest }: ComponentProps<typeof AvatarPrimitive.Image>) {

@@ -6,7 +6,7 @@ import { Eyebrow } from '#renderer/ui/layout/panel.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
 import { AppIconThumb, InlineError, Spinner } from '#renderer/ui/states.tsx';
 import type { DashboardView, Shell } from '../app/shell.ts';
-import { hasView, navItems, SETTINGS, type ViewEntry } from '../app/views.tsx';
+import { hasView, navItems, type ViewEntry } from '../app/views.tsx';
 import { SidebarBetaBadge } from '../beta-and-brands.tsx';
 import { useHasActiveSync } from '../sync-activity.ts';
 import { appTitle } from '../user-apps.ts';
@@ -29,14 +29,7 @@ function useCollapsed(): [boolean, () => void] {
   return [isCollapsed, toggle];
 }
 
-type SidebarProps = {
-  shell: Shell;
-  view: DashboardView;
-  /** Why the apps aren't there. */
-  appsError: Error | null;
-};
-
-export function Sidebar({ shell, view, appsError }: SidebarProps) {
+export function Sidebar({ shell, view }: { shell: Shell; view: DashboardView }) {
   const [isCollapsed, toggle] = useCollapsed();
   return (
     <aside
@@ -50,7 +43,7 @@ export function Sidebar({ shell, view, appsError }: SidebarProps) {
         <section aria-label="My apps" className="grid gap-2">
           {!isCollapsed && <Eyebrow className="px-1.5">My apps</Eyebrow>}
           <AppTiles shell={shell} view={view} isCollapsed={isCollapsed} />
-          {appsError && !isCollapsed && (
+          {shell.appsError && !isCollapsed && (
             <InlineError onRetry={shell.reloadApps}>Your apps did not load.</InlineError>
           )}
         </section>
@@ -80,11 +73,9 @@ export function Sidebar({ shell, view, appsError }: SidebarProps) {
         )}
       >
         <WorkspaceSwitcher isCollapsed={isCollapsed} />
-        {SETTINGS && (
-          <IconButton label="Settings" onClick={() => shell.openSettings()}>
-            <Settings aria-hidden />
-          </IconButton>
-        )}
+        <IconButton label="Settings" onClick={() => shell.openSettings()}>
+          <Settings aria-hidden />
+        </IconButton>
         <IconButton label={isCollapsed ? 'Expand sidebar' : 'Collapse sidebar'} onClick={toggle}>
           {isCollapsed ? <PanelLeftOpen aria-hidden /> : <PanelLeftClose aria-hidden />}
         </IconButton>
@@ -120,8 +111,9 @@ export function myAppsTileClassName({ isSidebarCollapsed, isActive, dashed }: Ti
   return cx(
     'grid place-items-center rounded-panel border transition-[color,background-color,border-color,opacity] hover:bg-muted',
     isSidebarCollapsed ? 'size-9' : 'aspect-square w-full',
-    isActive ? 'border-strong bg-muted' : 'border-transparent bg-muted/40',
-    dashed && 'border-dashed border-strong opacity-60 hover:opacity-100',
+    dashed && 'border-dashed opacity-60 hover:opacity-100',
+    isActive || dashed ? 'border-strong' : 'border-transparent',
+    isActive ? 'bg-muted' : 'bg-muted/40',
   );
 }
 

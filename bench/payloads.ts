@@ -1,0 +1,101 @@
+/** What a screen waits for: payloads from a year of stored data of 20 apps in 60 countries. */
+
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { isoDaysAgo } from '#common/days.ts';
+import type { Figure } from '../scripts/bench.ts';
+
+const LIMIT_MS = 50;
+
+/** In a process of its own: the store's folder is settled when its module loads. */
+export default async function payloads(): Promise<Figure[]> {
+  const home = mkdtempSync(path.join(tmpdir(), 'orvanta-bench-'));
+  try {
+    const output = execFileSync(process.execPath, [import.meta.filename], {
+      env: { ...process.env, HOME: home, USERPROFILE: home },
+      encoding: 'utf8',
+    });
+    return JSON.parse(output);
+  } finally {
+    rmSync(home, { recursive: true });
+  }
+}
+
+const count = (name: string, size: number) =>
+  `${name}(n) AS (SELECT 0 UNION ALL SELECT n + 1 FROM ${name} WHERE n < ${size - 1})`;
+
+/** Days, apps and countries as numbers; app 7's id is 1007. */
+const SEQUENCES = `WITH RECURSIVE ${count('day', 365)}, ${count('app', 20)}, ${count('country', 60)},
+  ${count('campaign', 40)}, ${count('keyword', 12)}, ${count('term', 14)}, ${count('source', 4)}`;
+const DAY = "date('now', '-' || day.n || ' days')";
+const APP = '1000 + app.n';
+const COUNTRY = 'char(65 + country.n / 26, 65 + country.n % 26)';
+
+const APP_STORE = `
+INSERT INTO asc_daily_metrics (app_apple_id, metric_date, downloads, revenue)
+  ${SEQUENCES} SELECT ${APP}, ${DAY}, 900 + day.n, 70.5 FROM app, day;
+INSERT INTO asc_country_metrics (app_apple_id, metric_date, country, downloads, revenue)
+  ${SEQUENCES} SELECT ${APP}, ${DAY}, ${COUNTRY}, 15, 1.1 FROM app, day, country;
+INSERT INTO asc_analytics_source_metrics
+    (app_apple_id, metric_date, source, impressions_unique, page_views_unique)
+  ${SEQUENCES} SELECT ${APP}, ${DAY},
+    CASE source.n WHEN 0 THEN 'App Store search' WHEN 1 THEN 'App Store browse' ELSE source.n END,
+    5000, 800 FROM app, day, source;
+INSERT INTO asc_analytics_daily_metrics (app_apple_id, metric_date, impressions_unique)
+  ${SEQUENCES} SELECT ${APP}, ${DAY}, 20000 FROM app, day;`;
+
+/** A hundred search terms lead to each campaign, fourteen on a day. */
+const TERM = "'term ' || ((day.n * 7 + term.n * 31) % 100)";
+
+const MONETIZATION = `
+INSERT INTO apple_ads_campaign_daily_metrics (metric_date, campaign_id, campaign_name, app_adam_id,
+    countries_or_regions, impressions, taps, installs, spend)
+  ${SEQUENCES} SELECT ${DAY}, campaign.n, 'Campaign ' || campaign.n, 1000 + campaign.n / 2,
+    'US,DE,FR', 9000, 700, 300, 410.5 FROM day, campaign;
+INSERT INTO apple_ads_keyword_daily_metrics (metric_date, campaign_id, campaign_name, ad_group_id,
+    ad_group_name, keyword_id, keyword, impressions, taps, installs, spend)
+  ${SEQUENCES} SELECT ${DAY}, campaign.n, 'Campaign ' || campaign.n, campaign.n || '-1', 'Group',
+    campaign.n * 100 + keyword.n, 'word ' || keyword.n, 750, 60, 25, 34.2 FROM day, campaign, keyword;
+INSERT INTO apple_ads_search_term_daily_metrics (metric_date, campaign_id, campaign_name, search_term,
+    match_source, country_or_region, impressions, taps, installs, spend)
+  ${SEQUENCES} SELECT ${DAY}, campaign.n, 'Campaign ' || campaign.n, ${TERM}, term.n,
+    ${COUNTRY}, 640, 50, 21, 29.3 FROM day, campaign, term, country
+    WHERE country.n = (campaign.n + term.n) % 60;
+INSERT INTO revenuecat_revenue_daily (metric_date, segment_id, segment_name, revenue)
+  ${SEQUENCES} SELECT ${DAY}, 'word ' || keyword.n, 'word ' || keyword.n, 90.5 FROM day, keyword;`;
+
+async function measure(): Promise<Figure[]> {
+  const { closeConnectorStore, getDb } = await import('#main/connector/store.ts');
+  getDb('app_store_connect').exec(`BEGIN; ${APP_STORE} COMMIT`);
+  getDb('monetization').exec(`BEGIN; ${MONETIZATION} COMMIT`);
+  closeConnectorStore();
+
+  const analytics = await import('#main/local-data/store-analytics.ts');
+  const ads = await import('#main/local-data/keyword-intelligence.ts');
+  const year = { from: isoDaysAgo(364), to: isoDaysAgo(0) };
+  const figures = [
+    median('one app’s year of store analytics', (round) =>
+      analytics.getStoreAnalyticsPayload({ appId: String(1000 + round), ...year }),
+    ),
+  ];
+  for (const level of ['country', 'campaign', 'adgroup', 'keyword', 'search_term']) {
+    const read = () => ads.getKeywordIntelligencePayload({ level, days: 28 });
+    figures.push(median(`28 days of Apple Ads by ${level.replace('_', ' ')}`, read));
+  }
+  return figures;
+}
+
+/** The median leaves out what else the machine was doing. */
+function median(name: string, read: (round: number) => { cacheAvailable: boolean }): Figure {
+  const times = Array.from({ length: 15 }, (_, round) => {
+    const start = performance.now();
+    if (!read(round).cacheAvailable) throw new Error(`${name}: there is nothing to read`);
+    return performance.now() - start;
+  });
+  const value = times.sort((one, other) => one - other)[7] ?? Number.NaN;
+  return { name, value, unit: 'ms', limit: LIMIT_MS };
+}
+
+if (import.meta.main) console.log(JSON.stringify(await measure()));

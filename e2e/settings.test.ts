@@ -1,0 +1,127 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { sessionStorageKey } from '#bridge/hosted-service.ts';
+import { type AppleAdsService, startAppleAds } from '../demo/apple-ads.ts';
+import { createCompany } from '../demo/company.ts';
+import { type RevenueCatService, startRevenueCat } from '../demo/revenuecat.ts';
+import { type Instance, startInstance } from './harness.ts';
+
+/** Nobody answers here: settings and syncs must do without the hosted service. */
+const NOWHERE = 'http://127.0.0.1:9';
+
+const company = createCompany({ days: 40 });
+let appleAds: AppleAdsService;
+let revenueCat: RevenueCatService;
+let instance: Instance;
+
+beforeAll(async () => {
+  appleAds = await startAppleAds(company);
+  revenueCat = await startRevenueCat(company, 5);
+  instance = await startInstance({
+    environment: {
+      ...appleAds.variables,
+      ...revenueCat.variables,
+      SUPABASE_URL: NOWHERE,
+      SUPABASE_PUBLISHABLE_KEY: 'key',
+      ORVANTA_WEB_API_URL: NOWHERE,
+      ORVANTA_CORE_API_URL: NOWHERE,
+    },
+  });
+  const session = {
+    access_token: 'token',
+    refresh_token: 'token',
+    token_type: 'bearer',
+    expires_in: 86_400,
+    expires_at: Math.floor(Date.now() / 1000) + 86_400,
+    user: { id: crypto.randomUUID(), email: 'maren@lanternrow.example' },
+  };
+  await instance.page.evaluate(
+    ([key, text]) => window.orvantaDesktop?.authStorageSet?.(key, text),
+    [sessionStorageKey({ databaseUrl: NOWHERE }), JSON.stringify(session)] as const,
+  );
+  await instance.page.reload();
+  await instance.page.getByRole('button', { name: 'Settings' }).click();
+});
+afterAll(async () => {
+  await instance?.stop();
+  await Promise.all([appleAds, revenueCat].map((service) => service?.close()));
+});
+
+const button = (name: string | RegExp) =>
+  instance.page.getByRole('button', { name, exact: typeof name === 'string' });
+const section = (name: string) =>
+  instance.page.getByRole('navigation', { name: 'Sections' }).getByRole('button', { name }).click();
+const text = (words: string | RegExp) => instance.page.getByText(words).first();
+
+test('a key is checked, shown as a preview only, and kept when the rest changes', async () => {
+  const { page } = instance;
+  const { clientId, keyId, privateKey } = appleAds.credentials;
+  await section('Connections');
+  await button(/^Apple Search Ads/).click();
+  await page.getByLabel('Client ID').fill(clientId);
+  await page.getByLabel('Key ID').fill(keyId);
+  await button('Save').click();
+  await text('Client ID, Key ID, and private key are required.').waitFor();
+
+  await page.getByLabel('Private key').fill(privateKey);
+  await button('Save').click();
+  await text('Saved to Keychain and mirrored to local connector').waitFor();
+  expect(await page.getByLabel('Private key').inputValue()).toBe('');
+  expect(await page.getByLabel('Org ID').inputValue()).toBe(appleAds.accounts[0]?.id);
+  await button('Save').click();
+  await text('Updated saved credential settings').waitFor();
+  const [, keyLine = ''] = privateKey.split('\n');
+  expect(await page.content()).not.toContain(keyLine);
+});
+
+test('from a RevenueCat key to its data: refused, added, synced, seen', async () => {
+  const { page } = instance;
+  const [project] = revenueCat.projects;
+  await button(/^RevenueCat/).click();
+  const field = page.getByLabel('RevenueCat secret key');
+  await field.fill('sk_unknown');
+  await field.press('Enter');
+  await text('Invalid API key.').waitFor();
+  await field.fill(project?.secretKey ?? '');
+  await button('Add key').click();
+  await text(project?.name ?? '').waitFor();
+
+  await section('Sync');
+  await page.getByRole('tab', { name: 'RevenueCat' }).click();
+  revenueCat.fail({ on: '/charts/', delayMs: 1000 });
+  await page.getByRole('tabpanel').getByRole('button', { name: 'Sync' }).click();
+  await text('Sync in progress — please wait before starting another run.').waitFor();
+  expect(await button('Syncing…').isDisabled()).toBe(true);
+  await page.getByRole('status').getByText('Synced RevenueCat (1 project').waitFor();
+  await page.getByRole('tab', { name: 'App Store Connect' }).click();
+  await page.getByRole('tabpanel').getByRole('button', { name: 'Sync' }).click();
+  const refusal = "Save this provider's local credentials before running sync.";
+  await page.getByRole('alert').getByText(refusal).waitFor();
+
+  await section('Storage');
+  await text('revenuecat_revenue_daily').waitFor();
+  await section('Connections');
+  await button(/^RevenueCat/).click();
+  await button('Remove key').click();
+  await text('No RevenueCat keys yet').waitFor();
+  await button('RevenueCat Not connected').waitFor();
+});
+
+test('a routing choice holds, and a new pairing code replaces the old one', async () => {
+  const { page } = instance;
+  await section('Routing');
+  const choice = page.getByRole('radio', { name: 'Local' }).first();
+  await choice.click();
+  await expect.poll(() => choice.getAttribute('aria-checked')).toBe('true');
+
+  await page.getByPlaceholder('Search settings…').fill(' PAIR ');
+  expect(await page.getByRole('navigation', { name: 'Sections' }).innerText()).not.toMatch(/Sync/);
+  await section('Pairing');
+  const code = text(/^[A-Z0-9]{4}-[A-Z0-9]{4}$/);
+  const before = await code.innerText();
+  await button('New pairing code').click();
+  await expect.poll(() => code.innerText()).not.toBe(before);
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await section('Routing');
+  expect(await choice.getAttribute('aria-checked')).toBe('true');
+});

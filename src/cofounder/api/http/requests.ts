@@ -1,0 +1,65 @@
+/** What handlers of the co-founder's API read from a request alike. */
+
+import { bodyLimit } from 'hono/body-limit';
+import type { ServerContext } from '#server/http.ts';
+
+const DEFAULT_LIMIT = 20;
+const MAX_LIMIT = 100;
+
+/** The page of a list that the query asks for. */
+export function pageOf(c: ServerContext): { limit: number; offset: number } {
+  return {
+    limit: Math.min(wholeNumber(c.req.query('limit')) || DEFAULT_LIMIT, MAX_LIMIT),
+    offset: wholeNumber(c.req.query('offset')) ?? 0,
+  };
+}
+
+function wholeNumber(text: string | undefined): number | null {
+  return text !== undefined && /^\d{1,9}$/.test(text) ? Number(text) : null;
+}
+
+/**
+ * The apps whose rows the request may read and change, by every identifier; null means all of them. A
+ * member's seat can be limited to some apps, and a request that names one of them may still list all
+ * rows, or name a row of another app by its id.
+ */
+export function appsOfSeat(c: ServerContext): readonly string[] | null {
+  return c.get('workspace').storeAppIds;
+}
+
+/** Whether a row with this `app_id` lies within the caller's seat. */
+export function isAppOfSeat(c: ServerContext, appId: unknown): boolean {
+  return appsOfSeat(c)?.includes(String(appId)) ?? true;
+}
+
+const KNOWLEDGE_FILE_BYTES = 2 * 1024 * 1024;
+
+/** Borders and further fields of the form. */
+const FORM_BYTES = 64 * 1024;
+
+/** The one uploaded file, held in memory, and the form's other fields. */
+export async function knowledgeFileUpload(
+  c: ServerContext,
+): Promise<{ file: File | null; fields: Record<string, string> }> {
+  const entries: [string, File | string][] = [];
+  const limit = bodyLimit({ maxSize: KNOWLEDGE_FILE_BYTES + FORM_BYTES, onError: refuseTooLarge });
+  await limit(c, async () => {
+    const form = await c.req.formData().catch(() => {
+      throw refusal('INVALID_FORM', 'Send the file as a multipart form.', 400);
+    });
+    entries.push(...form);
+  });
+  const files = entries.map(([, value]) => value).filter((value) => value instanceof File);
+  if (files.length > 1) throw refusal('TOO_MANY_FILES', 'Upload one file at a time.', 400);
+  const [file = null] = files;
+  if (file && file.size > KNOWLEDGE_FILE_BYTES) refuseTooLarge();
+  const fields = entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string');
+  return { file, fields: Object.fromEntries(fields) };
+}
+
+function refuseTooLarge(): never {
+  throw refusal('FILE_TOO_LARGE', 'The file is larger than 2 MB.', 413);
+}
+
+const refusal = (code: string, message: string, status: number) =>
+  Object.assign(new Error(message), { code, status });

@@ -1,0 +1,206 @@
+/**
+ * The agent's tools for the document library. A refusal is an answer that the model can act on, never
+ * an exception.
+ */
+
+import { tool } from 'ai';
+import { z } from 'zod';
+import { cutText } from '#common/short-text.ts';
+import {
+  AGENTS_MD_PATH,
+  BUSINESS_CONTEXT_PATH,
+  DEPARTMENTS,
+  deleteDocument,
+  getDocument,
+  listDocuments,
+  normalizeDocumentPath,
+  searchDocuments,
+  writeDocument,
+} from '../knowledge/documents.ts';
+
+export { buildExaSearchTools } from './web-tools.ts';
+
+export type DocumentToolContext = {
+  ownerEmail: string;
+  /** The app that the conversation is about. */
+  appId: string | null;
+};
+
+const MAX_READ_CHARS = 8000;
+const MAX_SNIPPET_CHARS = 600;
+const MAX_WRITE_CHARS = 40_000;
+const DEFAULT_RESULTS = 6;
+const MAX_RESULTS = 12;
+
+const FOLDERS = DEPARTMENTS.join(', ');
+const PRIVATE = 'That document is private to the founder and not available to you.';
+
+const scopeOf = ({ appId }: { appId: string | null }) => (appId ? `app:${appId}` : 'company-wide');
+
+function shortened(content: string, max: number): string {
+  return content.length <= max ? content : `${cutText(content, max).trimEnd()}…`;
+}
+
+/** What the founder alone writes, in whatever folder it lies. */
+function isProtectedPath(path: string): boolean {
+  const name = path.split('/').at(-1);
+  return name === BUSINESS_CONTEXT_PATH || name === AGENTS_MD_PATH;
+}
+
+export function buildDocumentReadTools({ ownerEmail, appId }: DocumentToolContext) {
+  return {
+    search_documents: tool({
+      description:
+        "Searches the founder's own notes and documents about the business by meaning, not by keywords. Use it whenever a question touches strategy, positioning, pricing, past decisions or what was decided about something: the answer is often written down. Returns previews; read_document gives the full text.",
+      inputSchema: z.object({
+        query: z.string().describe('What you are looking for, in natural language.'),
+        limit: z.number().optional().describe('Maximum number of results, 6 when left out.'),
+      }),
+      execute: async ({ query, limit = DEFAULT_RESULTS }) => {
+        const count = Math.min(Math.max(Math.trunc(limit), 1), MAX_RESULTS);
+        const matches = await searchDocuments(ownerEmail, appId, query, count);
+        return {
+          query,
+          count: matches.length,
+          results: matches.map((match) => ({
+            path: match.path,
+            title: match.title,
+            department: match.department,
+            scope: scopeOf(match),
+            similarity: Math.round(match.similarity * 1000) / 1000,
+            preview: shortened(match.content.trim(), MAX_SNIPPET_CHARS),
+          })),
+          note:
+            matches.length > 0
+              ? 'Cite the document path when you use one of these.'
+              : 'Nothing in the library matches. Say so rather than guessing — the founder may not have written this down yet.',
+        };
+      },
+    }),
+
+    read_document: tool({
+      description:
+        'Reads one document of the library by its exact path. Use it after search_documents, or when a document in your context was cut short and names the path that holds the rest.',
+      inputSchema: z.object({
+        path: z.string().describe('The exact path, as search_documents returned it.'),
+      }),
+      execute: async ({ path }) => {
+        const document = await getDocument(ownerEmail, path);
+        if (!document) {
+          const note = 'No document at that path. Use list_documents to see what exists.';
+          return { path, found: false, note };
+        }
+        if (document.visibility === 'private') return { path, found: false, note: PRIVATE };
+        return {
+          path: document.path,
+          found: true,
+          title: document.title,
+          department: document.department,
+          scope: scopeOf(document),
+          updatedAt: document.updatedAt,
+          content: shortened(document.content, MAX_READ_CHARS),
+          truncated: document.content.length > MAX_READ_CHARS,
+        };
+      },
+    }),
+
+    list_documents: tool({
+      description:
+        'Lists the document library as a tree of paths, without contents. Use it to find your bearings before searching, or to check that a folder exists before writing into it.',
+      inputSchema: z.object({
+        department: z.string().optional().describe(`One folder: ${FOLDERS}.`),
+      }),
+      execute: async ({ department }) => {
+        const documents = await listDocuments(ownerEmail, { appId, department });
+        return {
+          count: documents.length,
+          documents: documents.map((document) => ({
+            path: document.path,
+            title: document.title,
+            department: document.department,
+            scope: scopeOf(document),
+            size: document.size,
+            updatedAt: document.updatedAt,
+          })),
+          ...(documents.length === 0 && {
+            note: 'The library is empty. Do not invent business context — ask the founder.',
+          }),
+        };
+      },
+    }),
+  };
+}
+
+export function buildDocumentWriteTools({ ownerEmail, appId }: DocumentToolContext) {
+  const refusal = (error: string) => ({ ok: false, error });
+  return {
+    write_document: tool({
+      description:
+        'Creates or overwrites a document of the library. For durable notes that are worth keeping: research findings, competitor teardowns, decision records. Never for chat replies, nor for what belongs into memory facts. It replaces the whole document, so read it first when you mean to append. business_context.md and AGENTS.md cannot be written.',
+      inputSchema: z.object({
+        path: z
+          .string()
+          .describe(
+            `Where to store it, such as "research/onboarding-interviews.md" or "growth/referral-test.md". Folders: ${FOLDERS}.`,
+          ),
+        content: z.string().describe('The full markdown text, beginning with a "# Title" heading.'),
+        title: z.string().optional().describe('Replaces the title taken from the first heading.'),
+        app_scoped: z
+          .boolean()
+          .optional()
+          .describe('True ties the document to the current app instead of the whole company.'),
+      }),
+      execute: async ({ path: asked, content, title, app_scoped: isAppScoped }) => {
+        const path = normalizeDocumentPath(asked);
+        if (!path) {
+          return refusal(`'${asked}' is not a valid document path. Use folder/name.md, no '..'.`);
+        }
+        if (isProtectedPath(path)) {
+          return refusal(
+            `${path} is founder-owned and cannot be written by you. If it is wrong or out of date, say so in your answer and let the founder edit it.`,
+          );
+        }
+        if (content.length > MAX_WRITE_CHARS) {
+          return refusal(
+            `Document is too long (${content.length} chars, max ${MAX_WRITE_CHARS}). Split it.`,
+          );
+        }
+        const existing = await getDocument(ownerEmail, path);
+        if (existing?.visibility === 'private') return refusal(PRIVATE);
+        const written = await writeDocument(
+          ownerEmail,
+          { path, content, title, appId: isAppScoped ? appId : null, alwaysInject: false },
+          { author: 'agent' },
+        );
+        if (!written) return refusal('Write failed. Do not retry more than once.');
+        return {
+          ok: true,
+          path: written.path,
+          revision: written.revision,
+          replaced: existing !== null,
+          note: existing
+            ? `Overwrote the previous version (revision ${existing.revision} was kept in history).`
+            : 'Created.',
+        };
+      },
+    }),
+
+    delete_document: tool({
+      description:
+        'Deletes a document of the library. Only when the founder explicitly asks for it: a stale document is almost always better than a missing one.',
+      inputSchema: z.object({ path: z.string().describe('The exact path of the document.') }),
+      execute: async ({ path: asked }) => {
+        const path = normalizeDocumentPath(asked);
+        if (!path) return refusal('Invalid path.');
+        if (isProtectedPath(path)) {
+          return refusal(`${path} is founder-owned and cannot be deleted by you.`);
+        }
+        const existing = await getDocument(ownerEmail, path);
+        if (!existing) return refusal('No document at that path.');
+        if (existing.visibility === 'private') return refusal(PRIVATE);
+        const isDeleted = await deleteDocument(ownerEmail, path);
+        return isDeleted ? { ok: true, path } : refusal('Delete failed.');
+      },
+    }),
+  };
+}

@@ -1,0 +1,231 @@
+/** Writing documents. What one said before stays as a revision, whoever writes at the same moment. */
+
+import { createHash } from 'node:crypto';
+import type { LooseRecord } from '#common/loose-values.ts';
+import { supabase } from '#server/database/client.ts';
+import {
+  documentEmbedInput,
+  embedMemoryText,
+  toVectorLiteral,
+} from '../memory/facts-and-episodes/embeddings.ts';
+import {
+  AGENTS_MD_PATH,
+  BUSINESS_CONTEXT_PATH,
+  defaultDepartment,
+  defaultKind,
+  defaultTitle,
+  normalizeDocumentPath,
+} from './document-defaults.ts';
+import {
+  COLUMNS,
+  type CofounderDocument,
+  type DocumentFields,
+  type DocumentInput,
+  type DocumentRow,
+  log,
+  readRow,
+  toDocument,
+} from './document-rows.ts';
+
+const DUPLICATE_KEY = '23505';
+const MAX_ATTEMPTS = 4;
+
+/** Keeps what the document said before as a revision. Null for an invalid path or a failed write. */
+export async function writeDocument(
+  ownerEmail: string,
+  input: DocumentInput,
+  { author = 'user' }: { author?: string } = {},
+): Promise<CofounderDocument | null> {
+  const path = normalizeDocumentPath(input.path);
+  if (!path) return null;
+  return untilUndisturbed(async () => {
+    const { data: stored, error } = await readRow(ownerEmail, path);
+    if (error) return null;
+    if (stored) return change(stored, input, author);
+    return create(ownerEmail, path, input, author);
+  });
+}
+
+/** Null when there is no such document or the write failed. */
+export async function updateDocumentMetadata(
+  ownerEmail: string,
+  path: string,
+  fields: Pick<DocumentFields, 'appId' | 'title' | 'visibility' | 'alwaysInject'>,
+): Promise<CofounderDocument | null> {
+  const normalized = normalizeDocumentPath(path);
+  if (!normalized) return null;
+  const { appId, title, visibility, alwaysInject } = fields;
+  const changes = { appId, title, visibility, alwaysInject };
+  const isUnchanged = Object.values(changes).every((value) => value === undefined);
+  return untilUndisturbed(async () => {
+    const { data: stored } = await readRow(ownerEmail, normalized);
+    return isUnchanged || !stored ? stored : change(stored, changes, stored.author);
+  });
+}
+
+/** Another one wrote the document between reading and writing it. */
+const DISTURBED = Symbol('disturbed');
+
+async function untilUndisturbed(
+  write: () => Promise<DocumentRow | null | typeof DISTURBED>,
+): Promise<CofounderDocument | null> {
+  for (let attempt = 0; attempt < MAX_ATTEMPTS; attempt += 1) {
+    const row = await write();
+    if (row !== DISTURBED) return row && toDocument(row);
+  }
+  log.error('write failed: the document keeps changing');
+  return null;
+}
+
+async function create(
+  ownerEmail: string,
+  path: string,
+  { content, ...fields }: DocumentFields & { content: string },
+  author: string,
+) {
+  const columns = columnsOf(path, content, fields, null);
+  const { data, error } = await supabase
+    .from('cofounder_documents')
+    .insert({
+      owner_email: ownerEmail,
+      path,
+      ...columns,
+      ...contentColumns(content),
+      author,
+      embedding: await embeddingOf(path, columns.title, content),
+    })
+    .select(COLUMNS)
+    .single<DocumentRow>();
+  if (error?.code === DUPLICATE_KEY) return DISTURBED;
+  if (error) log.error(`write failed: ${error.message}`);
+  return data;
+}
+
+async function change(
+  stored: DocumentRow,
+  { content = stored.content, ...fields }: DocumentFields & { content?: string },
+  author: string,
+) {
+  const columns = columnsOf(stored.path, content, fields, stored);
+  // Only what changes, so that two changes of different fields at once both hold.
+  const changed = Object.entries(columns).filter(
+    ([column, value]) => value !== stored[column as keyof DocumentRow],
+  );
+  const written = contentColumns(content);
+  const isNewContent = written.content_hash !== stored.content_hash;
+  if (isNewContent && stored.content.trim() && !(await keepRevision(stored))) return null;
+  const { data, error } = await supabase
+    .from('cofounder_documents')
+    .update({
+      ...Object.fromEntries(changed),
+      ...(isNewContent && { ...written, author, revision: stored.revision + 1 }),
+      ...((isNewContent || columns.title !== stored.title) && {
+        embedding: await embeddingOf(stored.path, columns.title, content),
+      }),
+      updated_at: new Date().toISOString(),
+    })
+    .eq('id', stored.id)
+    .eq('revision', stored.revision)
+    .select(COLUMNS)
+    .maybeSingle<DocumentRow>();
+  if (error) log.error(`write failed: ${error.message}`);
+  return error ? null : (data ?? DISTURBED);
+}
+
+async function keepRevision({ id, owner_email, revision, content, author }: DocumentRow) {
+  const { error } = await supabase
+    .from('cofounder_document_revisions')
+    .upsert(
+      { document_id: id, owner_email, revision, content, author },
+      { onConflict: 'document_id,revision', ignoreDuplicates: true },
+    );
+  if (error) log.error(`keeping a revision failed: ${error.message}`);
+  return !error;
+}
+
+function columnsOf(
+  path: string,
+  content: string,
+  fields: DocumentFields,
+  stored: DocumentRow | null,
+) {
+  const pick = <Value>(given: Value | null | undefined, kept: Value | undefined, other: Value) =>
+    given === undefined && kept !== undefined ? kept : (given ?? other);
+  return {
+    app_id: pick<string | null>(fields.appId, stored?.app_id, null),
+    kind: pick(fields.kind, stored?.kind, defaultKind(path)),
+    department: pick<string | null>(fields.department, stored?.department, defaultDepartment(path)),
+    title: pick<string | null>(fields.title, stored?.title, defaultTitle(path, content)),
+    visibility: pick(fields.visibility, stored?.visibility, 'agents'),
+    always_inject: pick(fields.alwaysInject, stored?.always_inject, path === BUSINESS_CONTEXT_PATH),
+    frontmatter: pick<LooseRecord | null>(fields.frontmatter, stored?.frontmatter, {}),
+  };
+}
+
+function contentColumns(content: string) {
+  return {
+    content,
+    content_size: content.length,
+    content_hash: createHash('sha256').update(content).digest('hex'),
+  };
+}
+
+async function embeddingOf(path: string, title: string | null, content: string) {
+  const vector = await embedMemoryText(documentEmbedInput(path, title, content));
+  return vector && toVectorLiteral(vector);
+}
+
+/** True also when there was no such document. */
+export async function deleteDocument(ownerEmail: string, path: string): Promise<boolean> {
+  const normalized = normalizeDocumentPath(path);
+  if (!normalized) return false;
+  const { error } = await supabase
+    .from('cofounder_documents')
+    .delete()
+    .eq('owner_email', ownerEmail)
+    .eq('path', normalized);
+  if (error) log.error(`deleting a document failed: ${error.message}`);
+  return !error;
+}
+
+/** Headings that invite the founder to write. */
+const SEEDS: readonly { path: string; content: string }[] = [
+  {
+    path: BUSINESS_CONTEXT_PATH,
+    content: `# Business context
+
+What every agent should know about the company.
+
+## What we are building
+
+## Who it is for
+
+## How it makes money
+
+## What sets us apart
+`,
+  },
+  {
+    path: AGENTS_MD_PATH,
+    content: `# Workspace rules
+
+What every agent here keeps to, one rule a line.
+
+## Always
+
+## Never
+`,
+  },
+];
+
+/** Creates the founder's own documents where they are missing; answers which. */
+export async function seedWorkspaceLibrary(ownerEmail: string): Promise<string[]> {
+  const created: string[] = [];
+  for (const { path, content } of SEEDS) {
+    const { data, error } = await readRow(ownerEmail, path);
+    if (data || error) continue;
+    const row = await create(ownerEmail, path, { content }, 'user');
+    if (row && row !== DISTURBED) created.push(path);
+  }
+  return created;
+}

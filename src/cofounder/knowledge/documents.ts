@@ -1,0 +1,179 @@
+/** The library: markdown documents that the founder and the agents write. */
+
+import { errorMessage } from '#common/error-message.ts';
+import { supabase } from '#server/database/client.ts';
+import { containing, ofAppOrGlobal, quotedValue } from '#server/database/filter-text.ts';
+import { searchByMeaning } from '../memory/facts-and-episodes/search-by-meaning.ts';
+import { AGENTS_MD_PATH, normalizeDocumentPath } from './document-defaults.ts';
+import {
+  COLUMNS,
+  type CofounderDocument,
+  type DocumentMatch,
+  type DocumentRevision,
+  type DocumentRow,
+  type DocumentSummary,
+  log,
+  readRow,
+  SUMMARY_COLUMNS,
+  type SummaryRow,
+  toDocument,
+  toSummary,
+} from './document-rows.ts';
+
+export {
+  AGENTS_MD_PATH,
+  BUSINESS_CONTEXT_PATH,
+  DEPARTMENTS,
+  normalizeDocumentPath,
+} from './document-defaults.ts';
+export {
+  type CofounderDocument,
+  DOCUMENT_VISIBILITIES,
+  type DocumentMatch,
+  type DocumentRevision,
+  type DocumentSummary,
+  type DocumentVisibility,
+} from './document-rows.ts';
+export {
+  deleteDocument,
+  seedWorkspaceLibrary,
+  updateDocumentMetadata,
+  writeDocument,
+} from './document-writes.ts';
+
+/** Private ones too; null also when the database fails. */
+export async function getDocument(
+  ownerEmail: string,
+  path: string,
+): Promise<CofounderDocument | null> {
+  const normalized = normalizeDocumentPath(path);
+  const { data } = normalized ? await readRow(ownerEmail, normalized) : { data: null };
+  return data && toDocument(data);
+}
+
+export type DocumentFilter = {
+  /** That app's documents and the company-wide ones. */
+  appId?: string | null;
+  department?: string | null;
+  kind?: string | null;
+  includePrivate?: boolean;
+};
+
+export async function listDocuments(
+  ownerEmail: string,
+  { appId, department, kind, includePrivate = false }: DocumentFilter = {},
+): Promise<DocumentSummary[]> {
+  let documents = supabase
+    .from('cofounder_documents')
+    .select(SUMMARY_COLUMNS)
+    .eq('owner_email', ownerEmail);
+  if (appId) documents = documents.or(ofAppOrGlobal(appId));
+  if (department) documents = documents.eq('department', department);
+  if (kind) documents = documents.eq('kind', kind);
+  if (!includePrivate) documents = documents.neq('visibility', 'private');
+  const { data, error } = await documents
+    .order('path')
+    .overrideTypes<SummaryRow[], { merge: false }>();
+  if (error) log.warn(`listing documents failed: ${error.message}`);
+  return (data ?? []).map(toSummary);
+}
+
+/** What agents may read, nearest in meaning first, or else what contains the query. */
+export async function searchDocuments(
+  ownerEmail: string,
+  appId: string | null,
+  query: string,
+  limit = 6,
+): Promise<DocumentMatch[]> {
+  const wanted = query.trim();
+  if (!wanted) return [];
+  try {
+    const nearest = await searchByMeaning<DocumentRow & { similarity: number }>(
+      'match_cofounder_documents',
+      { ownerEmail, appId, text: wanted, limit },
+      (message) => log.warn(`search by meaning failed, looking for the words: ${message}`),
+    );
+    const rows = nearest.length > 0 ? nearest : await findWords(ownerEmail, appId, wanted, limit);
+    return rows.map((row) => ({
+      id: row.id,
+      appId: row.app_id,
+      path: row.path,
+      kind: row.kind,
+      department: row.department,
+      title: row.title,
+      content: row.content,
+      similarity: Number(row.similarity),
+    }));
+  } catch (error) {
+    log.warn(`search failed: ${errorMessage(error)}`);
+    return [];
+  }
+}
+
+async function findWords(ownerEmail: string, appId: string | null, words: string, limit: number) {
+  const text = containing(words);
+  const documents = supabase
+    .from('cofounder_documents')
+    .select(COLUMNS)
+    .eq('owner_email', ownerEmail)
+    .neq('visibility', 'private')
+    .neq('content', '')
+    .or(`path.ilike.${text},title.ilike.${text},content.ilike.${text}`);
+  const { data, error } = await (appId ? documents.or(ofAppOrGlobal(appId)) : documents)
+    .order('updated_at', { ascending: false })
+    .limit(limit)
+    .overrideTypes<DocumentRow[], { merge: false }>();
+  if (error) log.warn(`search failed: ${error.message}`);
+  return (data ?? []).map((row) => ({ ...row, similarity: 0 }));
+}
+
+/** Newest first. */
+export async function listRevisions(
+  ownerEmail: string,
+  documentId: string,
+  limit = 50,
+): Promise<DocumentRevision[]> {
+  const { data, error } = await supabase
+    .from('cofounder_document_revisions')
+    .select('id, revision, author, content, createdAt:created_at')
+    .eq('owner_email', ownerEmail)
+    .eq('document_id', documentId)
+    .order('revision', { ascending: false })
+    .limit(limit)
+    .overrideTypes<DocumentRevision[], { merge: false }>();
+  if (error) log.warn(`listing revisions failed: ${error.message}`);
+  return data ?? [];
+}
+
+export type LibraryContext = {
+  /** Company-wide ones first. */
+  alwaysInject: CofounderDocument[];
+  agentsMd: CofounderDocument | null;
+};
+
+/** The documents that enter every prompt about the app. */
+export async function loadLibraryContext(
+  ownerEmail: string,
+  appId: string | null,
+): Promise<LibraryContext> {
+  const documents = supabase
+    .from('cofounder_documents')
+    .select(COLUMNS)
+    .eq('owner_email', ownerEmail)
+    .neq('visibility', 'private')
+    .or(`always_inject.is.true,path.eq.${quotedValue(AGENTS_MD_PATH)}`);
+  const { data, error } = await (appId
+    ? documents.or(ofAppOrGlobal(appId))
+    : documents.is('app_id', null)
+  )
+    .order('app_id', { nullsFirst: true })
+    .order('path')
+    .overrideTypes<DocumentRow[], { merge: false }>();
+  if (error) log.warn(`loading the library context failed: ${error.message}`);
+  const found = (data ?? []).map(toDocument);
+  const isRules = ({ path }: CofounderDocument) => path === AGENTS_MD_PATH;
+  return {
+    alwaysInject: found.filter((document) => !isRules(document) && document.content.trim()),
+    agentsMd: found.find((document) => isRules(document) && document.kind === 'agents_md') ?? null,
+  };
+}

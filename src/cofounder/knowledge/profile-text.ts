@@ -1,0 +1,70 @@
+/** The profiles as a block of a prompt. */
+
+import {
+  APP_PATCH_FIELDS,
+  COMPANY_PATCH_FIELDS,
+  type ProfileField,
+  profileFieldToText,
+} from './profile-fields.ts';
+import type { AppProfile, CompanyContext, CompanyProfile } from './profiles.ts';
+
+const LABELS: Readonly<Record<Exclude<ProfileField, 'constraints' | 'doNotTouch'>, string>> = {
+  companyName: 'Name',
+  oneLiner: 'In one line',
+  website: 'Website',
+  stage: 'Stage',
+  teamSize: 'Team size',
+  businessModel: 'Business model',
+  primaryMarkets: 'Primary markets',
+  mission: 'Mission',
+  companyValues: 'Values',
+  icp: 'Ideal customer',
+  positioning: 'Positioning',
+  differentiators: 'What sets it apart',
+  brandVoice: 'Brand voice',
+  productOneLiner: 'In one line',
+  targetUser: 'Target user',
+  coreJobs: 'What people use it for',
+  monetization: 'Monetization',
+  pricingSummary: 'Pricing',
+  keyDifferentiators: 'What sets it apart',
+  knownWeaknesses: 'Known weaknesses',
+  roadmapFocus: 'Roadmap focus',
+};
+
+const DRAFT_NOTE =
+  'An unreviewed draft: the owner has not confirmed it, so treat it as a guess where your data differs.';
+
+/** Empty when the owner told nothing. */
+export function formatCompanyContextForContext({ company, app }: CompanyContext): string {
+  const rules = [...ruleLines(company?.constraints, company), ...ruleLines(app?.doNotTouch, app)];
+  const blocks = [
+    profileBlock('### The company', company, COMPANY_PATCH_FIELDS),
+    profileBlock('### This app', app, APP_PATCH_FIELDS),
+    rules.length > 0 && ['### Rules never to break', ...rules].join('\n'),
+  ].filter(Boolean);
+  return blocks.length > 0 ? `\n\n## Company and app profile\n${blocks.join('\n\n')}` : '';
+}
+
+function ruleLines(rules: readonly string[] = [], profile: CompanyProfile | AppProfile | null) {
+  return rules.map((rule) => `- ${rule}${profile?.confirmedAt ? '' : ' (unreviewed draft)'}`);
+}
+
+function profileBlock(
+  heading: string,
+  profile: CompanyProfile | AppProfile | null,
+  fields: readonly ProfileField[],
+): string | null {
+  const lines = fields.flatMap((field) => {
+    if (field === 'constraints' || field === 'doNotTouch') return [];
+    const text = profileFieldToText(profile, field).trim().replaceAll('\n', '; ');
+    return text ? `- ${LABELS[field]}: ${text}` : [];
+  });
+  if (lines.length === 0) return null;
+  return [heading, ...(profile?.confirmedAt ? [] : [DRAFT_NOTE]), ...lines].join('\n');
+}
+
+/** Roughly what a text costs in a prompt. */
+export function estimateContextTokens(text: string): number {
+  return Math.ceil(text.length / 4);
+}

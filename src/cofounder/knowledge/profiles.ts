@@ -1,0 +1,200 @@
+/** What the owner says about the company, and about each app. */
+
+import type { LooseRecord } from '#common/loose-values.ts';
+import { createLogger } from '#node/logger.ts';
+import { supabase } from '#server/database/client.ts';
+import {
+  APP_PATCH_FIELDS,
+  type AppField,
+  COMPANY_PATCH_FIELDS,
+  type CompanyField,
+  isListField,
+  type ListField,
+  type ProfileField,
+} from './profile-fields.ts';
+
+export {
+  APP_PATCH_FIELDS,
+  COMPANY_PATCH_FIELDS,
+  PROFILE_BUSINESS_MODELS,
+  PROFILE_STAGES,
+  profileFieldFromText,
+  profileFieldToText,
+} from './profile-fields.ts';
+export { estimateContextTokens, formatCompanyContextForContext } from './profile-text.ts';
+
+type FieldValues<Field extends ProfileField> = {
+  [Key in Field]: Key extends ListField
+    ? string[]
+    : Key extends 'teamSize'
+      ? number | null
+      : string | null;
+};
+
+/** A draft that the agent filled in waits for the owner's confirmation. */
+export type ProfileSource = 'user' | 'auto_draft';
+
+type ProfileRecord = {
+  ownerEmail: string;
+  source: ProfileSource;
+  /** Null while what it says is a draft. */
+  confirmedAt: string | null;
+  createdAt: string;
+  updatedAt: string;
+};
+
+export type CompanyProfile = ProfileRecord & FieldValues<CompanyField>;
+export type AppProfile = ProfileRecord & FieldValues<AppField> & { appId: string };
+export type CompanyContext = { company: CompanyProfile | null; app: AppProfile | null };
+
+const log = createLogger('company-profile');
+
+const columnOf = (field: ProfileField) =>
+  field.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
+
+function fromRow<Field extends ProfileField>(
+  row: LooseRecord,
+  fields: readonly Field[],
+): ProfileRecord & FieldValues<Field> {
+  const values = fields.map((field) => {
+    const stored = row[columnOf(field)];
+    return [field, stored ?? (isListField(field) ? [] : null)];
+  });
+  return {
+    ownerEmail: String(row.owner_email),
+    ...(Object.fromEntries(values) as FieldValues<Field>),
+    source: row.source === 'auto_draft' ? 'auto_draft' : 'user',
+    confirmedAt: row.confirmed_at ? String(row.confirmed_at) : null,
+    createdAt: String(row.created_at),
+    updatedAt: String(row.updated_at),
+  };
+}
+
+const toCompany = (row: LooseRecord): CompanyProfile => fromRow(row, COMPANY_PATCH_FIELDS);
+const toApp = (row: LooseRecord): AppProfile => ({
+  ...fromRow(row, APP_PATCH_FIELDS),
+  appId: String(row.app_id),
+});
+
+const companyRows = () => supabase.from('cofounder_company_profile');
+const appRows = () => supabase.from('cofounder_app_profile');
+
+export async function getCompanyProfile(ownerEmail: string): Promise<CompanyProfile | null> {
+  const { data, error } = await companyRows()
+    .select('*')
+    .eq('owner_email', ownerEmail)
+    .maybeSingle();
+  if (error) log.warn(`reading failed: ${error.message}`);
+  return data && toCompany(data);
+}
+
+export async function getAppProfile(ownerEmail: string, appId: string): Promise<AppProfile | null> {
+  const { data, error } = await appRows()
+    .select('*')
+    .eq('owner_email', ownerEmail)
+    .eq('app_id', appId)
+    .maybeSingle();
+  if (error) log.warn(`reading failed: ${error.message}`);
+  return data && toApp(data);
+}
+
+/** Most recently updated first. */
+export async function listAppProfiles(ownerEmail: string): Promise<AppProfile[]> {
+  const { data, error } = await appRows()
+    .select('*')
+    .eq('owner_email', ownerEmail)
+    .order('updated_at', { ascending: false });
+  if (error) log.warn(`listing failed: ${error.message}`);
+  return (data ?? []).map(toApp);
+}
+
+export async function loadCompanyContext(
+  ownerEmail: string,
+  appId: string | null,
+): Promise<CompanyContext> {
+  const [company, app] = await Promise.all([
+    getCompanyProfile(ownerEmail),
+    appId ? getAppProfile(ownerEmail, appId) : null,
+  ]);
+  return { company, app };
+}
+
+export type WriteOptions = { source?: ProfileSource };
+
+/** Writes the given fields only; null when the database refuses. */
+export async function upsertCompanyProfile(
+  ownerEmail: string,
+  patch: Partial<FieldValues<CompanyField>>,
+  { source = 'user' }: WriteOptions = {},
+): Promise<CompanyProfile | null> {
+  const { data, error } = await companyRows()
+    .upsert(
+      { owner_email: ownerEmail, ...columnsOf(patch, COMPANY_PATCH_FIELDS, source) },
+      { onConflict: 'owner_email' },
+    )
+    .select()
+    .single();
+  if (error) log.error(`upsertCompanyProfile failed: ${error.message}`);
+  return data && toCompany(data);
+}
+
+/** Writes the given fields only; null when the database refuses. */
+export async function upsertAppProfile(
+  ownerEmail: string,
+  appId: string,
+  patch: Partial<FieldValues<AppField>>,
+  { source = 'user' }: WriteOptions = {},
+): Promise<AppProfile | null> {
+  const { data, error } = await appRows()
+    .upsert(
+      { owner_email: ownerEmail, app_id: appId, ...columnsOf(patch, APP_PATCH_FIELDS, source) },
+      { onConflict: 'owner_email,app_id' },
+    )
+    .select()
+    .single();
+  if (error) log.error(`upsertAppProfile failed: ${error.message}`);
+  return data && toApp(data);
+}
+
+function columnsOf<Field extends ProfileField>(
+  patch: Partial<Record<Field, unknown>>,
+  fields: readonly Field[],
+  source: ProfileSource,
+): LooseRecord {
+  const given = fields.filter((field) => patch[field] !== undefined);
+  const values = given.map((field) => [
+    columnOf(field),
+    patch[field] ?? (isListField(field) ? [] : null),
+  ]);
+  return { ...Object.fromEntries(values), ...stampOf(source) };
+}
+
+function stampOf(source: ProfileSource) {
+  const now = new Date().toISOString();
+  return { source, confirmed_at: source === 'user' ? now : null, updated_at: now };
+}
+
+/** The owner stands by what the draft says. False only when the database refuses. */
+export async function confirmCompanyProfile(ownerEmail: string): Promise<boolean> {
+  const { error } = await companyRows().update(stampOf('user')).eq('owner_email', ownerEmail);
+  if (error) log.error(`confirming failed: ${error.message}`);
+  return !error;
+}
+
+export async function confirmAppProfile(ownerEmail: string, appId: string): Promise<boolean> {
+  const { error } = await appRows()
+    .update(stampOf('user'))
+    .eq('owner_email', ownerEmail)
+    .eq('app_id', appId);
+  if (error) log.error(`confirming failed: ${error.message}`);
+  return !error;
+}
+
+/** Whether the profile says nothing that an agent could go by. */
+export function isCompanyProfileEmpty(company: CompanyProfile | null): boolean {
+  if (!company) return true;
+  const { companyName, oneLiner, mission, icp, positioning, brandVoice } = company;
+  const texts = [companyName, oneLiner, mission, icp, positioning, brandVoice];
+  const lists = [company.constraints, company.differentiators, company.companyValues];
+  return texts.every((text) => !text?.trim()) && lists.every((list) => list.length === 0);
+}

@@ -1,0 +1,146 @@
+/** What was done for an app, with its figures before and, once measured, what came of it. */
+
+import type { LooseRecord } from '#common/loose-values.ts';
+import { createLogger } from '#node/logger.ts';
+import { supabase } from '#server/database/client.ts';
+import { embedMemoryText, episodeEmbedInput, toVectorLiteral } from './embeddings.ts';
+import { searchByMeaning } from './search-by-meaning.ts';
+
+export type MemoryEpisode = {
+  id: string;
+  ownerEmail: string;
+  appId: string;
+  /** The applied action; null for an imported episode. */
+  actionId: string | null;
+  summary: string;
+  /** Null until it is measured. */
+  observedOutcome: string | null;
+  metricBefore: LooseRecord | null;
+  metricAfter: LooseRecord | null;
+  outcomeObservedAt: string | null;
+  followUpRunId: string | null;
+  createdAt: string;
+};
+
+type EpisodeRow = {
+  id: string;
+  owner_email: string;
+  app_id: string;
+  action_id: string | null;
+  summary: string;
+  observed_outcome: string | null;
+  metric_before: LooseRecord | null;
+  metric_after: LooseRecord | null;
+  outcome_observed_at: string | null;
+  follow_up_run_id: string | null;
+  created_at: string;
+};
+
+const COLUMNS =
+  'id, owner_email, app_id, action_id, summary, observed_outcome, metric_before, metric_after, outcome_observed_at, follow_up_run_id, created_at';
+
+/** What a search by meaning doesn't tell. */
+const WITHOUT_DETAILS = { action_id: null, follow_up_run_id: null, created_at: '' };
+
+const log = createLogger('memory/episodes');
+
+function toEpisode(row: EpisodeRow): MemoryEpisode {
+  return {
+    id: row.id,
+    ownerEmail: row.owner_email,
+    appId: row.app_id,
+    actionId: row.action_id,
+    summary: row.summary,
+    observedOutcome: row.observed_outcome,
+    metricBefore: row.metric_before,
+    metricAfter: row.metric_after,
+    outcomeObservedAt: row.outcome_observed_at,
+    followUpRunId: row.follow_up_run_id,
+    createdAt: row.created_at,
+  };
+}
+
+/** Null when the database refuses. */
+export async function insertEpisode(episode: {
+  ownerEmail: string;
+  appId: string;
+  actionId: string | null;
+  summary: string;
+  metricBefore?: LooseRecord | null;
+}): Promise<MemoryEpisode | null> {
+  const vector = await embedMemoryText(episodeEmbedInput(episode.summary));
+  const { data, error } = await supabase
+    .from('cofounder_memory_episodes')
+    .insert({
+      owner_email: episode.ownerEmail,
+      app_id: episode.appId,
+      action_id: episode.actionId,
+      summary: episode.summary,
+      metric_before: episode.metricBefore ?? null,
+      ...(vector && { embedding: toVectorLiteral(vector) }),
+    })
+    .select(COLUMNS)
+    .single<EpisodeRow>();
+  if (error) log.error(`insertEpisode error: ${error.message}`);
+  return data && toEpisode(data);
+}
+
+const episodesOf = (ownerEmail: string, appId: string) =>
+  supabase
+    .from('cofounder_memory_episodes')
+    .select(COLUMNS)
+    .eq('owner_email', ownerEmail)
+    .eq('app_id', appId);
+
+/** The latest measured first. */
+export async function getEpisodesWithOutcomes(
+  ownerEmail: string,
+  appId: string,
+  limit = 5,
+): Promise<MemoryEpisode[]> {
+  const { data } = await episodesOf(ownerEmail, appId)
+    .not('observed_outcome', 'is', null)
+    .order('outcome_observed_at', { ascending: false })
+    .limit(limit)
+    .overrideTypes<EpisodeRow[], { merge: false }>();
+  return (data ?? []).map(toEpisode);
+}
+
+async function getRecentEpisodes(
+  ownerEmail: string,
+  appId: string,
+  limit: number,
+): Promise<MemoryEpisode[]> {
+  const { data } = await episodesOf(ownerEmail, appId)
+    .order('created_at', { ascending: false })
+    .limit(limit)
+    .overrideTypes<EpisodeRow[], { merge: false }>();
+  return (data ?? []).map(toEpisode);
+}
+
+/** The app's episodes nearest in meaning, or else its latest ones. */
+export async function searchEpisodes(
+  ownerEmail: string,
+  appId: string,
+  query: string,
+  limit = 4,
+): Promise<MemoryEpisode[]> {
+  const wanted = query.trim();
+  if (!wanted) return [];
+  const nearest = await searchByMeaning<EpisodeRow>(
+    'match_memory_episodes',
+    { ownerEmail, appId, text: wanted, limit },
+    (message) => log.warn(`match_memory_episodes RPC failed, falling back to recency: ${message}`),
+  );
+  if (nearest.length === 0) return getRecentEpisodes(ownerEmail, appId, limit);
+  return nearest.map((row) => toEpisode({ ...WITHOUT_DETAILS, ...row, owner_email: ownerEmail }));
+}
+
+/** The prompt's block about what earlier actions brought; empty without a measured one. */
+export function formatEpisodesForContext(episodes: readonly MemoryEpisode[]): string {
+  const lines = episodes
+    .filter((episode) => episode.observedOutcome)
+    .map((episode) => `- ${episode.summary} → Outcome: ${episode.observedOutcome}`);
+  if (lines.length === 0) return '';
+  return `\n\n## Past action outcomes (use to calibrate recommendations)\n${lines.join('\n')}`;
+}

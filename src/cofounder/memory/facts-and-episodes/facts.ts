@@ -1,0 +1,298 @@
+/** What the co-founder remembers: short statements about one app, or about all of the owner's. */
+
+import { createLogger } from '#node/logger.ts';
+import { supabase } from '#server/database/client.ts';
+import { containing, ofAppOrGlobal, quotedValue } from '#server/database/filter-text.ts';
+import {
+  checkAgentFact,
+  expiryForFact,
+  type FactText,
+  findSameDayDuplicate,
+} from './agent-notes.ts';
+import { embedMemoryText, factEmbedInput, toVectorLiteral } from './embeddings.ts';
+import { rankFactsForContext } from './fact-ranking.ts';
+import { searchByMeaning } from './search-by-meaning.ts';
+
+export { checkAgentFact } from './agent-notes.ts';
+
+export type FactKind = 'observation' | 'preference' | 'constraint' | 'anti_pattern';
+export type FactStatus = 'active' | 'pending' | 'superseded';
+
+export type MemoryFact = {
+  id: string;
+  ownerEmail: string;
+  /** Null holds for all of the owner's apps. */
+  appId: string | null;
+  key: string;
+  value: string;
+  /** What it said before the last change. */
+  previousValue: string | null;
+  /** "user" for what the owner said or brought, "agent" for the agent's own notes. */
+  source: string;
+  status: FactStatus;
+  kind: FactKind;
+  /** 0 to 1. */
+  confidence: number;
+  /** 0 to 1. */
+  importance: number;
+  importBatchId: string | null;
+  reflectionId: string | null;
+  /** Set for short-lived notes only. */
+  expiresAt: string | null;
+  createdAt: string;
+  updatedAt: string;
+};
+
+export type FactInput = {
+  ownerEmail: string;
+  appId?: string | null;
+  key: string;
+  value: string;
+  source?: string;
+  kind?: FactKind | null;
+  status?: FactStatus;
+  confidence?: number | null;
+  importance?: number | null;
+  importBatchId?: string | null;
+  reflectionId?: string | null;
+};
+
+type FactRow = {
+  id: string;
+  owner_email: string;
+  app_id: string | null;
+  key: string;
+  value: string;
+  previous_value: string | null;
+  source: string;
+  status: FactStatus;
+  kind: FactKind;
+  confidence: number | string | null;
+  importance: number | string | null;
+  import_batch_id: string | null;
+  reflection_id: string | null;
+  expires_at: string | null;
+  created_at: string;
+  updated_at: string;
+};
+
+/** All but the vector, which is long and of no use outside the database. */
+const COLUMNS =
+  'id, owner_email, app_id, key, value, previous_value, source, status, kind, confidence, importance, import_batch_id, reflection_id, expires_at, created_at, updated_at';
+
+/** What a search by meaning doesn't tell. */
+const WITHOUT_DETAILS = {
+  previous_value: null,
+  import_batch_id: null,
+  reflection_id: null,
+  expires_at: null,
+  created_at: '',
+  updated_at: '',
+};
+
+const SAME_DAY_CANDIDATES = 50;
+const CONFIDENCE_BY_SOURCE: Readonly<Record<string, number>> = { user: 1, agent: 0.4 };
+
+const log = createLogger('memory/facts');
+
+function toFact(row: FactRow): MemoryFact {
+  return {
+    id: row.id,
+    ownerEmail: row.owner_email,
+    appId: row.app_id,
+    key: row.key,
+    value: row.value,
+    previousValue: row.previous_value,
+    source: row.source,
+    status: row.status,
+    kind: row.kind,
+    confidence: Number(row.confidence),
+    importance: Number(row.importance),
+    importBatchId: row.import_batch_id,
+    reflectionId: row.reflection_id,
+    expiresAt: row.expires_at,
+    createdAt: row.created_at,
+    updatedAt: row.updated_at,
+  };
+}
+
+/**
+ * Stores a fact under its key, or rewrites the one that is there. A note of the agent may land on the
+ * key of another one from the same day that says the same: the answer's key tells. Null when the
+ * database refuses.
+ */
+export function upsertFact(input: FactInput): Promise<MemoryFact | null>;
+export function upsertFact(
+  ownerEmail: string,
+  appId: string | null | undefined,
+  key: string,
+  value: string,
+  source?: string,
+): Promise<MemoryFact | null>;
+export async function upsertFact(
+  first: FactInput | string,
+  appId?: string | null,
+  key = '',
+  value = '',
+  source?: string,
+): Promise<MemoryFact | null> {
+  const given =
+    typeof first === 'string' ? { ownerEmail: first, appId, key, value, source } : first;
+  const duplicate = await findSameDayAgentDuplicate(given);
+  const { data, error } = await write(duplicate ? { ...given, key: duplicate.key } : given);
+  if (error) log.error(`upsertFact error: ${error.message}`);
+  return data && toFact(data);
+}
+
+async function write(input: FactInput) {
+  const { ownerEmail, key, value, source = 'agent', status = 'active' } = input;
+  const appId = input.appId ?? null;
+  const found = await supabase
+    .from('cofounder_memory_facts')
+    .select('id, value, kind')
+    .eq('owner_email', ownerEmail)
+    .eq('key', key)
+    .filter(...isApp(appId))
+    .maybeSingle<Pick<FactRow, 'id' | 'value' | 'kind'>>();
+  if (found.error) return found;
+  const existing = found.data;
+  const isNewText = existing?.value !== value;
+  const vector = isNewText ? await embedMemoryText(factEmbedInput(key, value)) : null;
+  const row = {
+    owner_email: ownerEmail,
+    app_id: appId,
+    key,
+    value,
+    source,
+    status,
+    kind: input.kind ?? ruleKind(existing?.kind) ?? 'observation',
+    confidence: input.confidence ?? CONFIDENCE_BY_SOURCE[source] ?? 0.5,
+    importance: input.importance ?? 0.5,
+    expires_at: expiryForFact({ ...input, source }),
+    ...(existing && isNewText && { previous_value: existing.value }),
+    ...(vector && { embedding: toVectorLiteral(vector) }),
+    ...(input.importBatchId !== undefined && { import_batch_id: input.importBatchId }),
+    ...(input.reflectionId !== undefined && { reflection_id: input.reflectionId }),
+  };
+  const facts = supabase.from('cofounder_memory_facts');
+  const stored = existing
+    ? facts.update(row).eq('id', existing.id)
+    : facts.upsert(row, { onConflict: 'owner_email,app_id,key' });
+  return stored.select(COLUMNS).single<FactRow>();
+}
+
+/** Rewriting what the owner forbade or demanded leaves it a rule. */
+function ruleKind(kind: FactKind | undefined): FactKind | null {
+  return kind === 'constraint' || kind === 'anti_pattern' ? kind : null;
+}
+
+/** Equality with an app id, or with none. */
+const isApp = (appId: string | null) => ['app_id', appId === null ? 'is' : 'eq', appId] as const;
+
+export async function findSameDayAgentDuplicate(input: FactInput): Promise<FactText | null> {
+  const { ownerEmail, appId = null, key, value, source = 'agent', kind } = input;
+  if (source !== 'agent' || (kind ?? 'observation') !== 'observation') return null;
+  const today = `${new Date().toISOString().slice(0, 10)}T00:00:00Z`;
+  // Only notes: a note must never take the place of a rule that the agent wrote down for the owner.
+  const { data } = await supabase
+    .from('cofounder_memory_facts')
+    .select('key, value')
+    .eq('owner_email', ownerEmail)
+    .eq('source', 'agent')
+    .eq('status', 'active')
+    .eq('kind', 'observation')
+    .neq('key', key)
+    .gte('created_at', today)
+    .filter(...isApp(appId))
+    .limit(SAME_DAY_CANDIDATES);
+  return findSameDayDuplicate(data ?? [], key, value);
+}
+
+/** The facts for a prompt about the app, the most telling first. */
+export async function getActiveFactsForContext(
+  ownerEmail: string,
+  appId: string | null,
+  limit = 15,
+): Promise<MemoryFact[]> {
+  const active = () => {
+    const facts = supabase
+      .from('cofounder_memory_facts')
+      .select(COLUMNS)
+      .eq('owner_email', ownerEmail)
+      .eq('status', 'active');
+    return appId ? facts.or(ofAppOrGlobal(appId)) : facts.is('app_id', null);
+  };
+  const newestFirst = { ascending: false };
+  const now = quotedValue(new Date().toISOString());
+  const reads = await Promise.all([
+    active()
+      .or(`expires_at.is.null,expires_at.gt.${now}`)
+      .order('updated_at', newestFirst)
+      .limit(4 * limit),
+    active()
+      .eq('source', 'user')
+      .order('updated_at', newestFirst)
+      .limit(2 * limit),
+    // Notes of the last days would crowd out what has proved true for long.
+    active()
+      .eq('source', 'agent')
+      .is('expires_at', null)
+      .order('importance', newestFirst)
+      .order('updated_at', newestFirst)
+      .limit(2 * limit),
+  ]);
+  const facts = reads.flatMap(({ data }) => (data ?? []) as FactRow[]).map(toFact);
+  return rankFactsForContext(facts.filter(isStillAdmitted), { limit, appId });
+}
+
+/** Notes from before a check of today's kind are left out. */
+function isStillAdmitted({ source, kind, reflectionId, key, value }: MemoryFact): boolean {
+  const isNote = source === 'agent' && kind === 'observation' && !reflectionId;
+  return !isNote || checkAgentFact(key, value).ok;
+}
+
+/** The active facts nearest in meaning, or else those that contain the query. */
+export async function searchFacts(
+  ownerEmail: string,
+  appId: string | null,
+  query: string,
+  limit = 5,
+): Promise<MemoryFact[]> {
+  const wanted = query.trim();
+  if (!wanted) return [];
+  const nearest = await searchByMeaning<FactRow>(
+    'match_memory_facts',
+    { ownerEmail, appId, text: wanted, limit },
+    (message) => log.warn(`match_memory_facts RPC failed, falling back to ilike: ${message}`),
+  );
+  if (nearest.length > 0) {
+    return nearest.map((row) => toFact({ ...WITHOUT_DETAILS, ...row, owner_email: ownerEmail }));
+  }
+  const text = containing(wanted);
+  const facts = supabase
+    .from('cofounder_memory_facts')
+    .select(COLUMNS)
+    .eq('owner_email', ownerEmail)
+    .eq('status', 'active')
+    .or(`key.ilike.${text},value.ilike.${text}`);
+  const { data } = await (appId ? facts.or(ofAppOrGlobal(appId)) : facts)
+    .order('updated_at', { ascending: false })
+    .limit(limit)
+    .overrideTypes<FactRow[], { merge: false }>();
+  return (data ?? []).map(toFact);
+}
+
+/** The owner approved it. Raises when the database refuses. */
+export async function activateFact(factId: string): Promise<void> {
+  await change(factId, { status: 'active', last_validated_at: new Date().toISOString() });
+}
+
+/** It holds no longer. Raises when the database refuses. */
+export async function supersedeFact(factId: string): Promise<void> {
+  await change(factId, { status: 'superseded' });
+}
+
+async function change(factId: string, columns: object): Promise<void> {
+  const { error } = await supabase.from('cofounder_memory_facts').update(columns).eq('id', factId);
+  if (error) throw new Error(error.message);
+}

@@ -1,0 +1,242 @@
+/**
+ * The co-founder on this machine: starts its worker when somebody needs it, hands pages' calls on to
+ * it, and never lets two workers run at once, since both would write the same database.
+ */
+
+import { randomBytes } from 'node:crypto';
+import path from 'node:path';
+import type {
+  CofounderJobNotice,
+  CofounderRuntimeStatus,
+  CofounderRuntimeUpdate,
+  CofounderSeed,
+} from '#bridge/cofounder.ts';
+import type { ApiProxyResult, AuthenticatedRequest } from '#bridge/hosted-service.ts';
+import type {
+  CofounderCredential,
+  ConnectorSyncRequest,
+  ConnectorSyncResponse,
+} from '#common/cofounder-messages.ts';
+import { errorMessage } from '#common/error-message.ts';
+import { LLM_PLATFORM_KEY_VARIABLES } from '#common/llm-providers.ts';
+import { userDataFolder } from '#node/folders.ts';
+import { createLogger } from '#node/logger.ts';
+import type { CofounderStorage } from '#server/database/local-database.ts';
+import { ALL_DB_DOMAINS, DB_PATHS } from '../connector/store.ts';
+import { identityFromToken } from '../hosted-api.ts';
+import { deleteSecret, readSecret, saveSecret } from '../secrets/provider-secrets.ts';
+import { forwardRequest } from './forward-request.ts';
+import { loadCofounderSettings, saveCofounderSettings } from './settings.ts';
+import { type RunningWorker, startWorkerProcess, type WorkerProcess } from './worker-process.ts';
+
+const log = createLogger('cofounder');
+
+const SCHEMA_FOLDER = path.resolve(import.meta.dirname, '../../schema/local');
+
+type ManagerOptions = {
+  /** Of the product's web API. */
+  orvantaBaseUrl: string;
+  onJob: (job: CofounderJobNotice) => void;
+  syncConnectors: (request: ConnectorSyncRequest) => Promise<ConnectorSyncResponse>;
+};
+
+type ImportResult = { rows: number; tables: number };
+
+export type CofounderLocalManager = ReturnType<typeof createCofounderLocalManager>;
+
+export function createCofounderLocalManager(options: ManagerOptions) {
+  const dataDir = path.join(userDataFolder(), 'cofounder', 'database');
+  let settings = loadCofounderSettings();
+  let worker: (WorkerProcess & { userId: string }) | null = null;
+  /** Settles when the last process is gone. */
+  let lastEnd: Promise<void> = Promise.resolve();
+  let accessToken = '';
+  let error: string | null = null;
+  let migrations: CofounderRuntimeStatus['migrations'] = null;
+  let lastImport: CofounderRuntimeStatus['lastImport'] = null;
+  let lastSeedAt: string | null = null;
+
+  const isLocal = () => settings.mode === 'local';
+
+  async function ensureRunning(token: string): Promise<RunningWorker> {
+    if (!isLocal()) throw new Error('The co-founder is set to run in the cloud.');
+    const user = identityFromToken(token);
+    if (worker && worker.userId !== user.id) stop();
+    if (token !== accessToken) {
+      accessToken = token;
+      await pushCredential();
+    }
+    worker ??= start(user);
+    return worker.started;
+  }
+
+  function start(user: { id: string; email: string }): WorkerProcess & { userId: string } {
+    error = null;
+    const { storage } = settings;
+    const process = startWorkerProcess({
+      after: lastEnd,
+      folder: userDataFolder(),
+      environment: workerEnvironment,
+      start: async () => ({
+        storage: await storageOf(storage),
+        schemaDir: SCHEMA_FOLDER,
+        connectorDbPaths: ALL_DB_DOMAINS.map((domain) => DB_PATHS[domain]),
+        user,
+        orvantaBaseUrl: options.orvantaBaseUrl,
+        credential: await credential(),
+      }),
+      onJob: options.onJob,
+      syncConnectors: options.syncConnectors,
+    });
+    const started = { ...process, userId: user.id };
+    process.started.then(
+      (running) => {
+        migrations = running.migrations;
+      },
+      (failure) => {
+        if (worker === started) error = errorMessage(failure);
+      },
+    );
+    lastEnd = process.ended.then(() => {
+      if (worker === started) worker = null;
+    });
+    return started;
+  }
+
+  async function storageOf(kind: typeof settings.storage): Promise<CofounderStorage> {
+    if (kind === 'embedded') return { kind, dataDir };
+    return { kind, connectionString: (await readSecret('cofounder', 'postgres_url')) ?? '' };
+  }
+
+  async function credential(): Promise<CofounderCredential> {
+    return { accessToken, orvantaApiKey: await savedSecret('orvanta_api_key') };
+  }
+
+  async function pushCredential(): Promise<void> {
+    if (worker) worker.setCredential(await credential());
+  }
+
+  function stop(): Promise<void> {
+    const stopping = worker?.stop();
+    worker = null;
+    return stopping ?? lastEnd;
+  }
+
+  async function runImport(running: WorkerProcess): Promise<ImportResult> {
+    const { rows, tables } = (await running.call({ type: 'import' })) as ImportResult;
+    lastImport = { at: new Date().toISOString(), rows, tables };
+    return { rows, tables };
+  }
+
+  async function status(): Promise<CofounderRuntimeStatus> {
+    const [postgresUrl, orvantaApiKey] = await Promise.all([
+      savedSecret('postgres_url'),
+      savedSecret('orvanta_api_key'),
+    ]);
+    const running = worker?.isRunning() ?? false;
+    return {
+      ...settings,
+      running,
+      starting: worker !== null && !running,
+      error,
+      postgresConfigured: postgresUrl !== null,
+      orvantaApiKeyConfigured: orvantaApiKey !== null,
+      dataDir,
+      migrations,
+      lastImport,
+      lastSeedAt,
+      scheduler: null,
+    };
+  }
+
+  return {
+    status,
+    stop,
+
+    /** Whether a page's call to the core API is the co-founder's, and answered here. */
+    handles: ({ apiBase, path: wanted }: AuthenticatedRequest): boolean =>
+      isLocal() && apiBase === 'api' && /^\/?cofounder(?:[/?]|$)/.test(wanted),
+
+    request: async (request: AuthenticatedRequest): Promise<ApiProxyResult> =>
+      forwardRequest(await ensureRunning(request.accessToken), request),
+
+    async update(update: CofounderRuntimeUpdate): Promise<CofounderRuntimeStatus> {
+      const { postgresUrl, orvantaApiKey } = update;
+      if (postgresUrl !== undefined) {
+        const url = postgresUrl.trim();
+        if (url && !/^postgres(?:ql)?:\/\//i.test(url)) {
+          throw new Error('Enter a postgres:// connection URL.');
+        }
+        await storeSecret('postgres_url', url);
+      }
+      if (orvantaApiKey !== undefined) await storeSecret('orvanta_api_key', orvantaApiKey.trim());
+
+      const next = { mode: update.mode ?? settings.mode, storage: update.storage ?? settings.storage };
+      const needsServer = next.mode === 'local' && next.storage === 'postgres';
+      if (needsServer && !(await savedSecret('postgres_url'))) {
+        throw new Error('Add a Postgres connection URL first.');
+      }
+      const { mode, storage } = settings;
+      settings = saveCofounderSettings(next);
+      if (settings.mode !== mode || settings.storage !== storage || postgresUrl !== undefined) {
+        stop();
+      } else if (orvantaApiKey !== undefined) {
+        await pushCredential();
+      }
+      return status();
+    },
+
+    async seed(token: string, seed: CofounderSeed): Promise<void> {
+      await ensureRunning(token);
+      await worker?.call({ type: 'seed', seed });
+      lastSeedAt = new Date().toISOString();
+    },
+
+    async importConnector(token: string): Promise<ImportResult> {
+      await ensureRunning(token);
+      if (!worker) throw new Error('Local co-founder is not running');
+      return runImport(worker);
+    },
+
+    /** For new figures: a worker that runs takes them over, and one that doesn't has no need of them. */
+    async importAgain(): Promise<void> {
+      if (!worker?.isRunning()) return;
+      await runImport(worker).catch((failure) => log.warn('the new figures did not arrive', failure));
+    },
+  };
+}
+
+/** All that the worker learns of this process's environment. */
+async function workerEnvironment(): Promise<NodeJS.ProcessEnv> {
+  const handedOn = Object.entries(process.env).filter(
+    ([name]) =>
+      name.startsWith('ORVANTA_URL_') || Object.values(LLM_PLATFORM_KEY_VARIABLES).includes(name),
+  );
+  const { HOME = '', PATH = '', TMPDIR = '', LOG_LEVEL = 'info' } = process.env;
+  return {
+    ...Object.fromEntries(handedOn),
+    HOME,
+    PATH,
+    TMPDIR,
+    LOG_LEVEL,
+    NODE_ENV: 'production',
+    COFOUNDER_CREDENTIALS_SECRET: await credentialsSecret(),
+  };
+}
+
+/** Made once for each installation: owners' keys are sealed with it. */
+async function credentialsSecret(): Promise<string> {
+  const saved = await readSecret('cofounder', 'credentials_secret');
+  if (saved) return saved;
+  const secret = randomBytes(32).toString('hex');
+  await saveSecret('cofounder', 'credentials_secret', secret);
+  return secret;
+}
+
+/** A keychain that doesn't answer counts as one without the secret. */
+const savedSecret = (kind: string) => readSecret('cofounder', kind).catch(() => null);
+
+async function storeSecret(kind: string, value: string): Promise<void> {
+  if (value) await saveSecret('cofounder', kind, value);
+  else await deleteSecret('cofounder', kind);
+}

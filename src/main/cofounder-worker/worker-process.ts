@@ -1,0 +1,161 @@
+/** One process of the co-founder's worker, from its start to its end. */
+
+import path from 'node:path';
+import type { CofounderJobNotice } from '#bridge/cofounder.ts';
+import type {
+  CofounderCall,
+  CofounderCredential,
+  CofounderStart,
+  ConnectorSyncRequest,
+  ConnectorSyncResponse,
+  FromCofounderWorker,
+  ToCofounderWorker,
+} from '#common/cofounder-messages.ts';
+import { errorMessage } from '#common/error-message.ts';
+import { createLogger } from '#node/logger.ts';
+import { type Child, startChild } from '#shell/child-process.ts';
+
+const log = createLogger('cofounder');
+
+const PROGRAM = path.resolve(import.meta.dirname, '../../worker/main.ts');
+
+/** A first start makes the database, and a server of the user's may be slow to answer. */
+const START_LIMIT_MS = 120_000;
+
+/** Within the time that the application gives each step of its end. */
+const STOP_LIMIT_MS = 4000;
+
+const STOPPED = 'Local co-founder stopped';
+
+export type RunningWorker = Pick<
+  Extract<FromCofounderWorker, { type: 'started' }>,
+  'url' | 'token' | 'tokenHeader' | 'migrations'
+>;
+
+/** Distributes over the kinds of calls, which `Omit` alone would merge into one. */
+type WithoutId<Call> = Call extends CofounderCall ? Omit<Call, 'requestId'> : never;
+
+export type WorkerProcess = {
+  /** Fails when the worker can't start, or is stopped before it has. */
+  started: Promise<RunningWorker>;
+  isRunning: () => boolean;
+  /** A call that the end of the worker cuts off fails. */
+  call: (message: WithoutId<CofounderCall>) => Promise<unknown>;
+  setCredential: (credential: CofounderCredential) => void;
+  /** Returns when the process is gone. */
+  stop: () => Promise<void>;
+  ended: Promise<void>;
+};
+
+export type WorkerOptions = {
+  /** Nothing is started before this has settled. */
+  after: Promise<void>;
+  folder: string;
+  environment: () => Promise<NodeJS.ProcessEnv>;
+  /** Asked while the process loads. */
+  start: () => Promise<CofounderStart>;
+  onJob: (job: CofounderJobNotice) => void;
+  syncConnectors: (request: ConnectorSyncRequest) => Promise<ConnectorSyncResponse>;
+};
+
+type WorkerChild = Child<ToCofounderWorker, FromCofounderWorker>;
+
+export function startWorkerProcess(options: WorkerOptions): WorkerProcess {
+  const calls = new Map<string, PromiseWithResolvers<unknown>>();
+  const start = Promise.withResolvers<RunningWorker>();
+  let child: WorkerChild | null = null;
+  let isRunning = false;
+  let isStopping = false;
+
+  const fail = (error: unknown) => {
+    start.reject(error);
+    child?.stop();
+  };
+
+  async function run(): Promise<void> {
+    const [environment] = await Promise.all([options.environment(), options.after]);
+    if (isStopping) throw new Error(STOPPED);
+    child = startChild({ program: PROGRAM, folder: options.folder, environment, log });
+    const limit = setTimeout(
+      () => fail(new Error('The local co-founder took too long to start.')),
+      START_LIMIT_MS,
+    );
+    start.promise.then(
+      () => clearTimeout(limit),
+      () => clearTimeout(limit),
+    );
+    child.onMessage(receive);
+    const code = await child.ended;
+    isRunning = false;
+    const reason = isStopping
+      ? STOPPED
+      : `Local co-founder exited during start (code ${code ?? 'none'}).`;
+    start.reject(new Error(reason));
+    for (const call of calls.values()) call.reject(new Error(STOPPED));
+    calls.clear();
+  }
+
+  function receive(message: FromCofounderWorker): void {
+    switch (message.type) {
+      case 'ready-for-start':
+        options.start().then((settings) => child?.send({ type: 'start', ...settings }), fail);
+        break;
+      case 'started':
+        isRunning = true;
+        start.resolve(message);
+        break;
+      case 'start-failed':
+        fail(new Error(message.message));
+        break;
+      case 'done': {
+        const call = calls.get(message.requestId);
+        calls.delete(message.requestId);
+        if (message.ok) call?.resolve(message.result);
+        else call?.reject(new Error(message.message || 'Local co-founder request failed'));
+        break;
+      }
+      case 'job':
+        options.onJob(message.job);
+        break;
+      case 'sync-connectors':
+        answerSync(message.requestId, message.request);
+    }
+  }
+
+  async function answerSync(requestId: string, request: ConnectorSyncRequest): Promise<void> {
+    const answer = { type: 'sync-connectors-result', requestId } as const;
+    try {
+      const response = await options.syncConnectors(request);
+      child?.send({ ...answer, ok: true, response });
+    } catch (error) {
+      child?.send({ ...answer, ok: false, message: errorMessage(error) });
+    }
+  }
+
+  const ended = run().catch(start.reject);
+  // Who waits for the start hears of its failure; without anybody waiting it is no failure of ours.
+  start.promise.catch(() => undefined);
+
+  return {
+    started: start.promise,
+    isRunning: () => isRunning,
+    call: (message) => {
+      if (!isRunning) return Promise.reject(new Error('Local co-founder is not running'));
+      const requestId = crypto.randomUUID();
+      const call = Promise.withResolvers<unknown>();
+      calls.set(requestId, call);
+      child?.send({ ...message, requestId });
+      return call.promise;
+    },
+    setCredential: (credential) => child?.send({ type: 'credential', credential }),
+    stop: async () => {
+      isStopping = true;
+      isRunning = false;
+      child?.send({ type: 'stop' });
+      const killer = setTimeout(() => child?.stop(0), STOP_LIMIT_MS);
+      await ended;
+      clearTimeout(killer);
+    },
+    ended,
+  };
+}

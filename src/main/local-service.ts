@@ -1,0 +1,73 @@
+/** Brings the hosted service along when none is configured: a process beside this one. */
+
+import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { HostedService } from '#bridge/hosted-service.ts';
+import { userDataFolder } from '#node/folders.ts';
+import { createLogger } from '#node/logger.ts';
+import type { FromLocalService, ToLocalService } from '#service/protocol.ts';
+import { type Child, startChild } from '#shell/child-process.ts';
+
+const log = createLogger('local-service');
+
+const PROGRAM = path.resolve(import.meta.dirname, '../service/program.ts');
+const RESTART_MS = 1000;
+
+type ServiceProcess = Child<ToLocalService, FromLocalService>;
+
+export type LocalHostedService = { hostedService: HostedService; stop: () => Promise<void> };
+
+export async function startLocalService(
+  options: Pick<ToLocalService, 'origins' | 'callbackUrl'>,
+): Promise<LocalHostedService> {
+  const start: ToLocalService = {
+    type: 'start',
+    folder: path.join(userDataFolder(), 'local-service'),
+    ...options,
+  };
+  let isStopping = false;
+  let { child, address } = await launch(start);
+
+  const keepRunning = async () => {
+    while (!isStopping) {
+      await child.ended;
+      if (isStopping) return;
+      log.warn('the local service ended; starting it again');
+      await wait(RESTART_MS);
+      try {
+        ({ child, address } = await launch(start));
+      } catch (error) {
+        log.error('the local service could not be started again', error);
+      }
+    }
+  };
+  keepRunning();
+
+  return {
+    hostedService: {
+      databaseUrl: address,
+      databaseKey: 'orvanta-local',
+      webApi: `${address}/api`,
+      coreApi: `${address}/v1`,
+      signIn: `${address}/auth/v1`,
+      callbackUrl: options.callbackUrl,
+    },
+    stop: async () => {
+      isStopping = true;
+      await child.stop();
+    },
+  };
+}
+
+async function launch(start: ToLocalService): Promise<{ child: ServiceProcess; address: string }> {
+  const child: ServiceProcess = startChild({ program: PROGRAM, folder: process.cwd(), log });
+  const address = await new Promise<string>((resolve, reject) => {
+    child.onMessage((message) => {
+      if (message.type === 'ready') child.send(start);
+      else if (message.type === 'listening') resolve(message.address);
+      else reject(new Error(message.message));
+    });
+    child.ended.then((code) => reject(new Error(`The local service ended (code ${code}).`)));
+  });
+  return { child, address };
+}

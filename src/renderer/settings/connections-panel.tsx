@@ -1,0 +1,120 @@
+import { ChevronDown, KeyRound } from 'lucide-react';
+import { type ReactNode, useMemo, useState } from 'react';
+import type { LocalConnection } from '#bridge/connections.ts';
+import type { DesktopOverview } from '#bridge/sync.ts';
+import { providerLabel } from '#common/providers.ts';
+import { AppStore, GooglePlay, Meta, RevenueCat, TikTok } from '#renderer/shell/brand-marks.tsx';
+import { panelVariants } from '#renderer/ui/layout/panel.tsx';
+import {
+  connectionNote,
+  connectionState,
+  listedConnections,
+} from './connections/connection-list.ts';
+import { CredentialSettings } from './connections/credential-form.tsx';
+import { CREDENTIAL_FORMS } from './connections/credential-forms.ts';
+import { RevenueCatKeysSection } from './revenuecat-keys.tsx';
+
+type ConnectionsPanelProps = {
+  overview: DesktopOverview;
+  /** Waited for after every change. */
+  onSaved: () => Promise<void>;
+};
+
+/** A list of providers, each of which opens to its form. */
+export function ConnectionsPanel({ overview, onSaved }: ConnectionsPanelProps) {
+  const [selected, setSelected] = useState<string | null>(null);
+  const connections = useMemo(
+    () => listedConnections(overview.connections),
+    [overview.connections],
+  );
+  return (
+    <ul className={`${panelVariants({ padding: 'none' })} divide-y divide-border`}>
+      {connections.map((connection) => {
+        const { provider } = connection;
+        const isOpen = provider === selected;
+        return (
+          <ConnectionRow
+            key={provider}
+            connection={connection}
+            isOpen={isOpen}
+            onToggle={() => setSelected(isOpen ? null : provider)}
+          >
+            {formOf(provider, onSaved)}
+          </ConnectionRow>
+        );
+      })}
+    </ul>
+  );
+}
+
+/** Null for a provider whose account is kept elsewhere. */
+function formOf(provider: string, onSaved: () => Promise<void>): ReactNode {
+  if (provider === 'revenuecat') return <RevenueCatKeysSection onSaved={onSaved} />;
+  const form = CREDENTIAL_FORMS[provider];
+  return form ? <CredentialSettings provider={provider} form={form} onSaved={onSaved} /> : null;
+}
+
+const STATES = {
+  connected: { word: 'Connected', colour: 'text-success' },
+  error: { word: 'Error', colour: 'text-destructive' },
+  'not-connected': { word: 'Not connected', colour: 'text-muted' },
+};
+
+type ConnectionRowProps = {
+  connection: LocalConnection;
+  isOpen: boolean;
+  onToggle: () => void;
+  children: ReactNode;
+};
+
+function ConnectionRow({ connection, isOpen, onToggle, children }: ConnectionRowProps) {
+  const state = STATES[connectionState(connection)];
+  const note = connectionNote(connection);
+  return (
+    <li>
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        disabled={!children}
+        onClick={onToggle}
+        className="flex min-h-14 w-full items-center gap-3 px-4 py-2 text-left transition-colors -outline-offset-2 not-disabled:hover:bg-muted/50 aria-expanded:bg-muted/50 in-[li:first-child]:rounded-t-panel in-[li:last-child]:not-aria-expanded:rounded-b-panel"
+      >
+        <ProviderLogo provider={connection.provider} className="size-5 shrink-0" />
+        <span className="grid min-w-0 flex-1">
+          <span className="truncate font-medium">{providerLabel(connection.provider)}</span>
+          {note && (
+            <span title={note} className="truncate text-label text-muted">
+              {note}
+            </span>
+          )}
+        </span>
+        <span className={`shrink-0 text-label ${state.colour}`}>{state.word}</span>
+        {children && (
+          <ChevronDown
+            aria-hidden
+            className={`size-4 shrink-0 text-muted transition-transform ${isOpen ? 'rotate-180' : ''}`}
+          />
+        )}
+      </button>
+      {isOpen && <div className="border-t border-border p-4">{children}</div>}
+    </li>
+  );
+}
+
+const LOGOS: Readonly<Record<string, typeof AppStore>> = {
+  app_store_connect: AppStore,
+  apple_search_ads: AppStore,
+  google_play: GooglePlay,
+  revenuecat: RevenueCat,
+  meta_ads: Meta,
+  tiktok_ads: TikTok,
+};
+
+function ProviderLogo({ provider, className }: { provider: string; className: string }) {
+  const Logo = LOGOS[provider];
+  return Logo ? (
+    <Logo className={className} />
+  ) : (
+    <KeyRound aria-hidden className={`${className} text-muted`} />
+  );
+}

@@ -1,0 +1,45 @@
+/** Which of the stored connections the settings list, and what a row says of its own. */
+
+import type { LocalConnection } from '#bridge/connections.ts';
+import { providerLabel } from '#common/providers.ts';
+import { formatDate } from '#renderer/dashboards/formatters.ts';
+
+/** One a provider, in the place of its first: the one with a key, else one that is connected. */
+export function listedConnections(connections: readonly LocalConnection[]): LocalConnection[] {
+  const listed = new Map<string, LocalConnection>();
+  for (const connection of connections) {
+    const kept = listed.get(connection.provider);
+    if (!kept || strength(connection) > strength(kept)) {
+      listed.set(connection.provider, connection);
+    }
+  }
+  return [...listed.values()];
+}
+
+function strength({ keychainAccount, status }: LocalConnection): number {
+  if (keychainAccount) return 2;
+  return status === 'connected' ? 1 : 0;
+}
+
+export type ConnectionState = 'connected' | 'error' | 'not-connected';
+
+export function connectionState(connection: LocalConnection): ConnectionState {
+  if (strength(connection) > 0) return 'connected';
+  return connection.status === 'error' ? 'error' : 'not-connected';
+}
+
+/** The row's second line. */
+export function connectionNote(connection: LocalConnection): string {
+  const { savedAt } = connection.metadata;
+  const saved = typeof savedAt === 'string' && `Saved ${formatDate(savedAt)}`;
+  return [connectionSubtitle(connection), saved].filter(Boolean).join(' · ');
+}
+
+export function connectionSubtitle(connection: LocalConnection): string | null {
+  const { provider, accountLabel, metadata, keychainAccount } = connection;
+  const { clientEmail, keyPreview } = metadata;
+  if (provider === 'google_play' && typeof clientEmail === 'string') return clientEmail;
+  if (typeof keyPreview === 'string') return `Keychain · ${keyPreview}`;
+  if (accountLabel.trim() && accountLabel !== providerLabel(provider)) return accountLabel;
+  return keychainAccount ? 'Keychain' : null;
+}

@@ -1,0 +1,195 @@
+import { useMutation, useQuery } from '@tanstack/react-query';
+import { Eye, EyeOff } from 'lucide-react';
+import { type ReactNode, useId, useState } from 'react';
+import type { ConnectionFormState } from '#bridge/connections.ts';
+import { desktopMethod } from '#renderer/shell/bridge.ts';
+import { Button, Input, Label, Textarea } from '#renderer/ui/controls.tsx';
+import {
+  ErrorState,
+  FeedbackBanner,
+  type FeedbackTone,
+  getErrorMessage,
+  LoadingState,
+  Spinner,
+} from '#renderer/ui/states.tsx';
+import type { CredentialFieldName, CredentialForm } from './credential-forms.ts';
+
+type CredentialSettingsProps = {
+  provider: string;
+  form: CredentialForm;
+  onSaved: () => Promise<void>;
+};
+
+export function CredentialSettings({ provider, form, onSaved }: CredentialSettingsProps) {
+  const { data, error, refetch, isFetching } = useQuery({
+    queryKey: ['connection-form', provider],
+    queryFn: () => desktopMethod('getConnectionForm')(provider),
+    // Another window or section may have changed it since.
+    gcTime: 0,
+  });
+  if (data) {
+    const reload = async () => {
+      await onSaved();
+      await refetch();
+    };
+    return <CredentialFields form={form} saved={data} onSaved={reload} />;
+  }
+  if (!error) return <LoadingState size="sm" />;
+  return <ErrorState dense error={error} onRetry={refetch} retrying={isFetching} />;
+}
+
+type CredentialFieldsProps = {
+  form: CredentialForm;
+  saved: ConnectionFormState;
+  onSaved: () => Promise<void>;
+};
+
+type Outcome = { tone: FeedbackTone; text: string };
+
+function CredentialFields({ form, saved, onSaved }: CredentialFieldsProps) {
+  const [secret, setSecret] = useState('');
+  /** What was typed since the form was last loaded. */
+  const [edits, setEdits] = useState<Partial<Record<CredentialFieldName, string>>>({});
+  const save = useMutation({
+    mutationFn: async (): Promise<Outcome> => {
+      const metadata = Object.fromEntries(
+        form.fields.map(({ name }) => [name, (edits[name] ?? saved[name]).trim()]),
+      );
+      const value = secret.trim();
+      const refusal = form.refuse?.({ ...metadata, secret: value }, saved);
+      if (refusal) throw new Error(refusal);
+      const { provider, secretKind } = saved;
+      await desktopMethod('saveSecret')({ provider, secretKind, value, metadata });
+      setSecret('');
+      await onSaved();
+      setEdits({});
+      const lacking = form.fields.filter(
+        ({ name }) => form.needed?.includes(name) && !metadata[name],
+      );
+      if (lacking.length > 0) {
+        const labels = lacking.map(({ label }) => label).join(' and ');
+        return { tone: 'warning', text: `Saved to Keychain. Syncs also need the ${labels}.` };
+      }
+      const isChanged = value || form.fields.some(({ name }) => metadata[name] !== saved[name]);
+      const text = isChanged
+        ? 'Saved to Keychain and mirrored to local connector'
+        : 'Updated saved credential settings';
+      return { tone: 'success', text };
+    },
+  });
+  const outcome: Outcome | null | undefined = save.error
+    ? { tone: 'error', text: getErrorMessage(save.error) ?? 'Save failed' }
+    : save.data;
+  return (
+    <form
+      noValidate
+      className="grid gap-4"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!save.isPending) save.mutate();
+      }}
+    >
+      <div className="grid items-start gap-x-4 gap-y-4 sm:grid-cols-2">
+        {form.fields.map(({ name, label, hint, placeholder }) => (
+          <Field key={name} label={label} hint={hint}>
+            {(described) => (
+              <Input
+                {...described}
+                value={edits[name] ?? saved[name]}
+                readOnly={save.isPending}
+                onChange={({ target }) => setEdits((now) => ({ ...now, [name]: target.value }))}
+                placeholder={placeholder}
+                autoComplete="off"
+                spellCheck={false}
+                // So that the longest of these ids is seen whole.
+                className="text-label tracking-tight"
+              />
+            )}
+          </Field>
+        ))}
+      </div>
+      <SecretField
+        look={form.secret}
+        savedPreview={saved.hasSecret ? saved.keyPreview : null}
+        value={secret}
+        onChange={setSecret}
+        readOnly={save.isPending}
+      />
+      <Button type="submit" aria-disabled={save.isPending} className="justify-self-start">
+        {save.isPending && <Spinner />}
+        Save
+      </Button>
+      {outcome && <FeedbackBanner tone={outcome.tone}>{outcome.text}</FeedbackBanner>}
+    </form>
+  );
+}
+
+type SecretFieldProps = {
+  look: CredentialForm['secret'];
+  savedPreview: string | null;
+  value: string;
+  onChange: (value: string) => void;
+  readOnly: boolean;
+};
+
+function SecretField({ look, savedPreview, value, onChange, readOnly }: SecretFieldProps) {
+  const [isShown, setIsShown] = useState(false);
+  // What is typed next starts hidden again.
+  if (isShown && !value) setIsShown(false);
+  return (
+    <Field
+      label={look.label}
+      hint={look.hint}
+      action={
+        value && (
+          <Button type="button" variant="ghost" size="xs" onClick={() => setIsShown(!isShown)}>
+            {isShown ? <EyeOff aria-hidden /> : <Eye aria-hidden />}
+            {isShown ? 'Hide' : 'Show'}
+          </Button>
+        )
+      }
+    >
+      {(described) => (
+        <Textarea
+          {...described}
+          rows={4}
+          value={value}
+          readOnly={readOnly}
+          onChange={({ target }) => onChange(target.value)}
+          placeholder={
+            savedPreview ? `Saved: ${savedPreview}. Leave empty to keep it.` : look.placeholder
+          }
+          autoComplete="off"
+          spellCheck={false}
+          className={`resize-none font-mono text-label ${isShown ? '' : '[-webkit-text-security:disc]'}`}
+        />
+      )}
+    </Field>
+  );
+}
+
+type FieldProps = {
+  label: string;
+  hint?: string;
+  action?: ReactNode;
+  children: (described: { id: string; 'aria-describedby'?: string }) => ReactNode;
+};
+
+function Field({ label, hint, action, children }: FieldProps) {
+  const id = useId();
+  const hintId = `${id}-hint`;
+  return (
+    <div className="grid gap-1.5 only:col-span-full">
+      <div className="flex h-6 items-center justify-between">
+        <Label htmlFor={id}>{label}</Label>
+        {action}
+      </div>
+      {children({ id, 'aria-describedby': hint && hintId })}
+      {hint && (
+        <p id={hintId} className="text-label text-muted">
+          {hint}
+        </p>
+      )}
+    </div>
+  );
+}

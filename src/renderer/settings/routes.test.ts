@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import type { RoutingPreference, SyncRun } from '#bridge/sync.ts';
+import type { DataMode } from '#common/providers.ts';
+import {
+  getSyncableRoutesForProvider,
+  sortRoutingPreferences,
+  syncProvidersInOverview,
+} from './routes.ts';
+
+const stored = (provider: string, capability: string, mode: DataMode, scopeId = '') =>
+  ({ provider, capability, mode, scopeId }) as RoutingPreference;
+
+test('of the stored choices each capability shows one, in the order of the list', () => {
+  const choices = [
+    stored('apple_search_ads', 'ads', 'local'),
+    stored('app_store_connect', 'analytics', 'cloud'),
+    stored('app_store_connect', 'analytics', 'local', 'app-2'),
+    stored('app_store_connect', 'reviews', 'cloud'),
+    stored('meta_ads', 'ads', 'local'),
+    stored('somebody', 'else', 'local'),
+  ];
+  const shown = sortRoutingPreferences(choices);
+  expect(shown).toEqual([choices[2], choices[3], choices[0]]);
+});
+
+test('a provider offers its syncs with or without a choice, and keeps its tab for its history', () => {
+  const choices = [
+    stored('google_play', 'vitals', 'local'),
+    stored('google_play', 'reviews', 'local'),
+  ];
+  expect(getSyncableRoutesForProvider('google_play', choices)).toEqual([
+    { provider: 'google_play', capability: 'reports', mode: 'cloud' },
+    { provider: 'google_play', capability: 'vitals', mode: 'local' },
+  ]);
+  expect(getSyncableRoutesForProvider('dataforseo', choices)).toEqual([]);
+
+  const offered = syncProvidersInOverview([]);
+  expect(offered).toEqual(['app_store_connect', 'google_play', 'apple_search_ads', 'revenuecat']);
+  const runs = [{ provider: 'dataforseo' }, { provider: 'somebody' }] as SyncRun[];
+  expect(syncProvidersInOverview(runs)).toEqual([...offered, 'dataforseo']);
+});

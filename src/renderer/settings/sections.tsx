@@ -1,0 +1,115 @@
+/**
+ * Every section of the settings. The navigation offers exactly what stands here, in this order: a new
+ * section is one entry, and other screens open it by its id (`shell.openSettings('pairing')`).
+ */
+
+import { ArrowLeftRight, Cable, HardDrive, KeyRound, RefreshCw, Settings2 } from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { DesktopOverview } from '#bridge/sync.ts';
+import type { Shell } from '#renderer/shell/app/shell.ts';
+import { useHasActiveSync } from '#renderer/shell/sync-activity.ts';
+import type { Icon } from '#renderer/ui/icon.ts';
+import { Badge, Spinner } from '#renderer/ui/states.tsx';
+import { ConnectionsPanel } from './connections-panel.tsx';
+import { DataPanel } from './data-panel.tsx';
+import { GeneralSettings } from './general-settings.tsx';
+import { PairingPanel } from './pairing-panel.tsx';
+import { RoutingSettings } from './routing-settings.tsx';
+import { SyncPanel } from './sync-panel.tsx';
+
+/** What a section may take of the window. */
+export type SettingsAccess = { shell: Shell; overview: DesktopOverview };
+
+export type SettingsItem = {
+  id: string;
+  /** In the navigation, and the page's title. */
+  label: string;
+  icon: Icon;
+  /** Follows the label. */
+  mark?: (access: SettingsAccess) => ReactNode;
+  panel: (access: SettingsAccess) => ReactNode;
+};
+
+export type SettingsGroup = { heading: string; items: readonly SettingsItem[] };
+
+export const settingsGroups: readonly SettingsGroup[] = [
+  {
+    heading: 'Account',
+    items: [
+      {
+        id: 'general',
+        label: 'General',
+        icon: Settings2,
+        panel: ({ shell, overview }) => (
+          <GeneralSettings
+            overview={overview}
+            userEmail={shell.userEmail}
+            onSignOut={shell.signOut}
+          />
+        ),
+      },
+    ],
+  },
+  {
+    heading: 'Data',
+    items: [
+      {
+        id: 'connections',
+        label: 'Connections',
+        icon: KeyRound,
+        panel: ({ shell, overview }) => (
+          <ConnectionsPanel overview={overview} onSaved={shell.refresh} />
+        ),
+      },
+      {
+        id: 'sync',
+        label: 'Sync',
+        icon: SyncIcon,
+        panel: ({ shell, overview }) => (
+          <SyncPanel overview={overview} onSync={shell.runLocalSync} />
+        ),
+      },
+      {
+        id: 'routing',
+        label: 'Routing',
+        icon: ArrowLeftRight,
+        panel: ({ shell, overview }) => (
+          <RoutingSettings overview={overview} onModeChange={shell.changeMode} />
+        ),
+      },
+      {
+        id: 'data',
+        label: 'Storage',
+        icon: HardDrive,
+        panel: ({ overview }) => <DataPanel overview={overview} />,
+      },
+    ],
+  },
+  {
+    heading: 'Agents',
+    items: [
+      {
+        id: 'pairing',
+        label: 'Pairing',
+        icon: Cable,
+        mark: ({ overview }) =>
+          overview.connector.paired && (
+            <Badge variant="success" size="sm">
+              Paired
+            </Badge>
+          ),
+        panel: ({ shell, overview }) => (
+          <PairingPanel overview={overview} onRefresh={shell.refresh} />
+        ),
+      },
+    ],
+  },
+];
+
+export const settingsNavItems = settingsGroups.flatMap(({ items }) => items);
+
+/** Turns while any sync runs. */
+function SyncIcon({ className }: { className?: string }) {
+  if (useHasActiveSync()) return <Spinner className={`${className} text-info`} />;
+  return <RefreshCw aria-hidden className={className} />;
+}

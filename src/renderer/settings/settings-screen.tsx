@@ -1,0 +1,130 @@
+import { ArrowLeft, Search } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { ErrorBoundary } from '#renderer/shell/app/error-boundary.tsx';
+import type { Shell } from '#renderer/shell/app/shell.ts';
+import { SIDEBAR_ROW } from '#renderer/shell/frame/sidebar-row.ts';
+import { Button, Input } from '#renderer/ui/controls.tsx';
+import { DashboardPageContent, DashboardPageHeader } from '#renderer/ui/layout/page.tsx';
+import { Eyebrow } from '#renderer/ui/layout/panel.tsx';
+import { ErrorState, LoadingState } from '#renderer/ui/states.tsx';
+import { type SettingsItem, settingsGroups, settingsNavItems } from './sections.tsx';
+
+/** Takes the whole window: the sections at the left, the chosen one at the right. */
+export function SettingsScreen({ shell }: { shell: Shell }) {
+  const { overview, overviewError, settingsSection, closeSettings } = shell;
+  const [section, setSection] = useState(settingsSection ?? 'general');
+  const [askedFor, setAskedFor] = useState(settingsSection);
+  if (settingsSection !== askedFor) {
+    setAskedFor(settingsSection);
+    if (settingsSection) setSection(settingsSection);
+  }
+  useEscape(closeSettings);
+  const current = settingsNavItems.find(({ id }) => id === section);
+  return (
+    <div className="flex h-screen">
+      <SettingsNav shell={shell} current={current} onSelect={({ id }) => setSection(id)} />
+      <div className="flex min-w-0 flex-1 flex-col">
+        <DashboardPageHeader title={current?.label ?? 'Settings'} />
+        <main key={section} className="min-h-0 flex-1 overflow-y-auto">
+          <DashboardPageContent maxWidth="3xl" className="mx-0 gap-8">
+            <ErrorBoundary>
+              {overview && current?.panel({ shell, overview })}
+              {!overview && !overviewError && <LoadingState size="page" />}
+              {!overview && overviewError && (
+                <ErrorState error={overviewError} onRetry={shell.refresh} />
+              )}
+            </ErrorBoundary>
+          </DashboardPageContent>
+        </main>
+      </div>
+    </div>
+  );
+}
+
+type SettingsNavProps = {
+  shell: Shell;
+  current: SettingsItem | undefined;
+  onSelect: (item: SettingsItem) => void;
+};
+
+function SettingsNav({ shell, current, onSelect }: SettingsNavProps) {
+  const [search, setSearch] = useState('');
+  const { overview } = shell;
+  const query = search.trim().toLowerCase();
+  const groups = settingsGroups
+    .map(({ heading, items }) => ({
+      heading,
+      items: items.filter(({ label }) => label.toLowerCase().includes(query)),
+    }))
+    .filter(({ items }) => items.length > 0);
+  return (
+    <aside
+      aria-label="Settings"
+      className="flex w-55 shrink-0 flex-col border-r border-border bg-card"
+    >
+      <div className="grid gap-2 px-2.5 pt-3.5 pb-2">
+        <Button
+          type="button"
+          variant="ghost"
+          size="sm"
+          onClick={shell.closeSettings}
+          className="justify-self-start"
+        >
+          <ArrowLeft aria-hidden />
+          Back
+        </Button>
+        <div className="relative">
+          <Search
+            aria-hidden
+            className="pointer-events-none absolute top-2.25 left-2.5 size-3.5 text-muted"
+          />
+          <Input
+            type="search"
+            aria-label="Search settings"
+            placeholder="Search settings…"
+            value={search}
+            onChange={(event) => setSearch(event.target.value)}
+            className="pl-8"
+          />
+        </div>
+      </div>
+      <nav aria-label="Sections" className="grid min-h-0 content-start gap-4 overflow-y-auto p-2.5">
+        {groups.map(({ heading, items }) => (
+          <section key={heading} aria-label={heading} className="grid gap-0.5">
+            <Eyebrow className="px-2 pb-1">{heading}</Eyebrow>
+            {items.map((item) => (
+              <button
+                key={item.id}
+                type="button"
+                aria-current={item === current ? 'page' : undefined}
+                onClick={() => onSelect(item)}
+                className={SIDEBAR_ROW}
+              >
+                <item.icon aria-hidden className="size-4 shrink-0" />
+                <span title={item.label} className="min-w-0 flex-1 truncate">
+                  {item.label}
+                </span>
+                {overview && item.mark?.({ shell, overview })}
+              </button>
+            ))}
+          </section>
+        ))}
+        {groups.length === 0 && <p className="px-2 text-muted">No matching settings.</p>}
+      </nav>
+    </aside>
+  );
+}
+
+const TAKES_TEXT = 'input, textarea, [contenteditable]';
+
+/** Closes the screen unless the key belongs to a text or to a layer above. */
+function useEscape(onEscape: () => void) {
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.defaultPrevented) return;
+      if (!(event.target as Element).closest(TAKES_TEXT)) onEscape();
+    };
+    document.addEventListener('keydown', press);
+    return () => document.removeEventListener('keydown', press);
+  }, [onEscape]);
+}

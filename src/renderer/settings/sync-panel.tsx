@@ -1,0 +1,217 @@
+import { useMutation } from '@tanstack/react-query';
+import { RefreshCw } from 'lucide-react';
+import { useState } from 'react';
+import type { DesktopOverview, SyncRun } from '#bridge/sync.ts';
+import { capabilityLabel, providerLabel, type SyncTarget } from '#common/providers.ts';
+import { formatDate } from '#renderer/dashboards/formatters.ts';
+import {
+  isProviderSyncRunning,
+  syncRouteKey,
+  useSyncLastMessage,
+  useSyncPendingKeys,
+  useSyncRunningKeys,
+} from '#renderer/shell/sync-activity.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { Panel } from '#renderer/ui/layout/panel.tsx';
+import { Tabs, TabsContent, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
+import { SettingsGroup, SettingsTabsBar } from '#renderer/ui/settings-page.tsx';
+import { Badge, FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { getSyncableRoutesForProvider, type SyncRoute, syncProvidersInOverview } from './routes.ts';
+
+const DESCRIPTIONS: Readonly<Record<string, string>> = {
+  app_store_connect: 'Sales, analytics, and subscription metrics from App Store Connect.',
+  apple_search_ads: 'Campaign spend, installs, and profitability from Apple Search Ads.',
+  google_play: 'Reports (installs, store data, reviews cache) and vitals from Google Play Console.',
+  revenuecat: 'Subscription revenue, MRR, and customer metrics from RevenueCat.',
+};
+const ANY_DESCRIPTION =
+  'Pull live data from this provider into the local connector cache on this machine.';
+
+const HINTS: Readonly<Record<string, string>> = {
+  'app_store_connect:analytics': 'Store analytics, proceeds and subscriptions',
+  'google_play:reports': 'Installs, store listing and the reviews cache',
+  'google_play:vitals': 'Crashes, unresponsiveness and daily users',
+  'apple_search_ads:ads': 'Campaigns, keywords and search terms',
+  'apple_search_ads:profitability': 'Ad spend joined with attributed revenue',
+  'revenuecat:revenue': 'Revenue, subscriptions and customers of every project',
+};
+
+type SyncPanelProps = {
+  overview: DesktopOverview;
+  /** Answers an `error` run when the sync was refused. */
+  onSync: (target: SyncTarget) => Promise<SyncRun>;
+};
+
+export function SyncPanel({ overview, onSync }: SyncPanelProps) {
+  const { syncRuns, routingPreferences } = overview;
+  const providers = syncProvidersInOverview(syncRuns);
+  const [chosen, setChosen] = useState<string | undefined>(providers[0]);
+  const active = providers.find((provider) => provider === chosen) ?? providers[0];
+  const start = useMutation({ mutationFn: onSync });
+  const outcome = useSyncLastMessage();
+  const message = outcome?.provider === active ? outcome : refusalOf(start, active);
+  return (
+    <Tabs value={active} onValueChange={setChosen} className="gap-6">
+      <SettingsTabsBar aria-label="Providers">
+        {providers.map((provider) => (
+          <TabsTrigger key={provider} value={provider}>
+            {providerLabel(provider)}
+            {syncRuns.find((run) => run.provider === provider)?.status === 'error' && (
+              <span
+                role="img"
+                aria-label="Last sync failed"
+                title="Last sync failed"
+                className="size-1.5 rounded-full bg-destructive"
+              />
+            )}
+          </TabsTrigger>
+        ))}
+      </SettingsTabsBar>
+      {active && (
+        <TabsContent value={active} className="grid gap-8">
+          <ProviderSyncTab
+            provider={active}
+            routes={getSyncableRoutesForProvider(active, routingPreferences)}
+            runs={syncRuns.filter((run) => run.provider === active)}
+            message={message}
+            onRunRoute={(route) => start.mutate(route)}
+          />
+        </TabsContent>
+      )}
+    </Tabs>
+  );
+}
+
+type Message = { status: SyncRun['status']; text: string };
+
+/** A sync that never started has no outcome to wait for. */
+function refusalOf(
+  start: { variables?: SyncTarget; error: Error | null; data?: SyncRun },
+  provider: string | undefined,
+): Message | null {
+  if (start.variables?.provider !== provider) return null;
+  if (start.error) {
+    return { status: 'error', text: getErrorMessage(start.error) ?? 'Sync failed' };
+  }
+  if (start.data?.status !== 'error') return null;
+  return { status: 'error', text: start.data.message ?? 'Sync failed' };
+}
+
+type ProviderSyncTabProps = {
+  provider: string;
+  routes: readonly SyncRoute[];
+  /** Newest first. */
+  runs: readonly SyncRun[];
+  message: Message | null;
+  onRunRoute: (route: SyncRoute) => void;
+};
+
+function ProviderSyncTab({ provider, routes, runs, message, onRunRoute }: ProviderSyncTabProps) {
+  const runningKeys = useSyncRunningKeys();
+  const pendingKeys = useSyncPendingKeys();
+  const [latest] = runs;
+  const isProviderBusy = isProviderSyncRunning(provider, runs);
+  return (
+    <>
+      <SettingsGroup
+        title="Run sync"
+        description={`${DESCRIPTIONS[provider] ?? ANY_DESCRIPTION} Sync always writes to this Mac; routing only controls which source the app reads in dashboards.`}
+        plain
+      >
+        {isProviderBusy && (
+          <Panel tone="info" padding="sm" role="status" className="flex items-center gap-2">
+            <Spinner className="text-info" />
+            Sync in progress — please wait before starting another run.
+          </Panel>
+        )}
+        {latest && (
+          <p className="text-label text-muted tabular-nums">
+            Last run: <StatusBadge status={latest.status} /> · {formatDate(latest.startedAt)}
+            {latest.rowsImported > 0 && ` · ${latest.rowsImported.toLocaleString()} rows`}
+          </p>
+        )}
+        {message && (
+          <FeedbackBanner tone={message.status === 'error' ? 'error' : 'success'}>
+            {message.text}
+          </FeedbackBanner>
+        )}
+        {routes.length > 0 ? (
+          <Panel padding="none" className="divide-y divide-border">
+            {routes.map((route) => {
+              const key = syncRouteKey(provider, route.capability);
+              const isBusy = isProviderBusy || runningKeys.has(key) || pendingKeys.has(key);
+              return (
+                <RouteRow key={key} route={route} isBusy={isBusy} onRun={() => onRunRoute(route)} />
+              );
+            })}
+          </Panel>
+        ) : (
+          <p className="text-muted">No sync targets configured for {providerLabel(provider)}.</p>
+        )}
+      </SettingsGroup>
+      <SettingsGroup title="History">
+        {runs.map((run) => (
+          <HistoryRow key={run.id} run={run} />
+        ))}
+        {runs.length === 0 && <p className="text-muted">No sync runs for this provider yet.</p>}
+      </SettingsGroup>
+    </>
+  );
+}
+
+type RouteRowProps = { route: SyncRoute; isBusy: boolean; onRun: () => void };
+
+function RouteRow({ route, isBusy, onRun }: RouteRowProps) {
+  const hint = HINTS[syncRouteKey(route.provider, route.capability)] ?? 'Local connector cache';
+  return (
+    <div className="flex items-center justify-between gap-4 px-4 py-2.5">
+      <div className="min-w-0">
+        <p className="flex items-center gap-2 font-medium">
+          {capabilityLabel(route.capability)}
+          {route.mode === 'cloud' && <Badge variant="outline">Also on cloud</Badge>}
+        </p>
+        <p className="truncate text-label text-muted">{isBusy ? 'Syncing local cache…' : hint}</p>
+      </div>
+      <Button type="button" variant="outline" size="sm" disabled={isBusy} onClick={onRun}>
+        {isBusy ? <Spinner /> : <RefreshCw aria-hidden />}
+        {isBusy ? 'Syncing…' : 'Sync'}
+      </Button>
+    </div>
+  );
+}
+
+function HistoryRow({ run }: { run: SyncRun }) {
+  return (
+    <div className="flex items-start justify-between gap-6">
+      <div className="min-w-0">
+        <p className="flex items-center gap-2 font-medium">
+          {capabilityLabel(run.capability)}
+          <StatusBadge status={run.status} />
+        </p>
+        {run.message && (
+          <p title={run.message} className="line-clamp-2 text-label wrap-anywhere text-muted">
+            {run.message}
+          </p>
+        )}
+      </div>
+      <p className="shrink-0 text-right text-label text-muted tabular-nums">
+        <span className="block leading-5 text-foreground">
+          {run.rowsImported.toLocaleString()} rows
+        </span>
+        {formatDate(run.startedAt)}
+      </p>
+    </div>
+  );
+}
+
+const STATUS_LOOK = {
+  success: { variant: 'secondary', className: 'text-foreground' },
+  running: { variant: 'outline', className: 'text-foreground' },
+  error: { variant: 'destructive' },
+} as const;
+
+const StatusBadge = ({ status }: { status: SyncRun['status'] }) => (
+  <Badge size="sm" {...STATUS_LOOK[status]}>
+    {status}
+  </Badge>
+);

@@ -1,0 +1,91 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import type { SyncEvent, SyncRun, SyncStatus } from '#bridge/sync.ts';
+import {
+  bindSyncActivityIpc,
+  computeIsDatasetSyncBusy,
+  getDatasetRowCount,
+  getLocalDataset,
+  getRunningSyncKeys,
+  syncActivityActions,
+  useSyncActivityStore,
+} from './sync-activity.ts';
+
+const run = (route: string, status: SyncStatus = 'running', message: string | null = null) => {
+  const [provider, capability] = route.split(':');
+  return { id: route, provider, capability, status, message } as SyncRun;
+};
+const pending = () => [...useSyncActivityStore.getState().pendingKeys].sort();
+const APPLE_ADS = ['apple_search_ads:ads', 'apple_search_ads:profitability'];
+
+beforeEach(() => {
+  syncActivityActions.setSyncRuns([]);
+  syncActivityActions.clearLastMessage();
+});
+
+test.each([
+  ['its own run', 'revenuecat', ['revenuecat:revenue'], [], true],
+  ['its own mark', 'revenuecat', [], ['revenuecat:revenue'], true],
+  ['a run of another dataset', 'revenuecat', ['google_play:reports'], [], false],
+  ['another capability', 'google-play', ['google_play:vitals'], [], false],
+  ['either half of Apple Search Ads', 'apple-ads', ['apple_search_ads:profitability'], [], true],
+  ['a mark of the other half', 'apple-ads', [], ['apple_search_ads:profitability'], true],
+  ['an unknown dataset', 'nope', ['revenuecat:revenue'], [], false],
+])('%s makes a dataset busy or not', (_name, dataset, running, marks, isBusy) => {
+  const runs = running.map((route) => run(route));
+  expect(computeIsDatasetSyncBusy(dataset, runs, new Set(marks))).toBe(isBusy);
+});
+
+test('one Apple Search Ads run keeps both of its routes busy', () => {
+  expect([...getRunningSyncKeys([run('apple_search_ads:ads'), run('a:b', 'success')])]).toEqual(
+    APPLE_ADS,
+  );
+});
+
+test('missing tables count no rows', () => {
+  const tables = [
+    { name: 'revenuecat_projects', rows: 2 },
+    { name: 'revenuecat_revenue_daily', rows: 40 },
+    { name: 'asc_daily_metrics', rows: 7 },
+  ];
+  expect(getDatasetRowCount(getLocalDataset('nope'), tables)).toBe(42);
+});
+
+describe('marks', () => {
+  test('stay while anything runs and go when nothing does', () => {
+    syncActivityActions.markPending('revenuecat', 'revenue');
+    syncActivityActions.markPending('apple_search_ads', 'ads');
+    syncActivityActions.setSyncRuns([run('google_play:reports')]);
+    expect(pending()).toEqual([...APPLE_ADS, 'revenuecat:revenue']);
+    syncActivityActions.clearPending('apple_search_ads', 'profitability');
+    expect(pending()).toEqual(['revenuecat:revenue']);
+    syncActivityActions.setSyncRuns([run('google_play:reports', 'success')]);
+    expect(pending()).toEqual([]);
+  });
+
+  test('follow what the main process reports, bound once', () => {
+    const listeners: Record<string, (event: SyncEvent) => void> = {};
+    const onSyncStarted = vi.fn((listener) => {
+      listeners.started = listener;
+    });
+    const onSyncFinished = vi.fn((listener) => {
+      listeners.finished = listener;
+    });
+    vi.stubGlobal('window', { orvantaDesktop: { onSyncStarted, onSyncFinished } });
+    bindSyncActivityIpc();
+    bindSyncActivityIpc();
+    expect(onSyncStarted).toHaveBeenCalledTimes(1);
+
+    const event = (changed: SyncRun, ...others: SyncRun[]) =>
+      ({ run: changed, overview: { syncRuns: [changed, ...others] } }) as unknown as SyncEvent;
+    const other = run('google_play:reports');
+    listeners.started?.(event(run('revenuecat:revenue'), other));
+    syncActivityActions.markPending('google_play', 'reports');
+    listeners.finished?.(event(run('revenuecat:revenue', 'success'), other));
+    expect(pending()).toEqual(['google_play:reports']);
+    expect(useSyncActivityStore.getState().lastMessage).toEqual({
+      provider: 'revenuecat',
+      status: 'success',
+      text: 'revenuecat sync finished.',
+    });
+  });
+});

@@ -1,0 +1,105 @@
+/**
+ * Background work, started by the id of its task: on the user's machine in this process, in the hosted
+ * service by its task service. Whoever starts work needn't know which.
+ */
+
+import { serviceAddress } from '#node/service-addresses.ts';
+import { config } from './config/config.ts';
+
+export type JobTriggerOptions = {
+  /** A second start with the same key starts nothing and answers the first one's id. */
+  idempotencyKey?: string;
+  tags?: string[];
+  /** Whole minutes, such as `20m`. */
+  delay?: string;
+};
+
+export type JobPayload = Record<string, unknown>;
+
+export type JobRunner = {
+  kind: 'local' | 'hosted';
+  supports: (taskId: string) => boolean;
+  /** Answers once the work is accepted, not when it is done; fails with a `JobRunnerError`. */
+  trigger: (
+    taskId: string,
+    payload: JobPayload,
+    options?: JobTriggerOptions,
+  ) => Promise<{ id: string }>;
+};
+
+export class JobRunnerError extends Error {
+  override readonly name = 'JobRunnerError';
+  readonly code: 'NOT_CONFIGURED' | 'TRIGGER_ERROR' | 'UNSUPPORTED';
+
+  constructor(code: JobRunnerError['code'], message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+const hostedRunner: JobRunner = {
+  kind: 'hosted',
+  supports: () => true,
+  trigger: async (taskId, payload, { idempotencyKey, tags, delay } = {}) => {
+    const key = config.cofounder.triggerSecretKey;
+    if (!key) {
+      throw new JobRunnerError('NOT_CONFIGURED', 'Trigger.dev is not configured on the server.');
+    }
+    const address = `${serviceAddress('trigger-dev')}/api/v1/tasks/${encodeURIComponent(taskId)}/trigger`;
+    const options = idempotencyKey || tags || delay ? { idempotencyKey, tags, delay } : undefined;
+    const reply = await fetch(address, {
+      method: 'POST',
+      headers: { Authorization: `Bearer ${key}`, 'Content-Type': 'application/json' },
+      body: JSON.stringify({ payload, options }),
+    });
+    const text = await reply.text();
+    if (!reply.ok) {
+      throw new JobRunnerError(
+        'TRIGGER_ERROR',
+        `Trigger.dev rejected ${taskId}: ${text.slice(0, 300)}`,
+      );
+    }
+    return { id: JSON.parse(text).id };
+  },
+};
+
+let localRunner: JobRunner | null = null;
+
+/** Null returns to the hosted task service. */
+export function setCofounderJobRunner(runner: JobRunner | null): void {
+  localRunner = runner;
+}
+
+export function cofounderJobs(): JobRunner {
+  return localRunner ?? hostedRunner;
+}
+
+export function runsJobsInProcess(): boolean {
+  return cofounderJobs().kind === 'local';
+}
+
+/** How fresh the store's figures are before a brief is written. */
+export type ConnectorRefreshResult = {
+  platform: string;
+  /** The oldest last success among the platform's syncs. */
+  lastSyncedAt: string | null;
+  lastAttemptAt: null;
+  outcome: 'fresh' | 'synced' | 'failed' | 'timed_out' | 'not_connected';
+  /** For the brief, where there is something to say. */
+  detail?: string;
+  durationMs: number;
+};
+
+/** Brings the platform's figures up to date; never fails. */
+export type DataRefresher = (platform: string) => Promise<ConnectorRefreshResult>;
+
+let preRunRefresher: DataRefresher | null = null;
+
+export function setPreRunDataRefresher(refresher: DataRefresher | null): void {
+  preRunRefresher = refresher;
+}
+
+/** Null where no syncs run on this machine. */
+export function getPreRunDataRefresher(): DataRefresher | null {
+  return preRunRefresher;
+}

@@ -1,0 +1,123 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { createClient, type SupabaseClient } from '@supabase/supabase-js';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type LocalService, startLocalService } from './server.ts';
+
+const origin = 'http://orvanta.localhost';
+const callbackUrl = 'http://127.0.0.1:47613/auth/callback';
+const folder = mkdtempSync(path.join(tmpdir(), 'local-service-'));
+const start = () => startLocalService({ folder, origins: [origin], callbackUrl });
+
+let service: LocalService;
+beforeAll(async () => {
+  service = await start();
+});
+afterAll(() => service.close());
+
+function client(storage = new Map<string, string>()): SupabaseClient {
+  return createClient(service.address, 'orvanta-local', {
+    auth: {
+      flowType: 'pkce',
+      persistSession: true,
+      autoRefreshToken: false,
+      storage: {
+        getItem: (key) => storage.get(key) ?? null,
+        setItem: (key, value) => void storage.set(key, value),
+        removeItem: (key) => void storage.delete(key),
+      },
+    },
+  });
+}
+
+/** What a person does in the browser. */
+async function signIn(supabase: SupabaseClient, name: string, email: string): Promise<string> {
+  const { data } = await supabase.auth.signInWithOAuth({
+    provider: 'google',
+    options: { redirectTo: callbackUrl, skipBrowserRedirect: true },
+  });
+  const page = await (await fetch(data.url ?? '')).text();
+  const flow = /name="flow" value="([^"]+)"/.exec(page)?.[1] ?? '';
+  const answer = await fetch(`${service.address}/auth/v1/authorize`, {
+    method: 'POST',
+    body: new URLSearchParams({ flow, name, email }),
+    redirect: 'manual',
+  });
+  return new URL(answer.headers.get('location') ?? '').searchParams.get('code') ?? '';
+}
+
+test('the unchanged client signs in, works as its user, and stays signed in over a restart', async () => {
+  const storage = new Map<string, string>();
+  const supabase = client(storage);
+  const code = await signIn(supabase, 'Maya', ' Maya@LanternRow.example ');
+  const { data, error } = await supabase.auth.exchangeCodeForSession(code);
+  expect(error).toBeNull();
+  expect(data.user?.email).toBe('maya@lanternrow.example');
+
+  const members = await supabase.from('workspace_members').select('role, workspaces!inner(name)');
+  expect(members.data).toEqual([{ role: 'owner', workspaces: { name: 'Maya' } }]);
+  const visit = { p_app_id: '1', p_platform: 'apple', p_title: 'Tidewatch' };
+  const recorded = await supabase.rpc('record_app_explorer_history', {
+    ...visit,
+    p_developer: null,
+    p_icon_url: null,
+    p_country: 'us',
+  });
+  expect(recorded.error).toBeNull();
+  const history = await supabase.from('app_explorer_history').select('user_id');
+  expect(history.data).toEqual([{ user_id: data.user?.id }]);
+
+  const { address } = service;
+  await service.close();
+  service = await start();
+  expect(service.address).toBe(address);
+  const restarted = client(storage);
+  expect((await restarted.auth.refreshSession()).error).toBeNull();
+  expect((await restarted.auth.getUser()).data.user?.user_metadata.full_name).toBe('Maya');
+
+  await restarted.auth.signOut();
+  const { refresh_token } = data.session ?? { refresh_token: '' };
+  expect((await client().auth.refreshSession({ refresh_token })).error).not.toBeNull();
+});
+
+test('a code works once, and only for whoever asked for it', async () => {
+  const supabase = client();
+  const code = await signIn(supabase, 'Eve', 'eve@example.org');
+  expect(
+    (
+      await client()
+        .auth.exchangeCodeForSession(code)
+        .catch((error) => ({ error }))
+    ).error,
+  ).not.toBeNull();
+  const token = await fetch(`${service.address}/auth/v1/token?grant_type=pkce`, {
+    method: 'POST',
+    body: JSON.stringify({ auth_code: code, code_verifier: 'guessed' }),
+  });
+  expect(token.status).toBe(400);
+  expect((await supabase.auth.exchangeCodeForSession(code)).error).not.toBeNull();
+});
+
+test('nobody else is served', async () => {
+  const supabase = client();
+  await supabase.auth.exchangeCodeForSession(await signIn(supabase, 'Ann', 'ann@example.org'));
+  const { data } = await supabase.auth.getSession();
+  const ask = (place: string, headers: Record<string, string> = {}) =>
+    fetch(service.address + place, { headers });
+  const bearer = { Authorization: `Bearer ${data.session?.access_token}` };
+
+  expect((await ask('/rest/v1/user_apps')).status).toBe(401);
+  expect((await ask('/rest/v1/user_apps', { Authorization: 'Bearer orvanta-local' })).status).toBe(
+    401,
+  );
+  expect((await ask('/rest/v1/user_apps', bearer)).status).toBe(200);
+  expect((await ask('/v1/anything', bearer)).status).toBe(501);
+  const secret = await supabase.rpc('read_asc_secret', { p_secret_id: crypto.randomUUID() });
+  expect(secret.error?.code).toBe('42501');
+
+  const foreign = await ask('/rest/v1/user_apps', { ...bearer, Origin: 'https://evil.example' });
+  expect(foreign.headers.get('access-control-allow-origin')).toBeNull();
+  const authorize = `/auth/v1/authorize?code_challenge=x&code_challenge_method=s256&redirect_to=`;
+  expect((await ask(`${authorize}https://evil.example`)).status).toBe(400);
+});

@@ -1,0 +1,167 @@
+/**
+ * The hosted service on the user's own machine, for when none is configured: sign-in, the database's
+ * REST interface and the APIs, from an embedded Postgres of its own. It listens at once; requests wait
+ * for the database.
+ */
+
+import { randomBytes } from 'node:crypto';
+import type { AddressInfo } from 'node:net';
+import path from 'node:path';
+import { createAdaptorServer } from '@hono/node-server';
+import { type Context, Hono } from 'hono';
+import { cors } from 'hono/cors';
+import { errorMessage } from '#common/error-message.ts';
+import { parseRecord } from '#common/parse-record.ts';
+import { createLogger } from '#node/logger.ts';
+import { readPrivateFile, writePrivateFile } from '#node/private-files.ts';
+import { createLocalPostgrestFetch } from '#server/database/endpoint.ts';
+import {
+  type LocalDb,
+  loadHostedSchema,
+  openEmbeddedDatabase,
+} from '#server/database/local-database.ts';
+import { SchemaCache } from '#server/database/schema-cache.ts';
+import { error as errorReply } from '#server/http.ts';
+import { ACCOUNTS_SQL, type Accounts, createAccounts } from './accounts.ts';
+import type { ToLocalService } from './protocol.ts';
+import { signInRoutes } from './sign-in.ts';
+
+const log = createLogger('local-service');
+
+const HOST = '127.0.0.1';
+
+export type LocalService = { address: string; close: () => Promise<void> };
+
+type Data = {
+  db: LocalDb;
+  accounts: Accounts;
+  schema: SchemaCache;
+  /** Functions that read or write saved credentials: no page may call them. */
+  vaultFunctions: ReadonlySet<string>;
+};
+
+export async function startLocalService(
+  options: Omit<ToLocalService, 'type'>,
+): Promise<LocalService> {
+  const settings = readSettings(options.folder);
+  const data = openData(path.join(options.folder, 'database'), settings.secret);
+  data.catch((error) => log.error('the database could not be opened', error));
+
+  const app = new Hono();
+  const server = createAdaptorServer(app);
+  const port = await listen(server, settings.port);
+  if (port !== settings.port) saveSettings(options.folder, { ...settings, port });
+
+  app.onError((error, c) => {
+    log.error(`${c.req.method} ${c.req.path} failed`, error);
+    return errorReply(c, 'LOCAL_SERVICE_FAILED', errorMessage(error), 500);
+  });
+  app.use(async (c, next) =>
+    c.req.header('host') === `${HOST}:${port}` ? next() : c.text('Unknown host.', 421),
+  );
+  app.use(cors({ origin: options.origins, exposeHeaders: ['Content-Range'], maxAge: 600 }));
+  app.use(async (c, next) => {
+    if (isPublic(c)) return next();
+    const token = /^Bearer (.+)$/.exec(c.req.header('authorization') ?? '')?.[1] ?? '';
+    const userId = await (await data).accounts.userIdOf(token);
+    if (!userId) return errorReply(c, 'AUTH_REQUIRED', 'Please sign in again.', 401);
+    c.set('userId', userId);
+    return next();
+  });
+  app.route(
+    '/auth/v1',
+    signInRoutes({
+      accounts: async () => (await data).accounts,
+      callbackUrl: options.callbackUrl,
+    }),
+  );
+  app.all('/rest/v1/*', async (c) => rest(c, await data));
+  app.all('/api/*', notAvailable);
+  app.all('/v1/*', notAvailable);
+
+  return {
+    address: `http://${HOST}:${port}`,
+    close: async () => {
+      server.close();
+      await data.then(({ db }) => db.close()).catch(() => undefined);
+    },
+  };
+}
+
+/** What somebody calls who has no token yet. */
+function isPublic(c: Context): boolean {
+  return ['/auth/v1/authorize', '/auth/v1/token'].includes(c.req.path);
+}
+
+function notAvailable(c: Context): Response {
+  return errorReply(
+    c,
+    'NOT_AVAILABLE_LOCALLY',
+    'This needs the hosted Orvanta service, and none is configured.',
+    501,
+  );
+}
+
+async function openData(folder: string, secret: string): Promise<Data> {
+  const { db } = await openEmbeddedDatabase(folder, loadHostedSchema());
+  await db.exec(ACCOUNTS_SQL);
+  const { rows } = await db.query<{ name: string }>(
+    "select proname as name from pg_proc where prosrc like '%secret_vault%'",
+  );
+  return {
+    db,
+    accounts: createAccounts(db, Buffer.from(secret, 'base64')),
+    schema: new SchemaCache(db),
+    vaultFunctions: new Set(rows.map((row) => row.name)),
+  };
+}
+
+/** Each statement runs in a transaction that knows who asked. */
+function rest(c: Context, { db, schema, vaultFunctions }: Data): Promise<Response> | Response {
+  const name = c.req.path.split('/').at(-1) ?? '';
+  if (vaultFunctions.has(decodeURIComponent(name))) {
+    return c.json({ code: '42501', message: `permission denied for function ${name}` }, 403);
+  }
+  const userId = c.get('userId');
+  const asUser: Pick<LocalDb, 'query'> = {
+    query: (sql, params) =>
+      db.transaction(async (transaction) => {
+        await transaction.query("select set_config('orvanta.user_id', $1, true)", [userId]);
+        return transaction.query(sql, params);
+      }),
+  };
+  return createLocalPostgrestFetch({ db: asUser, schema })(c.req.raw);
+}
+
+type Settings = {
+  /** Kept between starts, since the pages' sessions belong to an address. */
+  port: number;
+  /** Signs the access tokens. */
+  secret: string;
+};
+
+const settingsFile = (folder: string) => path.join(folder, 'settings.json');
+
+function readSettings(folder: string): Settings {
+  const saved = parseRecord(readPrivateFile(settingsFile(folder)) ?? '');
+  if (typeof saved?.port === 'number' && typeof saved.secret === 'string') {
+    return { port: saved.port, secret: saved.secret };
+  }
+  // A new secret only means that everybody signs in again.
+  return { port: 0, secret: randomBytes(32).toString('base64') };
+}
+
+function saveSettings(folder: string, settings: Settings): void {
+  writePrivateFile(settingsFile(folder), JSON.stringify(settings));
+}
+
+/** On the wanted port, or on a free one when something else has it now. */
+function listen(server: ReturnType<typeof createAdaptorServer>, port: number): Promise<number> {
+  return new Promise((resolve, reject) => {
+    server.once('error', (error: NodeJS.ErrnoException) => {
+      if (error.code !== 'EADDRINUSE' || port === 0) reject(error);
+      else resolve(listen(server, 0));
+    });
+    server.listen(port, HOST, () => resolve((server.address() as AddressInfo).port));
+  });
+}

@@ -1,0 +1,150 @@
+/**
+ * Sign-in as the hosted service does it: the browser shows a page, leads back to the application with
+ * a code, and the application changes the code for a session, proving that it was the one who asked.
+ */
+
+import { createHash, randomBytes } from 'node:crypto';
+import { type Context, Hono } from 'hono';
+import { html } from 'hono/html';
+import type { Accounts, ServiceUser } from './accounts.ts';
+
+/** How long somebody may think over the page, and how long the way back may take. */
+const PAGE_MS = 10 * 60_000;
+const CODE_MS = 5 * 60_000;
+
+type Expiring<Value> = Value & { expiresAt: number };
+
+type SignInOptions = {
+  accounts: () => Promise<Accounts>;
+  callbackUrl: string;
+};
+
+export function signInRoutes({ accounts, callbackUrl }: SignInOptions): Hono {
+  const pages = new Map<string, Expiring<{ challenge: string }>>();
+  const codes = new Map<string, Expiring<{ challenge: string; user: ServiceUser }>>();
+  const app = new Hono();
+
+  app.get('/authorize', (c) => {
+    const challenge = c.req.query('code_challenge');
+    const isHashed = c.req.query('code_challenge_method')?.toLowerCase() === 's256';
+    if (c.req.query('redirect_to') !== callbackUrl || !challenge || !isHashed) {
+      return refuse(c, 400, 'Only Orvanta Desktop can start a sign-in here.');
+    }
+    return signInPage(c, callbackUrl, put(pages, { challenge }, PAGE_MS));
+  });
+
+  app.post('/authorize', async (c) => {
+    const form = await c.req.parseBody();
+    const [flow = '', name = '', email = ''] = [form.flow, form.name, form.email].map(String);
+    const page = take(pages, flow);
+    if (!page)
+      return refuse(c, 400, 'This page is too old. Please sign in again in the application.');
+    if (!name.trim() || !/^[^\s@]+@[^\s@]+$/.test(email.trim())) {
+      const again = put(pages, { challenge: page.challenge }, PAGE_MS);
+      return signInPage(c, callbackUrl, again, 'Please enter your name and an e-mail address.');
+    }
+    const user = await (await accounts()).enter(name, email);
+    const address = new URL(callbackUrl);
+    const code = put(codes, { challenge: page.challenge, user }, CODE_MS);
+    address.searchParams.set('code', code);
+    return c.redirect(address.href, 303);
+  });
+
+  app.post('/token', async (c) => {
+    const body = await c.req.json<Record<string, unknown>>().catch(() => ({}) as never);
+    const text = (name: string) => (typeof body[name] === 'string' ? body[name] : '');
+    if (c.req.query('grant_type') === 'refresh_token') {
+      const session = await (await accounts()).refresh(text('refresh_token'));
+      return session
+        ? c.json(session)
+        : refuse(c, 400, 'Please sign in again.', 'refresh_token_not_found');
+    }
+    const code = take(codes, text('auth_code'));
+    const proof = createHash('sha256').update(text('code_verifier')).digest('base64url');
+    if (!code || proof !== code.challenge) {
+      return refuse(c, 400, 'This sign-in has ended. Please try again.', 'bad_code_verifier');
+    }
+    return c.json(await (await accounts()).openSession(code.user));
+  });
+
+  app.get('/user', async (c) => {
+    const user = await (await accounts()).findUser(c.get('userId'));
+    return user ? c.json(user) : refuse(c, 401, 'Please sign in again.', 'user_not_found');
+  });
+  app.put('/user', async (c) => {
+    const { data } = await c.req.json<{ data?: object }>();
+    return c.json(await (await accounts()).updateMetadata(c.get('userId'), data ?? {}));
+  });
+  app.post('/logout', async (c) => {
+    await (await accounts()).endSessions(c.get('userId'));
+    return c.body(null, 204);
+  });
+  return app;
+}
+
+declare module 'hono' {
+  interface ContextVariableMap {
+    /** Whom the request's token names. */
+    userId: string;
+  }
+}
+
+function put<Value extends object>(
+  to: Map<string, Expiring<Value>>,
+  value: Value,
+  lifeMs: number,
+): string {
+  const now = Date.now();
+  for (const [key, { expiresAt }] of to) if (expiresAt < now) to.delete(key);
+  const key = randomBytes(24).toString('base64url');
+  to.set(key, { ...value, expiresAt: now + lifeMs });
+  return key;
+}
+
+/** Each works once. */
+function take<Value>(from: Map<string, Expiring<Value>>, key: string): Value | null {
+  const value = from.get(key);
+  from.delete(key);
+  return value && value.expiresAt > Date.now() ? value : null;
+}
+
+/** The auth client shows `msg` and tells errors apart by `error_code`. */
+function refuse(c: Context, status: 400 | 401, message: string, code = 'validation_failed') {
+  return c.json({ code: status, error_code: code, msg: message }, status);
+}
+
+const STYLE = `
+  :root { color-scheme: dark; font: 15px/1.5 system-ui, sans-serif; }
+  body { display: grid; place-items: center; min-height: 100vh; margin: 0; background: #030304; color: #ececf0; }
+  form { width: 320px; padding: 32px; border: 1px solid #26262d; border-radius: 14px; background: #0b0b0e; }
+  h1 { margin: 0 0 4px; font-size: 20px; } p { margin: 0 0 24px; color: #a1a1ac; }
+  label { display: block; margin-bottom: 16px; font-size: 13px; color: #a1a1ac; }
+  input { box-sizing: border-box; width: 100%; margin-top: 6px; padding: 9px 11px; border: 1px solid #3f3f46;
+    border-radius: 6px; background: #131318; color: #ececf0; font: inherit; }
+  input:focus-visible, button:focus-visible { outline: 2px solid #5aa9ff; outline-offset: 2px; }
+  button { width: 100%; padding: 10px; border: 0; border-radius: 6px; background: #ececf0; color: #0b0b0e;
+    font: inherit; font-weight: 600; cursor: pointer; }
+  [role=alert] { color: #ff6f6f; }`;
+
+function signInPage(c: Context, callbackUrl: string, flow: string, problem?: string) {
+  // A browser also holds the way that a sent form is led on to the policy.
+  const policy = `default-src 'none'; style-src 'unsafe-inline'; frame-ancestors 'none'; base-uri 'none'; form-action 'self' ${new URL(callbackUrl).origin}`;
+  c.header('Content-Security-Policy', policy);
+  c.header('Cache-Control', 'no-store');
+  return c.html(html`<!doctype html>
+<html lang="en">
+  <head><meta charset="utf-8"><title>Sign in to Orvanta</title>
+  <meta name="viewport" content="width=device-width"><style>${STYLE}</style></head>
+  <body>
+    <form method="post" action="authorize">
+      <h1>Sign in to Orvanta</h1>
+      <p>Your account stays on this machine.</p>
+      ${problem ? html`<p role="alert">${problem}</p>` : ''}
+      <input type="hidden" name="flow" value="${flow}">
+      <label>Name<input name="name" autocomplete="name" required autofocus></label>
+      <label>E-mail<input name="email" type="email" autocomplete="email" required></label>
+      <button>Continue</button>
+    </form>
+  </body>
+</html>`);
+}

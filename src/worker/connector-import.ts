@@ -1,0 +1,241 @@
+/**
+ * Copies the figures that local syncs keep in SQLite files into the agent's own database, where its
+ * services look for them. The copy follows its source: a row that a correction took away goes here too.
+ */
+
+import { existsSync } from 'node:fs';
+import path from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { setImmediate } from 'node:timers/promises';
+import type { LocalDb } from '#server/database/local-database.ts';
+import { type ColumnInfo, describeTable } from './table-description.ts';
+
+const CONNECTOR_METRIC_TABLES = [
+  'asc_daily_metrics',
+  'asc_country_metrics',
+  'asc_analytics_daily_metrics',
+  'asc_analytics_source_metrics',
+  'asc_subscription_metrics_daily',
+  'apple_ads_campaign_daily_metrics',
+  'apple_ads_keyword_daily_metrics',
+  'apple_ads_search_term_daily_metrics',
+  'revenuecat_revenue_daily',
+  'google_play_daily_metrics',
+  'google_play_country_metrics',
+  'google_play_store_performance_daily',
+  'google_play_store_performance_breakdowns',
+  'google_play_vitals_daily',
+  'google_play_reviews',
+] as const;
+
+export type TableImportResult = {
+  table: string;
+  rows: number;
+  /** Why the table was left alone. */
+  skipped?: string;
+};
+
+export type ConnectorImportResult = {
+  rows: number;
+  /** How many tables brought rows. */
+  tables: number;
+  details: (TableImportResult & { file: string })[];
+};
+
+export type ImportOwner = { userId: string; email: string };
+
+type SourceRow = Record<string, unknown>;
+
+/** A statement takes whole days, and further ones until it has so many rows. */
+const BATCH = 500;
+
+/** A writer's transaction may hold a file for a moment. */
+const LOCK_WAIT_MS = 15_000;
+
+/** A failure ends the import; what was written before it stays. */
+export async function importConnector(
+  db: LocalDb,
+  connectorDbPaths: readonly string[],
+  owner: ImportOwner,
+): Promise<ConnectorImportResult> {
+  const details: ConnectorImportResult['details'] = [];
+  for (const file of connectorDbPaths.filter((each) => existsSync(each))) {
+    const source = new DatabaseSync(file, { readOnly: true, timeout: LOCK_WAIT_MS });
+    try {
+      for (const table of metricTablesOf(source)) {
+        const result = await importConnectorRows(db, table, rowsByDay(source, table), owner);
+        details.push({ file: path.basename(file), ...result });
+      }
+    } finally {
+      source.close();
+    }
+  }
+  return {
+    rows: details.reduce((sum, { rows }) => sum + rows, 0),
+    tables: details.filter(({ rows }) => rows > 0).length,
+    details,
+  };
+}
+
+function metricTablesOf(source: DatabaseSync): string[] {
+  const tables = source.prepare("select name from sqlite_master where type = 'table'").all();
+  const names = new Set(tables.map(({ name }) => name));
+  return CONNECTOR_METRIC_TABLES.filter((table) => names.has(table));
+}
+
+function rowsByDay(source: DatabaseSync, table: string): Iterable<SourceRow> {
+  const columns = source.prepare(`select name from pragma_table_info('${table}')`).all();
+  const hasDays = columns.some(({ name }) => name === 'metric_date');
+  return source
+    .prepare(`select * from ${table} ${hasDays ? 'order by metric_date' : ''}`)
+    .iterate();
+}
+
+/** Rows of one day must follow each other, the days in their order. */
+export async function importConnectorRows(
+  db: Pick<LocalDb, 'query'>,
+  table: string,
+  sourceRows: Iterable<SourceRow>,
+  owner: ImportOwner,
+): Promise<TableImportResult> {
+  let plan: ImportPlan | string | null = null;
+  let lastDay: unknown = null;
+  let rows = 0;
+  for (const batch of batchesOf(sourceRows)) {
+    plan ??= await planImport(db, table, Object.keys(batch[0] ?? {}), owner);
+    if (typeof plan === 'string') return { table, rows: 0, skipped: plan };
+    const records = plan.recordsOf(batch);
+    const parameters = [JSON.stringify(records), ...(plan.followsDays ? [lastDay] : [])];
+    await db.query(plan.sql, parameters);
+    // An embedded database answers without ever going back to the event loop: others must get there too.
+    await setImmediate();
+    lastDay = batch.at(-1)?.metric_date;
+    rows += records.length;
+  }
+  return { table, rows };
+}
+
+function* batchesOf(rows: Iterable<SourceRow>): Iterable<SourceRow[]> {
+  let batch: SourceRow[] = [];
+  for (const row of rows) {
+    const day = row.metric_date;
+    const isNewDay = day === undefined || day !== batch.at(-1)?.metric_date;
+    if (batch.length >= BATCH && isNewDay) {
+      yield batch;
+      batch = [];
+    }
+    batch.push(row);
+  }
+  if (batch.length > 0) yield batch;
+}
+
+type ImportPlan = {
+  sql: string;
+  /** Whether the statement's second parameter is the last day before its own rows. */
+  followsDays: boolean;
+  recordsOf: (batch: readonly SourceRow[]) => SourceRow[];
+};
+
+/** The reason in words when the table can't take the rows. */
+async function planImport(
+  db: Pick<LocalDb, 'query'>,
+  table: string,
+  sourceColumns: readonly string[],
+  owner: ImportOwner,
+): Promise<ImportPlan | string> {
+  const description = await describeTable(db, table);
+  if (!description) return 'table not in local schema';
+  const columns = [...description.columns.values()];
+  const ownerValues: SourceRow = { user_id: owner.userId, owner_email: owner.email };
+  const isWritable = (name: string) =>
+    Object.hasOwn(ownerValues, name) || (name !== 'id' && sourceColumns.includes(name));
+
+  const key = description.uniqueKeys.find((names) => names.every(isWritable));
+  if (!key) return 'no unique key covered by the connector columns';
+
+  const written = columns.filter(
+    ({ name, notNull, hasDefault }) => isWritable(name) || (notNull && !hasDefault),
+  );
+  const converters = written.map((column) => [column.name, converterOf(column)] as const);
+  const recordOf = (row: SourceRow) => {
+    const record: SourceRow = {};
+    for (const [name, convert] of converters)
+      record[name] = convert(ownerValues[name] ?? row[name]);
+    return record;
+  };
+  const followsDays = key.includes('metric_date');
+  return {
+    sql: importSql(table, { key, columns: written.map(({ name }) => name), followsDays }),
+    followsDays,
+    recordsOf: (batch) => {
+      const byKey = new Map<string, SourceRow>();
+      for (const record of batch.map(recordOf)) {
+        byKey.set(JSON.stringify(key.map((name) => record[name])), record);
+      }
+      return [...byKey.values()];
+    },
+  };
+}
+
+/**
+ * One statement, so that readers see a day as it was or as it is. Rows that are the same already stay
+ * untouched: nothing clears away the space of replaced rows in an embedded database.
+ */
+function importSql(
+  table: string,
+  { key, columns, followsDays }: { key: string[]; columns: string[]; followsDays: boolean },
+): string {
+  const list = (names: readonly string[], prefix = '') =>
+    names.map((name) => `${prefix}"${name}"`).join(', ');
+  const values = columns.filter((name) => !key.includes(name));
+  const assignments = values.map((name) => `"${name}" = excluded."${name}"`).join(', ');
+  const isOwner = columns
+    .filter((name) => name === 'user_id' || name === 'owner_email')
+    .map((name) => `old."${name}" = (select "${name}" from incoming limit 1) and`);
+  const removal = `, removed as (
+    delete from public."${table}" old
+    where ${isOwner.join(' ')} old.metric_date > coalesce($2::date, (select min(metric_date) from incoming) - 1)
+      and old.metric_date <= (select max(metric_date) from incoming)
+      and (${list(key, 'old.')}) not in (select ${list(key)} from incoming)
+  )`;
+  return `
+    with incoming as materialized (
+      select ${list(columns)} from json_populate_recordset(null::public."${table}", $1::json)
+    )${followsDays ? removal : ''}
+    insert into public."${table}" as old (${list(columns)})
+    select ${list(columns)} from incoming
+    on conflict (${list(key)}) ${
+      values.length === 0
+        ? 'do nothing'
+        : `do update set ${assignments}
+           where (${list(values, 'old.')}) is distinct from (${list(values, 'excluded.')})`
+    }`;
+}
+
+/** From SQLite's few types to the column's own; the database reads the rest by itself. */
+function converterOf({ dataType, notNull }: ColumnInfo): (value: unknown) => unknown {
+  const empty = notNull ? emptyValue(dataType) : null;
+  if (dataType === 'boolean') {
+    return (value) => (typeof value === 'number' ? value !== 0 : (value ?? empty));
+  }
+  if (/^jsonb?$/.test(dataType)) {
+    return (value) => (typeof value === 'string' ? parsed(value) : (value ?? empty));
+  }
+  return (value) => value ?? empty;
+}
+
+/** For columns that want a value where the source has none. */
+function emptyValue(dataType: string): unknown {
+  if (/int|numeric|double|real/.test(dataType)) return 0;
+  if (dataType === 'boolean') return false;
+  if (/^jsonb?$/.test(dataType)) return {};
+  return dataType === 'ARRAY' ? [] : '';
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}

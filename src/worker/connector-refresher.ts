@@ -1,0 +1,101 @@
+/** Before a brief: has the main process sync what is old, waits for it within limits, and imports it. */
+
+import type {
+  ConnectorSyncRequest,
+  ConnectorSyncResponse,
+  FreshenedTarget,
+} from '#common/cofounder-messages.ts';
+import { errorMessage } from '#common/error-message.ts';
+import { capabilityLabel, providerLabel } from '#common/providers.ts';
+import { createLogger } from '#node/logger.ts';
+import type { ConnectorRefreshResult, DataRefresher } from '#server/jobs.ts';
+
+const log = createLogger('cofounder:refresh');
+
+/** The stores publish new figures once a day, at different hours. */
+const CONNECTOR_STALE_AFTER_MS = 6 * 3_600_000;
+
+/** A sync that takes longer goes on, and the next brief has its figures. */
+const CONNECTOR_SYNC_TIMEOUT_MS = 120_000;
+
+type RefresherOptions = {
+  syncConnectors: (request: ConnectorSyncRequest) => Promise<ConnectorSyncResponse>;
+  importConnector: () => Promise<unknown>;
+  staleAfterMs?: number;
+  timeoutMs?: number;
+};
+
+type Outcome = Pick<ConnectorRefreshResult, 'outcome' | 'lastSyncedAt' | 'detail'>;
+
+export function createConnectorRefresher(options: RefresherOptions): DataRefresher {
+  return async (platform) => {
+    const start = Date.now();
+    const outcome = await refresh(platform, options);
+    return { platform, lastAttemptAt: null, ...outcome, durationMs: Date.now() - start };
+  };
+}
+
+async function refresh(platform: string, options: RefresherOptions): Promise<Outcome> {
+  const { syncConnectors, importConnector, timeoutMs = CONNECTOR_SYNC_TIMEOUT_MS } = options;
+  const { staleAfterMs = CONNECTOR_STALE_AFTER_MS } = options;
+  const importFailure = () =>
+    importConnector().then(
+      () => null,
+      (error) => errorMessage(error).slice(0, 200),
+    );
+
+  let response: ConnectorSyncResponse | null;
+  try {
+    response = await within(timeoutMs, syncConnectors({ platform, staleAfterMs }));
+  } catch (error) {
+    const detail = `connector sync failed: ${errorMessage(error).slice(0, 200)}`;
+    log.warn('pre-run connector sync did not finish', { platform, detail });
+    return { outcome: 'failed', lastSyncedAt: null, detail };
+  }
+  if (!response) {
+    const seconds = Math.round(timeoutMs / 1000);
+    const detail = `connector sync still running after ${seconds}s; the brief uses the data imported so far`;
+    log.warn('pre-run connector sync did not finish', { platform, detail });
+    await importFailure();
+    return { outcome: 'timed_out', lastSyncedAt: null, detail };
+  }
+
+  const { results } = response;
+  if (results.length === 0) return { outcome: 'not_connected', lastSyncedAt: null };
+  const lastSyncedAt = results.flatMap((target) => target.lastSyncedAt ?? []).sort()[0] ?? null;
+  const synced = results.filter(({ status }) => status === 'synced');
+  const failed = results.filter(({ status }) => status === 'failed');
+  if (synced.length + failed.length === 0) return { outcome: 'fresh', lastSyncedAt };
+
+  const importError = synced.length > 0 ? await importFailure() : null;
+  const notes = [
+    ...(synced.length > 0 ? [`synced ${synced.map(labelOf).join(', ')}`] : []),
+    ...failed.map(
+      (target) =>
+        `${labelOf(target)} failed${target.message ? `: ${target.message.slice(0, 160)}` : ''}`,
+    ),
+    ...(importError ? [`import failed: ${importError}`] : []),
+  ];
+  if (failed.length === 0 && !importError) {
+    return { outcome: 'synced', lastSyncedAt, detail: notes.join('; ') };
+  }
+  log.warn('pre-run connector sync had failures', { platform, notes });
+  const detail = `${notes.join('; ')}. The brief uses the data imported so far.`;
+  return { outcome: 'failed', lastSyncedAt, detail };
+}
+
+const labelOf = ({ provider, capability }: FreshenedTarget) =>
+  `${providerLabel(provider)} (${capabilityLabel(capability).toLowerCase()})`;
+
+/** Null when the time is over first. */
+async function within<Result>(limitMs: number, work: Promise<Result>): Promise<Result | null> {
+  let timer: NodeJS.Timeout | undefined;
+  const limit = new Promise<null>((resolve) => {
+    timer = setTimeout(() => resolve(null), limitMs);
+  });
+  try {
+    return await Promise.race([work, limit]);
+  } finally {
+    clearTimeout(timer);
+  }
+}

@@ -1,0 +1,143 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { afterAll, beforeEach, expect, test } from 'vitest';
+import { resolveWebUserIdByEmail } from '#server/app-lookup.ts';
+import { testDatabase } from '#server/database/test-database.ts';
+import { importConnector, importConnectorRows } from './connector-import.ts';
+import { seedLocalOwner } from './owner-seed.ts';
+
+const { db, clear } = await testDatabase();
+beforeEach(clear);
+
+const folder = mkdtempSync(path.join(tmpdir(), 'orvanta-import-'));
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+const id = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, '0')}`;
+const owner = { userId: id(1), email: 'ida@example.com' };
+
+async function valuesOf(sql: string): Promise<unknown[][]> {
+  return (await db.query(sql)).rows.map((row) => Object.values(row));
+}
+
+test('the copy of a file follows its corrections and leaves other owners alone', async () => {
+  const file = path.join(folder, 'store.db');
+  const source = new DatabaseSync(file);
+  source.exec(`
+    create table asc_daily_metrics (app_apple_id text, metric_date text, downloads real, unheard_of);
+    create table google_play_reviews (package_name text, review_id text, star_rating integer);
+    create table other (a);
+    insert into asc_daily_metrics values
+      ('7', '2026-01-01', 1, 0), ('8', '2026-01-01', 2, 0), ('7', '2026-01-02', 3, 0),
+      ('7', '2026-01-03', 4, 0)`);
+  const files = [path.join(folder, 'missing.db'), file];
+  const stranger = { userId: id(2), email: 'max@example.com' };
+  await importConnector(db, files, stranger);
+  expect(await importConnector(db, files, owner)).toEqual({
+    rows: 4,
+    tables: 1,
+    details: [
+      { file: 'store.db', table: 'asc_daily_metrics', rows: 4 },
+      { file: 'store.db', table: 'google_play_reviews', rows: 0 },
+    ],
+  });
+
+  // One app's row, then a whole day in between and a day before the first.
+  source.exec(`
+    delete from asc_daily_metrics where app_apple_id = '8' or metric_date = '2026-01-02';
+    update asc_daily_metrics set downloads = 5 where metric_date = '2026-01-03'`);
+  await db.query(
+    `insert into asc_daily_metrics (user_id, app_apple_id, metric_date, downloads)
+     values ($1, '7', '2025-12-31', 9)`,
+    [owner.userId],
+  );
+  await importConnector(db, files, owner);
+  source.close();
+  const rowsOf = (userId: string) =>
+    valuesOf(
+      `select app_apple_id, metric_date, downloads::integer from asc_daily_metrics
+       where user_id = '${userId}' order by 2, 1`,
+    );
+  expect(await rowsOf(owner.userId)).toEqual([
+    ['7', '2025-12-31', 9],
+    ['7', '2026-01-01', 1],
+    ['7', '2026-01-03', 5],
+  ]);
+  expect(await rowsOf(stranger.userId)).toHaveLength(4);
+});
+
+test('corrections arrive also where a table takes several statements', async () => {
+  const rows = Array.from({ length: 1300 }, (_, n) => ({
+    app_apple_id: String(n % 13),
+    metric_date: new Date(Date.UTC(2026, 0, 1 + Math.floor(n / 13))).toISOString().slice(0, 10),
+    downloads: n,
+  }));
+  const importRows = (some: typeof rows) =>
+    importConnectorRows(db, 'asc_daily_metrics', some, owner);
+  expect(await importRows(rows)).toMatchObject({ rows: 1300 });
+  const [first] = rows as [(typeof rows)[0]];
+  const doubled = { ...first, downloads: 77 };
+  const corrected = [
+    first,
+    doubled,
+    ...rows.slice(1).filter(({ downloads }) => downloads % 10 > 0),
+  ];
+  expect(await importRows(corrected)).toMatchObject({ rows: 1171 });
+  expect(
+    await valuesOf(
+      'select count(*) as n, min(downloads)::integer, count(*) filter (where downloads = 77) as same from asc_daily_metrics',
+    ),
+  ).toEqual([[1171, 1, 2]]);
+});
+
+test('values take the form of the local columns', async () => {
+  await db.exec(`
+    create table import_target (
+      id uuid primary key default gen_random_uuid(), owner_email text not null, key text not null,
+      flag boolean, list jsonb, note jsonb, amount integer not null, word text not null,
+      words text[] not null, unique (owner_email, key));
+    create table import_keyless (id uuid primary key, key text)`);
+  const row = { id: 'theirs', key: 'a', flag: 1, list: '[1, 2]', note: 'plain', word: null };
+  expect(await importConnectorRows(db, 'import_target', [row], owner)).toMatchObject({ rows: 1 });
+  expect(await valuesOf('select flag, list, note, amount, word, words from import_target')).toEqual(
+    [[true, [1, 2], 'plain', 0, '', []]],
+  );
+  const skipped = async (table: string) =>
+    (await importConnectorRows(db, table, [row], owner)).skipped;
+  expect(await skipped('import_keyless')).toBe('no unique key covered by the connector columns');
+  expect(await skipped('import_nowhere')).toBe('table not in local schema');
+  await db.exec('drop table import_target, import_keyless');
+});
+
+test('the seed names the owner, and what it lacks gets no briefings', async () => {
+  const user = { id: id(1), email: 'ida@example.com' };
+  const seed = (apps: Record<string, unknown>[], as = user) =>
+    seedLocalOwner(db, as, { fullName: 'Ida', apps });
+  const apps = () =>
+    valuesOf(
+      'select id, user_id, app_id, store_app_id, app_name, cofounder_enabled from user_apps order by id',
+    );
+  expect(await seed([])).toEqual({ apps: 0 });
+  const app = { id: id(10), app_id: 7, store_app_id: '7', app_name: 'Lumen' };
+  const other = { id: id(11), app_id: 8, user_id: id(99), unheard_of: 1, cofounder_enabled: true };
+  expect(await seed([app, other])).toEqual({ apps: 2 });
+  expect(await seed([app, other])).toEqual({ apps: 2 });
+  expect(await apps()).toEqual([
+    [id(10), id(1), 7, '7', 'Lumen', null],
+    [id(11), id(1), 8, null, null, true],
+  ]);
+
+  // Removed and added again, while the other was removed for good.
+  await seed([{ ...app, id: id(12) }]);
+  expect(await apps()).toMatchObject([
+    [id(10), id(1), null, null, 'Lumen', false],
+    [id(11), id(1), 8, null, null, false],
+    [id(12), id(1), 7, '7', 'Lumen', true],
+  ]);
+
+  // The same person with an account made anew.
+  expect(await resolveWebUserIdByEmail(user.email)).toBe(id(1));
+  await seed([], { ...user, id: id(2) });
+  expect(await resolveWebUserIdByEmail(user.email)).toBe(id(2));
+});

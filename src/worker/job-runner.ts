@@ -1,0 +1,145 @@
+/** Runs the co-founder's background work in this process, one job at a time. */
+
+import { randomUUID } from 'node:crypto';
+import { errorMessage } from '#common/error-message.ts';
+import { inTurn } from '#common/in-turn.ts';
+import { createLogger } from '#node/logger.ts';
+import { type JobPayload, type JobRunner, JobRunnerError } from '#server/jobs.ts';
+
+const log = createLogger('cofounder:jobs');
+
+export type LocalJob = {
+  id: string;
+  taskId: string;
+  status: 'queued' | 'running' | 'completed' | 'failed';
+  queuedAt: string;
+  startedAt: string | null;
+  finishedAt: string | null;
+  error: string | null;
+  /** Of the payload, when it names them. */
+  ownerEmail: string | null;
+  appId: string | null;
+};
+
+type JobHandler = (payload: JobPayload, jobId: string) => Promise<unknown>;
+
+/** What each task runs, loaded when it is first needed. */
+export type JobHandlers = Readonly<Record<string, () => Promise<JobHandler>>>;
+
+const HANDLERS: JobHandlers = {};
+
+export type LocalJobRunner = JobRunner & {
+  /** Every job since the start, in the order of their creation. */
+  list: () => LocalJob[];
+  /** The apps for which such a job waits or runs. */
+  activeApps: (taskId: string, ownerEmail: string) => Set<string>;
+  /** Returns when nothing waits or runs; jobs that are still delayed don't count. */
+  idle: () => Promise<void>;
+  /** From now on no job starts. */
+  close: () => void;
+};
+
+/** `onChange` hears of every job three times: queued, running, and completed or failed. */
+export function createLocalJobRunner(
+  onChange: (job: LocalJob) => void,
+  handlers: JobHandlers = HANDLERS,
+): LocalJobRunner {
+  const jobs = new Map<string, LocalJob>();
+  const idsByKey = new Map<string, string>();
+  const takeTurn = inTurn();
+  let unfinished = 0;
+  let isClosed = false;
+
+  const supports = (taskId: string) => Object.hasOwn(handlers, taskId);
+
+  function report(job: LocalJob): LocalJob {
+    jobs.set(job.id, job);
+    onChange(job);
+    return job;
+  }
+
+  function enqueue(job: LocalJob, payload: JobPayload): void {
+    unfinished += 1;
+    takeTurn(() => run(job, payload)).finally(() => {
+      unfinished -= 1;
+    });
+  }
+
+  async function run(queued: LocalJob, payload: JobPayload): Promise<void> {
+    if (isClosed) return;
+    const { id, taskId } = queued;
+    const job = report({ ...queued, status: 'running', startedAt: now() });
+    const error = await handle(taskId, payload, id);
+    if (error) log.warn('local job failed', { taskId, id, error });
+    report({ ...job, status: error ? 'failed' : 'completed', error, finishedAt: now() });
+  }
+
+  /** Returns what went wrong, or null. */
+  async function handle(taskId: string, payload: JobPayload, id: string): Promise<string | null> {
+    try {
+      const handler = await handlers[taskId]?.();
+      await handler?.(payload, id);
+      return null;
+    } catch (error) {
+      return errorMessage(error);
+    }
+  }
+
+  return {
+    kind: 'local',
+    supports,
+
+    trigger: async (taskId, payload, { idempotencyKey, delay } = {}) => {
+      if (!supports(taskId)) {
+        throw new JobRunnerError('UNSUPPORTED', `${taskId} is not available in local mode yet.`);
+      }
+      const known = idempotencyKey && idsByKey.get(idempotencyKey);
+      if (known) return { id: known };
+      const job = report({
+        id: `local_${randomUUID()}`,
+        taskId,
+        status: 'queued',
+        queuedAt: now(),
+        startedAt: null,
+        finishedAt: null,
+        error: null,
+        ownerEmail: textOrNull(payload.ownerEmail),
+        appId: textOrNull(payload.appId),
+      });
+      if (idempotencyKey) idsByKey.set(idempotencyKey, job.id);
+      const delayMs = minutesOf(delay) * 60_000;
+      if (delayMs > 0) setTimeout(() => enqueue(job, payload), delayMs).unref();
+      else enqueue(job, payload);
+      return { id: job.id };
+    },
+
+    list: () => [...jobs.values()],
+
+    activeApps: (taskId, ownerEmail) => {
+      const active = [...jobs.values()].filter(
+        (job) =>
+          job.taskId === taskId &&
+          job.ownerEmail === ownerEmail &&
+          (job.status === 'queued' || job.status === 'running'),
+      );
+      return new Set(active.flatMap(({ appId }) => appId ?? []));
+    },
+
+    idle: async () => {
+      while (unfinished > 0) await takeTurn(async () => undefined);
+    },
+
+    close: () => {
+      isClosed = true;
+    },
+  };
+}
+
+const now = () => new Date().toISOString();
+
+const textOrNull = (value: unknown) =>
+  typeof value === 'string' || typeof value === 'number' ? String(value) : null;
+
+function minutesOf(delay: string | undefined): number {
+  return Number(/^(\d+)m$/.exec(delay ?? '')?.[1] ?? 0);
+}

@@ -1,0 +1,119 @@
+/** Does what the main process asks of the co-founder's worker. */
+
+import type {
+  CofounderCall,
+  CofounderCredential,
+  CofounderStart,
+  ConnectorSyncRequest,
+  ConnectorSyncResponse,
+  FromCofounderWorker,
+  ToCofounderWorker,
+} from '#common/cofounder-messages.ts';
+import { errorMessage } from '#common/error-message.ts';
+import { createLogger } from '#node/logger.ts';
+import { listenToParent, sendToParent } from '#node/parent-process.ts';
+import { loadLocalSchema } from '#server/database/local-database.ts';
+import { type LocalCofounderHandle, startLocalCofounder } from './runtime/start.ts';
+
+const log = createLogger('cofounder:worker');
+
+const send = (message: FromCofounderWorker) => sendToParent(message);
+
+const syncs = new Map<string, PromiseWithResolvers<ConnectorSyncResponse>>();
+let credential: CofounderCredential | null = null;
+let starting: Promise<LocalCofounderHandle | null> = Promise.resolve(null);
+
+export function serveMainProcess(): void {
+  listenToParent<ToCofounderWorker>(dispatch, stop);
+  // The system ends processes this way when the machine shuts down.
+  process.on('SIGTERM', stop);
+  // Work that nobody waits for must not take the questions of others with it.
+  process.on('unhandledRejection', (error) => log.error('work in the background failed', error));
+  send({ type: 'ready-for-start' });
+}
+
+function dispatch(message: ToCofounderWorker): void {
+  switch (message.type) {
+    case 'start':
+      starting = handleStart(message);
+      break;
+    case 'credential':
+      credential = message.credential;
+      break;
+    case 'seed':
+    case 'import':
+      answer(message);
+      break;
+    case 'sync-connectors-result': {
+      const sync = syncs.get(message.requestId);
+      syncs.delete(message.requestId);
+      if (message.ok) sync?.resolve(message.response);
+      else sync?.reject(new Error(message.message || 'Connector sync failed'));
+      break;
+    }
+    case 'stop':
+      stop();
+  }
+}
+
+async function handleStart(start: CofounderStart): Promise<LocalCofounderHandle | null> {
+  credential = start.credential;
+  try {
+    const handle = await startLocalCofounder({
+      storage: start.storage,
+      migrations: loadLocalSchema(start.schemaDir),
+      user: start.user,
+      orvanta: { baseUrl: start.orvantaBaseUrl, headers: credentialHeaders },
+      onJob: ({ id, taskId, status, error }) =>
+        send({ type: 'job', job: { id, taskId, status, ...(error && { error }) } }),
+      connectorDbPaths: start.connectorDbPaths,
+      syncConnectors: askForSync,
+    });
+    const { url, token, tokenHeader, migrations } = handle;
+    const { applied, failed } = migrations;
+    const counts = { applied: applied.length, failed: failed.length };
+    send({ type: 'started', url, token, tokenHeader, migrations: counts });
+    return handle;
+  } catch (error) {
+    send({ type: 'start-failed', message: errorMessage(error) });
+    return null;
+  }
+}
+
+/** Asked before each call: a sign-in token lasts an hour. */
+function credentialHeaders(): Record<string, string> | null {
+  if (credential?.orvantaApiKey) return { 'X-API-Key': credential.orvantaApiKey };
+  if (credential?.accessToken) return { Authorization: `Bearer ${credential.accessToken}` };
+  return null;
+}
+
+function askForSync(request: ConnectorSyncRequest): Promise<ConnectorSyncResponse> {
+  const requestId = crypto.randomUUID();
+  const sync = Promise.withResolvers<ConnectorSyncResponse>();
+  syncs.set(requestId, sync);
+  send({ type: 'sync-connectors', requestId, request });
+  return sync.promise;
+}
+
+async function answer(message: CofounderCall): Promise<void> {
+  const { requestId } = message;
+  try {
+    const cofounder = await starting;
+    if (!cofounder) throw new Error('Local co-founder is not running');
+    const result =
+      message.type === 'seed'
+        ? await cofounder.seedOwner(message.seed)
+        : await cofounder.importConnector();
+    send({ type: 'done', requestId, ok: true, result });
+  } catch (error) {
+    send({ type: 'done', requestId, ok: false, message: errorMessage(error) });
+  }
+}
+
+async function stop(): Promise<never> {
+  try {
+    await (await starting)?.close();
+  } finally {
+    process.exit(0);
+  }
+}

@@ -1,0 +1,139 @@
+/**
+ * Turns the services that the hosted co-founder consists of into an installation for one owner: over a
+ * database of its own, behind a loopback port, and with a token that is new at every start.
+ */
+
+import { randomBytes } from 'node:crypto';
+import type { AddressInfo } from 'node:net';
+import { createAdaptorServer, type ServerType } from '@hono/node-server';
+import type { CofounderSeed } from '#bridge/cofounder.ts';
+import type { ConnectorSyncRequest, ConnectorSyncResponse } from '#common/cofounder-messages.ts';
+import { createLogger } from '#node/logger.ts';
+import { LOCAL_TOKEN_HEADER, setLocalIdentity } from '#server/auth/local.ts';
+import {
+  createLocalSupabaseClient,
+  LOCAL_CLOUD_ONLY_RPCS,
+  LOCAL_CLOUD_ONLY_TABLES,
+  setSupabaseClient,
+} from '#server/database/client.ts';
+import {
+  type CofounderStorage,
+  type LocalDb,
+  type LocalMigration,
+  type MigrationReport,
+  openLocalDatabase,
+} from '#server/database/local-database.ts';
+import { setCofounderJobRunner, setPreRunDataRefresher } from '#server/jobs.ts';
+import { type OrvantaApiTransport, setOrvantaApiTransport } from '#server/web-api.ts';
+import { setWebSupabaseClient } from '#server/web-database.ts';
+import { type ConnectorImportResult, importConnector } from '../connector-import.ts';
+import { createConnectorRefresher } from '../connector-refresher.ts';
+import { createLocalJobRunner, type LocalJob, type LocalJobRunner } from '../job-runner.ts';
+import { seedLocalOwner } from '../owner-seed.ts';
+import { sharedRuns } from '../shared-runs.ts';
+import { createApp } from './app.ts';
+
+const log = createLogger('cofounder:start');
+
+export type LocalCofounderOptions = {
+  storage: CofounderStorage;
+  migrations: readonly LocalMigration[];
+  user: { id: string; email: string };
+  /** How the owner's calls reach the product's web API. */
+  orvanta: OrvantaApiTransport;
+  onJob: (job: LocalJob) => void;
+  /** The files that local syncs fill. */
+  connectorDbPaths: readonly string[];
+  syncConnectors: (request: ConnectorSyncRequest) => Promise<ConnectorSyncResponse>;
+};
+
+export type LocalCofounderHandle = {
+  /** Ends in `/v1`. */
+  url: string;
+  port: number;
+  token: string;
+  tokenHeader: string;
+  db: LocalDb;
+  jobs: LocalJobRunner;
+  migrations: MigrationReport;
+  seedOwner: (seed: CofounderSeed) => Promise<{ apps: number }>;
+  importConnector: () => Promise<ConnectorImportResult>;
+  close: () => Promise<void>;
+};
+
+export async function startLocalCofounder(
+  options: LocalCofounderOptions,
+): Promise<LocalCofounderHandle> {
+  const start = performance.now();
+  const { storage, user, connectorDbPaths, syncConnectors } = options;
+  const { db, migrations } = await openLocalDatabase(storage, options.migrations);
+
+  const cloudOnly = { tables: LOCAL_CLOUD_ONLY_TABLES, rpcs: LOCAL_CLOUD_ONLY_RPCS };
+  const client = createLocalSupabaseClient({ db, cloudOnly });
+  const token = randomBytes(32).toString('hex');
+  const jobs = createLocalJobRunner(options.onJob);
+  const owner = { userId: user.id, email: user.email };
+  const importFigures = sharedRuns(() => importConnector(db, connectorDbPaths, owner));
+  setSupabaseClient(client);
+  setWebSupabaseClient(client);
+  setLocalIdentity({ user, token });
+  setOrvantaApiTransport(options.orvanta);
+  setCofounderJobRunner(jobs);
+  setPreRunDataRefresher(
+    createConnectorRefresher({ syncConnectors, importConnector: importFigures }),
+  );
+
+  const server = createAdaptorServer({ fetch: createApp().fetch });
+  const close = async () => {
+    jobs.close();
+    await stopListening(server);
+    setCofounderJobRunner(null);
+    setPreRunDataRefresher(null);
+    setOrvantaApiTransport(null);
+    setLocalIdentity(null);
+    setWebSupabaseClient(null);
+    setSupabaseClient(null);
+    await db.close();
+  };
+  let port: number;
+  try {
+    port = await listen(server);
+  } catch (error) {
+    await close();
+    throw error;
+  }
+  log.info('local co-founder ready', {
+    port,
+    storage: storage.kind,
+    migrationsApplied: migrations.applied.length,
+    migrationsFailed: migrations.failed.length,
+    ms: Math.round(performance.now() - start),
+  });
+  return {
+    url: `http://127.0.0.1:${port}/v1`,
+    port,
+    token,
+    tokenHeader: LOCAL_TOKEN_HEADER,
+    db,
+    jobs,
+    migrations,
+    seedOwner: (seed) => seedLocalOwner(db, user, seed),
+    importConnector: importFigures,
+    close,
+  };
+}
+
+function listen(server: ServerType): Promise<number> {
+  return new Promise((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(0, '127.0.0.1', () => resolve((server.address() as AddressInfo).port));
+  });
+}
+
+/** Open connections would keep it from closing, also those that nobody uses any more. */
+async function stopListening(server: ServerType): Promise<void> {
+  if (!server.listening) return;
+  const closed = new Promise((resolve) => server.close(resolve));
+  if ('closeAllConnections' in server) server.closeAllConnections();
+  await closed;
+}
