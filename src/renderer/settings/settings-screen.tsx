@@ -19,7 +19,8 @@ export function SettingsScreen({ shell }: { shell: Shell }) {
     if (settingsSection) setSection(settingsSection);
   }
   useEscape(closeSettings);
-  const current = settingsNavItems.find(({ id }) => id === section);
+  // Other screens may name a section that this version doesn't have.
+  const current = settingsNavItems.find(({ id }) => id === section) ?? settingsNavItems[0];
   return (
     <div className="flex h-screen">
       <SettingsNav shell={shell} current={current} onSelect={({ id }) => setSection(id)} />

@@ -156,6 +156,7 @@ async function write(input: FactInput) {
     .maybeSingle<Pick<FactRow, 'id' | 'value' | 'kind'>>();
   if (found.error) return found;
   const existing = found.data;
+  const kind = input.kind ?? ruleKind(existing?.kind) ?? 'observation';
   const isNewText = existing?.value !== value;
   const vector = isNewText ? await embedMemoryText(factEmbedInput(key, value)) : null;
   const row = {
@@ -165,10 +166,10 @@ async function write(input: FactInput) {
     value,
     source,
     status,
-    kind: input.kind ?? ruleKind(existing?.kind) ?? 'observation',
+    kind,
     confidence: input.confidence ?? CONFIDENCE_BY_SOURCE[source] ?? 0.5,
     importance: input.importance ?? 0.5,
-    expires_at: expiryForFact({ ...input, source }),
+    expires_at: expiryForFact({ ...input, source, kind }),
     ...(existing && isNewText && { previous_value: existing.value }),
     ...(vector && { embedding: toVectorLiteral(vector) }),
     ...(input.importBatchId !== undefined && { import_batch_id: input.importBatchId }),

@@ -47,16 +47,17 @@ test('a fact is rewritten in place', async () => {
   const first = await remember(rule);
   expect(first).toMatchObject({ appId: null, previousValue: null, confidence: 1, importance: 0.5 });
   await remember({ ...rule, appId: '1', value: 'Be funny' });
-  const again = await upsertFact(ownerEmail, null, 'tone', 'Be kind');
+  const again = await upsertFact(ownerEmail, null, 'tone', 'Be kind this week');
   expect(again).toMatchObject({
     id: first.id,
+    expiresAt: null,
     previousValue: 'Be brief',
     kind: 'constraint',
     source: 'agent',
     confidence: 0.4,
   });
   expect(models.openai.requests).toHaveLength(3);
-  expect(await remember({ key: 'tone', value: 'Be kind' })).toMatchObject({
+  expect(await remember({ key: 'tone', value: 'Be kind this week' })).toMatchObject({
     previousValue: 'Be brief',
   });
   expect(models.openai.requests).toHaveLength(3);
