@@ -51,17 +51,20 @@ async function writing(): Promise<Figure[]> {
   const ads = { campaignRows: [], keywordRows, searchTermRows, revenueRows: null };
   appStore.replaceAscAnalyticsForDates(company.days, [], visits);
 
+  /** Each write replaces the rows of the one before. The quickest is the one that nothing else slowed down. */
   const figure = (name: string, rows: number, write: () => void): Figure => {
-    const start = performance.now();
-    write();
-    const value = ((performance.now() - start) / rows) * 100_000;
+    const times = Array.from({ length: 4 }, () => {
+      const start = performance.now();
+      write();
+      return performance.now() - start;
+    });
+    const value = (Math.min(...times.slice(1)) / rows) * 100_000;
     return { name: `writing 100,000 rows of ${name}`, value, unit: 'ms', limit: 1000 };
   };
-  const sales = () => appStore.replaceAscMetricsForDates(company.days, daily, countries);
-  const salesRows = daily.length + countries.length;
   return [
-    figure('sales', salesRows, sales),
-    figure('sales over older ones', salesRows, sales),
+    figure('sales', daily.length + countries.length, () =>
+      appStore.replaceAscMetricsForDates(company.days, daily, countries),
+    ),
     figure('Apple Ads', searchTermRows.length * 2, () =>
       appleAds.replaceProfitabilityCache({ from, to }, ads),
     ),
@@ -139,7 +142,9 @@ function adsRows<Installs extends object>(installs: Installs) {
 
 async function reading(): Promise<Figure[]> {
   const { getStoreAnalyticsPayload } = await import('#main/local-data/store-analytics.ts');
-  const { computeLocalProfitability } = await import('#main/connector/apple-ads-profitability.ts');
+  const { getKeywordIntelligencePayload } = await import(
+    '#main/local-data/keyword-intelligence.ts'
+  );
   const figure = (name: string, read: () => unknown): Figure => {
     const times = Array.from({ length: 21 }, () => {
       const start = performance.now();
@@ -154,7 +159,7 @@ async function reading(): Promise<Figure[]> {
     figure("an app's year of store analytics", () => getStoreAnalyticsPayload({ appId, from, to })),
     ...(['keyword', 'search_term', 'country'] as const).map((level) =>
       figure(`28 days of Apple Ads by ${level.replace('_', ' ')}`, () =>
-        computeLocalProfitability({ days: 28, level }),
+        getKeywordIntelligencePayload({ days: 28, level }),
       ),
     ),
   ];

@@ -48,6 +48,7 @@ export type CompanyApp = {
 
 export type Company = {
   name: string;
+  owner: string;
   ownerEmail: string;
   vendorNumber: string;
   apps: CompanyApp[];
@@ -64,6 +65,7 @@ export function createCompany(options: CompanyOptions = {}): Company {
   const lastDay = isoDaysAgo(1);
   return {
     name: 'Lantern Row',
+    owner: 'Maya Holm',
     ownerEmail: 'maya@lanternrow.example',
     vendorNumber: '85204417',
     apps: Array.from({ length: apps }, (_, index) => makeApp(index)),

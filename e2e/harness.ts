@@ -11,6 +11,8 @@ import path from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { addressVariables, type ServiceName } from '#node/service-addresses.ts';
 import { findBrowser } from '#shell/browser-program.ts';
+import type { OutsideServices } from '../demo/outside-services.ts';
+import { fillOwnerAccount } from '../demo/owner-account.ts';
 
 const root = path.resolve(import.meta.dirname, '..');
 const START_MS = 60_000;
@@ -26,6 +28,8 @@ export type InstanceOptions = {
   until?: RegExp;
   /** An earlier instance's folder, to start again where it ended; the caller removes it. */
   folder?: string;
+  /** Starts with the company's owner signed in, its apps in the list and all keys saved. */
+  outside?: OutsideServices;
 };
 
 export type RunningApplication = {
@@ -90,7 +94,8 @@ export function openBrowser(): Promise<Browser> {
 /** Starts the application alone, and waits for the address that it prints. */
 export async function runApplication(options: InstanceOptions = {}): Promise<RunningApplication> {
   const folder = options.folder ?? mkdtempSync(path.join(tmpdir(), 'orvanta-e2e-'));
-  const environment = await environmentFor(folder, options);
+  const environment = await instanceEnvironment(folder, options);
+  if (options.outside) await fillOwnerAccount(options.outside, environment);
   const program = options.development ? 'scripts/dev.ts' : 'src/main/app/start.ts';
   const child = spawn(process.execPath, [path.join(root, program)], {
     cwd: folder,
@@ -128,7 +133,11 @@ export async function runApplication(options: InstanceOptions = {}): Promise<Run
   return { process: child, folder, environment, address, output: () => output, stop };
 }
 
-async function environmentFor(folder: string, { services, environment }: InstanceOptions) {
+/** Folders and ports of an instance's own, so that it meets no other one. */
+export async function instanceEnvironment(
+  folder: string,
+  { services, environment, outside }: InstanceOptions,
+): Promise<NodeJS.ProcessEnv> {
   const home = path.join(folder, 'home');
   mkdirSync(home, { recursive: true });
   const [connectorPort, authPort] = await freePorts(2);
@@ -139,11 +148,13 @@ async function environmentFor(folder: string, { services, environment }: Instanc
     ORVANTA_USER_DATA: path.join(folder, 'user-data'),
     ORVANTA_CONNECTOR_PORT: String(connectorPort),
     ORVANTA_AUTH_PORT: String(authPort),
+    ORVANTA_KEYCHAIN: 'file',
     ORVANTA_DISPLAY: 'none',
+    ...outside?.variables,
     ...addressVariables(services ?? {}),
     ...environment,
   };
-  // Test runners set these for themselves; the keychain of whoever runs the tests stays untouched.
+  // Test runners set these for themselves; the session bus is that of whoever runs the tests.
   for (const name of ['NODE_ENV', 'VITEST', 'DBUS_SESSION_BUS_ADDRESS', 'XDG_CONFIG_HOME']) {
     if (!environment || !(name in environment)) delete own[name];
   }

@@ -9,7 +9,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import type { DesktopOverview, SyncRun } from '#bridge/sync.ts';
 import { createCompany } from '../demo/company.ts';
 import { type RevenueCatService, startRevenueCat } from '../demo/revenuecat.ts';
@@ -28,7 +28,19 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-const start = () => startInstance({ folder, environment: revenueCat.variables });
+let running: Instance | null = null;
+
+async function start(): Promise<Instance> {
+  running = await startInstance({ folder, environment: revenueCat.variables });
+  return running;
+}
+
+async function stop(): Promise<number | null | undefined> {
+  const exitCode = await running?.stop();
+  running = null;
+  return exitCode;
+}
+afterEach(stop);
 
 /** Starts the sync and answers with the run as it ended, or at once. */
 function sync(instance: Instance, wait: boolean): Promise<SyncRun | undefined> {
@@ -65,7 +77,7 @@ test('a key is saved, synced with, and told to nobody', async () => {
   const after = await overview(instance);
   expect(after?.connectorStorage.domains).toMatchObject([{ domain: 'monetization' }]);
   const printed = instance.output();
-  await instance.stop();
+  await stop();
 
   expect(JSON.stringify([added, after])).not.toContain(key);
   expect(printed).not.toContain(key);
@@ -79,7 +91,7 @@ test('a quit in the middle of a sync is reported at the next start', async () =>
   const run = await sync(before, false);
   expect(run?.status).toBe('running');
   await expect.poll(() => revenueCat.requests.at(-1)).toContain('/charts/');
-  expect(await before.stop()).toBe(0);
+  expect(await stop()).toBe(0);
 
   const after = await start();
   expect(after.output()).toContain('marked 1 interrupted sync run(s) from a previous launch');
@@ -100,7 +112,6 @@ test('a quit in the middle of a sync is reported at the next start', async () =>
   expect((await sync(after, false))?.message).toBe(
     "Save this provider's local credentials before running sync.",
   );
-  await after.stop();
 });
 
 test('damaged files are kept, and each is one sentence to the user', async () => {
@@ -117,12 +128,10 @@ test('damaged files are kept, and each is one sentence to the user', async () =>
   }
   const instance = await start();
   expect((await overview(instance))?.apps).toHaveLength(1);
-  const notices = await instance.page.evaluate(() => window.orvantaDesktop?.takeNotices?.());
-  await instance.stop();
   const kept = [...filesBelow(userData), ...filesBelow(store)].filter(
     (file) => file.includes('.damaged-') && readFileSync(file, 'utf8') === 'damaged '.repeat(1000),
   );
   expect(kept.map((file) => file.replace(/\.damaged-.*/, '')).sort()).toEqual(damaged.sort());
-  expect(notices).toHaveLength(3);
-  for (const file of kept) expect(notices?.join()).toContain(path.basename(file));
+  for (const file of kept) await instance.page.getByText(path.basename(file)).waitFor();
+  await instance.picture('damaged-files');
 });

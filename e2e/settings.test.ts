@@ -1,12 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { sessionStorageKey } from '#bridge/hosted-service.ts';
 import { type AppleAdsService, startAppleAds } from '../demo/apple-ads.ts';
 import { createCompany } from '../demo/company.ts';
 import { type RevenueCatService, startRevenueCat } from '../demo/revenuecat.ts';
 import { type Instance, startInstance } from './harness.ts';
-
-/** Nobody answers here: settings and syncs must do without the hosted service. */
-const NOWHERE = 'http://127.0.0.1:9';
+import { signIn } from './sign-in.ts';
 
 const company = createCompany({ days: 40 });
 let appleAds: AppleAdsService;
@@ -17,28 +14,9 @@ beforeAll(async () => {
   appleAds = await startAppleAds(company);
   revenueCat = await startRevenueCat(company, 5);
   instance = await startInstance({
-    environment: {
-      ...appleAds.variables,
-      ...revenueCat.variables,
-      SUPABASE_URL: NOWHERE,
-      SUPABASE_PUBLISHABLE_KEY: 'key',
-      ORVANTA_WEB_API_URL: NOWHERE,
-      ORVANTA_CORE_API_URL: NOWHERE,
-    },
+    environment: { ...appleAds.variables, ...revenueCat.variables },
   });
-  const session = {
-    access_token: 'token',
-    refresh_token: 'token',
-    token_type: 'bearer',
-    expires_in: 86_400,
-    expires_at: Math.floor(Date.now() / 1000) + 86_400,
-    user: { id: crypto.randomUUID(), email: 'maren@lanternrow.example' },
-  };
-  await instance.page.evaluate(
-    ([key, text]) => window.orvantaDesktop?.authStorageSet?.(key, text),
-    [sessionStorageKey({ databaseUrl: NOWHERE }), JSON.stringify(session)] as const,
-  );
-  await instance.page.reload();
+  await signIn(instance);
   await instance.page.getByRole('button', { name: 'Settings' }).click();
 });
 afterAll(async () => {

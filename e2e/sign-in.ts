@@ -1,19 +1,13 @@
-/** Signs a person in through the browser, as a new user does. */
-
 import type { Instance } from './harness.ts';
 
-export const MAYA = { name: 'Maya Holm', email: 'maya@lanternrow.example' };
-
-/** Waits until the dashboard shows. The account comes from the local service and is made on the way. */
-export async function signIn({ page }: Pick<Instance, 'page'>, person = MAYA): Promise<void> {
-  const opened = page.context().waitForEvent('page');
-  await page
-    .getByRole('button', { name: /^Continue/ })
-    .first()
-    .click();
-  const browserTab = await opened;
-  await browserTab.getByLabel('Name').fill(person.name);
-  await browserTab.getByLabel('E-mail').fill(person.email);
-  await browserTab.getByRole('button', { name: 'Continue' }).click();
-  await page.getByRole('heading', { name: 'Overview' }).waitFor();
+/** Signs in as a new or known user of the local service, through its own page. */
+export async function signIn({ page }: Instance, email = 'maren@lanternrow.example') {
+  const opened = page.waitForEvent('popup');
+  await page.getByRole('button', { name: 'Continue with Google' }).click();
+  const tab = await opened;
+  await tab.getByLabel('Name').fill('Maren Holt');
+  await tab.getByLabel('E-mail').fill(email);
+  await tab.getByRole('button', { name: 'Continue' }).click();
+  // It says that it waits for the browser, until the window takes its place.
+  await page.getByText('Waiting for browser…').waitFor({ state: 'detached' });
 }

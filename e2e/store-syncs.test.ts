@@ -1,11 +1,8 @@
 import { execFileSync } from 'node:child_process';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { SecretToSave } from '#bridge/connections.ts';
 import type { BridgeRequests } from '#bridge/contract.ts';
 import type { SyncRun } from '#bridge/sync.ts';
 import { daysBetween, isoDaysAgo } from '#common/days.ts';
-import { type AppStoreConnectService, startAppStoreConnect } from '../demo/app-store-connect.ts';
-import { type AppleAdsService, startAppleAds } from '../demo/apple-ads.ts';
 import {
   adDay,
   appStoreCharges,
@@ -19,10 +16,9 @@ import {
   subscriptionDay,
   usdRate,
 } from '../demo/company.ts';
-import { type ExchangeRateServices, startExchangeRates } from '../demo/exchange-rates.ts';
-import { type GooglePlayService, startGooglePlay } from '../demo/google-play.ts';
 import { playTotals } from '../demo/google-play-reports.ts';
-import { type RevenueCatService, startRevenueCat } from '../demo/revenuecat.ts';
+import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
+import { CHARTS } from '../demo/revenuecat-figures.ts';
 import { type Instance, startInstance } from './harness.ts';
 
 const company = createCompany({ days: 130 });
@@ -30,27 +26,16 @@ const [app] = company.apps;
 if (!app?.packageName) throw new Error('the company has no app in both stores');
 const packageName = app.packageName;
 
-let apple: AppStoreConnectService;
-let appleAds: AppleAdsService;
-let google: GooglePlayService;
-let revenueCat: RevenueCatService;
-let rates: ExchangeRateServices;
+let outside: OutsideServices;
 let instance: Instance;
 
 beforeAll(async () => {
-  apple = await startAppStoreConnect(company);
-  appleAds = await startAppleAds(company);
-  google = await startGooglePlay(company);
-  revenueCat = await startRevenueCat(company, 20);
-  rates = await startExchangeRates();
-  const services = [apple, appleAds, google, revenueCat, rates];
-  const environment = Object.assign({}, ...services.map((service) => service.variables));
-  instance = await startInstance({ environment });
+  outside = await startOutsideServices({ company, customersPerProject: 20 });
+  instance = await startInstance({ environment: outside.variables });
 });
 afterAll(async () => {
   await instance?.stop();
-  const services = [apple, appleAds, google, revenueCat, rates];
-  await Promise.all(services.map((service) => service?.close()));
+  await outside?.close();
 });
 
 /** Calls the bridge as a page does. */
@@ -94,32 +79,10 @@ const proceedsOn = (of: CompanyApp, country: Country, day: string) =>
   });
 
 test('the accounts are saved', async () => {
-  const { issuerId, keyId, vendorNumber, privateKey } = apple.credentials;
-  const { privateKey: adsKey, ...adsIds } = appleAds.credentials;
-  const secrets: SecretToSave[] = [
-    {
-      provider: 'app_store_connect',
-      secretKind: 'private_key',
-      value: privateKey,
-      metadata: { issuerId, keyId, vendorNumber },
-    },
-    {
-      provider: 'google_play',
-      secretKind: 'service_account_json',
-      value: google.serviceAccountJson,
-      metadata: { reportsBucket: `gs://${google.reportsBucket}/stats/installs/` },
-    },
-    {
-      provider: 'apple_search_ads',
-      secretKind: 'private_key',
-      value: adsKey,
-      metadata: adsIds,
-    },
-  ];
-  for (const secret of secrets) {
+  for (const secret of outside.secrets) {
     expect((await call('saveSecret', secret)).connection.status).toBe('connected');
   }
-  for (const { secretKey } of revenueCat.projects) await call('addRevenueCatKey', secretKey);
+  for (const key of outside.revenueCatKeys) await call('addRevenueCatKey', key);
 });
 
 test('App Store: three months in all countries and currencies, to the cent', async () => {
@@ -192,11 +155,14 @@ async function connector(place: string) {
   return (await reply.json()).data;
 }
 
-test('Apple Ads: what each campaign cost, as the connector tells it', async () => {
+test('Apple Ads: what each campaign cost, on the screens and by the connector', async () => {
   expect(await sync('apple_search_ads', 'ads')).toMatchObject({ status: 'success' });
   const { from, to } = { from: company.firstDay, to: company.lastDay };
   const place = '/v1/connect/apple-ads/profitability';
-  const { rows } = await connector(`${place}?level=campaign&from=${from}&to=${to}`);
+  const answers = [
+    await connector(`${place}?level=campaign&from=${from}&to=${to}`),
+    await call('getKeywordIntelligence', { level: 'campaign', from, to }),
+  ];
   for (const campaign of campaignsOf(company).filter(({ status }) => status === 'ENABLED')) {
     const days = campaign.adGroups.flatMap(({ keywords }) =>
       keywords.flatMap((keyword) =>
@@ -205,23 +171,34 @@ test('Apple Ads: what each campaign cost, as the connector tells it', async () =
         ),
       ),
     );
-    const row = rows.find((one: { campaignId: string }) => one.campaignId === campaign.id);
-    expect(row).toMatchObject({
-      taps: sumOf(days, (day) => day.taps),
-      installs: sumOf(days, (day) => day.installs),
-    });
-    expect(row.spend).toBeCloseTo(
-      sumOf(days, (day) => day.spend),
-      2,
-    );
+    for (const { rows } of answers) {
+      const row = rows.find((one: { campaignId: string }) => one.campaignId === campaign.id);
+      expect(row).toMatchObject({
+        taps: sumOf(days, (day) => day.taps),
+        installs: sumOf(days, (day) => day.installs),
+      });
+      expect(row.spend).toBeCloseTo(
+        sumOf(days, (day) => day.spend),
+        2,
+      );
+    }
   }
 });
 
-test('RevenueCat comes too, and what this version cannot sync is refused', async () => {
+test('RevenueCat: what each app earned; what this version cannot sync is refused', async () => {
   expect(await sync('revenuecat', 'revenue')).toMatchObject({
     status: 'success',
     message: expect.stringMatching(/^Synced RevenueCat \(3 projects/),
   });
+  const window = { from: company.firstDay, to: company.lastDay };
+  for (const { id, app: sold } of outside.revenueCat.projects) {
+    const { totals } = await call('getRevenueCatRevenue', { ...window, projectId: id });
+    const earned = company.days.map((day) => CHARTS.revenue?.valueOn(company, sold, day) ?? 0);
+    expect(totals.revenue).toBeCloseTo(
+      sumOf(earned, (amount) => amount),
+      2,
+    );
+  }
   expect(await sync('dataforseo', 'seo')).toMatchObject({ status: 'error' });
 });
 
@@ -242,6 +219,7 @@ test('a second sync changes nothing, and neither does one whose process is kille
   await Promise.all([sync('app_store_connect', 'analytics'), sync('google_play', 'reports')]);
   expect(await read()).toEqual(before);
 
+  const apple = outside.appStoreConnect;
   apple.requests.length = 0;
   apple.fail({ on: 'salesReports', delayMs: 60_000, times: 1000 });
   const run = sync('app_store_connect', 'analytics');

@@ -26,6 +26,9 @@ export const anthropicMessages: Protocol = {
         ? [{ role, type: 'text', text: content } as LooseRecord]
         : asArray(content).map((block) => ({ role, ...asRecord(block) }) as LooseRecord),
     );
+    if (blocks.some(({ type, id }) => type === 'tool_use' && /[^\w-]/.test(String(id)))) {
+      throw new ModelFailure(400, "tool_use.id: String should match pattern '^[a-zA-Z0-9_-]+$'");
+    }
     const asked = blocks.findLastIndex(({ role, type }) => role === 'user' && type === 'text');
     const names = new Map(blocks.map((block) => [block.id, block.name ?? '']));
     const choice = asRecord(body.tool_choice);

@@ -10,6 +10,7 @@ import {
   parsed,
   pieces,
   type StreamEvent,
+  type ToolCall,
   textOf,
 } from './conversation.ts';
 
@@ -67,7 +68,7 @@ export const chatCompletions: Protocol = {
           role: 'assistant',
           content: answer.text ?? answer.refusal ?? null,
           tool_calls: answer.calls?.map((call, index) => ({
-            id: `call_${conversation.results.length + index}`,
+            id: callId(call, index, conversation),
             type: 'function',
             function: { name: call.name, arguments: callArguments(call) },
           })),
@@ -87,7 +88,7 @@ export const chatCompletions: Protocol = {
       },
     });
     const calls = (answer.calls ?? []).flatMap((call, index) => {
-      const id = `call_${conversation.results.length + index}`;
+      const id = callId(call, index, conversation);
       const part = (text: string) => ({ index, function: { arguments: text } });
       return [
         chunk({
@@ -108,6 +109,11 @@ export const chatCompletions: Protocol = {
     ];
   },
 };
+
+function callId({ name }: ToolCall, index: number, { provider, results }: Conversation): string {
+  const place = results.length + index;
+  return provider === 'moonshot' ? `functions.${name}:${place}` : `call_${place}`;
+}
 
 function envelope({ model }: Conversation) {
   return { id: 'chatcmpl-demo', created: Math.floor(Date.now() / 1000), model };

@@ -20,6 +20,7 @@ import {
   type ToolResult,
 } from './conversation.ts';
 import { argumentsFor, type ValueHints, valueForSchema } from './schema-value.ts';
+import { storeTalk } from './store-talk.ts';
 
 /** Undefined leaves the request to the next rule. */
 export type Rule = (conversation: Conversation) => Answer | undefined;
@@ -30,6 +31,7 @@ export const DEFAULT_RULES: readonly Rule[] = [
   simulated,
   structuredAnswer,
   forcedCall,
+  storeTalk,
   fittingCalls,
   report,
 ];
@@ -110,9 +112,10 @@ function callOf(
   return { name: tool.name, input: inputFor(tool.parameters, hintsOf(conversation)) };
 }
 
-/** The app is the first store id that the user or the instructions name. */
+/** The app is the one that the conversation is about, else the first store id that anybody names. */
 function hintsOf({ question, system }: Conversation): ValueHints {
-  return { question, appId: /\b\d{9,13}\b/.exec(`${question}\n${system}`)?.[0] };
+  const active = /ACTIVE app_id for this turn: (\S+)\./.exec(system)?.[1];
+  return { question, appId: active ?? /\b\d{9,13}\b/.exec(`${question}\n${system}`)?.[0] };
 }
 
 /** What people ask, and what tools that answer it are called. */

@@ -13,7 +13,9 @@ import type { ConnectorRequests } from './connector.ts';
 import type { HostedService, HostedServiceRequests } from './hosted-service.ts';
 import type { LocalChatRequests } from './local-chat.ts';
 import type { LocalDataRequests } from './local-data.ts';
+import type { NotchAskRequests, NotchQuestion } from './notch.ts';
 import type { RevenueRequests } from './revenue.ts';
+import type { ReviewRequests } from './reviews.ts';
 import type { SyncEvent, SyncRequests } from './sync.ts';
 
 /** Methods that wait for one reply. A handler's error reaches the page as a failed call. */
@@ -23,7 +25,9 @@ export type BridgeRequests = SyncRequests &
   HostedServiceRequests &
   LocalDataRequests &
   RevenueRequests &
+  ReviewRequests &
   LocalChatRequests &
+  NotchAskRequests &
   CofounderRequests &
   ApplicationRequests;
 
@@ -72,10 +76,15 @@ export const REQUEST_CHANNELS: Readonly<Record<keyof BridgeRequests, string>> = 
   getRevenueCatRevenue: 'desktop:get-revenuecat-revenue',
   getKeywordIntelligence: 'desktop:get-keyword-intelligence',
 
+  getOwnedReviews: 'desktop:get-owned-reviews',
+
   listLocalChatThreads: 'desktop:list-local-chat-threads',
   listLocalChatMessages: 'desktop:list-local-chat-messages',
   deleteLocalChatThread: 'desktop:delete-local-chat-thread',
   deleteLocalChatMessage: 'desktop:delete-local-chat-message',
+
+  notchAskReady: 'desktop:notch-ask-ready',
+  notchAskStatus: 'desktop:notch-ask-status',
 
   getCofounderRuntimeStatus: 'desktop:get-cofounder-runtime-status',
   cofounderRuntimeUpdate: 'desktop:cofounder-runtime-update',
@@ -98,6 +107,7 @@ export type BridgePushes = {
   onSyncFinished: SyncEvent;
   onCofounderLocalJob: CofounderJobNotice;
   onUpdateStatus: UpdateStatus;
+  onNotchAsk: NotchQuestion;
   /** There are notices to take. */
   onNotice: null;
 };
@@ -107,6 +117,7 @@ export const PUSH_CHANNELS: Readonly<Record<keyof BridgePushes, string>> = {
   onSyncFinished: 'desktop:sync-finished',
   onCofounderLocalJob: 'desktop:cofounder-local-job',
   onUpdateStatus: 'desktop:update-status',
+  onNotchAsk: 'desktop:notch-ask',
   onNotice: 'desktop:notice',
 };
 

@@ -18,6 +18,8 @@ const PROVIDER_LABELS: Readonly<Record<string, string>> = {
   notion: 'Notion',
   telegram: 'Telegram',
   webhook: 'Webhook',
+  asc_write: 'App Store Connect',
+  google_play_write: 'Google Play',
 };
 
 /** The provider's name as users know it; an unknown provider keeps its id. */

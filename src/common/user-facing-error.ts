@@ -1,5 +1,7 @@
 /** Errors of outside services as people may read them: whole error pages come down to one line. */
 
+import { cutText } from './short-text.ts';
+
 const NO_TEXT = 'Unknown error';
 
 /** The exchange-rate service answers with a whole page while it is down. */
@@ -33,6 +35,5 @@ function pageTitle(page: string): string {
 
 function shortened(text: string, maxLen: number): string {
   if (text.length <= maxLen) return text;
-  // Half of a two-part character is no text: databases refuse it.
-  return `${text.slice(0, maxLen - 1).replace(/[\uD800-\uDBFF]$/, '')}…`;
+  return `${cutText(text, maxLen - 1)}…`;
 }

@@ -1,43 +1,45 @@
 /** The tray's menu: the connector, the local datasets and the latest sync, without opening a window. */
 
+import { readFileSync } from 'node:fs';
 import path from 'node:path';
 import type { ConnectorStatus } from '#bridge/connector.ts';
 import type { SyncRun, TableStat } from '#bridge/sync.ts';
 import { LOCAL_DATASETS } from '#common/datasets.ts';
 import { canSync, capabilityLabel, providerLabel } from '#common/providers.ts';
+import { openTray } from '#shell/tray.ts';
 import { getConnectorStorageStats } from './local-data/storage-statistics.ts';
 import type { LocalDatabase } from './local-database.ts';
 
-/** A line without `onChosen` only informs. Icons are paths of PNG files. */
-export type TrayItem =
-  { label: string; icon?: string; onChosen?: () => void } | { separator: true };
-
-/** What the system draws. */
-export type SystemTray = {
-  show: (content: { tooltip: string; items: TrayItem[] }) => void;
-  destroy: () => void;
-};
-
 type MenuBarTrayOptions = {
-  tray: SystemTray;
   database: Pick<LocalDatabase, 'listSyncRuns'>;
   connectorStatus: () => ConnectorStatus;
   showMainWindow: () => void;
   quit: () => void;
 };
 
-export type MenuBarTray = { updateMenuBarTray: () => void; destroy: () => void };
+export type MenuBarTray = {
+  updateMenuBarTray: () => void;
+  /** Whether the user can come back to the application from there. */
+  isVisible: () => Promise<boolean>;
+  destroy: () => Promise<void>;
+};
 
 const ASSETS = path.join(import.meta.dirname, 'assets');
-export const TRAY_ICON = path.join(ASSETS, 'orvanta-tray.png');
 
 /** "3m ago" must not stand there for an hour. */
 const REFRESH_MS = 60_000;
 
-export function createMenuBarTray(options: MenuBarTrayOptions): MenuBarTray {
-  const { tray, database, connectorStatus, showMainWindow, quit } = options;
+/** Null where the desktop has no tray. */
+export async function createMenuBarTray(options: MenuBarTrayOptions): Promise<MenuBarTray | null> {
+  const { database, connectorStatus, showMainWindow, quit } = options;
+  const tray = await openTray({
+    title: 'Orvanta Desktop',
+    icon: readFileSync(path.join(ASSETS, 'orvanta-tray.svg'), 'utf8'),
+    onActivate: showMainWindow,
+  });
+  if (!tray) return null;
 
-  function updateMenuBarTray(): void {
+  const updateMenuBarTray = () => {
     const runs = database.listSyncRuns();
     const rows = menuBarDatasetRows(runs, getConnectorStorageStats().tableStats);
     const { state, url } = connectorStatus();
@@ -57,15 +59,16 @@ export function createMenuBarTray(options: MenuBarTrayOptions): MenuBarTray {
         { label: 'Quit Orvanta Desktop', onChosen: quit },
       ],
     });
-  }
+  };
 
   updateMenuBarTray();
   const refreshTimer = setInterval(updateMenuBarTray, REFRESH_MS);
   return {
     updateMenuBarTray,
+    isVisible: tray.isVisible,
     destroy: () => {
       clearInterval(refreshTimer);
-      tray.destroy();
+      return tray.destroy();
     },
   };
 }

@@ -20,7 +20,7 @@ function logged(level: string, act: (logger: ReturnType<typeof createLogger>) =>
 }
 
 const cycle: Record<string, unknown> = {};
-cycle['self'] = cycle;
+cycle.self = cycle;
 
 test.each([
   ['no metadata', undefined, '[scope] said\n'],

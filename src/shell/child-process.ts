@@ -50,7 +50,8 @@ export function startChild<ToChild extends object, FromChild>({
   return {
     pid: child.pid,
     send: (message) => {
-      if (child.connected) child.send(message);
+      // One that has just ended takes nothing any more; its end is told by `ended`.
+      if (child.connected) child.send(message, () => undefined);
     },
     onMessage: (listener) => {
       child.on('message', (message) => listener(message as FromChild));

@@ -69,6 +69,8 @@ function entry(service: string, account: string): AsyncEntry {
 
 function hasSystemKeychain(): Promise<boolean> {
   systemAnswers ??= (async () => {
+    // The keychain is the user's: an instance beside the user's own keeps its secrets to itself.
+    if (process.env.ORVANTA_KEYCHAIN === 'file') return false;
     // Without a session bus there is nobody to ask, and the library would try to start one.
     if (process.platform === 'linux' && !process.env.DBUS_SESSION_BUS_ADDRESS) return false;
     await entry('orvanta-desktop', 'probe').getPassword(AbortSignal.timeout(ANSWER_MS));

@@ -70,7 +70,12 @@ export function addressWindows(server: PageServer): Windows {
 }
 
 type Target = { targetId: string; type: string; url: string; openerId?: string };
-type OpenWindow = { options: WindowOptions; targetId: string | null; closed: () => void };
+type OpenWindow = {
+  options: WindowOptions;
+  browser: Browser | null;
+  targetId: string | null;
+  closed: () => void;
+};
 
 export function browserWindows(
   server: PageServer,
@@ -84,7 +89,14 @@ export function browserWindows(
   async function openIn(window: OpenWindow): Promise<void> {
     const { path, width, height } = window.options;
     const current = running && (await running.catch(() => null));
-    if (current && !current.hasEnded()) return current.openWindow({ path, width, height });
+    if (current && !current.hasEnded()) {
+      if (open.size > 1) {
+        window.browser = current;
+        return current.openWindow({ path, width, height });
+      }
+      // A browser ends after its last window, and would take a new one along.
+      await current.close();
+    }
     running = start(window);
     await running;
   }
@@ -94,6 +106,7 @@ export function browserWindows(
     server.expectCookie(cookieIsSet);
     try {
       const browser = await startBrowser({ ...options, port: server.port }, first.options);
+      first.browser = browser;
       watch(browser);
       await browser.send('Storage.setCookies', { cookies: [cookieFor(server)] });
       resolve();
@@ -120,7 +133,7 @@ export function browserWindows(
       for (const window of open.values()) if (window.targetId === targetId) forget(window);
     });
     browser.ended.then(() => {
-      for (const window of [...open.values()]) forget(window);
+      for (const window of [...open.values()]) if (window.browser === browser) forget(window);
     });
     browser.send('Target.setDiscoverTargets', { discover: true }).catch(hasClosed);
   }
@@ -160,6 +173,7 @@ export function browserWindows(
       const closedListeners: (() => void)[] = [];
       const window: OpenWindow = {
         options: windowOptions,
+        browser: null,
         targetId: null,
         closed: () => {
           for (const listener of closedListeners) listener();

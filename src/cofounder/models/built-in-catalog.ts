@@ -1,7 +1,7 @@
 /** The models and profiles that are offered without a catalog in the database. */
 
 import { LLM_PROVIDER_LABELS, type LlmProviderId } from '#common/llm-providers.ts';
-import { DEFAULT_MODELS_BY_PROVIDER } from './llm-providers.ts';
+import { DEFAULT_MODELS_BY_PROVIDER } from './model-ids.ts';
 
 export type LlmCatalogModel = {
   id: string;

@@ -12,7 +12,12 @@ import {
 } from '#common/llm-providers.ts';
 import { config } from '#server/config/config.ts';
 import { decryptApiKey } from './api-key-cipher.ts';
-import { modelBelongsToProvider, normalizeModelId } from './model-ids.ts';
+import {
+  DEFAULT_MODELS_BY_PROVIDER,
+  type ModelPair,
+  modelBelongsToProvider,
+  normalizeModelId,
+} from './model-ids.ts';
 import { buildProviderClient, type LlmModel } from './provider-clients.ts';
 
 export { LLM_PROVIDER_LABELS, type LlmProviderId } from '#common/llm-providers.ts';
@@ -49,16 +54,6 @@ export type ResolvedLlm = {
   usingByok: boolean;
   /** Any other model of the provider, on the same key. */
   modelFor: (modelId: string) => LlmModel;
-};
-
-type ModelPair = { research: string; synthesis: string };
-
-export const DEFAULT_MODELS_BY_PROVIDER: Readonly<Record<LlmProviderId, ModelPair>> = {
-  openai: { research: 'gpt-5-mini', synthesis: 'gpt-5-mini' },
-  anthropic: { research: 'claude-haiku-5-5', synthesis: 'claude-haiku-5-5' },
-  google: { research: 'gemini-2.5-flash', synthesis: 'gemini-2.5-flash' },
-  moonshot: { research: 'kimi-k2.6', synthesis: 'kimi-k2.6' },
-  deepseek: { research: 'deepseek-v4-flash', synthesis: 'deepseek-v4-pro' },
 };
 
 const PROVIDER_FALLBACK_ORDER: readonly LlmProviderId[] = [

@@ -2,6 +2,16 @@
 
 import type { LlmProviderId } from '#common/llm-providers.ts';
 
+export type ModelPair = { research: string; synthesis: string };
+
+export const DEFAULT_MODELS_BY_PROVIDER: Readonly<Record<LlmProviderId, ModelPair>> = {
+  openai: { research: 'gpt-5-mini', synthesis: 'gpt-5-mini' },
+  anthropic: { research: 'claude-haiku-5-5', synthesis: 'claude-haiku-5-5' },
+  google: { research: 'gemini-2.5-flash', synthesis: 'gemini-2.5-flash' },
+  moonshot: { research: 'kimi-k2.6', synthesis: 'kimi-k2.6' },
+  deepseek: { research: 'deepseek-v4-flash', synthesis: 'deepseek-v4-pro' },
+};
+
 const ID_PATTERNS: Readonly<Record<LlmProviderId, RegExp>> = {
   openai: /^(gpt-|o\d)/,
   anthropic: /^claude-/,

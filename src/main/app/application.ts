@@ -69,7 +69,9 @@ export async function startApplication({ pages }: StartOptions = {}): Promise<vo
   quitSteps.unshift(...services.quitSteps);
   await source;
   server.open(services.application);
-  windows.onNoneLeft(() => quit());
+  windows.onNoneLeft(async () => {
+    if (!(await services.isInTray())) quit();
+  });
   if (windows.address) console.log(addressLine(windows));
 }
 

@@ -9,12 +9,15 @@ import type { QuitStep } from '#shell/quit.ts';
 import { createAuthStorage } from '../auth-storage.ts';
 import { sendLaunchHeartbeat } from '../auto-update.ts';
 import { applicationRequests } from '../bridge/application-requests.ts';
+import { cofounderRequests } from '../bridge/cofounder-requests.ts';
 import { connectionRequests } from '../bridge/connection-requests.ts';
 import { connectorRequests } from '../bridge/connector-requests.ts';
 import { hostedServiceRequests } from '../bridge/hosted-service-requests.ts';
 import { localDataRequests } from '../bridge/local-data-requests.ts';
 import { pageSettings, pushesOf, registerRequests } from '../bridge/register.ts';
+import { storeLookupRequests } from '../bridge/store-lookup-requests.ts';
 import { syncRequests } from '../bridge/sync-requests.ts';
+import { createCofounderLocalManager } from '../cofounder-worker/manager.ts';
 import { setDamagedStoreFilesAside } from '../connector/damaged-store.ts';
 import { closeConnectorStore, migrateLegacyConnectorDb } from '../connector/store.ts';
 import { createLocalConnectorServer } from '../connector-lifecycle.ts';
@@ -25,17 +28,21 @@ import { startLocalService } from '../local-service.ts';
 import { createLocalSyncs } from '../local-syncs.ts';
 import { repairConnectorCredentials } from '../secrets/connector-credentials.ts';
 import { executeLocalSync } from '../sync-execution.ts';
+import { createMenuBarTray, type MenuBarTray } from '../tray.ts';
 import type { Shell } from './application.ts';
 
 const log = createLogger('app');
 
 export type RunningServices = {
   application: ReadyApplication;
+  /** Whether the application can be brought back without a window. */
+  isInTray: () => Promise<boolean>;
   /** In the order in which they run. */
   quitSteps: QuitStep[];
 };
 
-export async function startServices({ bridge, desktop, pages }: Shell): Promise<RunningServices> {
+export async function startServices(shell: Shell): Promise<RunningServices> {
+  const { bridge, desktop, pages, mainWindow, quit } = shell;
   const configured = configuredHostedService(process.env);
   // Comes up while the databases open.
   const localService = configured
@@ -52,21 +59,42 @@ export async function startServices({ bridge, desktop, pages }: Shell): Promise<
   // Not waited for: whatever holds its port may be slow to answer.
   connector.start();
   const overview = () => database.getOverview(connector.getStatus());
+  const pushFinished = pushesOf(bridge, 'onSyncFinished');
   const syncs = createLocalSyncs({
     database,
     connectorStatus: connector.getStatus,
     execute: executeLocalSync,
     onStarted: pushesOf(bridge, 'onSyncStarted'),
-    onFinished: pushesOf(bridge, 'onSyncFinished'),
-    onRecordChanged: () => undefined,
+    onFinished: (event) => {
+      pushFinished(event);
+      if (event.run.status === 'success') cofounder.importAgain();
+    },
+    onRecordChanged: () => menuBarTray?.updateMenuBarTray(),
   });
   syncs.recoverInterrupted();
+
+  let menuBarTray: MenuBarTray | null = null;
+  // Not waited for: the window comes first.
+  const trayOpened = createMenuBarTray({
+    database,
+    connectorStatus: connector.getStatus,
+    showMainWindow: mainWindow.show,
+    quit: () => quit(),
+  }).then((opened) => {
+    menuBarTray = opened;
+    return opened;
+  });
 
   const authStorage = createAuthStorage();
   const local = await localService;
   const hostedService = configured ?? local?.hostedService;
   if (!hostedService) throw new Error('There is no service to sign in to.');
-  const hostedApi = createHostedApi({ hostedService, authStorage });
+  const cofounder = createCofounderLocalManager({
+    orvantaBaseUrl: hostedService.webApi,
+    onJob: pushesOf(bridge, 'onCofounderLocalJob'),
+    syncConnectors: syncs.syncConnectorsForCofounder,
+  });
+  const hostedApi = createHostedApi({ hostedService, authStorage, localCofounder: cofounder });
   registerRequests(bridge, {
     ...syncRequests({
       database,
@@ -77,7 +105,9 @@ export async function startServices({ bridge, desktop, pages }: Shell): Promise<
     }),
     ...connectionRequests({ database, overview }),
     ...connectorRequests({ connector, desktop }),
+    ...cofounderRequests(cofounder),
     ...localDataRequests,
+    ...storeLookupRequests(hostedApi),
     ...applicationRequests({ database, desktop }),
     ...hostedServiceRequests({ hostedService, hostedApi, authStorage, desktop }),
   });
@@ -95,8 +125,11 @@ export async function startServices({ bridge, desktop, pages }: Shell): Promise<
       settings: pageSettings(hostedService),
       services: [hostedService.databaseUrl, hostedService.webApi],
     },
+    isInTray: async () => (await (await trayOpened)?.isVisible()) ?? false,
     quitSteps: [
+      { name: 'closing the tray', run: async () => (await trayOpened)?.destroy() },
       { name: 'ending syncs', run: syncs.stop },
+      { name: 'ending the co-founder', run: cofounder.quit },
       { name: 'closing the connector', run: connector.stop },
       { name: 'ending the local service', run: async () => local?.stop() },
       { name: 'closing the store', run: closeConnectorStore },

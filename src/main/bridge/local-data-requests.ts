@@ -5,6 +5,8 @@ import {
   getPlayVitalsPayload,
   listGooglePlayPackages,
 } from '#main/local-data/google-play-analytics.ts';
+import { getKeywordIntelligencePayload } from '#main/local-data/keyword-intelligence.ts';
+import { getRevenueCatRevenuePayload } from '#main/local-data/revenuecat-revenue.ts';
 import { getStoreAnalyticsPayload } from '#main/local-data/store-analytics.ts';
 import { getSubscriptionMetricsPayload } from '#main/local-data/subscription-metrics.ts';
 import type { RequestHandlers } from './register.ts';
@@ -15,4 +17,6 @@ export const localDataRequests: RequestHandlers = {
   getPlayVitals: getPlayVitalsPayload,
   listPlayVitalsPackages: listGooglePlayPackages,
   getAscSubscriptions: getSubscriptionMetricsPayload,
+  getRevenueCatRevenue: getRevenueCatRevenuePayload,
+  getKeywordIntelligence: getKeywordIntelligencePayload,
 };

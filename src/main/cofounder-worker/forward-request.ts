@@ -1,14 +1,53 @@
-/** Hands a page's call on to the worker. */
+/** Hands a page's call on to the worker, which asks for its own token instead of the user's sign-in. */
 
 import { request as startRequest } from 'node:http';
 import type { ApiProxyResult, AuthenticatedRequest } from '#bridge/hosted-service.ts';
 import { parseBody } from '../hosted-api.ts';
 import type { RunningWorker } from './worker-process.ts';
 
-/** The page's sign-in stays here: the worker knows its owner, and asks for its own token only. */
 export async function forwardRequest(
   { url, token, tokenHeader }: RunningWorker,
-  { method, path, body, accessToken: _, ...rest }: AuthenticatedRequest,
+  { method, path, body }: AuthenticatedRequest,
 ): Promise<ApiProxyResult> {
-  throw new Error('x');
+  const hasBody = body !== undefined && method.toUpperCase() !== 'GET';
+  const headers = {
+    Accept: 'application/json',
+    [tokenHeader]: token,
+    ...(hasBody && { 'Content-Type': 'application/json' }),
+  };
+  const address = new URL(`${url}${path.startsWith('/') ? '' : '/'}${path}`);
+  const { status, text } = await send(
+    address,
+    { method, headers },
+    hasBody ? JSON.stringify(body) : undefined,
+  ).catch((cause) => {
+    throw new Error('The local co-founder stopped before it answered. Please try again.', {
+      cause,
+    });
+  });
+  const data = parseBody(text);
+  if (data === undefined) {
+    throw new Error(`The local co-founder's answer (${status}) could not be read.`);
+  }
+  return { ok: status >= 200 && status < 300, status, data };
+}
+
+/** Without the time limit that `fetch` has: an answer may take the model many steps, and minutes. */
+function send(
+  address: URL,
+  options: { method: string; headers: Record<string, string> },
+  body: string | undefined,
+): Promise<{ status: number; text: string }> {
+  return new Promise((resolve, reject) => {
+    const request = startRequest(address, options, async (response) => {
+      try {
+        const text = Buffer.concat(await response.toArray()).toString('utf8');
+        resolve({ status: response.statusCode ?? 0, text });
+      } catch (error) {
+        reject(error);
+      }
+    });
+    request.on('error', reject);
+    request.end(body);
+  });
 }

@@ -4,6 +4,7 @@
  */
 
 import { randomBytes } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import path from 'node:path';
 import type {
   CofounderJobNotice,
@@ -27,7 +28,7 @@ import { identityFromToken } from '../hosted-api.ts';
 import { deleteSecret, readSecret, saveSecret } from '../secrets/provider-secrets.ts';
 import { forwardRequest } from './forward-request.ts';
 import { loadCofounderSettings, saveCofounderSettings } from './settings.ts';
-import { type RunningWorker, startWorkerProcess, type WorkerProcess } from './worker-process.ts';
+import { startWorkerProcess, type WorkerProcess } from './worker-process.ts';
 
 const log = createLogger('cofounder');
 
@@ -47,7 +48,7 @@ export type CofounderLocalManager = ReturnType<typeof createCofounderLocalManage
 export function createCofounderLocalManager(options: ManagerOptions) {
   const dataDir = path.join(userDataFolder(), 'cofounder', 'database');
   let settings = loadCofounderSettings();
-  let worker: (WorkerProcess & { userId: string }) | null = null;
+  let worker: WorkerProcess | null = null;
   /** Settles when the last process is gone. */
   let lastEnd: Promise<void> = Promise.resolve();
   let accessToken = '';
@@ -55,25 +56,30 @@ export function createCofounderLocalManager(options: ManagerOptions) {
   let migrations: CofounderRuntimeStatus['migrations'] = null;
   let lastImport: CofounderRuntimeStatus['lastImport'] = null;
   let lastSeedAt: string | null = null;
+  let isQuitting = false;
 
   const isLocal = () => settings.mode === 'local';
 
-  async function ensureRunning(token: string): Promise<RunningWorker> {
+  /** Every caller that finds no worker waits for the same start. */
+  async function ensureRunning(token: string): Promise<WorkerProcess> {
     if (!isLocal()) throw new Error('The co-founder is set to run in the cloud.');
+    if (isQuitting) throw new Error('Orvanta Desktop is quitting.');
     const user = identityFromToken(token);
     if (worker && worker.userId !== user.id) stop();
-    if (token !== accessToken) {
-      accessToken = token;
-      await pushCredential();
-    }
+    const isNewToken = token !== accessToken;
+    accessToken = token;
     worker ??= start(user);
-    return worker.started;
+    const current = worker;
+    if (isNewToken) await pushCredential();
+    await current.started;
+    return current;
   }
 
-  function start(user: { id: string; email: string }): WorkerProcess & { userId: string } {
+  function start(user: { id: string; email: string }): WorkerProcess {
     error = null;
     const { storage } = settings;
-    const process = startWorkerProcess({
+    const next = startWorkerProcess({
+      userId: user.id,
       after: lastEnd,
       folder: userDataFolder(),
       environment: workerEnvironment,
@@ -88,19 +94,18 @@ export function createCofounderLocalManager(options: ManagerOptions) {
       onJob: options.onJob,
       syncConnectors: options.syncConnectors,
     });
-    const started = { ...process, userId: user.id };
-    process.started.then(
+    const noted = next.started.then(
       (running) => {
         migrations = running.migrations;
       },
       (failure) => {
-        if (worker === started) error = errorMessage(failure);
+        if (worker === next) error = errorMessage(failure);
       },
     );
-    lastEnd = process.ended.then(() => {
-      if (worker === started) worker = null;
+    lastEnd = Promise.all([next.ended, noted]).then(() => {
+      if (worker === next) worker = null;
     });
-    return started;
+    return next;
   }
 
   async function storageOf(kind: typeof settings.storage): Promise<CofounderStorage> {
@@ -109,7 +114,8 @@ export function createCofounderLocalManager(options: ManagerOptions) {
   }
 
   async function credential(): Promise<CofounderCredential> {
-    return { accessToken, orvantaApiKey: await savedSecret('orvanta_api_key') };
+    const orvantaApiKey = await savedSecret('orvanta_api_key');
+    return { accessToken, orvantaApiKey };
   }
 
   async function pushCredential(): Promise<void> {
@@ -153,12 +159,20 @@ export function createCofounderLocalManager(options: ManagerOptions) {
     status,
     stop,
 
+    /** Ends the worker for good: pages still ask while the application quits. */
+    quit: (): Promise<void> => {
+      isQuitting = true;
+      return stop();
+    },
+
     /** Whether a page's call to the core API is the co-founder's, and answered here. */
     handles: ({ apiBase, path: wanted }: AuthenticatedRequest): boolean =>
       isLocal() && apiBase === 'api' && /^\/?cofounder(?:[/?]|$)/.test(wanted),
 
-    request: async (request: AuthenticatedRequest): Promise<ApiProxyResult> =>
-      forwardRequest(await ensureRunning(request.accessToken), request),
+    async request(request: AuthenticatedRequest): Promise<ApiProxyResult> {
+      const { started } = await ensureRunning(request.accessToken);
+      return forwardRequest(await started, request);
+    },
 
     async update(update: CofounderRuntimeUpdate): Promise<CofounderRuntimeStatus> {
       const { postgresUrl, orvantaApiKey } = update;
@@ -171,7 +185,10 @@ export function createCofounderLocalManager(options: ManagerOptions) {
       }
       if (orvantaApiKey !== undefined) await storeSecret('orvanta_api_key', orvantaApiKey.trim());
 
-      const next = { mode: update.mode ?? settings.mode, storage: update.storage ?? settings.storage };
+      const next = {
+        mode: update.mode ?? settings.mode,
+        storage: update.storage ?? settings.storage,
+      };
       const needsServer = next.mode === 'local' && next.storage === 'postgres';
       if (needsServer && !(await savedSecret('postgres_url'))) {
         throw new Error('Add a Postgres connection URL first.');
@@ -187,27 +204,29 @@ export function createCofounderLocalManager(options: ManagerOptions) {
     },
 
     async seed(token: string, seed: CofounderSeed): Promise<void> {
-      await ensureRunning(token);
-      await worker?.call({ type: 'seed', seed });
+      const running = await ensureRunning(token);
+      await running.call({ type: 'seed', seed });
       lastSeedAt = new Date().toISOString();
     },
 
-    async importConnector(token: string): Promise<ImportResult> {
-      await ensureRunning(token);
-      if (!worker) throw new Error('Local co-founder is not running');
-      return runImport(worker);
-    },
+    importConnector: async (token: string): Promise<ImportResult> =>
+      runImport(await ensureRunning(token)),
 
     /** For new figures: a worker that runs takes them over, and one that doesn't has no need of them. */
     async importAgain(): Promise<void> {
       if (!worker?.isRunning()) return;
-      await runImport(worker).catch((failure) => log.warn('the new figures did not arrive', failure));
+      await runImport(worker).catch((failure) =>
+        log.warn('the new figures did not arrive', failure),
+      );
     },
   };
 }
 
 /** All that the worker learns of this process's environment. */
 async function workerEnvironment(): Promise<NodeJS.ProcessEnv> {
+  if (!existsSync(SCHEMA_FOLDER)) {
+    throw new Error(`The co-founder's database schema is missing (${SCHEMA_FOLDER}).`);
+  }
   const handedOn = Object.entries(process.env).filter(
     ([name]) =>
       name.startsWith('ORVANTA_URL_') || Object.values(LLM_PLATFORM_KEY_VARIABLES).includes(name),

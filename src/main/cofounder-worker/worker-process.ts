@@ -36,6 +36,7 @@ export type RunningWorker = Pick<
 type WithoutId<Call> = Call extends CofounderCall ? Omit<Call, 'requestId'> : never;
 
 export type WorkerProcess = {
+  userId: string;
   /** Fails when the worker can't start, or is stopped before it has. */
   started: Promise<RunningWorker>;
   isRunning: () => boolean;
@@ -48,6 +49,7 @@ export type WorkerProcess = {
 };
 
 export type WorkerOptions = {
+  userId: string;
   /** Nothing is started before this has settled. */
   after: Promise<void>;
   folder: string;
@@ -73,7 +75,8 @@ export function startWorkerProcess(options: WorkerOptions): WorkerProcess {
   };
 
   async function run(): Promise<void> {
-    const [environment] = await Promise.all([options.environment(), options.after]);
+    await options.after;
+    const environment = await options.environment();
     if (isStopping) throw new Error(STOPPED);
     child = startChild({ program: PROGRAM, folder: options.folder, environment, log });
     const limit = setTimeout(
@@ -137,6 +140,7 @@ export function startWorkerProcess(options: WorkerOptions): WorkerProcess {
   start.promise.catch(() => undefined);
 
   return {
+    userId: options.userId,
     started: start.promise,
     isRunning: () => isRunning,
     call: (message) => {

@@ -92,18 +92,19 @@ const columnOf = (field: string) => field.replace(/[A-Z]/g, (letter) => `_${lett
 /** Only the sums go through the grouping; what describes them is looked up on their newest day. */
 function entitiesQuery(level: MetricLevel, isBrief: boolean): string {
   const { table, key, columns } = LEVELS[level];
-  const fields = isBrief || level === 'country' ? MEASURES : [...MEASURES, ...INSTALL_COUNTS];
+  // Search terms are many, and adding up their kinds of installs would take as long as all the rest.
+  const fields = isBrief || table === SEARCH_TERMS ? MEASURES : [...MEASURES, ...INSTALL_COUNTS];
   const sums = fields.map((field) => `SUM(${columnOf(field)}) AS ${field}`);
   return `
     WITH sums AS (
       SELECT MAX(metric_date), rowid AS newest, COUNT(*) AS sourceRows, ${sums.join(', ')},
-        ${isBrief ? "''" : 'GROUP_CONCAT(metric_date || spend)'} AS dailySpend
+        ${isBrief ? "''" : 'GROUP_CONCAT(metric_date || spend)'} AS trend
       FROM ${table}
       WHERE metric_date BETWEEN :from AND :to
         AND campaign_id NOT IN (SELECT value FROM json_each(:others))
         ${level === 'country' ? `AND ${COUNTRY} GLOB '[A-Z][A-Z]'` : ''}
       GROUP BY ${key})
-    SELECT ${fields.map((field) => `sums.${field}`).join(', ')}, sourceRows, dailySpend, currency,
+    SELECT ${fields.map((field) => `sums.${field}`).join(', ')}, sourceRows, trend, currency,
       ${columns}
     FROM sums JOIN ${table} AS stored ON stored.rowid = newest`;
 }
@@ -126,7 +127,7 @@ export type AdsEntity = AppleAdsMetricRow & { trend: number[] };
 
 type Stored = Pick<AppleAdsMetricRow, 'id' | 'name' | 'campaignId' | 'currency' | 'sourceRows'> &
   Pick<AppleAdsMetricRow, 'spend' | 'impressions' | 'taps' | 'installs'> &
-  Partial<AppleAdsInstallBreakdown> & { dailySpend: string };
+  Partial<AppleAdsInstallBreakdown> & { trend: string };
 
 const UNKNOWN = {
   ...EMPTY_APPLE_ADS_INSTALL_BREAKDOWN,
@@ -162,8 +163,7 @@ export function readAdsEntities(
   { window, campaigns, others = [], isBrief = false }: Wanted,
 ): AdsEntity[] {
   const values = { ...window, others: JSON.stringify([...others]) };
-  return store.all<Stored>(entitiesQuery(level, isBrief), values).map((row) => {
-    const { dailySpend, ...stored } = row;
+  return store.all<Stored>(entitiesQuery(level, isBrief), values).map((stored) => {
     const { spend, installs, taps, impressions, installsTapThrough = 0 } = stored;
     const campaign = campaigns.get(stored.campaignId);
     const isCountry = level === 'country';
@@ -181,7 +181,7 @@ export function readAdsEntities(
       ttr: per(taps, impressions),
       conversionRate: per(installs, taps),
       conversionRateTapThrough: installsTapThrough > 0 ? per(installsTapThrough, taps) : null,
-      trend: trendOf(dailySpend),
+      trend: trendOf(stored.trend),
       revenueCandidates: [],
     };
   });

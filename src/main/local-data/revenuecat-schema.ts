@@ -84,6 +84,7 @@ CREATE TABLE IF NOT EXISTS revenuecat_transactions (
   purchased_at INTEGER,
   expires_at INTEGER,
   revenue REAL NOT NULL DEFAULT 0,
+  period_revenue REAL,
   currency TEXT,
   environment TEXT,
   last_synced_at TEXT NOT NULL,
@@ -92,9 +93,10 @@ CREATE TABLE IF NOT EXISTS revenuecat_transactions (
 
 export function ensureConnectorSchema(db: DatabaseSync): void {
   db.exec(TABLES);
-  // Files of earlier versions have these two tables without these columns.
+  // Files of earlier versions have these tables without these columns.
   ensureColumn(db, 'revenuecat_revenue_daily', 'project_id', "TEXT NOT NULL DEFAULT 'default'");
   ensureColumn(db, 'revenuecat_transactions', 'environment', 'TEXT');
+  ensureColumn(db, 'revenuecat_transactions', 'period_revenue', 'REAL');
 }
 
 /** The process's own handle, which stays open. */

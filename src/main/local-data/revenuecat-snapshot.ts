@@ -49,6 +49,8 @@ export type RevenueCatTransaction = {
   purchasedAt: number | null;
   expiresAt: number | null;
   revenue: number;
+  /** What the running period has brought of it. */
+  periodRevenue: number;
   currency: string;
   environment: string | null;
 };
@@ -303,8 +305,10 @@ export function subscriptionToTransaction(subscription: LooseRecord): RevenueCat
   const periodStart = subscription.current_period_starts_at;
   const isFirstPeriod = Boolean(periodStart) && periodStart === subscription.starts_at;
   const paidType = isFirstPeriod ? 'new' : 'renewal';
+  const facts = purchaseFacts(subscription, subscription.total_revenue_in_usd);
   return {
-    ...purchaseFacts(subscription, subscription.total_revenue_in_usd),
+    ...facts,
+    periodRevenue: facts.revenue / periodsOf(subscription),
     kind: 'subscription',
     type: subscription.status === 'trialing' ? 'trial' : paidType,
     productName: subscriptionProductName(subscription),
@@ -313,10 +317,23 @@ export function subscriptionToTransaction(subscription: LooseRecord): RevenueCat
   };
 }
 
+/** How often it was paid for. RevenueCat tells only when it began and what it has brought in all. */
+function periodsOf(subscription: LooseRecord): number {
+  const [began, start, end] = [
+    subscription.starts_at,
+    subscription.current_period_starts_at,
+    subscription.current_period_ends_at,
+  ].map(timeOrNull);
+  if (!began || !start || !end || end <= start) return 1;
+  // A trial is shorter than a period, and adds none.
+  return Math.max(Math.round((start - began) / (end - start)), 0) + 1;
+}
+
 export function purchaseToTransaction(purchase: LooseRecord): RevenueCatTransaction {
   const facts = purchaseFacts(purchase, purchase.revenue_in_usd);
   return {
     ...facts,
+    periodRevenue: facts.revenue,
     kind: 'purchase',
     type: 'purchase',
     productName: facts.productId,

@@ -283,6 +283,7 @@ function writeProject(db: DatabaseSync, snapshot: ProjectSnapshot, syncedAt: str
         purchased_at: one.purchasedAt,
         expires_at: one.expiresAt,
         revenue: one.revenue,
+        period_revenue: one.periodRevenue,
         currency: one.currency,
         environment: one.environment,
       })),

@@ -88,7 +88,7 @@ export async function syncGooglePlayReportsLocal(): Promise<GooglePlayReportsRes
     counts.waitingObjects += fresh.length - chosen.length;
     for (const object of chosen) {
       try {
-        const rows = await importReport(credentials, bucket, object);
+        const rows = await importReportObjectLocal(credentials, bucket, object);
         if (!rows) counts.skippedObjects += 1;
         else {
           counts.importedObjects += 1;
@@ -161,7 +161,7 @@ async function listAll(
 }
 
 /** Null for a kind of report that isn't imported. The outcome is recorded in each case. */
-async function importReport(
+async function importReportObjectLocal(
   credentials: GooglePlayServiceAccount,
   bucket: string,
   object: ReportObject,

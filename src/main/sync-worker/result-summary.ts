@@ -28,11 +28,11 @@ export function summarizeSync(
     return { status: 'success', rowsImported: storedRows || imported, message };
   }
   if (imported === 0) return failed(first);
-  const named = failures.join('; ').replace(/\.?$/, '.');
+  const named = failures.map((text) => text.replace(/\.$/, '')).join('; ');
   return {
     status: 'success',
     rowsImported: storedRows || imported,
-    message: `${message} Not everything could be read: ${named}`,
+    message: `${message} Not everything could be read: ${named}.`,
   };
 }
 

@@ -30,7 +30,10 @@ export async function runSyncInWorker(
     worker = startChild({
       program: SYNC_WORKER_PATH,
       folder: process.cwd(),
-      environment: { NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} ${SMALL_HEAP}` },
+      environment: {
+        ...process.env,
+        NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} ${SMALL_HEAP}`,
+      },
       log,
     });
   } catch (error) {

@@ -39,6 +39,22 @@ export type Connection = {
   close(): Promise<void>;
 };
 
+/**
+ * The embedded engine answers without waiting for anything outside, so a loop of statements would
+ * keep timers, requests and messages of the whole process waiting. After so long they get their turn.
+ */
+const LONGEST_RUN_MS = 10;
+let lastPause = performance.now();
+
+/** The true one, also where a test has replaced the clocks. */
+const later = setImmediate;
+
+async function letOthersRun(): Promise<void> {
+  if (performance.now() - lastPause <= LONGEST_RUN_MS) return;
+  await new Promise((resolve) => later(resolve));
+  lastPause = performance.now();
+}
+
 /** Opening an engine or calling a server that is away takes time: not for every waiting statement. */
 const RECONNECT_PAUSE_MS = 5000;
 
@@ -50,6 +66,7 @@ export async function shareConnection(connect: () => Promise<Connection>): Promi
   const insideTransaction = new AsyncLocalStorage<{ isOpen: boolean }>();
 
   async function connected(): Promise<Connection> {
+    await letOthersRun();
     if (isClosed) throw Object.assign(new Error('The database is closed.'), { code: '08003' });
     if (!connection.isLost()) return connection;
     if (refusal && Date.now() < refusal.until) throw refusal.error;
@@ -113,16 +130,17 @@ export async function shareConnection(connect: () => Promise<Connection>): Promi
 }
 
 function statementsOf(connection: Connection, state: { isOpen: boolean }): Statements {
-  const own = () => {
+  const own = async () => {
+    await letOthersRun();
     if (!state.isOpen) throw new Error('The transaction has ended.');
     return connection;
   };
   return {
     query: async <Result extends object>(sql: string, params: readonly unknown[] = []) => ({
-      rows: (await own().query(sql, params.map(parameterText))) as Result[],
+      rows: (await (await own()).query(sql, params.map(parameterText))) as Result[],
     }),
     exec: async (sql) => {
-      await own().exec(sql);
+      await (await own()).exec(sql);
     },
   };
 }

@@ -128,6 +128,21 @@ test('a transaction keeps all or nothing, and nobody else comes between', async 
   expect(await countOf(db, 't')).toBe(1);
 });
 
+test('a loop of statements lets the rest of the process run', async () => {
+  const { db } = await testDatabase();
+  const loopUntilTimer = async (statements: Pick<LocalDb, 'query'>) => {
+    let hasRung = false;
+    setTimeout(() => {
+      hasRung = true;
+    }, 1);
+    const end = performance.now() + 10_000;
+    while (!hasRung && performance.now() < end) await statements.query('select 1');
+    return hasRung;
+  };
+  expect(await loopUntilTimer(db)).toBe(true);
+  expect(await db.transaction(loopUntilTimer)).toBe(true);
+});
+
 test('a killed process loses nothing that it had saved', async () => {
   const dataDir = path.join(folder, 'killed');
   const program = `

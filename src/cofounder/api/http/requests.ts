@@ -9,7 +9,7 @@ const MAX_LIMIT = 100;
 /** The page of a list that the query asks for. */
 export function pageOf(c: ServerContext): { limit: number; offset: number } {
   return {
-    limit: Math.min(wholeNumber(c.req.query('limit')) || DEFAULT_LIMIT, MAX_LIMIT),
+    limit: Math.min(wholeNumber(c.req.query('limit')) ?? DEFAULT_LIMIT, MAX_LIMIT),
     offset: wholeNumber(c.req.query('offset')) ?? 0,
   };
 }

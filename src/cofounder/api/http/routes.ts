@@ -15,10 +15,20 @@ type CofounderRoute = readonly [
   load: () => Promise<RouteHandler>,
 ];
 
+const ask = () => import('../ask-and-decisions.ts');
+const actions = () => import('../actions.ts');
 const preferences = () => import('../preferences.ts');
 
 /** Paths are relative to `/cofounder`. Of two that match, the first answers. */
 const COFOUNDER_ROUTES: readonly CofounderRoute[] = [
+  ['POST', '/ask', async () => (await ask()).askQuestion],
+  ['GET', '/ask', async () => (await ask()).listAskThreads],
+  ['GET', '/actions', async () => (await actions()).listActions],
+  ['GET', '/actions/stats', async () => (await actions()).getActionQueueStats],
+  ['POST', '/actions/bulk-review', async () => (await actions()).bulkReviewActions],
+  ['PATCH', '/actions/:actionId/review', async () => (await actions()).reviewAction],
+  ['DELETE', '/actions/:actionId', async () => (await actions()).deleteAction],
+  ['POST', '/actions/:actionId/restore', async () => (await actions()).restoreAction],
   ['GET', '/preferences', async () => (await preferences()).getPreferences],
   ['PUT', '/preferences', async () => (await preferences()).upsertPreferences],
   ['GET', '/llm/models', async () => (await preferences()).getLlmModels],

@@ -1,4 +1,5 @@
 import { lazy, Suspense } from 'react';
+import { Notices } from '../frame/notices.tsx';
 import { useSession } from '../session.ts';
 import { MainWindow } from './main-window.tsx';
 
@@ -9,13 +10,18 @@ const LoginScreen = lazy(async () => ({
 export function App() {
   const { userId, isLoading } = useSession();
   if (isLoading) return null;
-  if (userId) {
-    // Of another owner nothing may stay on the screen.
-    return <MainWindow key={userId} userId={userId} />;
-  }
   return (
-    <Suspense fallback={null}>
-      <LoginScreen />
-    </Suspense>
+    <>
+      {userId ? (
+        // Of another owner nothing may stay on the screen.
+        <MainWindow key={userId} userId={userId} />
+      ) : (
+        <Suspense fallback={null}>
+          <LoginScreen />
+        </Suspense>
+      )}
+      {/* Also without a session: a damaged file may be why there is none. */}
+      <Notices />
+    </>
   );
 }

@@ -3,7 +3,6 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { ErrorState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import { AddAppDialogProvider } from '../add-app-context.tsx';
 import { HeaderRegistries } from '../frame/header-content.tsx';
-import { Notices } from '../frame/notices.tsx';
 import { Sidebar } from '../frame/sidebar.tsx';
 import { TopBar } from '../frame/top-bar.tsx';
 import { UpdateBanner } from '../frame/updates.tsx';
@@ -13,6 +12,7 @@ import { getLocalDataset } from '../sync-activity.ts';
 import { ErrorBoundary } from './error-boundary.tsx';
 import type { Screen } from './screen.tsx';
 import type { Shell } from './shell.ts';
+import { changePlace } from './use-place.ts';
 import { useShell } from './use-shell.ts';
 import { getDashboardPageTitle, SETTINGS, VIEWS } from './views.tsx';
 
@@ -26,24 +26,29 @@ const SignInAgain = lazy(async () => ({
   default: (await import('../sign-in-again.tsx')).SignInAgain,
 }));
 
+const setAddAppOpen = (isAddAppOpen: boolean) => changePlace((now) => ({ ...now, isAddAppOpen }));
+
 /** The window of a signed-in user: `userId` owns what it shows. */
 export function MainWindow({ userId }: { userId: string }) {
-  const window = useShell(userId);
-  const { shell, view, areSettingsOpen } = window;
+  const { shell, place, refreshPage } = useShell(userId);
+  const { view } = place;
+  const areSettingsOpen = place.settings !== null;
   const [isPaletteOpen, setIsPaletteOpen] = useState(false);
   const hasExpired = useSessionStore((state) => state.hasExpired);
   const { isReachable } = useReachability();
+  // What only waits for the user loads after the first view.
+  const isSettled = shell.overview !== null || shell.overviewError !== null;
   const entry = VIEWS.find(({ id }) => id === view) ?? VIEWS[0];
   const title = getDashboardPageTitle(view, getLocalDataset(shell.localDataset).label);
   return (
-    <AddAppDialogProvider open={window.isAddAppOpen} onOpenChange={window.setIsAddAppOpen}>
+    <AddAppDialogProvider open={place.isAddAppOpen} onOpenChange={setAddAppOpen}>
       {/* Behind the settings the dashboard keeps all that it holds. */}
       <Activity mode={areSettingsOpen ? 'hidden' : 'visible'}>
         <div className="flex h-screen">
           <Sidebar shell={shell} view={view} />
           <HeaderRegistries>
             <div className="flex min-w-0 flex-1 flex-col">
-              <TopBar title={title} onPageRefresh={window.refreshPage} />
+              <TopBar title={title} onPageRefresh={refreshPage} />
               {!isReachable && <Unreachable />}
               <main className="min-h-0 flex-1 overflow-y-auto">
                 {entry && <ShownScreen key={view} screen={entry.screen} shell={shell} />}
@@ -54,18 +59,19 @@ export function MainWindow({ userId }: { userId: string }) {
       </Activity>
       {areSettingsOpen && <ShownScreen screen={SETTINGS} shell={shell} />}
       <UpdateBanner />
-      <Notices />
       <Suspense fallback={null}>
-        <CommandPalette shell={shell} open={isPaletteOpen} onOpenChange={setIsPaletteOpen} />
+        {isSettled && (
+          <>
+            <CommandPalette shell={shell} open={isPaletteOpen} onOpenChange={setIsPaletteOpen} />
+            <AddAppDialog
+              userId={userId}
+              existingApps={shell.allApps}
+              onAppAdded={() => shell.reloadApps()}
+            />
+          </>
+        )}
       </Suspense>
-      <Suspense fallback={null}>
-        <AddAppDialog
-          userId={userId}
-          existingApps={shell.allApps}
-          onAppAdded={() => shell.reloadApps()}
-        />
-        {hasExpired && <SignInAgain />}
-      </Suspense>
+      <Suspense fallback={null}>{hasExpired && <SignInAgain />}</Suspense>
     </AddAppDialogProvider>
   );
 }
@@ -74,10 +80,14 @@ function ShownScreen({ screen, shell }: { screen: Screen; shell: Shell }) {
   return (
     <ErrorBoundary className="min-h-full">
       <Suspense fallback={<LoadingState size="page" />}>
-        {screen(shell) ?? <Awaited error={shell.overviewError} onRetry={shell.refresh} />}
+        <DrawnScreen screen={screen} shell={shell} />
       </Suspense>
     </ErrorBoundary>
   );
+}
+
+function DrawnScreen({ screen, shell }: { screen: Screen; shell: Shell }) {
+  return screen(shell) ?? <Awaited error={shell.overviewError} onRetry={shell.refresh} />;
 }
 
 /** A screen draws nothing while the overview that it needs isn't there. */

@@ -18,6 +18,7 @@ export type Place = {
   places: AreaPlaces;
   /** The settings, while they are open, and the section that somebody asked for. */
   settings: { section: string | null } | null;
+  isAddAppOpen: boolean;
 };
 
 export const FIRST_PLACE: Place = {
@@ -27,6 +28,7 @@ export const FIRST_PLACE: Place = {
   appTab: null,
   places: FIRST_PLACES,
   settings: null,
+  isAddAppOpen: false,
 };
 
 export function navigated(

@@ -5,26 +5,32 @@ import type { Shell } from './shell.ts';
 export type Screen = (shell: Shell) => ReactNode;
 
 /**
- * A screen whose code loads when it is first shown. `pick` says what the component gets of the window;
- * null makes it wait.
+ * A screen whose code loads when it is first asked for. `pick` says what the component gets of the
+ * window; null makes it wait.
  */
 export function lazyScreen<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
   pick: (shell: Shell) => Props | null,
 ): Screen {
-  const open = () =>
-    lazy(async () => {
-      try {
-        return { default: await load() };
-      } catch (error) {
-        // A failed load is kept for ever; "Try again" must really try.
-        Component = open();
+  let loading: Promise<{ default: ComponentType<Props> }> | null = null;
+  const start = () => {
+    loading ??= load().then(
+      (component) => ({ default: component }),
+      (error) => {
+        // React keeps a failed load for ever; "Try again" must really try.
+        loading = null;
+        Component = lazy(start);
         throw error;
-      }
-    });
-  let Component = open();
+      },
+    );
+    return loading;
+  };
+  let Component = lazy(start);
   return (shell) => {
     const props = pick(shell);
-    return props && <Component {...props} />;
+    if (props) return <Component {...props} />;
+    // Loads meanwhile; a failure shows when the component is drawn.
+    start().catch(() => undefined);
+    return null;
   };
 }

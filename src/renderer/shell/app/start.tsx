@@ -11,7 +11,10 @@ import { initSupabase, migrateLegacyAuthStorage, onOwnerChange, renewSession } f
 import { bindSyncActivityIpc } from '../sync-activity.ts';
 import { App } from './app.tsx';
 import { ErrorBoundary } from './error-boundary.tsx';
+import { FIRST_PLACE } from './navigation.ts';
+import { bindNotchQuestions } from './notch-relay.ts';
 import { getQueryClient } from './query-client.ts';
+import { changePlace } from './use-place.ts';
 
 export async function startPage(): Promise<void> {
   document.documentElement.classList.add('dark');
@@ -24,12 +27,16 @@ export async function startPage(): Promise<void> {
     await migrateLegacyAuthStorage();
     await initSupabase();
     // Few keys name the owner whose data they hold.
-    onOwnerChange(() => queryClient.clear());
+    onOwnerChange(() => {
+      queryClient.clear();
+      changePlace(() => FIRST_PLACE);
+    });
     useReachability.subscribe(({ isReachable }) => {
       if (isReachable) void catchUp(queryClient);
     });
     bindSyncActivityIpc();
     bindUpdateStatus();
+    bindNotchQuestions(queryClient);
     root.render(
       <StrictMode>
         <QueryClientProvider client={queryClient}>

@@ -4,6 +4,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect } from 'react';
 import type { DesktopOverview, RoutingPreference, SyncRun } from '#bridge/sync.ts';
 import type { DataMode, SyncTarget } from '#common/providers.ts';
+import { localDataKeys } from '#renderer/dashboards/store-analytics/queries.ts';
 import { desktop, desktopMethod } from '../bridge.ts';
 import { getAccessToken, getOwnerIdentity } from '../session.ts';
 import { syncActivityActions } from '../sync-activity.ts';
@@ -31,6 +32,15 @@ export function useOverview() {
       for (const end of endings) end?.();
     };
   }, [keep]);
+
+  // What a sync has brought shows on every screen, in place of what it showed before.
+  useEffect(
+    () =>
+      desktop().onSyncFinished?.(() => {
+        void queryClient.invalidateQueries({ queryKey: localDataKeys.all });
+      }),
+    [queryClient],
+  );
 
   useEffect(() => {
     if (data) syncActivityActions.setSyncRuns(data.syncRuns);

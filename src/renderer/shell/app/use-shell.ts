@@ -1,19 +1,19 @@
 /** The window's state, and the one record through which screens read and change it. */
 
 import { useQueryClient } from '@tanstack/react-query';
-import { useCallback, useMemo, useRef, useState } from 'react';
+import { useCallback, useMemo, useRef } from 'react';
 import { LOCAL_CHAT_THREADS_KEY } from '../frame/sidebar-chats.tsx';
 import { loadWorkspaces, signOut, supabase, useSession } from '../session.ts';
 import { dedupeUserAppsByProduct, useUserApps } from '../user-apps.ts';
-import { FIRST_PLACE, followLink, navigated, type Place } from './navigation.ts';
+import { followLink } from './navigation.ts';
 import type { DashboardView, RefreshHandler, Shell } from './shell.ts';
 import { useOverview } from './use-overview.ts';
+import { changePlace, placeActions, usePlace } from './use-place.ts';
 
 export function useShell(userId: string) {
   const { user, ownerEmail } = useSession();
   const queryClient = useQueryClient();
-  const [place, setPlace] = useState<Place>(FIRST_PLACE);
-  const [isAddAppOpen, setIsAddAppOpen] = useState(false);
+  const place = usePlace();
   const { overview, error: overviewError, ...mainProcess } = useOverview();
   const { data, error: appsError, isPending, refetch } = useUserApps(userId);
   const allApps = useMemo(() => data ?? [], [data]);
@@ -28,22 +28,9 @@ export function useShell(userId: string) {
     },
     [view],
   );
-  const refreshPage = () => (refreshHandlers.current.get(view) ?? mainProcess.refresh)();
-
-  // Screens keep these in effects, so they stay the same for as long as the window.
-  const actions = useMemo(
-    () => ({
-      navigate: (next: DashboardView, options = {}) =>
-        setPlace((now) => navigated(now, next, options)),
-      selectApp: (rowId: string) => setPlace((now) => navigated(now, 'app', { appId: rowId })),
-      openSettings: (section: string | null = null) =>
-        setPlace((now) => ({ ...now, settings: { section } })),
-      closeSettings: () => setPlace((now) => ({ ...now, settings: null })),
-      openAddApp: () => setIsAddAppOpen(true),
-      signOut,
-    }),
-    [],
-  );
+  /** `ofHeader` is the refresh that the page gave its header. */
+  const refreshPage = (ofHeader?: RefreshHandler) =>
+    (refreshHandlers.current.get(view) ?? ofHeader ?? mainProcess.refresh)();
 
   const shell: Shell = {
     userId,
@@ -64,28 +51,15 @@ export function useShell(userId: string) {
     registerRefresh,
     localDataset: place.localDataset,
     places: place.places,
-    goTo: (area, areaPlace) =>
-      setPlace((now) => ({
-        ...now,
-        view: area,
-        places: { ...now.places, [area]: areaPlace },
-        settings: null,
-      })),
-    ...actions,
-    openLink: (link) => setPlace((now) => followLink(now, link, allApps) ?? now),
+    ...placeActions,
+    openLink: (link) => changePlace((now) => followLink(now, link, allApps) ?? now),
     settingsSection: place.settings?.section ?? null,
     reloadChats: () => queryClient.invalidateQueries({ queryKey: LOCAL_CHAT_THREADS_KEY }),
+    signOut,
     reloadWorkspaces: async () => {
       if (user) await loadWorkspaces(supabase, user.id);
     },
   };
 
-  return {
-    shell,
-    view,
-    areSettingsOpen: place.settings !== null,
-    refreshPage,
-    isAddAppOpen,
-    setIsAddAppOpen,
-  };
+  return { shell, place, refreshPage };
 }

@@ -1,5 +1,6 @@
 import { ChevronRight } from 'lucide-react';
 import { Fragment } from 'react';
+import type { RefreshHandler } from '../app/shell.ts';
 import { type Crumb, useBreadcrumb } from './breadcrumb.ts';
 import { useHeaderContent } from './header-content.tsx';
 import { PageRefreshButton } from './page-refresh-button.tsx';
@@ -8,8 +9,7 @@ import { UpdateButton } from './updates.tsx';
 type TopBarProps = {
   /** Of the view, for pages that set no trail. */
   title: string;
-  /** For pages that have no refresh of their own. */
-  onPageRefresh: () => unknown;
+  onPageRefresh: (ofHeader?: RefreshHandler) => unknown;
 };
 
 export function TopBar({ title, onPageRefresh }: TopBarProps) {
@@ -29,7 +29,7 @@ export function TopBar({ title, onPageRefresh }: TopBarProps) {
           <PageRefreshButton
             title={header.refreshTitle ?? 'Refresh'}
             refreshing={header.refreshing}
-            onRefresh={header.onRefresh ?? onPageRefresh}
+            onRefresh={() => onPageRefresh(header.onRefresh)}
           />
         )}
         <UpdateButton />

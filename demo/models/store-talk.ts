@@ -1,0 +1,95 @@
+/**
+ * What a good model makes of the chat's own tools: it reads every app's figures before it says how the
+ * apps did, and it queues the change that it recommends.
+ */
+
+import { asArray, asRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import type { Answer, Conversation, ToolCall } from './conversation.ts';
+
+const ABOUT_ALL_APPS = /\b(?:how (?:did|are|were|is)|what about)\b.*\b(?:apps|portfolio)\b/i;
+const SUBTITLE_WANTED = /\b(?:propose|suggest|queue|write)\b.*\bsubtitle\b|^do it\b/i;
+const CHANGE_WANTED = /\bwhat (?:should|would|can) (?:i|you) (?:change|improve|do)\b/i;
+
+const SUBTITLE = 'Tide charts, surf & wind';
+
+export function storeTalk(conversation: Conversation): Answer | undefined {
+  const { question, tools } = conversation;
+  const has = (name: string) => tools.some((tool) => tool.name === name);
+  if (ABOUT_ALL_APPS.test(question) && has('list_apps') && has('get_daily_downloads')) {
+    return portfolioWeek(conversation);
+  }
+  if (SUBTITLE_WANTED.test(question) && has('propose_action')) return newSubtitle(conversation);
+  if (CHANGE_WANTED.test(question) && has('propose_action')) {
+    return {
+      text: `Your subtitle repeats the name and leaves out what people search for. Want me to change the subtitle to "${SUBTITLE}"?`,
+    };
+  }
+  return undefined;
+}
+
+function portfolioWeek({ question, results }: Conversation): Answer {
+  const outputs = (name: string) =>
+    results.filter((result) => result.name === name).map(({ output }) => fieldsOf(output));
+  const [list] = outputs('list_apps');
+  if (!list) return { calls: [{ name: 'list_apps', input: {} }] };
+  const apps = asArray(list.apps)
+    .map(fieldsOf)
+    .filter(({ platform }) => platform === 'ios');
+  if (apps.length === 0) return { text: 'No App Store app of yours is listed yet.' };
+
+  const downloads = outputs('get_daily_downloads');
+  const days = /\bmonth\b/i.test(question) ? 30 : 7;
+  if (downloads.length === 0) return { calls: apps.flatMap((app) => callsFor(app, days)) };
+
+  const figures = apps.map((app) => {
+    const isApp = ({ appId }: LooseRecord) => appId === String(app.app_id);
+    const money = outputs('get_country_breakdown').find(isApp);
+    return {
+      name: String(app.app_name),
+      downloads: Number(asRecord(downloads.find(isApp)?.totals)?.downloads ?? 0),
+      revenue: Number(asRecord(money?.totals)?.revenueUsd ?? 0),
+    };
+  });
+  const lastDay = fieldsOf(asArray(downloads[0]?.series)[0]).date;
+  if (!lastDay) return { text: 'No App Store figures are here yet. Sync them first.' };
+  const sum = (name: 'downloads' | 'revenue') =>
+    figures.reduce((total, app) => total + app[name], 0);
+  return {
+    text: [
+      `Over the last ${days} days your apps had ${inWords(sum('downloads'), sum('revenue'))}.`,
+      '',
+      ...figures.map((app) => `- **${app.name}**: ${inWords(app.downloads, app.revenue)}`),
+      '',
+      `From the App Store Connect Sales reports, up to ${lastDay}.`,
+    ].join('\n'),
+  };
+}
+
+function callsFor({ app_id: id }: LooseRecord, days: number): ToolCall[] {
+  const appId = String(id);
+  return [
+    { name: 'get_daily_downloads', input: { appId, days } },
+    { name: 'get_country_breakdown', input: { appId, days, topN: 50 } },
+  ];
+}
+
+const inWords = (downloads: number, revenue: number) =>
+  `${downloads.toLocaleString('en')} downloads and ${revenue.toLocaleString('en', { style: 'currency', currency: 'USD' })} of revenue`;
+
+function newSubtitle({ results }: Conversation): Answer {
+  const answered = results.find(({ name }) => name === 'propose_action');
+  if (answered) {
+    const { ok, error } = fieldsOf(answered.output);
+    return ok
+      ? { text: `I queued "${SUBTITLE}" as your new subtitle. It waits for your approval.` }
+      : { text: `I couldn't queue the subtitle: ${error ?? answered.output}` };
+  }
+  const action = {
+    type: 'asc_metadata_update',
+    field: 'subtitle',
+    locale: 'en-US',
+    proposedValue: SUBTITLE,
+    rationale: 'People search for surf and tide charts, and the subtitle names neither.',
+  };
+  return { calls: [{ name: 'propose_action', input: { action } }] };
+}

@@ -1,0 +1,137 @@
+/**
+ * Fills the data folder of an instance that doesn't run yet: the made-up company's owner is signed in,
+ * has the company's apps in the list, and has saved the keys of all outside services.
+ */
+
+import { spawn } from 'node:child_process';
+import { text } from 'node:stream/consumers';
+import { createClient } from '@supabase/supabase-js';
+import type { SecretToSave } from '#bridge/connections.ts';
+import { type HostedService, sessionStorageKey } from '#bridge/hosted-service.ts';
+import type { Company } from './company.ts';
+import type { OutsideServices } from './outside-services.ts';
+
+type Account = {
+  company: Company;
+  secrets: SecretToSave[];
+  revenueCatKeys: string[];
+};
+
+/** In a process of its own: where an instance keeps its files is settled when its modules load. */
+export async function fillOwnerAccount(
+  { company, secrets, revenueCatKeys }: OutsideServices,
+  environment: NodeJS.ProcessEnv,
+): Promise<void> {
+  const child = spawn(process.execPath, [import.meta.filename], {
+    env: environment,
+    stdio: ['pipe', 'ignore', 'pipe'],
+  });
+  child.stdin.end(JSON.stringify({ company, secrets, revenueCatKeys } satisfies Account));
+  const [output, exitCode] = await Promise.all([
+    text(child.stderr),
+    new Promise((resolve) => child.once('close', resolve)),
+  ]);
+  if (exitCode !== 0) throw new Error(`The owner's account could not be made:\n${output}`);
+}
+
+async function fill({ company, secrets, revenueCatKeys }: Account): Promise<void> {
+  const { openLocalDatabase } = await import('#main/local-database.ts');
+  const { saveProviderSecret } = await import('#main/secrets/connections.ts');
+  const { addRevenueCatKey } = await import('#main/secrets/revenuecat-connection.ts');
+  const { listRevenueCatKeys } = await import('#main/local-data/revenuecat-keys.ts');
+  const database = openLocalDatabase();
+  for (const secret of secrets) await saveProviderSecret(database, secret);
+  const saved = await listRevenueCatKeys();
+  for (const key of revenueCatKeys) {
+    if (!saved.includes(key)) await addRevenueCatKey(database, key);
+  }
+  database.close();
+
+  const { signInCallbackUrl } = await import('#main/hosted-service.ts');
+  const { startLocalService } = await import('#main/local-service.ts');
+  const callbackUrl = signInCallbackUrl(process.env);
+  const service = await startLocalService({ origins: [], callbackUrl });
+  try {
+    await addApps(service.hostedService, company);
+  } finally {
+    await service.stop();
+  }
+}
+
+/** As the pages do it, with the session kept where they find it. */
+async function addApps(hostedService: HostedService, company: Company): Promise<void> {
+  const { createAuthStorage } = await import('#main/auth-storage.ts');
+  const { authStorageGet, authStorageSet } = createAuthStorage();
+  const supabase = createClient(hostedService.databaseUrl, hostedService.databaseKey, {
+    auth: {
+      flowType: 'pkce',
+      autoRefreshToken: false,
+      storageKey: sessionStorageKey(hostedService),
+      storage: {
+        getItem: authStorageGet,
+        setItem: authStorageSet,
+        removeItem: (key) => authStorageSet(key, null),
+      },
+    },
+  });
+  const { data } = await supabase.auth.getSession();
+  if (data.session) return;
+
+  const { data: flow } = await supabase.auth.signInWithOAuth({
+    provider: 'google',
+    options: { redirectTo: hostedService.callbackUrl, skipBrowserRedirect: true },
+  });
+  const code = await enterAsOwner(flow.url ?? '', company);
+  const signedIn = await supabase.auth.exchangeCodeForSession(code);
+  if (signedIn.error) throw signedIn.error;
+  const known = await supabase.from('user_apps').select('id').limit(1);
+  if (known.data?.length) return;
+  const added = await supabase.from('user_apps').insert(appRows(company, signedIn.data.user.id));
+  if (added.error) throw added.error;
+}
+
+/** Fills in the sign-in page. */
+async function enterAsOwner(address: string, { owner, ownerEmail }: Company): Promise<string> {
+  const page = await (await fetch(address)).text();
+  const flow = /name="flow" value="([^"]+)"/.exec(page)?.[1] ?? '';
+  const answer = await fetch(address, {
+    method: 'POST',
+    body: new URLSearchParams({ flow, name: owner, email: ownerEmail }),
+    redirect: 'manual',
+  });
+  return new URL(answer.headers.get('location') ?? address).searchParams.get('code') ?? '';
+}
+
+/** Both builds of an app that is on both stores belong to one product. */
+function appRows(company: Company, userId: string): Record<string, unknown>[] {
+  return company.apps.flatMap((app) => {
+    const shared = {
+      user_id: userId,
+      product_group_id: crypto.randomUUID(),
+      app_name: app.name,
+      app_icon_url: app.iconUrl,
+      developer_name: company.name,
+      subtitle: app.subtitle,
+      category: app.category,
+      languages: ['English'],
+      is_live: true,
+    };
+    const ios = {
+      ...shared,
+      platform: 'ios',
+      app_id: Number(app.appleId),
+      store_app_id: app.appleId,
+      bundle_id: app.bundleId,
+    };
+    const android = {
+      ...shared,
+      platform: 'android',
+      app_id: Date.now() + app.index,
+      store_app_id: app.packageName,
+      bundle_id: app.packageName,
+    };
+    return app.packageName ? [ios, android] : [ios];
+  });
+}
+
+if (import.meta.main) await fill(JSON.parse(await text(process.stdin)));

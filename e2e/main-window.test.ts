@@ -1,0 +1,97 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type AppStoreLookupService, startAppStoreLookup } from '../demo/app-store-lookup.ts';
+import { createCompany } from '../demo/company.ts';
+import { type Instance, startInstance } from './harness.ts';
+import { signIn } from './sign-in.ts';
+
+const folder = mkdtempSync(path.join(tmpdir(), 'orvanta-window-'));
+const company = createCompany({ days: 2 });
+const [searched, linked] = company.apps;
+if (!searched || !linked) throw new Error('The company has too few apps.');
+let store: AppStoreLookupService;
+let instance: Instance;
+
+const start = () => startInstance({ folder, environment: store.variables });
+const button = (name: string) => instance.page.getByRole('button', { name, exact: true });
+const row = (name: string) => instance.page.getByRole('row', { name });
+
+beforeAll(async () => {
+  store = await startAppStoreLookup(company);
+  instance = await start();
+});
+afterAll(async () => {
+  await instance?.stop();
+  await store?.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+test('a new user signs in, adds apps by search and by address, and finds them after a restart', async () => {
+  await signIn(instance);
+  await instance.page.getByText('No apps yet').waitFor();
+
+  // By keyboard alone.
+  const { keyboard } = instance.page;
+  await keyboard.press('Control+K');
+  await keyboard.type('add');
+  await keyboard.press('Enter');
+  await button('Find my app').waitFor();
+  await keyboard.press('Enter');
+  await instance.page.getByLabel('App to add').waitFor();
+  await keyboard.type(searched.name);
+  await keyboard.press('Enter');
+  await button(`Add ${searched.name}`).click();
+  await button('Done').click();
+  await row(searched.name).waitFor();
+
+  await button('Add app').click();
+  await button('Find my app').click();
+  const field = instance.page.getByLabel('App to add');
+  await field.fill(`https://apps.apple.com/us/app/x/id${linked.appleId}`);
+  await field.press('Enter');
+  await button(`Add ${linked.name}`).click();
+  await button('Done').click();
+  await row(linked.name).waitFor();
+
+  await instance.stop();
+  instance = await start();
+  await row(searched.name).waitFor();
+  await row(linked.name).waitFor();
+  expect(instance.problems).toEqual([]);
+});
+
+test('an app that is listed can’t be added twice, and Google Play says why it finds nothing', async () => {
+  await button('Add app').click();
+  await button('Find my app').click();
+  const field = instance.page.getByLabel('App to add');
+  await field.fill(searched.appleId);
+  await field.press('Enter');
+  expect(await button(`${searched.name}: added`).isDisabled()).toBe(true);
+  await instance.page.getByRole('radio', { name: 'Google Play' }).click();
+  await field.fill('tides');
+  await field.press('Enter');
+  await instance.page.getByRole('dialog').getByRole('alert').waitFor();
+  await instance.page.keyboard.press('Escape');
+});
+
+test('an expired session asks to sign in again and keeps what was typed', async () => {
+  const { page } = instance;
+  await button('Add app').click();
+  await button('Describe my app').click();
+  await page.getByLabel('App name').fill('Half an idea');
+
+  await page.evaluate(async () => {
+    const { orvantaDesktop: bridge } = window;
+    const key = `sb-${new URL(bridge?.hostedService.databaseUrl ?? '').hostname.split('.')[0]}-auth-token`;
+    const session = JSON.parse((await bridge?.authStorageGet?.(key)) ?? '');
+    const refused = { ...session, expires_at: 1, refresh_token: 'ended elsewhere' };
+    await bridge?.authStorageSet?.(key, JSON.stringify(refused));
+    // The auth client looks at its session whenever the window comes to the front.
+    window.dispatchEvent(new Event('visibilitychange'));
+  });
+  await page.getByRole('dialog', { name: 'Sign in again' }).waitFor();
+  await signIn(instance);
+  expect(await page.getByLabel('App name').inputValue()).toBe('Half an idea');
+});

@@ -1,0 +1,51 @@
+/**
+ * The application with the made-up company behind it: its owner is signed in, every outside service is
+ * made up, and one click on each sync fills the screens. Its data lie in `.cache/demo`, apart from the
+ * user's own; without that folder the next demo starts anew.
+ */
+
+import { spawn } from 'node:child_process';
+import { homedir } from 'node:os';
+import path from 'node:path';
+import { takeLock } from '#node/lock-file.ts';
+import { activateFirstInstance } from '#shell/single-instance.ts';
+import { startOutsideServices } from '../demo/outside-services.ts';
+import { fillOwnerAccount } from '../demo/owner-account.ts';
+import { instanceEnvironment } from '../e2e/harness.ts';
+
+const root = path.resolve(import.meta.dirname, '..');
+const folder = path.join(root, '.cache', 'demo');
+
+// A second demo would save keys that the services of the first one don't know.
+const endDemo = takeLock(path.join(folder, 'demo.lock'));
+if (endDemo) await run(endDemo);
+else console.log(await activateFirstInstance(path.join(folder, 'user-data')));
+
+async function run(end: () => void): Promise<void> {
+  console.log('Preparing the made-up company…');
+  const outside = await startOutsideServices({ paceMs: 30 });
+  const environment = await instanceEnvironment(folder, { outside, environment: ownScreen() });
+  await fillOwnerAccount(outside, environment);
+  const child = spawn(process.execPath, [path.join(root, 'src/main/app/start.ts')], {
+    cwd: folder,
+    env: environment,
+    stdio: 'inherit',
+  });
+  // The terminal sends Ctrl-C to the application as well; its services only have to outlive it.
+  process.on('SIGINT', () => undefined);
+  process.on('SIGTERM', () => child.kill('SIGTERM'));
+  child.on('exit', (code) => {
+    end();
+    process.exit(code ?? 1);
+  });
+}
+
+/** What leads to the user's screen and tray, although the home folder is another. */
+function ownScreen(): Record<string, string> {
+  const { DBUS_SESSION_BUS_ADDRESS, ORVANTA_DISPLAY = '', XAUTHORITY } = process.env;
+  return {
+    ORVANTA_DISPLAY,
+    XAUTHORITY: XAUTHORITY ?? path.join(homedir(), '.Xauthority'),
+    ...(DBUS_SESSION_BUS_ADDRESS && { DBUS_SESSION_BUS_ADDRESS }),
+  };
+}

@@ -1,0 +1,84 @@
+/** The proposals that wait in `cofounder_actions`, and new ones that repeat them. */
+
+import { createLogger } from '#node/logger.ts';
+import { supabase } from '#server/database/client.ts';
+import type { ExternalAction } from './external-action.ts';
+import { actionSubject, getActionTitle } from './titles.ts';
+
+/**
+ * `proposed` waits for the owner. `approved` with an error is one whose execution failed: approving it
+ * again tries again. `applied` is done and never deleted; `superseded` gave way to a newer proposal.
+ */
+export type ActionStatus = 'proposed' | 'approved' | 'applied' | 'rejected' | 'superseded';
+
+export type PendingActionSummary = {
+  id: string;
+  actionType: string;
+  displayTitle: string;
+  /** What it is about, for comparing. */
+  normalizedTitle: string;
+  lastError: string | null;
+  createdAt: string;
+  status: 'proposed' | 'approved';
+};
+
+/** A proposal that was left out, and why. */
+export type SkippedAction = { action: ExternalAction; reason: string };
+
+type PendingRow = {
+  id: string;
+  action_type: string;
+  payload: ExternalAction;
+  last_error: string | null;
+  created_at: string;
+  status: 'proposed' | 'approved';
+};
+
+const log = createLogger('action-queue');
+
+/** The newest first; none when the database can't say. */
+export async function listPendingActionsForApp(
+  ownerEmail: string,
+  appId: string,
+  limit = 30,
+): Promise<PendingActionSummary[]> {
+  const { data, error } = await supabase
+    .from('cofounder_actions')
+    .select('id, action_type, payload, last_error, created_at, status')
+    .eq('owner_email', ownerEmail)
+    .eq('app_id', appId)
+    .in('status', ['proposed', 'approved'])
+    .order('created_at', { ascending: false })
+    .limit(limit)
+    .overrideTypes<PendingRow[], { merge: false }>();
+  if (error) log.warn(`pending actions of ${appId}: ${error.message}`);
+  return (data ?? []).map((row) => ({
+    id: row.id,
+    actionType: row.action_type,
+    displayTitle: getActionTitle(row.payload),
+    normalizedTitle: actionSubject(row.payload),
+    lastError: row.last_error,
+    createdAt: row.created_at,
+    status: row.status,
+  }));
+}
+
+/** Compares with the queue only: two alike among the new ones are both kept. */
+export function filterDuplicateProposedActions(
+  actions: readonly ExternalAction[],
+  pending: readonly PendingActionSummary[],
+): { kept: ExternalAction[]; skipped: SkippedAction[] } {
+  const kept: ExternalAction[] = [];
+  const skipped: SkippedAction[] = [];
+  for (const action of actions) {
+    const subject = actionSubject(action);
+    const same = pending.find(
+      (each) => each.actionType === action.type && each.normalizedTitle === subject,
+    );
+    if (same) {
+      const reason = `Already pending (action ${same.id.slice(0, 8)}…): "${same.displayTitle}"`;
+      skipped.push({ action, reason });
+    } else kept.push(action);
+  }
+  return { kept, skipped };
+}

@@ -1,0 +1,73 @@
+/** Questions to the co-founder, and those that it answered. */
+
+import { createLogger } from '#node/logger.ts';
+import { supabase } from '#server/database/client.ts';
+import { error, ok, type ServerContext } from '#server/http.ts';
+import { askCofounder, loadRecentAskHistory, recordAskFailure } from '../chat/ask/ask.ts';
+import { appsOfSeat, pageOf } from './http/requests.ts';
+
+const CHANNELS = ['web', 'slack', 'telegram', 'api', 'desktop'] as const;
+const HISTORY_TURNS = 4;
+
+const log = createLogger('cofounder-ask');
+
+export async function askQuestion(c: ServerContext): Promise<Response> {
+  const { email: ownerEmail } = c.get('orvantaWebUser');
+  const body = c.get('body');
+  const appId = String(body.appId ?? '');
+  const question = String(body.question ?? '');
+  if (!appId || !question.trim()) {
+    return error(c, 'MISSING_PARAM', 'appId and question are required', 400);
+  }
+  const sourceChannel = CHANNELS.find((channel) => channel === body.sourceChannel) ?? 'api';
+  const isConversation = sourceChannel === 'web' || sourceChannel === 'desktop';
+  try {
+    const result = await askCofounder({
+      ownerEmail,
+      appId,
+      question,
+      reportId: body.reportId ? String(body.reportId) : undefined,
+      sourceChannel,
+      conversationHistory: isConversation
+        ? await loadRecentAskHistory(ownerEmail, sourceChannel, HISTORY_TURNS)
+        : undefined,
+      scope: body.scope === 'portfolio' ? 'portfolio' : undefined,
+    });
+    return ok(c, result);
+  } catch (failure) {
+    log.error('ask failed', failure);
+    await recordAskFailure({
+      ownerEmail,
+      appId,
+      sourceChannel: typeof body.sourceChannel === 'string' ? body.sourceChannel : 'api',
+      question,
+      error: failure,
+    });
+    return error(c, 'ASK_FAILED', failureMessage(failure), 500);
+  }
+}
+
+function failureMessage(failure: unknown): string {
+  const message = (failure instanceof Error && failure.message) || 'Ask failed';
+  return /invalid arguments for tool/i.test(message)
+    ? 'The co-founder hit a temporary tool validation error. Please try again — this has been fixed on our side.'
+    : message;
+}
+
+/** Newest first. */
+export async function listAskThreads(c: ServerContext): Promise<Response> {
+  const appId = c.req.query('appId');
+  const allowedApps = appsOfSeat(c);
+  let threads = supabase
+    .from('cofounder_ask_threads')
+    .select(
+      'id, app_id, report_id, question, answer, source_channel, llm_tokens, cost_usd, created_at',
+    )
+    .eq('owner_email', c.get('orvantaWebUser').email);
+  if (appId) threads = threads.eq('app_id', appId);
+  if (allowedApps) threads = threads.in('app_id', allowedApps);
+  const { data, error: failure } = await threads
+    .order('created_at', { ascending: false })
+    .limit(pageOf(c).limit);
+  return failure ? error(c, 'DB_ERROR', failure.message, 500) : ok(c, { threads: data });
+}

@@ -1,0 +1,206 @@
+import { Hono } from 'hono';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+
+// The configuration reads the keys when it loads.
+vi.hoisted(() => {
+  for (const name of ['OPENAI', 'ANTHROPIC', 'GOOGLE_GENERATIVE_AI', 'MOONSHOT', 'DEEPSEEK']) {
+    process.env[`${name}_API_KEY`] = 'lanternrow-model-key';
+  }
+  process.env.COFOUNDER_CREDENTIALS_SECRET = 'secret';
+});
+
+import { isoDaysAgo } from '#common/days.ts';
+import type { WorkspaceContext } from '#server/auth/workspace.ts';
+import { testDatabase } from '#server/database/test-database.ts';
+import { jsonBody, type ServerEnv } from '#server/http.ts';
+import { startModelProviders } from '../../../demo/model-providers.ts';
+import { ModelFailure } from '../../../demo/models/conversation.ts';
+import { encryptApiKey } from '../models/api-key-cipher.ts';
+import { errorHandler } from './http/errors.ts';
+import { registerCofounderRoutes } from './http/routes.ts';
+
+const { db, client, clear } = await testDatabase();
+const models = await startModelProviders({ contextTokens: 40_000 });
+for (const [name, address] of Object.entries(models.variables)) vi.stubEnv(name, address);
+afterAll(() => models.close());
+
+const userId = '00000000-0000-4000-8000-000000000001';
+const ownerEmail = 'ida@example.com';
+const tidewatch = '1600204000';
+const orchard = '1600211919';
+
+beforeEach(async () => {
+  models.rules.length = 0;
+  models.conversations.length = 0;
+  await clear();
+  await db.query('insert into auth.users (id, email) values ($1, $2)', [userId, ownerEmail]);
+  const app = { user_id: userId, platform: 'ios', is_live: true };
+  await client.from('user_apps').insert([
+    { ...app, app_id: tidewatch, app_name: 'Tidewatch', created_at: '2025-01-01' },
+    { ...app, app_id: orchard, app_name: 'Pocket Orchard', created_at: '2025-02-01' },
+  ]);
+});
+
+const app = new Hono<ServerEnv>();
+app.use(jsonBody(1_000_000));
+registerCofounderRoutes(app, async (c, next) => {
+  c.set('orvantaWebUser', { id: userId, email: ownerEmail });
+  c.set('workspace', { storeAppIds: null } as WorkspaceContext);
+  await next();
+});
+app.onError(errorHandler);
+
+async function answerTo(request: Request) {
+  const reply = await app.request(request);
+  const { data, error } = await reply.json();
+  return error ? { status: reply.status, ...error } : data;
+}
+
+const ask = (question: string, more = {}) =>
+  answerTo(
+    new Request('http://api.test/cofounder/ask', {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ appId: tidewatch, question, sourceChannel: 'desktop', ...more }),
+    }),
+  );
+
+const threads = (query = '') => answerTo(new Request(`http://api.test/cofounder/ask${query}`));
+
+test('the answer has the figures of the store and says where they come from', async () => {
+  const days = [1, 2, 3, 9].map((age) => ({ metric_date: isoDaysAgo(age), age }));
+  const rowsOf = (app_apple_id: string, size: number) =>
+    days.map(({ metric_date, age }) => ({
+      user_id: userId,
+      app_apple_id,
+      metric_date,
+      downloads: size * age,
+      revenue: size / 4,
+    }));
+  const rows = [...rowsOf(tidewatch, 1000), ...rowsOf(orchard, 10)];
+  await client.from('asc_daily_metrics').insert(rows);
+  await client.from('asc_country_metrics').insert(rows.map((row) => ({ ...row, country: 'US' })));
+
+  const { answer, threadId, ...rest } = await ask('How did my apps do last week?');
+  expect(answer).toBe(`Over the last 7 days your apps had 6,060 downloads and $757.50 of revenue.
+
+- **Pocket Orchard**: 60 downloads and $7.50 of revenue
+- **Tidewatch**: 6,000 downloads and $750.00 of revenue
+
+From the App Store Connect Sales reports, up to ${isoDaysAgo(1)}.`);
+  expect(rest).toEqual({ proposedActions: [], offersAction: false });
+
+  const stored = { id: threadId, app_id: tidewatch, answer, source_channel: 'desktop' };
+  expect(await threads(`?appId=${tidewatch}`)).toMatchObject({ threads: [stored] });
+  const [thread] = (await threads()).threads;
+  expect(thread.llm_tokens).toBeGreaterThan(1000);
+  expect(thread.cost_usd).toBeGreaterThan(0);
+  expect(await threads(`?appId=${orchard}`)).toEqual({ threads: [] });
+});
+
+test('an offer waits for a go-ahead, and the change that follows waits for approval', async () => {
+  expect(await ask('What should I change?')).toMatchObject({
+    offersAction: true,
+    proposedActions: [],
+  });
+  const done = await ask('Do it');
+  expect(models.conversations.at(-1)?.question).toMatch(/^Do it\n\n\[The owner has just given/);
+  expect(done).toMatchObject({
+    offersAction: false,
+    proposedActions: [{ title: 'Update subtitle (en-US)', type: 'asc_metadata_update' }],
+  });
+  const { data } = await client.from('cofounder_actions').select('id, app_id, status');
+  const [action] = done.proposedActions;
+  expect(data).toEqual([{ id: action.id, app_id: tidewatch, status: 'proposed' }]);
+  // Other channels have no conversation to go on from.
+  await ask('Do it', { sourceChannel: 'email' });
+  expect(models.conversations.at(-1)?.question).toBe('Do it');
+});
+
+test.each([
+  ['deepseek', ['deepseek', 'anthropic', 'openai', 'google', 'moonshot']],
+  ['moonshot', ['moonshot', 'anthropic', 'openai', 'google', 'deepseek']],
+])('after %s each next provider goes on where the last one stopped', async (first, chain) => {
+  const log = vi.spyOn(process.stderr, 'write').mockReturnValue(true);
+  await client
+    .from('cofounder_preferences')
+    .insert({ owner_email: ownerEmail, llm_provider: first });
+  for (const [place, provider] of chain.entries()) {
+    models.conversations.length = 0;
+    models.rules[0] = (conversation) => {
+      const isDown = chain.indexOf(conversation.provider) < place;
+      if (isDown && conversation.results.length > 0) throw new ModelFailure(503, 'Overloaded');
+      return undefined;
+    };
+    const { answer } = await ask('Propose a new subtitle');
+    expect(answer).toContain('It waits for your approval.');
+    const asked = models.conversations.map((conversation) => conversation.provider);
+    expect(asked).toEqual([first, ...chain.slice(0, place + 1)]);
+    expect(models.conversations.at(-1)).toMatchObject({ provider, results: [{}] });
+  }
+  log.mockRestore();
+  const { data } = await client.from('cofounder_actions').select('id');
+  expect(data).toHaveLength(1);
+});
+
+const failure = (message: unknown) => ({ status: 500, code: 'ASK_FAILED', message });
+
+test('a question without an answer is kept, with the reason in words', async () => {
+  const log = vi.spyOn(process.stderr, 'write').mockReturnValue(true);
+  const cases: [question: string, message: unknown][] = [
+    [
+      'Please simulate an outage.',
+      expect.stringMatching(/^All co-founder LLM providers failed: deepseek \(unavailable: The/),
+    ],
+    ['word '.repeat(40_000), expect.stringMatching(/^The question and the data that it needs are/)],
+    ['Please simulate an empty answer.', 'The model ended without an answer. Please ask again.'],
+  ];
+  for (const [question, message] of cases) expect(await ask(question)).toEqual(failure(message));
+
+  await client.from('cofounder_preferences').insert({
+    owner_email: ownerEmail,
+    llm_provider: 'openai',
+    llm_api_key_encrypted: encryptApiKey('wrong'),
+  });
+  const refused =
+    'Your OpenAI API key was rejected (Incorrect API key provided.). Update it in Co-founder settings.';
+  expect(await ask('How are things?')).toEqual(failure(refused));
+  log.mockRestore();
+
+  expect(await threads()).toEqual({ threads: [] });
+  const { data } = await client
+    .from('cofounder_ask_failures')
+    .select('question, error, source_channel')
+    .order('created_at');
+  expect(data).toMatchObject([
+    { question: 'Please simulate an outage.', source_channel: 'desktop' },
+    { question: expect.stringMatching(/^.{2000}$/) },
+    {},
+    { question: 'How are things?', error: refused },
+  ]);
+});
+
+test('models that call badly still answer', async () => {
+  const wishes = ['a malformed call', 'an unknown tool', 'a cut-off answer'];
+  for (const wish of wishes) {
+    expect(await ask(`Please simulate ${wish}.`)).toMatchObject({ threadId: expect.any(String) });
+  }
+  models.rules[0] = ({ toolChoice }) =>
+    toolChoice === 'none'
+      ? { text: 'Enough read.' }
+      : { calls: [{ name: 'list_recent_actions', input: { limit: '25', status: 'all' } }] };
+  expect(await ask('Read on and on')).toMatchObject({ answer: 'Enough read.' });
+  expect(models.conversations.at(-1)?.results).toEqual(
+    Array(4).fill(expect.objectContaining({ output: { actions: [] } })),
+  );
+});
+
+test('a question needs an app and words', async () => {
+  const missing = {
+    status: 400,
+    code: 'MISSING_PARAM',
+    message: 'appId and question are required',
+  };
+  expect(await ask(' ')).toEqual(missing);
+  expect(await ask('How?', { appId: undefined })).toEqual(missing);
+});

@@ -1,0 +1,138 @@
+/** The chat's tools for what every owner has: apps, connections, saved sources and the action queue. */
+
+import { tool } from 'ai';
+import { z } from 'zod';
+import { asRecord } from '#common/loose-values.ts';
+import { resolveWebUserIdByEmail, tryGetWebSupabase } from '#server/app-lookup.ts';
+import { supabase } from '#server/database/client.ts';
+import { containing } from '#server/database/filter-text.ts';
+import type { AskToolContext } from './ask/types.ts';
+
+const MAX_APPS = 50;
+
+/** Named to the owner while they have no connection at all. */
+const CONNECTABLE = ['slack', 'linear', 'github', 'notion', 'telegram'] as const;
+
+const ACTION_STATUSES = ['proposed', 'approved', 'rejected', 'applied', 'superseded'] as const;
+
+export function buildReadTools({ ownerEmail, appId, prefs }: AskToolContext) {
+  return {
+    list_apps: tool({
+      description:
+        'Lists the apps that the owner has connected, with their app_id, name and store. Use it for questions about all apps or another one, and to confirm that the current app id is right.',
+      inputSchema: z.object({}),
+      execute: async () => {
+        const web = tryGetWebSupabase();
+        const userId = web && (await resolveWebUserIdByEmail(ownerEmail));
+        if (!userId) return { error: 'Web Supabase not configured', apps: [] };
+        const { data, error } = await web
+          .from('user_apps')
+          .select('app_id, app_name, developer_name, platform, is_live')
+          .eq('user_id', userId)
+          // An app that was removed and added again leaves a row without ids.
+          .not('app_id', 'is', null)
+          .order('created_at', { ascending: false })
+          .limit(MAX_APPS);
+        return error ? { error: error.message, apps: [] } : { apps: data };
+      },
+    }),
+
+    list_integrations: tool({
+      description:
+        'Shows which services the co-founder can write to or act in (Slack, Linear, GitHub, Notion, Telegram, webhooks), with their state, account and time of connection. Call it before you tell the owner that one of them is or is not connected; never infer that from the preferences alone.',
+      inputSchema: z.object({}),
+      execute: async () => {
+        const { data, error } = await supabase
+          .from('cofounder_integrations')
+          .select(
+            'provider, enabled, oauth_account_label, oauth_external_id, auth_method, created_at, updated_at, last_error',
+          )
+          .eq('owner_email', ownerEmail)
+          .order('provider');
+        if (error) return { error: error.message, integrations: [] };
+        const known = new Set(data.map(({ provider }) => provider));
+        return {
+          enabledInPreferences: prefs.enabledIntegrations,
+          connected: data
+            .filter(({ enabled }) => enabled)
+            .map((row) => ({
+              provider: row.provider,
+              account: row.oauth_account_label ?? row.oauth_external_id ?? null,
+              authMethod: row.auth_method,
+              connectedAt: row.created_at,
+              lastError: row.last_error ?? null,
+            })),
+          disconnected: data
+            .filter(({ enabled }) => !enabled)
+            .map((row) => ({
+              provider: row.provider,
+              account: row.oauth_account_label ?? null,
+              disabledSince: row.updated_at,
+            })),
+          notConfigured: CONNECTABLE.filter((provider) => !known.has(provider)),
+          note: 'Store, revenue and ad accounts are not part of this list. Whether they deliver shows in the tools for their figures.',
+        };
+      },
+    }),
+
+    search_knowledge: tool({
+      description:
+        "Searches the sources that the owner saved (articles, notes, documents: the owner's second brain) by title and summary. Use it when the owner mentions something saved, clipped or read, or asks what a source said. These are texts of others, not your own memory.",
+      inputSchema: z.object({
+        query: z
+          .string()
+          .min(1)
+          .describe('What to look for in the titles and summaries of the saved sources.'),
+        limit: z.number().min(1).max(15).default(6),
+      }),
+      execute: async ({ query, limit }) => {
+        const text = containing(query.trim());
+        const { data, error } = await supabase
+          .from('cofounder_knowledge_sources')
+          .select('id, title, url, summary, kind, facts_extracted, audit, created_at, app_id')
+          .eq('owner_email', ownerEmail)
+          .eq('status', 'ingested')
+          .or(`title.ilike.${text},summary.ilike.${text}`)
+          .order('created_at', { ascending: false })
+          .limit(Math.trunc(limit));
+        if (error) return { error: error.message, sources: [] };
+        return {
+          count: data.length,
+          sources: data.map((row) => ({
+            id: row.id,
+            title: row.title,
+            url: row.url,
+            kind: row.kind,
+            summary: row.summary,
+            factsExtracted: row.facts_extracted,
+            auditVerdict: asRecord(row.audit)?.verdict ?? null,
+            savedAt: row.created_at,
+            scope: row.app_id ? 'app' : 'global',
+          })),
+        };
+      },
+    }),
+
+    list_recent_actions: tool({
+      description:
+        'Lists the actions that you proposed lately for the current app, with their status. Use it for questions about what is pending or whether you did something. "applied" means that the change was made.',
+      inputSchema: z.object({
+        status: z.enum([...ACTION_STATUSES, 'all']).default('all'),
+        limit: z.number().min(1).max(20).default(10),
+      }),
+      execute: async ({ status, limit }) => {
+        const actions = supabase
+          .from('cofounder_actions')
+          .select(
+            'id, action_type, status, payload, created_at, reviewed_at, applied_at, last_error',
+          )
+          .eq('owner_email', ownerEmail)
+          .eq('app_id', appId);
+        const { data, error } = await (status === 'all' ? actions : actions.eq('status', status))
+          .order('created_at', { ascending: false })
+          .limit(Math.trunc(limit));
+        return error ? { error: error.message, actions: [] } : { actions: data };
+      },
+    }),
+  };
+}

@@ -1,0 +1,108 @@
+/** One turn of the chat: a question of the owner, or something that made the agent speak on its own. */
+
+import type { ToolSet } from 'ai';
+import { cutText } from '#common/short-text.ts';
+import { buildAskTheme } from '../../context/library-context.ts';
+import { loadCofounderPreferences, mapPreferences } from '../../context/preferences.ts';
+import { resolveLlmChain } from '../../models/llm-providers.ts';
+import { collectProposedActions } from '../ask-tools-proposals.ts';
+import { buildAskTools } from '../tool-routing/ask-tools.ts';
+import { writeAnswer } from './model-answer.ts';
+import { acceptsOffer, EXECUTE_NOTE, offersChange } from './offers.ts';
+import { detectReplyStyleFeedback, STYLE_SAVED_NOTE, saveReplyStyle } from './reply-style.ts';
+import { storeThread } from './threads.ts';
+import { buildTurnPrompt } from './turn-prompt.ts';
+import type { AskMessage, AskParams, AskResult, AskToolContext } from './types.ts';
+
+export { askHistoryChannels } from '../../context/system-prompt/autonomous-messages.ts';
+export { recordAskFailure } from './failures.ts';
+export { loadRecentAskHistory } from './threads.ts';
+export type {
+  AskParams,
+  AskResult,
+  AskSourceChannel,
+  AskToolContext,
+  AutonomousMarker,
+} from './types.ts';
+
+/** Model steps, the answer among them. */
+const MAX_TOOL_STEPS = 5;
+const AUTONOMOUS_TOOL_STEPS = 8;
+
+/** Of each earlier message: one pasted document must not fill the model for the turns after it. */
+const MAX_HISTORY_CHARS = 8000;
+
+const MEMORY_TOOLS = [
+  'propose_context_patch',
+  'record_commitment',
+  'resolve_commitment',
+  'remember_fact',
+  'set_cash_on_hand',
+  'add_monthly_cost',
+  'set_finance_thresholds',
+];
+const DRY_RUN_EXCLUDED_TOOLS = [...MEMORY_TOOLS, 'schedule_routine', 'update_routine'];
+
+/** A turn that no owner started may still plan a follow-up for itself. */
+const AUTONOMOUS_EXCLUDED_TOOLS = [...MEMORY_TOOLS, 'explain_signal'];
+
+/** Raises when there is no answer, with the sentence for the owner. */
+export async function askCofounder(params: AskParams): Promise<AskResult> {
+  const { ownerEmail, appId, question, autonomous, dryRun, conversationHistory = [] } = params;
+  const newStyle = autonomous ? null : detectReplyStyleFeedback(question);
+  if (newStyle && !dryRun) await saveReplyStyle(ownerEmail, newStyle);
+  const isGoAhead = acceptsOffer(question, conversationHistory);
+  const theme = buildAskTheme(
+    question,
+    conversationHistory.filter(({ role }) => role === 'user').map(({ content }) => content),
+  );
+
+  const prefs =
+    (await loadCofounderPreferences(ownerEmail)) ?? mapPreferences({ owner_email: ownerEmail });
+  const prompt = await buildTurnPrompt(params, { prefs, theme, newStyle });
+  const context = { ownerEmail, appId, country: prompt.country, prefs, autonomous };
+  // What a "Do it" is about stands in the answer before it.
+  const routingText = isGoAhead ? `${theme} ${conversationHistory.at(-1)?.content}` : theme;
+  const notes = [...(newStyle ? [STYLE_SAVED_NOTE] : []), ...(isGoAhead ? [EXECUTE_NOTE] : [])];
+  const { steps, ...reply } = await writeAnswer({
+    chain: resolveLlmChain(prefs),
+    instructions: prompt.instructions,
+    messages: [
+      ...conversationHistory.map(shortened),
+      { role: 'user', content: [question, ...notes].join('\n\n') },
+    ],
+    tools: toolsOf(context, { question, routingText, dryRun }),
+    maxSteps: autonomous ? AUTONOMOUS_TOOL_STEPS : MAX_TOOL_STEPS,
+  });
+
+  const { answer } = reply;
+  const proposedActions = collectProposedActions(steps);
+  const turn = { ...reply, proposedActions, reportId: prompt.reportId };
+  return {
+    answer,
+    proposedActions,
+    threadId: dryRun ? null : await storeThread(params, turn),
+    offersAction: proposedActions.length === 0 && offersChange(answer),
+  };
+}
+
+function shortened({ role, content }: AskMessage): AskMessage {
+  const text = cutText(content, MAX_HISTORY_CHARS);
+  return { role, content: text === content ? text : `${text}…` };
+}
+
+function toolsOf(
+  context: AskToolContext,
+  {
+    question,
+    routingText,
+    dryRun,
+  }: { question: string; routingText: string; dryRun?: boolean | undefined },
+): ToolSet {
+  const excluded = [
+    ...(dryRun ? DRY_RUN_EXCLUDED_TOOLS : []),
+    ...(context.autonomous ? AUTONOMOUS_EXCLUDED_TOOLS : []),
+  ];
+  const tools = buildAskTools(context, question, routingText);
+  return Object.fromEntries(Object.entries(tools).filter(([name]) => !excluded.includes(name)));
+}

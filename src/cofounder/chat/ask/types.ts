@@ -1,0 +1,63 @@
+/** The records of a chat turn that its tools and callers share. */
+
+import type { CofounderPreferences } from '../../context/preferences.ts';
+import type { PortfolioApp } from '../app-context.ts';
+
+/** Where a question came from; "routine" and "alert" are turns that no owner started. */
+export type AskSourceChannel =
+  'web' | 'desktop' | 'slack' | 'telegram' | 'api' | 'routine' | 'alert';
+
+export type AskMessage = { role: 'user' | 'assistant'; content: string };
+
+/** What made the agent speak on its own. */
+export type AutonomousMarker = {
+  kind: 'routine' | 'alert';
+  /** Of the routine or the alert. */
+  refId: string;
+  /** The message only repeats what was sent elsewhere. */
+  mirror?: boolean;
+};
+
+export type AskParams = {
+  ownerEmail: string;
+  /** The active app. */
+  appId: string;
+  question: string;
+  /** The briefing that the question refers to; otherwise the app's latest. */
+  reportId?: string | undefined;
+  sourceChannel: AskSourceChannel;
+  /** Oldest first. */
+  conversationHistory?: readonly AskMessage[] | undefined;
+  /** Every listed app is in scope, not only the active one. */
+  scope?: 'portfolio' | undefined;
+  appName?: string | undefined;
+  /** The owner's apps, when the caller has them already. */
+  portfolioApps?: readonly PortfolioApp[] | undefined;
+  autonomous?: AutonomousMarker | undefined;
+  /** Leaves the agent's memory and plans alone, and isn't stored. */
+  dryRun?: boolean | undefined;
+};
+
+export type ProposedAction = { id: string; title: string; type: string };
+
+export type AskResult = {
+  /** Markdown. */
+  answer: string;
+  /** What waits for the owner's approval since this turn. */
+  proposedActions: ProposedAction[];
+  /** The stored turn, or null when it could not be stored. */
+  threadId: string | null;
+  /** The answer offers to make a change, and a short "Do it" accepts. */
+  offersAction: boolean;
+};
+
+/** What every family of chat tools is built from. */
+export type AskToolContext = {
+  ownerEmail: string;
+  /** Stands in wherever a tool call names no app. */
+  appId: string;
+  /** Storefront of the turn. */
+  country: string;
+  prefs: CofounderPreferences;
+  autonomous?: AutonomousMarker | undefined;
+};

@@ -1,0 +1,27 @@
+/** The tools of one chat turn. */
+
+import type { ToolSet } from 'ai';
+import { normalizeIntentText } from '#common/intent-text.ts';
+import { createLogger } from '#node/logger.ts';
+import type { AskToolContext } from '../ask/types.ts';
+import { selectAskTools } from './select-tools.ts';
+import { buildAskToolGroups } from './tool-groups.ts';
+
+const log = createLogger('cofounder-ask');
+
+/** `routingText` may say more than the question what it is about; null offers every topic. */
+export function buildAskTools(
+  ctx: AskToolContext,
+  question: string,
+  routingText: string | null = question,
+): ToolSet {
+  const { tools, trimmed } = selectAskTools(buildAskToolGroups(ctx), {
+    enabledIntegrations: ctx.prefs.enabledIntegrations,
+    question,
+    routingText: routingText === null ? null : normalizeIntentText(routingText),
+  });
+  if (trimmed.length > 0) {
+    log.warn('ask tools over provider limit, trimmed', { trimmed, ownerEmail: ctx.ownerEmail });
+  }
+  return tools;
+}

@@ -1,0 +1,74 @@
+/** Which tools a model gets for a message: those that it may need, and no more than its provider takes. */
+
+import type { ToolSet } from 'ai';
+
+export type AskToolGroup = {
+  id: string;
+  /** Offered only to owners who enabled it. */
+  integration?: string;
+  /** Offered only when the normalized message matches. */
+  topic?: RegExp;
+  /** May be left out for want of room, though last when the question matches. */
+  trimmable?: RegExp;
+  tools: ToolSet;
+};
+
+export type AskToolSelection = {
+  tools: ToolSet;
+  /** The groups left out for want of room, and `truncated:` with the number of further tools. */
+  trimmed: string[];
+  /** The groups that the message doesn't touch. */
+  unrouted: string[];
+};
+
+export type AskToolOptions = {
+  enabledIntegrations: readonly string[];
+  /** As typed. */
+  question?: string;
+  /** Normalized; null offers every topic. */
+  routingText?: string | null;
+  limit?: number;
+};
+
+/** The least that any of the providers takes in one request. */
+const ASK_TOOL_LIMIT = 128;
+
+/** The order of the groups decides: the last ones give way first. */
+export function selectAskTools(
+  groups: readonly AskToolGroup[],
+  {
+    enabledIntegrations,
+    question = '',
+    routingText = question,
+    limit = ASK_TOOL_LIMIT,
+  }: AskToolOptions,
+): AskToolSelection {
+  const allowed = groups.filter(
+    ({ integration }) => !integration || enabledIntegrations.includes(integration),
+  );
+  const isRouted = ({ topic }: AskToolGroup) =>
+    !topic || routingText === null || topic.test(routingText);
+  const unrouted = allowed.filter((group) => !isRouted(group)).map(({ id }) => id);
+
+  let kept = allowed.filter(isRouted);
+  const trimmed: string[] = [];
+  const trim = (mayGo: (group: AskToolGroup) => boolean) => {
+    for (const group of kept.toReversed()) {
+      if (Object.keys(merged(kept)).length <= limit) return;
+      if (!mayGo(group)) continue;
+      kept = kept.filter((one) => one !== group);
+      trimmed.push(group.id);
+    }
+  };
+  trim(({ trimmable }) => trimmable !== undefined && !trimmable.test(question));
+  trim(({ trimmable }) => trimmable !== undefined);
+
+  const tools = Object.entries(merged(kept));
+  if (tools.length > limit) trimmed.push(`truncated:${tools.length - limit}`);
+  return { tools: Object.fromEntries(tools.slice(0, limit)), trimmed, unrouted };
+}
+
+/** Of two tools with one name the later counts, at the place of the first. */
+function merged(groups: readonly AskToolGroup[]): ToolSet {
+  return Object.assign({}, ...groups.map(({ tools }) => tools));
+}

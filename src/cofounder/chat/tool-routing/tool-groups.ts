@@ -1,0 +1,29 @@
+/** Every family of chat tools, a group each. What isn't in this list no model is offered. */
+
+import { buildDocumentReadTools, buildDocumentWriteTools } from '../../context/agent-tools.ts';
+import { buildExaSearchTools } from '../../context/web-tools.ts';
+import type { AskToolContext } from '../ask/types.ts';
+import { buildAscReadTools } from '../ask-tools-asc-read.ts';
+import { buildReadTools } from '../ask-tools-core-read.ts';
+import { buildProposalTools } from '../ask-tools-proposals.ts';
+import type { AskToolGroup } from './select-tools.ts';
+
+/** Searching, news, a page to read. */
+const WEB_TOPIC =
+  /\b(?:web|internet\w*|online|google (?:it|for)|search (?:for|the)|look up|research|news|articles?|blogs?|reddit|forums?|urls?|links?|https?|www|(?:web|this|that|landing) ?(?:site|page)s?|haber\w*|arastir\w*)\b/;
+
+/** The order decides which tools give way when there are too many: the last ones first. */
+export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
+  // What no owner started may come from a review or a web page: it changes nothing by itself.
+  const canWrite = ctx.prefs.agentMode === 'write' && !ctx.autonomous;
+  return [
+    { id: 'core', tools: buildReadTools(ctx) },
+    { id: 'asc', tools: buildAscReadTools(ctx) },
+    { id: 'web', topic: WEB_TOPIC, tools: buildExaSearchTools() },
+    {
+      id: 'documents',
+      tools: { ...buildDocumentReadTools(ctx), ...(canWrite && buildDocumentWriteTools(ctx)) },
+    },
+    { id: 'proposals', tools: buildProposalTools(ctx) },
+  ];
+}

@@ -1,0 +1,66 @@
+import { tool } from 'ai';
+import { expect, test } from 'vitest';
+import { z } from 'zod';
+import { mapPreferences } from '../../context/preferences.ts';
+import type { AskToolContext } from '../ask/types.ts';
+import { buildAskTools } from './ask-tools.ts';
+import { type AskToolGroup, selectAskTools } from './select-tools.ts';
+
+const toolsOf = (...names: string[]) =>
+  Object.fromEntries(
+    names.map((name) => [name, tool({ description: name, inputSchema: z.object({}) })]),
+  );
+
+const GROUPS: AskToolGroup[] = [
+  { id: 'core', tools: toolsOf('a', 'b', 'shared') },
+  { id: 'meta', integration: 'meta_ads', topic: /\bmeta\b/, tools: toolsOf('m1', 'm2') },
+  { id: 'notes', tools: toolsOf('shared', 'c', 'd') },
+  { id: 'rivals', trimmable: /rival/i, tools: toolsOf('r1', 'r2') },
+  { id: 'growth', trimmable: /growth/i, tools: toolsOf('g1', 'g2') },
+];
+
+const select = (options: Partial<Parameters<typeof selectAskTools>[1]>) => {
+  const { tools, ...rest } = selectAskTools(GROUPS, { enabledIntegrations: [], ...options });
+  return { names: Object.keys(tools).join(' '), ...rest };
+};
+
+test('topics and integrations decide which groups a message gets', () => {
+  const enabledIntegrations = ['meta_ads'];
+  const all = 'a b shared m1 m2 c d r1 r2 g1 g2';
+  const rest = 'a b shared c d r1 r2 g1 g2';
+  expect(select({ question: 'our meta campaigns' })).toMatchObject({ names: rest, unrouted: [] });
+  expect(select({ enabledIntegrations, question: 'our meta campaigns' }).names).toBe(all);
+  expect(select({ enabledIntegrations, routingText: null }).names).toBe(all);
+  expect(select({ enabledIntegrations, question: 'update the metadata' })).toMatchObject({
+    names: rest,
+    unrouted: ['meta'],
+  });
+});
+
+test.each([
+  ['', 9, 'a b shared c d r1 r2 g1 g2', []],
+  ['', 8, 'a b shared c d r1 r2', ['growth']],
+  ['Growth ideas', 8, 'a b shared c d g1 g2', ['rivals']],
+  ['Growth of rivals', 8, 'a b shared c d r1 r2', ['growth']],
+  ['Growth ideas', 3, 'a b shared', ['rivals', 'growth', 'truncated:2']],
+])('"%s" with room for %i', (question, limit, names, trimmed) => {
+  expect(select({ question, routingText: null, limit })).toEqual({ names, trimmed, unrouted: [] });
+});
+
+const WRITES = ['write_document', 'delete_document'];
+const WEB = ['web_search', 'read_url'];
+
+test.each<[string, object, object, string[]]>([
+  ['How did my apps do?', {}, {}, []],
+  ['What does https://a.test say?', {}, {}, WEB],
+  ['Hello', { agent_mode: 'write' }, {}, WRITES],
+  ['Hello', { agent_mode: 'write' }, { autonomous: { kind: 'alert', refId: '1' } }, []],
+])('"%s" with %j and %j', (question, row, more, expected) => {
+  const prefs = mapPreferences({ ...row });
+  const ctx: AskToolContext = { ownerEmail: 'a@b.c', appId: '1', country: 'us', prefs, ...more };
+  const names = Object.keys(buildAskTools(ctx, question));
+  expect(names).toEqual(expect.arrayContaining(['list_apps', 'propose_action', ...expected]));
+  expect(names.filter((name) => [...WRITES, ...WEB].includes(name)).sort()).toEqual(
+    expected.toSorted(),
+  );
+});

@@ -1,0 +1,13 @@
+/** The co-founder on this machine, for pages. */
+
+import type { CofounderLocalManager } from '#main/cofounder-worker/manager.ts';
+import type { RequestHandlers } from './register.ts';
+
+export function cofounderRequests(cofounder: CofounderLocalManager): RequestHandlers {
+  return {
+    getCofounderRuntimeStatus: cofounder.status,
+    cofounderRuntimeUpdate: cofounder.update,
+    cofounderRuntimeSeed: ({ accessToken, seed }) => cofounder.seed(accessToken, seed),
+    cofounderRuntimeImport: cofounder.importConnector,
+  };
+}

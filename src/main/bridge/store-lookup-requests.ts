@@ -1,0 +1,36 @@
+/** Data of any store app, for pages: looked up from here where the stores answer anybody. */
+
+import type { AppLiveSnapshot } from '#bridge/local-data.ts';
+import { parseStorePlatform } from '#common/store-platform.ts';
+import type { HostedApi } from '#main/hosted-api.ts';
+import { createLocalFirstWebApi } from '#main/local-data/local-first-web-api.ts';
+import { lookupAppMetadata } from '#main/local-data/store-lookups.ts';
+import type { RequestHandlers } from './register.ts';
+
+type SnapshotQuery = { appId: string; country: string; platform: string };
+
+export function storeLookupRequests(hostedApi: HostedApi): RequestHandlers {
+  const lookups = createLocalFirstWebApi(hostedApi.fetchWebApiRaw);
+
+  async function getAppLiveSnapshot(query: SnapshotQuery): Promise<AppLiveSnapshot | null> {
+    const { appId, country } = query;
+    const platform = parseStorePlatform(query.platform);
+    const app = platform === 'apple' ? await lookupAppMetadata(appId, country) : null;
+    if (app?.title) {
+      const { title, developer, iconUrl } = app;
+      return { intelligence: { app: { title, developer: developer ?? '', icon: iconUrl } } };
+    }
+    const path = `/apps/${encodeURIComponent(appId)}/live-snapshot`;
+    const parameters = new URLSearchParams({ country, platform });
+    const snapshot = await hostedApi.fetchWebApiJson(`${path}?${parameters}`);
+    return snapshot as AppLiveSnapshot;
+  }
+
+  return {
+    fetchWebApi: lookups.fetchLocalFirstWebApi,
+    searchApps: lookups.searchAppsLocalFirst,
+    getAppReviews: lookups.getAppReviewsLocalFirst,
+    getCountryRankings: lookups.getCountryRankingsLocalFirst,
+    getAppLiveSnapshot,
+  };
+}

@@ -1,0 +1,191 @@
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
+
+// Workers start slowly on a busy machine.
+vi.setConfig({ testTimeout: 60_000 });
+
+const folder = mkdtempSync(path.join(tmpdir(), 'orvanta-cofounder-'));
+vi.stubEnv('HOME', folder);
+vi.stubEnv('ORVANTA_USER_DATA', folder);
+vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', '');
+vi.stubEnv('OPENAI_API_KEY', 'platform-key');
+vi.stubEnv('ORVANTA_URL_OPENAI', 'http://openai.test');
+vi.stubEnv('SOMETHING_ELSE', 'private');
+
+const { createCofounderLocalManager } = await import('./manager.ts');
+const { getDb } = await import('../connector/store.ts');
+
+const openManager = () =>
+  createCofounderLocalManager({
+    orvantaBaseUrl: 'http://web.test/api',
+    onJob: () => undefined,
+    syncConnectors: async () => ({ results: [] }),
+  });
+type Manager = ReturnType<typeof openManager>;
+
+const managers: Manager[] = [];
+function open(): Manager {
+  const manager = openManager();
+  managers.push(manager);
+  return manager;
+}
+afterEach(async () => {
+  for (const manager of managers.splice(0)) await manager.stop();
+});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
+
+const tokenOf = (n: number) => {
+  const claims = { sub: `00000000-0000-4000-8000-00000000000${n}`, email: `User${n}@example.com` };
+  return `head.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.signature`;
+};
+
+const preferences = (manager: Manager, user = 1, body?: object) =>
+  manager.request({
+    method: body ? 'PUT' : 'GET',
+    path: 'cofounder/preferences',
+    accessToken: tokenOf(user),
+    apiBase: 'api',
+    body,
+  });
+
+const workers = () =>
+  execFileSync('ps', ['-o', 'pid=,comm=', '--ppid', String(process.pid)], { encoding: 'utf8' })
+    .split('\n')
+    .filter((line) => line.includes('orvanta-cofound'))
+    .map((line) => Number.parseInt(line, 10));
+
+test.each([
+  ['cofounder', 'api', true],
+  ['/cofounder/ask', 'api', true],
+  ['cofounder?a=1', 'api', true],
+  ['/cofounder-notes', 'api', false],
+  ['/cofounders', 'api', false],
+  ['/cofounder', 'web', false],
+] as const)('%s of the %s API is answered here: %s', async (place, apiBase, isLocal) => {
+  const manager = open();
+  const request = { method: 'GET', path: place, accessToken: '', apiBase };
+  await manager.update({ mode: 'local' });
+  expect(manager.handles(request)).toBe(isLocal);
+  await manager.update({ mode: 'cloud' });
+  expect(manager.handles(request)).toBe(false);
+  await expect(preferences(manager)).rejects.toThrow('set to run in the cloud');
+});
+
+test('a worker starts with the first call, and again when it was killed', async () => {
+  const manager = open();
+  await manager.update({ mode: 'local' });
+  expect(workers()).toEqual([]);
+  const answers = await Promise.all([
+    preferences(manager, 1, { timezone: 'Europe/Berlin' }),
+    preferences(manager),
+  ]);
+  expect(answers).toMatchObject([{ ok: true, status: 200 }, { ok: true }]);
+  const [worker, ...others] = workers();
+  expect(others).toEqual([]);
+  const environment = execFileSync('ps', ['eww', '-p', String(worker)], { encoding: 'utf8' });
+  expect(environment).toContain('OPENAI_API_KEY=platform-key');
+  expect(environment).toContain('ORVANTA_URL_OPENAI=');
+  expect(environment).not.toMatch(/SOMETHING_ELSE|ORVANTA_USER_DATA/);
+
+  process.kill(worker ?? 0, 'SIGSTOP');
+  const cutOff = preferences(manager);
+  process.kill(worker ?? 0, 'SIGKILL');
+  await expect(cutOff).rejects.toThrow('stopped before it answered. Please try again.');
+  await expect.poll(async () => (await manager.status()).running).toBe(false);
+  expect((await preferences(manager)).data).toMatchObject({ data: { timezone: 'Europe/Berlin' } });
+  expect(workers()).not.toEqual([worker]);
+});
+
+test('the owner, the apps and the figures are taken over, new ones too', async () => {
+  const manager = open();
+  await manager.update({ mode: 'local' });
+  const store = getDb('app_store_connect');
+  const addDay = (day: string) =>
+    store.exec(`insert into asc_daily_metrics (app_apple_id, metric_date) values ('7', '${day}')`);
+  addDay('2026-01-01');
+  await manager.importAgain();
+  expect(await manager.status()).toMatchObject({ running: false, lastImport: null });
+
+  await manager.seed(tokenOf(1), { fullName: 'Ida', apps: [] });
+  expect(await manager.importConnector(tokenOf(1))).toEqual({ rows: 1, tables: 1 });
+  addDay('2026-01-02');
+  await manager.importAgain();
+  expect(await manager.status()).toMatchObject({
+    running: true,
+    error: null,
+    migrations: { failed: 0 },
+    lastImport: { rows: 2 },
+    lastSeedAt: expect.any(String),
+  });
+  const broken = manager.seed(tokenOf(1), { fullName: null, apps: [{ id: 'no uuid' }] });
+  await expect(broken).rejects.toThrow(/uuid/);
+});
+
+test('another user, other settings or an end never leave two workers', async () => {
+  const manager = open();
+  await manager.update({ mode: 'local' });
+  let most = 0;
+  const watch = setInterval(() => {
+    most = Math.max(most, workers().length);
+  }, 50);
+  await preferences(manager, 1, { timezone: 'Asia/Tokyo' });
+  expect((await preferences(manager, 2)).data).toEqual({ data: null });
+
+  // Stopped in the middle of its start, and started again at once.
+  await manager.update({ mode: 'cloud' });
+  await manager.update({ mode: 'local' });
+  const given = preferences(manager, 1);
+  const stopped = expect(given).rejects.toThrow('Local co-founder stopped');
+  await expect.poll(() => workers().length).toBe(1);
+  manager.stop();
+  await stopped;
+  expect((await preferences(manager, 1)).data).toMatchObject({ data: { timezone: 'Asia/Tokyo' } });
+  await manager.stop();
+  clearInterval(watch);
+  expect(workers()).toEqual([]);
+  expect(most).toBe(1);
+});
+
+test('secrets go to the keychain, and what keeps the worker from starting is said', async () => {
+  const manager = open();
+  await expect(manager.update({ postgresUrl: 'mysql://x' })).rejects.toThrow('Enter a postgres://');
+  await expect(manager.update({ mode: 'local', storage: 'postgres' })).rejects.toThrow(
+    'Add a Postgres connection URL first.',
+  );
+  const postgresUrl = 'PostgreSQL://ida:hidden@127.0.0.1:1/x';
+  expect(
+    await manager.update({
+      mode: 'local',
+      storage: 'postgres',
+      postgresUrl,
+      orvantaApiKey: 'hidden',
+    }),
+  ).toMatchObject({ storage: 'postgres', postgresConfigured: true, orvantaApiKeyConfigured: true });
+  await expect(preferences(manager)).rejects.toThrow('ECONNREFUSED');
+  expect(await manager.status()).toMatchObject({ error: expect.stringContaining('ECONNREFUSED') });
+  const files = readdirSync(folder, { encoding: 'utf8' })
+    .map((name) => path.join(folder, name))
+    .filter((file) => statSync(file).isFile());
+  expect(files.filter((file) => readFileSync(file).includes('hidden'))).toEqual([]);
+
+  expect(
+    await manager.update({ storage: 'embedded', postgresUrl: ' ', orvantaApiKey: '' }),
+  ).toMatchObject({
+    postgresConfigured: false,
+    orvantaApiKeyConfigured: false,
+  });
+  expect((await preferences(manager)).ok).toBe(true);
+  expect(await manager.status()).toMatchObject({ error: null });
+});
+
+test.each([
+  ['{"mode":"LOCAL","storage":"pg"}', 'cloud', 'embedded'],
+  ['{"mode":"local","storage":"postgres"}', 'local', 'postgres'],
+  ['damaged', 'cloud', 'embedded'],
+])('the settings %s mean %s and %s', async (text, mode, storage) => {
+  writeFileSync(path.join(folder, 'cofounder.json'), text);
+  expect(await open().status()).toMatchObject({ mode, storage });
+});

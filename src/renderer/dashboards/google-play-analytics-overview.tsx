@@ -1,0 +1,238 @@
+/** One Google Play package's figures: who saw its listing, what came of it, where and through what. */
+
+import { Database } from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { GooglePlayAnalyticsPayload } from '#bridge/local-data.ts';
+import { PageEmptyState } from '#renderer/ui/layout/page.tsx';
+import {
+  Table,
+  TableBody,
+  TableCell,
+  TableHead,
+  TableHeader,
+  TableRow,
+} from '#renderer/ui/layout/table.tsx';
+import { ErrorState, LoadingState } from '#renderer/ui/states.tsx';
+import { BarMeterList, EmptyNote, KpiStrip, type KpiStripItem } from './card-primitives.tsx';
+import { formatCompact } from './formatters.ts';
+import { useGooglePlayAnalytics } from './store-analytics/queries.ts';
+import {
+  BreakdownCard,
+  ChannelBody,
+  GeoCard,
+  PeriodNote,
+  sumOf,
+  TabbedCard,
+  TrendCard,
+  type TrendMetric,
+} from './store-cards.tsx';
+import { calcSumChange, fmtPct, sumDelta } from './store-figures.ts';
+
+type GooglePlayStoreAnalyticsViewProps = {
+  packageName: string;
+  appName: string | null;
+  rangeDays: number;
+  /** Fills the store when it has nothing yet. */
+  emptyAction: ReactNode;
+};
+
+export function GooglePlayStoreAnalyticsView({
+  packageName,
+  appName,
+  rangeDays,
+  emptyAction,
+}: GooglePlayStoreAnalyticsViewProps) {
+  const { data, isLoading, error, refetch, isFetching } = useGooglePlayAnalytics(
+    packageName,
+    rangeDays,
+  );
+  if (isLoading) return <LoadingState size="page" />;
+  if (error && !data) {
+    return <ErrorState error={error} onRetry={() => void refetch()} retrying={isFetching} />;
+  }
+  if (!data?.cacheAvailable || data.series.length === 0) {
+    return (
+      <PageEmptyState
+        icon={Database}
+        title="No local Google Play data yet"
+        description={`Run Google Play Reports + Vitals sync for ${appName || packageName} to populate installs, store listing metrics, traffic sources, and quality vitals.`}
+      >
+        {emptyAction}
+      </PageEmptyState>
+    );
+  }
+  return <GooglePlayAnalyticsOverview data={data} />;
+}
+
+export function GooglePlayAnalyticsOverview({ data }: { data: GooglePlayAnalyticsPayload }) {
+  const countries = data.countries.map(({ country, installs }) => ({
+    country,
+    downloads: installs,
+  }));
+  return (
+    <div className="grid gap-4">
+      <PeriodNote from={data.from} to={data.to} />
+      <KpiStrip items={keyFigures(data)} loading={false} />
+      <div className="grid gap-4 lg:grid-cols-2">
+        <AcquisitionCard {...data} />
+        <BreakdownCard
+          countries={countries}
+          sources={data.trafficSources.map(({ label, visitors, acquisitions }) => ({
+            key: label,
+            label,
+            value: visitors,
+            display: formatCompact(visitors),
+            secondary: acquisitions,
+          }))}
+          captions={{ country: 'Installs', source: 'Visitors' }}
+        />
+        <GeoCard countries={countries} unit="installs" className="lg:col-span-2" />
+      </div>
+      <TrendCard series={data.series} totals={data.totals} metrics={TREND_METRICS} />
+    </div>
+  );
+}
+
+const TREND_METRICS: readonly TrendMetric<
+  'listing_visitors' | 'listing_acquisitions' | 'installs'
+>[] = [
+  { key: 'listing_visitors', label: 'Listing visitors', color: 'var(--color-series-1)' },
+  { key: 'listing_acquisitions', label: 'Store acquisitions', color: 'var(--color-series-2)' },
+  { key: 'installs', label: 'Device installs', color: 'var(--color-series-3)' },
+];
+
+export function keyFigures(data: GooglePlayAnalyticsPayload): KpiStripItem[] {
+  const { totals, series } = data;
+  const { listing_visitors: visitors, listing_acquisitions: acquisitions } = totals;
+  const counted = (
+    key: 'listing_visitors' | 'listing_acquisitions' | 'installs' | 'uninstalls',
+    label: string,
+  ) => ({
+    key,
+    label,
+    value: formatCompact(totals[key]),
+    delta: sumDelta(calcSumChange(series, key, data)),
+  });
+  return [
+    counted('listing_visitors', 'Listing visitors'),
+    counted('listing_acquisitions', 'Store acquisitions'),
+    {
+      key: 'conversion',
+      label: 'Conversion',
+      value: visitors > 0 ? fmtPct(totals.conversion_rate, 2) : '—',
+      delta: null,
+      hint: 'Acquisitions ÷ listing visitors',
+    },
+    counted('installs', 'Device installs'),
+    {
+      key: 'dropoff',
+      label: 'Drop-off',
+      value: visitors > 0 ? fmtPct(Math.max(0, 1 - acquisitions / visitors)) : '—',
+      delta: null,
+      hint: 'Visitors that did not convert',
+    },
+    counted('uninstalls', 'Uninstalls'),
+    {
+      key: 'users',
+      label: 'Daily users',
+      value: formatCompact(Math.round(totals.avg_daily_users)),
+      delta: null,
+    },
+    {
+      key: 'crash',
+      label: 'Crash rate',
+      value: totals.avg_crash_rate === null ? '—' : fmtPct(totals.avg_crash_rate, 2),
+      delta: null,
+    },
+  ];
+}
+
+type Listing = Pick<GooglePlayAnalyticsPayload, 'totals' | 'trafficSources' | 'searchTerms'>;
+
+/** A device can install what its user has acquired before, so installs may exceed acquisitions. */
+export function funnelRates({ totals }: Pick<Listing, 'totals'>) {
+  const { listing_visitors: visitors, listing_acquisitions: acquisitions, installs } = totals;
+  const before = acquisitions || visitors;
+  return {
+    acquire: visitors > 0 ? acquisitions / visitors : 0,
+    install: before > 0 ? installs / before : 0,
+  };
+}
+
+function AcquisitionCard({ totals, trafficSources, searchTerms }: Listing) {
+  const { acquire, install } = funnelRates({ totals });
+  return (
+    <TabbedCard
+      name="Acquisition"
+      className="min-h-80"
+      tabs={[
+        {
+          value: 'channel',
+          label: 'Channel',
+          trailing: `${formatCompact(sumOf(trafficSources, 'visitors'))} visitors`,
+          content: (
+            <ChannelBody
+              sources={trafficSources.map(({ label, visitors }) => ({
+                key: label,
+                label,
+                value: visitors,
+              }))}
+              emptyNote="Source breakdown appears after store performance sync."
+            />
+          ),
+        },
+        {
+          value: 'funnel',
+          label: 'Funnel',
+          trailing: `${fmtPct(acquire)} acquire · ${fmtPct(install)} install`,
+          content: (
+            <BarMeterList
+              loading={false}
+              rows={[
+                { key: 'visitors', label: 'Listing visitors', value: totals.listing_visitors },
+                { key: 'acq', label: 'Store acquisitions', value: totals.listing_acquisitions },
+                { key: 'installs', label: 'Device installs', value: totals.installs },
+              ].map((row) => ({ ...row, display: formatCompact(row.value) }))}
+            />
+          ),
+        },
+        {
+          value: 'search',
+          label: 'Search',
+          trailing: 'Play Store queries',
+          content: <SearchBody terms={searchTerms} />,
+        },
+      ]}
+    />
+  );
+}
+
+function SearchBody({ terms }: { terms: Listing['searchTerms'] }) {
+  if (terms.length === 0) {
+    return <EmptyNote>Search terms appear after store performance sync.</EmptyNote>;
+  }
+  return (
+    <Table containerClassName="max-h-70">
+      <TableHeader>
+        <TableRow>
+          <TableHead>Search term</TableHead>
+          <TableHead className="text-right">Visitors</TableHead>
+          <TableHead className="text-right">Acquisitions</TableHead>
+          <TableHead className="text-right">Conversion</TableHead>
+        </TableRow>
+      </TableHeader>
+      <TableBody>
+        {terms.map(({ label, visitors, acquisitions, conversion_rate: rate }) => (
+          <TableRow key={label}>
+            <TableCell className="w-full max-w-0 truncate" title={label}>
+              {label}
+            </TableCell>
+            <TableCell className="text-right">{visitors.toLocaleString()}</TableCell>
+            <TableCell className="text-right">{acquisitions.toLocaleString()}</TableCell>
+            <TableCell className="text-right">{fmtPct(rate)}</TableCell>
+          </TableRow>
+        ))}
+      </TableBody>
+    </Table>
+  );
+}

@@ -1,0 +1,115 @@
+/** A product's figures in the store that the user looks at. */
+
+import type { ReactNode } from 'react';
+import type { StorePlatform } from '#common/store-platform.ts';
+import { normalizePlatform, platformLabel, type UserApp } from '#renderer/shell/user-apps.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
+import { EmptyState } from '#renderer/ui/states.tsx';
+import { type RangeOption, StoreRangePills } from '../card-primitives.tsx';
+import { AppleStoreAnalytics } from './store-panel.tsx';
+import { PlayVitalsAnalytics } from './vitals-panel.tsx';
+
+const STORES: readonly StorePlatform[] = ['apple', 'google'];
+
+const RANGES: readonly RangeOption<number>[] = [
+  { value: 7, label: '7D' },
+  { value: 28, label: '28D' },
+  { value: 90, label: '90D' },
+  { value: 365, label: '1Y' },
+];
+
+const NOT_LINKED = {
+  google:
+    "Link this product's Google Play listing to see Play Console installs and store analytics here.",
+  apple:
+    "Link this product's App Store listing to see App Store Connect sales and engagement analytics here.",
+};
+
+type StoreAnalyticsTabProps = {
+  app: UserApp;
+  /** The builds of the product, one a store. */
+  siblings?: readonly UserApp[];
+  activePlatform?: StorePlatform;
+  /** Without it there is no choice of store. */
+  onPlatformChange?: (platform: StorePlatform) => void;
+  /** Finds the product's build in a store that has none yet. */
+  onLinkPlatform?: (platform: StorePlatform) => void;
+  rangeDays: number;
+  onRangeDaysChange: (days: number) => void;
+  /** Fills the local store with a store's figures. */
+  syncAction?: (platform: StorePlatform) => ReactNode;
+};
+
+export function StoreAnalyticsTab({
+  app,
+  siblings = [],
+  activePlatform = normalizePlatform(app.platform),
+  onPlatformChange,
+  onLinkPlatform,
+  rangeDays,
+  onRangeDaysChange,
+  syncAction,
+}: StoreAnalyticsTabProps) {
+  const builds = buildsByPlatform(siblings.length > 0 ? siblings : [app]);
+  const build =
+    siblings.length === 0 || !onPlatformChange ? app : (builds.get(activePlatform) ?? null);
+
+  const choose = (platform: StorePlatform) => {
+    if (platform === activePlatform) return;
+    if (builds.has(platform)) onPlatformChange?.(platform);
+    else onLinkPlatform?.(platform);
+  };
+  return (
+    <div className="flex flex-col gap-4">
+      <div className="flex flex-wrap items-center justify-between gap-2">
+        {onPlatformChange && (
+          <PlatformSelect
+            value={activePlatform}
+            options={STORES}
+            onChange={choose}
+            getLabel={(platform) =>
+              builds.has(platform) ? platformLabel(platform) : `${platformLabel(platform)} +`
+            }
+          />
+        )}
+        <div className="ml-auto">
+          <StoreRangePills options={RANGES} value={rangeDays} onChange={onRangeDaysChange} />
+        </div>
+      </div>
+      {build ? (
+        <>
+          <AppleStoreAnalytics
+            key={build.id}
+            app={build}
+            storePlatform={activePlatform}
+            rangeDays={rangeDays}
+            emptyAction={syncAction?.(activePlatform)}
+          />
+          {activePlatform === 'google' && <PlayVitalsAnalytics app={build} rangeDays={rangeDays} />}
+        </>
+      ) : (
+        <EmptyState
+          title={`${platformLabel(activePlatform)} not connected`}
+          description={NOT_LINKED[activePlatform]}
+          action={
+            onLinkPlatform && (
+              <Button
+                type="button"
+                variant="outline"
+                size="sm"
+                onClick={() => onLinkPlatform(activePlatform)}
+              >
+                Connect {platformLabel(activePlatform)}
+              </Button>
+            )
+          }
+        />
+      )}
+    </div>
+  );
+}
+
+/** Of two builds in one store the later counts. */
+const buildsByPlatform = (apps: readonly UserApp[]): ReadonlyMap<StorePlatform, UserApp> =>
+  new Map(apps.map((app) => [normalizePlatform(app.platform), app]));

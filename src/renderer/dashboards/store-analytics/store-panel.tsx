@@ -1,0 +1,186 @@
+/** What one build's store tells of it. */
+
+import { Database } from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { StoreAnalyticsPayload } from '#bridge/local-data.ts';
+import type { StorePlatform } from '#common/store-platform.ts';
+import { CountryFlag } from '#renderer/shell/country-flag.tsx';
+import { countryDisplayName } from '#renderer/shell/countries.tsx';
+import type { UserApp } from '#renderer/shell/user-apps.ts';
+import {
+  DashboardTablePanel,
+  TableBody,
+  TableCell,
+  TableHead,
+  TableHeader,
+  TableRow,
+} from '#renderer/ui/layout/table.tsx';
+import { EmptyState, ErrorState, LoadingState } from '#renderer/ui/states.tsx';
+import { formatCompact, formatUsd } from '../formatters.ts';
+import { calcSumChange, fmtPct, fmtRev, sumDelta } from '../store-figures.ts';
+import { type DailyMetric, DailyMetrics } from './daily-metrics.tsx';
+import { useStoreAnalytics } from './queries.ts';
+
+type AppleStoreAnalyticsProps = {
+  app: UserApp;
+  storePlatform?: StorePlatform;
+  rangeDays: number;
+  /** Fills the local store. */
+  emptyAction?: ReactNode;
+};
+
+export function AppleStoreAnalytics({
+  app,
+  storePlatform = 'apple',
+  rangeDays,
+  emptyAction,
+}: AppleStoreAnalyticsProps) {
+  const { data, isLoading, error, refetch } = useStoreAnalytics(app.store_app_id, rangeDays);
+  if (isLoading) return <LoadingState />;
+  if (error) return <ErrorState error={error} onRetry={refetch} />;
+  if (!data?.cacheAvailable) return <NoFigures platform={storePlatform} action={emptyAction} />;
+  const isApple = storePlatform === 'apple';
+  return (
+    <>
+      <DailyMetrics
+        metrics={isApple ? appStoreMetrics(data) : googlePlayMetrics(data)}
+        columns={isApple ? '4' : '3'}
+        from={data.from}
+        to={data.to}
+      />
+      <Countries data={data} hasProceeds={isApple} />
+    </>
+  );
+}
+
+const EMPTY = {
+  apple: {
+    title: 'No App Store figures for this period',
+    description:
+      'Sync App Store Connect to see impressions, page views, downloads and proceeds here.',
+  },
+  google: {
+    title: 'No Google Play figures for this period',
+    description: 'Sync the Play Console reports to see installs and listing visitors here.',
+  },
+};
+
+const NoFigures = ({ platform, action }: { platform: StorePlatform; action: ReactNode }) => (
+  <EmptyState icon={Database} {...EMPTY[platform]} action={action} />
+);
+
+type Series = 'impressions' | 'page_views' | 'downloads' | 'proceeds';
+
+const daily = (data: StoreAnalyticsPayload, key: Series) => ({
+  key,
+  delta: sumDelta(calcSumChange(data.series, key, data)),
+  points: data.series.map((day) => ({ date: day.metric_date, value: day[key] })),
+});
+
+function appStoreMetrics(data: StoreAnalyticsPayload): DailyMetric[] {
+  const { impressions, page_views: pageViews, downloads, proceeds } = data.totals;
+  return [
+    {
+      ...daily(data, 'downloads'),
+      label: 'Downloads',
+      value: formatCompact(downloads),
+      title: 'Downloads a day',
+      emptyLabel: 'downloads',
+    },
+    {
+      ...daily(data, 'proceeds'),
+      label: 'Proceeds',
+      value: fmtRev(proceeds),
+      title: 'Proceeds a day, US dollars',
+      formatTick: fmtRev,
+      emptyLabel: 'proceeds',
+    },
+    {
+      ...daily(data, 'impressions'),
+      label: 'Impressions',
+      value: formatCompact(impressions),
+      title: 'Impressions a day',
+      emptyLabel: 'impressions',
+    },
+    {
+      ...daily(data, 'page_views'),
+      label: 'Page views',
+      value: formatCompact(pageViews),
+      title: 'Product page views a day',
+      emptyLabel: 'page views',
+    },
+  ];
+}
+
+function googlePlayMetrics(data: StoreAnalyticsPayload): DailyMetric[] {
+  const { page_views: visitors, downloads } = data.totals;
+  const conversions = data.series.map((day) => ({
+    date: day.metric_date,
+    value: day.page_views > 0 ? Math.min(1, day.downloads / day.page_views) : 0,
+  }));
+  return [
+    {
+      ...daily(data, 'downloads'),
+      label: 'Installs',
+      value: formatCompact(downloads),
+      title: 'Installs a day',
+      emptyLabel: 'installs',
+    },
+    {
+      ...daily(data, 'page_views'),
+      label: 'Listing visitors',
+      value: formatCompact(visitors),
+      title: 'Listing visitors a day',
+      emptyLabel: 'listing visitors',
+    },
+    {
+      key: 'conversion',
+      label: 'Conversion',
+      value: visitors > 0 ? fmtPct(Math.min(1, downloads / visitors)) : '—',
+      subtle: 'Installs ÷ listing visitors',
+      points: conversions,
+      title: 'Conversion by day',
+      formatTick: (value) => fmtPct(value, 0),
+      emptyLabel: 'conversion',
+    },
+  ];
+}
+
+type CountriesProps = { data: StoreAnalyticsPayload; hasProceeds: boolean };
+
+function Countries({ data, hasProceeds }: CountriesProps) {
+  const total = data.totals.downloads;
+  if (data.countries.length === 0) return null;
+  return (
+    <DashboardTablePanel title="Countries" containerClassName="max-h-100">
+      <TableHeader className="sticky top-0 z-1 bg-card">
+        <TableRow>
+          <TableHead>Country</TableHead>
+          <TableHead className="text-right">{hasProceeds ? 'Downloads' : 'Installs'}</TableHead>
+          <TableHead className="text-right">Share</TableHead>
+          {hasProceeds && <TableHead className="text-right">Proceeds</TableHead>}
+        </TableRow>
+      </TableHeader>
+      <TableBody>
+        {data.countries.map(({ country, downloads, proceeds }) => (
+          <TableRow key={country}>
+            <TableCell>
+              <span className="flex items-center gap-2">
+                <CountryFlag code={country} className="h-[1.2em] w-[1.8em]" />
+                {countryDisplayName(country)}
+                <span className="text-caption text-muted uppercase">{country}</span>
+              </span>
+            </TableCell>
+            <TableCell className="text-right" title={downloads.toLocaleString()}>
+              {formatCompact(downloads)}
+            </TableCell>
+            <TableCell className="text-right">
+              {(total > 0 ? (downloads / total) * 100 : 0).toFixed(1)}%
+            </TableCell>
+            {hasProceeds && <TableCell className="text-right">{formatUsd(proceeds)}</TableCell>}
+          </TableRow>
+        ))}
+      </TableBody>
+    </DashboardTablePanel>
+  );
+}

@@ -1,0 +1,74 @@
+/** How a Google Play build holds up on people's devices. */
+
+import type { PlayVitalsPayload } from '#bridge/local-data.ts';
+import type { UserApp } from '#renderer/shell/user-apps.ts';
+import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
+import { EmptyState } from '#renderer/ui/states.tsx';
+import { formatCompact } from '../formatters.ts';
+import { fmtPct } from '../store-figures.ts';
+import { type DailyMetric, DailyMetrics } from './daily-metrics.tsx';
+import { usePlayVitals } from './queries.ts';
+
+export function PlayVitalsAnalytics({ app, rangeDays }: { app: UserApp; rangeDays: number }) {
+  const { data, isLoading } = usePlayVitals(app.store_app_id, rangeDays);
+  if (isLoading) return null;
+  return (
+    <DashboardSection title="Vitals">
+      {data?.cacheAvailable ? (
+        <DailyMetrics metrics={vitals(data)} columns="3" from={data.from} to={data.to} />
+      ) : (
+        <EmptyState
+          tone="dashed"
+          dense
+          title="No vitals for this period"
+          description="The Google Play vitals sync brings crashes, unresponsiveness and daily users."
+        />
+      )}
+    </DashboardSection>
+  );
+}
+
+type Rate = 'crash_rate' | 'anr_rate' | 'distinct_users';
+
+/** Days without a value are left out: they aren't days without a crash. */
+const pointsOf = (data: PlayVitalsPayload, key: Rate) =>
+  data.series.flatMap(({ metric_date: date, [key]: value }) =>
+    value === null ? [] : { date, value },
+  );
+
+const rate = (value: number | null) => (value === null ? '—' : fmtPct(value, 2));
+
+function vitals(data: PlayVitalsPayload): DailyMetric[] {
+  const { totals } = data;
+  return [
+    {
+      key: 'users',
+      label: 'Daily users',
+      value: formatCompact(totals.avg_daily_users),
+      subtle: `${formatCompact(totals.latest_daily_users)} on the latest day`,
+      points: pointsOf(data, 'distinct_users'),
+      title: 'Users by day',
+      emptyLabel: 'users',
+    },
+    {
+      key: 'crashes',
+      label: 'Crash rate',
+      value: rate(totals.avg_crash_rate),
+      subtle: 'Users a day who met a crash',
+      points: pointsOf(data, 'crash_rate'),
+      title: 'Crash rate by day',
+      formatTick: rate,
+      emptyLabel: 'crashes',
+    },
+    {
+      key: 'anr',
+      label: 'Unresponsive rate',
+      value: rate(totals.avg_anr_rate),
+      subtle: 'Users a day whose app stopped responding',
+      points: pointsOf(data, 'anr_rate'),
+      title: 'Unresponsive rate by day',
+      formatTick: rate,
+      emptyLabel: 'unresponsive apps',
+    },
+  ];
+}

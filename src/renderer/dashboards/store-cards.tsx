@@ -1,0 +1,272 @@
+/** The cards of a store overview. Each store's overview says what they show. */
+
+import { type ReactNode, useId, useState } from 'react';
+import { Area, AreaChart, CartesianGrid, XAxis, YAxis } from 'recharts';
+import type { DayWindow } from '#bridge/local-data.ts';
+import { countryDisplayName } from '#renderer/shell/countries.tsx';
+import { CountryFlag } from '#renderer/shell/country-flag.tsx';
+import {
+  CHART_AXIS,
+  CHART_GRID,
+  ChartContainer,
+  ChartTooltip,
+  ChartTooltipContent,
+} from '#renderer/ui/charts.tsx';
+import { cx } from '#renderer/ui/cx.ts';
+import { PageMeta } from '#renderer/ui/layout/page.tsx';
+import { Tabs, TabsContent, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
+import {
+  BarMeterList,
+  type BarMeterRow,
+  EmptyNote,
+  Panel,
+  PanelHeader,
+} from './card-primitives.tsx';
+import { Donut, SliceDot } from './donut.tsx';
+import { formatCompact } from './formatters.ts';
+import { fmtPct, shortDay } from './store-figures.ts';
+import { WorldDownloadsMap } from './world-downloads-map.tsx';
+
+/** Which days an overview tells of, and what its marks compare. */
+export function PeriodNote({ from, to }: DayWindow) {
+  return (
+    <PageMeta>
+      {shortDay(from)} – {shortDay(to)} · arrows compare the second half of these days with the
+      first
+    </PageMeta>
+  );
+}
+
+export type CardTab = {
+  value: string;
+  label: string;
+  /** A short figure in the header while the tab is open. */
+  trailing?: string;
+  content: ReactNode;
+};
+
+type TabbedCardProps = { name: string; tabs: readonly CardTab[]; className?: string };
+
+/** Keeps the chosen tab in mind while it isn't offered, and shows the first one meanwhile. */
+export function TabbedCard({ name, tabs, className }: TabbedCardProps) {
+  const [chosen, setChosen] = useState(tabs[0]?.value);
+  const open = tabs.find((tab) => tab.value === chosen) ?? tabs[0];
+  return (
+    <Panel className={className}>
+      <Tabs value={open?.value} onValueChange={setChosen} className="flex-1 gap-0">
+        <PanelHeader
+          tabs={
+            <TabsList aria-label={name}>
+              {tabs.map((tab) => (
+                <TabsTrigger key={tab.value} value={tab.value}>
+                  {tab.label}
+                </TabsTrigger>
+              ))}
+            </TabsList>
+          }
+          trailing={open?.trailing}
+        />
+        {open && (
+          <TabsContent value={open.value} className="flex flex-1 flex-col">
+            {open.content}
+          </TabsContent>
+        )}
+      </Tabs>
+    </Panel>
+  );
+}
+
+/** Largest first. */
+export type ChannelSource = { key: string; label: string; value: number };
+
+type ChannelBodyProps = { sources: readonly ChannelSource[]; emptyNote: string };
+
+export function ChannelBody({ sources, emptyNote }: ChannelBodyProps) {
+  const [largest] = sources;
+  if (!largest) return <EmptyNote>{emptyNote}</EmptyNote>;
+  const total = sumOf(sources, 'value');
+  return (
+    <div className="flex flex-1 items-center gap-6 p-4">
+      <Donut slices={sources} caption={largest.label} figure={formatCompact(largest.value)} />
+      <ul className="grid min-w-0 flex-1 gap-2 text-label">
+        {sources.map(({ key, label, value }, place) => (
+          <li key={key} className="flex items-center gap-2">
+            <SliceDot place={place} />
+            <span className="min-w-0 flex-1 truncate" title={label}>
+              {label}
+            </span>
+            <span className="text-muted tabular-nums">
+              {total > 0 ? fmtPct(value / total, 0) : '—'}
+            </span>
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}
+
+export const sumOf = <Key extends string>(
+  rows: readonly Readonly<Record<Key, number>>[],
+  key: Key,
+): number => rows.reduce((total, row) => total + row[key], 0);
+
+export type CountryFigure = { country: string; downloads: number };
+
+const countryRows = (countries: readonly CountryFigure[]): BarMeterRow[] =>
+  countries.map(({ country, downloads }) => ({
+    key: country,
+    label: (
+      <>
+        <CountryFlag code={country} />
+        <span title={countryDisplayName(country)}>{countryDisplayName(country)}</span>
+      </>
+    ),
+    value: downloads,
+    display: formatCompact(downloads),
+  }));
+
+type BreakdownCardProps = {
+  countries: readonly CountryFigure[];
+  sources: readonly BarMeterRow[];
+  /** What the bars count. */
+  captions: { country: string; source: string };
+};
+
+export function BreakdownCard({ countries, sources, captions }: BreakdownCardProps) {
+  const tab = (value: string, label: string, caption: string, rows: readonly BarMeterRow[]) => ({
+    value,
+    label,
+    trailing: `All (${formatCompact(sumOf(rows, 'value'))})`,
+    content: (
+      <>
+        <p className="ui-eyebrow px-4 pt-2 text-right">{caption}</p>
+        <BarMeterList rows={rows} loading={false} />
+      </>
+    ),
+  });
+  return (
+    <TabbedCard
+      name="Breakdown"
+      className="min-h-80"
+      tabs={[
+        tab('country', 'Country', captions.country, countryRows(countries)),
+        tab('source', 'Source', captions.source, sources),
+      ]}
+    />
+  );
+}
+
+type GeoCardProps = {
+  countries: readonly CountryFigure[];
+  /** What is counted, such as "downloads". */
+  unit: string;
+  className?: string;
+};
+
+export function GeoCard({ countries, unit, className }: GeoCardProps) {
+  const total = sumOf(countries, 'downloads');
+  const trailing = `${formatCompact(total)} ${unit}`;
+  return (
+    <TabbedCard
+      name="World"
+      className={cx('min-h-80', className)}
+      tabs={[
+        {
+          value: 'map',
+          label: 'Map',
+          trailing,
+          content: (
+            <WorldDownloadsMap
+              variant="embed"
+              data={countries}
+              totalDownloads={total}
+              className="min-h-60"
+            />
+          ),
+        },
+        {
+          value: 'country',
+          label: 'Country',
+          trailing,
+          content: <BarMeterList rows={countryRows(countries)} loading={false} />,
+        },
+      ]}
+    />
+  );
+}
+
+export type TrendMetric<Key extends string> = {
+  key: Key;
+  label: string;
+  color: string;
+  /** Its unit, for what isn't a plain count. */
+  format?: (value: number) => string;
+};
+
+type TrendCardProps<Key extends string> = {
+  series: readonly ({ metric_date: string } & Record<Key, number>)[];
+  totals: Readonly<Record<Key, number>>;
+  /** The first is shown first; the last stands alone when none has anything. */
+  metrics: readonly TrendMetric<Key>[];
+};
+
+export function TrendCard<Key extends string>({ series, totals, metrics }: TrendCardProps<Key>) {
+  const filled = metrics.filter(({ key }) => series.some((day) => day[key] > 0));
+  const offered = filled.length > 0 ? filled : metrics.slice(-1);
+  return (
+    <TabbedCard
+      name="Trend"
+      tabs={offered.map((metric) => ({
+        value: metric.key,
+        label: `${metric.label} (${(metric.format ?? formatCompact)(totals[metric.key])})`,
+        content:
+          filled.length > 0 ? (
+            <TrendChart series={series} metric={metric} />
+          ) : (
+            <EmptyNote>No daily series for this period.</EmptyNote>
+          ),
+      }))}
+    />
+  );
+}
+
+type TrendChartProps<Key extends string> = {
+  series: TrendCardProps<Key>['series'];
+  metric: TrendMetric<Key>;
+};
+
+function TrendChart<Key extends string>({ series, metric }: TrendChartProps<Key>) {
+  const { key, label, color, format } = metric;
+  const gradient = useId();
+  const points = series.map((day) => ({ day: shortDay(day.metric_date), value: day[key] || 0 }));
+  return (
+    <ChartContainer config={{ value: { label, color } }} className="aspect-auto h-60 px-2">
+      <AreaChart data={points} margin={{ top: 8, right: 8, bottom: 0, left: 0 }}>
+        <defs>
+          <linearGradient id={gradient} x1="0" y1="0" x2="0" y2="1">
+            <stop offset="0%" stopColor={color} stopOpacity={0.28} />
+            <stop offset="100%" stopColor={color} stopOpacity={0.02} />
+          </linearGradient>
+        </defs>
+        <CartesianGrid {...CHART_GRID} strokeDasharray="3 3" />
+        <XAxis dataKey="day" {...CHART_AXIS} minTickGap={28} fontSize={11} />
+        <YAxis
+          {...CHART_AXIS}
+          tickMargin={4}
+          width={format ? 44 : 36}
+          fontSize={11}
+          tickFormatter={format ?? formatCompact}
+        />
+        <ChartTooltip content={<ChartTooltipContent className="w-45" />} />
+        <Area
+          dataKey="value"
+          type="monotone"
+          stroke={color}
+          strokeWidth={2}
+          fill={`url(#${gradient})`}
+          isAnimationActive={false}
+        />
+      </AreaChart>
+    </ChartContainer>
+  );
+}

@@ -1,0 +1,93 @@
+import { beforeAll, expect, test, vi } from 'vitest';
+import { ACTIVE_WORKSPACE_KEY, type ApiProxyResult } from '#bridge/hosted-service.ts';
+import {
+  activeWorkspaceHeaders,
+  callOrvantaApi,
+  fetchPublicWebApi,
+  OrvantaApiError,
+} from './hosted-api/calls.ts';
+import { resolveTrendsAppId, resolveTrendsCountry } from './hosted-api/store-data.ts';
+import { getOwnerIdentity, initSupabase, useSessionStore } from './session.ts';
+
+const ME = crypto.randomUUID();
+const session = {
+  access_token: 'the token',
+  refresh_token: 'r',
+  token_type: 'bearer',
+  expires_at: Math.floor(Date.now() / 1000) + 86_400,
+  user: { id: ME, email: 'me@test.dev' },
+};
+const workspace = { id: 'w1', name: 'Studio', ownerUserId: 'anna', ownerEmail: 'anna@test.dev' };
+const stored = new Map([
+  ['sb-127-auth-token', JSON.stringify(session)],
+  ['orvanta-workspaces', JSON.stringify({ userId: ME, workspaces: [workspace] })],
+  [ACTIVE_WORKSPACE_KEY, 'w1'],
+]);
+const callAuthenticatedApi = vi.fn<() => Promise<ApiProxyResult>>();
+const fetchWebApi = vi.fn<() => Promise<ApiProxyResult>>();
+
+beforeAll(async () => {
+  const hostedService = { databaseUrl: 'http://127.0.0.1:9', databaseKey: 'key' };
+  const authStorageGet = async (key: string) => stored.get(key) ?? null;
+  vi.stubGlobal('window', {
+    orvantaDesktop: { hostedService, authStorageGet, callAuthenticatedApi, fetchWebApi },
+  });
+  vi.spyOn(console, 'warn').mockReturnValue();
+  await initSupabase();
+});
+
+test('a restart finds the session and the workspace in use without asking anybody', () => {
+  expect(useSessionStore.getState()).toMatchObject({ session, isLoading: false });
+  expect(getOwnerIdentity()).toEqual({ ownerUserId: 'anna', ownerEmail: 'anna@test.dev' });
+  expect(activeWorkspaceHeaders()).toEqual({ 'X-Workspace-Id': 'w1' });
+});
+
+test('a call carries the token and answers what lies in the envelope, nothing included', async () => {
+  callAuthenticatedApi.mockResolvedValueOnce({ ok: true, status: 200, data: { data: null } });
+  expect(await callOrvantaApi('POST', '/x', { a: 1 }, 'api')).toBeNull();
+  expect(callAuthenticatedApi).toHaveBeenCalledWith({
+    method: 'POST',
+    path: '/x',
+    body: { a: 1 },
+    accessToken: 'the token',
+    apiBase: 'api',
+  });
+  callAuthenticatedApi.mockResolvedValueOnce({ ok: true, status: 200, data: { runs: [] } });
+  expect(await callOrvantaApi('GET', '/x')).toEqual({ runs: [] });
+});
+
+test.each([
+  [
+    { error: { message: 'No', code: 'GONE', details: 7 } },
+    { message: 'No', code: 'GONE', details: 7 },
+  ],
+  [{ error: 'No' }, { message: 'No', code: undefined }],
+  [{ message: 'ignored here' }, { message: 'Request failed (502)' }],
+])('the refusal %j raises its own words', async (data, expected) => {
+  callAuthenticatedApi.mockResolvedValueOnce({ ok: false, status: 502, data });
+  const failure = await callOrvantaApi('GET', '/x').catch((error) => error);
+  expect(failure).toBeInstanceOf(OrvantaApiError);
+  expect(failure).toMatchObject({ status: 502, ...expected });
+});
+
+test('public paths need no slash, and a bare message counts there', async () => {
+  fetchWebApi.mockResolvedValue({ ok: false, status: 404, data: { message: 'Unknown app' } });
+  await expect(fetchPublicWebApi('apps/1')).rejects.toMatchObject({ message: 'Unknown app' });
+  expect(fetchWebApi).toHaveBeenCalledWith('/apps/1');
+});
+
+test.each([
+  ['google', { app_id: 5, store_app_id: ' com.oak.a ', bundle_id: 'com.oak.b' }, 'com.oak.a'],
+  ['google', { app_id: 5, store_app_id: '', bundle_id: 'com.oak.b' }, 'com.oak.b'],
+  ['google', { app_id: 5, store_app_id: '123', bundle_id: 'com.oak.b' }, ''],
+  ['apple', { app_id: 5, store_app_id: '123', bundle_id: null }, '5'],
+  ['apple', { app_id: 0, store_app_id: ' 123 ', bundle_id: null }, '123'],
+  ['apple', { app_id: 0, store_app_id: 'id123', bundle_id: null }, ''],
+] as const)('keyword services know a %s app with %j as "%s"', (platform, app, id) => {
+  expect(resolveTrendsAppId(app, platform)).toBe(id);
+});
+
+test('countries are written as each store does', () => {
+  expect(resolveTrendsCountry(' De ', 'google')).toBe('DE');
+  expect(resolveTrendsCountry('', 'apple')).toBe('us');
+});
