@@ -40,6 +40,8 @@ export type RevenueCatTransaction = {
   expiresAt: number | null;
   /** In US dollars: all that the subscription or purchase has brought so far. */
   revenue: number;
+  /** What the running period has brought of it. */
+  periodRevenue: number;
   currency: string | null;
   environment: string | null;
 };

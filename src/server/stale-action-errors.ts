@@ -41,7 +41,11 @@ export async function reconcileStaleActionErrors(ownerEmail: string): Promise<vo
   if (now - (lastReconcileAt.get(ownerEmail) ?? 0) < RECONCILE_THROTTLE_MS) return;
   lastReconcileAt.set(ownerEmail, now);
   if (lastReconcileAt.size > MAX_REMEMBERED_OWNERS) lastReconcileAt.clear();
+  // Nobody waits for it, so a failure would end the process.
+  await reconcile(ownerEmail).catch((error) => log.error('reconcile stale errors', error));
+}
 
+async function reconcile(ownerEmail: string): Promise<void> {
   const { data, error } = await supabase
     .from('cofounder_integrations')
     .select('provider')

@@ -44,7 +44,7 @@ export type ActionExecutionResult =
   | { success: false; error: string; errorKind?: 'config' | 'product' | 'transient' };
 
 /** With "auth" and "config" the owner must connect or configure the integration anew. */
-export type ProviderErrorClass = 'transient' | 'auth' | 'config' | 'product';
+type ProviderErrorClass = 'transient' | 'auth' | 'config' | 'product';
 
 const TRANSIENT_PATTERNS =
   /rate.?limit|too many requests|time[d -]*out|temporar|service unavailable|unreachable|fetch failed|network error|\bECONN|\bENOTFOUND|try again|(?<!\d)(?:429|50[234])(?!\d)/i;

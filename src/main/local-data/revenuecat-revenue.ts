@@ -218,7 +218,7 @@ function readTransactions(store: StoreReader, scope: Scope): RevenueCatTransacti
        SELECT transaction_id AS transactionId, project_id AS projectId, customer_id AS customerId,
          kind, type, store, product_id AS productId, product_name AS productName, country, status,
          ${milliseconds('purchased_at')} AS purchasedAt, ${milliseconds('expires_at')} AS expiresAt,
-         revenue, currency, environment
+         revenue, COALESCE(period_revenue, revenue) AS periodRevenue, currency, environment
        FROM revenuecat_transactions WHERE ${OF_PROJECT})
      WHERE purchasedAt >= :start AND purchasedAt < :end
      ORDER BY purchasedAt DESC, transactionId`,

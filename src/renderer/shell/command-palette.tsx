@@ -11,6 +11,7 @@ import {
   Sparkles,
 } from 'lucide-react';
 import { Fragment, type ReactNode, useEffect } from 'react';
+import { OFFERED_DATASETS } from '#renderer/dashboards/local-data/panels.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import {
   CommandDialog,
@@ -24,7 +25,6 @@ import {
 } from '#renderer/ui/overlays/command.tsx';
 import type { DashboardView, NavigateOptions, Shell } from './app/shell.ts';
 import { hasView } from './app/views.tsx';
-import { OFFERED_DATASETS } from './sync-activity.ts';
 import { appTitle, type UserApp } from './user-apps.ts';
 
 type ViewCommand = {

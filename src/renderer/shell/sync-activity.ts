@@ -7,14 +7,8 @@ import { useMemo } from 'react';
 import { create } from 'zustand';
 import type { SyncRun, SyncStatus, TableStat } from '#bridge/sync.ts';
 import { LOCAL_DATASETS, type LocalDataset } from '#common/datasets.ts';
-import { canSync } from '#common/providers.ts';
 
 export { getLocalDataset, LOCAL_DATASETS, type LocalDataset } from '#common/datasets.ts';
-
-/** The datasets that this version can fill. */
-export const OFFERED_DATASETS = LOCAL_DATASETS.filter((dataset) =>
-  canSync(dataset.provider, dataset.capability),
-);
 
 export function getDatasetRowCount(
   dataset: LocalDataset,

@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { testDatabase } from '#server/database/test-database.ts';
 import {
   addUserApp,
@@ -15,22 +15,24 @@ beforeEach(clear);
 const OWNER = crypto.randomUUID();
 const add = (appId: number, more = {}) => addUserApp(client, OWNER, { appId, ...more });
 
-describe('the row that stands for a product', () => {
-  const build = (id: string, platform: string, icon: string | null, group: string | null = 'p') =>
-    ({ id, platform, app_icon_url: icon, product_group_id: group }) as UserApp;
+const build = (id: string, platform: string, icon: string | null = null, product = 'one') =>
+  ({ id, platform, app_icon_url: icon, product_group_id: product || null }) as UserApp;
 
-  test.each([
-    ['the App Store wins without an icon', ['apple ios -', 'play android icon'], ['apple']],
-    ['an icon decides between equals', ['bare ios -', 'pretty ios icon'], ['pretty']],
-    ['the first of two equals stays', ['first google icon', 'second android icon'], ['first']],
-    ['without a group every row is a product', ['a ios - -', 'b ios - -'], ['a', 'b']],
-  ])('%s', (_name, rows, expected) => {
-    const apps = rows.map((row) => {
-      const [id = '', platform = '', icon, group] = row.split(' ');
-      return build(id, platform, icon === '-' ? null : 'icon.png', group ? null : 'p');
-    });
-    expect(dedupeUserAppsByProduct(apps).map((app) => app.id)).toEqual(expected);
-  });
+test.each([
+  [
+    'the App Store without an icon',
+    [build('apple', 'ios'), build('play', 'android', 'i')],
+    ['apple'],
+  ],
+  ['an icon between equals', [build('bare', 'ios'), build('pretty', 'ios', 'i')], ['pretty']],
+  ['the first of two equals', [build('a', 'google', 'i'), build('b', 'android', 'i')], ['a']],
+  [
+    'each row without a group',
+    [build('a', 'ios', null, ''), build('b', 'ios', null, '')],
+    ['a', 'b'],
+  ],
+])('a product is shown by %s', (_name, builds, expected) => {
+  expect(dedupeUserAppsByProduct(builds).map((app) => app.id)).toEqual(expected);
 });
 
 test('a new build takes over the settings of its product', async () => {

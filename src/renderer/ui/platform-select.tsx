@@ -29,7 +29,10 @@ export function PlatformSelect({
   return (
     <fieldset
       aria-label="Store"
-      className={cx('flex w-fit min-w-0 gap-0.5 rounded-control border border-border p-0.5', className)}
+      className={cx(
+        'flex w-fit min-w-0 gap-0.5 rounded-control border border-border p-0.5',
+        className,
+      )}
     >
       {options.map((platform) => {
         const Mark = MARK[platform];

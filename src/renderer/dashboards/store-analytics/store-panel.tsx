@@ -4,8 +4,8 @@ import { Database } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { StoreAnalyticsPayload } from '#bridge/local-data.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
-import { CountryFlag } from '#renderer/shell/country-flag.tsx';
 import { countryDisplayName } from '#renderer/shell/countries.tsx';
+import { CountryFlag } from '#renderer/shell/country-flag.tsx';
 import type { UserApp } from '#renderer/shell/user-apps.ts';
 import {
   DashboardTablePanel,

@@ -12,16 +12,17 @@ export function App() {
   if (isLoading) return null;
   return (
     <>
-      {userId ? (
-        // Of another owner nothing may stay on the screen.
-        <MainWindow key={userId} userId={userId} />
-      ) : (
-        <Suspense fallback={null}>
-          <LoginScreen />
-        </Suspense>
-      )}
-      {/* Also without a session: a damaged file may be why there is none. */}
+      {/* The key: of another owner nothing may stay on the screen. */}
+      {userId ? <MainWindow key={userId} userId={userId} /> : <SignedOut />}
       <Notices />
     </>
+  );
+}
+
+function SignedOut() {
+  return (
+    <Suspense fallback={null}>
+      <LoginScreen />
+    </Suspense>
   );
 }

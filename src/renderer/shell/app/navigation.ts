@@ -1,5 +1,6 @@
 /** Where in the window the user is, and how a navigation changes it. */
 
+import { getLocalDataset } from '#common/datasets.ts';
 import {
   type AreaLink,
   type AreaPlaces,
@@ -10,7 +11,7 @@ import {
 
 export type Place = {
   view: DashboardView;
-  /** Of the view `local-data`; unknown ids stand for the first dataset. */
+  /** Of the view `local-data`. */
   localDataset: string;
   /** The row id of the app that the view `app` shows. */
   appId: string | null;
@@ -23,7 +24,7 @@ export type Place = {
 
 export const FIRST_PLACE: Place = {
   view: 'overview',
-  localDataset: '',
+  localDataset: getLocalDataset('').id,
   appId: null,
   appTab: null,
   places: FIRST_PLACES,

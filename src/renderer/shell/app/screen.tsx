@@ -5,13 +5,13 @@ import type { Shell } from './shell.ts';
 export type Screen = (shell: Shell) => ReactNode;
 
 /**
- * A screen whose code loads when it is first asked for. `pick` says what the component gets of the
- * window; null makes it wait.
+ * A screen, or a part of one, whose code loads when it is first asked for. `pick` says what the
+ * component gets of all that is offered; null makes it wait.
  */
-export function lazyScreen<Props extends object>(
+export function lazyScreen<Props extends object, Offered = Shell>(
   load: () => Promise<ComponentType<Props>>,
-  pick: (shell: Shell) => Props | null,
-): Screen {
+  pick: (offered: Offered) => Props | null,
+): (offered: Offered) => ReactNode {
   let loading: Promise<{ default: ComponentType<Props> }> | null = null;
   const start = () => {
     loading ??= load().then(
@@ -26,8 +26,8 @@ export function lazyScreen<Props extends object>(
     return loading;
   };
   let Component = lazy(start);
-  return (shell) => {
-    const props = pick(shell);
+  return (offered) => {
+    const props = pick(offered);
     if (props) return <Component {...props} />;
     // Loads meanwhile; a failure shows when the component is drawn.
     start().catch(() => undefined);

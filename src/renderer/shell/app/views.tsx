@@ -13,7 +13,7 @@
  *   },
  */
 
-import { House } from 'lucide-react';
+import { AppWindow, House } from 'lucide-react';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { lazyScreen, type Screen } from './screen.tsx';
 import type { DashboardView } from './shell.ts';
@@ -46,6 +46,27 @@ export const VIEWS: readonly ViewEntry[] = [
           onReloadApps: shell.reloadApps,
           onSelectApp: hasView('app') ? selectApp : undefined,
         },
+    ),
+  },
+  {
+    id: 'app',
+    label: 'App',
+    icon: AppWindow,
+    isUnlisted: true,
+    screen: lazyScreen(
+      async () => (await import('#renderer/dashboards/app-detail/app-detail.tsx')).AppDetail,
+      ({ selectedApp: app, navigate, selectApp, ...shell }) =>
+        shell.areAppsLoading
+          ? null
+          : {
+              userId: shell.userId,
+              app,
+              allApps: shell.allApps,
+              tab: shell.appTab,
+              onTabChange: (appTab) => navigate('app', { appId: app?.id, appTab }),
+              onAppsChanged: shell.reloadApps,
+              onAppRemoved: (rowId) => (rowId ? selectApp(rowId) : navigate('overview')),
+            },
     ),
   },
 ];

@@ -18,7 +18,7 @@ export function Notices() {
   }, []);
   if (notices.length === 0) return null;
   return (
-    <div className="fixed bottom-4 left-1/2 z-40 grid w-[min(560px,calc(100vw-2rem))] -translate-x-1/2 gap-2">
+    <div className="fixed top-14 left-1/2 z-40 grid w-[min(560px,calc(100vw-2rem))] -translate-x-1/2 gap-2">
       {notices.map((notice) => (
         <FeedbackBanner key={notice} tone="warning" className="bg-raised">
           <span className="flex items-start gap-3">

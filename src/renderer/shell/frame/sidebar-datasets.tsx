@@ -1,10 +1,10 @@
+import { OFFERED_DATASETS } from '#renderer/dashboards/local-data/panels.ts';
 import { Spinner } from '#renderer/ui/states.tsx';
 import type { DashboardView, Shell } from '../app/shell.ts';
 import { LocalDatasetIcon } from '../beta-and-brands.tsx';
 import {
   computeIsDatasetSyncBusy,
   getDatasetRowCount,
-  OFFERED_DATASETS,
   useSyncPendingKeys,
   useSyncRuns,
 } from '../sync-activity.ts';

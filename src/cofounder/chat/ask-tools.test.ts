@@ -1,0 +1,161 @@
+import { asSchema, type ToolSet } from 'ai';
+import { beforeEach, expect, test } from 'vitest';
+import { isoDaysAgo } from '#common/days.ts';
+import { testDatabase } from '#server/database/test-database.ts';
+import { mapPreferences } from '../context/preferences.ts';
+import { buildAscReadTools } from './ask-tools-asc-read.ts';
+import { buildReadTools } from './ask-tools-core-read.ts';
+
+const { db, client, clear } = await testDatabase();
+
+const userId = '00000000-0000-4000-8000-000000000001';
+const ownerEmail = 'ida@example.com';
+
+beforeEach(async () => {
+  await clear();
+  await db.query('insert into auth.users (id, email) values ($1, $2)', [userId, ownerEmail]);
+});
+
+const prefs = mapPreferences({ enabled_integrations: ['slack'] });
+const context = { ownerEmail, appId: '7', country: 'us', prefs };
+const tools: ToolSet = { ...buildReadTools(context), ...buildAscReadTools(context) };
+
+/** As a model calls it: the input passes the tool's schema first. */
+async function call(name: string, given: object = {}) {
+  const tool = tools[name];
+  const input = await asSchema(tool?.inputSchema).validate?.(given);
+  if (!input?.success) throw new Error(`${name} refuses ${JSON.stringify(given)}`);
+  return tool?.execute?.(input.value, { toolCallId: '1', messages: [], context: undefined });
+}
+
+const ofApp = (days: number, more: object) => ({
+  user_id: userId,
+  app_apple_id: '7',
+  metric_date: isoDaysAgo(days),
+  ...more,
+});
+
+test('downloads and traffic keep the days that one report lacks apart from zero', async () => {
+  await client
+    .from('asc_daily_metrics')
+    .insert([
+      ofApp(1, { downloads: 40 }),
+      ofApp(2, { downloads: 0 }),
+      ofApp(3, { downloads: 30 }),
+      { ...ofApp(1, { downloads: 999 }), app_apple_id: '8' },
+    ]);
+  await client
+    .from('asc_analytics_daily_metrics')
+    .insert([
+      ofApp(3, { impressions_total: 1000, page_views_total: 90 }),
+      ofApp(4, { impressions_total: 500, page_views_total: 10 }),
+      ofApp(20, { impressions_total: 500, page_views_total: 10 }),
+    ]);
+  const none = { downloads: null, impressions: null, pageViews: null };
+  expect(await call('get_daily_downloads')).toEqual({
+    appId: '7',
+    window: '14d',
+    sources: expect.objectContaining({ downloads: expect.stringContaining('Sales reports') }),
+    totals: { downloads: 70, impressions: 1500, pageViews: 100, conversionPct: 33.33 },
+    series: [
+      { ...none, date: isoDaysAgo(1), downloads: 40 },
+      { ...none, date: isoDaysAgo(2), downloads: 0 },
+      { date: isoDaysAgo(3), downloads: 30, impressions: 1000, pageViews: 90 },
+      { ...none, date: isoDaysAgo(4), impressions: 500, pageViews: 10 },
+    ],
+    note: `Sales data runs to ${isoDaysAgo(1)}, Analytics to ${isoDaysAgo(3)}; a day missing from one source is null, not zero.`,
+  });
+  expect(await call('get_daily_downloads', { appId: '9' })).toMatchObject({
+    totals: { ...none, conversionPct: null },
+    series: [],
+    note: 'No Sales download rows in this window, so downloads are unknown (not zero). No Analytics traffic rows in this window, so impressions and page views are unknown.',
+  });
+  await expect(call('get_daily_downloads', { days: 91 })).rejects.toThrow('refuses');
+});
+
+test('subscriptions add up, and nothing is made of no rows', async () => {
+  const day = { trial_starts: 3, trial_conversions: 1, canceled_subscriptions: 5 };
+  await client
+    .from('asc_subscription_metrics_daily')
+    .insert([
+      ofApp(2, { ...day, mrr_usd: 100, new_subscriptions: 2 }),
+      ofApp(1, { ...day, mrr_usd: 110.5, paying_subscribers: 20, churn_rate: 0.01 }),
+    ]);
+  expect(await call('get_subscription_metrics')).toMatchObject({
+    latest: { date: isoDaysAgo(1), mrrUsd: 110.5, payingSubscribers: 20, churnRate: 0.01 },
+    totals: { newSubscriptions: 2, netSubs: -8, trialConversionPct: 33.33 },
+    series: [{ mrrUsd: 110.5 }, { mrrUsd: 100, new: 2, canceled: 5 }],
+  });
+  const nothing = await call('get_subscription_metrics', { appId: '9', days: 5 });
+  expect(nothing).toEqual({
+    appId: '9',
+    window: '5d',
+    note: expect.stringMatching(/^No subscription metrics in this window/),
+    series: [],
+  });
+});
+
+test('totals by country say which countries they cover', async () => {
+  const rows = [
+    { country: 'US', downloads: 5, revenue: 1.006 },
+    { country: 'DE', downloads: 9, revenue: 2.5 },
+    { country: 'JP', downloads: 1, revenue: 50 },
+  ];
+  await client.from('asc_country_metrics').insert(rows.map((row) => ofApp(1, row)));
+  expect(await call('get_country_breakdown', { topN: 2 })).toEqual({
+    appId: '7',
+    window: '30d',
+    totals: { downloads: 14, revenueUsd: 3.51 },
+    countries: [
+      { country: 'DE', downloads: 9, revenueUsd: 2.5 },
+      { country: 'US', downloads: 5, revenueUsd: 1.01 },
+    ],
+    note: 'The totals cover these 2 of 3 countries.',
+  });
+});
+
+test('connections, actions and saved sources are the owner’s own', async () => {
+  const owned = { owner_email: ownerEmail };
+  await client.from('cofounder_integrations').insert([
+    { ...owned, provider: 'slack', enabled: true, oauth_external_id: 'T1' },
+    { ...owned, provider: 'linear', enabled: false, oauth_account_label: 'Row' },
+    { owner_email: 'max@example.com', provider: 'github', enabled: true },
+  ]);
+  expect(await call('list_integrations')).toMatchObject({
+    enabledInPreferences: ['slack'],
+    connected: [{ provider: 'slack', account: 'T1', lastError: null }],
+    disconnected: [{ provider: 'linear', account: 'Row' }],
+    notConfigured: ['github', 'notion', 'telegram'],
+  });
+
+  const action = { ...owned, app_id: '7', action_type: 'linear_issue', payload: {} };
+  await client.from('cofounder_actions').insert([
+    { ...action, fingerprint: 'a', status: 'applied' },
+    { ...action, fingerprint: 'b', status: 'proposed' },
+    { ...action, fingerprint: 'c', status: 'proposed', app_id: '8' },
+  ]);
+  const actions = { status: 'applied' };
+  expect(await call('list_recent_actions')).toMatchObject({ actions: [{}, {}] });
+  expect(await call('list_recent_actions', actions)).toMatchObject({ actions: [actions] });
+
+  const source = { ...owned, kind: 'url', status: 'ingested' };
+  await client.from('cofounder_knowledge_sources').insert([
+    { ...source, content_hash: '1', title: 'Pricing, 50% off (2025)', audit: { verdict: 'ok' } },
+    { ...source, content_hash: '2', summary: 'On pricing', app_id: '7' },
+    { ...source, content_hash: '3', title: 'Pricing', status: 'pending' },
+  ]);
+  const found = async (query: string) => call('search_knowledge', { query });
+  expect(await found(' PRICING ')).toMatchObject({ count: 2 });
+  expect(await found('50% off (')).toMatchObject({
+    sources: [{ auditVerdict: 'ok', scope: 'global' }],
+  });
+  expect(await found(' ')).toMatchObject({ count: 2 });
+});
+
+test('without an account there are reasons instead of figures', async () => {
+  await clear();
+  expect(await call('list_apps')).toEqual({ error: 'Web Supabase not configured', apps: [] });
+  expect(await call('get_daily_downloads')).toEqual({
+    error: expect.stringMatching(/^The owner's account isn't known here/),
+  });
+});

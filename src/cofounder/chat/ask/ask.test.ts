@@ -1,0 +1,147 @@
+import type { ToolCallRepairFunction, ToolSet } from 'ai';
+import { beforeEach, expect, test } from 'vitest';
+import { testDatabase } from '#server/database/test-database.ts';
+import { acceptsOffer, offersChange } from './offers.ts';
+import { detectReplyStyleFeedback, loadReplyStyle, saveReplyStyle } from './reply-style.ts';
+import { buildReportContext, loadReportRow } from './report-context.ts';
+import { loadRecentAskHistory } from './threads.ts';
+import { repairToolCall } from './tool-call-repair.ts';
+
+const { client, clear } = await testDatabase();
+beforeEach(clear);
+
+const ownerEmail = 'ida@example.com';
+
+test.each([
+  ['Your subtitle is weak. Want me to change it?', true],
+  ['Shall I go ahead?', true],
+  ['I can queue a lower bid if you like.', true],
+  ['Altyazıyı güncelleyeyim mi?', true],
+  ['Want me to look at Germany too?', false],
+  ['Want me to pause it? You could also wait.\n\nDownloads rose.\nRevenue fell.', false],
+  ['I queued the new subtitle.', false],
+])('"%s" offers a change: %s', (answer, expected) => {
+  expect(offersChange(answer)).toBe(expected);
+});
+
+test.each([
+  ['Do it', true],
+  ['ok', true],
+  ['Evet, hepsini yap', true],
+  ['publish the new one', true],
+  ["don't do it", false],
+  ['ok, but why did downloads drop then', false],
+  ['yes?', false],
+  [`do it ${'and then '.repeat(8)}`, false],
+])('"%s" accepts an offer: %s', (question, expected) => {
+  const history = [{ role: 'assistant', content: 'Want me to change it?' } as const];
+  expect(acceptsOffer(question, history)).toBe(expected);
+  expect(acceptsOffer(question, [])).toBe(false);
+});
+
+test.each([
+  ['Shorter answers from now on, please', 'short'],
+  ['Be more concise', 'short'],
+  ["Your replies are way too long, I can't read them", 'short'],
+  ['Daha kısa yaz', 'short'],
+  ['I want more detailed answers', 'detailed'],
+  ['Your answers are too short', 'detailed'],
+  ['Write shorter replies to reviews', null],
+  ['The description is too long', null],
+  ['Why did it take so long?', null],
+])('"%s" wishes answers to be %s', (question, style) => {
+  expect(detectReplyStyleFeedback(question)).toBe(style);
+});
+
+test('the wished length holds until the next wish', async () => {
+  expect(await loadReplyStyle(ownerEmail)).toBeNull();
+  await saveReplyStyle(ownerEmail, 'short');
+  await saveReplyStyle(ownerEmail, 'detailed');
+  expect(await loadReplyStyle(ownerEmail)).toBe('detailed');
+  expect(await loadReplyStyle('max@example.com')).toBeNull();
+});
+
+test('a conversation spans the screens, and only them', async () => {
+  const turn = (source_channel: string, minute: number, texts: object) => ({
+    owner_email: ownerEmail,
+    source_channel,
+    created_at: `2026-01-01T10:0${minute}:00Z`,
+    ...texts,
+  });
+  await client
+    .from('cofounder_ask_threads')
+    .insert([
+      turn('web', 1, { question: 'Old', answer: 'Old' }),
+      turn('web', 2, { question: ' One? ', answer: 'First.' }),
+      turn('alert', 3, { question: 'Alert', answer: 'Alert' }),
+      turn('desktop', 4, { question: 'Two?', answer: '' }),
+    ]);
+  expect(await loadRecentAskHistory(ownerEmail, 'desktop', 2)).toEqual([
+    { role: 'user', content: 'One?' },
+    { role: 'assistant', content: 'First.' },
+    { role: 'user', content: 'Two?' },
+  ]);
+  expect(await loadRecentAskHistory(ownerEmail, 'alert')).toEqual([]);
+});
+
+test('the briefing that is asked about, else the latest of the app', async () => {
+  const report = (n: number, more = {}) => ({
+    id: `00000000-0000-4000-8000-00000000000${n}`,
+    owner_email: ownerEmail,
+    app_id: '7',
+    report: {},
+    created_at: `2026-01-0${n}`,
+    ...more,
+  });
+  const [first, latest, foreign] = [
+    report(1),
+    report(2, { report: { country: 'de' } }),
+    report(3, { owner_email: 'max@example.com' }),
+  ];
+  await client.from('cofounder_reports').insert([first, latest, foreign]);
+  const load = async (reportId?: string) => loadReportRow(ownerEmail, '7', reportId);
+  expect(await load(first?.id)).toMatchObject({ id: first?.id });
+  for (const id of [foreign?.id, 'no id', undefined]) {
+    expect(await load(id)).toMatchObject({ id: latest?.id, country: 'de' });
+  }
+  expect(await loadReportRow(ownerEmail, '8')).toBeNull();
+});
+
+test('a briefing is background, cut to its beginning', () => {
+  const context = (report: object, period_from: string | null = null) =>
+    buildReportContext({ report, period_from, period_to: '2026-01-07' });
+  const numbers = {
+    aso: { top10: 4 },
+    meta: { visibilityScore: 61 },
+    analytics: { totalDownloads: 12_345, revenue: 99.5 },
+  };
+  expect(context(numbers, '2026-01-01')).toContain(`(2026-01-01 → 2026-01-07)`);
+  expect(context(numbers)).toContain(`(recent)`);
+  expect(context(numbers)).toContain(`### Headline numbers
+- Visibility score: 61
+- Keyword rankings: top-3=? / top-10=4 / top-30=?
+- Downloads (period): 12,345
+- Revenue (period): $99.5
+`);
+  expect(context({ briefingMarkdown: 'x'.repeat(801) })).toContain(`\n${'x'.repeat(800)}\n…\n`);
+  expect(context({ briefingMarkdown: ` ${'x'.repeat(800)} ` })).not.toContain('…');
+  expect(context({})).not.toContain('###');
+});
+
+test.each([
+  ['{"limit":"25","query":"5"}', '{"limit":20,"query":"5"}'],
+  ['{"limit":-3,"extra":"7"}', '{"limit":1,"extra":"7"}'],
+  ['{"limit":"abc"}', '{"limit":"abc"}'],
+  ['{"limit": 5,', null],
+  ['[5]', null],
+])('the arguments %s become %s', async (input, mended) => {
+  const properties = {
+    limit: { type: 'integer', minimum: 1, maximum: 20 },
+    query: { type: 'string' },
+  };
+  const call = {
+    toolCall: { type: 'tool-call', toolCallId: '1', toolName: 'search', input },
+    inputSchema: async () => ({ type: 'object', properties }),
+  } as unknown as Parameters<ToolCallRepairFunction<ToolSet>>[0];
+  expect((await repairToolCall(call))?.input ?? null).toBe(mended);
+});

@@ -1,0 +1,74 @@
+import { useMutation } from '@tanstack/react-query';
+import { RefreshCw } from 'lucide-react';
+import { useState } from 'react';
+import type { SyncRun } from '#bridge/sync.ts';
+import type { LocalDataset } from '#common/datasets.ts';
+import type { SyncTarget } from '#common/providers.ts';
+import {
+  computeIsDatasetSyncBusy,
+  useSyncPendingKeys,
+  useSyncRuns,
+} from '#renderer/shell/sync-activity.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
+import { getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { formatDate } from '../formatters.ts';
+
+type LocalDataSyncActionProps = {
+  dataset: LocalDataset;
+  /** Answers an `error` run when the sync was refused. */
+  onSync: (target: SyncTarget) => Promise<SyncRun>;
+};
+
+export function LocalDataSyncAction({ dataset, onSync }: LocalDataSyncActionProps) {
+  const { provider, capability, label } = dataset;
+  const syncRuns = useSyncRuns();
+  const pendingKeys = useSyncPendingKeys();
+  const [isTooltipOpen, setIsTooltipOpen] = useState(false);
+  const start = useMutation({
+    mutationFn: () => onSync({ provider, capability }),
+    // A refusal has no other place than the tooltip, and a press has just closed that.
+    onSettled: (run) => setIsTooltipOpen(run?.status !== 'running'),
+  });
+  const isBusy =
+    start.isPending || computeIsDatasetSyncBusy(dataset.id, syncRuns, pendingKeys);
+  const run = syncRuns.find(({ id }) => id === start.data?.id) ?? start.data;
+  const lastSuccess = syncRuns.find(
+    (one) =>
+      one.provider === provider && one.capability === capability && one.status === 'success',
+  );
+  return (
+    <Tooltip open={isTooltipOpen} onOpenChange={setIsTooltipOpen}>
+      <TooltipTrigger asChild>
+        <Button
+          type="button"
+          variant="outline"
+          size="sm"
+          aria-disabled={isBusy}
+          onClick={isBusy ? undefined : () => start.mutate()}
+          // It keeps its tooltip while it is busy.
+          className="aria-disabled:pointer-events-auto aria-disabled:cursor-default"
+        >
+          {isBusy ? <Spinner /> : <RefreshCw aria-hidden />}
+          {isBusy ? 'Syncing…' : 'Sync'}
+        </Button>
+      </TooltipTrigger>
+      <TooltipContent side="bottom">
+        {isBusy
+          ? `Syncing ${label} into the local cache.`
+          : (failureOf(start.error, run) ?? describeIdle(label, lastSuccess))}
+      </TooltipContent>
+    </Tooltip>
+  );
+}
+
+function failureOf(error: Error | null, run: SyncRun | undefined): string | null {
+  if (error) return getErrorMessage(error) ?? 'Sync failed';
+  return run?.status === 'error' ? run.message || 'Sync failed' : null;
+}
+
+function describeIdle(label: string, lastSuccess: SyncRun | undefined): string {
+  const what = `Sync ${label} into the local cache.`;
+  if (!lastSuccess) return what;
+  return `${what} Last synced ${formatDate(lastSuccess.finishedAt ?? lastSuccess.startedAt)}.`;
+}

@@ -1,0 +1,68 @@
+import { useMemo } from 'react';
+import type { RevenueCatTransaction } from '#bridge/revenue.ts';
+import { Skeleton } from '#renderer/ui/states.tsx';
+import { BarMeterList, EmptyNote } from '../card-primitives.tsx';
+import { Donut, SliceDot } from '../donut.tsx';
+import { sumOf, TabbedCard } from '../store-cards.tsx';
+import { type AmountRow, fmtUsd, productRows, storeRows } from './figures.ts';
+
+const SLICES = 6;
+
+type MixCardProps = { transactions: readonly RevenueCatTransaction[]; loading: boolean };
+
+export function MixCard({ transactions, loading }: MixCardProps) {
+  const stores = useMemo(() => storeRows(transactions), [transactions]);
+  const products = useMemo(() => productRows(transactions), [transactions]);
+  const total = sumOf(stores, 'value');
+  const tab = (value: string, label: string, rows: readonly AmountRow[]) => ({
+    value,
+    label,
+    trailing: total > 0 ? fmtUsd(total) : undefined,
+    content: <MixBody rows={rows} loading={loading} />,
+  });
+  return (
+    <TabbedCard
+      name="Revenue mix"
+      className="min-h-80"
+      tabs={[tab('store', 'Store', stores), tab('product', 'Product', products)]}
+    />
+  );
+}
+
+function MixBody({ rows, loading }: { rows: readonly AmountRow[]; loading: boolean }) {
+  if (loading) {
+    return (
+      <div className="flex flex-1 items-center p-4">
+        <Skeleton className="m-4 size-42 rounded-full" />
+      </div>
+    );
+  }
+  if (rows.length === 0) return <EmptyNote>No paid transactions in this period.</EmptyNote>;
+  return (
+    <div className="flex flex-1 items-center gap-2 p-4">
+      <Donut
+        slices={rows.slice(0, SLICES)}
+        caption="Revenue"
+        figure={fmtUsd(sumOf(rows, 'value'))}
+        hasTooltip
+      />
+      <div className="min-w-0 flex-1">
+        <BarMeterList
+          loading={false}
+          rows={rows.map((row, place) => ({
+            ...row,
+            label:
+              place < SLICES ? (
+                <>
+                  <SliceDot place={place} />
+                  <span title={row.label}>{row.label}</span>
+                </>
+              ) : (
+                row.label
+              ),
+          }))}
+        />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,54 @@
+import { useMemo } from 'react';
+import { Skeleton } from '#renderer/ui/states.tsx';
+import { Panel, PanelHeader } from '../card-primitives.tsx';
+import { TrendCard as DailyCard, type TrendMetric } from '../store-cards.tsx';
+import { type DashboardSeries, fmtUsd, KPI_CHARTS, lastPositive, sumSeries } from './figures.ts';
+
+type TrendKey = 'revenue' | 'mrr' | 'actives';
+
+const TREND_CONFIG: readonly TrendMetric<TrendKey>[] = [
+  { key: 'revenue', label: 'Revenue', color: 'var(--color-series-1)', format: fmtUsd },
+  { key: 'mrr', label: 'MRR', color: 'var(--color-series-2)', format: fmtUsd },
+  { key: 'actives', label: 'Active subscriptions', color: 'var(--color-series-3)' },
+];
+
+type TrendRow = { metric_date: string } & Record<TrendKey, number>;
+
+/** One row for each day of any chart. */
+export function trendRows(series: DashboardSeries): TrendRow[] {
+  const days = new Map<string, TrendRow>();
+  for (const { date } of KPI_CHARTS.flatMap((name) => series[name])) {
+    days.set(date, { metric_date: date, revenue: 0, mrr: 0, actives: 0 });
+  }
+  for (const { key } of TREND_CONFIG) {
+    for (const { date, value } of series[key]) {
+      const row = days.get(date);
+      if (row) row[key] = value;
+    }
+  }
+  return [...days.values()].sort((one, other) => (one.metric_date < other.metric_date ? -1 : 1));
+}
+
+export function TrendCard({ series, loading }: { series: DashboardSeries; loading: boolean }) {
+  const rows = useMemo(() => trendRows(series), [series]);
+  if (loading) {
+    return (
+      <Panel>
+        <PanelHeader tabs="Trend" />
+        <Skeleton className="m-4 h-52" />
+      </Panel>
+    );
+  }
+  const filled = TREND_CONFIG.filter(({ key }) => rows.some((row) => row[key] > 0));
+  return (
+    <DailyCard
+      series={rows}
+      totals={{
+        revenue: sumSeries(series.revenue),
+        mrr: lastPositive(series.mrr) ?? 0,
+        actives: lastPositive(series.actives) ?? 0,
+      }}
+      metrics={filled.length > 0 ? filled : TREND_CONFIG.slice(0, 1)}
+    />
+  );
+}
