@@ -113,6 +113,8 @@ test('nobody else is served', async () => {
   );
   expect((await ask('/rest/v1/user_apps', bearer)).status).toBe(200);
   expect((await ask('/v1/anything', bearer)).status).toBe(501);
+  const preferences = await ask('/v1/cofounder/preferences', bearer);
+  expect(await preferences.json()).toMatchObject({ data: expect.any(Object) });
   const secret = await supabase.rpc('read_asc_secret', { p_secret_id: crypto.randomUUID() });
   expect(secret.error?.code).toBe('42501');
 

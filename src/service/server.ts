@@ -10,10 +10,14 @@ import path from 'node:path';
 import { createAdaptorServer } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
 import { cors } from 'hono/cors';
+import { errorHandler } from '#cofounder/api/http/errors.ts';
+import { registerCofounderRoutes } from '#cofounder/api/http/routes.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { createLogger } from '#node/logger.ts';
 import { readPrivateFile, writePrivateFile } from '#node/private-files.ts';
+import { applyWorkspaceContext } from '#server/auth/request-auth.ts';
+import { createLocalSupabaseClient, setSupabaseClient } from '#server/database/client.ts';
 import { createLocalPostgrestFetch } from '#server/database/endpoint.ts';
 import {
   type LocalDb,
@@ -21,7 +25,8 @@ import {
   openEmbeddedDatabase,
 } from '#server/database/local-database.ts';
 import { SchemaCache } from '#server/database/schema-cache.ts';
-import { error as errorReply } from '#server/http.ts';
+import { error as errorReply, jsonBody, type ServerEnv } from '#server/http.ts';
+import { setWebSupabaseClient } from '#server/web-database.ts';
 import { ACCOUNTS_SQL, type Accounts, createAccounts } from './accounts.ts';
 import type { ToLocalService } from './protocol.ts';
 import { signInRoutes } from './sign-in.ts';
@@ -29,6 +34,7 @@ import { signInRoutes } from './sign-in.ts';
 const log = createLogger('local-service');
 
 const HOST = '127.0.0.1';
+const MAX_BODY_BYTES = 8 * 1024 * 1024;
 
 export type LocalService = { address: string; close: () => Promise<void> };
 
@@ -77,7 +83,10 @@ export async function startLocalService(
   );
   app.all('/rest/v1/*', async (c) => rest(c, await data));
   app.all('/api/*', notAvailable);
-  app.all('/v1/*', notAvailable);
+  app.route(
+    '/v1',
+    coreApi(async () => (await data).accounts),
+  );
 
   return {
     address: `http://${HOST}:${port}`,
@@ -102,9 +111,29 @@ function notAvailable(c: Context): Response {
   );
 }
 
+/** The co-founder answers from this service's own rows; of the core API nothing else is here. */
+function coreApi(accounts: () => Promise<Accounts>): Hono<ServerEnv> {
+  const api = new Hono<ServerEnv>();
+  api.use(jsonBody(MAX_BODY_BYTES));
+  registerCofounderRoutes(api, async (c, next) => {
+    const user = await (await accounts()).findUser(c.get('userId'));
+    if (!user) return errorReply(c, 'AUTH_REQUIRED', 'Please sign in again.', 401);
+    const applied = await applyWorkspaceContext(c, { id: user.id, email: user.email });
+    return applied === true ? next() : applied;
+  });
+  api.all('*', notAvailable);
+  api.onError(errorHandler);
+  return api;
+}
+
 async function openData(folder: string, secret: string): Promise<Data> {
   const { db } = await openEmbeddedDatabase(folder, loadHostedSchema());
   await db.exec(ACCOUNTS_SQL);
+  const client = createLocalSupabaseClient({ db });
+  setSupabaseClient(client);
+  setWebSupabaseClient(client);
+  // Seals the owners' model keys, as the hosted service's own secret does.
+  process.env.COFOUNDER_CREDENTIALS_SECRET ??= secret;
   const { rows } = await db.query<{ name: string }>(
     "select proname as name from pg_proc where prosrc like '%secret_vault%'",
   );

@@ -222,14 +222,16 @@ export function createCofounderLocalManager(options: ManagerOptions) {
   };
 }
 
+/** Keys of the whole installation, for models and for searching the web. */
+const PLATFORM_KEYS = new Set([...Object.values(LLM_PLATFORM_KEY_VARIABLES), 'EXA_API_KEY']);
+
 /** All that the worker learns of this process's environment. */
 async function workerEnvironment(): Promise<NodeJS.ProcessEnv> {
   if (!existsSync(SCHEMA_FOLDER)) {
     throw new Error(`The co-founder's database schema is missing (${SCHEMA_FOLDER}).`);
   }
   const handedOn = Object.entries(process.env).filter(
-    ([name]) =>
-      name.startsWith('ORVANTA_URL_') || Object.values(LLM_PLATFORM_KEY_VARIABLES).includes(name),
+    ([name]) => name.startsWith('ORVANTA_URL_') || PLATFORM_KEYS.has(name),
   );
   const { HOME = '', PATH = '', TMPDIR = '', LOG_LEVEL = 'info' } = process.env;
   return {
