@@ -4,9 +4,9 @@ import { z } from 'zod';
 import {
   buildProviderClient,
   classifyProviderError,
-  DEFAULT_MODELS_BY_PROVIDER,
   providerOptionsForModel,
 } from '#cofounder/models/llm-providers.ts';
+import { DEFAULT_MODELS_BY_PROVIDER } from '#cofounder/models/model-ids.ts';
 import { LLM_PROVIDER_IDS } from '#common/llm-providers.ts';
 import { type ModelProviders, startModelProviders } from './model-providers.ts';
 

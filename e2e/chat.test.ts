@@ -50,8 +50,9 @@ const appId = company.apps[0]?.appleId ?? '';
 
 async function cofounder(method: 'GET' | 'POST', body?: object) {
   const request = { method, path: '/cofounder/ask', body, accessToken, apiBase: 'api' } as const;
-  const answer = await call('callAuthenticatedApi', request);
-  return (answer.data as { data: Record<string, unknown> }).data;
+  const { data } = await call('callAuthenticatedApi', request);
+  const { data: result, error } = data as Record<'data' | 'error', Record<string, unknown>>;
+  return result ?? error;
 }
 
 const ask = (question: string) => cofounder('POST', { appId, question, sourceChannel: 'desktop' });
@@ -93,10 +94,7 @@ test('a killed worker fails the question alone, and the conversation outlives th
   const { deepseek } = outside.models;
   deepseek.requests.length = 0;
   deepseek.fail({ delayMs: 60_000 });
-  const question = ask('What should I change?').then(
-    () => 'answered',
-    (error) => String(error),
-  );
+  const question = ask('What should I change?');
   await expect.poll(() => deepseek.requests.length, { timeout: 20_000 }).toBe(1);
   const [worker] = execFileSync('ps', ['-eo', 'pid=,ppid=,comm='], { encoding: 'utf8' })
     .split('\n')
@@ -106,9 +104,9 @@ test('a killed worker fails the question alone, and the conversation outlives th
         name?.startsWith('orvanta-cofound') && Number(parent) === instance.process.pid,
     );
   process.kill(Number(worker?.[0]), 'SIGKILL');
-  expect(await question).toContain(
-    'The local co-founder stopped before it answered. Please try again.',
-  );
+  expect(await question).toMatchObject({
+    message: 'The local co-founder stopped before it answered. Please try again.',
+  });
   expect(await ask('What should I change?')).toMatchObject({ offersAction: true });
 
   await instance.stop();

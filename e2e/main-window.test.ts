@@ -35,9 +35,10 @@ test('a new user signs in, adds apps by search and by address, and finds them af
   // By keyboard alone.
   const { keyboard } = instance.page;
   await keyboard.press('Control+K');
+  await instance.page.getByPlaceholder('Search pages, apps, tools…').waitFor();
   await keyboard.type('add');
   await keyboard.press('Enter');
-  await button('Find my app').waitFor();
+  await instance.page.locator('button:focus', { hasText: 'Find my app' }).waitFor();
   await keyboard.press('Enter');
   await instance.page.getByLabel('App to add').waitFor();
   await keyboard.type(searched.name);

@@ -20,7 +20,7 @@ import {
   type ToolResult,
 } from './conversation.ts';
 import { argumentsFor, type ValueHints, valueForSchema } from './schema-value.ts';
-import { storeTalk } from './store-talk.ts';
+import { activeApp, storeTalk } from './store-talk.ts';
 
 /** Undefined leaves the request to the next rule. */
 export type Rule = (conversation: Conversation) => Answer | undefined;
@@ -114,8 +114,8 @@ function callOf(
 
 /** The app is the one that the conversation is about, else the first store id that anybody names. */
 function hintsOf({ question, system }: Conversation): ValueHints {
-  const active = /ACTIVE app_id for this turn: (\S+)\./.exec(system)?.[1];
-  return { question, appId: active ?? /\b\d{9,13}\b/.exec(`${question}\n${system}`)?.[0] };
+  const named = /\b\d{9,13}\b/.exec(`${question}\n${system}`)?.[0];
+  return { question, appId: activeApp(system) ?? named };
 }
 
 /** What people ask, and what tools that answer it are called. */

@@ -6,7 +6,9 @@
 import { asArray, asRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import type { Answer, Conversation, ToolCall } from './conversation.ts';
 
-const ABOUT_ALL_APPS = /\b(?:how (?:did|are|were|is)|what about)\b.*\b(?:apps|portfolio)\b/i;
+const ABOUT_FIGURES =
+  /\b(?:how (?:did|do|does|are|were|is|was|many|much)|what about)\b.*\b(?:apps?|portfolio|downloads?|revenue|sales|week|month|doing|it)\b/i;
+const ABOUT_ALL_APPS = /\b(?:apps|portfolio)\b/i;
 const SUBTITLE_WANTED = /\b(?:propose|suggest|queue|write)\b.*\bsubtitle\b|^do it\b/i;
 const CHANGE_WANTED = /\bwhat (?:should|would|can) (?:i|you) (?:change|improve|do)\b/i;
 
@@ -15,8 +17,8 @@ const SUBTITLE = 'Tide charts, surf & wind';
 export function storeTalk(conversation: Conversation): Answer | undefined {
   const { question, tools } = conversation;
   const has = (name: string) => tools.some((tool) => tool.name === name);
-  if (ABOUT_ALL_APPS.test(question) && has('list_apps') && has('get_daily_downloads')) {
-    return portfolioWeek(conversation);
+  if (ABOUT_FIGURES.test(question) && has('list_apps') && has('get_daily_downloads')) {
+    return storeFigures(conversation);
   }
   if (SUBTITLE_WANTED.test(question) && has('propose_action')) return newSubtitle(conversation);
   if (CHANGE_WANTED.test(question) && has('propose_action')) {
@@ -27,15 +29,16 @@ export function storeTalk(conversation: Conversation): Answer | undefined {
   return undefined;
 }
 
-function portfolioWeek({ question, results }: Conversation): Answer {
+function storeFigures({ question, results, system }: Conversation): Answer {
   const outputs = (name: string) =>
     results.filter((result) => result.name === name).map(({ output }) => fieldsOf(output));
   const [list] = outputs('list_apps');
   if (!list) return { calls: [{ name: 'list_apps', input: {} }] };
+  const active = ABOUT_ALL_APPS.test(question) ? null : activeApp(system);
   const apps = asArray(list.apps)
     .map(fieldsOf)
-    .filter(({ platform }) => platform === 'ios');
-  if (apps.length === 0) return { text: 'No App Store app of yours is listed yet.' };
+    .filter(({ platform, app_id: id }) => platform === 'ios' && (!active || active === String(id)));
+  if (apps.length === 0) return { text: 'I have App Store figures only, and this is no such app.' };
 
   const downloads = outputs('get_daily_downloads');
   const days = /\bmonth\b/i.test(question) ? 30 : 7;
@@ -54,15 +57,25 @@ function portfolioWeek({ question, results }: Conversation): Answer {
   if (!lastDay) return { text: 'No App Store figures are here yet. Sync them first.' };
   const sum = (name: 'downloads' | 'revenue') =>
     figures.reduce((total, app) => total + app[name], 0);
+  const [only] = active ? figures : [];
   return {
     text: [
-      `Over the last ${days} days your apps had ${inWords(sum('downloads'), sum('revenue'))}.`,
+      `Over the last ${days} days ${only?.name ?? 'your apps'} had ${inWords(sum('downloads'), sum('revenue'))}.`,
       '',
-      ...figures.map((app) => `- **${app.name}**: ${inWords(app.downloads, app.revenue)}`),
-      '',
+      ...(only
+        ? []
+        : [
+            ...figures.map((app) => `- **${app.name}**: ${inWords(app.downloads, app.revenue)}`),
+            '',
+          ]),
       `From the App Store Connect Sales reports, up to ${lastDay}.`,
     ].join('\n'),
   };
+}
+
+/** The app that the conversation is about, as the instructions name it. */
+export function activeApp(system: string): string | undefined {
+  return /ACTIVE app_id for this turn: (\S+)\./.exec(system)?.[1];
 }
 
 function callsFor({ app_id: id }: LooseRecord, days: number): ToolCall[] {

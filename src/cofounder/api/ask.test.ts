@@ -15,6 +15,7 @@ import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';
 import { startModelProviders } from '../../../demo/model-providers.ts';
 import { ModelFailure } from '../../../demo/models/conversation.ts';
+import { type AskParams, askCofounder } from '../chat/ask/ask.ts';
 import { encryptApiKey } from '../models/api-key-cipher.ts';
 import { errorHandler } from './http/errors.ts';
 import { registerCofounderRoutes } from './http/routes.ts';
@@ -193,6 +194,29 @@ test('models that call badly still answer', async () => {
   expect(models.conversations.at(-1)?.results).toEqual(
     Array(4).fill(expect.objectContaining({ output: { actions: [] } })),
   );
+});
+
+test('what no owner started changes nothing by itself', async () => {
+  const preferences = { owner_email: ownerEmail, agent_mode: 'write' };
+  await client.from('cofounder_preferences').insert(preferences);
+  const turn = { ownerEmail, appId: tidewatch, question: 'Look after the reviews.' };
+  const toolsOf = async (more: Pick<AskParams, 'sourceChannel' | 'autonomous' | 'dryRun'>) => {
+    const { threadId } = await askCofounder({ ...turn, ...more });
+    return [threadId !== null, models.conversations.at(-1)?.tools.map(({ name }) => name)];
+  };
+  const writing = expect.arrayContaining(['write_document', 'propose_action']);
+  expect(await toolsOf({ sourceChannel: 'desktop' })).toEqual([true, writing]);
+  expect(await toolsOf({ sourceChannel: 'desktop', dryRun: true })).toEqual([false, writing]);
+
+  const autonomous = { kind: 'alert', refId: 'signal' } as const;
+  const [isStored, tools] = await toolsOf({ sourceChannel: 'alert', autonomous });
+  expect([isStored, tools]).toEqual([true, expect.arrayContaining(['propose_action'])]);
+  expect(tools).not.toContain('write_document');
+  const { data } = await client
+    .from('cofounder_ask_threads')
+    .select('context_used')
+    .eq('source_channel', 'alert');
+  expect(data).toEqual([{ context_used: { proposed_action_ids: [], autonomous } }]);
 });
 
 test('a question needs an app and words', async () => {

@@ -123,7 +123,7 @@ function trendOf(dailySpend: string): number[] {
   return trend.map((spend) => Math.round(spend * 100) / 100);
 }
 
-export type AdsEntity = AppleAdsMetricRow & { trend: number[] };
+type AdsEntity = AppleAdsMetricRow & { trend: number[] };
 
 type Stored = Pick<AppleAdsMetricRow, 'id' | 'name' | 'campaignId' | 'currency' | 'sourceRows'> &
   Pick<AppleAdsMetricRow, 'spend' | 'impressions' | 'taps' | 'installs'> &

@@ -32,7 +32,7 @@ const TABLES = [
   'revenuecat_transactions',
 ] as const;
 
-export function emptyRevenueCatRevenuePayload(query: Query): RevenueCatRevenuePayload {
+function emptyRevenueCatRevenuePayload(query: Query): RevenueCatRevenuePayload {
   return {
     from: query.from ?? isoDaysAgo(30),
     to: query.to ?? isoDaysAgo(0),
@@ -134,7 +134,7 @@ function readCharts(store: StoreReader, scope: Scope): Charts {
  * One chart over several projects. In a chart of levels a project that has no point on a day still has
  * what it had before.
  */
-export function mergeRevenueCatProjectSeries(
+function mergeRevenueCatProjectSeries(
   points: readonly RevenueCatChartPoint[],
   isSnapshot: boolean,
 ): { metricDate: string; value: number }[] {

@@ -102,7 +102,7 @@ export function AscAnalyticsOverview({ data, reviews, subTotals }: AscAnalyticsO
   const { totals, series, countries, sources } = data;
   return (
     <div className="grid gap-4">
-      <PeriodNote from={data.from} to={data.to} />
+      <PeriodNote series={data.series} />
       <KpiStrip items={keyFigures(data, subTotals)} loading={false} />
       <div className="grid gap-4 lg:grid-cols-2">
         <AcquisitionCard totals={totals} sources={sources} reviews={reviews} />
@@ -115,7 +115,7 @@ export function AscAnalyticsOverview({ data, reviews, subTotals }: AscAnalyticsO
             display: formatCompact(source.impressions),
             secondary: source.page_views,
           }))}
-          captions={{ country: 'Downloads', source: 'Impressions' }}
+          captions={{ country: 'Downloads', source: 'Impressions', sourcePart: 'Page views' }}
         />
         <GeoCard countries={countries} unit="downloads" className="lg:col-span-2" />
       </div>
@@ -210,7 +210,7 @@ type AcquisitionCardProps = Pick<StoreAnalyticsPayload, 'totals' | 'sources'> & 
   reviews: readonly OwnedReview[] | null;
 };
 
-function AcquisitionCard({ totals, sources, reviews }: AcquisitionCardProps) {
+export function AcquisitionCard({ totals, sources, reviews }: AcquisitionCardProps) {
   const { impressions, page_views: pageViews, downloads } = totals;
   const viewRate = impressions > 0 ? pageViews / impressions : 0;
   const downloadRate = pageViews > 0 ? downloads / pageViews : 0;

@@ -139,6 +139,8 @@ export type KpiStripItem = {
   /** What the value means, on hover. */
   hint?: string | null;
   delta: KpiDelta | null;
+  /** Such as uninstalls. */
+  isBetterLow?: boolean;
 };
 
 const COLUMNS: readonly MetricColumns[] = ['2', '3', '4', '5', '6', '8'];
@@ -150,7 +152,7 @@ const kpiColumns = (count: number): MetricColumns =>
 export function KpiStrip({ items, loading }: { items: readonly KpiStripItem[]; loading: boolean }) {
   return (
     <MetricGrid columns={kpiColumns(items.length)}>
-      {items.map(({ key, label, value, hint, delta }) => (
+      {items.map(({ key, label, value, hint, delta, isBetterLow = false }) => (
         <KpiTile
           key={key}
           label={label}
@@ -161,7 +163,13 @@ export function KpiStrip({ items, loading }: { items: readonly KpiStripItem[]; l
               <span title={hint ?? undefined}>{value}</span>
             )
           }
-          footer={loading ? <Skeleton className="h-4 w-12" /> : <Delta delta={delta} />}
+          footer={
+            loading ? (
+              <Skeleton className="h-4 w-12" />
+            ) : (
+              <Delta delta={delta} isBetterLow={isBetterLow} />
+            )
+          }
         />
       ))}
     </MetricGrid>
@@ -175,7 +183,7 @@ const roundPercent = new Intl.NumberFormat(undefined, {
 });
 
 /** Without a change its line stays empty, so that the tiles of a row keep one height. */
-function Delta({ delta }: { delta: KpiDelta | null }) {
+function Delta({ delta, isBetterLow }: { delta: KpiDelta | null; isBetterLow: boolean }) {
   if (!delta) return <span className="block h-4" />;
   const Arrow = delta.up ? ArrowUp : ArrowDown;
   const format = delta.pct < 100 ? percent : roundPercent;
@@ -183,7 +191,7 @@ function Delta({ delta }: { delta: KpiDelta | null }) {
     <span
       className={cx(
         'inline-flex items-center gap-0.5 tabular-nums',
-        delta.up ? 'text-success' : 'text-destructive',
+        delta.up === isBetterLow ? 'text-destructive' : 'text-success',
       )}
     >
       <Arrow aria-hidden className="size-3" />

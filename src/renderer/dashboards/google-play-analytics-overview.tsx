@@ -71,7 +71,7 @@ export function GooglePlayAnalyticsOverview({ data }: { data: GooglePlayAnalytic
   }));
   return (
     <div className="grid gap-4">
-      <PeriodNote from={data.from} to={data.to} />
+      <PeriodNote series={data.series} />
       <KpiStrip items={keyFigures(data)} loading={false} />
       <div className="grid gap-4 lg:grid-cols-2">
         <AcquisitionCard {...data} />
@@ -84,7 +84,7 @@ export function GooglePlayAnalyticsOverview({ data }: { data: GooglePlayAnalytic
             display: formatCompact(visitors),
             secondary: acquisitions,
           }))}
-          captions={{ country: 'Installs', source: 'Visitors' }}
+          captions={{ country: 'Installs', source: 'Visitors', sourcePart: 'Acquisitions' }}
         />
         <GeoCard countries={countries} unit="installs" className="lg:col-span-2" />
       </div>
@@ -131,18 +131,23 @@ export function keyFigures(data: GooglePlayAnalyticsPayload): KpiStripItem[] {
       delta: null,
       hint: 'Visitors that did not convert',
     },
-    counted('uninstalls', 'Uninstalls'),
+    { ...counted('uninstalls', 'Uninstalls'), isBetterLow: true },
     {
       key: 'users',
       label: 'Daily users',
-      value: formatCompact(Math.round(totals.avg_daily_users)),
+      // Zero would say that nobody uses the app.
+      value: series.some((day) => day.distinct_users !== null)
+        ? formatCompact(Math.round(totals.avg_daily_users))
+        : '—',
       delta: null,
+      hint: 'A day’s average, from the vitals sync',
     },
     {
       key: 'crash',
       label: 'Crash rate',
       value: totals.avg_crash_rate === null ? '—' : fmtPct(totals.avg_crash_rate, 2),
       delta: null,
+      hint: 'A day’s average, from the vitals sync',
     },
   ];
 }
@@ -159,7 +164,7 @@ export function funnelRates({ totals }: Pick<Listing, 'totals'>) {
   };
 }
 
-function AcquisitionCard({ totals, trafficSources, searchTerms }: Listing) {
+export function AcquisitionCard({ totals, trafficSources, searchTerms }: Listing) {
   const { acquire, install } = funnelRates({ totals });
   return (
     <TabbedCard

@@ -2,7 +2,6 @@
 
 import { type ReactNode, useId, useState } from 'react';
 import { Area, AreaChart, CartesianGrid, XAxis, YAxis } from 'recharts';
-import type { DayWindow } from '#bridge/local-data.ts';
 import { countryDisplayName } from '#renderer/shell/countries.tsx';
 import { CountryFlag } from '#renderer/shell/country-flag.tsx';
 import {
@@ -27,12 +26,18 @@ import { formatCompact } from './formatters.ts';
 import { fmtPct, shortDay } from './store-figures.ts';
 import { WorldDownloadsMap } from './world-downloads-map.tsx';
 
-/** Which days an overview tells of, and what its marks compare. */
-export function PeriodNote({ from, to }: DayWindow) {
+const days = new Intl.DateTimeFormat('en-US', { dateStyle: 'medium', timeZone: 'UTC' });
+
+type PeriodNoteProps = { series: readonly { metric_date: string }[] };
+
+/** Which days an overview tells of, which may be fewer than were asked for, and what its marks compare. */
+export function PeriodNote({ series }: PeriodNoteProps) {
+  const [from = 0, to = 0] = [series[0], series.at(-1)].map((day) =>
+    Date.parse(day?.metric_date ?? ''),
+  );
   return (
     <PageMeta>
-      {shortDay(from)} – {shortDay(to)} · arrows compare the second half of these days with the
-      first
+      {days.formatRange(from, to)} · arrows compare the second half of the period with the first
     </PageMeta>
   );
 }
@@ -49,7 +54,7 @@ type TabbedCardProps = { name: string; tabs: readonly CardTab[]; className?: str
 
 /** Keeps the chosen tab in mind while it isn't offered, and shows the first one meanwhile. */
 export function TabbedCard({ name, tabs, className }: TabbedCardProps) {
-  const [chosen, setChosen] = useState(tabs[0]?.value);
+  const [chosen, setChosen] = useState<string>();
   const open = tabs.find((tab) => tab.value === chosen) ?? tabs[0];
   return (
     <Panel className={className}>
@@ -128,18 +133,18 @@ const countryRows = (countries: readonly CountryFigure[]): BarMeterRow[] =>
 type BreakdownCardProps = {
   countries: readonly CountryFigure[];
   sources: readonly BarMeterRow[];
-  /** What the bars count. */
-  captions: { country: string; source: string };
+  /** What the bars count, and the part that is marked inside those of the sources. */
+  captions: { country: string; source: string; sourcePart: string };
 };
 
 export function BreakdownCard({ countries, sources, captions }: BreakdownCardProps) {
-  const tab = (value: string, label: string, caption: string, rows: readonly BarMeterRow[]) => ({
+  const tab = (value: string, label: string, caption: ReactNode, rows: readonly BarMeterRow[]) => ({
     value,
     label,
     trailing: `All (${formatCompact(sumOf(rows, 'value'))})`,
     content: (
       <>
-        <p className="ui-eyebrow px-4 pt-2 text-right">{caption}</p>
+        <p className="ui-eyebrow flex items-center justify-end gap-1.5 px-4 pt-2">{caption}</p>
         <BarMeterList rows={rows} loading={false} />
       </>
     ),
@@ -150,7 +155,16 @@ export function BreakdownCard({ countries, sources, captions }: BreakdownCardPro
       className="min-h-80"
       tabs={[
         tab('country', 'Country', captions.country, countryRows(countries)),
-        tab('source', 'Source', captions.source, sources),
+        tab(
+          'source',
+          'Source',
+          <>
+            <span aria-hidden className="size-2 rounded-[2px] bg-series-2/40" />
+            <span className="mr-auto">{captions.sourcePart}</span>
+            {captions.source}
+          </>,
+          sources,
+        ),
       ]}
     />
   );
@@ -252,7 +266,8 @@ function TrendChart<Key extends string>({ series, metric }: TrendChartProps<Key>
         <XAxis dataKey="day" {...CHART_AXIS} minTickGap={28} fontSize={11} />
         <YAxis
           {...CHART_AXIS}
-          tickMargin={4}
+          tickSize={0}
+          tickMargin={6}
           width={format ? 44 : 36}
           fontSize={11}
           tickFormatter={format ?? formatCompact}

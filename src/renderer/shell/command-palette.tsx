@@ -10,7 +10,7 @@ import {
   Settings,
   Sparkles,
 } from 'lucide-react';
-import { Fragment, type ReactNode, useEffect } from 'react';
+import { Fragment, type ReactNode } from 'react';
 import { OFFERED_DATASETS } from '#renderer/dashboards/local-data/panels.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import {
@@ -141,16 +141,6 @@ type CommandPaletteProps = {
 };
 
 export function DesktopCommandPalette({ shell, open, onOpenChange }: CommandPaletteProps) {
-  useEffect(() => {
-    const toggle = (event: KeyboardEvent) => {
-      if (event.key.toLowerCase() !== 'k' || !(event.metaKey || event.ctrlKey)) return;
-      event.preventDefault();
-      onOpenChange(!open);
-    };
-    document.addEventListener('keydown', toggle);
-    return () => document.removeEventListener('keydown', toggle);
-  }, [open, onOpenChange]);
-
   return (
     <CommandDialog open={open} onOpenChange={onOpenChange} filter={matchKeywords}>
       <CommandInput placeholder="Search pages, apps, tools…" autoFocus />

@@ -32,6 +32,7 @@ const AUTONOMOUS_TOOL_STEPS = 8;
 /** Of each earlier message: one pasted document must not fill the model for the turns after it. */
 const MAX_HISTORY_CHARS = 8000;
 
+/** They change what the agent knows of the owner's business. */
 const MEMORY_TOOLS = [
   'propose_context_patch',
   'record_commitment',
@@ -57,8 +58,10 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
     conversationHistory.filter(({ role }) => role === 'user').map(({ content }) => content),
   );
 
-  const prefs =
+  const saved =
     (await loadCofounderPreferences(ownerEmail)) ?? mapPreferences({ owner_email: ownerEmail });
+  // What no owner started may come from a review or a web page: it changes nothing by itself.
+  const prefs = autonomous ? { ...saved, agentMode: 'read' as const } : saved;
   const prompt = await buildTurnPrompt(params, { prefs, theme, newStyle });
   const context = { ownerEmail, appId, country: prompt.country, prefs, autonomous };
   // What a "Do it" is about stands in the answer before it.

@@ -34,10 +34,11 @@ export function createFailoverModel(
 ): FailoverModel {
   const attempts: ProviderAttempt[] = [];
   let active = 0;
-  /** Every provider has failed, and the last one still does. */
+  /** The last provider has failed too. */
   let isExhausted = false;
 
   async function generate(params: Params): Promise<Result> {
+    isExhausted = false;
     const llm = chain[active] ?? chain[0];
     const { provider, research, researchModelId } = llm;
     const timeout = AbortSignal.timeout(ANSWER_TIMEOUT_MS);
@@ -52,7 +53,6 @@ export function createFailoverModel(
         prompt: provider === 'anthropic' ? withPlainCallIds(params.prompt) : params.prompt,
         providerOptions: providerOptionsForModel(provider, researchModelId),
       });
-      isExhausted = false;
       return { ...result, response: { ...result.response, modelId: researchModelId } };
     } catch (error) {
       const failure = timeout.aborted ? HANGING : classifyProviderError(error);

@@ -1,6 +1,7 @@
 /** Has the model answer with its tools, and says plainly why when it doesn't. */
 
 import { type GenerateTextResult, generateText, stepCountIs, type ToolSet } from 'ai';
+import { rounded } from '#common/rounded.ts';
 import { cachedInputTokensOf, estimateLlmCost } from '../../models/llm-prices.ts';
 import type { ResolvedLlm } from '../../models/llm-providers.ts';
 import { cleanChatReply } from '../chat-reply.ts';
@@ -72,7 +73,10 @@ export async function writeAnswer({
     answer: finishReason === 'length' ? `${text}…\n\n_The model stopped here._` : text,
     steps,
     tokens: usage.totalTokens ?? 0,
-    costUsd: costs.reduce((sum, cost) => sum + cost, 0),
+    costUsd: rounded(
+      costs.reduce((sum, cost) => sum + cost, 0),
+      6,
+    ),
   };
 }
 

@@ -14,8 +14,7 @@ const WEB_TOPIC =
 
 /** The order decides which tools give way when there are too many: the last ones first. */
 export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
-  // What no owner started may come from a review or a web page: it changes nothing by itself.
-  const canWrite = ctx.prefs.agentMode === 'write' && !ctx.autonomous;
+  const canWrite = ctx.prefs.agentMode === 'write';
   return [
     { id: 'core', tools: buildReadTools(ctx) },
     { id: 'asc', tools: buildAscReadTools(ctx) },

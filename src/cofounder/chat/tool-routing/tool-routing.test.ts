@@ -50,14 +50,13 @@ test.each([
 const WRITES = ['write_document', 'delete_document'];
 const WEB = ['web_search', 'read_url'];
 
-test.each<[string, object, object, string[]]>([
-  ['How did my apps do?', {}, {}, []],
-  ['What does https://a.test say?', {}, {}, WEB],
-  ['Hello', { agent_mode: 'write' }, {}, WRITES],
-  ['Hello', { agent_mode: 'write' }, { autonomous: { kind: 'alert', refId: '1' } }, []],
-])('"%s" with %j and %j', (question, row, more, expected) => {
+test.each<[string, object, string[]]>([
+  ['How did my apps do?', {}, []],
+  ['What does https://a.test say?', {}, WEB],
+  ['Hello', { agent_mode: 'write' }, WRITES],
+])('"%s" with %j', (question, row, expected) => {
   const prefs = mapPreferences({ ...row });
-  const ctx: AskToolContext = { ownerEmail: 'a@b.c', appId: '1', country: 'us', prefs, ...more };
+  const ctx: AskToolContext = { ownerEmail: 'a@b.c', appId: '1', country: 'us', prefs };
   const names = Object.keys(buildAskTools(ctx, question));
   expect(names).toEqual(expect.arrayContaining(['list_apps', 'propose_action', ...expected]));
   expect(names.filter((name) => [...WRITES, ...WEB].includes(name)).sort()).toEqual(

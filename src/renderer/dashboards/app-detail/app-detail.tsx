@@ -3,6 +3,8 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { Ellipsis, RefreshCw, Trash2 } from 'lucide-react';
 import { Suspense, useEffect, useState } from 'react';
+import type { SyncRun } from '#bridge/sync.ts';
+import type { SyncTarget } from '#common/providers.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { useSetBreadcrumb } from '#renderer/shell/frame/breadcrumb.ts';
 import {
@@ -22,6 +24,7 @@ import {
   DropdownMenuTrigger,
 } from '#renderer/ui/overlays/menu.tsx';
 import { EmptyState, FeedbackBanner, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { FIRST_RANGE } from '../date-ranges.tsx';
 import { localDataKeys } from '../store-analytics/queries.ts';
 import { StorefrontCombobox } from '../storefront-picker.tsx';
 import { daysAgo, fmtBytes } from './format.ts';
@@ -47,13 +50,13 @@ export type AppDetailProps = {
   onAppsChanged: () => Promise<void>;
   /** The page's app is gone; with a row id another build of it remains. */
   onAppRemoved: (rowId?: string) => void;
+  /** Answers an `error` run when the sync was refused. */
+  onSync: (target: SyncTarget) => Promise<SyncRun>;
 };
-
-const FIRST_RANGE_DAYS = 28;
 
 export function AppDetail({ app, ...page }: AppDetailProps) {
   // It stays when the user goes from one app to the next, to compare them.
-  const [rangeDays, setRangeDays] = useState(FIRST_RANGE_DAYS);
+  const [rangeDays, setRangeDays] = useState(FIRST_RANGE);
   if (!app) {
     return (
       <EmptyState
@@ -92,6 +95,7 @@ function ProductPage({
   onTabChange,
   onAppsChanged,
   onAppRemoved,
+  onSync,
   rangeDays,
   onRangeDaysChange,
 }: ProductPageProps) {
@@ -145,6 +149,7 @@ function ProductPage({
               onRangeDaysChange,
               sub,
               onTabChange,
+              onSync,
             })}
           </Suspense>
         </TabsContent>
@@ -182,13 +187,15 @@ function usePageHeader({ app, siblings, listing, removal, onAppsChanged }: PageH
     },
     extraActions: (
       <>
-        <StorefrontCombobox
-          value={listing.storeCountry}
-          onValueChange={listing.setStoreCountry}
-          syncedCountries={listing.syncedCountries}
-          languageCodes={listing.languageCodes}
-          size="sm"
-        />
+        {listing.listing && (
+          <StorefrontCombobox
+            value={listing.storeCountry}
+            onValueChange={listing.setStoreCountry}
+            syncedCountries={listing.syncedCountries}
+            languageCodes={listing.languageCodes}
+            size="sm"
+          />
+        )}
         <AppMenu siblings={siblings} listing={listing} removal={removal} />
       </>
     ),

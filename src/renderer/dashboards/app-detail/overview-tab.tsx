@@ -1,9 +1,11 @@
 /** The first thing to know of an app: its figures, and what its store's charts and customers say. */
 
 import { lazy, type ReactNode, Suspense } from 'react';
+import { getLocalDataset } from '#renderer/shell/sync-activity.ts';
 import { normalizePlatform, type UserApp } from '#renderer/shell/user-apps.ts';
 import { Tabs, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { LoadingState } from '#renderer/ui/states.tsx';
+import { LocalDataSyncAction } from '../local-data/sync-action.tsx';
 import { StoreAnalyticsTab } from '../store-analytics/store-analytics-tab.tsx';
 import type { AppPage } from './tabs.tsx';
 
@@ -18,62 +20,72 @@ type Part = {
   /** As links name it. */
   id: string;
   label: string;
-  /** Null where the app has no such part. */
-  content: (page: AppPage) => ReactNode;
+  isOffered: (page: AppPage) => boolean;
+  /** `parts` leads to the others and stands above the content. */
+  content: (page: AppPage, parts: ReactNode) => ReactNode;
 };
+
+const DATASET = { apple: 'asc-analytics', google: 'google-play' };
 
 const FIGURES: Part = {
   id: 'overview',
   label: 'Figures',
-  content: (page) => (
+  isOffered: () => true,
+  content: (page, parts) => (
     <StoreAnalyticsTab
+      leading={parts}
       app={page.app}
       siblings={page.siblings}
       activePlatform={page.activePlatform}
       onPlatformChange={page.siblings.length > 1 ? page.onPlatformChange : undefined}
       rangeDays={page.rangeDays}
       onRangeDaysChange={page.onRangeDaysChange}
+      syncAction={(platform) => (
+        <LocalDataSyncAction dataset={getLocalDataset(DATASET[platform])} onSync={page.onSync} />
+      )}
     />
   ),
 };
 
+const appStorePart = (
+  id: string,
+  label: string,
+  content: (storeAppId: string, page: AppPage) => ReactNode,
+): Part => ({
+  id,
+  label,
+  isOffered: (page) => appStoreBuild(page) !== undefined,
+  content: (page, parts) => (
+    <div className="flex flex-col gap-4">
+      {parts}
+      <Suspense fallback={<LoadingState />}>
+        {content(appStoreBuild(page)?.store_app_id ?? '', page)}
+      </Suspense>
+    </div>
+  ),
+});
+
 export const OVERVIEW_PARTS: readonly Part[] = [
   FIGURES,
-  {
-    id: 'rankings',
-    label: 'Chart ranks',
-    content: (page) => {
-      const build = appStoreBuild(page);
-      return build && <Rankings storeAppId={build.store_app_id} />;
-    },
-  },
-  {
-    id: 'reviews',
-    label: 'Reviews',
-    content: (page) => {
-      const build = appStoreBuild(page);
-      return build && <Reviews storeAppId={build.store_app_id} country={page.storeCountry} />;
-    },
-  },
+  appStorePart('rankings', 'Chart ranks', (id) => <Rankings storeAppId={id} />),
+  appStorePart('reviews', 'Reviews', (id, { storeCountry }) => (
+    <Reviews storeAppId={id} country={storeCountry} />
+  )),
 ];
 
 export function OverviewTab(page: AppPage) {
-  const parts = OVERVIEW_PARTS.filter((part) => part.content(page));
-  const open = parts.find(({ id }) => id === page.sub) ?? FIGURES;
-  return (
-    <div className="flex flex-col gap-4">
-      {parts.length > 1 && (
-        <Tabs value={open.id} onValueChange={page.onTabChange}>
-          <TabsList aria-label="Parts of the overview">
-            {parts.map(({ id, label }) => (
-              <TabsTrigger key={id} value={id}>
-                {label}
-              </TabsTrigger>
-            ))}
-          </TabsList>
-        </Tabs>
-      )}
-      <Suspense fallback={<LoadingState />}>{open.content(page)}</Suspense>
-    </div>
+  const offered = OVERVIEW_PARTS.filter((part) => part.isOffered(page));
+  const open = offered.find(({ id }) => id === page.sub) ?? FIGURES;
+  const parts = offered.length > 1 && (
+    <Tabs value={open.id} onValueChange={page.onTabChange}>
+      <TabsList aria-label="Parts of the overview">
+        {offered.map(({ id, label }) => (
+          <TabsTrigger key={id} value={id}>
+            {label}
+          </TabsTrigger>
+        ))}
+      </TabsList>
+    </Tabs>
   );
+  return open.content(page, parts);
 }

@@ -3,7 +3,9 @@
  * reach a tab by its `id`: a new tab is one entry.
  */
 
-import type { ReactNode } from 'react';
+import { lazy, type ReactNode } from 'react';
+import type { SyncRun } from '#bridge/sync.ts';
+import type { SyncTarget } from '#common/providers.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import type { UserApp } from '#renderer/shell/user-apps.ts';
 import { OVERVIEW_PARTS, OverviewTab } from './overview-tab.tsx';
@@ -25,6 +27,7 @@ export type AppPage = {
   /** The open part of the overview. */
   sub: string | null;
   onTabChange: (tab: string) => void;
+  onSync: (target: SyncTarget) => Promise<SyncRun>;
 };
 
 export type AppTab = {
@@ -35,13 +38,26 @@ export type AppTab = {
   content: (page: AppPage) => ReactNode;
 };
 
+const RevenueCatAppDetailTab = lazy(async () => ({
+  default: (await import('../revenuecat-dashboard.tsx')).RevenueCatAppDetailTab,
+}));
+
 const OVERVIEW: AppTab = {
   id: 'overview',
   page: 'Overview',
   content: (page) => <OverviewTab {...page} />,
 };
 
-export const APP_TABS: readonly AppTab[] = [OVERVIEW];
+export const APP_TABS: readonly AppTab[] = [
+  OVERVIEW,
+  {
+    id: 'monetization',
+    page: 'RevenueCat',
+    content: ({ app }) => (
+      <RevenueCatAppDetailTab appName={app.app_name} bundleId={app.bundle_id} />
+    ),
+  },
+];
 
 /** The page behind a link's tab; what isn't there leads to the overview. */
 export function resolveAppDetailTab(tab: string | null): { page: string; sub: string | null } {

@@ -30,12 +30,10 @@ export function LocalDataSyncAction({ dataset, onSync }: LocalDataSyncActionProp
     // A refusal has no other place than the tooltip, and a press has just closed that.
     onSettled: (run) => setIsTooltipOpen(run?.status !== 'running'),
   });
-  const isBusy =
-    start.isPending || computeIsDatasetSyncBusy(dataset.id, syncRuns, pendingKeys);
+  const isBusy = start.isPending || computeIsDatasetSyncBusy(dataset.id, syncRuns, pendingKeys);
   const run = syncRuns.find(({ id }) => id === start.data?.id) ?? start.data;
   const lastSuccess = syncRuns.find(
-    (one) =>
-      one.provider === provider && one.capability === capability && one.status === 'success',
+    (one) => one.provider === provider && one.capability === capability && one.status === 'success',
   );
   return (
     <Tooltip open={isTooltipOpen} onOpenChange={setIsTooltipOpen}>

@@ -1,4 +1,54 @@
 import type { SyncRun } from '#bridge/sync.ts';
-import { asRecord, parseNumber } from '#common/loose-values.ts';
+import { parseNumber } from '#common/loose-values.ts';
+import { parseRecord } from '#common/parse-record.ts';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
 import { formatDate } from '../formatters.ts';
+
+const LONGEST_RESULT = 100;
+const LONGEST_MESSAGE = 80;
+
+/** What a sync brought, in one line: its own words when they are short, else the number of rows. */
+export function formatSyncRunSummary({ message, rowsImported }: SyncRun): string {
+  const result = message ? parseRecord(message) : null;
+  if (typeof result?.message === 'string' && result.message.length <= LONGEST_RESULT) {
+    return result.message;
+  }
+  const rows = parseNumber(result?.rows);
+  if (rows !== null) return `${rows.toLocaleString()} rows imported`;
+  if (message && !message.startsWith('{') && message.length <= LONGEST_MESSAGE) return message;
+  return `${rowsImported.toLocaleString()} rows`;
+}
+
+/** Some syncs only say that they are done, and call themselves by their ids. */
+const saysNothing = ({ message, provider, capability }: SyncRun) =>
+  message?.startsWith(`${provider}:${capability} `);
+
+function describeRun(run: SyncRun): string {
+  const time = formatDate(run.startedAt);
+  // A failure is told in full: "0 rows" would pass for a success.
+  if (run.status === 'error')
+    return `Last sync failed: ${run.message ?? 'no reason given'} · ${time}`;
+  const summary = formatSyncRunSummary(saysNothing(run) ? { ...run, message: null } : run);
+  return `Last sync: ${summary.replace(/\.$/, '')} · ${time}`;
+}
+
+type SyncRunNoteProps = {
+  /** The last sync that has ended. */
+  latestRun: SyncRun | null;
+  /** When the provider's keys were saved. */
+  keySavedAt?: string | null;
+};
+
+/** Nothing when there is nothing to tell. */
+export function SyncRunNote({ latestRun, keySavedAt }: SyncRunNoteProps) {
+  if (latestRun) {
+    const key = keySavedAt ? ` · Key saved ${formatDate(keySavedAt)}` : '';
+    return (
+      <PageMeta className={latestRun.status === 'error' ? 'text-destructive' : undefined}>
+        {describeRun(latestRun)}
+        {key}
+      </PageMeta>
+    );
+  }
+  return keySavedAt ? <PageMeta>Key saved: {formatDate(keySavedAt)}</PageMeta> : null;
+}

@@ -7,9 +7,9 @@ import { type DashboardSeries, fmtUsd, KPI_CHARTS, lastPositive, sumSeries } fro
 type TrendKey = 'revenue' | 'mrr' | 'actives';
 
 const TREND_CONFIG: readonly TrendMetric<TrendKey>[] = [
-  { key: 'revenue', label: 'Revenue', color: 'var(--color-series-1)', format: fmtUsd },
+  { key: 'revenue', label: 'Revenue', color: 'var(--color-series-2)', format: fmtUsd },
   { key: 'mrr', label: 'MRR', color: 'var(--color-series-2)', format: fmtUsd },
-  { key: 'actives', label: 'Active subscriptions', color: 'var(--color-series-3)' },
+  { key: 'actives', label: 'Active subscriptions', color: 'var(--color-series-2)' },
 ];
 
 type TrendRow = { metric_date: string } & Record<TrendKey, number>;

@@ -87,7 +87,7 @@ export function AnalyticsAreaChart({
         role="img"
         aria-label={`${title}, ${description}`}
         // The drawing shrinks with the panel; its letters must stay readable.
-        className="h-65 w-full overflow-visible fill-(--text-color-muted) text-[14px] tabular-nums @max-3xl:text-[17px]"
+        className="aspect-[1080/260] max-h-65 w-full overflow-visible fill-(--text-color-muted) text-[14px] tabular-nums @max-3xl:text-[17px]"
       >
         <linearGradient id={gradient} x1="0" y1="0" x2="0" y2="1">
           <stop offset="0%" stopColor="var(--color-series-1)" stopOpacity={0.35} />

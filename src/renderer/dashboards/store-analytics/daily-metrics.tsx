@@ -23,7 +23,10 @@ export function AnalyticsStat({ delta, subtle, ...tile }: AnalyticsStatProps) {
     <KpiTile
       {...tile}
       footer={
-        <span className="flex items-center gap-1.5">
+        <span
+          className="flex items-center gap-1.5"
+          title="The second half of the period against its first"
+        >
           <DeltaBadge
             value={delta.up ? delta.pct : -delta.pct}
             format={(change) => `${Math.round(change)}%`}

@@ -81,3 +81,8 @@ export const usePlayVitals = (packageName: Id, rangeDays: number) =>
   useLocalData(packageName, rangeDays, localDataKeys.playVitals, (id, window) =>
     desktop().getPlayVitals?.({ packageName: id, ...window }),
   );
+
+export const useAscSubscriptions = (appId: Id, rangeDays: number) =>
+  useLocalData(appId, rangeDays, localDataKeys.ascSubscriptions, (id, window) =>
+    desktop().getAscSubscriptions?.({ appId: id, ...window }),
+  );

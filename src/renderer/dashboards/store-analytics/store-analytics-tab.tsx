@@ -6,18 +6,11 @@ import { normalizePlatform, platformLabel, type UserApp } from '#renderer/shell/
 import { Button } from '#renderer/ui/controls.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import { EmptyState } from '#renderer/ui/states.tsx';
-import { type RangeOption, StoreRangePills } from '../card-primitives.tsx';
+import { RangePills } from '../date-ranges.tsx';
 import { AppleStoreAnalytics } from './store-panel.tsx';
 import { PlayVitalsAnalytics } from './vitals-panel.tsx';
 
 const STORES: readonly StorePlatform[] = ['apple', 'google'];
-
-const RANGES: readonly RangeOption<number>[] = [
-  { value: 7, label: '7D' },
-  { value: 28, label: '28D' },
-  { value: 90, label: '90D' },
-  { value: 365, label: '1Y' },
-];
 
 const NOT_LINKED = {
   google:
@@ -27,6 +20,8 @@ const NOT_LINKED = {
 };
 
 type StoreAnalyticsTabProps = {
+  /** Stands before the choice of store and days. */
+  leading?: ReactNode;
   app: UserApp;
   /** The builds of the product, one a store. */
   siblings?: readonly UserApp[];
@@ -42,6 +37,7 @@ type StoreAnalyticsTabProps = {
 };
 
 export function StoreAnalyticsTab({
+  leading,
   app,
   siblings = [],
   activePlatform = normalizePlatform(app.platform),
@@ -62,19 +58,21 @@ export function StoreAnalyticsTab({
   };
   return (
     <div className="flex flex-col gap-4">
-      <div className="flex flex-wrap items-center justify-between gap-2">
-        {onPlatformChange && (
-          <PlatformSelect
-            value={activePlatform}
-            options={STORES}
-            onChange={choose}
-            getLabel={(platform) =>
-              builds.has(platform) ? platformLabel(platform) : `${platformLabel(platform)} +`
-            }
-          />
-        )}
-        <div className="ml-auto">
-          <StoreRangePills options={RANGES} value={rangeDays} onChange={onRangeDaysChange} />
+      <div className="flex flex-wrap items-center gap-3">
+        {leading}
+        <div className="ml-auto flex flex-wrap items-center gap-3">
+          {onPlatformChange && (
+            <PlatformSelect
+              size="sm"
+              value={activePlatform}
+              options={STORES}
+              onChange={choose}
+              getLabel={(platform) =>
+                builds.has(platform) ? platformLabel(platform) : `${platformLabel(platform)} +`
+              }
+            />
+          )}
+          <RangePills value={rangeDays} onChange={onRangeDaysChange} />
         </div>
       </div>
       {build ? (

@@ -1,4 +1,4 @@
-import { Activity, lazy, Suspense, useState } from 'react';
+import { Activity, lazy, Suspense } from 'react';
 import { Button } from '#renderer/ui/controls.tsx';
 import { ErrorState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import { AddAppDialogProvider } from '../add-app-context.tsx';
@@ -12,6 +12,7 @@ import { getLocalDataset } from '../sync-activity.ts';
 import { ErrorBoundary } from './error-boundary.tsx';
 import type { Screen } from './screen.tsx';
 import type { Shell } from './shell.ts';
+import { usePalette } from './use-palette.ts';
 import { changePlace } from './use-place.ts';
 import { useShell } from './use-shell.ts';
 import { getDashboardPageTitle, SETTINGS, VIEWS } from './views.tsx';
@@ -33,7 +34,7 @@ export function MainWindow({ userId }: { userId: string }) {
   const { shell, place, refreshPage } = useShell(userId);
   const { view } = place;
   const areSettingsOpen = place.settings !== null;
-  const [isPaletteOpen, setIsPaletteOpen] = useState(false);
+  const [isPaletteOpen, setIsPaletteOpen] = usePalette();
   const hasExpired = useSessionStore((state) => state.hasExpired);
   const { isReachable } = useReachability();
   // What only waits for the user loads after the first view.

@@ -13,7 +13,7 @@
  *   },
  */
 
-import { AppWindow, House } from 'lucide-react';
+import { AppWindow, Database, House } from 'lucide-react';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { lazyScreen, type Screen } from './screen.tsx';
 import type { DashboardView } from './shell.ts';
@@ -49,6 +49,26 @@ export const VIEWS: readonly ViewEntry[] = [
     ),
   },
   {
+    id: 'local-data',
+    label: 'Local Data',
+    icon: Database,
+    screen: lazyScreen(
+      async () => (await import('#renderer/dashboards/local-data-view.tsx')).LocalDataView,
+      ({ overview, ...shell }) =>
+        overview && {
+          overview,
+          apps: shell.allApps,
+          areAppsLoading: shell.areAppsLoading,
+          appsError: shell.appsError,
+          onReloadApps: shell.reloadApps,
+          dataset: shell.localDataset,
+          onRefresh: shell.refresh,
+          onSync: shell.runLocalSync,
+          registerRefresh: shell.registerRefresh,
+        },
+    ),
+  },
+  {
     id: 'app',
     label: 'App',
     icon: AppWindow,
@@ -66,6 +86,7 @@ export const VIEWS: readonly ViewEntry[] = [
               onTabChange: (appTab) => navigate('app', { appId: app?.id, appTab }),
               onAppsChanged: shell.reloadApps,
               onAppRemoved: (rowId) => (rowId ? selectApp(rowId) : navigate('overview')),
+              onSync: shell.runLocalSync,
             },
     ),
   },

@@ -15,7 +15,7 @@ export function SidebarDatasets({ shell, view }: { shell: Shell; view: Dashboard
   const pendingKeys = useSyncPendingKeys();
   const tableStats = shell.overview?.connectorStorage.tableStats ?? [];
   return (
-    <ul aria-label="Datasets" className="my-0.5 ml-4 border-l border-border pl-1.5">
+    <ul aria-label="Datasets" className="my-0.5 ml-3 border-l border-border pl-1">
       {OFFERED_DATASETS.map((dataset) => {
         const isBusy = computeIsDatasetSyncBusy(dataset.id, syncRuns, pendingKeys);
         const rows = getDatasetRowCount(dataset, tableStats);

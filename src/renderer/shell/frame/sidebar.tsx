@@ -36,7 +36,7 @@ export function Sidebar({ shell, view }: { shell: Shell; view: DashboardView }) 
       aria-label="Sidebar"
       className={cx(
         'flex shrink-0 flex-col border-r border-border bg-card',
-        isCollapsed ? 'w-14' : 'w-56',
+        isCollapsed ? 'w-14' : 'w-60',
       )}
     >
       <div className="flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto px-2.5 py-3">
@@ -47,7 +47,7 @@ export function Sidebar({ shell, view }: { shell: Shell; view: DashboardView }) 
             <InlineError onRetry={shell.reloadApps}>Your apps did not load.</InlineError>
           )}
         </section>
-        <nav aria-label="Views" className="grid gap-0.5">
+        <nav aria-label="Views" className="grid grid-cols-1 gap-0.5">
           {navItems.map((item) => (
             <div key={item.id}>
               <NavButton

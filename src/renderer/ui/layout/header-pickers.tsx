@@ -23,23 +23,29 @@ export type PickableApp = {
 
 type Choice = { value: string; label: string; icon?: string | null };
 
-function HeaderPicker({
-  label,
-  icon,
-  value,
-  choices,
-  onChoose,
-}: {
+type HeaderPickerProps = {
+  /** What is chosen here, for those who don't see the header. */
+  name?: string;
+  /** The choice as the button shows it. */
   label: string;
   icon?: string | null;
   value: string;
-  choices: Choice[];
+  choices: readonly Choice[];
   onChoose: (value: string) => void;
-}) {
+};
+
+export function HeaderPicker({ name, label, icon, value, choices, onChoose }: HeaderPickerProps) {
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button type="button" variant="secondary" size="sm" className="max-w-56">
+        <Button
+          type="button"
+          variant="secondary"
+          size="sm"
+          aria-label={name}
+          aria-description={name && label}
+          className="max-w-50"
+        >
           <ChoiceIcon src={icon} />
           <span className="truncate" title={label}>
             {label}
