@@ -69,7 +69,12 @@ async function classes(): Promise<Outcome> {
   return { name: 'classes', ok: output === '', output };
 }
 
-const lintArguments = ['check', '--no-errors-on-unmatched', '--max-diagnostics=40'];
+const lintArguments = [
+  'check',
+  '--no-errors-on-unmatched',
+  '--diagnostic-level=error',
+  '--max-diagnostics=40',
+];
 if (options.includes('--fix')) lintArguments.push('--write');
 const lint = () => run('lint', 'biome', [...lintArguments, ...places]);
 const tests = () =>

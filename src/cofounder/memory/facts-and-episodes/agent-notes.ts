@@ -13,7 +13,7 @@ const pattern = (...alternatives: string[]) => new RegExp(`\\b(?:${alternatives.
 
 const SEVERAL = String.raw`(?:\d+|two|three|four|five|six|seven|eight|nine|ten|several|many)(?:st|nd|rd|th)?\+?`;
 const RUNS = String.raw`${SEVERAL} (?:consecutive |straight |more |daily )*(?:runs?|brief(?:ing)?s?|reports?)\b`;
-const UNACTED = String.raw`(?:no (?:action|response|reply)|without (?:action|acting|a (?:response|reply))|(?:not|n't|never|yet to) (?:act|approve|respond|repl|review|appl)|ignor|unaddressed|untouched|unanswered|inaction|pending)`;
+const UNACTED = `(?:no (?:action|response|reply)|without (?:action|acting|a (?:response|reply))|(?:not|n't|never|yet to) (?:act|approve|respond|repl|review|appl)|ignor|unaddressed|untouched|unanswered|inaction|pending)`;
 
 /** How often the owner didn't act, and what happened in one run. */
 const INACTION_LOG_PATTERNS = [

@@ -7,6 +7,7 @@ import type { SyncRun } from '#bridge/sync.ts';
 import type { SyncTarget } from '#common/providers.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { useSetBreadcrumb } from '#renderer/shell/frame/breadcrumb.ts';
+import { getLocalDataset } from '#renderer/shell/sync-activity.ts';
 import {
   appTitle,
   normalizePlatform,
@@ -25,6 +26,7 @@ import {
 } from '#renderer/ui/overlays/menu.tsx';
 import { EmptyState, FeedbackBanner, LoadingState, Spinner } from '#renderer/ui/states.tsx';
 import { FIRST_RANGE } from '../date-ranges.tsx';
+import { LocalDataSyncAction } from '../local-data/sync-action.tsx';
 import { localDataKeys } from '../store-analytics/queries.ts';
 import { StorefrontCombobox } from '../storefront-picker.tsx';
 import { daysAgo, fmtBytes } from './format.ts';
@@ -149,7 +151,9 @@ function ProductPage({
               onRangeDaysChange,
               sub,
               onTabChange,
-              onSync,
+              syncAction: (datasetId) => (
+                <LocalDataSyncAction dataset={getLocalDataset(datasetId)} onSync={onSync} />
+              ),
             })}
           </Suspense>
         </TabsContent>

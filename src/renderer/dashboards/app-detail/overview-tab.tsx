@@ -1,11 +1,9 @@
 /** The first thing to know of an app: its figures, and what its store's charts and customers say. */
 
 import { lazy, type ReactNode, Suspense } from 'react';
-import { getLocalDataset } from '#renderer/shell/sync-activity.ts';
 import { normalizePlatform, type UserApp } from '#renderer/shell/user-apps.ts';
 import { Tabs, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { LoadingState } from '#renderer/ui/states.tsx';
-import { LocalDataSyncAction } from '../local-data/sync-action.tsx';
 import { StoreAnalyticsTab } from '../store-analytics/store-analytics-tab.tsx';
 import type { AppPage } from './tabs.tsx';
 
@@ -40,9 +38,7 @@ const FIGURES: Part = {
       onPlatformChange={page.siblings.length > 1 ? page.onPlatformChange : undefined}
       rangeDays={page.rangeDays}
       onRangeDaysChange={page.onRangeDaysChange}
-      syncAction={(platform) => (
-        <LocalDataSyncAction dataset={getLocalDataset(DATASET[platform])} onSync={page.onSync} />
-      )}
+      syncAction={(platform) => page.syncAction(DATASET[platform])}
     />
   ),
 };

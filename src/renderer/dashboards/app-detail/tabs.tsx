@@ -4,8 +4,6 @@
  */
 
 import { lazy, type ReactNode } from 'react';
-import type { SyncRun } from '#bridge/sync.ts';
-import type { SyncTarget } from '#common/providers.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import type { UserApp } from '#renderer/shell/user-apps.ts';
 import { OVERVIEW_PARTS, OverviewTab } from './overview-tab.tsx';
@@ -27,7 +25,8 @@ export type AppPage = {
   /** The open part of the overview. */
   sub: string | null;
   onTabChange: (tab: string) => void;
-  onSync: (target: SyncTarget) => Promise<SyncRun>;
+  /** The button that fills a dataset. */
+  syncAction: (datasetId: string) => ReactNode;
 };
 
 export type AppTab = {
@@ -53,8 +52,12 @@ export const APP_TABS: readonly AppTab[] = [
   {
     id: 'monetization',
     page: 'RevenueCat',
-    content: ({ app }) => (
-      <RevenueCatAppDetailTab appName={app.app_name} bundleId={app.bundle_id} />
+    content: ({ app, syncAction }) => (
+      <RevenueCatAppDetailTab
+        appName={app.app_name}
+        bundleId={app.bundle_id}
+        emptyAction={syncAction('revenuecat')}
+      />
     ),
   },
 ];

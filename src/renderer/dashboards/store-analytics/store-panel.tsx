@@ -1,12 +1,14 @@
 /** What one build's store tells of it. */
 
 import { Database } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { lazy, type ReactNode, Suspense, useState } from 'react';
 import type { StoreAnalyticsPayload } from '#bridge/local-data.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { countryDisplayName } from '#renderer/shell/countries.tsx';
 import { CountryFlag } from '#renderer/shell/country-flag.tsx';
 import type { UserApp } from '#renderer/shell/user-apps.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import {
   DashboardTablePanel,
   TableBody,
@@ -15,11 +17,19 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { EmptyState, ErrorState, LoadingState } from '#renderer/ui/states.tsx';
+import { EmptyState, ErrorState, LoadingState, Skeleton } from '#renderer/ui/states.tsx';
 import { formatCompact, formatUsd } from '../formatters.ts';
 import { calcSumChange, fmtPct, fmtRev, sumDelta } from '../store-figures.ts';
 import { type DailyMetric, DailyMetrics } from './daily-metrics.tsx';
 import { useStoreAnalytics } from './queries.ts';
+
+// They bring the chart library along, which the figures above them don't wait for.
+const AppStoreAcquisition = lazy(async () => ({
+  default: (await import('./acquisition.tsx')).AppStoreAcquisition,
+}));
+const GooglePlayAcquisition = lazy(async () => ({
+  default: (await import('./acquisition.tsx')).GooglePlayAcquisition,
+}));
 
 type AppleStoreAnalyticsProps = {
   app: UserApp;
@@ -48,7 +58,18 @@ export function AppleStoreAnalytics({
         from={data.from}
         to={data.to}
       />
-      <Countries data={data} hasProceeds={isApple} />
+      <div className="mt-2 grid items-start gap-x-4 gap-y-6 lg:grid-cols-2">
+        <Countries data={data} hasProceeds={isApple} />
+        <DashboardSection title="Acquisition">
+          <Suspense fallback={<Skeleton className="h-80" />}>
+            {isApple ? (
+              <AppStoreAcquisition {...data} />
+            ) : (
+              <GooglePlayAcquisition packageName={app.store_app_id} rangeDays={rangeDays} />
+            )}
+          </Suspense>
+        </DashboardSection>
+      </div>
     </>
   );
 }
@@ -148,12 +169,32 @@ function googlePlayMetrics(data: StoreAnalyticsPayload): DailyMetric[] {
 
 type CountriesProps = { data: StoreAnalyticsPayload; hasProceeds: boolean };
 
+const FIRST_COUNTRIES = 10;
+
 function Countries({ data, hasProceeds }: CountriesProps) {
-  const total = data.totals.downloads;
-  if (data.countries.length === 0) return null;
+  const { totals, countries } = data;
+  const [isWhole, setIsWhole] = useState(false);
+  const total = totals.downloads;
+  const hidden = isWhole ? 0 : Math.max(0, countries.length - FIRST_COUNTRIES);
+  if (countries.length === 0) return null;
   return (
-    <DashboardTablePanel title="Countries" containerClassName="max-h-100">
-      <TableHeader className="sticky top-0 z-1 bg-card">
+    <DashboardTablePanel
+      title="Countries"
+      footer={
+        hidden > 0 && (
+          <Button
+            type="button"
+            variant="ghost"
+            size="sm"
+            onClick={() => setIsWhole(true)}
+            className="self-center"
+          >
+            Show {hidden} more
+          </Button>
+        )
+      }
+    >
+      <TableHeader>
         <TableRow>
           <TableHead>Country</TableHead>
           <TableHead className="text-right">{hasProceeds ? 'Downloads' : 'Installs'}</TableHead>
@@ -162,7 +203,7 @@ function Countries({ data, hasProceeds }: CountriesProps) {
         </TableRow>
       </TableHeader>
       <TableBody>
-        {data.countries.map(({ country, downloads, proceeds }) => (
+        {countries.slice(0, countries.length - hidden).map(({ country, downloads, proceeds }) => (
           <TableRow key={country}>
             <TableCell>
               <span className="flex items-center gap-2">

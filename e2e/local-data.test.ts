@@ -1,0 +1,98 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createCompany, storeDay } from '../demo/company.ts';
+import { playTotals } from '../demo/google-play-reports.ts';
+import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
+import { CHARTS } from '../demo/revenuecat-figures.ts';
+import { type Instance, startInstance } from './harness.ts';
+
+const company = createCompany({ days: 40 });
+const [tidewatch, orchard] = company.apps;
+if (!tidewatch || !orchard) throw new Error('The company has too few apps.');
+let outside: OutsideServices;
+let instance: Instance;
+
+beforeAll(async () => {
+  outside = await startOutsideServices({ company, customersPerProject: 40 });
+  instance = await startInstance({ outside });
+  await button('Local Data').click();
+});
+afterAll(async () => {
+  await instance?.stop();
+  await outside?.close();
+});
+
+const button = (name: string | RegExp) => instance.page.getByRole('button', { name });
+const main = () => instance.page.getByRole('main');
+const range = (name: string) => instance.page.getByRole('radio', { name }).click();
+
+/** The sum over the newest days, as a tile writes it. */
+function summed(days: number, valueOn: (day: string) => number): string {
+  const sum = company.days.slice(-days).reduce((total, day) => total + valueOn(day), 0);
+  return sum.toLocaleString('en-US', { notation: 'compact', maximumFractionDigits: 1 });
+}
+
+/** Waits until the tile shows the figure. */
+const tile = (label: string, figure: string) =>
+  main().locator('.ui-stat', { hasText: label }).filter({ hasText: figure }).first().waitFor();
+
+async function choose(picker: string | RegExp, choice: string) {
+  await button(picker).click();
+  await instance.page.getByRole('menuitemradio', { name: choice }).click();
+}
+
+test('RevenueCat: an empty store fills at a press, for every project and range', async () => {
+  await main().getByText('No RevenueCat data yet').waitFor();
+  await main().getByRole('button', { name: 'Sync' }).click();
+  const revenue = (days: number, apps = company.apps) =>
+    summed(days, (day) =>
+      apps.reduce((sum, app) => sum + (CHARTS.revenue?.valueOn(company, app, day) ?? 0), 0),
+    );
+  await tile('Revenue', `$${revenue(28)}`);
+  await choose('RevenueCat project', orchard.name);
+  await tile('Revenue', `$${revenue(28, [orchard])}`);
+  await range('7D');
+  await tile('Revenue', `$${revenue(7, [orchard])}`);
+});
+
+test('a sync that ends redraws the figures in place; one that fails says why and leaves them', async () => {
+  await main().evaluate((element) => {
+    const placeholders: string[] = [];
+    Object.assign(window, { placeholders });
+    new MutationObserver(() => {
+      const shown = element.querySelector('.ui-skeleton, .ui-loading, .ui-state');
+      if (shown) placeholders.push(shown.outerHTML);
+    }).observe(element, { childList: true, subtree: true });
+  });
+  const before = await main().locator('.ui-stat').allInnerTexts();
+  await button('Sync').click();
+  await button('Syncing…').waitFor();
+  await button('Sync').waitFor();
+
+  outside.revenueCat.fail({ on: '/projects', status: 503, times: 100 });
+  await button('Sync').click();
+  await main().getByText('Last sync failed: ').waitFor();
+  outside.revenueCat.recover();
+  expect(await main().locator('.ui-stat').allInnerTexts()).toEqual(before);
+  expect(await instance.page.evaluate(() => Reflect.get(window, 'placeholders'))).toEqual([]);
+});
+
+test('both stores: each shows its own builds', async () => {
+  await button(/^ASC Store Analytics/).click();
+  await main().getByRole('button', { name: 'Sync' }).click();
+  const downloads = (app = tidewatch) =>
+    summed(28, (day) =>
+      company.countries.reduce((sum, country) => sum + storeDay(app, country, day).downloads, 0),
+    );
+  await tile('Downloads', downloads());
+  await choose(tidewatch.name, orchard.name);
+  await tile('Downloads', downloads(orchard));
+
+  await button(/^Google Play/).click();
+  await main().getByRole('button', { name: 'Sync' }).click();
+  await tile(
+    'Device installs',
+    summed(28, (day) => playTotals(company, tidewatch, day).installs),
+  );
+  await tile('Crash rate', '—');
+  expect(instance.problems).toEqual([]);
+});

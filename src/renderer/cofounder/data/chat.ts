@@ -1,0 +1,30 @@
+import type { AskResult } from '#cofounder/chat/ask/types.ts';
+import { apiSend } from './calls.ts';
+import { cofounderKeys } from './keys.ts';
+import { useCofounderChange, useCofounderQuery, withParameters } from './requests.ts';
+
+/** A question that was answered. */
+export type AskThread = {
+  id: string;
+  app_id: string | null;
+  question: string;
+  answer: string | null;
+  created_at: string;
+};
+
+/** Newest first. */
+export const useAskThreads = (appId?: string, limit = 30) =>
+  useCofounderQuery<{ threads: AskThread[] }>(
+    [...cofounderKeys.askThreads, appId ?? 'all', limit],
+    withParameters('/ask', { limit, appId }),
+    { staleTime: 10_000 },
+  );
+
+export const useAskCofounder = () =>
+  useCofounderChange(
+    (question: { appId: string; question: string }) =>
+      apiSend<AskResult>('POST', '/ask', { ...question, sourceChannel: 'desktop' }),
+    cofounderKeys.askThreads,
+    // The answer may have queued some.
+    cofounderKeys.actions,
+  );

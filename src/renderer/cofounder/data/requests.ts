@@ -1,0 +1,71 @@
+/** What all queries and changes of the co-founder's records have in common. */
+
+import {
+  type Query,
+  type QueryKey,
+  type UseQueryOptions,
+  useMutation,
+  useQuery,
+  useQueryClient,
+} from '@tanstack/react-query';
+import { apiGet, CofounderApiError } from './calls.ts';
+
+/** Absent and empty parameters are left out. */
+export function withParameters(
+  path: string,
+  parameters: Readonly<Record<string, string | number | null | undefined>>,
+): string {
+  const given = Object.entries(parameters).filter(([, value]) => value || value === 0);
+  return `${path}?${new URLSearchParams(given.map(([name, value]) => [name, String(value)]))}`;
+}
+
+type QueryOptions<Reply> = Pick<
+  UseQueryOptions<Reply>,
+  'enabled' | 'staleTime' | 'placeholderData' | 'refetchInterval' | 'refetchOnReconnect'
+> & {
+  /** After a failure that may pass by itself. */
+  retries?: number;
+};
+
+export function useCofounderQuery<Reply>(
+  queryKey: QueryKey,
+  path: string,
+  { retries = 3, ...options }: QueryOptions<Reply> = {},
+) {
+  return useQuery<Reply>({
+    queryKey,
+    queryFn: () => apiGet<Reply>(path),
+    retry: (failures, error) => failures < Math.min(retries, worthwhileRetries(error)),
+    ...options,
+  });
+}
+
+const NOT_IMPLEMENTED = 501;
+
+/** Whoever asks again for something wrong or missing gets the same refusal, only later. */
+function worthwhileRetries(error: Error): number {
+  if (!(error instanceof CofounderApiError)) return Number.POSITIVE_INFINITY;
+  // Each starts the co-founder on this machine anew: once for one that was killed.
+  if (error.code === 'LOCAL_COFOUNDER_UNAVAILABLE') return 1;
+  return error.status < 500 || error.status === NOT_IMPLEMENTED ? 0 : Number.POSITIVE_INFINITY;
+}
+
+/** Asks again and again while the last answer shows work under way. */
+export const pollWhile =
+  <Reply>(everyMs: number, isBusy: (reply: Reply) => boolean) =>
+  ({ state: { data } }: Pick<Query<Reply>, 'state'>): number | false =>
+    data !== undefined && isBusy(data) ? everyMs : false;
+
+/** After a success every family of records that it has `changed` loads again. */
+export function useCofounderChange<Input, Reply>(
+  send: (input: Input) => Promise<Reply>,
+  ...changed: QueryKey[]
+) {
+  const queryClient = useQueryClient();
+  return useMutation({
+    mutationFn: send,
+    onSuccess: () => {
+      for (const queryKey of changed) void queryClient.invalidateQueries({ queryKey });
+    },
+  });
+}

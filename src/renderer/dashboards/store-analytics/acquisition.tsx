@@ -1,0 +1,17 @@
+/** Where a build's customers come from, as the overview of its store shows it. */
+
+import type { StoreAnalyticsPayload } from '#bridge/local-data.ts';
+import { AcquisitionCard as AppStoreCard } from '../asc-analytics-overview.tsx';
+import { AcquisitionCard as GooglePlayCard } from '../google-play-analytics-overview.tsx';
+import { useGooglePlayAnalytics } from './queries.ts';
+
+export function AppStoreAcquisition({ totals, sources }: StoreAnalyticsPayload) {
+  return <AppStoreCard totals={totals} sources={sources} reviews={null} />;
+}
+
+type GooglePlayAcquisitionProps = { packageName: string; rangeDays: number };
+
+export function GooglePlayAcquisition({ packageName, rangeDays }: GooglePlayAcquisitionProps) {
+  const { data } = useGooglePlayAnalytics(packageName, rangeDays);
+  return data && <GooglePlayCard {...data} />;
+}
