@@ -11,14 +11,20 @@ import path from 'node:path';
 import type { HttpBindings } from '@hono/node-server';
 import { Hono } from 'hono';
 import { addressVariables } from '#node/service-addresses.ts';
-import { createCompany, SEARCH_TERMS, storeDay, visitsBySource } from '../demo/company.ts';
+import {
+  type Company,
+  createCompany,
+  SEARCH_TERMS,
+  storeDay,
+  visitsBySource,
+} from '../demo/company.ts';
 import { startGooglePlay } from '../demo/google-play.ts';
 import { startService } from '../demo/service.ts';
 import type { Figure } from '../scripts/bench.ts';
 
 const company = createCompany({ apps: 20, countries: 60, days: 365 });
 const { firstDay: from, lastDay: to } = company;
-const appDays = company.apps.flatMap((app) => company.days.map((day) => ({ app, day })));
+const appDays = daysOfApps(company);
 
 export default async function localStore(): Promise<Figure[]> {
   const folder = mkdtempSync(path.join(tmpdir(), 'orvanta-bench-'));
@@ -39,7 +45,7 @@ export default async function localStore(): Promise<Figure[]> {
 async function writing(): Promise<Figure[]> {
   const appStore = await import('#main/connector/app-store-rows.ts');
   const appleAds = await import('#main/connector/apple-ads-rows.ts');
-  const { daily, countries, visits } = appStoreRows();
+  const { daily, countries, visits } = appStoreRows(company);
   const searchTermRows = adsRows(appleAds.defaultInstallMetricsRow());
   const keywordRows = searchTermRows.map(
     ({ search_term: _, match_source: _source, country_or_region: _country, ...row }) => ({
@@ -71,7 +77,12 @@ async function writing(): Promise<Figure[]> {
   ];
 }
 
-function appStoreRows() {
+function daysOfApps({ apps, days }: Company) {
+  return apps.flatMap((app) => days.map((day) => ({ app, day })));
+}
+
+export function appStoreRows(company: Company) {
+  const appDays = daysOfApps(company);
   const countries = appDays.flatMap(({ app, day }) =>
     company.countries.map((country) => {
       const { downloads } = storeDay(app, country, day);

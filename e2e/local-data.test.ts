@@ -23,7 +23,9 @@ afterAll(async () => {
 
 const button = (name: string | RegExp) => instance.page.getByRole('button', { name });
 const main = () => instance.page.getByRole('main');
-const range = (name: string) => instance.page.getByRole('radio', { name }).click();
+/** A control of the page's header. */
+const control = (name: string) =>
+  instance.page.getByRole('banner').getByRole('button', { name, exact: true });
 
 /** The sum over the newest days, as a tile writes it. */
 function summed(days: number, valueOn: (day: string) => number): string {
@@ -35,8 +37,8 @@ function summed(days: number, valueOn: (day: string) => number): string {
 const tile = (label: string, figure: string) =>
   main().locator('.ui-stat', { hasText: label }).filter({ hasText: figure }).first().waitFor();
 
-async function choose(picker: string | RegExp, choice: string) {
-  await button(picker).click();
+async function choose(picker: string, choice: string) {
+  await control(picker).click();
   await instance.page.getByRole('menuitemradio', { name: choice }).click();
 }
 
@@ -50,7 +52,7 @@ test('RevenueCat: an empty store fills at a press, for every project and range',
   await tile('Revenue', `$${revenue(28)}`);
   await choose('RevenueCat project', orchard.name);
   await tile('Revenue', `$${revenue(28, [orchard])}`);
-  await range('7D');
+  await instance.page.getByRole('radio', { name: '7D' }).click();
   await tile('Revenue', `$${revenue(7, [orchard])}`);
 });
 
@@ -64,12 +66,12 @@ test('a sync that ends redraws the figures in place; one that fails says why and
     }).observe(element, { childList: true, subtree: true });
   });
   const before = await main().locator('.ui-stat').allInnerTexts();
-  await button('Sync').click();
-  await button('Syncing…').waitFor();
-  await button('Sync').waitFor();
+  await control('Sync').click();
+  await control('Syncing…').waitFor();
+  await control('Sync').waitFor();
 
   outside.revenueCat.fail({ on: '/projects', status: 503, times: 100 });
-  await button('Sync').click();
+  await control('Sync').click();
   await main().getByText('Last sync failed: ').waitFor();
   outside.revenueCat.recover();
   expect(await main().locator('.ui-stat').allInnerTexts()).toEqual(before);

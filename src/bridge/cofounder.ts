@@ -1,5 +1,11 @@
 /** The co-founder that runs on this machine. */
 
+export type CofounderSchedulerStatus = {
+  lastTickAt: string | null;
+  /** `at` is the time on the clocks of `timezone`, such as "2026-06-01T08:00". */
+  nextBrief: { at: string; timezone: string } | null;
+};
+
 export type CofounderRuntimeStatus = {
   mode: 'cloud' | 'local';
   storage: 'embedded' | 'postgres';
@@ -12,7 +18,7 @@ export type CofounderRuntimeStatus = {
   migrations: { applied: number; failed: number } | null;
   lastImport: { at: string; rows: number; tables: number } | null;
   lastSeedAt: string | null;
-  scheduler: Record<string, unknown> | null;
+  scheduler: CofounderSchedulerStatus | null;
 };
 
 /** An absent member stays as it is; empty text removes a saved secret. */

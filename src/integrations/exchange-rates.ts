@@ -7,6 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { isoDaysAgo } from '#common/days.ts';
 import { sanitizeUserFacingError } from '#common/user-facing-error.ts';
 import { createLogger } from '#node/logger.ts';
+import { requestFailure } from '#node/request-failure.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
 
 /** Units of each currency, by its upper-case code, that one US dollar buys. Holds `USD` always. */
@@ -131,15 +132,18 @@ async function fetchFrankfurter(day: string): Promise<Response> {
 
 async function fetchBroadRates(): Promise<UsdRates> {
   const url = `${serviceAddress('exchange-rates')}/v6/latest/USD`;
-  const response = await fetch(url, { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
-  if (!response.ok) throw new Error(`Broad-coverage exchange-rate service: ${response.status}`);
-  const answer = await response.json();
-  if (answer?.result !== 'success') {
-    throw new Error(`Broad-coverage exchange-rate service: result=${answer?.result}`);
+  try {
+    const response = await fetch(url, { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
+    if (!response.ok) throw new Error(`status ${response.status}`);
+    const answer = await response.json();
+    if (answer?.result !== 'success') throw new Error(`result=${answer?.result}`);
+    const rates = parseRates(answer);
+    broadRates = { rates, fetchedAt: Date.now() };
+    return rates;
+  } catch (error) {
+    const reason = requestFailure(error);
+    throw new Error(`Broad-coverage exchange-rate service: ${reason}`, { cause: error });
   }
-  const rates = parseRates(answer);
-  broadRates = { rates, fetchedAt: Date.now() };
-  return rates;
 }
 
 function parseRates(answer: unknown): UsdRates {

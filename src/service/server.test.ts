@@ -115,8 +115,10 @@ test('nobody else is served', async () => {
   expect((await ask('/v1/anything', bearer)).status).toBe(501);
   const preferences = await ask('/v1/cofounder/preferences', bearer);
   expect(await preferences.json()).toMatchObject({ data: expect.any(Object) });
-  const secret = await supabase.rpc('read_asc_secret', { p_secret_id: crypto.randomUUID() });
-  expect(secret.error?.code).toBe('42501');
+  for (const name of ['read_asc_secret', 'read_asc_secret/', '%72ead_asc_secret/']) {
+    const secret = await ask(`/rest/v1/rpc/${name}?p_secret_id=${crypto.randomUUID()}`, bearer);
+    expect(await secret.json()).toMatchObject({ code: '42501' });
+  }
 
   const foreign = await ask('/rest/v1/user_apps', { ...bearer, Origin: 'https://evil.example' });
   expect(foreign.headers.get('access-control-allow-origin')).toBeNull();

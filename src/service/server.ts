@@ -66,6 +66,8 @@ export async function startLocalService(
     c.req.header('host') === `${HOST}:${port}` ? next() : c.text('Unknown host.', 421),
   );
   app.use(cors({ origin: options.origins, exposeHeaders: ['Content-Range'], maxAge: 600 }));
+  // Some of its callers prove themselves by a cookie: to ask them to sign in again would mislead.
+  app.all('/api/*', notAvailable);
   app.use(async (c, next) => {
     if (isPublic(c)) return next();
     const token = /^Bearer (.+)$/.exec(c.req.header('authorization') ?? '')?.[1] ?? '';
@@ -82,7 +84,6 @@ export async function startLocalService(
     }),
   );
   app.all('/rest/v1/*', async (c) => rest(c, await data));
-  app.all('/api/*', notAvailable);
   app.route(
     '/v1',
     coreApi(async () => (await data).accounts),
@@ -146,11 +147,7 @@ async function openData(folder: string, secret: string): Promise<Data> {
 }
 
 /** Each statement runs in a transaction that knows who asked. */
-function rest(c: Context, { db, schema, vaultFunctions }: Data): Promise<Response> | Response {
-  const name = c.req.path.split('/').at(-1) ?? '';
-  if (vaultFunctions.has(decodeURIComponent(name))) {
-    return c.json({ code: '42501', message: `permission denied for function ${name}` }, 403);
-  }
+function rest(c: Context, { db, schema, vaultFunctions }: Data): Promise<Response> {
   const userId = c.get('userId');
   const asUser: Pick<LocalDb, 'query'> = {
     query: (sql, params) =>
@@ -159,7 +156,7 @@ function rest(c: Context, { db, schema, vaultFunctions }: Data): Promise<Respons
         return transaction.query(sql, params);
       }),
   };
-  return createLocalPostgrestFetch({ db: asUser, schema })(c.req.raw);
+  return createLocalPostgrestFetch({ db: asUser, schema, forbidden: vaultFunctions })(c.req.raw);
 }
 
 type Settings = {

@@ -1,9 +1,13 @@
 /** Questions to the co-founder, and those that it answered. */
 
 import { createLogger } from '#node/logger.ts';
-import { supabase } from '#server/database/client.ts';
 import { error, ok, type ServerContext } from '#server/http.ts';
-import { askCofounder, loadRecentAskHistory, recordAskFailure } from '../chat/ask/ask.ts';
+import {
+  askCofounder,
+  loadRecentAskHistory,
+  recordAskFailure,
+  selectThreads,
+} from '../chat/ask/ask.ts';
 import { appsOfSeat, pageOf } from './http/requests.ts';
 
 const CHANNELS = ['web', 'slack', 'telegram', 'api', 'desktop'] as const;
@@ -21,15 +25,17 @@ export async function askQuestion(c: ServerContext): Promise<Response> {
   }
   const sourceChannel = CHANNELS.find((channel) => channel === body.sourceChannel) ?? 'api';
   const isConversation = sourceChannel === 'web' || sourceChannel === 'desktop';
+  const appIds = appsOfSeat(c);
   try {
     const result = await askCofounder({
       ownerEmail,
       appId,
+      appIds,
       question,
       reportId: body.reportId ? String(body.reportId) : undefined,
       sourceChannel,
       conversationHistory: isConversation
-        ? await loadRecentAskHistory(ownerEmail, sourceChannel, HISTORY_TURNS)
+        ? await loadRecentAskHistory(ownerEmail, sourceChannel, HISTORY_TURNS, appIds)
         : undefined,
       scope: body.scope === 'portfolio' ? 'portfolio' : undefined,
     });
@@ -57,16 +63,12 @@ function failureMessage(failure: unknown): string {
 /** Newest first. */
 export async function listAskThreads(c: ServerContext): Promise<Response> {
   const appId = c.req.query('appId');
-  const allowedApps = appsOfSeat(c);
-  let threads = supabase
-    .from('cofounder_ask_threads')
-    .select(
-      'id, app_id, report_id, question, answer, source_channel, llm_tokens, cost_usd, created_at',
-    )
-    .eq('owner_email', c.get('orvantaWebUser').email);
-  if (appId) threads = threads.eq('app_id', appId);
-  if (allowedApps) threads = threads.in('app_id', allowedApps);
-  const { data, error: failure } = await threads
+  const threads = selectThreads(
+    'id, app_id, report_id, question, answer, source_channel, llm_tokens, cost_usd, created_at',
+    c.get('orvantaWebUser').email,
+    appsOfSeat(c),
+  );
+  const { data, error: failure } = await (appId ? threads.eq('app_id', appId) : threads)
     .order('created_at', { ascending: false })
     .limit(pageOf(c).limit);
   return failure ? error(c, 'DB_ERROR', failure.message, 500) : ok(c, { threads: data });

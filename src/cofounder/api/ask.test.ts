@@ -30,7 +30,11 @@ const ownerEmail = 'ida@example.com';
 const tidewatch = '1600204000';
 const orchard = '1600211919';
 
+/** The apps that whoever asks may see; null for all. */
+let seat: string[] | null = null;
+
 beforeEach(async () => {
+  seat = null;
   models.rules.length = 0;
   models.conversations.length = 0;
   await clear();
@@ -46,7 +50,7 @@ const app = new Hono<ServerEnv>();
 app.use(jsonBody(1_000_000));
 registerCofounderRoutes(app, async (c, next) => {
   c.set('orvantaWebUser', { id: userId, email: ownerEmail });
-  c.set('workspace', { storeAppIds: null } as WorkspaceContext);
+  c.set('workspace', { storeAppIds: seat } as WorkspaceContext);
   await next();
 });
 app.onError(errorHandler);
@@ -116,6 +120,45 @@ test('an offer waits for a go-ahead, and the change that follows waits for appro
   // Other channels have no conversation to go on from.
   await ask('Do it', { sourceChannel: 'email' });
   expect(models.conversations.at(-1)?.question).toBe('Do it');
+});
+
+test('a member of some apps hears nothing of the others', async () => {
+  const document = { owner_email: ownerEmail, content: 'Secret plan', app_id: orchard };
+  await client.from('cofounder_documents').insert({ ...document, path: 'growth/plan.md' });
+  const report = {
+    owner_email: ownerEmail,
+    app_id: orchard,
+    report: { briefingMarkdown: 'Secret' },
+  };
+  const { data } = await client.from('cofounder_reports').insert(report).select('id').single();
+  await client
+    .from('cofounder_preferences')
+    .insert({ owner_email: ownerEmail, agent_mode: 'write' });
+  expect((await ask('How did my apps do last week?')).threadId).toEqual(expect.any(String));
+
+  seat = [tidewatch];
+  expect(await threads()).toEqual({ threads: [] });
+  models.conversations.length = 0;
+  const calls = [
+    { name: 'list_apps', input: {} },
+    { name: 'get_daily_downloads', input: { appId: orchard } },
+    { name: 'get_daily_downloads', input: {} },
+    { name: 'read_document', input: { path: 'growth/plan.md' } },
+  ];
+  models.rules[0] = ({ results }) => (results.length > 0 ? { text: 'Known.' } : { calls });
+  const { threadId } = await ask('Compare all apps', { reportId: data?.id, scope: 'portfolio' });
+  const asked = models.conversations.at(-1);
+  expect(asked?.system).toContain('Tidewatch');
+  expect(JSON.stringify(asked)).not.toMatch(/Orchard|Secret|write_document/);
+  expect(asked?.results.map(({ output }) => output)).toMatchObject([
+    { apps: [{ app_id: tidewatch }] },
+    { error: expect.stringMatching(/no access to that app/) },
+    { appId: tidewatch },
+    { found: false },
+  ]);
+  expect(await threads()).toMatchObject({ threads: [{ id: threadId }] });
+  seat = [orchard];
+  expect(await threads()).toEqual({ threads: [] });
 });
 
 test.each([
@@ -194,6 +237,18 @@ test('models that call badly still answer', async () => {
   expect(models.conversations.at(-1)?.results).toEqual(
     Array(4).fill(expect.objectContaining({ output: { actions: [] } })),
   );
+});
+
+test('what a model says while it queues a change is the answer when nothing follows', async () => {
+  const input = {
+    action: { type: 'github_issue', title: 'Fix the tide table', body: 'It is off.' },
+  };
+  const answers = [{ text: 'I queued an issue.', calls: [{ name: 'propose_action', input }] }];
+  models.rules[0] = () => answers.shift() ?? { text: '' };
+  expect(await ask('Have it fixed')).toMatchObject({
+    answer: 'I queued an issue.',
+    proposedActions: [{ title: 'Fix the tide table' }],
+  });
 });
 
 test('what no owner started changes nothing by itself', async () => {

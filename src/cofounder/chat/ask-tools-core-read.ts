@@ -5,7 +5,7 @@ import { z } from 'zod';
 import { asRecord } from '#common/loose-values.ts';
 import { resolveWebUserIdByEmail, tryGetWebSupabase } from '#server/app-lookup.ts';
 import { supabase } from '#server/database/client.ts';
-import { containing } from '#server/database/filter-text.ts';
+import { containing, ofAppOrGlobal } from '#server/database/filter-text.ts';
 import type { AskToolContext } from './ask/types.ts';
 
 const MAX_APPS = 50;
@@ -15,7 +15,7 @@ const CONNECTABLE = ['slack', 'linear', 'github', 'notion', 'telegram'] as const
 
 const ACTION_STATUSES = ['proposed', 'approved', 'rejected', 'applied', 'superseded'] as const;
 
-export function buildReadTools({ ownerEmail, appId, prefs }: AskToolContext) {
+export function buildReadTools({ ownerEmail, appId, appIds, prefs }: AskToolContext) {
   return {
     list_apps: tool({
       description:
@@ -33,7 +33,10 @@ export function buildReadTools({ ownerEmail, appId, prefs }: AskToolContext) {
           .not('app_id', 'is', null)
           .order('created_at', { ascending: false })
           .limit(MAX_APPS);
-        return error ? { error: error.message, apps: [] } : { apps: data };
+        if (error) return { error: error.message, apps: [] };
+        // As texts, which the other tools want: models copy an id as they find it.
+        const apps = data.map((row) => ({ ...row, app_id: String(row.app_id) }));
+        return { apps: appIds ? apps.filter((app) => appIds.includes(app.app_id)) : apps };
       },
     }),
 
@@ -87,12 +90,13 @@ export function buildReadTools({ ownerEmail, appId, prefs }: AskToolContext) {
       }),
       execute: async ({ query, limit }) => {
         const text = containing(query.trim());
-        const { data, error } = await supabase
+        const sources = supabase
           .from('cofounder_knowledge_sources')
           .select('id, title, url, summary, kind, facts_extracted, audit, created_at, app_id')
           .eq('owner_email', ownerEmail)
           .eq('status', 'ingested')
-          .or(`title.ilike.${text},summary.ilike.${text}`)
+          .or(`title.ilike.${text},summary.ilike.${text}`);
+        const { data, error } = await (appIds ? sources.or(ofAppOrGlobal(appId)) : sources)
           .order('created_at', { ascending: false })
           .limit(Math.trunc(limit));
         if (error) return { error: error.message, sources: [] };

@@ -24,6 +24,8 @@ export type DocumentToolContext = {
   ownerEmail: string;
   /** The app that the conversation is about. */
   appId: string | null;
+  /** Documents of other apps don't exist for whoever asks; null means no limit. */
+  appIds?: readonly string[] | null | undefined;
 };
 
 const MAX_READ_CHARS = 8000;
@@ -47,7 +49,7 @@ function isProtectedPath(path: string): boolean {
   return name === BUSINESS_CONTEXT_PATH || name === AGENTS_MD_PATH;
 }
 
-export function buildDocumentReadTools({ ownerEmail, appId }: DocumentToolContext) {
+export function buildDocumentReadTools({ ownerEmail, appId, appIds }: DocumentToolContext) {
   return {
     search_documents: tool({
       description:
@@ -86,7 +88,7 @@ export function buildDocumentReadTools({ ownerEmail, appId }: DocumentToolContex
       }),
       execute: async ({ path }) => {
         const document = await getDocument(ownerEmail, path);
-        if (!document) {
+        if (!document || (document.appId && appIds?.includes(document.appId) === false)) {
           const note = 'No document at that path. Use list_documents to see what exists.';
           return { path, found: false, note };
         }

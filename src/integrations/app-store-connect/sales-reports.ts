@@ -76,14 +76,19 @@ export function parseSalesTsv(
       : appOfPurchase(line, skuCatalog);
     if (!app.id) continue;
     const day = isoDayOf(line.text('Begin Date')) ?? date;
-    const dayRow = dailyRow(map, app.id, app.name, day);
+    const dayRow = ascDailyRow(map, app.id, app.name, day);
     if (units > 0) dayRow[isDownload ? 'downloads' : 'iap_count'] += units;
     if (isPurchase && proceeds === 0) continue;
 
     const country = line.text('Country Code') || UNKNOWN_COUNTRY;
     const countryRow = countryDailyRow(countryMap, app.id, day, country);
     if (isDownload && units > 0) countryRow.downloads += units;
-    const usd = toUsd(Math.abs(proceeds), line.text('Currency of Proceeds'), fxRates, fxStats);
+    const usd = ascAmountToUsd(
+      Math.abs(proceeds),
+      line.text('Currency of Proceeds'),
+      fxRates,
+      fxStats,
+    );
     const revenue = Math.abs(units) * usd * (units < 0 || proceeds < 0 ? -1 : 1);
     dayRow.revenue += revenue;
     countryRow.revenue += revenue;
@@ -106,7 +111,7 @@ export function parseSubscriptionTsv(
     const paid = line.number('Active Standard Price Subscriptions');
     const trials = line.number('Active Free Trial Introductory Offer Subscriptions');
     if (!appId || (paid === 0 && trials === 0)) continue;
-    const row = dailyRow(map, appId, names.get(appId) ?? line.text('App Name'), date);
+    const row = ascDailyRow(map, appId, names.get(appId) ?? line.text('App Name'), date);
     row.subscriptions = Math.max(row.subscriptions, paid);
     row.trials = Math.max(row.trials, trials);
   }
@@ -185,7 +190,8 @@ function appOfPurchase(line: ReportLine, catalog: AscSkuCatalog): ReportedApp {
   return { id, name: parentSku || id };
 }
 
-function dailyRow(
+/** The app's row of the day, made when there is none. */
+export function ascDailyRow(
   map: Map<string, AscSalesDailyRow>,
   appId: string,
   name: string,
@@ -218,7 +224,13 @@ function countryDailyRow(
   }));
 }
 
-function toUsd(amount: number, currency: string, rates: UsdRates, stats: AscFxStats): number {
+/** What can't be converted counts as nothing, and is counted. */
+export function ascAmountToUsd(
+  amount: number,
+  currency: string,
+  rates: UsdRates,
+  stats: AscFxStats,
+): number {
   if (amount === 0) return 0;
   const usd = convertToUsd(amount, currency, rates);
   if (usd === null) {

@@ -120,6 +120,12 @@ test('the owner, the apps and the figures are taken over, new ones too', async (
     lastImport: { rows: 2 },
     lastSeedAt: expect.any(String),
   });
+
+  await manager.stop();
+  addDay('2026-01-03');
+  await manager.importAgain();
+  await preferences(manager);
+  await expect.poll(async () => (await manager.status()).lastImport?.rows).toBe(3);
   const broken = manager.seed(tokenOf(1), { fullName: null, apps: [{ id: 'no uuid' }] });
   await expect(broken).rejects.toThrow(/uuid/);
 });

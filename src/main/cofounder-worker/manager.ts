@@ -56,6 +56,8 @@ export function createCofounderLocalManager(options: ManagerOptions) {
   let migrations: CofounderRuntimeStatus['migrations'] = null;
   let lastImport: CofounderRuntimeStatus['lastImport'] = null;
   let lastSeedAt: string | null = null;
+  /** A sync has brought figures that no worker has taken over yet. */
+  let areFiguresDue = false;
   let isQuitting = false;
 
   const isLocal = () => settings.mode === 'local';
@@ -97,6 +99,7 @@ export function createCofounderLocalManager(options: ManagerOptions) {
     const noted = next.started.then(
       (running) => {
         migrations = running.migrations;
+        if (areFiguresDue) importAgain();
       },
       (failure) => {
         if (worker === next) error = errorMessage(failure);
@@ -131,7 +134,15 @@ export function createCofounderLocalManager(options: ManagerOptions) {
   async function runImport(running: WorkerProcess): Promise<ImportResult> {
     const { rows, tables } = (await running.call({ type: 'import' })) as ImportResult;
     lastImport = { at: new Date().toISOString(), rows, tables };
+    areFiguresDue = false;
     return { rows, tables };
+  }
+
+  /** After a sync. Without a running worker the next one begins with it. */
+  async function importAgain(): Promise<void> {
+    areFiguresDue = true;
+    if (!worker?.isRunning()) return;
+    await runImport(worker).catch((failure) => log.warn('the new figures did not arrive', failure));
   }
 
   async function status(): Promise<CofounderRuntimeStatus> {
@@ -158,6 +169,7 @@ export function createCofounderLocalManager(options: ManagerOptions) {
   return {
     status,
     stop,
+    importAgain,
 
     /** Ends the worker for good: pages still ask while the application quits. */
     quit: (): Promise<void> => {
@@ -211,14 +223,6 @@ export function createCofounderLocalManager(options: ManagerOptions) {
 
     importConnector: async (token: string): Promise<ImportResult> =>
       runImport(await ensureRunning(token)),
-
-    /** For new figures: a worker that runs takes them over, and one that doesn't has no need of them. */
-    async importAgain(): Promise<void> {
-      if (!worker?.isRunning()) return;
-      await runImport(worker).catch((failure) =>
-        log.warn('the new figures did not arrive', failure),
-      );
-    },
   };
 }
 

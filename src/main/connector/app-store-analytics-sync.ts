@@ -47,7 +47,7 @@ export async function syncAscAnalytics(
   options: { days?: number } = {},
 ): Promise<AscAnalyticsSummary> {
   const credentials = await requireAscCreds();
-  const { days, from, to, dates } = syncDays(options.days, 90);
+  const { days, from, to } = syncDays(options.days, 90);
   const appIds = (await listAllAscApps(credentials)).map((app) => app.id);
   const errors = new SyncErrors();
   const visits = await pMap(appIds, APP_CONCURRENCY, async (appId) => {
@@ -60,10 +60,14 @@ export async function syncAscAnalytics(
     }
   });
   const { daily, sources } = aggregate(visits.flat());
-  const fetched = appIds.filter((appId) => !errors.failed.has(appId));
-  replaceAscAnalyticsForDates(dates, daily, sources, errors.failed.size > 0 ? fetched : null);
+  // Only the days that the files tell of: a request that was made anew knows nothing of those before.
+  for (const [appId, told] of Map.groupBy(daily, (row) => row.app_apple_id)) {
+    const dates = told.map((row) => row.metric_date);
+    const ofApp = sources.filter((row) => row.app_apple_id === appId);
+    replaceAscAnalyticsForDates(dates, told, ofApp, [appId]);
+  }
   return {
-    ok: fetched.length > 0,
+    ok: errors.failed.size < appIds.length,
     days,
     since: from,
     until: to,
@@ -177,7 +181,9 @@ export function parseEngagementCsv(text: string): AscEngagementSourceRow[] {
     'unique counts',
     'source type',
   ].map((name) => names.indexOf(name));
-  if ([date, app, event, counts, uniqueCounts].includes(-1)) return [];
+  if (header && [date, app, event, counts, uniqueCounts].includes(-1)) {
+    throw new Error("Apple's report lacks columns that tell the visits.");
+  }
 
   const rows = new Map<string, AscEngagementSourceRow>();
   for (const line of lines) {

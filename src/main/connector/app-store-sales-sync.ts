@@ -9,12 +9,13 @@ import {
   type AscCountryDailyRow,
   type AscSalesDailyRow,
   type AscSkuCatalog,
+  ascDailyRow,
   newFxStats,
   parseSalesTsv,
   parseSubscriptionTsv,
 } from '#integrations/app-store-connect/sales-reports.ts';
-import { getUsdRates } from '#integrations/exchange-rates.ts';
-import { replaceAscMetricsForDates } from './app-store-rows.ts';
+import { getBroadLatestRates, getUsdRates } from '#integrations/exchange-rates.ts';
+import { readAscDaily, replaceAscMetricsForDates } from './app-store-rows.ts';
 import { SyncErrors, syncDays } from './sync-days.ts';
 import { pMap, REPORT_CONCURRENCY, requireAscCreds, requireVendorNumber } from './sync-engine.ts';
 
@@ -60,11 +61,15 @@ export async function syncAscMetrics(options: { days?: number } = {}): Promise<A
         getUsdRates(date),
       ]);
       const known = daily.size;
+      const amounts = newFxStats();
       if (report) {
         const text = gunzipSync(report).toString('utf8');
-        parseSalesTsv(text, date, daily, countries, catalog, rates, newFxStats());
+        parseSalesTsv(text, date, daily, countries, catalog, rates, amounts);
       }
-      sales[daily.size > known ? 'ok' : 'empty'] += 1;
+      const outcome = daily.size > known ? 'ok' : 'empty';
+      // Amounts may be left out because the service that knows most currencies is away.
+      if (amounts.skipped > 0) await getBroadLatestRates();
+      sales[outcome] += 1;
     } catch (error) {
       sales.error += 1;
       errors.add(date, error);
@@ -77,8 +82,14 @@ export async function syncAscMetrics(options: { days?: number } = {}): Promise<A
       if (report) parseSubscriptionTsv(gunzipSync(report).toString('utf8'), date, daily, catalog);
       subscriptions[report ? 'ok' : 'empty'] += 1;
     } catch {
-      // The day's sales still count; the tally tells how many days lack their subscriptions.
+      // The day's sales still count, and so do the subscriptions that the last good sync stored.
       subscriptions.error += 1;
+      for (const stored of readAscDaily(date, date)) {
+        if (stored.subscriptions === 0 && stored.trials === 0) continue;
+        const row = ascDailyRow(daily, stored.app_apple_id, stored.app_name, date);
+        row.subscriptions = stored.subscriptions;
+        row.trials = stored.trials;
+      }
     }
   });
 

@@ -3,7 +3,12 @@
 import { gunzipSync } from 'node:zlib';
 import { downloadSalesReport } from '#integrations/app-store-connect/client/reports.ts';
 import type { AscCredentials } from '#integrations/app-store-connect/client/token.ts';
-import { convertToUsd, getUsdRatesForSync, type UsdRates } from '#integrations/exchange-rates.ts';
+import {
+  type AscFxStats,
+  ascAmountToUsd,
+  newFxStats,
+} from '#integrations/app-store-connect/sales-reports.ts';
+import { getBroadLatestRates, getUsdRates, type UsdRates } from '#integrations/exchange-rates.ts';
 import { createLogger } from '#node/logger.ts';
 import {
   type AscSubscriptionRow,
@@ -60,9 +65,12 @@ async function fetchSubscriptionMetricsForDate(
   const [subscriptions, eventReport, rates] = await Promise.all([
     downloadText(credentials, vendorNumber, date, 'SUBSCRIPTION'),
     downloadText(credentials, vendorNumber, date, 'SUBSCRIPTION_EVENT'),
-    getUsdRatesForSync(date),
+    getUsdRates(date),
   ]);
-  const revenue = parseSubscriptionForMrr(subscriptions ?? '', rates);
+  const amounts = newFxStats();
+  const revenue = parseSubscriptionForMrr(subscriptions ?? '', rates, amounts);
+  // Amounts may be left out because the service that knows most currencies is away.
+  if (amounts.skipped > 0) await getBroadLatestRates();
   const events = parseSubscriptionEvents(eventReport ?? '');
   return [...new Set([...revenue.keys(), ...events.keys()])].map((appId) => {
     const { mrr, paying } = revenue.get(appId) ?? { mrr: 0, paying: 0 };
@@ -102,13 +110,14 @@ const round = (value: number, decimals: number) =>
 
 type Cells = { text: (column: string) => string; number: (column: string) => number };
 
-/** The report's lines, or none when a required column is missing. Names ignore their case. */
+/** The report's lines. Names ignore their case. Fails on a text that is no such report. */
 function* linesOf(report: string, required: readonly string[]): Generator<Cells> {
   const [header = '', ...lines] = report.trim().split('\n');
   const columns = new Map(
     header.split('\t').map((name, place) => [name.trim().toLowerCase(), place] as const),
   );
-  if (!required.every((name) => columns.has(name.toLowerCase()))) return;
+  const missing = required.find((name) => !columns.has(name.toLowerCase()));
+  if (header && missing) throw new Error(`Apple's report lacks the column ${missing}.`);
   for (const line of lines) {
     const cells = line.split('\t');
     const text = (name: string) => cells[columns.get(name.toLowerCase()) ?? -1]?.trim() ?? '';
@@ -139,6 +148,7 @@ const MONTHLY_FACTORS: Readonly<Record<string, number>> = {
 export function parseSubscriptionForMrr(
   report: string,
   rates: UsdRates,
+  amounts: AscFxStats,
 ): Map<string, { mrr: number; paying: number }> {
   const apps = new Map<string, { mrr: number; paying: number }>();
   const required = [
@@ -155,7 +165,7 @@ export function parseSubscriptionForMrr(
     const active = Math.trunc(line.number('Active Standard Price Subscriptions'));
     if (!appId || active === 0 || line.number('Customer Price') === 0) continue;
     const proceeds = line.number('Developer Proceeds');
-    const usd = convertToUsd(proceeds, line.text('Proceeds Currency'), rates) ?? 0;
+    const usd = ascAmountToUsd(proceeds, line.text('Proceeds Currency'), rates, amounts);
     const duration = line.text('Standard Subscription Duration').toLowerCase();
     const app = apps.getOrInsertComputed(appId, () => ({ mrr: 0, paying: 0 }));
     app.mrr += active * usd * (MONTHLY_FACTORS[duration] ?? 1);

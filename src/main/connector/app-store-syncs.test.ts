@@ -12,17 +12,21 @@ import {
   localPrice,
   storeDay,
   subscriptionDay,
-  usdRate,
   visitsBySource,
 } from '../../../demo/company.ts';
-import { type ExchangeRateServices, startExchangeRates } from '../../../demo/exchange-rates.ts';
+import {
+  type ExchangeRateServices,
+  startExchangeRates,
+  usdRatesOn,
+} from '../../../demo/exchange-rates.ts';
 import type { ConnectorCredentials } from './credentials.ts';
 
 vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'app-store-syncs-')));
 vi.stubEnv('ORVANTA_USER_DATA', mkdtempSync(path.join(tmpdir(), 'app-store-syncs-')));
 vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', '');
 
-const company = createCompany({ days: 4 });
+/** Some of the countries pay in currencies that only the second rate service knows. */
+const company = createCompany({ days: 4, countries: 28 });
 let store: AppStoreConnectService;
 let rates: ExchangeRateServices;
 let rows: typeof import('./app-store-rows.ts');
@@ -60,13 +64,14 @@ const { firstDay: from, lastDay: to } = company;
 function soldOn(appId: string, day: string): { downloads: number; revenue: number } {
   const app = company.apps.find((one) => one.appleId === appId);
   if (!app) throw new Error(`no app ${appId}`);
+  const rates = usdRatesOn(day);
   let [downloads, revenue] = [0, 0];
   for (const country of company.countries) {
     downloads += storeDay(app, country, day).downloads;
     for (const product of app.products) {
       const { charged, refunded } = appStoreCharges(app, product, country, day);
       const { proceeds } = localPrice(product, country);
-      revenue += ((charged - refunded) * proceeds) / (usdRate(country.currency, day) ?? 1);
+      revenue += ((charged - refunded) * proceeds) / (rates[country.currency] ?? 1);
     }
   }
   return { downloads, revenue };
@@ -95,15 +100,44 @@ test('a day that could not be had keeps its rows, whoever failed', async () => {
   expect(rows.readAscDaily(from, to)).toEqual(stored);
 });
 
+test('what Apple did not tell this time stays as it was told before', async () => {
+  const sync = async () => {
+    const results = [
+      await syncs.syncAscMetrics({ days: 4 }),
+      await syncs.syncAscSubscriptionMetrics({ days: 4 }),
+      await syncs.syncAscAnalytics({ days: 4 }),
+    ];
+    const stored = [
+      rows.readAscDaily(from, to),
+      rows.readAscSubscriptionMetrics(from, to),
+      rows.readAscAnalyticsSource(from, to, ''),
+    ];
+    return { errors: results.flatMap((result) => result.errorsSample).join(), stored };
+  };
+  const { stored } = await sync();
+  const page = { status: 200, body: '<html>Please sign in to the network.</html>', times: 1000 };
+  store.fail({ on: 'reportType%5D=SUBSCRIPTION', ...page });
+  store.fail({ on: '/report-files/', ...page });
+  const disturbed = await sync();
+  expect(disturbed.stored).toEqual(stored);
+  expect(disturbed.errors).toContain("Apple's report lacks");
+
+  // A report request that was made anew has no files yet.
+  store.recover();
+  store.fail({ on: '/instances', status: 200, body: '{"data":[]}', times: 1000 });
+  expect(await sync()).toEqual({ errors: '', stored });
+});
+
 test('subscriptions: recurring revenue and what happened, by the books', async () => {
   expect(await syncs.syncAscSubscriptionMetrics({ days: 4 })).toMatchObject({ ok: true, apps: 3 });
   const [app] = company.apps;
   if (!app) throw new Error('no apps');
+  const rates = usdRatesOn(to);
   let [mrr, paying, trials] = [0, 0, 0];
   for (const country of company.countries) {
     for (const product of app.products.filter((one) => one.period)) {
       const day = subscriptionDay(app, product, country, to);
-      const usd = localPrice(product, country).proceeds / (usdRate(country.currency, to) ?? 1);
+      const usd = localPrice(product, country).proceeds / (rates[country.currency] ?? 1);
       mrr += (day.active * usd) / (product.period === 'year' ? 12 : 1);
       paying += day.active;
       trials += day.trialStarts;
@@ -135,6 +169,22 @@ test('visits by source; an app that fails keeps its own', async () => {
   const second = await syncs.syncAscAnalytics({ days: 4 });
   expect(second.errorsSample).toEqual([`${app.appleId}: Segment download HTTP 403`]);
   expect(rows.readAscAnalyticsSource(from, to, app.appleId)).toEqual(stored);
+});
+
+test.each(['/v1/', '/v6/'])('without the rates of %s no stored amount changes', async (service) => {
+  const read = () => [rows.readAscDaily(from, to), rows.readAscSubscriptionMetrics(from, to)];
+  await syncs.syncAscMetrics({ days: 4 });
+  await syncs.syncAscSubscriptionMetrics({ days: 4 });
+  const stored = read();
+  rates.fail({ on: service, cut: true, times: 1000 });
+  // Rates that are known already would do.
+  vi.resetModules();
+  const { syncAscMetrics } = await import('./app-store-sales-sync.ts');
+  const { syncAscSubscriptionMetrics } = await import('./app-store-subscription-sync.ts');
+  const summary = await syncAscMetrics({ days: 4 });
+  expect(summary.errorsSample.join()).toMatch(/exchange.rate/i);
+  await syncAscSubscriptionMetrics({ days: 4 });
+  expect(read()).toEqual(stored);
 });
 
 test.each([

@@ -52,7 +52,7 @@ async function syncAppStoreConnect(): Promise<object> {
   const analytics = await syncAscAnalytics(window).catch(failedStep);
   const daysWithout = metrics.subscriptions.error;
   const errorsSample =
-    daysWithout > 0 ? [`${daysWithout} day(s) lack their active subscriptions`] : [];
+    daysWithout > 0 ? [`The active subscriptions of ${daysWithout} day(s) could not be read`] : [];
   return { metrics, subscriptions, analytics, errorsSample };
 }
 

@@ -55,6 +55,12 @@ test('a sync that brought nothing because something failed has failed', () => {
   });
 });
 
+test('a failed sync says why before it says what is missing', () => {
+  const metrics = { ok: false, dailyRows: 0, errorsSample: ['2026-01-01: FORBIDDEN_ERROR'] };
+  const result = { metrics, errorsSample: ['The subscriptions of 90 days could not be read'] };
+  expect(summarizeSync(appStore, result, 0).message).toContain('Admin role');
+});
+
 test.each([
   [new Error('No App Store Connect vendor number configured.'), 'Copy the numeric Vendor #'],
   [new AppStoreConnectError(401, 'NOT_AUTHORIZED', 'Provide a token'), 'Check it in Settings'],

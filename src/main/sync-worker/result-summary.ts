@@ -68,13 +68,13 @@ export function estimateRowsImported(value: unknown): number {
   }, 0);
 }
 
-/** A sync of several steps keeps their results, and with them their failures, in its own. */
+/** A sync of several steps keeps their results in its own. Their failures come first: they say why. */
 function failuresOf(result: unknown): string[] {
   const record = asRecord(result);
   if (!record) return [];
   const own = record.ok === false && typeof record.error === 'string' ? [record.error] : [];
   const sample = asArray(record.errorsSample).map(String);
-  return [...own, ...sample, ...Object.values(record).flatMap(failuresOf)];
+  return [...Object.values(record).flatMap(failuresOf), ...own, ...sample];
 }
 
 function explained({ provider }: LocalSyncRequest, text: string): string {
@@ -93,7 +93,8 @@ export function failureSentence(input: LocalSyncRequest, error: unknown): string
       ? `Google refused the service account: ${explained(input, error.message)} Check its permissions in Play Console under Users and permissions.`
       : 'Google did not accept the key of your service account. Save a new key file in Settings.';
   }
-  if (error instanceof GooglePlayConnectError && error.status === 404) {
+  const isReports = input.capability === 'reports';
+  if (isReports && error instanceof GooglePlayConnectError && error.status === 404) {
     return 'Google does not know your reports bucket. Copy its address (pubsite_prod_…) from Play Console under Download reports, and save it in Settings.';
   }
   const message = error instanceof Error ? error.message : '';

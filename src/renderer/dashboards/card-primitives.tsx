@@ -87,7 +87,7 @@ export function BarMeterList({
   if (rows.length === 0) return <EmptyNote>No breakdown for this period.</EmptyNote>;
   const maximum = Math.max(1, ...rows.map((row) => row.value));
   return (
-    <ol className="grid gap-1 p-2">
+    <ol className="grid grid-cols-1 gap-1 p-2">
       {rows.slice(0, SHOWN_ROWS).map((row) => (
         <BarMeter key={row.key} row={row} maximum={maximum} />
       ))}
@@ -150,8 +150,13 @@ const kpiColumns = (count: number): MetricColumns =>
   COLUMNS.find((columns) => count <= Number(columns)) ?? '8';
 
 export function KpiStrip({ items, loading }: { items: readonly KpiStripItem[]; loading: boolean }) {
+  const columns = kpiColumns(items.length);
   return (
-    <MetricGrid columns={kpiColumns(items.length)}>
+    <MetricGrid
+      columns={columns}
+      // Two columns of eight tiles would fill the smallest window alone.
+      className={columns === '8' ? 'md:grid-cols-4 xl:grid-cols-8' : undefined}
+    >
       {items.map(({ key, label, value, hint, delta, isBetterLow = false }) => (
         <KpiTile
           key={key}

@@ -28,7 +28,14 @@ type DonutProps = {
 export function Donut({ slices, caption, figure, hasTooltip = false }: DonutProps) {
   return (
     <div className="relative size-50 shrink-0">
-      <ChartContainer config={{}} className="aspect-square">
+      {/* Under the chart, so that its tooltip covers it. */}
+      <div className="absolute inset-0 m-auto grid h-fit w-24 text-center">
+        <span className="truncate text-label text-muted" title={caption}>
+          {caption}
+        </span>
+        <span className="text-title tabular-nums">{figure}</span>
+      </div>
+      <ChartContainer config={{}} className="relative aspect-square">
         <PieChart accessibilityLayer={false}>
           {hasTooltip && <ChartTooltip content={<ChartTooltipContent hideLabel />} />}
           <Pie
@@ -45,12 +52,6 @@ export function Donut({ slices, caption, figure, hasTooltip = false }: DonutProp
           />
         </PieChart>
       </ChartContainer>
-      <div className="pointer-events-none absolute inset-0 m-auto grid h-fit w-24 text-center">
-        <span className="truncate text-label text-muted" title={caption}>
-          {caption}
-        </span>
-        <span className="text-title tabular-nums">{figure}</span>
-      </div>
     </div>
   );
 }

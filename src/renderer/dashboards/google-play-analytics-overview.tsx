@@ -48,7 +48,15 @@ export function GooglePlayStoreAnalyticsView({
   );
   if (isLoading) return <LoadingState size="page" />;
   if (error && !data) {
-    return <ErrorState error={error} onRetry={() => void refetch()} retrying={isFetching} />;
+    return (
+      <ErrorState
+        title="Your Google Play figures did not load"
+        description={null}
+        error={error}
+        onRetry={() => void refetch()}
+        retrying={isFetching}
+      />
+    );
   }
   if (!data?.cacheAvailable || data.series.length === 0) {
     return (

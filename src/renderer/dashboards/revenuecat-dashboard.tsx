@@ -167,7 +167,12 @@ export function RevenueCatAppDetailTab({
   const failure = all.data ? error : all.error;
   if (failure && !data) {
     return (
-      <ErrorState error={failure} onRetry={() => void (all.data ? refetch() : all.refetch())} />
+      <ErrorState
+        title="Your RevenueCat figures did not load"
+        description={null}
+        error={failure}
+        onRetry={() => void (all.data ? refetch() : all.refetch())}
+      />
     );
   }
   return (
@@ -218,7 +223,12 @@ export function RevenueCatLocalDataPanel({
     <DashboardPageContent>
       <SyncRunNote latestRun={latestRun} keySavedAt={keySavedAt(overview)} />
       {error && !data ? (
-        <ErrorState error={error} onRetry={() => void refetch()} />
+        <ErrorState
+          title="Your RevenueCat figures did not load"
+          description={null}
+          error={error}
+          onRetry={() => void refetch()}
+        />
       ) : (
         <RevenueCatDashboard
           data={data}

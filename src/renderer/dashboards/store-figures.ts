@@ -64,17 +64,16 @@ export const fmtRev = (amount: number): string =>
     ...digitsOf(Math.abs(amount)),
   });
 
+const monthAndDay = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' });
+
 /** "Mar 4" for a day of the store. */
-export const shortDay = (day: string): string =>
-  new Date(`${day}T00:00:00`).toLocaleDateString('en-US', { month: 'short', day: 'numeric' });
+export const shortDay = (day: string): string => monthAndDay.format(new Date(`${day}T00:00:00`));
 
 export function formatSeenAt(time: string | null, now = new Date()): string {
   if (!time) return '—';
   const seen = new Date(time);
   if (Number.isNaN(seen.getTime())) return time;
-  if (seen.toDateString() !== now.toDateString()) {
-    return seen.toLocaleDateString('en-US', { month: 'short', day: 'numeric' });
-  }
+  if (seen.toDateString() !== now.toDateString()) return monthAndDay.format(seen);
   const clock = seen.toLocaleTimeString('en-US', { hour: 'numeric', minute: '2-digit' });
   return `Today at ${clock}`;
 }

@@ -10,7 +10,7 @@ import {
   Settings,
   Sparkles,
 } from 'lucide-react';
-import { Fragment, type ReactNode } from 'react';
+import { Fragment, type ReactNode, useState } from 'react';
 import { OFFERED_DATASETS } from '#renderer/dashboards/local-data/panels.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import {
@@ -21,7 +21,7 @@ import {
   CommandItem,
   CommandList,
   CommandSeparator,
-  matchKeywords,
+  matchQuality,
 } from '#renderer/ui/overlays/command.tsx';
 import type { DashboardView, NavigateOptions, Shell } from './app/shell.ts';
 import { hasView } from './app/views.tsx';
@@ -134,6 +134,21 @@ function groupsOf(shell: Shell): Group[] {
   return groups.filter(({ entries }) => entries.length > 0);
 }
 
+/** What answers to the typed text, the best first, groups by their best entry. */
+export function matchingGroups(groups: readonly Group[], typed: string): readonly Group[] {
+  if (!typed.trim()) return groups;
+  return groups
+    .map(({ heading, entries }) => {
+      const ranked = entries
+        .map((entry) => ({ entry, quality: matchQuality(entry.search, typed) }))
+        .filter(({ quality }) => quality > 0)
+        .sort((a, b) => b.quality - a.quality);
+      return { heading, entries: ranked.map(({ entry }) => entry), best: ranked[0]?.quality ?? 0 };
+    })
+    .filter(({ best }) => best > 0)
+    .sort((a, b) => b.best - a.best);
+}
+
 type CommandPaletteProps = {
   shell: Shell;
   open: boolean;
@@ -142,11 +157,26 @@ type CommandPaletteProps = {
 
 export function DesktopCommandPalette({ shell, open, onOpenChange }: CommandPaletteProps) {
   return (
-    <CommandDialog open={open} onOpenChange={onOpenChange} filter={matchKeywords}>
-      <CommandInput placeholder="Search pages, apps, tools…" autoFocus />
+    <CommandDialog open={open} onOpenChange={onOpenChange} shouldFilter={false}>
+      <Commands shell={shell} onChoose={() => onOpenChange(false)} />
+    </CommandDialog>
+  );
+}
+
+/** There only while the palette is open, so it always opens with an empty field. */
+function Commands({ shell, onChoose }: { shell: Shell; onChoose: () => void }) {
+  const [typed, setTyped] = useState('');
+  return (
+    <>
+      <CommandInput
+        autoFocus
+        placeholder="Search pages, apps, tools…"
+        value={typed}
+        onValueChange={setTyped}
+      />
       <CommandList>
         <CommandEmpty>No results found.</CommandEmpty>
-        {groupsOf(shell).map((group, index) => (
+        {matchingGroups(groupsOf(shell), typed).map((group, index) => (
           <Fragment key={group.heading}>
             {index > 0 && <CommandSeparator />}
             <CommandGroup heading={group.heading}>
@@ -154,9 +184,8 @@ export function DesktopCommandPalette({ shell, open, onOpenChange }: CommandPale
                 <CommandItem
                   key={entry.key}
                   value={entry.key}
-                  keywords={[entry.search]}
                   onSelect={() => {
-                    onOpenChange(false);
+                    onChoose();
                     entry.run();
                   }}
                 >
@@ -168,7 +197,7 @@ export function DesktopCommandPalette({ shell, open, onOpenChange }: CommandPale
           </Fragment>
         ))}
       </CommandList>
-    </CommandDialog>
+    </>
   );
 }
 

@@ -1,6 +1,7 @@
 /** The apps that a request names, wherever it names them. */
 
 import { matchedRoutes } from 'hono/route';
+import type { LooseRecord } from '#common/loose-values.ts';
 import type { ServerContext } from '../http.ts';
 
 const APP_ID_KEYS = [
@@ -13,13 +14,12 @@ const APP_ID_KEYS = [
 ] as const;
 
 export function appIdsInRequest(c: ServerContext): string[] {
-  const parameters = routeParameters(c);
   const body = c.get('body');
-  return APP_ID_KEYS.flatMap((key) =>
-    [parameters.get(key), c.req.queries(key), Array.isArray(body) ? null : body?.[key]].flatMap(
-      identifiersIn,
-    ),
-  );
+  return [routeParameters(c), c.req.queries(), Array.isArray(body) ? {} : body].flatMap(appIdsIn);
+}
+
+export function appIdsIn(values: LooseRecord = {}): string[] {
+  return APP_ID_KEYS.flatMap((key) => identifiersIn(values[key]));
 }
 
 function identifiersIn(value: unknown): string[] {
@@ -29,14 +29,14 @@ function identifiersIn(value: unknown): string[] {
 }
 
 /** Of every route that matches: the authentication runs before the handler's own is current. */
-function routeParameters(c: ServerContext): Map<string, string> {
+function routeParameters(c: ServerContext): LooseRecord {
   const segments = c.req.path.split('/');
-  const parameters = new Map<string, string>();
+  const parameters: LooseRecord = {};
   for (const { path } of matchedRoutes(c)) {
     for (const [index, part] of path.split('/').entries()) {
       const name = /^:(\w+)/.exec(part)?.[1];
       const value = segments[index];
-      if (name && value) parameters.set(name, decodeSegment(value));
+      if (name && value) parameters[name] = decodeSegment(value);
     }
   }
   return parameters;

@@ -23,6 +23,8 @@ export type EndpointOptions = {
   onQuery?: (statement: { method: string; path: string; sql: string; ms: number }) => void;
   /** Names that only the hosted service has: they answer as if they were empty. */
   cloudOnly?: { tables: ReadonlySet<string>; rpcs: ReadonlySet<string> };
+  /** Functions that nobody may call from outside. */
+  forbidden?: ReadonlySet<string>;
 };
 
 /** What the headers of a request ask of its reply. */
@@ -69,7 +71,7 @@ export function createLocalPostgrestFetch(options: EndpointOptions) {
 async function answer(
   request: RestRequest,
   schema: SchemaCache,
-  { db, onQuery, cloudOnly }: EndpointOptions,
+  { db, onQuery, cloudOnly, forbidden }: EndpointOptions,
 ): Promise<Response> {
   const { method, path } = request;
   const route = /\/rest\/v1\/(rpc\/)?([^/]+)\/?$/.exec(path);
@@ -83,6 +85,9 @@ async function answer(
     embeds: embedsOf(query.select),
   });
 
+  if (isCall && forbidden?.has(name)) {
+    return refusal(403, '42501', `permission denied for function ${name}`);
+  }
   if ((isCall ? cloudOnly?.rpcs : cloudOnly?.tables)?.has(name)) {
     return cloudOnlyResponse(isCall, request);
   }

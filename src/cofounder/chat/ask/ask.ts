@@ -16,7 +16,7 @@ import type { AskMessage, AskParams, AskResult, AskToolContext } from './types.t
 
 export { askHistoryChannels } from '../../context/system-prompt/autonomous-messages.ts';
 export { recordAskFailure } from './failures.ts';
-export { loadRecentAskHistory } from './threads.ts';
+export { loadRecentAskHistory, selectThreads } from './threads.ts';
 export type {
   AskParams,
   AskResult,
@@ -49,7 +49,8 @@ const AUTONOMOUS_EXCLUDED_TOOLS = [...MEMORY_TOOLS, 'explain_signal'];
 
 /** Raises when there is no answer, with the sentence for the owner. */
 export async function askCofounder(params: AskParams): Promise<AskResult> {
-  const { ownerEmail, appId, question, autonomous, dryRun, conversationHistory = [] } = params;
+  const { ownerEmail, appId, appIds, question, autonomous, dryRun } = params;
+  const { conversationHistory = [] } = params;
   const newStyle = autonomous ? null : detectReplyStyleFeedback(question);
   if (newStyle && !dryRun) await saveReplyStyle(ownerEmail, newStyle);
   const isGoAhead = acceptsOffer(question, conversationHistory);
@@ -63,7 +64,7 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
   // What no owner started may come from a review or a web page: it changes nothing by itself.
   const prefs = autonomous ? { ...saved, agentMode: 'read' as const } : saved;
   const prompt = await buildTurnPrompt(params, { prefs, theme, newStyle });
-  const context = { ownerEmail, appId, country: prompt.country, prefs, autonomous };
+  const context = { ownerEmail, appId, appIds, country: prompt.country, prefs, autonomous };
   // What a "Do it" is about stands in the answer before it.
   const routingText = isGoAhead ? `${theme} ${conversationHistory.at(-1)?.content}` : theme;
   const notes = [...(newStyle ? [STYLE_SAVED_NOTE] : []), ...(isGoAhead ? [EXECUTE_NOTE] : [])];

@@ -4,6 +4,7 @@ import { type GenerateTextResult, generateText, stepCountIs, type ToolSet } from
 import { rounded } from '#common/rounded.ts';
 import { cachedInputTokensOf, estimateLlmCost } from '../../models/llm-prices.ts';
 import type { ResolvedLlm } from '../../models/llm-providers.ts';
+import { collectProposedActions } from '../ask-tools-proposals.ts';
 import { cleanChatReply } from '../chat-reply.ts';
 import { createFailoverModel } from './failover-model.ts';
 import { repairToolCall } from './tool-call-repair.ts';
@@ -53,7 +54,7 @@ export async function writeAnswer({
   });
 
   const { steps, usage, finishReason } = result;
-  const text = cleanChatReply(result.text);
+  const text = cleanChatReply(result.text || textBesideProposal(steps));
   if (!text) {
     throw new Error(
       finishReason === 'content-filter'
@@ -78,6 +79,12 @@ export async function writeAnswer({
       6,
     ),
   };
+}
+
+/** Some models say all they have to say while they queue a change, and end in silence. */
+function textBesideProposal(steps: Steps): string {
+  const last = steps.findLast(({ text }) => text.trim());
+  return last && collectProposedActions([last]).length > 0 ? last.text : '';
 }
 
 /** Providers word this in ways that help nobody. */

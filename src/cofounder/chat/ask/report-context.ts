@@ -20,9 +20,12 @@ export async function loadReportRow(
   ownerEmail: string,
   appId: string,
   reportId?: string,
+  appIds?: readonly string[] | null,
 ): Promise<ReportRow | null> {
-  const reports = () =>
-    supabase.from('cofounder_reports').select(COLUMNS).eq('owner_email', ownerEmail);
+  const reports = () => {
+    const rows = supabase.from('cofounder_reports').select(COLUMNS).eq('owner_email', ownerEmail);
+    return appIds ? rows.in('app_id', appIds) : rows;
+  };
   const asked = reportId
     ? await reports().eq('id', reportId).maybeSingle<ReportRow>()
     : { data: null };

@@ -20,7 +20,7 @@ export type AnsweredTurn = {
 
 /** The turn's id; null when the database refuses, since the owner gets the answer all the same. */
 export async function storeThread(
-  { ownerEmail, appId, scope, question, sourceChannel, autonomous }: AskParams,
+  { ownerEmail, appId, appIds, scope, question, sourceChannel, autonomous }: AskParams,
   { answer, tokens, costUsd, proposedActions, reportId }: AnsweredTurn,
 ): Promise<string | null> {
   const { data, error } = await supabase
@@ -35,6 +35,7 @@ export async function storeThread(
       context_used: {
         proposed_action_ids: proposedActions.map(({ id }) => id),
         ...(autonomous && { autonomous }),
+        ...(appIds && { app_ids: appIds }),
       },
       llm_tokens: tokens,
       cost_usd: costUsd,
@@ -45,18 +46,32 @@ export async function storeThread(
   return data?.id ?? null;
 }
 
+/**
+ * The owner's turns, or for a member of some apps those that were held within such a limit: an answer
+ * to anybody else may tell of every app, whichever one was active.
+ */
+export function selectThreads(
+  columns: string,
+  ownerEmail: string,
+  appIds: readonly string[] | null,
+) {
+  const threads = supabase
+    .from('cofounder_ask_threads')
+    .select(columns)
+    .eq('owner_email', ownerEmail);
+  return appIds ? threads.containedBy('context_used->app_ids', JSON.stringify(appIds)) : threads;
+}
+
 /** Oldest first; `limit` counts turns, each a question with its answer. */
 export async function loadRecentAskHistory(
   ownerEmail: string,
   sourceChannel: string,
   limit = MAX_HISTORY_TURNS,
+  appIds: readonly string[] | null = null,
 ): Promise<AskMessage[]> {
   const channels = askHistoryChannels(sourceChannel);
   if (channels.length === 0) return [];
-  const { data } = await supabase
-    .from('cofounder_ask_threads')
-    .select('question, answer, created_at')
-    .eq('owner_email', ownerEmail)
+  const { data } = await selectThreads('question, answer, created_at', ownerEmail, appIds)
     .in('source_channel', channels)
     .order('created_at', { ascending: false })
     .limit(limit)

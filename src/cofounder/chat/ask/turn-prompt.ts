@@ -47,16 +47,18 @@ export async function buildTurnPrompt(
     newStyle,
   }: { prefs: CofounderPreferences; theme: string; newStyle: ReplyStyle | null },
 ): Promise<TurnPrompt> {
-  const { ownerEmail, appId, appName, scope } = params;
-  const [facts, apps, style, report, results, messages, library] = await Promise.all([
+  const { ownerEmail, appId, appIds, appName, scope } = params;
+  const [facts, ownerApps, style, report, results, messages, library] = await Promise.all([
     orElse([], getActiveFactsForContext(ownerEmail, appId)),
     params.portfolioApps ?? orElse([], listUserAppsForOwner(ownerEmail)),
     newStyle ?? orElse(null, loadReplyStyle(ownerEmail)),
-    orElse(null, loadReportRow(ownerEmail, appId, params.reportId)),
+    orElse(null, loadReportRow(ownerEmail, appId, params.reportId, appIds)),
     orElse([], loadRecentActionOutcomes(ownerEmail, appId)),
-    orElse([], loadRecentAutonomousMessages(ownerEmail, appId)),
+    // Those may be about every app.
+    appIds ? [] : orElse([], loadRecentAutonomousMessages(ownerEmail, appId)),
     orElse('', libraryFor(ownerEmail, appId, theme)),
   ]);
+  const apps = appIds ? ownerApps.filter((app) => appIds.includes(app.appId)) : ownerApps;
   const instructions = [
     buildAskSystemPrompt(
       prefs,

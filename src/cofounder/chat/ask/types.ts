@@ -18,7 +18,10 @@ export type AutonomousMarker = {
   mirror?: boolean;
 };
 
-export type AskParams = {
+/** The apps that whoever asks may see, by every identifier; null means all of the owner's. */
+type AppLimit = { appIds?: readonly string[] | null | undefined };
+
+export type AskParams = AppLimit & {
   ownerEmail: string;
   /** The active app. */
   appId: string;
@@ -52,7 +55,7 @@ export type AskResult = {
 };
 
 /** What every family of chat tools is built from. */
-export type AskToolContext = {
+export type AskToolContext = AppLimit & {
   ownerEmail: string;
   /** Stands in wherever a tool call names no app. */
   appId: string;

@@ -4,6 +4,7 @@ import type { ToolSet } from 'ai';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { createLogger } from '#node/logger.ts';
 import type { AskToolContext } from '../ask/types.ts';
+import { limitToApps } from './app-limit.ts';
 import { selectAskTools } from './select-tools.ts';
 import { buildAskToolGroups } from './tool-groups.ts';
 
@@ -23,5 +24,5 @@ export function buildAskTools(
   if (trimmed.length > 0) {
     log.warn('ask tools over provider limit, trimmed', { trimmed, ownerEmail: ctx.ownerEmail });
   }
-  return tools;
+  return ctx.appIds ? limitToApps(tools, ctx.appIds) : tools;
 }

@@ -14,14 +14,18 @@ const WEB_TOPIC =
 
 /** The order decides which tools give way when there are too many: the last ones first. */
 export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
-  const canWrite = ctx.prefs.agentMode === 'write';
+  // The library belongs to the whole company, so a member of some apps only reads it.
+  const canWriteDocuments = ctx.prefs.agentMode === 'write' && !ctx.appIds;
   return [
     { id: 'core', tools: buildReadTools(ctx) },
     { id: 'asc', tools: buildAscReadTools(ctx) },
     { id: 'web', topic: WEB_TOPIC, tools: buildExaSearchTools() },
     {
       id: 'documents',
-      tools: { ...buildDocumentReadTools(ctx), ...(canWrite && buildDocumentWriteTools(ctx)) },
+      tools: {
+        ...buildDocumentReadTools(ctx),
+        ...(canWriteDocuments && buildDocumentWriteTools(ctx)),
+      },
     },
     { id: 'proposals', tools: buildProposalTools(ctx) },
   ];

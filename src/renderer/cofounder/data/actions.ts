@@ -40,7 +40,11 @@ type ActionFilter = {
 export function useActions({ limit = 50, enabled, ...filter }: ActionFilter = {}) {
   const { status, appId, reportId, runId } = filter;
   return useCofounderQuery<{ actions: CofounderAction[]; total?: number }>(
-    [...cofounderKeys.actions, ...[status, appId, reportId, runId].map((one) => one ?? 'all'), limit],
+    [
+      ...cofounderKeys.actions,
+      ...[status, appId, reportId, runId].map((one) => one ?? 'all'),
+      limit,
+    ],
     withParameters('/actions', { status, appId, reportId, runId, limit }),
     {
       enabled,

@@ -1,6 +1,10 @@
 /** The co-founder's API. Whether it answers from here or from the cloud, pages don't notice. */
 
-import { fetchCofounder, OrvantaApiError, sendCofounder } from '#renderer/shell/hosted-api/calls.ts';
+import {
+  fetchCofounder,
+  OrvantaApiError,
+  sendCofounder,
+} from '#renderer/shell/hosted-api/calls.ts';
 
 /** A refusal in the API's own words; screens tell refusals apart by `code`. */
 export class CofounderApiError extends Error {
@@ -16,6 +20,10 @@ export class CofounderApiError extends Error {
     this.details = details;
   }
 }
+
+/** The co-founder is set to run on this machine, and doesn't start or was stopped. */
+export const isWorkerDown = (error: unknown): boolean =>
+  error instanceof CofounderApiError && error.code === 'LOCAL_COFOUNDER_UNAVAILABLE';
 
 /** Throws whatever went wrong in a form that a page can show. */
 export function toCofounderError(error: unknown): never {

@@ -12,12 +12,12 @@ export type AskThread = {
   created_at: string;
 };
 
-/** Newest first. */
-export const useAskThreads = (appId?: string, limit = 30) =>
+/** Newest first; those of all apps without an id, and none for null. */
+export const useAskThreads = (appId?: string | null, limit = 30) =>
   useCofounderQuery<{ threads: AskThread[] }>(
     [...cofounderKeys.askThreads, appId ?? 'all', limit],
     withParameters('/ask', { limit, appId }),
-    { staleTime: 10_000 },
+    { staleTime: 10_000, enabled: appId !== null },
   );
 
 export const useAskCofounder = () =>

@@ -8,12 +8,12 @@ import {
   useQuery,
   useQueryClient,
 } from '@tanstack/react-query';
-import { apiGet, CofounderApiError } from './calls.ts';
+import { apiGet, CofounderApiError, isWorkerDown } from './calls.ts';
 
-/** Absent and empty parameters are left out. */
+/** Parameters that are absent, empty or false are left out. */
 export function withParameters(
   path: string,
-  parameters: Readonly<Record<string, string | number | null | undefined>>,
+  parameters: Readonly<Record<string, string | number | boolean | null | undefined>>,
 ): string {
   const given = Object.entries(parameters).filter(([, value]) => value || value === 0);
   return `${path}?${new URLSearchParams(given.map(([name, value]) => [name, String(value)]))}`;
@@ -35,19 +35,21 @@ export function useCofounderQuery<Reply>(
   return useQuery<Reply>({
     queryKey,
     queryFn: () => apiGet<Reply>(path),
-    retry: (failures, error) => failures < Math.min(retries, worthwhileRetries(error)),
+    retry: (failures, error) => failures < retries && mayPass(error),
     ...options,
   });
 }
 
 const NOT_IMPLEMENTED = 501;
 
-/** Whoever asks again for something wrong or missing gets the same refusal, only later. */
-function worthwhileRetries(error: Error): number {
-  if (!(error instanceof CofounderApiError)) return Number.POSITIVE_INFINITY;
-  // Each starts the co-founder on this machine anew: once for one that was killed.
-  if (error.code === 'LOCAL_COFOUNDER_UNAVAILABLE') return 1;
-  return error.status < 500 || error.status === NOT_IMPLEMENTED ? 0 : Number.POSITIVE_INFINITY;
+/**
+ * Whoever asks again for something wrong or missing gets the same refusal, only later. A co-founder on
+ * this machine that doesn't start would try in vain as well, for seconds each time.
+ */
+function mayPass(error: Error): boolean {
+  if (isWorkerDown(error)) return false;
+  if (!(error instanceof CofounderApiError)) return true;
+  return error.status >= 500 && error.status !== NOT_IMPLEMENTED;
 }
 
 /** Asks again and again while the last answer shows work under way. */

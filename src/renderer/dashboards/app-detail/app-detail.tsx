@@ -135,7 +135,12 @@ function ProductPage({
         onValueChange={openPage}
       />
       {listing.syncError && (
-        <FeedbackBanner className="mx-6 mt-4">{listing.syncError}</FeedbackBanner>
+        <FeedbackBanner className="mx-6 mt-4">
+          The store listing did not refresh: {listing.syncError}{' '}
+          <Button type="button" variant="link" size="xs" onClick={listing.dismissSyncError}>
+            Dismiss
+          </Button>
+        </FeedbackBanner>
       )}
       {APP_TABS.map((entry) => (
         <TabsContent key={entry.page} value={entry.page} className="p-6">

@@ -116,6 +116,7 @@ export function useStoreListing(rowId: string, onAppsChanged: () => Promise<void
     cooldownMs: getStoreListingSyncCooldownRemainingMs(syncedAt),
     isSyncing: refresh.isPending,
     syncError: refresh.error && (getErrorMessage(refresh.error) ?? 'Store sync failed.'),
+    dismissSyncError: refresh.reset,
     syncFromStore: () => {
       const isTooEarly = getStoreListingSyncCooldownRemainingMs(syncedAt) !== null;
       if (!refresh.isPending && !isTooEarly) refresh.mutate();

@@ -45,7 +45,12 @@ export function AscAnalyticsPanel({
     <DashboardPageContent className="gap-2">
       <SyncRunNote latestRun={latestRun} />
       {!app && appsError && (
-        <ErrorState title="Your apps did not load" error={appsError} onRetry={onReloadApps} />
+        <ErrorState
+          title="Your apps did not load"
+          description={null}
+          error={appsError}
+          onRetry={onReloadApps}
+        />
       )}
       {!app && !appsError && (
         <PageEmptyState

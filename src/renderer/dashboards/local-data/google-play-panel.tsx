@@ -53,7 +53,14 @@ export function GooglePlayLocalPanel({
   return (
     <DashboardPageContent className="gap-2">
       <SyncRunNote latestRun={latestRun} />
-      {chosen === null && error && <ErrorState error={error} onRetry={refetch} />}
+      {chosen === null && error && (
+        <ErrorState
+          title="Your Google Play figures did not load"
+          description={null}
+          error={error}
+          onRetry={refetch}
+        />
+      )}
       {chosen === null && !error && (
         <PageEmptyState
           icon={Database}

@@ -1,6 +1,5 @@
 import { useMutation } from '@tanstack/react-query';
 import { RefreshCw } from 'lucide-react';
-import { useState } from 'react';
 import type { SyncRun } from '#bridge/sync.ts';
 import type { LocalDataset } from '#common/datasets.ts';
 import type { SyncTarget } from '#common/providers.ts';
@@ -24,19 +23,14 @@ export function LocalDataSyncAction({ dataset, onSync }: LocalDataSyncActionProp
   const { provider, capability, label } = dataset;
   const syncRuns = useSyncRuns();
   const pendingKeys = useSyncPendingKeys();
-  const [isTooltipOpen, setIsTooltipOpen] = useState(false);
-  const start = useMutation({
-    mutationFn: () => onSync({ provider, capability }),
-    // A refusal has no other place than the tooltip, and a press has just closed that.
-    onSettled: (run) => setIsTooltipOpen(run?.status !== 'running'),
-  });
+  const start = useMutation({ mutationFn: () => onSync({ provider, capability }) });
   const isBusy = start.isPending || computeIsDatasetSyncBusy(dataset.id, syncRuns, pendingKeys);
   const run = syncRuns.find(({ id }) => id === start.data?.id) ?? start.data;
   const lastSuccess = syncRuns.find(
     (one) => one.provider === provider && one.capability === capability && one.status === 'success',
   );
   return (
-    <Tooltip open={isTooltipOpen} onOpenChange={setIsTooltipOpen}>
+    <Tooltip>
       <TooltipTrigger asChild>
         <Button
           type="button"

@@ -24,12 +24,13 @@ const saysNothing = ({ message, provider, capability }: SyncRun) =>
   message?.startsWith(`${provider}:${capability} `);
 
 function describeRun(run: SyncRun): string {
-  const time = formatDate(run.startedAt);
   // A failure is told in full: "0 rows" would pass for a success.
-  if (run.status === 'error')
-    return `Last sync failed: ${run.message ?? 'no reason given'} · ${time}`;
-  const summary = formatSyncRunSummary(saysNothing(run) ? { ...run, message: null } : run);
-  return `Last sync: ${summary.replace(/\.$/, '')} · ${time}`;
+  const hasFailed = run.status === 'error';
+  const told = hasFailed
+    ? run.message || 'no reason given'
+    : formatSyncRunSummary(saysNothing(run) ? { ...run, message: null } : run);
+  const start = hasFailed ? 'Last sync failed' : 'Last sync';
+  return `${start}: ${told.replace(/\.$/, '')} · ${formatDate(run.startedAt)}`;
 }
 
 type SyncRunNoteProps = {
@@ -44,8 +45,10 @@ export function SyncRunNote({ latestRun, keySavedAt }: SyncRunNoteProps) {
   if (latestRun) {
     const key = keySavedAt ? ` · Key saved ${formatDate(keySavedAt)}` : '';
     return (
-      <PageMeta className={latestRun.status === 'error' ? 'text-destructive' : undefined}>
-        {describeRun(latestRun)}
+      <PageMeta>
+        <span className={latestRun.status === 'error' ? 'text-destructive' : undefined}>
+          {describeRun(latestRun)}
+        </span>
         {key}
       </PageMeta>
     );

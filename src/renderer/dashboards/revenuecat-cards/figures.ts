@@ -1,6 +1,7 @@
 /** How the RevenueCat dashboard adds up and writes what its cards show. */
 
 import type { RevenueCatTransaction } from '#bridge/revenue.ts';
+import { rounded } from '#common/rounded.ts';
 import { countryDisplayName } from '#renderer/shell/countries.tsx';
 import { formatCompact } from '../formatters.ts';
 
@@ -106,7 +107,8 @@ export type AmountRow = { key: string; label: string; value: number; display: st
 export function groupRows(items: readonly Omit<AmountRow, 'display'>[]): AmountRow[] {
   return [...Map.groupBy(items, (item) => item.key)]
     .map(([key, same]) => {
-      const value = same.reduce((sum, item) => sum + item.value, 0);
+      const sum = same.reduce((total, item) => total + item.value, 0);
+      const value = rounded(sum, 2);
       return { key, label: same[0]?.label ?? key, value, display: fmtUsd(value) };
     })
     .sort((one, other) => other.value - one.value);

@@ -32,21 +32,22 @@ export function MixCard({ transactions, loading }: MixCardProps) {
 function MixBody({ rows, loading }: { rows: readonly AmountRow[]; loading: boolean }) {
   if (loading) {
     return (
-      <div className="flex flex-1 items-center p-4">
+      <div className="flex flex-1 items-center px-2">
         <Skeleton className="m-4 size-42 rounded-full" />
       </div>
     );
   }
   if (rows.length === 0) return <EmptyNote>No paid transactions in this period.</EmptyNote>;
   return (
-    <div className="flex flex-1 items-center gap-2 p-4">
+    <div className="flex flex-1 items-center px-2">
       <Donut
         slices={rows.slice(0, SLICES)}
         caption="Revenue"
         figure={fmtUsd(sumOf(rows, 'value'))}
         hasTooltip
       />
-      <div className="min-w-0 flex-1">
+      {/* The ring leaves a margin in its own box. */}
+      <div className="-ml-3 min-w-0 flex-1">
         <BarMeterList
           loading={false}
           rows={rows.map((row, place) => ({

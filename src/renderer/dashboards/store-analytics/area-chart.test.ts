@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { labelledDays } from './area-chart.tsx';
+import { formatPeriod, labelledDays } from './area-chart.tsx';
 
 test.each([
   [0, []],
@@ -10,4 +10,10 @@ test.each([
   [366, [0, 61, 122, 183, 244, 305, 365]],
 ])('of %d days some are labelled, none running into the last', (count, days) => {
   expect(labelledDays(count)).toEqual(days);
+});
+
+test('a period says its years', () => {
+  const to = '2026-03-05';
+  expect(formatPeriod({ from: '2026-02-05', to })).toBe('Feb 5 - Mar 5, 2026');
+  expect(formatPeriod({ from: '2025-03-05', to })).toBe('Mar 5, 2025 - Mar 5, 2026');
 });

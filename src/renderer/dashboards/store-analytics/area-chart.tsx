@@ -43,6 +43,12 @@ function anchorOf(index: number, count: number): 'start' | 'middle' | 'end' {
 
 const longDay = (day: string): string => `${shortDay(day)}, ${day.slice(0, 4)}`;
 
+/** The first day names its year where it is another. */
+export function formatPeriod({ from, to }: DayWindow): string {
+  const first = from.slice(0, 4) === to.slice(0, 4) ? shortDay(from) : longDay(from);
+  return `${first} - ${longDay(to)}`;
+}
+
 export const defaultTickLabel = formatCompact;
 
 type AnalyticsAreaChartProps = DayWindow & {
@@ -79,7 +85,7 @@ export function AnalyticsAreaChart({
     .map(({ value }, index) => `${xOf(index, count).toFixed(1)},${yOf(value / maximum).toFixed(1)}`)
     .join('L');
   const area = `M${line}L${xOf(count - 1, count).toFixed(1)},${BASE}L${SIDE},${BASE}Z`;
-  const description = `${shortDay(from)} - ${longDay(to)}`;
+  const description = formatPeriod({ from, to });
   return (
     <DashboardPanel title={title} description={description} bodyClassName="@container px-6 py-4">
       <svg

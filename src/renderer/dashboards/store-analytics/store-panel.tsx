@@ -1,7 +1,7 @@
 /** What one build's store tells of it. */
 
 import { Database } from 'lucide-react';
-import { lazy, type ReactNode, Suspense, useState } from 'react';
+import { lazy, type ReactNode, Suspense, useDeferredValue, useState } from 'react';
 import type { StoreAnalyticsPayload } from '#bridge/local-data.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { countryDisplayName } from '#renderer/shell/countries.tsx';
@@ -46,6 +46,8 @@ export function AppleStoreAnalytics({
   emptyAction,
 }: AppleStoreAnalyticsProps) {
   const { data, isLoading, error, refetch } = useStoreAnalytics(app.store_app_id, rangeDays);
+  // What lies below the chart is drawn after it.
+  const isRestDue = useDeferredValue(Boolean(data), false);
   if (isLoading) return <LoadingState />;
   if (error) return <ErrorState error={error} onRetry={refetch} />;
   if (!data?.cacheAvailable) return <NoFigures platform={storePlatform} action={emptyAction} />;
@@ -58,18 +60,20 @@ export function AppleStoreAnalytics({
         from={data.from}
         to={data.to}
       />
-      <div className="mt-2 grid items-start gap-x-4 gap-y-6 lg:grid-cols-2">
-        <Countries data={data} hasProceeds={isApple} />
-        <DashboardSection title="Acquisition">
-          <Suspense fallback={<Skeleton className="h-80" />}>
-            {isApple ? (
-              <AppStoreAcquisition {...data} />
-            ) : (
-              <GooglePlayAcquisition packageName={app.store_app_id} rangeDays={rangeDays} />
-            )}
-          </Suspense>
-        </DashboardSection>
-      </div>
+      {isRestDue && (
+        <div className="mt-2 grid items-start gap-x-4 gap-y-6 lg:grid-cols-2">
+          <Countries data={data} hasProceeds={isApple} />
+          <DashboardSection title="Acquisition">
+            <Suspense fallback={<Skeleton className="h-80" />}>
+              {isApple ? (
+                <AppStoreAcquisition {...data} />
+              ) : (
+                <GooglePlayAcquisition packageName={app.store_app_id} rangeDays={rangeDays} />
+              )}
+            </Suspense>
+          </DashboardSection>
+        </div>
+      )}
     </>
   );
 }
@@ -94,6 +98,7 @@ type Series = 'impressions' | 'page_views' | 'downloads' | 'proceeds';
 
 const daily = (data: StoreAnalyticsPayload, key: Series) => ({
   key,
+  subtle: 'No earlier days to compare',
   delta: sumDelta(calcSumChange(data.series, key, data)),
   points: data.series.map((day) => ({ date: day.metric_date, value: day[key] })),
 });
@@ -170,12 +175,15 @@ function googlePlayMetrics(data: StoreAnalyticsPayload): DailyMetric[] {
 type CountriesProps = { data: StoreAnalyticsPayload; hasProceeds: boolean };
 
 const FIRST_COUNTRIES = 10;
+/** So few more aren't worth a button. */
+const SHORT_REST = 2;
 
 function Countries({ data, hasProceeds }: CountriesProps) {
   const { totals, countries } = data;
   const [isWhole, setIsWhole] = useState(false);
   const total = totals.downloads;
-  const hidden = isWhole ? 0 : Math.max(0, countries.length - FIRST_COUNTRIES);
+  const rest = countries.length - FIRST_COUNTRIES;
+  const hidden = isWhole || rest <= SHORT_REST ? 0 : rest;
   if (countries.length === 0) return null;
   return (
     <DashboardTablePanel

@@ -21,7 +21,7 @@ export function PlayVitalsAnalytics({ app, rangeDays }: { app: UserApp; rangeDay
           tone="dashed"
           dense
           title="No vitals for this period"
-          description="The Google Play vitals sync brings crashes, unresponsiveness and daily users."
+          description="Run Settings → Sync → Google Play Console · Vitals to see crashes, unresponsiveness and daily users here."
         />
       )}
     </DashboardSection>

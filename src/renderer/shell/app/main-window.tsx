@@ -1,4 +1,4 @@
-import { Activity, lazy, Suspense } from 'react';
+import { Activity, lazy, Suspense, useEffect } from 'react';
 import { Button } from '#renderer/ui/controls.tsx';
 import { ErrorState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import { AddAppDialogProvider } from '../add-app-context.tsx';
@@ -39,6 +39,9 @@ export function MainWindow({ userId }: { userId: string }) {
   const { isReachable } = useReachability();
   // What only waits for the user loads after the first view.
   const isSettled = shell.overview !== null || shell.overviewError !== null;
+  useEffect(() => {
+    if (isSettled) requestIdleCallback(preloadViews);
+  }, [isSettled]);
   const entry = VIEWS.find(({ id }) => id === view) ?? VIEWS[0];
   const title = getDashboardPageTitle(view, getLocalDataset(shell.localDataset).label);
   return (
@@ -75,6 +78,11 @@ export function MainWindow({ userId }: { userId: string }) {
       <Suspense fallback={null}>{hasExpired && <SignInAgain />}</Suspense>
     </AddAppDialogProvider>
   );
+}
+
+/** One after the other, so that the user's own clicks come in between. */
+async function preloadViews(): Promise<void> {
+  for (const { screen } of VIEWS) await screen.preload();
 }
 
 function ShownScreen({ screen, shell }: { screen: Screen; shell: Shell }) {

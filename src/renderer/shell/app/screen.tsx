@@ -2,7 +2,12 @@ import { type ComponentType, lazy, type ReactNode } from 'react';
 import type { Shell } from './shell.ts';
 
 /** Draws a view from what the window offers; null while something that it needs isn't there yet. */
-export type Screen = (shell: Shell) => ReactNode;
+export type Screen = LazyScreen<Shell>;
+
+type LazyScreen<Offered> = ((offered: Offered) => ReactNode) & {
+  /** Loads the code ahead of the first use, which then needn't wait. */
+  preload: () => Promise<void>;
+};
 
 /**
  * A screen, or a part of one, whose code loads when it is first asked for. `pick` says what the
@@ -11,7 +16,8 @@ export type Screen = (shell: Shell) => ReactNode;
 export function lazyScreen<Props extends object, Offered = Shell>(
   load: () => Promise<ComponentType<Props>>,
   pick: (offered: Offered) => Props | null,
-): (offered: Offered) => ReactNode {
+): LazyScreen<Offered> {
+  let isDrawn = false;
   let loading: Promise<{ default: ComponentType<Props> }> | null = null;
   const start = () => {
     loading ??= load().then(
@@ -25,12 +31,21 @@ export function lazyScreen<Props extends object, Offered = Shell>(
     );
     return loading;
   };
-  let Component = lazy(start);
-  return (offered) => {
-    const props = pick(offered);
-    if (props) return <Component {...props} />;
-    // Loads meanwhile; a failure shows when the component is drawn.
-    start().catch(() => undefined);
-    return null;
+  let Component: ComponentType<Props> = lazy(start);
+  const preload = async () => {
+    // A failure shows when the component is drawn.
+    const loaded = await start().catch(() => null);
+    // Changed under a drawn screen, it would take the screen's state along.
+    if (loaded && !isDrawn) Component = loaded.default;
   };
+  const draw = (offered: Offered) => {
+    const props = pick(offered);
+    if (!props) {
+      void preload();
+      return null;
+    }
+    isDrawn = true;
+    return <Component {...props} />;
+  };
+  return Object.assign(draw, { preload });
 }

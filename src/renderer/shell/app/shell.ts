@@ -2,6 +2,7 @@
 
 import type { DesktopOverview, RoutingPreference, SyncRun } from '#bridge/sync.ts';
 import type { DataMode, SyncTarget } from '#common/providers.ts';
+import type { CofounderNav, CofounderSection } from '#renderer/cofounder/navigation.tsx';
 import type { UserApp } from '../user-apps.ts';
 
 export type DashboardView =
@@ -25,7 +26,7 @@ export type DashboardView =
  * views are shown. An area adds its line here and its first page to `FIRST_PLACES`.
  */
 export type AreaPlaces = {
-  cofounder: { section: string };
+  cofounder: CofounderNav;
   /** Null for a new chat. */
   'local-chat': { threadId: string | null };
 };
@@ -38,7 +39,7 @@ export const FIRST_PLACES: AreaPlaces = {
 export type NavigateOptions = {
   /** Of `local-data`. */
   localDataset?: string;
-  cofounderSection?: string;
+  cofounderSection?: CofounderSection;
   /** The row id of an app: its page shows, whatever view was asked for. */
   appId?: string;
   /** The tab of the app's page. */

@@ -3,6 +3,7 @@
 import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
+import { CofounderLocalBootstrap } from '#renderer/cofounder/local-sync.ts';
 import { TooltipProvider } from '#renderer/ui/overlays/tooltip.tsx';
 import { ErrorState, getErrorMessage } from '#renderer/ui/states.tsx';
 import { bindUpdateStatus } from '../frame/update-status.ts';
@@ -44,6 +45,7 @@ export async function startPage(): Promise<void> {
             <ErrorBoundary title="Orvanta hit an error" className="min-h-screen">
               <App />
             </ErrorBoundary>
+            <CofounderLocalBootstrap />
           </TooltipProvider>
         </QueryClientProvider>
       </StrictMode>,

@@ -6,7 +6,7 @@ import { LOCAL_CHAT_THREADS_KEY } from '../frame/sidebar-chats.tsx';
 import { loadWorkspaces, signOut, supabase, useSession } from '../session.ts';
 import { dedupeUserAppsByProduct, useUserApps } from '../user-apps.ts';
 import { followLink } from './navigation.ts';
-import type { DashboardView, RefreshHandler, Shell } from './shell.ts';
+import type { AreaLink, DashboardView, RefreshHandler, Shell } from './shell.ts';
 import { useOverview } from './use-overview.ts';
 import { changePlace, placeActions, usePlace } from './use-place.ts';
 
@@ -18,6 +18,11 @@ export function useShell(userId: string) {
   const { data, error: appsError, isPending, refetch } = useUserApps(userId);
   const allApps = useMemo(() => data ?? [], [data]);
   const apps = useMemo(() => dedupeUserAppsByProduct(allApps), [allApps]);
+
+  const openLink = useCallback(
+    (link: AreaLink) => changePlace((now) => followLink(now, link, allApps) ?? now),
+    [allApps],
+  );
 
   const refreshHandlers = useRef(new Map<DashboardView, RefreshHandler>());
   const { view } = place;
@@ -52,7 +57,7 @@ export function useShell(userId: string) {
     localDataset: place.localDataset,
     places: place.places,
     ...placeActions,
-    openLink: (link) => changePlace((now) => followLink(now, link, allApps) ?? now),
+    openLink,
     settingsSection: place.settings?.section ?? null,
     reloadChats: () => queryClient.invalidateQueries({ queryKey: LOCAL_CHAT_THREADS_KEY }),
     signOut,

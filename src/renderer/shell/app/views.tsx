@@ -13,10 +13,11 @@
  *   },
  */
 
-import { AppWindow, Database, House } from 'lucide-react';
+import { AppWindow, Bot, Database, House } from 'lucide-react';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { lazyScreen, type Screen } from './screen.tsx';
-import type { DashboardView } from './shell.ts';
+import type { AreaPlaces, DashboardView } from './shell.ts';
+import { placeActions } from './use-place.ts';
 
 export type ViewEntry = {
   id: DashboardView;
@@ -28,6 +29,8 @@ export type ViewEntry = {
   isUnlisted?: boolean;
   screen: Screen;
 };
+
+const openInCofounder = (place: AreaPlaces['cofounder']) => placeActions.goTo('cofounder', place);
 
 /** In the order of the sidebar. */
 export const VIEWS: readonly ViewEntry[] = [
@@ -46,6 +49,19 @@ export const VIEWS: readonly ViewEntry[] = [
           onReloadApps: shell.reloadApps,
           onSelectApp: hasView('app') ? selectApp : undefined,
         },
+    ),
+  },
+  {
+    id: 'cofounder',
+    label: 'Launchmate',
+    icon: Bot,
+    screen: lazyScreen(
+      async () => (await import('#renderer/cofounder/section-router.tsx')).CofounderView,
+      ({ places, openLink }) => ({
+        nav: places.cofounder,
+        onNavigate: openInCofounder,
+        onOpenLink: hasView('app') ? openLink : undefined,
+      }),
     ),
   },
   {

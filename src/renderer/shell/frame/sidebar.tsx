@@ -1,5 +1,6 @@
 import { PanelLeftClose, PanelLeftOpen, Plus, Settings } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { CofounderSidebarStats } from '#renderer/cofounder/sidebar-stats.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Eyebrow } from '#renderer/ui/layout/panel.tsx';
@@ -56,6 +57,9 @@ export function Sidebar({ shell, view }: { shell: Shell; view: DashboardView }) 
                 isCollapsed={isCollapsed}
                 onClick={() => shell.navigate(item.id)}
               />
+              {item.id === 'cofounder' && view === 'cofounder' && (
+                <CofounderSidebarStats collapsed={isCollapsed} />
+              )}
               {item.id === 'local-data' && !isCollapsed && (
                 <SidebarDatasets shell={shell} view={view} />
               )}

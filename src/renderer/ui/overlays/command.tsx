@@ -9,15 +9,15 @@ export function Command({ className, ...rest }: ComponentProps<typeof CommandPri
   return <CommandPrimitive className={cx('ui-command', className)} {...rest} />;
 }
 
-/** A `filter` for items whose value only tells them apart: their `keywords` are searched. */
-export const matchKeywords = (_value: string, typed: string, keywords: string[] = []): number =>
-  defaultFilter(keywords.join(' '), typed);
+/** How well a text answers to what was typed, from 0 to 1, as the list itself would judge. */
+export const matchQuality = (text: string, typed: string): number => defaultFilter(text, typed);
 
 type CommandDialogProps = ComponentProps<typeof Dialog> & {
   title?: string;
   description?: string;
   showCloseButton?: boolean;
-  filter?: ComponentProps<typeof CommandPrimitive>['filter'];
+  /** Off where the caller leaves out and ranks items itself. */
+  shouldFilter?: boolean;
   className?: string;
   children: ReactNode;
 };
@@ -26,7 +26,7 @@ export function CommandDialog({
   title = 'Command Palette',
   description = 'Search for a command to run…',
   showCloseButton = false,
-  filter,
+  shouldFilter,
   className,
   children,
   ...rest
@@ -39,7 +39,7 @@ export function CommandDialog({
       >
         <DialogTitle className="sr-only">{title}</DialogTitle>
         <DialogDescription className="sr-only">{description}</DialogDescription>
-        <Command label={title} filter={filter}>
+        <Command label={title} shouldFilter={shouldFilter}>
           {children}
         </Command>
       </DialogContent>

@@ -1,0 +1,111 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createCompany, storeDay } from '../demo/company.ts';
+import { playTotals } from '../demo/google-play-reports.ts';
+import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
+import { type Instance, startInstance } from './harness.ts';
+
+const company = createCompany({ days: 40 });
+const [tidewatch, orchard] = company.apps;
+if (!tidewatch || !orchard) throw new Error('The company has too few apps.');
+let outside: OutsideServices;
+let instance: Instance;
+
+beforeAll(async () => {
+  outside = await startOutsideServices({ company, customersPerProject: 5 });
+  instance = await startInstance({ outside });
+  await button(tidewatch.name).click();
+});
+afterAll(async () => {
+  await instance?.stop();
+  await outside?.close();
+});
+
+const button = (name: string) => instance.page.getByRole('button', { name, exact: true });
+const main = () => instance.page.getByRole('main');
+const tab = (name: string) => main().getByRole('tab', { name, exact: true });
+
+/** Waits until a tile shows the sum over the newest days. */
+async function tile(label: string, days: number, valueOn: (day: string) => number) {
+  const sum = company.days.slice(-days).reduce((total, day) => total + valueOn(day), 0);
+  const figure = sum.toLocaleString('en-US', { notation: 'compact', maximumFractionDigits: 1 });
+  await main().locator('.ui-stat', { hasText: label }).filter({ hasText: figure }).waitFor();
+}
+
+const downloadsOf = (app: typeof tidewatch) => (day: string) =>
+  company.countries.reduce((sum, country) => sum + storeDay(app, country, day).downloads, 0);
+
+test('an app without figures gets them at a press, in both stores and for each range', async () => {
+  await main().getByRole('button', { name: 'Sync' }).click();
+  await tile('Downloads', 28, downloadsOf(tidewatch));
+  await instance.page.getByRole('radio', { name: '7D' }).click();
+  await tile('Downloads', 7, downloadsOf(tidewatch));
+  await main().getByRole('button', { name: 'Impressions' }).click();
+  await main().getByRole('img', { name: 'Impressions a day' }).waitFor();
+
+  await button('Google Play').click();
+  await main().getByRole('button', { name: 'Sync' }).click();
+  await tile('Installs', 7, (day) => playTotals(company, tidewatch, day).installs);
+
+  await button(orchard.name).click();
+  await tile('Downloads', 7, downloadsOf(orchard));
+  expect(await button('Google Play').count()).toBe(0);
+});
+
+test('charts, reviews and revenue have their place', async () => {
+  await tab('Chart ranks').click();
+  await main().getByRole('row', { name: /\d$/ }).first().waitFor();
+  await tab('Reviews').click();
+  await main().getByRole('article').first().waitFor();
+  await tab('RevenueCat').click();
+  await main().getByText('No RevenueCat data yet').waitFor();
+  await tab('Overview').click();
+});
+
+test('the listing follows the storefront', async () => {
+  await instance.page.evaluate(async (storeAppId) => {
+    const { hostedService, authStorageGet } = window.orvantaDesktop ?? {};
+    const key = `sb-${new URL(hostedService?.databaseUrl ?? '').hostname.split('.')[0]}-auth-token`;
+    const session = JSON.parse((await authStorageGet?.(key)) ?? '');
+    const ask = async (path: string, init: RequestInit = {}) =>
+      fetch(`${hostedService?.databaseUrl}/rest/v1/${path}`, {
+        headers: {
+          apikey: hostedService?.databaseKey ?? '',
+          Authorization: `Bearer ${session.access_token}`,
+          'Content-Type': 'application/json',
+        },
+        ...init,
+      });
+    const [app] = await (await ask(`user_apps?store_app_id=eq.${storeAppId}`)).json();
+    const rows = [
+      { country: 'us', version: '5.0' },
+      { country: 'de', version: '4.9' },
+    ].map(({ country, version }, age) => ({
+      user_app_id: app.id,
+      country,
+      synced_at: new Date(Date.now() - age * 1000).toISOString(),
+      listing: { version, languageCodes: ['EN', 'DE', 'JA'] },
+    }));
+    await ask('app_store_listings', { method: 'POST', body: JSON.stringify(rows) });
+  }, tidewatch.appleId);
+  await button(tidewatch.name).click();
+  await instance.page.getByText('Version 5.0').waitFor();
+  await button('Storefront: United States').click();
+  await instance.page.keyboard.type('germany');
+  await instance.page.keyboard.press('Enter');
+  await instance.page.getByText('Version 4.9').waitFor();
+});
+
+test('a build, then the whole app leaves the list', async () => {
+  const remove = async (item: string) => {
+    await button('App actions').click();
+    await instance.page.getByRole('menuitem', { name: item }).click();
+    await button('Remove').click();
+  };
+  await remove('Remove Google Play build…');
+  await button('Google Play').waitFor({ state: 'detached' });
+  await remove('Remove app…');
+  await main().getByText('Your apps').waitFor();
+  expect(await button(tidewatch.name).count()).toBe(0);
+  expect(await button(orchard.name).count()).toBe(1);
+  expect(instance.problems).toEqual([]);
+});

@@ -1,0 +1,126 @@
+/** What every page shows alike of an action's decision and of times. */
+
+import { Check, X } from 'lucide-react';
+import type { ReactNode, SyntheticEvent } from 'react';
+import type { ActionStatus } from '#cofounder/actions/action-model/action-queue.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { cx } from '#renderer/ui/cx.ts';
+import { Badge, type BadgeVariant, Spinner } from '#renderer/ui/states.tsx';
+
+type StopWrapProps = { stopPropagation?: boolean; className?: string; children: ReactNode };
+
+const stop = (event: SyntheticEvent) => event.stopPropagation();
+
+const STOPPED = { onPointerDown: stop, onMouseDown: stop, onTouchStart: stop, onClick: stop };
+
+/** Keeps presses from a card around it, which could be dragged or opened by them. */
+export function StopWrap({ stopPropagation = false, className, children }: StopWrapProps) {
+  return (
+    <div className={className} {...(stopPropagation && STOPPED)}>
+      {children}
+    </div>
+  );
+}
+
+type ActionReviewButtonsProps = {
+  pending?: boolean;
+  onApprove: () => void;
+  onDecline: () => void;
+  variant?: 'card' | 'sheet';
+  className?: string;
+  stopPropagation?: boolean;
+};
+
+export function ActionReviewButtons({
+  pending = false,
+  onApprove,
+  onDecline,
+  variant = 'card',
+  className,
+  stopPropagation,
+}: ActionReviewButtonsProps) {
+  const isSheet = variant === 'sheet';
+  const width = isSheet ? 'sm:flex-1' : '';
+  return (
+    <StopWrap
+      stopPropagation={stopPropagation}
+      className={cx('flex gap-2', isSheet && 'flex-col sm:flex-row', className)}
+    >
+      <Button type="button" size="sm" disabled={pending} onClick={onApprove} className={width}>
+        {pending ? <Spinner /> : <Check aria-hidden />}
+        Approve
+      </Button>
+      <Button
+        type="button"
+        variant="outline"
+        size="sm"
+        disabled={pending}
+        onClick={onDecline}
+        className={width}
+      >
+        <X aria-hidden />
+        Decline
+      </Button>
+    </StopWrap>
+  );
+}
+
+const STATUS: Readonly<Record<ActionStatus, { label: string; variant: BadgeVariant }>> = {
+  proposed: { label: 'Pending', variant: 'warning' },
+  approved: { label: 'Approved', variant: 'info' },
+  applied: { label: 'Applied', variant: 'success' },
+  rejected: { label: 'Declined', variant: 'muted' },
+  superseded: { label: 'Replaced', variant: 'muted' },
+};
+
+/** Shows a status that this version doesn't know as it is. */
+export function ActionStatusBadge({ status }: { status: string }) {
+  const known = Object.hasOwn(STATUS, status) ? STATUS[status as ActionStatus] : undefined;
+  return (
+    <Badge
+      size="sm"
+      variant={known?.variant ?? 'muted'}
+      title={
+        status === 'approved'
+          ? 'You approved this — provider has not succeeded yet (retry from Actions)'
+          : undefined
+      }
+    >
+      {known?.label ?? status}
+    </Badge>
+  );
+}
+
+type Time = string | Date | null | undefined;
+
+function dateOf(time: Time): Date | null {
+  const date = time ? new Date(time) : null;
+  return date && !Number.isNaN(date.getTime()) ? date : null;
+}
+
+/** Months have 30 days here, and years twelve of those. */
+const STEPS = [
+  { size: 60, unit: 'm' },
+  { size: 60, unit: 'h' },
+  { size: 24, unit: 'd' },
+  { size: 30, unit: 'mo' },
+  { size: 12, unit: 'y' },
+];
+
+export function formatRelativeTime(time: Time): string {
+  const date = dateOf(time);
+  if (!date) return '—';
+  let count = Math.floor((Date.now() - date.getTime()) / 1000);
+  let text = 'just now';
+  for (const { size, unit } of STEPS) {
+    if (count < size) break;
+    count = Math.floor(count / size);
+    text = `${count}${unit} ago`;
+  }
+  return text;
+}
+
+export function formatDateTime(time: Time): string {
+  const options = { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const;
+  return dateOf(time)?.toLocaleString(undefined, options) ?? '—';
+}

@@ -1,0 +1,97 @@
+import { expect, test } from 'vitest';
+import {
+  describeReviewOutcome,
+  formatActionTitle,
+  formatCofounderError,
+  formatOutcomeChip,
+  readActionSource,
+} from './error-and-action-text.ts';
+
+const issues = (...list: object[]) =>
+  `Invalid arguments for tool note_risk: Type validation failed: Value: {}.\nError message: ${JSON.stringify(list)}`;
+const long = { code: 'too_big', maximum: 200, type: 'string', path: ['risks', 0, 'shortNote'] };
+const internal = 'The run failed due to an internal agent error.';
+
+test.each<[raw: string, summary: string, detail?: string]>([
+  [
+    issues(long),
+    'While note risk, the short note was too long (max 200 characters). The agent will retry with a shorter note on the next run.',
+  ],
+  [
+    issues(
+      { code: 'too_small', minimum: 1, path: ['title'] },
+      { code: 'custom', message: 'No good', path: [] },
+      { code: 'custom', message: 'string must contain at least 3 character(s)', path: ['key'] },
+      { code: 'invalid_type', path: [] },
+    ),
+    'While note risk, the title was too short (min 1).',
+    'While note risk, the key was too short (min 3 characters). While note risk, the input had an invalid value.',
+  ],
+  [
+    'invalid arguments for tool propose_action: TYPE VALIDATION FAILED. Error message: [{',
+    'The agent hit a validation error while preparing a proposal.',
+    'This is usually temporary — try running again.',
+  ],
+  ['Type validation failed: Value: {}', internal],
+  ['x'.repeat(281), internal],
+  [' No such campaign ', 'No such campaign'],
+  ['GitHub: 401, after the rate limit', 'An integration token expired or was revoked.'],
+  [
+    "Couldn't reach the Co-founder API — the request never completed. Try again in a moment.",
+    "Couldn't reach the co-founder service.",
+  ],
+])('%s', (raw, summary, detail) => {
+  const formatted = formatCofounderError(raw);
+  expect(formatted).toMatchObject({ summary, technical: raw.trim() });
+  if (detail) expect(formatted?.detail).toBe(detail);
+});
+
+test('no text is no error', () => expect(formatCofounderError('  ')).toBeNull());
+
+test.each([
+  ['notion_page', { title: ' ', headline: 'Retro' }, 'Create Notion page'],
+  ['notion_page', { title: '', headline: ' Retro ' }, 'Retro'],
+  [
+    'asc_metadata_update',
+    { field: 'promotionalText', locale: 'de-DE' },
+    'Update promotional text (de-DE)',
+  ],
+  ['asc_review_reply', { reviewRating: 2, reviewTitle: '' }, 'Reply to 2★ review'],
+  ['ugc_clip', null, '—'],
+])('an action of type %s with %j is called "%3$s"', (action_type, payload, title) => {
+  expect(formatActionTitle({ action_type, payload })).toBe(title);
+});
+
+test.each([
+  [{ outcome: 'won', deltaPct: 0, metric: 'downloads' }, '✅ Worked +0% downloads'],
+  [{ outcome: 'lost', deltaPct: -4.5 }, '❌ Underperformed -4.5%'],
+  [{ outcome: 'won' }, '✅ Worked'],
+  [{ outcome: 'new' }, undefined],
+])('%j reads "%s"', (outcome, label) => {
+  expect(formatOutcomeChip(outcome)?.label).toBe(label);
+});
+
+test.each([
+  ['approved', { status: 'applied' }, undefined, 'Done'],
+  ['approved', { status: 'approved' }, undefined, 'Approved'],
+  [
+    'approved',
+    { status: 'approved', error: 'Slack: not connected' },
+    undefined,
+    'Blocked: Slack: not connected',
+  ],
+  ['rejected', { status: 'rejected', error: 'x' }, undefined, 'Skipped'],
+  ['rejected', null, new Error('Gone'), 'Blocked: Gone'],
+  ['approved', null, null, 'Blocked'],
+] as const)('%s with %j and the failure %s: %s', (decision, executionResult, failure, text) => {
+  const reply = executionResult && { executionResult };
+  expect(describeReviewOutcome(decision, reply, failure)).toBe(text);
+});
+
+test('an action names the specialist that proposed it', () => {
+  expect(readActionSource({ payload: { sourceAgentId: 'ads' } })).toMatchObject({
+    label: 'ads',
+    isSpecialist: true,
+  });
+  expect(readActionSource({ payload: null }).label).toBe('Launchmate');
+});

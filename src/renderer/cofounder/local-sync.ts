@@ -1,0 +1,75 @@
+/** Keeps the co-founder on this machine in step with the user who is signed in. */
+
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect, useRef } from 'react';
+import { desktop, desktopMethod } from '#renderer/shell/bridge.ts';
+import { useSession } from '#renderer/shell/session.ts';
+import { type UserApp, useUserApps } from '#renderer/shell/user-apps.ts';
+import { cofounderKeys } from './data/keys.ts';
+import { RUNTIME_KEY, useCofounderRuntime, useDatabaseCount } from './settings/runtime.ts';
+
+/** Mounted once for the whole window: it draws nothing. */
+export function CofounderLocalBootstrap() {
+  useCofounderLocalSync();
+  return null;
+}
+
+export function useCofounderLocalSync(): void {
+  const queryClient = useQueryClient();
+  const { mode, storage, running } = useCofounderRuntime().data ?? {};
+  const isLocal = mode === 'local';
+  const { count } = useDatabaseCount();
+  const { user, userId, sessionUserId, accessToken } = useSession();
+  const isOwnAccount = sessionUserId !== null && userId === sessionUserId;
+  const { data: apps } = useUserApps(isOwnAccount ? userId : null);
+  const taken = useRef({ seed: '', figures: '' });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a worker that came up is a new chance
+  useEffect(() => {
+    if (!isLocal || !isOwnAccount || !accessToken || !apps) return;
+    // Right after a change of workspace the list may still be the other owner's.
+    if (apps.some((app) => app.user_id !== sessionUserId)) return;
+    const database = `${sessionUserId}:${storage}:${count}`;
+    const seed = database + JSON.stringify(apps.map(seededState));
+    if (seed === taken.current.seed) return;
+    taken.current.seed = seed;
+
+    const fullName = user?.user_metadata.full_name;
+    handOver().catch((error) => {
+      taken.current.seed = '';
+      console.warn('[cofounder-local] seed failed', error);
+    });
+
+    async function handOver() {
+      try {
+        await desktopMethod('cofounderRuntimeSeed')({
+          accessToken: accessToken as string,
+          seed: {
+            apps: apps as UserApp[],
+            fullName: typeof fullName === 'string' ? fullName : null,
+          },
+        });
+        if (database === taken.current.figures) return;
+        taken.current.figures = database;
+        await desktopMethod('cofounderRuntimeImport')(accessToken as string);
+      } finally {
+        void queryClient.invalidateQueries({ queryKey: RUNTIME_KEY });
+      }
+    }
+  }, [isLocal, storage, running, count, isOwnAccount, sessionUserId, accessToken, apps, user]);
+
+  useEffect(() => {
+    if (!isLocal) return undefined;
+    return desktop().onCofounderLocalJob?.(({ status }) => {
+      if (status !== 'completed' && status !== 'failed') return;
+      void queryClient.invalidateQueries({ queryKey: cofounderKeys.all });
+    });
+  }, [isLocal, queryClient]);
+}
+
+/** What of an app decides how the co-founder treats it. */
+const seededState = ({ id, is_live, cofounder_enabled }: UserApp) => [
+  id,
+  is_live,
+  cofounder_enabled,
+];

@@ -1,0 +1,218 @@
+import { Bot, MessagesSquare, Plus } from 'lucide-react';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { cutText } from '#common/short-text.ts';
+import { placeActions } from '#renderer/shell/app/use-place.ts';
+import { useSession } from '#renderer/shell/session.ts';
+import { Button, buttonVariants } from '#renderer/ui/controls.tsx';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
+import { EmptyState, ErrorState, LoadingState } from '#renderer/ui/states.tsx';
+import { AppPicker } from '../app-labels.tsx';
+import { isWorkerDown } from '../data/calls.ts';
+import { CofounderLink, type CofounderNav, useCofounderBreadcrumb } from '../navigation.tsx';
+import { Composer } from './composer.tsx';
+import { type FollowUp, reviewed } from './conversation.ts';
+import { changeConversation, editAgain, followLink, pickApp } from './conversation-store.ts';
+import { ProposalRow } from './proposal-row.tsx';
+import { TurnBlock } from './turn-block.tsx';
+import { useChat } from './use-chat.ts';
+
+/** To start with: each can be answered from what the co-founder's tools read. */
+const SUGGESTIONS = ['How did my apps do last week?', "What's pending in my action queue?"];
+
+const MAX_PROMPT_CHARS = 600;
+
+/** The chat about an app, with a question ready to send. */
+export function askCofounderNav(appId: string, prompt: string): CofounderNav {
+  const question = cutText(prompt.replace(/\s+/g, ' ').trim(), MAX_PROMPT_CHARS);
+  return { section: 'chat', search: { app: appId, q: question } };
+}
+
+type ChatPageProps = {
+  /** An app, and a question to put into the box. */
+  link?: { app?: string; q?: string };
+};
+
+export function ChatPage({ link }: ChatPageProps) {
+  useCofounderBreadcrumb([{ label: 'Chat' }]);
+  useLayoutEffect(() => {
+    if (link) followLink(link);
+  }, [link]);
+  const { userId } = useSession();
+  const chat = useChat(userId, link?.app);
+  const { appId, history, turns, followUp, isAsking } = chat;
+  usePageHeaderExtension({
+    extraActions: <AppPicker apps={chat.apps.data} value={appId} onChange={pickApp} />,
+    onRefresh: async () => {
+      await history.refetch();
+    },
+    refreshing: history.isFetching,
+  });
+  const input = useRef<HTMLTextAreaElement>(null);
+  /** For buttons that go away when they are pressed: the keyboard stays where the next words go. */
+  const sendFromButton = (question: string) => {
+    void chat.send(question);
+    input.current?.focus();
+  };
+  return (
+    <div className="flex h-full flex-col">
+      <Scroller state={`${turns.length} ${isAsking} ${followUp?.turnId}`}>
+        {turns.length === 0 ? (
+          <BeforeTheFirstTurn chat={chat} onSend={sendFromButton} />
+        ) : (
+          <ol aria-label="Conversation" className="grid gap-8">
+            {turns.map((turn) => (
+              <TurnBlock
+                key={turn.id}
+                turn={turn}
+                canRetry={!isAsking}
+                onRetry={() => chat.retry(turn)}
+                onEdit={() => {
+                  editAgain(turn);
+                  input.current?.focus();
+                }}
+              >
+                {followUp?.turnId === turn.id && (
+                  <NextSteps followUp={followUp} onAccept={() => sendFromButton('Do it')} />
+                )}
+              </TurnBlock>
+            ))}
+          </ol>
+        )}
+      </Scroller>
+      <div className="mx-auto w-full max-w-3xl px-6 pb-6">
+        <Composer hasApp={appId !== null} onSend={chat.send} inputRef={input} />
+      </div>
+    </div>
+  );
+}
+
+/** Shows its end again whenever `state` changes. */
+function Scroller({ state, children }: { state: string; children: ReactNode }) {
+  const frame = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the change itself is the reason
+  useLayoutEffect(() => {
+    frame.current?.scrollTo({ top: frame.current.scrollHeight });
+  }, [state]);
+  return (
+    <div ref={frame} className="min-h-0 flex-1 overflow-y-auto">
+      <div className="mx-auto flex min-h-full max-w-3xl flex-col px-6 py-6">{children}</div>
+    </div>
+  );
+}
+
+type BeforeTheFirstTurnProps = {
+  chat: ReturnType<typeof useChat>;
+  onSend: (question: string) => void;
+};
+
+function BeforeTheFirstTurn({ chat, onSend }: BeforeTheFirstTurnProps) {
+  const { apps, appId, history } = chat;
+  if (apps.isPending || (appId && history.isPending)) {
+    return <LoadingState className="flex-1" />;
+  }
+  if (apps.error) {
+    return (
+      <ErrorState
+        title="Couldn't load your apps"
+        error={apps.error}
+        onRetry={() => apps.refetch()}
+        className="m-auto"
+      />
+    );
+  }
+  if (!appId) return <NoApp />;
+  if (history.error) {
+    return (
+      <ErrorState
+        title="Couldn't load chat history"
+        description="You can still ask a question below, or try loading past answers again."
+        error={history.error}
+        onRetry={() => history.refetch()}
+        action={isWorkerDown(history.error) && <RuntimeLink />}
+        className="m-auto"
+      />
+    );
+  }
+  return (
+    <EmptyState
+      icon={Bot}
+      title="Ask your co-founder anything"
+      description="Reviews, keywords, revenue, competitors — it answers with your real data."
+      action={
+        <span className="grid gap-2">
+          {SUGGESTIONS.map((question) => (
+            <Button key={question} type="button" variant="outline" onClick={() => onSend(question)}>
+              {question}
+            </Button>
+          ))}
+        </span>
+      }
+      className="m-auto"
+    />
+  );
+}
+
+function NoApp() {
+  return (
+    <EmptyState
+      icon={MessagesSquare}
+      title="Pick an app"
+      description="Chat is scoped per account, with an active app for context."
+      action={
+        <Button type="button" variant="outline" size="sm" onClick={placeActions.openAddApp}>
+          <Plus aria-hidden />
+          Add app
+        </Button>
+      }
+      className="m-auto"
+    />
+  );
+}
+
+function RuntimeLink() {
+  return (
+    <CofounderLink
+      href="/dashboard/co-founder/settings?tab=runtime"
+      className={buttonVariants({ variant: 'outline', size: 'sm' })}
+    >
+      Choose where it runs
+    </CofounderLink>
+  );
+}
+
+type NextStepsProps = { followUp: FollowUp; onAccept: () => void };
+
+/** What the answer proposes, each to decide on, or offers to do. */
+function NextSteps({ followUp, onAccept }: NextStepsProps) {
+  const { proposals, reviews, offersAction } = followUp;
+  return (
+    <>
+      {proposals.length > 0 && (
+        <ul
+          aria-label="Proposed actions"
+          className="divide-y divide-border rounded-panel border border-border bg-card"
+        >
+          {proposals.map((action) => (
+            <ProposalRow
+              key={action.id}
+              action={action}
+              review={reviews[action.id]}
+              onReview={(review) => changeConversation((now) => reviewed(now, action.id, review))}
+            />
+          ))}
+        </ul>
+      )}
+      {offersAction && (
+        <Button
+          type="button"
+          variant="outline"
+          size="sm"
+          onClick={onAccept}
+          className="justify-self-start"
+        >
+          Do it
+        </Button>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,73 @@
+/**
+ * Keeps the conversation when its page goes, so that whoever leaves to mend a key finds the question
+ * again. Unanswered questions outlive the application too.
+ */
+
+import { create } from 'zustand';
+import { asArray } from '#common/loose-values.ts';
+import { parseRecord } from '#common/parse-record.ts';
+import { getOwnerIdentity, onOwnerChange } from '#renderer/shell/session.ts';
+import { type Conversation, NEW_CONVERSATION, NOTHING_ASKED, type Turn } from './conversation.ts';
+
+const KEPT_QUESTIONS_KEY = 'orvanta-desktop:cofounder-questions';
+
+function keepUnanswered({ appId, turns }: Conversation): void {
+  const unanswered = turns.filter(({ answer }) => answer === null);
+  if (unanswered.length === 0) {
+    localStorage.removeItem(KEPT_QUESTIONS_KEY);
+    return;
+  }
+  const { ownerUserId } = getOwnerIdentity();
+  try {
+    const kept = JSON.stringify({ ownerUserId, appId, turns: unanswered });
+    localStorage.setItem(KEPT_QUESTIONS_KEY, kept);
+  } catch (error) {
+    console.warn('A question is too long to outlive the application:', error);
+  }
+}
+
+function lastConversation(): Conversation {
+  const kept = parseRecord(localStorage.getItem(KEPT_QUESTIONS_KEY) ?? '');
+  const appId = typeof kept?.appId === 'string' ? kept.appId : null;
+  if (!appId || kept?.ownerUserId !== getOwnerIdentity().ownerUserId) return NEW_CONVERSATION;
+  const turns = (asArray(kept?.turns) as Turn[]).map((turn) =>
+    turn.pending
+      ? {
+          ...turn,
+          pending: false,
+          isCutOff: true,
+          error: 'Orvanta was closed before the answer came.',
+        }
+      : turn,
+  );
+  return { ...NEW_CONVERSATION, pickedAppId: appId, appId, turns };
+}
+
+export const useConversation = create<Conversation>()(lastConversation);
+
+useConversation.subscribe((conversation, before) => {
+  if (conversation.turns !== before.turns) keepUnanswered(conversation);
+});
+onOwnerChange(() => useConversation.setState(NEW_CONVERSATION));
+
+export const changeConversation = (step: (now: Conversation) => Partial<Conversation>): void =>
+  useConversation.setState(step);
+
+export const pickApp = (appId: string): void =>
+  useConversation.setState({ pickedAppId: appId || null, ...NOTHING_ASKED });
+
+/** Puts a question that failed back into the box. */
+export const editAgain = ({ id, question }: Turn): void =>
+  useConversation.setState(({ turns }) => ({
+    input: question,
+    turns: turns.filter((turn) => turn.id !== id),
+  }));
+
+let followed: object | null = null;
+
+/** Another page brought a question along: once, it takes the place of what was typed. */
+export function followLink(link: { app?: string; q?: string }): void {
+  if (!link.q || link === followed) return;
+  followed = link;
+  useConversation.setState({ pickedAppId: null, input: link.q });
+}

@@ -1,0 +1,142 @@
+/**
+ * What the chat shows beside its stored answers: questions that are on their way or got no answer, and
+ * what the last answer proposes.
+ */
+
+import type { AskResult, ProposedAction } from '#cofounder/chat/ask/types.ts';
+import type { ActionDecision } from '../data/actions.ts';
+import type { AskThread } from '../data/chat.ts';
+
+export type Turn = {
+  /** Of the stored turn, once there is one. */
+  id: string;
+  question: string;
+  answer: string | null;
+  createdAt: string;
+  pending?: boolean;
+  error?: string;
+  /** The application ended before the answer came, which may have been stored all the same. */
+  isCutOff?: boolean;
+};
+
+export type Review = { decision: ActionDecision; outcome: string | null };
+
+/** What the answer of one turn leaves to decide. */
+export type FollowUp = {
+  turnId: string;
+  offersAction: boolean;
+  proposals: readonly ProposedAction[];
+  /** By the id of the action. */
+  reviews: Readonly<Record<string, Review>>;
+};
+
+export type Conversation = {
+  /** An `app_id` as text, once the owner has chosen one. */
+  pickedAppId: string | null;
+  input: string;
+  isAsking: boolean;
+  /** The app that the turns are about. */
+  appId: string | null;
+  turns: readonly Turn[];
+  followUp: FollowUp | null;
+};
+
+export const NOTHING_ASKED = { appId: null, turns: [], followUp: null };
+
+export const NEW_CONVERSATION: Conversation = {
+  pickedAppId: null,
+  input: '',
+  isAsking: false,
+  ...NOTHING_ASKED,
+};
+
+export function asked(conversation: Conversation, turn: Turn, appId: string): Conversation {
+  const turns = conversation.appId === appId ? conversation.turns : [];
+  return {
+    ...conversation,
+    // What is typed beside a question that is only sent again stays.
+    input: conversation.input.trim() === turn.question ? '' : conversation.input,
+    isAsking: true,
+    appId,
+    turns: [...turns, turn],
+    followUp: null,
+  };
+}
+
+export function answered(
+  conversation: Conversation,
+  turnId: string,
+  { answer, threadId, offersAction, proposedActions }: AskResult,
+): Conversation {
+  const idle = { ...conversation, isAsking: false };
+  // The owner has gone on to another app: the answer waits in that one's history.
+  if (!conversation.turns.some(({ id }) => id === turnId)) return idle;
+  const id = threadId ?? turnId;
+  return {
+    ...idle,
+    turns: conversation.turns.map((turn) =>
+      turn.id === turnId ? { ...turn, id, answer, pending: false } : turn,
+    ),
+    followUp: {
+      turnId: id,
+      offersAction: offersAction === true,
+      proposals: proposedActions ?? [],
+      reviews: {},
+    },
+  };
+}
+
+export function failed(conversation: Conversation, turnId: string, error: string): Conversation {
+  return {
+    ...conversation,
+    isAsking: false,
+    turns: conversation.turns.map((turn) =>
+      turn.id === turnId ? { ...turn, pending: false, error } : turn,
+    ),
+  };
+}
+
+export function reviewed(
+  conversation: Conversation,
+  actionId: string,
+  review: Review,
+): Conversation {
+  const { followUp } = conversation;
+  if (!followUp) return conversation;
+  const reviews = { ...followUp.reviews, [actionId]: review };
+  return { ...conversation, followUp: { ...followUp, reviews } };
+}
+
+/** Leaves out what the history has meanwhile. */
+export function withoutStored(
+  conversation: Conversation,
+  threads: readonly AskThread[],
+): Conversation {
+  const turns = conversation.turns.filter((turn) => !isStored(turn, threads));
+  return turns.length === conversation.turns.length ? conversation : { ...conversation, turns };
+}
+
+function isStored(turn: Turn, threads: readonly AskThread[]): boolean {
+  return threads.some(
+    ({ id, question, created_at }) =>
+      id === turn.id ||
+      (turn.isCutOff && question === turn.question && isAfter(created_at, turn.createdAt)),
+  );
+}
+
+const isAfter = (one: string, other: string) => Date.parse(one) > Date.parse(other);
+
+/** Oldest first. Questions that failed stand where they were asked, the latest one at the end. */
+export function turnsToShow(threads: readonly AskThread[], own: readonly Turn[]): Turn[] {
+  const stored = threads.map(({ id, question, answer, created_at }) => ({
+    id,
+    question,
+    answer,
+    createdAt: created_at,
+  }));
+  const open = own.filter((turn) => !isStored(turn, threads));
+  const before = [...stored, ...open.filter(({ error }) => error !== undefined)].sort(
+    (one, other) => Date.parse(one.createdAt) - Date.parse(other.createdAt),
+  );
+  return [...before, ...open.filter(({ error }) => error === undefined)];
+}

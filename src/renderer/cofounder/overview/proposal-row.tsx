@@ -1,0 +1,66 @@
+import { Check } from 'lucide-react';
+import type { ProposedAction } from '#cofounder/chat/ask/types.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { cx } from '#renderer/ui/cx.ts';
+import { Spinner } from '#renderer/ui/states.tsx';
+import { type ActionDecision, useReviewAction } from '../data/actions.ts';
+import { describeReviewOutcome } from '../error-and-action-text.ts';
+import type { Review } from './conversation.ts';
+
+type ProposalRowProps = {
+  action: ProposedAction;
+  review: Review | undefined;
+  onReview: (review: Review) => void;
+};
+
+/** Takes one decision: what came of it stands in place of the buttons. */
+export function ProposalRow({ action, review, onReview }: ProposalRowProps) {
+  const { mutateAsync } = useReviewAction();
+
+  async function decide(decision: ActionDecision) {
+    onReview({ decision, outcome: null });
+    const outcome = await mutateAsync({ actionId: action.id, decision }).then(
+      (reply) => describeReviewOutcome(decision, reply),
+      (failure) => describeReviewOutcome(decision, null, failure),
+    );
+    onReview({ decision, outcome });
+  }
+
+  return (
+    <li className="flex flex-wrap items-center gap-x-4 gap-y-2 px-3 py-2">
+      <span className="min-w-40 flex-1 wrap-anywhere">{action.title}</span>
+      {review?.outcome ? (
+        <Outcome text={review.outcome} />
+      ) : (
+        <span className="flex gap-2">
+          <Button type="button" size="sm" disabled={!!review} onClick={() => decide('approved')}>
+            {review?.decision === 'approved' ? <Spinner /> : <Check aria-hidden />}
+            Approve
+          </Button>
+          <Button
+            type="button"
+            variant="outline"
+            size="sm"
+            disabled={!!review}
+            onClick={() => decide('rejected')}
+          >
+            {review?.decision === 'rejected' && <Spinner />}
+            Skip
+          </Button>
+        </span>
+      )}
+    </li>
+  );
+}
+
+function Outcome({ text }: { text: string }) {
+  const isBlocked = text.startsWith('Blocked');
+  return (
+    <span
+      role="status"
+      className={cx('text-label wrap-anywhere', isBlocked ? 'text-destructive' : 'text-muted')}
+    >
+      {text}
+    </span>
+  );
+}

@@ -1,0 +1,61 @@
+import type { ReactNode } from 'react';
+import { Message, MessageContent } from '#renderer/ui/chat/message.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { formatRelativeTime } from '../actions/review-controls.tsx';
+import type { Turn } from './conversation.ts';
+
+type TurnBlockProps = {
+  turn: Turn;
+  canRetry: boolean;
+  onRetry: () => void;
+  onEdit: () => void;
+  /** Follows the answer. */
+  children?: ReactNode;
+};
+
+export function TurnBlock({ turn, canRetry, onRetry, onEdit, children }: TurnBlockProps) {
+  return (
+    <li className="grid gap-4">
+      <Message className="justify-end">
+        <MessageContent className="max-h-60 max-w-[85%] overflow-y-auto bg-muted px-3 py-2 whitespace-pre-wrap">
+          {turn.question}
+        </MessageContent>
+      </Message>
+      {turn.pending && (
+        <p role="status" className="flex items-center gap-2 text-muted">
+          <Spinner />
+          Thinking — reading your data…
+        </p>
+      )}
+      {turn.error !== undefined && (
+        <FeedbackBanner tone="error">
+          {turn.error}
+          <span className="mt-2 flex gap-2 text-foreground">
+            <Button
+              type="button"
+              variant="outline"
+              size="xs"
+              disabled={!canRetry}
+              onClick={onRetry}
+            >
+              Try again
+            </Button>
+            <Button type="button" variant="ghost" size="xs" onClick={onEdit}>
+              Edit
+            </Button>
+          </span>
+        </FeedbackBanner>
+      )}
+      {turn.answer !== null && (
+        <div className="grid gap-2">
+          <MessageContent markdown>{turn.answer}</MessageContent>
+          <time dateTime={turn.createdAt} className="text-caption text-faint">
+            {formatRelativeTime(turn.createdAt)}
+          </time>
+          {children}
+        </div>
+      )}
+    </li>
+  );
+}

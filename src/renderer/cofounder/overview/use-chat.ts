@@ -1,0 +1,66 @@
+/** The chat about one app: what was said, and how to say more. */
+
+import { useEffect } from 'react';
+import { type UserApp, useProductApps } from '#renderer/shell/user-apps.ts';
+import { getErrorMessage } from '#renderer/ui/states.tsx';
+import { type AskThread, useAskCofounder, useAskThreads } from '../data/chat.ts';
+import { answered, asked, failed, type Turn, turnsToShow, withoutStored } from './conversation.ts';
+import { changeConversation, useConversation } from './conversation-store.ts';
+
+const NO_THREADS: readonly AskThread[] = [];
+
+export function useChat(userId: string | null, linkedAppId: string | undefined) {
+  const apps = useProductApps(userId);
+  const conversation = useConversation();
+  const appId = findApp(apps.data, conversation.pickedAppId, linkedAppId);
+  const history = useAskThreads(appId);
+  const { mutateAsync: ask } = useAskCofounder();
+  const threads = history.data?.threads ?? NO_THREADS;
+  useEffect(() => {
+    changeConversation((now) => (now.appId === appId ? withoutStored(now, threads) : now));
+  }, [appId, threads]);
+  const own = conversation.appId === appId ? conversation : null;
+
+  async function send(text: string): Promise<void> {
+    const question = text.trim();
+    if (!question || !appId || useConversation.getState().isAsking) return;
+    const turn: Turn = {
+      id: `local-${Date.now()}`,
+      question,
+      answer: null,
+      createdAt: new Date().toISOString(),
+      pending: true,
+    };
+    changeConversation((now) => asked(now, turn, appId));
+    try {
+      const result = await ask({ appId, question });
+      changeConversation((now) => answered(now, turn.id, result));
+    } catch (error) {
+      const reason = getErrorMessage(error) ?? 'Ask failed';
+      changeConversation((now) => failed(now, turn.id, reason));
+    }
+  }
+
+  function retry({ id, question }: Turn): void {
+    if (useConversation.getState().isAsking) return;
+    changeConversation(({ turns }) => ({ turns: turns.filter((turn) => turn.id !== id) }));
+    void send(question);
+  }
+
+  return {
+    apps,
+    appId,
+    history,
+    turns: turnsToShow(threads, own?.turns ?? []),
+    followUp: own?.followUp ?? null,
+    isAsking: conversation.isAsking,
+    send,
+    retry,
+  };
+}
+
+/** An app that was removed meanwhile gives way to the next choice. */
+function findApp(apps: readonly UserApp[], ...choices: (string | null | undefined)[]) {
+  const ids = apps.map((app) => String(app.app_id));
+  return choices.find((choice) => choice && ids.includes(choice)) ?? ids[0] ?? null;
+}

@@ -1,0 +1,22 @@
+import type { AreaLink } from '#renderer/shell/app/shell.ts';
+import { type CofounderNav, CofounderNavProvider, HOME_NAV } from './navigation.tsx';
+import { SECTIONS } from './sections.tsx';
+import { CofounderShell } from './shell.tsx';
+
+type CofounderViewProps = {
+  nav: CofounderNav;
+  onNavigate: (nav: CofounderNav) => void;
+  onOpenLink?: (link: AreaLink) => void;
+};
+
+const pageOf = ({ section }: CofounderNav) => SECTIONS.find((one) => one.section === section)?.page;
+
+/** The co-founder's area. Links may name pages that it doesn't have: they lead to its first one. */
+export function CofounderView({ nav, onNavigate, onOpenLink }: CofounderViewProps) {
+  const shown = pageOf(nav) ? nav : HOME_NAV;
+  return (
+    <CofounderNavProvider nav={shown} onNavigate={onNavigate} onOpenLink={onOpenLink}>
+      <CofounderShell>{pageOf(shown)?.(shown)}</CofounderShell>
+    </CofounderNavProvider>
+  );
+}

@@ -1,0 +1,34 @@
+/**
+ * Every page of the co-founder's area. Its navigation offers exactly what stands here, in this order: a
+ * new page is one entry.
+ */
+
+import { MessagesSquare, Settings2 } from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { Icon } from '#renderer/ui/icon.ts';
+import type { CofounderNav, CofounderSection } from './navigation.tsx';
+import { ChatPage } from './overview/chat-page.tsx';
+import { CofounderSettingsPage } from './settings/page/settings-page.tsx';
+
+export type SectionEntry = {
+  section: CofounderSection;
+  label: string;
+  icon: Icon;
+  badge?: 'beta';
+  page: (nav: CofounderNav) => ReactNode;
+};
+
+export const SECTIONS: readonly SectionEntry[] = [
+  {
+    section: 'chat',
+    label: 'Chat',
+    icon: MessagesSquare,
+    page: ({ search }) => <ChatPage link={search} />,
+  },
+  {
+    section: 'settings',
+    label: 'Settings',
+    icon: Settings2,
+    page: ({ search }) => <CofounderSettingsPage initialTab={search?.tab} />,
+  },
+];

@@ -1,0 +1,131 @@
+import { type ReactNode, useState } from 'react';
+import { Button } from '#renderer/ui/controls.tsx';
+import { TabsContent, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
+import {
+  SettingsPageShell,
+  SettingsStickyFooter,
+  SettingsTabsBar,
+} from '#renderer/ui/settings-page.tsx';
+import { ErrorState, Skeleton, Spinner } from '#renderer/ui/states.tsx';
+import { useCofounderBreadcrumb, useCofounderNav } from '../../navigation.tsx';
+import { LlmSettingsSection } from '../model-settings.tsx';
+import { CofounderRuntimeSection } from '../runtime-section.tsx';
+import { SavedMark } from '../saved-mark.tsx';
+import { GeneralTab } from './general-tab.tsx';
+import { usePreferencesDraft } from './preferences-draft-state.ts';
+
+type Preferences = ReturnType<typeof usePreferencesDraft>;
+
+type SettingsTab = {
+  /** In the address of the page, `?tab=`. */
+  id: string;
+  label: string;
+  content: (access: { preferences: Preferences; openTab: (id: string) => void }) => ReactNode;
+  /** Edits what the page's own button saves; the others save by themselves. */
+  isDraft?: boolean;
+};
+
+/** A new tab is one entry; the first one opens unless another is asked for. */
+const SETTINGS_TABS: readonly SettingsTab[] = [
+  {
+    id: 'general',
+    label: 'General',
+    content: ({ preferences }) => <PreferencesTab preferences={preferences} />,
+    isDraft: true,
+  },
+  { id: 'models', label: 'Models', content: () => <LlmSettingsSection /> },
+  {
+    id: 'runtime',
+    label: 'Where it runs',
+    content: ({ openTab }) => (
+      <CofounderRuntimeSection onOpenModelSettings={() => openTab('models')} />
+    ),
+  },
+];
+
+const DEFAULT_TAB = 'general';
+
+const isTab = (id: string | undefined): id is string => SETTINGS_TABS.some((tab) => tab.id === id);
+
+export function CofounderSettingsPage({ initialTab }: { initialTab?: string }) {
+  useCofounderBreadcrumb([{ label: 'Settings' }]);
+  const { navigate } = useCofounderNav();
+  const [tab, setTab] = useState(isTab(initialTab) ? initialTab : DEFAULT_TAB);
+  const [askedFor, setAskedFor] = useState(initialTab);
+  if (initialTab !== askedFor) {
+    setAskedFor(initialTab);
+    if (isTab(initialTab)) setTab(initialTab);
+  }
+  const openTab = (id: string) => {
+    setTab(id);
+    navigate({ section: 'settings', ...(id !== DEFAULT_TAB && { search: { tab: id } }) });
+  };
+  const preferences = usePreferencesDraft();
+  const isDraftShown = SETTINGS_TABS.some(({ id, isDraft }) => id === tab && isDraft);
+  return (
+    <SettingsPageShell
+      hideIntro
+      value={tab}
+      onValueChange={openTab}
+      footer={isDraftShown && preferences.draft && <SaveBar preferences={preferences} />}
+    >
+      <SettingsTabsBar aria-label="Settings of the co-founder">
+        {SETTINGS_TABS.map(({ id, label }) => (
+          <TabsTrigger key={id} value={id}>
+            {label}
+          </TabsTrigger>
+        ))}
+      </SettingsTabsBar>
+      {SETTINGS_TABS.map(({ id, content }) => (
+        <TabsContent key={id} value={id} className="grid gap-8">
+          {id === tab && content({ preferences, openTab })}
+        </TabsContent>
+      ))}
+    </SettingsPageShell>
+  );
+}
+
+function PreferencesTab({ preferences }: { preferences: Preferences }) {
+  const { draft, patch, loadError, reload } = preferences;
+  if (draft) return <GeneralTab draft={draft} onPatch={patch} />;
+  if (!loadError) return <SettingsSkeleton />;
+  return (
+    <>
+      <ErrorState title="Couldn't load co-founder settings" error={loadError} onRetry={reload} />
+      <CofounderRuntimeSection />
+    </>
+  );
+}
+
+function SettingsSkeleton() {
+  return (
+    <>
+      <Skeleton className="h-8" />
+      <Skeleton className="h-48" />
+      <Skeleton className="h-48" />
+    </>
+  );
+}
+
+function SaveBar({ preferences }: { preferences: Preferences }) {
+  const { isDirty, isSaving, isSaved, saveError, save } = preferences;
+  return (
+    <SettingsStickyFooter>
+      <span className="min-w-0 text-label wrap-anywhere">
+        {saveError ? (
+          <span role="alert" className="text-destructive">
+            {saveError}
+          </span>
+        ) : isSaved ? (
+          <SavedMark />
+        ) : (
+          <span className="text-muted">{isDirty ? 'Not saved yet' : 'Everything is saved'}</span>
+        )}
+      </span>
+      <Button type="button" disabled={!isDirty || isSaving} onClick={save}>
+        {isSaving && <Spinner />}
+        Save
+      </Button>
+    </SettingsStickyFooter>
+  );
+}

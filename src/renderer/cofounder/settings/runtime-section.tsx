@@ -1,0 +1,236 @@
+import { CircleAlert, CircleCheck, Cloud } from 'lucide-react';
+import { type FormEvent, type ReactNode, useState } from 'react';
+import type { CofounderRuntimeStatus, CofounderRuntimeUpdate } from '#bridge/cofounder.ts';
+import { Button, Input } from '#renderer/ui/controls.tsx';
+import { RadioGrid, SettingsGroup, SettingsRow } from '#renderer/ui/settings-page.tsx';
+import { getErrorMessage, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { formatRelativeTime } from '../actions/review-controls.tsx';
+import { LocalModelRow } from './model-row.tsx';
+import {
+  useCofounderRuntime,
+  useImportLocalCofounderData,
+  useUpdateCofounderRuntime,
+} from './runtime.ts';
+import { scheduleLine } from './schedule-line.ts';
+
+const MODES = [
+  { value: 'cloud', title: 'Orvanta cloud', blurb: "Works on Orvanta's servers, day and night." },
+  {
+    value: 'local',
+    title: 'This Mac',
+    blurb: 'Works here, on its own database, while Orvanta is open.',
+  },
+] as const;
+
+const STORAGES = [
+  { value: 'embedded', title: 'Built in', blurb: 'A database in a folder on this Mac.' },
+  { value: 'postgres', title: 'Your own Postgres', blurb: 'A database server that you run.' },
+] as const;
+
+const SAVED = '•••••••• (saved)';
+
+type CofounderRuntimeSectionProps = { onOpenModelSettings?: () => void };
+
+/** On this machine or in the cloud, and what the co-founder on this machine needs. */
+export function CofounderRuntimeSection({ onOpenModelSettings }: CofounderRuntimeSectionProps) {
+  const { data: status } = useCofounderRuntime({ isWatched: true });
+  const update = useUpdateCofounderRuntime();
+  if (!status) {
+    return (
+      <SettingsGroup title="Where it runs" plain>
+        <LoadingState />
+      </SettingsGroup>
+    );
+  }
+  return (
+    <SettingsGroup
+      title="Where it runs"
+      description="Switch any time. Cloud and this Mac keep separate histories; switching doesn't copy or delete either one."
+    >
+      <RadioGrid
+        options={MODES}
+        value={status.mode}
+        onChange={(mode) => mode !== status.mode && update.mutate({ mode })}
+      />
+      {status.mode === 'local' && (
+        <LocalSettings
+          status={status}
+          isUpdating={update.isPending}
+          onUpdate={update.mutateAsync}
+          onOpenModelSettings={onOpenModelSettings}
+        />
+      )}
+      <StatusLine status={status} isUpdating={update.isPending} updateError={update.error} />
+    </SettingsGroup>
+  );
+}
+
+type LocalSettingsProps = CofounderRuntimeSectionProps & {
+  status: CofounderRuntimeStatus;
+  isUpdating: boolean;
+  onUpdate: (update: CofounderRuntimeUpdate) => Promise<unknown>;
+};
+
+function LocalSettings({ status, isUpdating, onUpdate, onOpenModelSettings }: LocalSettingsProps) {
+  const { storage, postgresConfigured, orvantaApiKeyConfigured } = status;
+  /** A server needs its address before it can be chosen. */
+  const [wantsPostgres, setWantsPostgres] = useState(false);
+  const shownStorage = wantsPostgres ? 'postgres' : storage;
+
+  function chooseStorage(chosen: typeof storage) {
+    const needsAddress = chosen === 'postgres' && !postgresConfigured;
+    setWantsPostgres(needsAddress);
+    if (!needsAddress && chosen !== storage) onUpdate({ storage: chosen }).catch(shownBelow);
+  }
+
+  async function savePostgres(postgresUrl: string) {
+    await onUpdate({ postgresUrl, ...(storage !== 'postgres' && { storage: 'postgres' }) });
+    setWantsPostgres(false);
+  }
+
+  return (
+    <>
+      <SettingsRow label="Storage" stacked>
+        <RadioGrid options={STORAGES} value={shownStorage} onChange={chooseStorage} />
+      </SettingsRow>
+      <LocalModelRow onChange={onOpenModelSettings} />
+      {shownStorage === 'postgres' && (
+        <SecretRow
+          label="Postgres connection URL"
+          hint={
+            postgresConfigured
+              ? 'Saved in your Keychain. Use a database just for Orvanta: the co-founder creates its tables there.'
+              : 'postgres://user:password@host:5432/orvanta — stored in your Keychain, never sent to Orvanta.'
+          }
+          placeholder={postgresConfigured ? SAVED : 'postgres://…'}
+          isBusy={isUpdating}
+          onSave={savePostgres}
+        />
+      )}
+      <SecretRow
+        label="Orvanta API key (optional)"
+        hint={
+          orvantaApiKeyConfigured
+            ? 'Saved in your Keychain. Market data (keywords, competitors, reviews) uses this key and its credits instead of your sign-in.'
+            : 'Market data (keywords, competitors, reviews) works with your Orvanta sign-in. Add a key only to use your own metered API key instead, e.g. for heavier usage.'
+        }
+        placeholder={orvantaApiKeyConfigured ? SAVED : 'orv_…'}
+        isBusy={isUpdating}
+        onSave={(orvantaApiKey) => onUpdate({ orvantaApiKey })}
+        onRemove={
+          orvantaApiKeyConfigured
+            ? () => void onUpdate({ orvantaApiKey: '' }).catch(shownBelow)
+            : undefined
+        }
+      />
+      <SyncedDataRow lastImport={status.lastImport} />
+    </>
+  );
+}
+
+/** The status line tells of every refused change. */
+const shownBelow = () => undefined;
+
+type SecretRowProps = {
+  label: string;
+  hint: string;
+  placeholder: string;
+  isBusy: boolean;
+  onSave: (secret: string) => Promise<unknown>;
+  onRemove?: () => void;
+};
+
+function SecretRow({ label, hint, placeholder, isBusy, onSave, onRemove }: SecretRowProps) {
+  const [secret, setSecret] = useState('');
+  const save = (event: FormEvent) => {
+    event.preventDefault();
+    onSave(secret).then(() => setSecret(''), shownBelow);
+  };
+  return (
+    <SettingsRow label={label} hint={hint} stacked>
+      <form onSubmit={save} className="flex gap-2">
+        <Input
+          type="password"
+          autoComplete="off"
+          aria-label={label}
+          placeholder={placeholder}
+          value={secret}
+          onChange={(event) => setSecret(event.target.value)}
+        />
+        <Button type="submit" variant="outline" disabled={isBusy || !secret.trim()}>
+          Save
+        </Button>
+        {onRemove && (
+          <Button type="button" variant="destructive" disabled={isBusy} onClick={onRemove}>
+            Remove
+          </Button>
+        )}
+      </form>
+    </SettingsRow>
+  );
+}
+
+function SyncedDataRow({ lastImport }: Pick<CofounderRuntimeStatus, 'lastImport'>) {
+  const { mutate, isPending } = useImportLocalCofounderData();
+  const hint = lastImport
+    ? `${lastImport.rows.toLocaleString()} rows from ${lastImport.tables} tables, imported ${formatRelativeTime(lastImport.at)}.`
+    : "Store, ads and revenue data from this Mac's connector sync is copied in when the co-founder starts.";
+  return (
+    <SettingsRow label="Your synced data" hint={hint}>
+      <Button
+        type="button"
+        variant="outline"
+        size="sm"
+        disabled={isPending}
+        onClick={() => mutate()}
+      >
+        {isPending && <Spinner />}
+        Import now
+      </Button>
+    </SettingsRow>
+  );
+}
+
+type StatusLineProps = {
+  status: CofounderRuntimeStatus;
+  isUpdating: boolean;
+  updateError: Error | null;
+};
+
+function StatusLine({ status, isUpdating, updateError }: StatusLineProps) {
+  const failure = getErrorMessage(updateError) ?? status.error;
+  if (failure) return <Line icon={<CircleAlert className="text-destructive" />}>{failure}</Line>;
+  if (isUpdating || status.starting) {
+    return (
+      <Line icon={<Spinner />}>
+        {status.starting
+          ? 'Starting the local co-founder… (first start sets up the database, ~15s)'
+          : 'Switching…'}
+      </Line>
+    );
+  }
+  if (status.mode === 'cloud') {
+    return <Line icon={<Cloud className="text-muted" />}>Running in Orvanta cloud.</Line>;
+  }
+  return (
+    <Line icon={<CircleCheck className="text-success" />}>
+      {status.running
+        ? ['Running on this Mac.', status.scheduler && scheduleLine(status.scheduler)]
+            .filter(Boolean)
+            .join(' ')
+        : 'Starts with Orvanta when you are signed in.'}
+    </Line>
+  );
+}
+
+function Line({ icon, children }: { icon: ReactNode; children: ReactNode }) {
+  return (
+    <p
+      role="status"
+      className="flex items-start gap-2 text-label text-muted [&>svg]:size-4 [&>svg]:shrink-0"
+    >
+      {icon}
+      <span className="wrap-anywhere">{children}</span>
+    </p>
+  );
+}

@@ -1,0 +1,58 @@
+/** Where the co-founder runs, as the main process knows and changes it. */
+
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { create } from 'zustand';
+import type { CofounderRuntimeStatus, CofounderRuntimeUpdate } from '#bridge/cofounder.ts';
+import { desktopMethod } from '#renderer/shell/bridge.ts';
+import { getAccessToken } from '#renderer/shell/session.ts';
+import { cofounderKeys } from '../data/keys.ts';
+
+export const RUNTIME_KEY = ['cofounder-runtime'];
+
+/** Nobody tells when a worker has started or stopped. */
+function askAgainAfter(status: CofounderRuntimeStatus | undefined): number | false {
+  if (status?.mode !== 'local') return false;
+  return status.running ? 5_000 : 500;
+}
+
+/** `isWatched` keeps the answer up to date while the worker starts, runs and stops. */
+export const useCofounderRuntime = ({ isWatched = false } = {}) =>
+  useQuery({
+    queryKey: RUNTIME_KEY,
+    queryFn: () => desktopMethod('getCofounderRuntimeStatus')(),
+    staleTime: 0,
+    refetchInterval: ({ state }) => isWatched && askAgainAfter(state.data),
+  });
+
+/** Counts the databases that were chosen by a new address: each starts without owner and apps. */
+export const useDatabaseCount = create<{ count: number }>()(() => ({ count: 0 }));
+
+export function useUpdateCofounderRuntime() {
+  const queryClient = useQueryClient();
+  return useMutation({
+    mutationFn: (update: CofounderRuntimeUpdate) => desktopMethod('cofounderRuntimeUpdate')(update),
+    onSuccess: (status, { mode, storage, postgresUrl }) => {
+      queryClient.setQueryData(RUNTIME_KEY, status);
+      if (postgresUrl) useDatabaseCount.setState(({ count }) => ({ count: count + 1 }));
+      // Another co-founder has a history of its own, so nothing of the former one may stay.
+      const reload = mode || storage || postgresUrl ? 'resetQueries' : 'invalidateQueries';
+      void queryClient[reload]({ queryKey: cofounderKeys.all });
+    },
+  });
+}
+
+export function useImportLocalCofounderData() {
+  const queryClient = useQueryClient();
+  return useMutation({
+    mutationFn: async () => {
+      const accessToken = await getAccessToken();
+      if (!accessToken) throw new Error('Sign in required.');
+      return desktopMethod('cofounderRuntimeImport')(accessToken);
+    },
+    onSuccess: () => {
+      for (const queryKey of [RUNTIME_KEY, cofounderKeys.all]) {
+        void queryClient.invalidateQueries({ queryKey });
+      }
+    },
+  });
+}

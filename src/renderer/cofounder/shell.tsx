@@ -1,0 +1,68 @@
+import { type ReactNode, useSyncExternalStore } from 'react';
+import { SidebarBetaBadge } from '#renderer/shell/beta-and-brands.tsx';
+import { SIDEBAR_ROW } from '#renderer/shell/frame/sidebar-row.ts';
+import { SidebarTooltip } from '#renderer/shell/frame/sidebar-tooltip.tsx';
+import { cx } from '#renderer/ui/cx.ts';
+import { CofounderLink, cofounderPath, useCofounderNav } from './navigation.tsx';
+import { SECTIONS, type SectionEntry } from './sections.tsx';
+
+/** The area's pages beside the one that is shown. */
+export function CofounderShell({ children }: { children: ReactNode }) {
+  const { nav } = useCofounderNav();
+  const isCollapsed = useIsNarrow();
+  return (
+    <div className="flex h-full">
+      <nav
+        aria-label="Co-founder"
+        className={cx(
+          'grid shrink-0 content-start gap-0.5 overflow-y-auto border-r border-border p-2.5',
+          !isCollapsed && 'w-44',
+        )}
+      >
+        {SECTIONS.map((item) => (
+          <NavItem
+            key={item.section}
+            item={item}
+            isActive={item.section === nav.section}
+            isCollapsed={isCollapsed}
+          />
+        ))}
+      </nav>
+      <div className="min-w-0 flex-1 overflow-y-auto">{children}</div>
+    </div>
+  );
+}
+
+type NavItemProps = { item: SectionEntry; isActive: boolean; isCollapsed: boolean };
+
+function NavItem({ item, isActive, isCollapsed }: NavItemProps) {
+  return (
+    <SidebarTooltip label={item.label} collapsed={isCollapsed}>
+      <CofounderLink
+        href={cofounderPath({ section: item.section })}
+        title={isCollapsed ? undefined : item.label}
+        aria-label={isCollapsed ? item.label : undefined}
+        aria-current={isActive ? 'page' : undefined}
+        className={cx(SIDEBAR_ROW, isCollapsed && 'w-8 justify-center px-0')}
+      >
+        <item.icon aria-hidden className="size-4 shrink-0" />
+        {!isCollapsed && <span className="truncate">{item.label}</span>}
+        {!isCollapsed && item.badge && <SidebarBetaBadge className="ml-auto" />}
+      </CofounderLink>
+    </SidebarTooltip>
+  );
+}
+
+const NARROW = '(width < 1100px)';
+
+/** In a small window the page needs the room more than the labels do. */
+function useIsNarrow(): boolean {
+  return useSyncExternalStore(
+    (onChange) => {
+      const query = matchMedia(NARROW);
+      query.addEventListener('change', onChange);
+      return () => query.removeEventListener('change', onChange);
+    },
+    () => matchMedia(NARROW).matches,
+  );
+}
