@@ -8,7 +8,8 @@ import { text } from 'node:stream/consumers';
 import { createClient } from '@supabase/supabase-js';
 import type { SecretToSave } from '#bridge/connections.ts';
 import { type HostedService, sessionStorageKey } from '#bridge/hosted-service.ts';
-import type { Company } from './company.ts';
+import { isoDaysAgo } from '#common/days.ts';
+import type { Company, CompanyApp } from './company.ts';
 import type { OutsideServices } from './outside-services.ts';
 
 type Account = {
@@ -86,8 +87,13 @@ async function addApps(hostedService: HostedService, company: Company): Promise<
   if (signedIn.error) throw signedIn.error;
   const known = await supabase.from('user_apps').select('id').limit(1);
   if (known.data?.length) return;
-  const added = await supabase.from('user_apps').insert(appRows(company, signedIn.data.user.id));
+  const added = await supabase
+    .from('user_apps')
+    .insert(appRows(company, signedIn.data.user.id))
+    .select('id, store_app_id');
   if (added.error) throw added.error;
+  const listed = await supabase.from('app_store_listings').insert(listingRows(company, added.data));
+  if (listed.error) throw listed.error;
 }
 
 /** Fills in the sign-in page. */
@@ -131,6 +137,33 @@ function appRows(company: Company, userId: string): Record<string, unknown>[] {
       bundle_id: app.packageName,
     };
     return app.packageName ? [ios, android] : [ios];
+  });
+}
+
+/** What the hosted service last saw of each App Store page: in Germany a while ago. */
+const SNAPSHOTS = [
+  { country: 'us', daysAgo: 1, updatedDaysAgo: 13, version: (app: CompanyApp) => app.version },
+  { country: 'de', daysAgo: 40, updatedDaysAgo: 75, version: () => '1.9.4' },
+];
+
+function listingRows(company: Company, rows: { id: string; store_app_id: string }[]) {
+  return rows.flatMap(({ id, store_app_id }) => {
+    const app = company.apps.find((one) => one.appleId === store_app_id);
+    if (!app) return [];
+    return SNAPSHOTS.map(({ country, daysAgo, updatedDaysAgo, version }) => ({
+      user_app_id: id,
+      country,
+      synced_at: `${isoDaysAgo(daysAgo)}T00:00:00Z`,
+      listing: {
+        title: app.name,
+        subtitle: app.subtitle,
+        description: `${app.name}: ${app.subtitle}.`,
+        version: version(app),
+        lastUpdateDate: `${isoDaysAgo(updatedDaysAgo)}T00:00:00Z`,
+        fileSizeBytes: 84_000_000 + app.index * 7_000_000,
+        languageCodes: ['EN', 'DE', 'FR'],
+      },
+    }));
   });
 }
 

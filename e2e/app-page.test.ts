@@ -49,6 +49,7 @@ test('an app without figures gets them at a press, in both stores and for each r
   await button(orchard.name).click();
   await tile('Downloads', 7, downloadsOf(orchard));
   expect(await button('Google Play').count()).toBe(0);
+  await button(tidewatch.name).click();
 });
 
 test('charts, reviews and revenue have their place', async () => {
@@ -62,37 +63,11 @@ test('charts, reviews and revenue have their place', async () => {
 });
 
 test('the listing follows the storefront', async () => {
-  await instance.page.evaluate(async (storeAppId) => {
-    const { hostedService, authStorageGet } = window.orvantaDesktop ?? {};
-    const key = `sb-${new URL(hostedService?.databaseUrl ?? '').hostname.split('.')[0]}-auth-token`;
-    const session = JSON.parse((await authStorageGet?.(key)) ?? '');
-    const ask = async (path: string, init: RequestInit = {}) =>
-      fetch(`${hostedService?.databaseUrl}/rest/v1/${path}`, {
-        headers: {
-          apikey: hostedService?.databaseKey ?? '',
-          Authorization: `Bearer ${session.access_token}`,
-          'Content-Type': 'application/json',
-        },
-        ...init,
-      });
-    const [app] = await (await ask(`user_apps?store_app_id=eq.${storeAppId}`)).json();
-    const rows = [
-      { country: 'us', version: '5.0' },
-      { country: 'de', version: '4.9' },
-    ].map(({ country, version }, age) => ({
-      user_app_id: app.id,
-      country,
-      synced_at: new Date(Date.now() - age * 1000).toISOString(),
-      listing: { version, languageCodes: ['EN', 'DE', 'JA'] },
-    }));
-    await ask('app_store_listings', { method: 'POST', body: JSON.stringify(rows) });
-  }, tidewatch.appleId);
-  await button(tidewatch.name).click();
-  await instance.page.getByText('Version 5.0').waitFor();
+  await instance.page.getByText(`Version ${tidewatch.version} · updated 13d ago`).waitFor();
   await button('Storefront: United States').click();
   await instance.page.keyboard.type('germany');
   await instance.page.keyboard.press('Enter');
-  await instance.page.getByText('Version 4.9').waitFor();
+  await instance.page.getByText('Version 1.9.4 · updated 2mo ago').waitFor();
 });
 
 test('a build, then the whole app leaves the list', async () => {

@@ -29,6 +29,11 @@ afterAll(async () => {
 });
 
 test('a new user signs in, adds apps by search and by address, and finds them after a restart', async () => {
+  // Whoever closes the sign-in page is not left waiting.
+  const opened = instance.page.waitForEvent('popup');
+  await button('Continue in your browser').click();
+  await (await opened).close();
+  await button('Start over').click();
   await signIn(instance);
   await instance.page.getByText('No apps yet').waitFor();
 
@@ -75,6 +80,16 @@ test('an app that is listed can’t be added twice, and Google Play says why it 
   await field.press('Enter');
   await instance.page.getByRole('dialog').getByRole('alert').waitFor();
   await instance.page.keyboard.press('Escape');
+});
+
+test('the settings take the focus along and give it back', async () => {
+  const { keyboard } = instance.page;
+  await button('Settings').press('Enter');
+  await button('Back').waitFor();
+  await keyboard.press('Tab');
+  await instance.page.locator('button:focus', { hasText: 'Back' }).waitFor();
+  await keyboard.press('Escape');
+  await instance.page.locator('button:focus[aria-label=Settings]').waitFor();
 });
 
 test('an expired session asks to sign in again and keeps what was typed', async () => {

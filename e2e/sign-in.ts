@@ -3,7 +3,7 @@ import type { Instance } from './harness.ts';
 /** Signs in as a new or known user of the local service, through its own page. */
 export async function signIn({ page }: Instance, email = 'maren@lanternrow.example') {
   const opened = page.waitForEvent('popup');
-  await page.getByRole('button', { name: 'Continue with Google' }).click();
+  await page.getByRole('button', { name: 'Continue in your browser' }).click();
   const tab = await opened;
   await tab.getByLabel('Name').fill('Maren Holt');
   await tab.getByLabel('E-mail').fill(email);

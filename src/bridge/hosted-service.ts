@@ -9,6 +9,8 @@ export type HostedService = {
   coreApi: string;
   signIn: string;
   callbackUrl: string;
+  /** The application's own service on this machine, there because no other is configured. */
+  isLocal: boolean;
 };
 
 /** The auth client's own name for the session in its storage. */

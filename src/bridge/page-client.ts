@@ -9,6 +9,8 @@ export function connectPage(settings: PageSettings): void {
   const GONE = 'Orvanta Desktop has quit. Start it again to go on.';
   const GONE_AFTER_MS = 3000;
   const RETRY_MS = 250;
+  /** A notice lies over the page's own header. */
+  const NOTICE_MS = 10_000;
 
   const address = new URL(`/bridge${location.pathname}`, location.href);
   address.protocol = address.protocol.replace('http', 'ws');
@@ -100,6 +102,8 @@ export function connectPage(settings: PageSettings): void {
       bar.setAttribute('rel', 'noopener noreferrer');
       bar.dataset.tab = 'true';
       bar.addEventListener('click', () => bar.remove());
+    } else if (text !== GONE) {
+      setTimeout(() => bar.remove(), NOTICE_MS);
     }
     document.body.append(bar);
   }

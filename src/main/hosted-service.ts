@@ -30,6 +30,7 @@ export function configuredHostedService(environment: NodeJS.ProcessEnv): HostedS
     coreApi: `${value(VARIABLES.coreApi).replace(/\/v1$/, '')}/v1`,
     signIn: value('ORVANTA_SIGN_IN_URL') || `${databaseUrl}/auth/v1`,
     callbackUrl: signInCallbackUrl(environment),
+    isLocal: false,
   };
 }
 

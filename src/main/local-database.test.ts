@@ -81,6 +81,7 @@ test('a run that nothing executes does not stay running', () => {
     message: 'Sync interrupted: the app quit or restarted before it finished.',
   });
   // The run that every database begins with is no sync.
+  expect(statuses()).toHaveLength(2);
   expect(db.findLatestSuccessfulSync('apple_search_ads', 'profitability')).toBeNull();
 });
 

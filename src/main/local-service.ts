@@ -5,8 +5,9 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { HostedService } from '#bridge/hosted-service.ts';
 import { userDataFolder } from '#node/folders.ts';
 import { createLogger } from '#node/logger.ts';
-import type { FromLocalService, ToLocalService } from '#service/protocol.ts';
+import type { FromLocalService, StartLocalService, ToLocalService } from '#service/protocol.ts';
 import { type Child, startChild } from '#shell/child-process.ts';
+import { installationSecret } from './secrets/provider-secrets.ts';
 
 const log = createLogger('local-service');
 
@@ -18,10 +19,9 @@ type ServiceProcess = Child<ToLocalService, FromLocalService>;
 export type LocalHostedService = { hostedService: HostedService; stop: () => Promise<void> };
 
 export async function startLocalService(
-  options: Pick<ToLocalService, 'origins' | 'callbackUrl'>,
+  options: Pick<StartLocalService, 'origins' | 'callbackUrl'>,
 ): Promise<LocalHostedService> {
-  const start: ToLocalService = {
-    type: 'start',
+  const start: StartLocalService = {
     folder: path.join(userDataFolder(), 'local-service'),
     ...options,
   };
@@ -51,6 +51,7 @@ export async function startLocalService(
       coreApi: `${address}/v1`,
       signIn: `${address}/auth/v1`,
       callbackUrl: options.callbackUrl,
+      isLocal: true,
     },
     stop: async () => {
       isStopping = true;
@@ -59,15 +60,29 @@ export async function startLocalService(
   };
 }
 
-async function launch(start: ToLocalService): Promise<{ child: ServiceProcess; address: string }> {
+async function launch(
+  start: StartLocalService,
+): Promise<{ child: ServiceProcess; address: string }> {
   const child: ServiceProcess = startChild({ program: PROGRAM, folder: process.cwd(), log });
   const address = await new Promise<string>((resolve, reject) => {
     child.onMessage((message) => {
-      if (message.type === 'ready') child.send(start);
-      else if (message.type === 'listening') resolve(message.address);
+      if (message.type === 'ready') {
+        child.send({ type: 'start', ...start });
+        sendSecret(child);
+      } else if (message.type === 'listening') resolve(message.address);
       else reject(new Error(message.message));
     });
     child.ended.then((code) => reject(new Error(`The local service ended (code ${code}).`)));
   });
   return { child, address };
+}
+
+async function sendSecret(child: ServiceProcess): Promise<void> {
+  try {
+    child.send({ type: 'secret', secret: await installationSecret('local_service', 'secret') });
+  } catch (error) {
+    log.error('the keychain does not give the secret of the local service', error);
+    // It starts again, and the keychain is asked anew.
+    child.stop();
+  }
 }

@@ -23,8 +23,8 @@ const run: SyncRun = {
 
 test.each([
   [0, 'now'],
-  [-90, '2m ago'],
-  [90, '2m ago'],
+  [-100, '2m ago'],
+  [100, '2m ago'],
   [59 * 60 + 40, '1h ago'],
   [36 * 3600, '2d ago'],
   [45 * 86_400, '2mo ago'],

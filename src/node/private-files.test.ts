@@ -1,7 +1,7 @@
-import { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import fs, { mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { readPrivateFile, setDamagedFileAside, writePrivateFile } from './private-files.ts';
 
 const folder = mkdtempSync(path.join(tmpdir(), 'private-files-'));
@@ -13,6 +13,21 @@ test('a private file is replaced whole and readable by its owner alone', () => {
   writePrivateFile(file, 'two');
   expect(readPrivateFile(file)).toBe('two');
   expect(statSync(file).mode & 0o777).toBe(0o600);
+  expect(readdirSync(path.dirname(file))).toEqual(['secret.json']);
+});
+
+test('a disk that takes only a part leaves the old file', () => {
+  const file = path.join(folder, 'full', 'secret.json');
+  writePrivateFile(file, 'old');
+  const write = fs.writeSync as (...all: unknown[]) => number;
+  const disk = vi.spyOn(fs, 'writeSync').mockImplementation(((...all: unknown[]) => {
+    const [handle, bytes, offset] = all as [number, Uint8Array, number];
+    if (offset === 0) return write(handle, bytes, 0, 2);
+    throw new Error('ENOSPC: no space left on device');
+  }) as typeof fs.writeSync);
+  expect(() => writePrivateFile(file, 'newer')).toThrow('no space left');
+  disk.mockRestore();
+  expect(readPrivateFile(file)).toBe('old');
   expect(readdirSync(path.dirname(file))).toEqual(['secret.json']);
 });
 

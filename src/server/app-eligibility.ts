@@ -92,7 +92,7 @@ async function loadAllAppIds(userId: string): Promise<string[]> {
   return [...new Set(ids.map((id) => String(id ?? '')).filter(Boolean))];
 }
 
-export async function loadLiveAppIdsFromWeb(userId: string): Promise<string[]> {
+async function loadLiveAppIdsFromWeb(userId: string): Promise<string[]> {
   return orElse([], async () => (await loadLiveProducts(userId)).map((build) => build.appId));
 }
 

@@ -42,14 +42,14 @@ export async function connectRedis(settings = config.redis): Promise<void> {
   if (connecting.status === 'ready') await applyRedisMemoryGuardrails(connecting);
 }
 
-export function requireRedisInProduction(context: string, settings = config.redis): void {
+function requireRedisInProduction(context: string, settings = config.redis): void {
   if (settings.required) {
     throw new Error(`[Redis] ${context} — Redis is required in production`);
   }
 }
 
 /** A managed store may refuse the command: it has limits of its own. */
-export async function applyRedisMemoryGuardrails(redis: Redis): Promise<void> {
+async function applyRedisMemoryGuardrails(redis: Redis): Promise<void> {
   try {
     await redis.config('SET', 'maxmemory', String(REDIS_MAXMEMORY_BYTES));
     await redis.config('SET', 'maxmemory-policy', REDIS_MAXMEMORY_POLICY);

@@ -6,6 +6,7 @@ import type { FromLocalService, ToLocalService } from './protocol.ts';
 import { type LocalService, startLocalService } from './server.ts';
 
 const tell = (message: FromLocalService) => sendToParent(message);
+const secret = Promise.withResolvers<string>();
 let service: LocalService | null = null;
 
 async function end(): Promise<never> {
@@ -14,8 +15,9 @@ async function end(): Promise<never> {
 }
 
 listenToParent<ToLocalService>(async (message) => {
+  if (message.type === 'secret') return secret.resolve(message.secret);
   try {
-    service = await startLocalService(message);
+    service = await startLocalService({ ...message, secret: secret.promise });
     tell({ type: 'listening', address: service.address });
   } catch (error) {
     tell({ type: 'failed', message: errorMessage(error) });

@@ -1,14 +1,19 @@
 /** What the main process and the local service tell each other. */
 
-export type ToLocalService = {
-  type: 'start';
-  /** Holds the service's settings and its database. */
-  folder: string;
-  /** The application's own pages: no other page is answered. */
-  origins: string[];
-  /** The only place to which a sign-in leads back. */
-  callbackUrl: string;
-};
+export type ToLocalService =
+  | {
+      type: 'start';
+      /** Holds the service's settings and its database. */
+      folder: string;
+      /** The application's own pages: no other page is answered. */
+      origins: string[];
+      /** The only place to which a sign-in leads back. */
+      callbackUrl: string;
+    }
+  /** Comes when the keychain has answered: it may ask the user first. */
+  | { type: 'secret'; secret: string };
+
+export type StartLocalService = Omit<Extract<ToLocalService, { type: 'start' }>, 'type'>;
 
 export type FromLocalService =
   { type: 'ready' } | { type: 'listening'; address: string } | { type: 'failed'; message: string };

@@ -8,7 +8,8 @@ import { type LocalService, startLocalService } from './server.ts';
 const origin = 'http://orvanta.localhost';
 const callbackUrl = 'http://127.0.0.1:47613/auth/callback';
 const folder = mkdtempSync(path.join(tmpdir(), 'local-service-'));
-const start = () => startLocalService({ folder, origins: [origin], callbackUrl });
+const secret = Promise.resolve('signs the tokens of this test');
+const start = () => startLocalService({ folder, origins: [origin], callbackUrl, secret });
 
 let service: LocalService;
 beforeAll(async () => {

@@ -4,7 +4,6 @@
  * for the database.
  */
 
-import { randomBytes } from 'node:crypto';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { createAdaptorServer } from '@hono/node-server';
@@ -28,7 +27,7 @@ import { SchemaCache } from '#server/database/schema-cache.ts';
 import { error as errorReply, jsonBody, type ServerEnv } from '#server/http.ts';
 import { setWebSupabaseClient } from '#server/web-database.ts';
 import { ACCOUNTS_SQL, type Accounts, createAccounts } from './accounts.ts';
-import type { ToLocalService } from './protocol.ts';
+import type { StartLocalService } from './protocol.ts';
 import { signInRoutes } from './sign-in.ts';
 
 const log = createLogger('local-service');
@@ -46,17 +45,18 @@ type Data = {
   vaultFunctions: ReadonlySet<string>;
 };
 
+/** The secret signs the access tokens, and seals what owners save in the database. */
 export async function startLocalService(
-  options: Omit<ToLocalService, 'type'>,
+  options: StartLocalService & { secret: Promise<string> },
 ): Promise<LocalService> {
-  const settings = readSettings(options.folder);
-  const data = openData(path.join(options.folder, 'database'), settings.secret);
+  const data = openData(path.join(options.folder, 'database'), options.secret);
   data.catch((error) => log.error('the database could not be opened', error));
 
   const app = new Hono();
   const server = createAdaptorServer(app);
-  const port = await listen(server, settings.port);
-  if (port !== settings.port) saveSettings(options.folder, { ...settings, port });
+  const savedPort = readPort(options.folder);
+  const port = await listen(server, savedPort);
+  if (port !== savedPort) savePort(options.folder, port);
 
   app.onError((error, c) => {
     log.error(`${c.req.method} ${c.req.path} failed`, error);
@@ -127,20 +127,20 @@ function coreApi(accounts: () => Promise<Accounts>): Hono<ServerEnv> {
   return api;
 }
 
-async function openData(folder: string, secret: string): Promise<Data> {
+async function openData(folder: string, signingSecret: Promise<string>): Promise<Data> {
   const { db } = await openEmbeddedDatabase(folder, loadHostedSchema());
   await db.exec(ACCOUNTS_SQL);
   const client = createLocalSupabaseClient({ db });
   setSupabaseClient(client);
   setWebSupabaseClient(client);
-  // Seals the owners' model keys, as the hosted service's own secret does.
+  const secret = await signingSecret;
   process.env.COFOUNDER_CREDENTIALS_SECRET ??= secret;
   const { rows } = await db.query<{ name: string }>(
     "select proname as name from pg_proc where prosrc like '%secret_vault%'",
   );
   return {
     db,
-    accounts: createAccounts(db, Buffer.from(secret, 'base64')),
+    accounts: createAccounts(db, Buffer.from(secret)),
     schema: new SchemaCache(db),
     vaultFunctions: new Set(rows.map((row) => row.name)),
   };
@@ -159,26 +159,16 @@ function rest(c: Context, { db, schema, vaultFunctions }: Data): Promise<Respons
   return createLocalPostgrestFetch({ db: asUser, schema, forbidden: vaultFunctions })(c.req.raw);
 }
 
-type Settings = {
-  /** Kept between starts, since the pages' sessions belong to an address. */
-  port: number;
-  /** Signs the access tokens. */
-  secret: string;
-};
-
 const settingsFile = (folder: string) => path.join(folder, 'settings.json');
 
-function readSettings(folder: string): Settings {
-  const saved = parseRecord(readPrivateFile(settingsFile(folder)) ?? '');
-  if (typeof saved?.port === 'number' && typeof saved.secret === 'string') {
-    return { port: saved.port, secret: saved.secret };
-  }
-  // A new secret only means that everybody signs in again.
-  return { port: 0, secret: randomBytes(32).toString('base64') };
+/** Kept between starts, since pages that are open call it; 0 stands for any free port. */
+function readPort(folder: string): number {
+  const port = parseRecord(readPrivateFile(settingsFile(folder)) ?? '')?.port;
+  return typeof port === 'number' ? port : 0;
 }
 
-function saveSettings(folder: string, settings: Settings): void {
-  writePrivateFile(settingsFile(folder), JSON.stringify(settings));
+function savePort(folder: string, port: number): void {
+  writePrivateFile(settingsFile(folder), JSON.stringify({ port }));
 }
 
 /** On the wanted port, or on a free one when something else has it now. */

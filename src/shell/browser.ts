@@ -151,6 +151,8 @@ function commonArguments({ profileFolder, port }: BrowserOptions): string[] {
     `--user-data-dir=${profileFolder}`,
     `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${port}`,
     '--force-dark-mode',
+    // Without it each start shows a bar that warns of the address rule above.
+    '--test-type',
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-background-networking',

@@ -5,6 +5,20 @@ import { beforeAll, expect, test, vi } from 'vitest';
 import { takeNotices } from '#node/notices.ts';
 import { deleteFromKeychain, keychainBackend, readKeychain, writeKeychain } from './keychain.ts';
 
+/** Stands in for the system's keychain, which a test must not touch. */
+const systemKeychain = vi.hoisted(() => new Map<string, string>());
+vi.mock('@napi-rs/keyring', () => ({
+  AsyncEntry: class {
+    readonly name: string;
+    constructor(service: string, account: string) {
+      this.name = `${service}/${account}`;
+    }
+    getPassword = async () => systemKeychain.get(this.name);
+    setPassword = async (value: string) => void systemKeychain.set(this.name, value);
+    deleteCredential = async () => systemKeychain.delete(this.name);
+  },
+}));
+
 const folder = mkdtempSync(path.join(tmpdir(), 'keychain-'));
 
 beforeAll(() => {
@@ -36,5 +50,20 @@ test.runIf(process.platform === 'linux')(
     writeFileSync(path.join(folder, 'secrets.json'), '{"cut off');
     expect(await readKeychain('app', 'two')).toBeNull();
     expect(takeNotices()).toHaveLength(1);
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  'a secret saved while the keychain was away counts, and moves there',
+  async () => {
+    systemKeychain.set('app/key', 'old');
+    await writeKeychain('app', 'key', 'new');
+    vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/nowhere');
+    vi.resetModules();
+    const again = await import('./keychain.ts');
+    expect(await again.keychainBackend()).toBe('keychain');
+    expect(await again.readKeychain('app', 'key')).toBe('new');
+    expect(systemKeychain.get('app/key')).toBe('new');
+    expect(readFileSync(path.join(folder, 'secrets.json'), 'utf8')).not.toContain('app/key');
   },
 );

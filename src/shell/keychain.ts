@@ -24,12 +24,14 @@ const LINUX_STORE = { linux: { store: 'secret-service' } } as const;
 let systemAnswers: Promise<boolean> | null = null;
 
 export async function readKeychain(service: string, account: string): Promise<string | null> {
-  if (await hasSystemKeychain()) {
-    const value = await entry(service, account).getPassword(AbortSignal.timeout(ANSWER_MS));
-    if (value) return value;
+  const filed = readFromFile(service, account);
+  if (!(await hasSystemKeychain())) return filed;
+  if (filed === null) {
+    return (await entry(service, account).getPassword(AbortSignal.timeout(ANSWER_MS))) || null;
   }
-  // Also where the system answers: it may not have when the secret was saved.
-  return readFromFile(service, account);
+  // Saved while the system didn't answer, so newer than what the system may hold.
+  await writeKeychain(service, account, filed);
+  return filed;
 }
 
 export async function writeKeychain(

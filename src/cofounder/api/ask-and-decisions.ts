@@ -1,5 +1,6 @@
 /** Questions to the co-founder, and those that it answered. */
 
+import { storableText } from '#common/short-text.ts';
 import { createLogger } from '#node/logger.ts';
 import { error, ok, type ServerContext } from '#server/http.ts';
 import {
@@ -19,7 +20,7 @@ export async function askQuestion(c: ServerContext): Promise<Response> {
   const { email: ownerEmail } = c.get('orvantaWebUser');
   const body = c.get('body');
   const appId = String(body.appId ?? '');
-  const question = String(body.question ?? '');
+  const question = storableText(String(body.question ?? ''));
   if (!appId || !question.trim()) {
     return error(c, 'MISSING_PARAM', 'appId and question are required', 400);
   }

@@ -229,6 +229,9 @@ test('models that call badly still answer', async () => {
   for (const wish of wishes) {
     expect(await ask(`Please simulate ${wish}.`)).toMatchObject({ threadId: expect.any(String) });
   }
+  models.rules[0] = () => ({ text: 'Half a fish: \0\ud83d' });
+  const { threadId } = await ask('Pasted\0 text');
+  expect((await threads()).threads[0]).toMatchObject({ id: threadId, question: 'Pasted text' });
   models.rules[0] = ({ toolChoice }) =>
     toolChoice === 'none'
       ? { text: 'Enough read.' }

@@ -188,7 +188,7 @@ function revive(id: string, action: ExternalAction) {
 }
 
 /** Whether the owner asked in the chat never to hear of this again. */
-export async function isSuppressed(
+async function isSuppressed(
   ownerEmail: string,
   appId: string,
   actionType: string,

@@ -1,6 +1,6 @@
 /** Topics that an owner keeps out of their briefings: out of what the model reads and what it writes. */
 
-export const BRIEF_TOPICS = ['revenue'] as const;
+const BRIEF_TOPICS = ['revenue'] as const;
 
 export type BriefTopic = (typeof BRIEF_TOPICS)[number];
 

@@ -14,8 +14,8 @@ import { normalizeSpecialistAgents, type SpecialistAgentInstall } from './specia
 
 export { normalizePolicyRules, type PolicyRule } from './policy-rules.ts';
 
-export const VALID_LANGUAGES = ['auto', 'en', 'tr', 'es', 'de', 'fr', 'pt', 'ja'] as const;
-export const VALID_PERSONALITIES = [
+const VALID_LANGUAGES = ['auto', 'en', 'tr', 'es', 'de', 'fr', 'pt', 'ja'] as const;
+const VALID_PERSONALITIES = [
   'balanced',
   'blunt_advisor',
   'friendly_mentor',
@@ -163,7 +163,7 @@ export function sanitizePreferencesForApi(prefs: CofounderPreferences): ApiPrefe
  * The provider and models of the profile that the owner chose, `rawProfileId` being the row's own
  * `llm_profile`: a row without one keeps its models. The owner's own key pins them too.
  */
-export function applyProfileModels(
+function applyProfileModels(
   prefs: CofounderPreferences,
   rawProfileId: unknown,
   catalog: LlmCatalogSnapshot,

@@ -44,7 +44,7 @@ export async function anthropicFetchWithoutSampling(
 }
 
 /** Turns a forced tool choice into an instruction; gives the tool's name when the choice had one. */
-export function relaxForcedToolChoice(body: LooseRecord): string | null {
+function relaxForcedToolChoice(body: LooseRecord): string | null {
   const choice = asRecord(body.tool_choice);
   if (choice?.type !== 'tool' && choice?.type !== 'any') return null;
   const name = choice.type === 'tool' && typeof choice.name === 'string' ? choice.name : null;
@@ -61,7 +61,7 @@ export function relaxForcedToolChoice(body: LooseRecord): string | null {
 }
 
 /** Makes a call of the tool out of the JSON object in a plain-text reply; false when there is none. */
-export function repairForcedToolResponse(message: LooseRecord, toolName: string): boolean {
+function repairForcedToolResponse(message: LooseRecord, toolName: string): boolean {
   const blocks = asArray(message.content).map((block) => asRecord(block) ?? {});
   if (blocks.some((block) => block.type === 'tool_use')) return false;
   const text = blocks

@@ -82,7 +82,7 @@ export const MODEL_CATALOG: Readonly<Record<LlmProviderId, readonly LlmCatalogMo
   ],
 };
 
-export const MODEL_DOCS: Readonly<Record<LlmProviderId, string>> = {
+const MODEL_DOCS: Readonly<Record<LlmProviderId, string>> = {
   openai: 'https://platform.openai.com/docs/models',
   anthropic: 'https://docs.claude.com/en/docs/about-claude/models/overview',
   google: 'https://ai.google.dev/gemini-api/docs/models',

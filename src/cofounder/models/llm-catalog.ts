@@ -143,7 +143,7 @@ export type LlmPatchResult = LlmSelection & {
   clearApiKey: boolean;
 };
 
-export function profileToSelection(profile: LlmProfile): LlmSelection {
+function profileToSelection(profile: LlmProfile): LlmSelection {
   return {
     provider: profile.providerId,
     researchModel: profile.researchModelId,
@@ -236,12 +236,12 @@ function requireProfile(catalog: LlmCatalogSnapshot, profileId: string): LlmProf
   throw new LlmSettingsError('INVALID_PROFILE', `Unknown LLM profile '${profileId}'.`);
 }
 
-export function assertProviderEnabled(catalog: LlmCatalogSnapshot, provider: string): void {
+function assertProviderEnabled(catalog: LlmCatalogSnapshot, provider: string): void {
   if (catalog.providers.includes(provider)) return;
   throw new LlmSettingsError('INVALID_PROVIDER', `Unknown LLM provider '${provider}'.`);
 }
 
-export function assertModelInCatalog(
+function assertModelInCatalog(
   catalog: LlmCatalogSnapshot,
   provider: string,
   modelId: string,
@@ -258,7 +258,7 @@ function assertModelsInCatalog(catalog: LlmCatalogSnapshot, selection: LlmSelect
   assertModelInCatalog(catalog, selection.provider, selection.synthesisModel);
 }
 
-export function assertProfileAccess(profile: LlmProfile, keys: KeyContext): void {
+function assertProfileAccess(profile: LlmProfile, keys: KeyContext): void {
   if (!profile.requiresByok || keys.hasByok || keys.incomingApiKey) return;
   throw new LlmSettingsError(
     'BYOK_REQUIRED',
@@ -266,7 +266,7 @@ export function assertProfileAccess(profile: LlmProfile, keys: KeyContext): void
   );
 }
 
-export function assertProviderResolvable(
+function assertProviderResolvable(
   provider: string,
   keys: KeyContext,
   catalog: LlmCatalogSnapshot,

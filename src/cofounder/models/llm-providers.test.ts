@@ -114,6 +114,14 @@ test.each([
   ['The model is currently overloaded', 'unavailable', null],
   [failure('model not found', { statusCode: 404 }), null, null],
   [failure('late', { cause: new DOMException('gone', 'AbortError'), statusCode: 500 }), null, null],
+  [
+    failure('Invalid JSON response', {
+      statusCode: 200,
+      cause: failure('<html>', { name: 'AI_JSONParseError' }),
+    }),
+    'unavailable',
+    null,
+  ],
   [failure('no object', { name: 'AI_NoObjectGeneratedError', statusCode: 500 }), null, null],
   ['nonsense', null, null],
   [{ status: 500 }, null, null],

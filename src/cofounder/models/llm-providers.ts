@@ -22,12 +22,9 @@ import { buildProviderClient, type LlmModel } from './provider-clients.ts';
 
 export { LLM_PROVIDER_LABELS, type LlmProviderId } from '#common/llm-providers.ts';
 export { decryptApiKey, encryptApiKey } from './api-key-cipher.ts';
-export { modelBelongsToProvider } from './model-ids.ts';
-export { buildProviderClient, type LlmClient, type LlmModel } from './provider-clients.ts';
+export { buildProviderClient, type LlmModel } from './provider-clients.ts';
 export {
-  classifyFromParts,
   classifyProviderError,
-  describeProviderFailure,
   LlmProviderError,
   type ProviderAttempt,
   type ProviderFailure,
@@ -64,7 +61,7 @@ const PROVIDER_FALLBACK_ORDER: readonly LlmProviderId[] = [
   'moonshot',
 ];
 
-export function platformEnvName(provider: LlmProviderId): string {
+function platformEnvName(provider: LlmProviderId): string {
   return LLM_PLATFORM_KEY_VARIABLES[provider];
 }
 

@@ -40,6 +40,9 @@ const AUTHENTICATION =
 const UNAVAILABILITY =
   /overloaded|(?:service|server|model|engine)(?: is)?(?: currently| temporarily)? unavailable|try again later|bad gateway|gateway time-?out|fetch failed|cannot connect|socket hang up|other side closed|terminated|E(?:CONNREFUSED|CONNRESET|NOTFOUND|AI_AGAIN|TIMEDOUT|PIPE)\b/i;
 
+/** The library's words for a success that isn't the provider's own, such as a network's sign-in page. */
+const UNREADABLE_REPLY = 'Invalid JSON response';
+
 const MAX_BODY_LENGTH = 500;
 const MAX_MESSAGE_LENGTH = 200;
 const MAX_WRAPPED_ERRORS = 10;
@@ -49,6 +52,8 @@ const SEPARATOR = ' | ';
 export function classifyProviderError(error: unknown): ProviderFailure | null {
   if (typeof error === 'string') return classifyFromParts(null, error);
   const errors = unwrap(error);
+  const unreadable = errors.find(({ message }) => message === UNREADABLE_REPLY);
+  if (unreadable) return { kind: 'unavailable', status: null, message: 'unreadable answer' };
   if (errors.some((one) => NON_PROVIDER_ERROR_NAMES.has(one.name))) return null;
   const status = errors
     .flatMap((one) => [one.statusCode, one.status])

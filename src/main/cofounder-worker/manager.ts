@@ -3,7 +3,6 @@
  * it, and never lets two workers run at once, since both would write the same database.
  */
 
-import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import type {
@@ -25,7 +24,12 @@ import { createLogger } from '#node/logger.ts';
 import type { CofounderStorage } from '#server/database/local-database.ts';
 import { ALL_DB_DOMAINS, DB_PATHS } from '../connector/store.ts';
 import { identityFromToken } from '../hosted-api.ts';
-import { deleteSecret, readSecret, saveSecret } from '../secrets/provider-secrets.ts';
+import {
+  deleteSecret,
+  installationSecret,
+  readSecret,
+  saveSecret,
+} from '../secrets/provider-secrets.ts';
 import { forwardRequest } from './forward-request.ts';
 import { loadCofounderSettings, saveCofounderSettings } from './settings.ts';
 import { startWorkerProcess, type WorkerProcess } from './worker-process.ts';
@@ -245,17 +249,9 @@ async function workerEnvironment(): Promise<NodeJS.ProcessEnv> {
     TMPDIR,
     LOG_LEVEL,
     NODE_ENV: 'production',
-    COFOUNDER_CREDENTIALS_SECRET: await credentialsSecret(),
+    // Owners' keys are sealed with it.
+    COFOUNDER_CREDENTIALS_SECRET: await installationSecret('cofounder', 'credentials_secret'),
   };
-}
-
-/** Made once for each installation: owners' keys are sealed with it. */
-async function credentialsSecret(): Promise<string> {
-  const saved = await readSecret('cofounder', 'credentials_secret');
-  if (saved) return saved;
-  const secret = randomBytes(32).toString('hex');
-  await saveSecret('cofounder', 'credentials_secret', secret);
-  return secret;
 }
 
 /** A keychain that doesn't answer counts as one without the secret. */

@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -52,4 +52,7 @@ test('a damaged list of tokens pairs nobody', () => {
   expect(pairing.hasAnyToken()).toBe(true);
   writeFileSync(configPath, '{"tokens": "all"}');
   expect(pairing.hasAnyToken()).toBe(false);
+  writeFileSync(configPath, '{"tokens": [');
+  expect(pairing.hasAnyToken()).toBe(false);
+  expect(readdirSync(path.dirname(configPath)).join()).toMatch(/^config\.json\.damaged-[\d-]+$/);
 });

@@ -4,7 +4,11 @@
  */
 
 import { randomBytes, randomInt, timingSafeEqual } from 'node:crypto';
-import { readPrivateFile, writePrivateFile } from '#node/private-files.ts';
+import path from 'node:path';
+import { asArray } from '#common/loose-values.ts';
+import { parseRecord } from '#common/parse-record.ts';
+import { addNotice } from '#node/notices.ts';
+import { readPrivateFile, setDamagedFileAside, writePrivateFile } from '#node/private-files.ts';
 import { CONFIG_PATH } from './store.ts';
 
 const PAIRING_CODE_TTL_MS = 10 * 60_000;
@@ -71,15 +75,20 @@ function isSameText(given: string, expected: string): boolean {
 
 /** The paired programs' tokens, oldest first; read afresh, since other processes pair too. */
 export function readTokens(): string[] {
+  let text = '{}';
   try {
-    const config = JSON.parse(readPrivateFile(CONFIG_PATH) ?? '{}') as { tokens?: unknown };
-    return Array.isArray(config.tokens)
-      ? config.tokens.filter((token) => typeof token === 'string')
-      : [];
+    text = readPrivateFile(CONFIG_PATH) ?? text;
   } catch {
-    // A damaged file pairs nobody; the next pairing writes a whole one.
-    return [];
+    // Another user's file pairs nobody; the next pairing puts one of this user's in its place.
   }
+  const config = parseRecord(text);
+  if (!config) {
+    const copy = path.basename(setDamagedFileAside(CONFIG_PATH));
+    addNotice(
+      `The list of programs that may read your data was damaged and is kept as ${copy}: please pair them again.`,
+    );
+  }
+  return asArray(config?.tokens).filter((token) => typeof token === 'string');
 }
 
 export function isValidToken(token: string | null | undefined): boolean {

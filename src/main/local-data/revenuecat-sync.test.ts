@@ -125,7 +125,7 @@ test('what fails keeps the data of its last good sync, and is named', async () =
     'Invalid API key.',
     `${second?.name}: The request failed.`,
   ]);
-  expect(everything().slice(1)).toEqual(before.slice(1));
+  expect(everything()).toEqual(before);
   const remembered = keyStore.readRevenueCatKeyProjects();
   expect(remembered.get(keyStore.revenueCatKeyId('sk_refused'))).toMatchObject({
     projects: [],

@@ -195,9 +195,16 @@ export function writeSnapshots(db: DatabaseSync, input: SnapshotsToWrite): numbe
     for (const id of isComplete ? stored.map((row) => String(row.project_id)) : []) {
       if (!assignedProjectIds.has(id)) deleteProject(db, id, { failedCustomers: [] });
     }
-    for (const snapshot of snapshots) deleteProject(db, snapshot.project.id, snapshot);
+    const hasAttribution =
+      isComplete &&
+      snapshots.length === assignedProjectIds.size &&
+      snapshots.every((snapshot) => snapshot.hasAttribution);
+    for (const { project, failedCustomers } of snapshots) {
+      deleteProject(db, project.id, { failedCustomers, hasAttribution });
+    }
     const counts = snapshots.map((snapshot) => writeProject(db, snapshot, syncedAt));
-    return counts.reduce((sum, count) => sum + count, writeAttribution(db, snapshots));
+    const attributed = writeAttribution(db, snapshots, hasAttribution);
+    return counts.reduce((sum, count) => sum + count, attributed);
   });
 }
 
@@ -307,10 +314,15 @@ const customerColumns = (customer: LooseRecord) => ({
 const isAttribution = (row: RevenueRow) => !row.segment_id.endsWith(':revenue');
 
 /**
- * A keyword can lead to several projects, but the table has one row for it and a day: their sum. Rows
- * in another currency are those of the Apple Ads sync, which asked in its account's own; they stay.
+ * A keyword can lead to several projects, but the table has one row for it and a day: their sum. While
+ * a project is missing, a sum that is stored is replaced only by a larger one. Rows in another currency
+ * are those of the Apple Ads sync, which asked in its account's own; they stay.
  */
-function writeAttribution(db: DatabaseSync, snapshots: readonly ProjectSnapshot[]): number {
+function writeAttribution(
+  db: DatabaseSync,
+  snapshots: readonly ProjectSnapshot[],
+  isComplete: boolean,
+): number {
   const sums = new Map<string, RevenueRow & { project_id: string }>();
   for (const { project, revenueRows } of snapshots) {
     for (const row of revenueRows.filter(isAttribution)) {
@@ -327,7 +339,7 @@ function writeAttribution(db: DatabaseSync, snapshots: readonly ProjectSnapshot[
      ON CONFLICT (metric_date, segment_id) DO UPDATE SET
        segment_name = excluded.segment_name, revenue = excluded.revenue,
        project_id = excluded.project_id
-     WHERE currency = excluded.currency`,
+     WHERE currency = excluded.currency AND (? OR excluded.revenue > revenue)`,
   );
   for (const row of sums.values()) {
     insert.run(
@@ -337,6 +349,7 @@ function writeAttribution(db: DatabaseSync, snapshots: readonly ProjectSnapshot[
       row.revenue,
       row.currency,
       row.project_id,
+      Number(isComplete),
     );
   }
   return sums.size;

@@ -76,7 +76,7 @@ export function syncRunRows(db: DatabaseSync) {
 
     listSyncRuns(): SyncRun[] {
       reconcileStaleRunningSyncs();
-      return select('ORDER BY started_at DESC, rowid DESC LIMIT 50');
+      return select('WHERE id <> ? ORDER BY started_at DESC, rowid DESC LIMIT 50', SEEDED_RUN_ID);
     },
 
     recordSyncRun(run: NewSyncRun): SyncRun {

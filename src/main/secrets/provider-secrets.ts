@@ -1,5 +1,6 @@
 /** The user's secrets, each addressed by its provider and kind, in the system's keychain. */
 
+import { randomBytes } from 'node:crypto';
 import { deleteFromKeychain, readKeychain, writeKeychain } from '#shell/keychain.ts';
 
 /** Connection rows name service and account, so neither may change. */
@@ -34,6 +35,15 @@ export async function saveSecret(
   const account = keychainAccount(provider, kind);
   await writeKeychain(KEYCHAIN_SERVICE_NAME, account, value);
   return { service: KEYCHAIN_SERVICE_NAME, account };
+}
+
+/** A secret of the application's own, made once for each installation. */
+export async function installationSecret(provider: string, kind: string): Promise<string> {
+  const saved = await readSecret(provider, kind);
+  if (saved) return saved;
+  const secret = randomBytes(32).toString('hex');
+  await saveSecret(provider, kind, secret);
+  return secret;
 }
 
 /** Whether there was one. */

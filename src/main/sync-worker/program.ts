@@ -8,7 +8,13 @@ process.title = 'orvanta-sync';
 // Must come before the modules that it makes faster to load.
 enableCompileCache();
 const { runRealLocalSync } = await import('./local-sync.ts');
+const { closeConnectorStore } = await import('#main/connector/store.ts');
 
 const answer = (message: FromSyncWorker) => sendToParent(message);
-listenToParent<ToSyncWorker>(async ({ input }) => answer(await runRealLocalSync(input)));
+listenToParent<ToSyncWorker>(async ({ input }) => {
+  const summary = await runRealLocalSync(input);
+  // Before anybody ends this process: that moves the new rows from the log into the files.
+  closeConnectorStore();
+  answer(summary);
+});
 answer({ type: 'ready' });

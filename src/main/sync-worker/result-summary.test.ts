@@ -63,6 +63,7 @@ test('a failed sync says why before it says what is missing', () => {
 
 test.each([
   [new Error('No App Store Connect vendor number configured.'), 'Copy the numeric Vendor #'],
+  [new Error('No App Store Connect credentials found. Run `x` first.'), 'Enter it again in Set'],
   [new AppStoreConnectError(401, 'NOT_AUTHORIZED', 'Provide a token'), 'Check it in Settings'],
   [new AppStoreConnectError(403, 'FORBIDDEN_ERROR', 'does not allow this request'), 'Admin role'],
   [new AppStoreConnectError(503, 'X', '<html><title>Down</title></html>'), 'Down'],

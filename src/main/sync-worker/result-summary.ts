@@ -2,6 +2,7 @@
 
 import type { LocalSyncRequest, SyncSummary } from '#bridge/sync.ts';
 import { asArray, asRecord } from '#common/loose-values.ts';
+import { providerLabel } from '#common/providers.ts';
 import { sanitizeUserFacingError } from '#common/user-facing-error.ts';
 import { AppStoreConnectError } from '#integrations/app-store-connect/client/error.ts';
 import { formatAscSyncErrorForUser } from '#integrations/app-store-connect/client/sync-errors.ts';
@@ -98,5 +99,9 @@ export function failureSentence(input: LocalSyncRequest, error: unknown): string
     return 'Google does not know your reports bucket. Copy its address (pubsite_prod_…) from Play Console under Download reports, and save it in Settings.';
   }
   const message = error instanceof Error ? error.message : '';
+  // The connector's own advice is for those who run it from a command line.
+  if (/^No .+ found\. Run/.test(message)) {
+    return `The saved key of ${providerLabel(input.provider)} could not be found. Enter it again in Settings → Connections.`;
+  }
   return message ? explained(input, message) : 'Local sync failed';
 }

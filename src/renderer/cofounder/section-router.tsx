@@ -1,3 +1,4 @@
+import { ErrorBoundary } from '#renderer/shell/app/error-boundary.tsx';
 import type { AreaLink } from '#renderer/shell/app/shell.ts';
 import { type CofounderNav, CofounderNavProvider, HOME_NAV } from './navigation.tsx';
 import { SECTIONS } from './sections.tsx';
@@ -16,7 +17,11 @@ export function CofounderView({ nav, onNavigate, onOpenLink }: CofounderViewProp
   const shown = pageOf(nav) ? nav : HOME_NAV;
   return (
     <CofounderNavProvider nav={shown} onNavigate={onNavigate} onOpenLink={onOpenLink}>
-      <CofounderShell>{pageOf(shown)?.(shown)}</CofounderShell>
+      <CofounderShell>
+        <ErrorBoundary resetKey={shown.section} className="min-h-full">
+          {pageOf(shown)?.(shown)}
+        </ErrorBoundary>
+      </CofounderShell>
     </CofounderNavProvider>
   );
 }

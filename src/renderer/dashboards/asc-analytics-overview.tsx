@@ -17,7 +17,7 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { LoadingState } from '#renderer/ui/states.tsx';
+import { ErrorState, LoadingState } from '#renderer/ui/states.tsx';
 import { BarMeterList, EmptyNote, KpiStrip, type KpiStripItem } from './card-primitives.tsx';
 import { formatCompact } from './formatters.ts';
 import { useStoreAnalytics } from './store-analytics/queries.ts';
@@ -52,9 +52,12 @@ export function AscStoreAnalyticsView({
   subscriptionData,
   emptyAction,
 }: AscStoreAnalyticsViewProps) {
-  const { data, isLoading } = useStoreAnalytics(storeAppId, rangeDays);
+  const { data, isLoading, error, refetch, isFetching } = useStoreAnalytics(storeAppId, rangeDays);
   const reviews = useRecentReviews(storeAppId);
-  if (isLoading) return <LoadingState />;
+  if (isLoading) return <LoadingState size="page" />;
+  if (error && !data) {
+    return <ErrorState error={error} onRetry={() => void refetch()} retrying={isFetching} />;
+  }
   if (!data?.cacheAvailable || data.series.length === 0) {
     return (
       <PageEmptyState
@@ -275,7 +278,7 @@ function ReviewsBody({ reviews }: { reviews: readonly OwnedReview[] }) {
       <TableBody>
         {reviews.slice(0, SHOWN_REVIEWS).map((review) => (
           <TableRow key={review.id}>
-            <TableCell className="max-w-40">
+            <TableCell className="w-full max-w-0">
               <p className="truncate">{review.author || 'Anonymous'}</p>
               {review.title && (
                 <p className="truncate text-caption text-muted" title={review.title}>

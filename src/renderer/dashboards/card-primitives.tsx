@@ -31,10 +31,13 @@ type PanelHeaderProps = {
 
 export function PanelHeader({ tabs, trailing }: PanelHeaderProps) {
   return (
-    <header className="flex min-h-10 flex-wrap items-center justify-between gap-x-4 border-b border-border px-2 py-1">
+    <header className="flex min-h-10 items-center justify-between gap-2 border-b border-border px-2 py-1">
       {typeof tabs === 'string' ? <h3 className="ui-eyebrow px-2">{tabs}</h3> : tabs}
       {trailing && (
-        <span className="ml-auto px-2 text-label text-muted tabular-nums">{trailing}</span>
+        // A longer one takes two lines beside the tabs.
+        <span className="pr-2 text-right text-caption leading-3.5 text-balance text-muted tabular-nums">
+          {trailing}
+        </span>
       )}
     </header>
   );

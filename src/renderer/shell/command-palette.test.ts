@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
-import { matchingGroups } from './command-palette.tsx';
+import type { Shell } from './app/shell.ts';
+import { navItems } from './app/views.tsx';
+import { groupsOf, matchingGroups } from './command-palette.tsx';
 
 const entry = (search: string) => ({ key: search, search, text: search, run: () => undefined });
 const groups = [
@@ -16,4 +18,14 @@ test.each([
   ['zzz', undefined],
 ])('"%s" finds "%s" first', (typed, first) => {
   expect(matchingGroups(groups, typed)[0]?.entries[0]?.search).toBe(first);
+});
+
+test('everything is found by its name, as it stands here and in the sidebar', () => {
+  const offered = groupsOf({ apps: [] as Shell['apps'] } as Shell);
+  const found = (typed: string) =>
+    matchingGroups(offered, typed).flatMap(({ entries }) => entries.map(({ text }) => text));
+  for (const { text } of offered.flatMap(({ entries }) => entries)) {
+    expect(found(text)).toContain(text);
+  }
+  for (const { label } of navItems) expect(found(label)).not.toEqual([]);
 });

@@ -24,13 +24,14 @@ import {
   matchQuality,
 } from '#renderer/ui/overlays/command.tsx';
 import type { DashboardView, NavigateOptions, Shell } from './app/shell.ts';
-import { hasView } from './app/views.tsx';
-import { appTitle, type UserApp } from './user-apps.ts';
+import { hasView, VIEWS } from './app/views.tsx';
+import { AppMark } from './app-mark.tsx';
+import { appTitle } from './user-apps.ts';
 
 type ViewCommand = {
   text: string;
   icon: Icon;
-  /** The words by which it is found, in place of its text. */
+  /** The words by which it is found, beside its text and the view's own name. */
   search: string;
   view: DashboardView;
   options?: NavigateOptions;
@@ -76,7 +77,7 @@ const VIEW_COMMANDS: readonly ViewCommand[] = [
 type Entry = { key: string; search: string; icon?: ReactNode; text: string; run: () => void };
 type Group = { heading: string; entries: Entry[] };
 
-function groupsOf(shell: Shell): Group[] {
+export function groupsOf(shell: Shell): Group[] {
   const groups: Group[] = [
     {
       heading: 'Your Apps',
@@ -84,7 +85,7 @@ function groupsOf(shell: Shell): Group[] {
         ? shell.apps.map((app) => ({
             key: app.id,
             search: `app ${app.app_name || app.app_id} ${app.developer_name ?? ''}`,
-            icon: <AppMark app={app} />,
+            icon: <AppMark app={app} className="size-4 rounded-[4px] text-caption" />,
             text: appTitle(app),
             run: () => shell.navigate('app', { appId: app.id }),
           }))
@@ -92,13 +93,17 @@ function groupsOf(shell: Shell): Group[] {
     },
     {
       heading: 'Navigation',
-      entries: VIEW_COMMANDS.filter(({ view }) => hasView(view)).map((command) => ({
-        key: command.text,
-        search: command.search,
-        icon: <command.icon aria-hidden />,
-        text: command.text,
-        run: () => shell.navigate(command.view, command.options),
-      })),
+      entries: VIEW_COMMANDS.flatMap((command) => {
+        const view = VIEWS.find(({ id }) => id === command.view);
+        if (!view) return [];
+        return {
+          key: command.text,
+          search: `${command.search} ${command.text} ${view.label}`,
+          icon: <command.icon aria-hidden />,
+          text: command.text,
+          run: () => shell.navigate(command.view, command.options),
+        };
+      }),
     },
     {
       heading: 'Local Data',
@@ -198,19 +203,5 @@ function Commands({ shell, onChoose }: { shell: Shell; onChoose: () => void }) {
         ))}
       </CommandList>
     </>
-  );
-}
-
-function AppMark({ app }: { app: UserApp }) {
-  if (app.app_icon_url) {
-    return <img src={app.app_icon_url} alt="" className="size-4 shrink-0 rounded-[4px]" />;
-  }
-  return (
-    <span
-      aria-hidden
-      className="grid size-4 shrink-0 place-items-center rounded-[4px] bg-border text-caption"
-    >
-      {(app.app_name || 'A').charAt(0).toUpperCase()}
-    </span>
   );
 }

@@ -1,6 +1,8 @@
-import { type ComponentType, useState } from 'react';
+import { Globe } from 'lucide-react';
+import { type ComponentType, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { LegalAgreementText, useLegalDialog } from '#renderer/settings/legal-dialog.tsx';
-import { Button } from '#renderer/ui/controls.tsx';
+import { Button, type ButtonVariant } from '#renderer/ui/controls.tsx';
 import { FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
 import { Apple, GitHub, Google } from './brand-marks.tsx';
 import { desktopMethod, hostedService } from './bridge.ts';
@@ -11,6 +13,7 @@ type Choice = {
   provider: SignInProvider;
   label: string;
   icon: ComponentType<{ className?: string }>;
+  variant?: ButtonVariant;
 };
 
 const CHOICES: readonly Choice[] = [
@@ -19,6 +22,14 @@ const CHOICES: readonly Choice[] = [
   { provider: 'apple', label: 'Continue with Apple', icon: Apple },
 ];
 
+/** The service on this machine asks who the user is, whichever provider it is sent. */
+const LOCAL_CHOICE: Choice = {
+  provider: 'google',
+  label: 'Continue in your browser',
+  icon: Globe,
+  variant: 'default',
+};
+
 /** The buttons come in one after the other. */
 const DELAY_STEP_MS = 80;
 
@@ -26,8 +37,13 @@ export function LoginForm() {
   const [pendingProvider, setPendingProvider] = useState<SignInProvider | null>(null);
   const [error, setError] = useState<string | null>(null);
   const { openTerms, openPrivacy, dialog } = useLegalDialog();
+  const { isLocal } = hostedService();
+  const lastAttempt = useRef(0);
+  const form = useRef<HTMLDivElement>(null);
 
   async function start(provider: SignInProvider) {
+    lastAttempt.current += 1;
+    const attempt = lastAttempt.current;
     setError(null);
     setPendingProvider(provider);
     const result = await signIn(provider, {
@@ -35,15 +51,23 @@ export function LoginForm() {
       callbackUrl: hostedService().callbackUrl,
       login: desktopMethod('loginWithOAuth'),
     });
+    if (attempt !== lastAttempt.current) return;
     if (result.outcome === 'failed') setError(result.message);
     // After a sign-in the window takes this form's place.
     if (result.outcome !== 'signed-in') setPendingProvider(null);
   }
 
+  /** Nobody tells the application that the browser's page was closed. */
+  function stopWaiting() {
+    lastAttempt.current += 1;
+    flushSync(() => setPendingProvider(null));
+    form.current?.querySelector('button')?.focus();
+  }
+
   return (
-    <div className="grid w-full max-w-80 gap-2">
+    <div ref={form} className="grid gap-2">
       {error && <FeedbackBanner className="mb-2">{error}</FeedbackBanner>}
-      {CHOICES.map((choice, index) => (
+      {(isLocal ? [LOCAL_CHOICE] : CHOICES).map((choice, index) => (
         <OAuthButton
           key={choice.provider}
           {...choice}
@@ -53,7 +77,17 @@ export function LoginForm() {
         />
       ))}
       <p className="mt-2 text-label text-balance text-muted">
-        Sign-in opens your default browser. Return here once it completes.
+        {isLocal
+          ? 'It asks for your name and e-mail address. Your account stays on this machine.'
+          : 'Sign-in opens your default browser. Return here once it completes.'}
+        {pendingProvider && (
+          <>
+            {' '}
+            <button type="button" onClick={stopWaiting} className="text-info hover:underline">
+              Start over
+            </button>
+          </>
+        )}
       </p>
       <LegalAgreementText
         onOpenTerms={openTerms}
@@ -76,6 +110,7 @@ export function OAuthButton({
   provider,
   label,
   icon: Mark,
+  variant = 'outline',
   pendingProvider,
   onClick,
   delay,
@@ -84,7 +119,7 @@ export function OAuthButton({
   return (
     <Button
       type="button"
-      variant="outline"
+      variant={variant}
       size="lg"
       disabled={pendingProvider !== null}
       aria-busy={isPending}

@@ -4,13 +4,15 @@ import { LoginShowcase } from './login-showcase.tsx';
 export function LoginScreen() {
   return (
     <div className="flex min-h-screen">
-      <main className="flex flex-1 flex-col items-center justify-center gap-6 p-8">
-        <header className="grid w-full max-w-80 justify-items-start gap-1">
-          <img src="/logo-dark.png" alt="Orvanta" className="mb-6 h-9" />
-          <h1 className="text-title">Welcome back</h1>
-          <p className="text-muted">Sign in to continue to your dashboard</p>
-        </header>
-        <LoginForm />
+      <main className="grid flex-1 place-items-center p-8">
+        <div className="grid w-full max-w-80 gap-6">
+          <header className="grid justify-items-start gap-1">
+            <img src="/logo-dark.png" alt="Orvanta" className="mb-6 h-9" />
+            <h1 className="text-title">Welcome back</h1>
+            <p className="text-muted">Sign in to continue to your dashboard</p>
+          </header>
+          <LoginForm />
+        </div>
       </main>
       <aside
         aria-label="What Orvanta does"

@@ -1,7 +1,8 @@
-import { CircleCheck, CircleX, HardDrive, ListTree, MonitorCheck } from 'lucide-react';
+import { CircleCheck, CircleX, HardDrive, ListTree, MonitorCheck, Plus } from 'lucide-react';
 import type { DesktopOverview, SyncStatus } from '#bridge/sync.ts';
 import { providerLabel } from '#common/providers.ts';
 import { formatBytes, formatDate } from '#renderer/dashboards/formatters.ts';
+import { Button } from '#renderer/ui/controls.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import {
@@ -14,6 +15,7 @@ import {
 } from '#renderer/ui/layout/table.tsx';
 import { KpiTile, MetricGrid } from '#renderer/ui/layout/tiles.tsx';
 import { EmptyState, ErrorState, Skeleton, Spinner } from '#renderer/ui/states.tsx';
+import { AppMark } from './app-mark.tsx';
 import { appTitle, normalizePlatform, platformLabel, type UserApp } from './user-apps.ts';
 
 const SHOWN_RUNS = 8;
@@ -25,6 +27,7 @@ type OverviewHomeProps = {
   areAppsLoading: boolean;
   appsError: Error | null;
   onReloadApps: () => Promise<void>;
+  onAddApp: () => void;
   onSelectApp?: (rowId: string) => void;
 };
 
@@ -92,6 +95,7 @@ function YourApps({
   areAppsLoading,
   appsError,
   onReloadApps,
+  onAddApp,
   onSelectApp,
 }: Omit<OverviewHomeProps, 'overview'>) {
   if (apps.length === 0) {
@@ -113,6 +117,12 @@ function YourApps({
             dense
             title="No apps yet"
             description="Add your first app from the sidebar to start tracking."
+            action={
+              <Button type="button" size="sm" onClick={onAddApp}>
+                <Plus aria-hidden />
+                Add an app
+              </Button>
+            }
           />
         )}
       </DashboardSection>
@@ -147,20 +157,7 @@ export function OverviewAppRow({ app, onSelect }: { app: UserApp; onSelect?: () 
     <TableRow onClick={onSelect}>
       <TableCell>
         <div className="flex items-center gap-2.5 py-0.5">
-          {app.app_icon_url ? (
-            <img
-              src={app.app_icon_url}
-              alt=""
-              className="size-7 shrink-0 rounded-control object-cover"
-            />
-          ) : (
-            <span
-              aria-hidden
-              className="grid size-7 shrink-0 place-items-center rounded-control bg-muted text-muted"
-            >
-              {title.charAt(0).toUpperCase()}
-            </span>
-          )}
+          <AppMark app={app} className="size-7 rounded-control" />
           <div className="grid min-w-0">
             <span className="truncate font-medium" title={title}>
               {title}
@@ -180,8 +177,10 @@ export function OverviewAppRow({ app, onSelect }: { app: UserApp; onSelect?: () 
         />
         {app.is_live ? 'In Prod' : 'Development'}
       </TableCell>
-      <TableCell className="max-lg:hidden">{app.category || '—'}</TableCell>
-      <TableCell>{platformLabel(normalizePlatform(app.platform))}</TableCell>
+      <TableCell className="whitespace-nowrap max-lg:hidden">{app.category || '—'}</TableCell>
+      <TableCell className="whitespace-nowrap">
+        {platformLabel(normalizePlatform(app.platform))}
+      </TableCell>
     </TableRow>
   );
 }
@@ -231,7 +230,7 @@ const STATUS = {
 function RunStatus({ status }: { status: SyncStatus }) {
   const { mark, colour } = STATUS[status];
   return (
-    <span className={`inline-flex items-center gap-1.5 ${colour}`}>
+    <span className={`flex items-center gap-1.5 ${colour}`}>
       {mark}
       {status === 'running' ? 'syncing' : status}
     </span>

@@ -56,6 +56,8 @@ export function createSupabaseClient(): SupabaseClient {
       storageKey: sessionStorageKey(hostedService()),
     },
     global: { fetch: watchedFetch },
+    // The query cache tries again itself; together they would keep a failure back for half a minute.
+    db: { retry: false },
   });
 }
 
@@ -82,7 +84,10 @@ function connect(): void {
 /** For when the hosted service is back: after a failure the client itself pauses for a minute. */
 export async function renewSession(): Promise<void> {
   const { session } = useSessionStore.getState();
-  if (!session?.expires_at || session.expires_at * 1000 > Date.now()) return;
+  if (!session) return;
+  if (!session.expires_at || session.expires_at * 1000 > Date.now()) {
+    return askForWorkspaces(session.user.id);
+  }
   await supabase.auth.dispose();
   connect();
   await supabase.auth.getSession();
@@ -97,10 +102,14 @@ function keepSession(session: Session): void {
   if (before.hasExpired || before.session?.access_token !== session.access_token) {
     useSessionStore.setState({ session, isLoading: false, hasExpired: false });
   }
-  if (workspacesOf === session.user.id) return;
-  workspacesOf = session.user.id;
-  loadWorkspaces(supabase, session.user.id).catch((error) => {
-    // The next renewal of the session asks again.
+  askForWorkspaces(session.user.id);
+}
+
+/** Once a page, and after a failure again: when the hosted service is back or the session renewed. */
+function askForWorkspaces(userId: string): void {
+  if (workspacesOf === userId) return;
+  workspacesOf = userId;
+  loadWorkspaces(supabase, userId).catch((error) => {
     workspacesOf = null;
     console.warn('The list of workspaces did not load:', error);
   });

@@ -37,7 +37,7 @@ export async function resolveWorkspaceMembership(
   );
 }
 
-export async function fetchMembership(
+async function fetchMembership(
   workspaceId: string,
   userId: string,
 ): Promise<WorkspaceMembership | null> {
@@ -68,7 +68,7 @@ export async function fetchMembership(
 }
 
 /** Every identifier of the apps in a seat's scope, whichever of them a request uses. */
-export async function resolveStoreAppIds(
+async function resolveStoreAppIds(
   ownerUserId: string,
   appScope: readonly string[],
 ): Promise<string[]> {

@@ -92,7 +92,7 @@ export async function applyWorkspaceContext(
   return true;
 }
 
-export async function resolveWorkspaceContext(
+async function resolveWorkspaceContext(
   c: ServerContext,
   actor: RequestUser,
 ): Promise<WorkspaceContext | Refusal> {

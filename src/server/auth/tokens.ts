@@ -87,7 +87,7 @@ async function askAuthService(
   }
 }
 
-export function getWebSupabaseClient(): SupabaseClient {
+function getWebSupabaseClient(): SupabaseClient {
   const { ORVANT_WEB_SUPABASE_URL: url, ORVANT_WEB_SUPABASE_ANON_KEY: key } = process.env;
   if (webClient) return webClient;
   if (!url || !key) {
@@ -98,7 +98,7 @@ export function getWebSupabaseClient(): SupabaseClient {
 }
 
 /** Decided once: a process without the API project stays without it. */
-export function getApiSupabaseClient(): SupabaseClient | null {
+function getApiSupabaseClient(): SupabaseClient | null {
   if (apiClient === undefined) {
     const { SUPABASE_URL: url, SUPABASE_ANON_KEY, SUPABASE_SERVICE_ROLE_KEY } = process.env;
     const key = SUPABASE_ANON_KEY ?? SUPABASE_SERVICE_ROLE_KEY;

@@ -2,6 +2,7 @@
 
 import { type GenerateTextResult, generateText, stepCountIs, type ToolSet } from 'ai';
 import { rounded } from '#common/rounded.ts';
+import { storableText } from '#common/short-text.ts';
 import { cachedInputTokensOf, estimateLlmCost } from '../../models/llm-prices.ts';
 import type { ResolvedLlm } from '../../models/llm-providers.ts';
 import { collectProposedActions } from '../ask-tools-proposals.ts';
@@ -54,7 +55,7 @@ export async function writeAnswer({
   });
 
   const { steps, usage, finishReason } = result;
-  const text = cleanChatReply(result.text || textBesideProposal(steps));
+  const text = cleanChatReply(storableText(result.text || textBesideProposal(steps)));
   if (!text) {
     throw new Error(
       finishReason === 'content-filter'

@@ -63,7 +63,7 @@ export function buildSystemPrompt(
 }
 
 /** The chosen language, or the one of the owner's locale where it is offered. */
-export function resolveLanguage(
+function resolveLanguage(
   { briefingLanguage }: Pick<CofounderPreferences, 'briefingLanguage'>,
   memoryFacts: readonly PromptFact[],
 ): Exclude<BriefingLanguage, 'auto'> {
@@ -108,7 +108,7 @@ const TEAM_TOOLS = 'Linear and GitHub issues, webhook posts and Notion pages';
 const LISTING = 'App Store metadata updates and new App Store versions';
 
 /** What runs without the owner at each level, provided that the agent may write at all. */
-export function buildAutopilotNote(level: number): string {
+function buildAutopilotNote(level: number): string {
   const heading = `\n\n## Autopilot: level ${level}\n`;
   if (level <= 0) return `${heading}Every action waits for the owner's approval.`;
   const allowed = [

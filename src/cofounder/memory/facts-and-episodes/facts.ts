@@ -190,7 +190,7 @@ function ruleKind(kind: FactKind | undefined): FactKind | null {
 /** Equality with an app id, or with none. */
 const isApp = (appId: string | null) => ['app_id', appId === null ? 'is' : 'eq', appId] as const;
 
-export async function findSameDayAgentDuplicate(input: FactInput): Promise<FactText | null> {
+async function findSameDayAgentDuplicate(input: FactInput): Promise<FactText | null> {
   const { ownerEmail, appId = null, key, value, source = 'agent', kind } = input;
   if (source !== 'agent' || (kind ?? 'observation') !== 'observation') return null;
   const today = `${new Date().toISOString().slice(0, 10)}T00:00:00Z`;

@@ -1,5 +1,5 @@
 import { Bot, MessagesSquare, Plus } from 'lucide-react';
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { cutText } from '#common/short-text.ts';
 import { placeActions } from '#renderer/shell/app/use-place.ts';
 import { useSession } from '#renderer/shell/session.ts';
@@ -48,6 +48,10 @@ export function ChatPage({ link }: ChatPageProps) {
     refreshing: history.isFetching,
   });
   const input = useRef<HTMLTextAreaElement>(null);
+  const hasApp = appId !== null;
+  useEffect(() => {
+    if (hasApp) input.current?.focus();
+  }, [hasApp]);
   /** For buttons that go away when they are pressed: the keyboard stays where the next words go. */
   const sendFromButton = (question: string) => {
     void chat.send(question);
@@ -80,7 +84,7 @@ export function ChatPage({ link }: ChatPageProps) {
         )}
       </Scroller>
       <div className="mx-auto w-full max-w-3xl px-6 pb-6">
-        <Composer hasApp={appId !== null} onSend={chat.send} inputRef={input} />
+        <Composer hasApp={hasApp} onSend={chat.send} inputRef={input} />
       </div>
     </div>
   );

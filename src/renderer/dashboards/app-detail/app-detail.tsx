@@ -191,6 +191,7 @@ function usePageHeader({ app, siblings, listing, removal, onAppsChanged }: PageH
     onRefresh: async () => {
       await Promise.all([
         queryClient.invalidateQueries({ queryKey: localDataKeys.all }),
+        listing.reload(),
         onAppsChanged(),
       ]);
     },

@@ -63,8 +63,10 @@ export function formatStoreListingSyncCooldown(remainingMs: number): string {
   return `${Math.floor(total / 60)}h${minutes > 0 ? ` ${minutes}m` : ''}`;
 }
 
-const listingKey = (rowId: string, country: string) => ['store-listing', rowId, country];
-const storefrontsKey = (rowId: string) => ['store-listing-countries', rowId];
+/** One family: refreshing the page reads everything of a build's listings again. */
+const listingsKey = (rowId: string) => ['store-listings', rowId];
+const storefrontsKey = (rowId: string) => [...listingsKey(rowId), 'storefronts'];
+const listingKey = (rowId: string, country: string) => [...listingsKey(rowId), 'in', country];
 
 /** Two letters each, whatever region they carry. */
 const languagesOf = (listing: StoreListing | null) => [
@@ -116,6 +118,7 @@ export function useStoreListing(rowId: string, onAppsChanged: () => Promise<void
     cooldownMs: getStoreListingSyncCooldownRemainingMs(syncedAt),
     isSyncing: refresh.isPending,
     syncError: refresh.error && (getErrorMessage(refresh.error) ?? 'Store sync failed.'),
+    reload: () => queryClient.invalidateQueries({ queryKey: listingsKey(rowId) }),
     dismissSyncError: refresh.reset,
     syncFromStore: () => {
       const isTooEarly = getStoreListingSyncCooldownRemainingMs(syncedAt) !== null;

@@ -49,7 +49,7 @@ export function AppleStoreAnalytics({
   // What lies below the chart is drawn after it.
   const isRestDue = useDeferredValue(Boolean(data), false);
   if (isLoading) return <LoadingState />;
-  if (error) return <ErrorState error={error} onRetry={refetch} />;
+  if (error && !data) return <ErrorState error={error} onRetry={refetch} />;
   if (!data?.cacheAvailable) return <NoFigures platform={storePlatform} action={emptyAction} />;
   const isApple = storePlatform === 'apple';
   return (
@@ -98,7 +98,7 @@ type Series = 'impressions' | 'page_views' | 'downloads' | 'proceeds';
 
 const daily = (data: StoreAnalyticsPayload, key: Series) => ({
   key,
-  subtle: 'No earlier days to compare',
+  subtle: 'Nothing to compare',
   delta: sumDelta(calcSumChange(data.series, key, data)),
   points: data.series.map((day) => ({ date: day.metric_date, value: day[key] })),
 });

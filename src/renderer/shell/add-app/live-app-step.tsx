@@ -1,4 +1,4 @@
-import { useQuery } from '@tanstack/react-query';
+import { type UseQueryResult, useQuery } from '@tanstack/react-query';
 import { Search } from 'lucide-react';
 import { type FormEvent, type ReactNode, useState } from 'react';
 import type { StorePlatform } from '#common/store-platform.ts';
@@ -135,18 +135,43 @@ type ResultsProps = {
   rowOf: (hit: StoreHit) => ReactNode;
 };
 
-function SearchResults({ query, platform, country, rowOf }: ResultsProps & { query: string }) {
+function SearchResults(props: ResultsProps & { query: string }) {
+  const { query, platform, country } = props;
   const search = useQuery({
     queryKey: ['desktop-search-apps', query, country, platform],
     queryFn: () => searchApps(query, platform, country),
     staleTime: 60_000,
     retry: false,
   });
+  const count = search.data?.length;
+  return (
+    <>
+      <p role="status" className="sr-only">
+        {count !== undefined && `${count || 'No'} ${count === 1 ? 'app' : 'apps'} found`}
+      </p>
+      <SearchAnswer search={search} {...props} />
+    </>
+  );
+}
+
+type SearchAnswerProps = Pick<ResultsProps, 'platform' | 'rowOf'> & {
+  query: string;
+  search: UseQueryResult<StoreHit[]>;
+};
+
+function SearchAnswer({ query, platform, rowOf, search }: SearchAnswerProps) {
   if (search.isError) {
     return (
-      <InlineError onRetry={search.refetch} retrying={search.isFetching} className="py-10">
-        {search.error.message}
-      </InlineError>
+      <div className="grid gap-3 py-10 text-center">
+        <InlineError onRetry={search.refetch} retrying={search.isFetching}>
+          {search.error.message}
+        </InlineError>
+        {platform === 'google' && (
+          <p className="text-label text-muted">
+            Without a search, enter the app's Google Play link or package name.
+          </p>
+        )}
+      </div>
     );
   }
   if (!search.data) return <LoadingState size="sm" label="Searching…" />;

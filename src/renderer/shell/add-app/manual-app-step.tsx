@@ -1,3 +1,4 @@
+import { Check, Plus } from 'lucide-react';
 import { type ChangeEvent, type FormEvent, type ReactNode, useId, useState } from 'react';
 import {
   Button,
@@ -92,7 +93,9 @@ export function ManualAppStep({ isAdding, onAdd, onError }: ManualAppStepProps) 
   return (
     <form onSubmit={submit} className="grid gap-3">
       <div className="grid grid-cols-2 gap-3">
-        <Field label="App name">{(id) => <Input id={id} autoFocus {...text('appName')} />}</Field>
+        <Field label="App name">
+          {(id) => <Input id={id} autoFocus aria-required {...text('appName')} />}
+        </Field>
         <Field label="Subtitle">{(id) => <Input id={id} {...text('subtitle')} />}</Field>
         <Field label="Developer">{(id) => <Input id={id} {...text('developerName')} />}</Field>
         <Field label="Bundle id">
@@ -138,18 +141,22 @@ export function ManualAppStep({ isAdding, onAdd, onError }: ManualAppStepProps) 
       <fieldset className="grid gap-1.5">
         <legend className="ui-label mb-1.5">Languages</legend>
         <div className="flex flex-wrap gap-1.5">
-          {LANGUAGE_OPTIONS.map((language) => (
-            <Button
-              key={language}
-              type="button"
-              size="xs"
-              variant="outline"
-              aria-pressed={draft.languages.includes(language)}
-              onClick={() => toggleLanguage(language)}
-            >
-              {language}
-            </Button>
-          ))}
+          {LANGUAGE_OPTIONS.map((language) => {
+            const isChosen = draft.languages.includes(language);
+            return (
+              <Button
+                key={language}
+                type="button"
+                size="xs"
+                variant={isChosen ? 'secondary' : 'outline'}
+                aria-pressed={isChosen}
+                onClick={() => toggleLanguage(language)}
+              >
+                {isChosen ? <Check aria-hidden /> : <Plus aria-hidden className="text-muted" />}
+                {language}
+              </Button>
+            );
+          })}
         </div>
       </fieldset>
       <Button type="submit" disabled={isAdding} className="justify-self-end">

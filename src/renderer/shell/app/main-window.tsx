@@ -2,6 +2,7 @@ import { Activity, lazy, Suspense, useEffect } from 'react';
 import { Button } from '#renderer/ui/controls.tsx';
 import { ErrorState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import { AddAppDialogProvider } from '../add-app-context.tsx';
+import { hostedService } from '../bridge.ts';
 import { HeaderRegistries } from '../frame/header-content.tsx';
 import { Sidebar } from '../frame/sidebar.tsx';
 import { TopBar } from '../frame/top-bar.tsx';
@@ -14,6 +15,7 @@ import type { Screen } from './screen.tsx';
 import type { Shell } from './shell.ts';
 import { usePalette } from './use-palette.ts';
 import { changePlace } from './use-place.ts';
+import { useSettingsFocus } from './use-settings-focus.ts';
 import { useShell } from './use-shell.ts';
 import { getDashboardPageTitle, SETTINGS, VIEWS } from './views.tsx';
 
@@ -42,26 +44,44 @@ export function MainWindow({ userId }: { userId: string }) {
   useEffect(() => {
     if (isSettled) requestIdleCallback(preloadViews);
   }, [isSettled]);
+  const { settings, page } = useSettingsFocus(areSettingsOpen);
   const entry = VIEWS.find(({ id }) => id === view) ?? VIEWS[0];
   const title = getDashboardPageTitle(view, getLocalDataset(shell.localDataset).label);
   return (
     <AddAppDialogProvider open={place.isAddAppOpen} onOpenChange={setAddAppOpen}>
       {/* Behind the settings the dashboard keeps all that it holds. */}
       <Activity mode={areSettingsOpen ? 'hidden' : 'visible'}>
-        <div className="flex h-screen">
-          <Sidebar shell={shell} view={view} />
+        <div className="relative flex h-screen">
+          <Button
+            type="button"
+            variant="secondary"
+            size="sm"
+            onClick={() => page.current?.focus()}
+            className="absolute top-3.5 left-3 z-10 not-focus:sr-only"
+          >
+            Skip to the page
+          </Button>
+          <Sidebar shell={shell} view={view} onSearch={() => setIsPaletteOpen(true)} />
           <HeaderRegistries>
             <div className="flex min-w-0 flex-1 flex-col">
               <TopBar title={title} onPageRefresh={refreshPage} />
               {!isReachable && <Unreachable />}
-              <main className="min-h-0 flex-1 overflow-y-auto">
+              <main
+                ref={page}
+                tabIndex={-1}
+                className="min-h-0 flex-1 overflow-y-auto outline-none"
+              >
                 {entry && <ShownScreen key={view} screen={entry.screen} shell={shell} />}
               </main>
             </div>
           </HeaderRegistries>
         </div>
       </Activity>
-      {areSettingsOpen && <ShownScreen screen={SETTINGS} shell={shell} />}
+      {areSettingsOpen && (
+        <section ref={settings} tabIndex={-1} aria-label="Settings" className="outline-none">
+          <ShownScreen screen={SETTINGS} shell={shell} />
+        </section>
+      )}
       <UpdateBanner />
       <Suspense fallback={null}>
         {isSettled && (
@@ -109,8 +129,16 @@ function Unreachable() {
   return (
     <FeedbackBanner tone="warning" className="mx-6 mt-3">
       <span className="flex flex-wrap items-center gap-x-3">
-        Orvanta can't be reached. What lies on this machine stays available.
-        <Button type="button" variant="link" size="xs" onClick={() => probeHostedService()}>
+        {hostedService().isLocal
+          ? 'The account service on this machine does not answer. It is being started again.'
+          : "Orvanta's servers can't be reached. What lies on this machine stays available."}
+        <Button
+          type="button"
+          variant="link"
+          size="xs"
+          onClick={() => probeHostedService()}
+          className="-my-1"
+        >
           Try again
         </Button>
       </span>

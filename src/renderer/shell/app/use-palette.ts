@@ -1,5 +1,8 @@
 import { useEffect, useState } from 'react';
 
+/** How its shortcut reads on this machine. */
+export const PALETTE_KEYS = globalThis.navigator?.platform?.startsWith('Mac') ? '⌘K' : 'Ctrl K';
+
 /** Whether the command palette is open. Its shortcut works before the palette itself has loaded. */
 export function usePalette(): [boolean, (isOpen: boolean) => void] {
   const [isOpen, setIsOpen] = useState(false);

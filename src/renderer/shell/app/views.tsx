@@ -47,6 +47,7 @@ export const VIEWS: readonly ViewEntry[] = [
           areAppsLoading: shell.areAppsLoading,
           appsError: shell.appsError,
           onReloadApps: shell.reloadApps,
+          onAddApp: shell.openAddApp,
           onSelectApp: hasView('app') ? selectApp : undefined,
         },
     ),

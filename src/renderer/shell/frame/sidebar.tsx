@@ -1,13 +1,16 @@
-import { PanelLeftClose, PanelLeftOpen, Plus, Settings } from 'lucide-react';
+import { PanelLeftClose, PanelLeftOpen, Plus, Search, Settings } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { CofounderSidebarStats } from '#renderer/cofounder/sidebar-stats.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Eyebrow } from '#renderer/ui/layout/panel.tsx';
+import { Shortcut } from '#renderer/ui/overlays/menu.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
 import { AppIconThumb, InlineError, Spinner } from '#renderer/ui/states.tsx';
 import type { DashboardView, Shell } from '../app/shell.ts';
+import { PALETTE_KEYS } from '../app/use-palette.ts';
 import { hasView, navItems, type ViewEntry } from '../app/views.tsx';
+import { AppMark } from '../app-mark.tsx';
 import { SidebarBetaBadge } from '../beta-and-brands.tsx';
 import { useHasActiveSync } from '../sync-activity.ts';
 import { appTitle } from '../user-apps.ts';
@@ -30,7 +33,9 @@ function useCollapsed(): [boolean, () => void] {
   return [isCollapsed, toggle];
 }
 
-export function Sidebar({ shell, view }: { shell: Shell; view: DashboardView }) {
+type SidebarProps = { shell: Shell; view: DashboardView; onSearch: () => void };
+
+export function Sidebar({ shell, view, onSearch }: SidebarProps) {
   const [isCollapsed, toggle] = useCollapsed();
   return (
     <aside
@@ -40,6 +45,9 @@ export function Sidebar({ shell, view }: { shell: Shell; view: DashboardView }) 
         isCollapsed ? 'w-14' : 'w-60',
       )}
     >
+      <div className="px-2.5 pt-3">
+        <SearchButton isCollapsed={isCollapsed} onClick={onSearch} />
+      </div>
       <div className="flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto px-2.5 py-3">
         <section aria-label="My apps" className="grid gap-2">
           {!isCollapsed && <Eyebrow className="px-1.5">My apps</Eyebrow>}
@@ -85,6 +93,29 @@ export function Sidebar({ shell, view }: { shell: Shell; view: DashboardView }) 
         </IconButton>
       </div>
     </aside>
+  );
+}
+
+/** Opens the command palette, for those who don't know its shortcut yet. */
+function SearchButton({ isCollapsed, onClick }: { isCollapsed: boolean; onClick: () => void }) {
+  return (
+    <SidebarTooltip label={`Search (${PALETTE_KEYS})`} collapsed={isCollapsed}>
+      <button
+        type="button"
+        aria-label="Search"
+        aria-keyshortcuts="Control+K Meta+K"
+        onClick={onClick}
+        className="flex h-8 w-full items-center gap-2 rounded-control border border-border px-2 text-muted transition-colors hover:border-strong hover:text-foreground"
+      >
+        <Search aria-hidden className="size-4 shrink-0" />
+        {!isCollapsed && (
+          <>
+            Search
+            <Shortcut>{PALETTE_KEYS}</Shortcut>
+          </>
+        )}
+      </button>
+    </SidebarTooltip>
   );
 }
 
@@ -134,7 +165,13 @@ function AppTiles({
 }) {
   const canOpen = hasView('app');
   return (
-    <div className={cx('grid gap-1.5', isCollapsed ? 'justify-items-center' : 'grid-cols-4')}>
+    // Many apps scroll by themselves, so that the views below them stay in sight.
+    <div
+      className={cx(
+        '-m-1 grid gap-1.5 overflow-y-auto p-1',
+        isCollapsed ? 'max-h-58 justify-items-center' : 'max-h-64 grid-cols-4',
+      )}
+    >
       {shell.apps.map((app) => {
         const label = appTitle(app);
         const isActive = view === 'app' && shell.selectedApp?.id === app.id;
@@ -149,11 +186,15 @@ function AppTiles({
               onClick={() => shell.selectApp(app.id)}
               className={myAppsTileClassName({ isSidebarCollapsed: isCollapsed, isActive })}
             >
-              <AppIconThumb
-                src={app.app_icon_url}
-                isLive={app.is_live}
-                className={MY_APPS_ICON_CLASS}
-              />
+              {app.app_icon_url ? (
+                <AppIconThumb
+                  src={app.app_icon_url}
+                  isLive={app.is_live}
+                  className={MY_APPS_ICON_CLASS}
+                />
+              ) : (
+                <AppMark app={app} className={MY_APPS_ICON_CLASS} />
+              )}
             </button>
           </SidebarTooltip>
         );

@@ -49,7 +49,9 @@ export function WorkspaceSwitcher({ isCollapsed }: { isCollapsed: boolean }) {
           <DropdownMenuItem key={workspace.id} onClick={() => switchWorkspace(workspace.id)}>
             <span className="grid min-w-0">
               <span className="truncate">{workspace.name}</span>
-              <span className="truncate text-label text-muted">{describeWorkspace(workspace)}</span>
+              <span className="text-label wrap-anywhere text-muted">
+                {describeWorkspace(workspace)}
+              </span>
             </span>
             {workspace.id === active.id && <Check aria-label="Active" className="ml-auto" />}
           </DropdownMenuItem>

@@ -98,6 +98,7 @@ export function DashboardTablePanel({
     <section className={cx('ui-section', className)}>
       <FrameHeading {...{ title, description, action }} />
       <Table
+        aria-label={typeof title === 'string' ? title : undefined}
         className={tableClassName}
         containerClassName={cx('rounded-panel border border-border', containerClassName)}
       >

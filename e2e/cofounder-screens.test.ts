@@ -1,0 +1,101 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createCompany } from '../demo/company.ts';
+import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
+import { type Instance, startInstance } from './harness.ts';
+
+const company = createCompany({ days: 20 });
+const [tidewatch, orchard] = company.apps;
+if (!tidewatch || !orchard) throw new Error('The company has too few apps.');
+let outside: OutsideServices;
+let instance: Instance;
+
+beforeAll(async () => {
+  outside = await startOutsideServices({ company });
+  instance = await startInstance({ outside });
+  await button('Launchmate').click();
+});
+afterAll(async () => {
+  await instance?.stop();
+  await outside?.close();
+});
+
+const main = () => instance.page.getByRole('main');
+const button = (name: string | RegExp) => instance.page.getByRole('button', { name });
+const text = (words: string | RegExp) => main().getByText(words).last();
+const section = (name: string) =>
+  main().getByRole('navigation', { name: 'Co-founder' }).getByRole('button', { name }).click();
+
+async function settings(tab: string) {
+  await section('Settings');
+  await instance.page.getByRole('tab', { name: tab }).click();
+}
+
+async function ask(question: string) {
+  await instance.page.getByLabel('Question').fill(question);
+  await instance.page.keyboard.press('Enter');
+}
+
+test('chosen in the settings, the co-founder starts here and answers from the synced figures', async () => {
+  await settings('Where it runs');
+  await button('This Mac').click();
+  await text('Running on this Mac.').waitFor({ timeout: 60_000 });
+  await instance.page.evaluate(() =>
+    window.orvantaDesktop?.runLocalSync?.({
+      provider: 'app_store_connect',
+      capability: 'analytics',
+    }),
+  );
+  await text(/^[1-9][\d,]* rows from \d+ tables, imported just now\.$/).waitFor();
+
+  await section('Chat');
+  await button('How did my apps do last week?').click();
+  await text(`App Store Connect Sales reports, up to ${company.lastDay}`).waitFor();
+});
+
+test('a proposal takes one decision, and says what came of it', async () => {
+  await ask('What should I change?');
+  await button('Do it').click();
+  const proposals = main().getByRole('list', { name: 'Proposed actions' });
+  await proposals.getByRole('button', { name: 'Skip' }).click();
+  await proposals.getByText('Skipped').waitFor();
+  expect(await proposals.getByRole('listitem').count()).toBe(1);
+  expect(await proposals.getByRole('button').count()).toBe(0);
+
+  await instance.page.getByRole('combobox', { name: 'App' }).click();
+  await instance.page.getByRole('option', { name: orchard.name }).click();
+  await text('Ask your co-founder anything').waitFor();
+  await ask('Suggest a subtitle');
+  await proposals.getByRole('button', { name: 'Approve' }).click();
+  const outcome = 'Blocked: App Store Connect: not connected, so nothing was changed.';
+  await proposals.getByText(outcome).waitFor();
+  // Whoever looks elsewhere meanwhile finds the same.
+  await section('Settings');
+  await section('Chat');
+  await proposals.getByText(outcome).waitFor();
+});
+
+test('a question that a wrong key has stopped waits until the key is mended', async () => {
+  const saveKey = async (key: string) => {
+    await settings('Models');
+    await instance.page.getByLabel('OpenAI API key', { exact: true }).fill(key);
+    await button('Save').click();
+    await text(/^Saved$/).waitFor();
+    expect(await instance.page.getByLabel('OpenAI API key', { exact: true }).inputValue()).toBe('');
+    await section('Chat');
+  };
+  await settings('Models');
+  await instance.page.getByRole('combobox', { name: 'Provider' }).click();
+  await instance.page.getByRole('option', { name: 'OpenAI' }).click();
+  await saveKey('sk-wrong');
+  await ask('How are my apps?');
+  await text(/^Your OpenAI API key was rejected/).waitFor();
+
+  await instance.page.reload();
+  await button('Launchmate').click();
+  await text(/^Your OpenAI API key was rejected/).waitFor();
+  await saveKey(outside.models.apiKey);
+  await button('Try again').click();
+  await text(/^Over the last 7 days your apps had/).waitFor();
+  expect(await button('Try again').count()).toBe(0);
+  expect(instance.problems).toEqual([]);
+});
