@@ -80,6 +80,7 @@ test('an app that is listed can’t be added twice, and Google Play says why it 
   await field.press('Enter');
   await instance.page.getByRole('dialog').getByRole('alert').waitFor();
   await instance.page.keyboard.press('Escape');
+  await instance.page.getByRole('dialog').waitFor({ state: 'detached' });
 });
 
 test('the settings take the focus along and give it back', async () => {

@@ -69,8 +69,12 @@ async function launch(
       if (message.type === 'ready') {
         child.send({ type: 'start', ...start });
         sendSecret(child);
-      } else if (message.type === 'listening') resolve(message.address);
-      else reject(new Error(message.message));
+      } else if (message.type === 'listening') {
+        resolve(message.address);
+      } else {
+        reject(new Error(message.message));
+        child.stop();
+      }
     });
     child.ended.then((code) => reject(new Error(`The local service ended (code ${code}).`)));
   });

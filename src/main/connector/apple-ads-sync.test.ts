@@ -148,6 +148,8 @@ test('a sync that fails on its way changes nothing and says what to do', async (
   };
   await expect(failing({ status: 403 })).rejects.toThrow('may not read this ad account');
   await expect(failing({ repeat: true })).rejects.toThrow('the same page again and again');
+  const page = { status: 200, body: '<html>Please sign in to the network.</html>' };
+  await expect(failing(page)).rejects.toThrow('Check your connection');
   apple.fail({ on: 'searchterms', status: 503, times: 2 });
   apple.fail({ on: 'keywords', cut: true });
   await syncProfitability({ days: 3 });

@@ -2,6 +2,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { asArray, asRecord, type LooseRecord } from '#common/loose-values.ts';
+import { parseRecord } from '#common/parse-record.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
 
 const RC_REQUEST_TIMEOUT_MS = 30_000;
@@ -26,12 +27,17 @@ export async function rcFetch(
   }
   for (let waits = 0; ; waits += 1) {
     const { response, body } = await request(apiKey, address, signal);
-    if (response.ok) return body;
+    if (response.ok && body) return body;
+    if (response.ok) {
+      throw new Error(
+        'Something else answered in the place of RevenueCat. Check your connection and try again.',
+      );
+    }
     const seconds = Number(response.headers.get('retry-after') ?? Number.NaN);
     const isWaitNamed = response.status === 429 && seconds >= 0 && seconds <= LONGEST_WAIT_SECONDS;
     if (!isWaitNamed || waits === MAX_WAITS) {
       throw new Error(
-        typeof body.message === 'string' && body.message
+        typeof body?.message === 'string' && body.message
           ? body.message
           : `RevenueCat API error (${response.status})`,
       );
@@ -56,7 +62,7 @@ async function request(
   apiKey: string,
   address: URL,
   signal?: AbortSignal,
-): Promise<{ response: Response; body: LooseRecord }> {
+): Promise<{ response: Response; body: LooseRecord | null }> {
   signal?.throwIfAborted();
   const timeout = AbortSignal.timeout(RC_REQUEST_TIMEOUT_MS);
   try {
@@ -66,7 +72,7 @@ async function request(
     });
     const text = await response.text();
     signal?.throwIfAborted();
-    return { response, body: parseOrEmpty(text) };
+    return { response, body: parseRecord(text) };
   } catch (error) {
     signal?.throwIfAborted();
     throw new Error(
@@ -75,15 +81,6 @@ async function request(
         : 'RevenueCat could not be reached. Check your internet connection.',
       { cause: error },
     );
-  }
-}
-
-function parseOrEmpty(text: string): LooseRecord {
-  try {
-    return asRecord(JSON.parse(text)) ?? {};
-  } catch {
-    // A proxy's error page: the status tells enough.
-    return {};
   }
 }
 

@@ -207,6 +207,8 @@ test('waits when RevenueCat says how long, and follows no page elsewhere', async
   await expect(rcFetch(key, '/projects')).rejects.toThrow('The request failed.');
   revenueCat.fail({ status: 502, body: '<html>' });
   await expect(rcFetch(key, '/projects')).rejects.toThrow('RevenueCat API error (502)');
+  revenueCat.fail({ status: 200, body: '<html>' });
+  await expect(rcFetch(key, '/projects')).rejects.toThrow('Check your connection');
 
   const stop = new AbortController();
   revenueCat.fail({ status: 429, retryAfter: 60 });

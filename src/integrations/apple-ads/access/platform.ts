@@ -2,6 +2,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { asArray, asRecord, type LooseRecord } from '#common/loose-values.ts';
+import { parseRecord } from '#common/parse-record.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
 import { AppleSearchAdsError, parsePlatformError } from './error.ts';
 import {
@@ -66,9 +67,15 @@ async function platformRequest(
       await wait(retryAfterSeconds(response, attempt) * 1000);
       continue;
     }
-    const answer = readJson(text);
+    const answer = parseRecord(text);
     if (!response.ok) throw parsePlatformError(answer, text, response.status);
-    return answer;
+    // Some changes are confirmed without a word.
+    if (answer || text === '') return answer ?? {};
+    throw new AppleSearchAdsError(
+      502,
+      'ASA_INVALID_RESPONSE',
+      'Something else answered in the place of Apple Ads. Check your connection and try again.',
+    );
   }
 }
 
@@ -94,15 +101,6 @@ async function send(url: string, init: RequestInit): Promise<{ response: Respons
 function reasonOf(error: unknown): string {
   const { message, cause } = error instanceof Error ? error : new Error(String(error));
   return cause instanceof Error && cause.message ? cause.message : message;
-}
-
-function readJson(text: string): LooseRecord {
-  try {
-    return asRecord(JSON.parse(text)) ?? {};
-  } catch {
-    // An empty answer, or a proxy's error page whose status tells enough.
-    return {};
-  }
 }
 
 /** What the service asks for, doubled with every attempt. */

@@ -4,10 +4,12 @@ import {
   type Query,
   type QueryKey,
   type UseQueryOptions,
+  type UseQueryResult,
   useMutation,
   useQuery,
   useQueryClient,
 } from '@tanstack/react-query';
+import { useState } from 'react';
 import { apiGet, CofounderApiError, isWorkerDown } from './calls.ts';
 
 /** Parameters that are absent, empty or false are left out. */
@@ -38,6 +40,20 @@ export function useCofounderQuery<Reply>(
     retry: (failures, error) => failures < retries && mayPass(error),
     ...options,
   });
+}
+
+/**
+ * Why there are no data. While they are asked for again the reason stands, so that a page doesn't change
+ * to and fro between its failure and its loading.
+ */
+export function useLoadError({
+  data,
+  error,
+  errorUpdateCount,
+}: Pick<UseQueryResult, 'data' | 'error' | 'errorUpdateCount'>): Error | null {
+  const [latest, setLatest] = useState(error);
+  if (error && error !== latest) setLatest(error);
+  return data === undefined && errorUpdateCount > 0 ? (error ?? latest) : null;
 }
 
 const NOT_IMPLEMENTED = 501;

@@ -8,6 +8,7 @@ import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { EmptyState, ErrorState, LoadingState } from '#renderer/ui/states.tsx';
 import { AppPicker } from '../app-labels.tsx';
 import { isWorkerDown } from '../data/calls.ts';
+import { useLoadError } from '../data/requests.ts';
 import { CofounderLink, type CofounderNav, useCofounderBreadcrumb } from '../navigation.tsx';
 import { Composer } from './composer.tsx';
 import { type FollowUp, reviewed } from './conversation.ts';
@@ -111,10 +112,9 @@ type BeforeTheFirstTurnProps = {
 
 function BeforeTheFirstTurn({ chat, onSend }: BeforeTheFirstTurnProps) {
   const { apps, appId, history } = chat;
-  if (apps.isPending || (appId && history.isPending)) {
-    return <LoadingState className="flex-1" />;
-  }
-  if (apps.error) {
+  const historyError = useLoadError(history);
+  if (apps.isPending) return <LoadingState className="flex-1" />;
+  if (apps.error && !appId) {
     return (
       <ErrorState
         title="Couldn't load your apps"
@@ -125,18 +125,20 @@ function BeforeTheFirstTurn({ chat, onSend }: BeforeTheFirstTurnProps) {
     );
   }
   if (!appId) return <NoApp />;
-  if (history.error) {
+  if (historyError) {
     return (
       <ErrorState
         title="Couldn't load chat history"
         description="You can still ask a question below, or try loading past answers again."
-        error={history.error}
+        error={historyError}
         onRetry={() => history.refetch()}
-        action={isWorkerDown(history.error) && <RuntimeLink />}
+        retrying={history.isFetching}
+        action={isWorkerDown(historyError) && <RuntimeLink />}
         className="m-auto"
       />
     );
   }
+  if (history.isPending) return <LoadingState className="flex-1" />;
   return (
     <EmptyState
       icon={Bot}

@@ -28,6 +28,7 @@ import {
   usePreferences,
   useUpdateLlmSettings,
 } from '../data/preferences.ts';
+import { useLoadError } from '../data/requests.ts';
 import { currentLlmSettings, type LlmSettings, llmProviderLabel } from '../preferences-draft.ts';
 import { SavedMark, useSavedMark } from './saved-mark.tsx';
 
@@ -35,7 +36,8 @@ import { SavedMark, useSavedMark } from './saved-mark.tsx';
 export function LlmSettingsSection() {
   const preferences = usePreferences();
   const catalog = useLlmCatalog();
-  const error = preferences.error ?? catalog.error;
+  const errors = [useLoadError(preferences), useLoadError(catalog)];
+  const error = errors.find((one) => one !== null);
   return (
     <SettingsGroup
       title="Model settings"
@@ -55,6 +57,7 @@ export function LlmSettingsSection() {
             void preferences.refetch();
             void catalog.refetch();
           }}
+          retrying={preferences.isFetching || catalog.isFetching}
         />
       ) : (
         <Skeleton className="h-48" />

@@ -4,6 +4,7 @@ import { useState } from 'react';
 import type { ApiPreferences } from '#cofounder/context/preferences.ts';
 import { getErrorMessage } from '#renderer/ui/states.tsx';
 import { usePreferences, useUpdatePreferences } from '../../data/preferences.ts';
+import { useLoadError } from '../../data/requests.ts';
 import {
   defaultPreferencesPatch,
   type PreferencesPatch,
@@ -20,7 +21,8 @@ const draftOf = (stored: ApiPreferences | null) =>
   stored ? preferencesApiToPatch(stored) : defaultPreferencesPatch();
 
 export function usePreferencesDraft() {
-  const { data: stored, error: loadError, isPending, refetch } = usePreferences();
+  const preferences = usePreferences();
+  const { data: stored, isPending, isFetching, refetch } = preferences;
   const [draft, setDraft] = useState<PreferencesPatch | null>(null);
   // Loading anew means another co-founder with settings of its own; a mere refresh keeps the edits.
   if (!draft && stored !== undefined) setDraft(draftOf(stored));
@@ -34,7 +36,8 @@ export function usePreferencesDraft() {
   return {
     draft,
     patch,
-    loadError,
+    loadError: useLoadError(preferences),
+    isLoading: isFetching,
     reload: () => void refetch(),
     isDirty: draft !== null && (!stored || !isSame(draft, preferencesApiToPatch(stored))),
     isSaving: update.isPending,

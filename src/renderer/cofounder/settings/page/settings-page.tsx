@@ -86,12 +86,17 @@ export function CofounderSettingsPage({ initialTab }: { initialTab?: string }) {
 }
 
 function PreferencesTab({ preferences }: { preferences: Preferences }) {
-  const { draft, patch, loadError, reload } = preferences;
+  const { draft, patch, loadError, isLoading, reload } = preferences;
   if (draft) return <GeneralTab draft={draft} onPatch={patch} />;
   if (!loadError) return <SettingsSkeleton />;
   return (
     <>
-      <ErrorState title="Couldn't load co-founder settings" error={loadError} onRetry={reload} />
+      <ErrorState
+        title="Couldn't load co-founder settings"
+        error={loadError}
+        onRetry={reload}
+        retrying={isLoading}
+      />
       <CofounderRuntimeSection />
     </>
   );
