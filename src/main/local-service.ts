@@ -1,5 +1,6 @@
 /** Brings the hosted service along when none is configured: a process beside this one. */
 
+import { randomBytes } from 'node:crypto';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { HostedService } from '#bridge/hosted-service.ts';
@@ -23,6 +24,7 @@ export async function startLocalService(
 ): Promise<LocalHostedService> {
   const start: StartLocalService = {
     folder: path.join(userDataFolder(), 'local-service'),
+    clientKey: randomBytes(24).toString('base64url'),
     ...options,
   };
   let isStopping = false;
@@ -46,7 +48,7 @@ export async function startLocalService(
   return {
     hostedService: {
       databaseUrl: address,
-      databaseKey: 'orvanta-local',
+      databaseKey: start.clientKey,
       webApi: `${address}/api`,
       coreApi: `${address}/v1`,
       signIn: `${address}/auth/v1`,

@@ -9,6 +9,8 @@ export type ToLocalService =
       origins: string[];
       /** The only place to which a sign-in leads back. */
       callbackUrl: string;
+      /** Known to the application alone: without it a sign-in yields no session. */
+      clientKey: string;
     }
   /** Comes when the keychain has answered: it may ask the user first. */
   | { type: 'secret'; secret: string };

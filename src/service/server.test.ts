@@ -9,7 +9,9 @@ const origin = 'http://orvanta.localhost';
 const callbackUrl = 'http://127.0.0.1:47613/auth/callback';
 const folder = mkdtempSync(path.join(tmpdir(), 'local-service-'));
 const secret = Promise.resolve('signs the tokens of this test');
-const start = () => startLocalService({ folder, origins: [origin], callbackUrl, secret });
+const clientKey = 'known to the application';
+const start = () =>
+  startLocalService({ folder, origins: [origin], callbackUrl, clientKey, secret });
 
 let service: LocalService;
 beforeAll(async () => {
@@ -17,8 +19,8 @@ beforeAll(async () => {
 });
 afterAll(() => service.close());
 
-function client(storage = new Map<string, string>()): SupabaseClient {
-  return createClient(service.address, 'orvanta-local', {
+function client(storage = new Map<string, string>(), key = clientKey): SupabaseClient {
+  return createClient(service.address, key, {
     auth: {
       flowType: 'pkce',
       persistSession: true,
@@ -94,10 +96,17 @@ test('a code works once, and only for whoever asked for it', async () => {
   ).not.toBeNull();
   const token = await fetch(`${service.address}/auth/v1/token?grant_type=pkce`, {
     method: 'POST',
+    headers: { apikey: clientKey },
     body: JSON.stringify({ auth_code: code, code_verifier: 'guessed' }),
   });
   expect(token.status).toBe(400);
   expect((await supabase.auth.exchangeCodeForSession(code)).error).not.toBeNull();
+});
+
+test('another program that fills in the page gets no session', async () => {
+  const stranger = client(new Map(), 'guessed');
+  const code = await signIn(stranger, 'Eve', 'maya@lanternrow.example');
+  expect((await stranger.auth.exchangeCodeForSession(code)).error?.status).toBe(401);
 });
 
 test('nobody else is served', async () => {

@@ -81,6 +81,7 @@ export async function startLocalService(
     signInRoutes({
       accounts: async () => (await data).accounts,
       callbackUrl: options.callbackUrl,
+      clientKey: options.clientKey,
     }),
   );
   app.all('/rest/v1/*', async (c) => rest(c, await data));

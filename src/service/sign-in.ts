@@ -6,6 +6,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { type Context, Hono } from 'hono';
 import { html } from 'hono/html';
+import { isSameText } from '#node/same-text.ts';
 import type { Accounts, ServiceUser } from './accounts.ts';
 
 /** How long somebody may think over the page, and how long the way back may take. */
@@ -17,9 +18,10 @@ type Expiring<Value> = Value & { expiresAt: number };
 type SignInOptions = {
   accounts: () => Promise<Accounts>;
   callbackUrl: string;
+  clientKey: string;
 };
 
-export function signInRoutes({ accounts, callbackUrl }: SignInOptions): Hono {
+export function signInRoutes({ accounts, callbackUrl, clientKey }: SignInOptions): Hono {
   const pages = new Map<string, Expiring<{ challenge: string }>>();
   const codes = new Map<string, Expiring<{ challenge: string; user: ServiceUser }>>();
   const app = new Hono();
@@ -51,6 +53,10 @@ export function signInRoutes({ accounts, callbackUrl }: SignInOptions): Hono {
   });
 
   app.post('/token', async (c) => {
+    // Anybody on the machine can fill in the page, so the page alone proves nothing.
+    if (!isSameText(c.req.header('apikey') ?? '', clientKey)) {
+      return refuse(c, 401, 'Only Orvanta Desktop can sign in here.', 'no_authorization');
+    }
     const body = await c.req.json<Record<string, unknown>>().catch(() => ({}) as never);
     const text = (name: string) => (typeof body[name] === 'string' ? body[name] : '');
     if (c.req.query('grant_type') === 'refresh_token') {

@@ -4,7 +4,8 @@
  * the cookie over the control channel; any other browser gets it for a key that works once.
  */
 
-import { randomBytes, timingSafeEqual } from 'node:crypto';
+import { randomBytes } from 'node:crypto';
+import { isSameText } from '#node/same-text.ts';
 
 export const PAGE_HOST = 'orvanta.localhost';
 
@@ -29,15 +30,8 @@ export function createAccess(port: number): PageAccess {
       return key;
     },
     redeem: (key) => keys.delete(key),
-    admits: (cookie) => cookie !== undefined && isSame(cookie, cookieValue),
+    admits: (cookie) => cookie !== undefined && isSameText(cookie, cookieValue),
   };
-}
-
-/** Compares in a time that tells nothing about where two secrets differ. */
-export function isSame(given: string, secret: string): boolean {
-  const a = Buffer.from(given);
-  const b = Buffer.from(secret);
-  return a.length === b.length && timingSafeEqual(a, b);
 }
 
 /** The server's own names: inside the shell's windows without the port, elsewhere with it. */

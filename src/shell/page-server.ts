@@ -13,7 +13,8 @@ import { WebSocketServer } from 'ws';
 import { connectPage } from '#bridge/page-client.ts';
 import type { PageSettings } from '#bridge/wire.ts';
 import { createLogger } from '#node/logger.ts';
-import { createAccess, isOwnHost, isSame, PAGE_HOST, type PageAccess } from './access.ts';
+import { isSameText } from '#node/same-text.ts';
+import { createAccess, isOwnHost, PAGE_HOST, type PageAccess } from './access.ts';
 import type { BridgeServer } from './bridge-server.ts';
 import { contentPolicy } from './content-policy.ts';
 
@@ -88,7 +89,7 @@ export async function startPageServer(
     c.header('Cross-Origin-Resource-Policy', 'same-origin');
   });
   app.post('/activate', (c) =>
-    activation && isSame(c.req.header('authorization') ?? '', activation.secret)
+    activation && isSameText(c.req.header('authorization') ?? '', activation.secret)
       ? c.text(activation.activate())
       : c.text('Unknown key.', 403),
   );

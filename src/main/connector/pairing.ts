@@ -3,12 +3,13 @@
  * to read local data, which gets a token for it. The code lives in memory, the tokens in a file.
  */
 
-import { randomBytes, randomInt, timingSafeEqual } from 'node:crypto';
+import { randomBytes, randomInt } from 'node:crypto';
 import path from 'node:path';
 import { asArray } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { addNotice } from '#node/notices.ts';
 import { readPrivateFile, setDamagedFileAside, writePrivateFile } from '#node/private-files.ts';
+import { isSameText } from '#node/same-text.ts';
 import { CONFIG_PATH } from './store.ts';
 
 const PAIRING_CODE_TTL_MS = 10 * 60_000;
@@ -64,13 +65,6 @@ export function consumePairingCode(submitted: string): PairingResult {
   // Every code pairs one program only.
   generatePairingCode();
   return { ok: true, token };
-}
-
-/** Takes the same time wherever two texts of one length differ. */
-function isSameText(given: string, expected: string): boolean {
-  const a = Buffer.from(given);
-  const b = Buffer.from(expected);
-  return timingSafeEqual(a, a.length === b.length ? b : a) && a.length === b.length;
 }
 
 /** The paired programs' tokens, oldest first; read afresh, since other processes pair too. */

@@ -1,6 +1,6 @@
 /** On the user's machine one token, new at every start, stands for the signed-in owner. */
 
-import { timingSafeEqual } from 'node:crypto';
+import { isSameText } from '#node/same-text.ts';
 import { error, type RequestUser, type ServerContext } from '../http.ts';
 
 export type LocalIdentity = { user: RequestUser; token: string };
@@ -40,9 +40,4 @@ export function authenticateLocalRequest(c: ServerContext): boolean | Response {
     storeAppIds: null,
   });
   return true;
-}
-
-function isSameText(one: string, other: string): boolean {
-  const [a, b] = [Buffer.from(one), Buffer.from(other)];
-  return a.length === b.length && timingSafeEqual(a, b);
 }
