@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { HostedService } from '#bridge/hosted-service.ts';
 import { userDataFolder } from '#node/folders.ts';
 import { createLogger } from '#node/logger.ts';
+import { addNotice } from '#node/notices.ts';
 import type { FromLocalService, StartLocalService, ToLocalService } from '#service/protocol.ts';
 import { type Child, startChild } from '#shell/child-process.ts';
 import { installationSecret } from './secrets/provider-secrets.ts';
@@ -73,6 +74,8 @@ async function launch(
         sendSecret(child);
       } else if (message.type === 'listening') {
         resolve(message.address);
+      } else if (message.type === 'notice') {
+        addNotice(message.sentence);
       } else {
         reject(new Error(message.message));
         child.stop();

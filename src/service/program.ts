@@ -1,11 +1,15 @@
 /** The local service's process: starts when the main process says where, and ends with it. */
 
 import { errorMessage } from '#common/error-message.ts';
+import { onNotice, takeNotices } from '#node/notices.ts';
 import { listenToParent, sendToParent } from '#node/parent-process.ts';
 import type { FromLocalService, ToLocalService } from './protocol.ts';
 import { type LocalService, startLocalService } from './server.ts';
 
 const tell = (message: FromLocalService) => sendToParent(message);
+onNotice(() => {
+  for (const sentence of takeNotices()) tell({ type: 'notice', sentence });
+});
 const secret = Promise.withResolvers<string>();
 let service: LocalService | null = null;
 

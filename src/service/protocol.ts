@@ -18,4 +18,8 @@ export type ToLocalService =
 export type StartLocalService = Omit<Extract<ToLocalService, { type: 'start' }>, 'type'>;
 
 export type FromLocalService =
-  { type: 'ready' } | { type: 'listening'; address: string } | { type: 'failed'; message: string };
+  | { type: 'ready' }
+  | { type: 'listening'; address: string }
+  /** A sentence that the user must see. */
+  | { type: 'notice'; sentence: string }
+  | { type: 'failed'; message: string };

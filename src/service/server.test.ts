@@ -1,8 +1,9 @@
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { createClient, type SupabaseClient } from '@supabase/supabase-js';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { takeNotices } from '#node/notices.ts';
 import { type LocalService, startLocalService } from './server.ts';
 
 const origin = 'http://orvanta.localhost';
@@ -134,4 +135,15 @@ test('nobody else is served', async () => {
   expect(foreign.headers.get('access-control-allow-origin')).toBeNull();
   const authorize = `/auth/v1/authorize?code_challenge=x&code_challenge_method=s256&redirect_to=`;
   expect((await ask(`${authorize}https://evil.example`)).status).toBe(400);
+});
+
+test('a damaged database is set aside, and the user can sign in again', async () => {
+  await service.close();
+  writeFileSync(path.join(folder, 'database', 'global', 'pg_control'), 'cut off');
+  service = await start();
+  const supabase = client();
+  const code = await signIn(supabase, 'Maya', 'maya@lanternrow.example');
+  expect((await supabase.auth.exchangeCodeForSession(code)).error).toBeNull();
+  expect(readdirSync(folder).some((name) => name.startsWith('database.damaged-'))).toBe(true);
+  expect(takeNotices()).toHaveLength(1);
 });

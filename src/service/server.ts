@@ -14,7 +14,8 @@ import { registerCofounderRoutes } from '#cofounder/api/http/routes.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { createLogger } from '#node/logger.ts';
-import { readPrivateFile, writePrivateFile } from '#node/private-files.ts';
+import { addNotice } from '#node/notices.ts';
+import { readPrivateFile, setDamagedFileAside, writePrivateFile } from '#node/private-files.ts';
 import { applyWorkspaceContext } from '#server/auth/request-auth.ts';
 import { createLocalSupabaseClient, setSupabaseClient } from '#server/database/client.ts';
 import { createLocalPostgrestFetch } from '#server/database/endpoint.ts';
@@ -33,6 +34,8 @@ import { signInRoutes } from './sign-in.ts';
 const log = createLogger('local-service');
 
 const HOST = '127.0.0.1';
+/** What Postgres answers when its files can't be started with. */
+const DOES_NOT_OPEN = '57P03';
 const MAX_BODY_BYTES = 8 * 1024 * 1024;
 
 export type LocalService = { address: string; close: () => Promise<void> };
@@ -128,8 +131,24 @@ function coreApi(accounts: () => Promise<Accounts>): Hono<ServerEnv> {
   return api;
 }
 
+/** A database that is damaged must not keep the user from signing in: it makes room for a new one. */
+async function openDatabase(folder: string): Promise<LocalDb> {
+  const open = async () => (await openEmbeddedDatabase(folder, loadHostedSchema())).db;
+  try {
+    return await open();
+  } catch (error) {
+    if ((error as { code?: unknown }).code !== DOES_NOT_OPEN) throw error;
+    log.error('the database is damaged', error);
+    const copy = setDamagedFileAside(folder);
+    addNotice(
+      `Your account on this machine was damaged and is kept as ${path.basename(copy)}: please sign in and add your apps again.`,
+    );
+    return open();
+  }
+}
+
 async function openData(folder: string, signingSecret: Promise<string>): Promise<Data> {
-  const { db } = await openEmbeddedDatabase(folder, loadHostedSchema());
+  const db = await openDatabase(folder);
   await db.exec(ACCOUNTS_SQL);
   const client = createLocalSupabaseClient({ db });
   setSupabaseClient(client);
