@@ -93,6 +93,21 @@ test('the settings take the focus along and give it back', async () => {
   await instance.page.locator('button:focus[aria-label=Settings]').waitFor();
 });
 
+test('a view whose code does not load says so, leaves the rest alive and can be tried again', async () => {
+  const { page } = instance;
+  const code = '**/assets/local-data-view-*.js';
+  await page.route(code, (route) => route.abort());
+  await page.reload();
+  await button('Local Data').click();
+  await page.getByText('The code of this page did not load.').waitFor();
+  await button('Overview').click();
+  await row(searched.name).waitFor();
+  await button('Local Data').click();
+  await page.unroute(code);
+  await button('Try again').click();
+  await page.getByText('No RevenueCat data yet').waitFor();
+});
+
 test('an expired session asks to sign in again and keeps what was typed', async () => {
   const { page } = instance;
   await button('Add app').click();

@@ -3,6 +3,7 @@ import { Component, type ErrorInfo, type ReactNode } from 'react';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { ErrorState } from '#renderer/ui/states.tsx';
+import { ScreenLoadError } from './screen.tsx';
 
 type ErrorBoundaryProps = {
   title?: string;
@@ -31,6 +32,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
 
   override componentDidCatch(thrown: unknown, { componentStack }: ErrorInfo): void {
     console.error('[renderer] page crashed', thrown, componentStack);
+    if (thrown instanceof ScreenLoadError) thrown.forget();
   }
 
   override render(): ReactNode {

@@ -9,6 +9,16 @@ type LazyScreen<Offered> = ((offered: Offered) => ReactNode) & {
   preload: () => Promise<void>;
 };
 
+/** React draws a failed load again at once, so only whoever has shown the error lets it start anew. */
+export class ScreenLoadError extends Error {
+  readonly forget: () => void;
+
+  constructor(cause: unknown, forget: () => void) {
+    super('The code of this page did not load.', { cause });
+    this.forget = forget;
+  }
+}
+
 /**
  * A screen, or a part of one, whose code loads when it is first asked for. `pick` says what the
  * component gets of all that is offered; null makes it wait.
@@ -22,19 +32,21 @@ export function lazyScreen<Props extends object, Offered = Shell>(
   const start = () => {
     loading ??= load().then(
       (component) => ({ default: component }),
-      (error) => {
-        // React keeps a failed load for ever; "Try again" must really try.
-        loading = null;
-        Component = lazy(start);
-        throw error;
+      (cause) => {
+        throw new ScreenLoadError(cause, forget);
       },
     );
     return loading;
   };
+  const forget = () => {
+    loading = null;
+    Component = lazy(start);
+  };
   let Component: ComponentType<Props> = lazy(start);
   const preload = async () => {
-    // A failure shows when the component is drawn.
     const loaded = await start().catch(() => null);
+    // Nobody has asked for it yet: the first drawing tries again.
+    if (!loaded && !isDrawn) forget();
     // Changed under a drawn screen, it would take the screen's state along.
     if (loaded && !isDrawn) Component = loaded.default;
   };
