@@ -10,7 +10,7 @@ const NO_ANSWER = /failed to fetch|networkerror|load failed/i;
 export function dataOf<Data>({ data, error }: DatabaseReply<Data>): Data {
   if (!error) return data as Data;
   const message = NO_ANSWER.test(error.message)
-    ? "Orvanta can't be reached. Check your connection and try again."
+    ? "Your account can't be reached. Try again in a moment."
     : error.message;
   throw new Error(message, { cause: error });
 }

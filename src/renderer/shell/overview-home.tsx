@@ -105,7 +105,7 @@ function YourApps({
           <ErrorState
             dense
             title="Your apps did not load"
-            description="They are kept by Orvanta's servers."
+            description="They are kept with your account."
             error={appsError}
             onRetry={onReloadApps}
           />

@@ -17,10 +17,13 @@ export function TopBar({ title, onPageRefresh }: TopBarProps) {
   const header = useHeaderContent();
   return (
     <header className="flex min-h-12 shrink-0 flex-wrap items-center gap-x-3 gap-y-2 border-b border-border px-6 py-2">
-      <Trail crumbs={trail?.length ? trail : [{ label: title }]} />
-      {header.inlineMeta.map(({ id, content }) => (
-        <Fragment key={id}>{content}</Fragment>
-      ))}
+      {/* A long title is cut before the controls move to a line of their own. */}
+      <div className="flex min-w-0 flex-1 basis-48 items-center gap-3">
+        <Trail crumbs={trail?.length ? trail : [{ label: title }]} />
+        {header.inlineMeta.map(({ id, content }) => (
+          <Fragment key={id}>{content}</Fragment>
+        ))}
+      </div>
       <div className="ml-auto flex flex-wrap items-center justify-end gap-2">
         {header.actions.map(({ id, content }) => (
           <Fragment key={id}>{content}</Fragment>
