@@ -41,7 +41,7 @@ export async function startRevenueCat(
   const projects = company.apps.map((app) => {
     const id = `proj${(0xa1b2c3 + app.index * 4099).toString(16)}`;
     const customers = customersOf(company, app, customersPerProject);
-    return { id, name: app.name, app, secretKey: `sk_${id}lanternrow`, customers };
+    return { id, name: app.name, app, secretKey: `sk_lanternrow${id}`, customers };
   });
   const accountKey = 'atk_lanternrowaccount';
   const v1Key = 'sk_oldlanternrow';
@@ -194,7 +194,7 @@ function list(c: Context, items: object[]): Response {
   return c.json({ object: 'list', items: page, next_page: next, url: c.req.path });
 }
 
-function overview(company: Company, { app, customers }: RevenueCatProject, currency = 'USD') {
+function overview(company: Company, { app }: RevenueCatProject, currency = 'USD') {
   const day = company.lastDay;
   const lastMonth = company.days.slice(-28);
   const sum = (name: string) =>
@@ -220,7 +220,8 @@ function overview(company: Company, { app, customers }: RevenueCatProject, curre
       metric('mrr', 'MRR', '$', 'P28D', now('mrr')),
       metric('revenue', 'Revenue', '$', 'P28D', sum('revenue')),
       metric('new_customers', 'New Customers', '#', 'P28D', sum('customers_new')),
-      metric('active_users', 'Active Users', '#', 'P28D', customers.length),
+      // Whoever came within the month, and those who pay.
+      metric('active_users', 'Active Users', '#', 'P28D', sum('customers_new') + now('actives')),
     ],
   };
 }

@@ -59,7 +59,6 @@ const ask = (question: string) => cofounder('POST', { appId, question, sourceCha
 
 test('after a sync the co-founder answers with the figures of the store', async () => {
   for (const secret of outside.secrets) await call('saveSecret', secret);
-  await call('cofounderRuntimeUpdate', { mode: 'local' });
   const apps = company.apps.map((app) => ({
     id: crypto.randomUUID(),
     platform: 'ios',
@@ -70,11 +69,10 @@ test('after a sync the co-founder answers with the figures of the store', async 
   }));
   await call('cofounderRuntimeSeed', { accessToken, seed: { fullName: company.owner, apps } });
   await call('runLocalSync', { provider: 'app_store_connect', capability: 'analytics' });
-  const status = () => call('getCofounderRuntimeStatus');
-  await expect
-    .poll(async () => (await status()).lastImport?.rows, { timeout: 60_000 })
-    .toBeGreaterThan(0);
+  const lastSync = async () => (await call('getDesktopOverview')).syncRuns[0]?.status;
+  await expect.poll(lastSync, { timeout: 60_000, interval: 10 }).toBe('success');
 
+  // Asked at once, while the worker still takes the figures over.
   const { answer } = await ask('How did my apps do last week?');
   const window = { from: isoDaysAgo(7), to: isoDaysAgo(0) };
   let downloads = 0;

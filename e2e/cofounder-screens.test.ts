@@ -35,8 +35,16 @@ async function ask(question: string) {
   await instance.page.keyboard.press('Enter');
 }
 
-test('chosen in the settings, the co-founder starts here and answers from the synced figures', async () => {
+async function pickApp(name: string) {
+  await instance.page.getByRole('combobox', { name: 'App' }).click();
+  await instance.page.getByRole('option', { name }).click();
+}
+
+test('without a cloud the co-founder runs here by itself, and answers from the synced figures', async () => {
   await settings('Where it runs');
+  await text('Running on this Mac.').waitFor({ timeout: 60_000 });
+  await button('Orvanta cloud').click();
+  await text(/^No Orvanta cloud is connected/).waitFor();
   await button('This Mac').click();
   await text('Running on this Mac.').waitFor({ timeout: 60_000 });
   await instance.page.evaluate(() =>
@@ -61,10 +69,16 @@ test('a proposal takes one decision, and says what came of it', async () => {
   expect(await proposals.getByRole('listitem').count()).toBe(1);
   expect(await proposals.getByRole('button').count()).toBe(0);
 
-  await instance.page.getByRole('combobox', { name: 'App' }).click();
-  await instance.page.getByRole('option', { name: orchard.name }).click();
+  await pickApp(orchard.name);
   await text('Ask your co-founder anything').waitFor();
+  await ask('Create an issue in Linear to fix the widget');
+  await proposals.getByText('Fix the widget').waitFor();
   await ask('Suggest a subtitle');
+  await proposals.getByText('Update subtitle').waitFor();
+  // It waits for whoever closes the window first.
+  await instance.page.reload();
+  await button('Launchmate').click();
+  await pickApp(orchard.name);
   await proposals.getByRole('button', { name: 'Approve' }).click();
   const outcome = 'Blocked: App Store Connect: not connected, so nothing was changed.';
   await proposals.getByText(outcome).waitFor();

@@ -89,7 +89,9 @@ test('both stores: each shows its own builds', async () => {
   await choose(tidewatch.name, orchard.name);
   await tile('Downloads', downloads(orchard));
 
+  await main().evaluate((element) => element.scrollTo(0, 500));
   await button(/^Google Play/).click();
+  expect(await main().evaluate((element) => element.scrollTop)).toBe(0);
   await main().getByRole('button', { name: 'Sync' }).click();
   await tile(
     'Device installs',

@@ -2,15 +2,15 @@
 
 import { spawn, spawnSync } from 'node:child_process';
 import type { Readable } from 'node:stream';
+import { findProgram } from '#shell/browser-program.ts';
 
 export type Screen = { display: string; end: () => void };
 
+/** The set-up of `npm test` installs these. */
 export const canShowWindows =
-  process.platform === 'linux' &&
-  !spawnSync('Xvfb', ['-help']).error &&
-  !spawnSync('xdotool').error;
+  process.platform === 'linux' && ['Xvfb', 'openbox', 'xdotool'].every(findProgram);
 
-/** Starts a virtual screen of its own on the first free number. */
+/** Starts a virtual screen of its own on the first free number, with a window manager. */
 export async function openScreen(): Promise<Screen> {
   const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1600x1000x24'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
@@ -19,21 +19,24 @@ export async function openScreen(): Promise<Screen> {
     server.once('error', reject);
     (server.stdio[3] as Readable).once('data', (text) => resolve(String(text).trim()));
   });
-  return { display: `:${number}`, end: () => server.kill() };
+  const display = `:${number}`;
+  spawn('openbox', { env: { ...process.env, DISPLAY: display }, stdio: 'ignore' });
+  return { display, end: () => server.kill() };
 }
 
-/** The ids of the windows with this title. */
-export function windowsTitled(title: string, { display }: Screen): string[] {
-  const found = spawnSync('xdotool', ['search', '--name', `^${title}$`], {
-    env: { ...process.env, DISPLAY: display },
-    encoding: 'utf8',
-  });
-  return found.stdout.split('\n').filter((id) => id);
+/** Does what a person does with keyboard, mouse and eyes. */
+export function act({ display }: Screen, ...action: string[]): string {
+  const environment = { ...process.env, DISPLAY: display };
+  return spawnSync('xdotool', action, { env: environment, encoding: 'utf8' }).stdout.trim();
+}
+
+/** The ids of the windows with this title that aren't minimised. */
+export function windowsTitled(title: string, screen: Screen): string[] {
+  const found = act(screen, 'search', '--onlyvisible', '--name', `^${title}$`);
+  return found.split('\n').filter((id) => id);
 }
 
 /** Closes the window with its keyboard shortcut. */
-export function closeWindow(id: string, { display }: Screen): void {
-  spawnSync('xdotool', ['windowfocus', id, 'key', 'ctrl+w'], {
-    env: { ...process.env, DISPLAY: display },
-  });
+export function closeWindow(id: string, screen: Screen): void {
+  act(screen, 'windowactivate', '--sync', id, 'key', 'ctrl+w');
 }

@@ -98,6 +98,15 @@ test('a routing choice holds, and a new pairing code replaces the old one', asyn
   const before = await code.innerText();
   await button('New pairing code').click();
   await expect.poll(() => code.innerText()).not.toBe(before);
+  const shown = await code.innerText();
+  const address = await text(/^http:\/\/127\.0\.0\.1:/).innerText();
+  await fetch(`${address}/v1/pair`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ code: shown }),
+  });
+  await text('This connector is paired').waitFor();
+  expect(await code.innerText()).not.toBe(shown);
   await page.keyboard.press('Escape');
   await page.getByRole('button', { name: 'Settings' }).click();
   await section('Routing');

@@ -26,7 +26,7 @@ async function run(end: () => void): Promise<void> {
   const outside = await startOutsideServices({ paceMs: 30 });
   const environment = await instanceEnvironment(folder, { outside, environment: ownScreen() });
   await fillOwnerAccount(outside, environment);
-  const child = spawn(process.execPath, [path.join(root, 'src/main/app/start.ts')], {
+  const child = spawn(process.execPath, [path.join(root, 'scripts/start.ts')], {
     cwd: folder,
     env: environment,
     stdio: 'inherit',

@@ -8,23 +8,30 @@
 
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import process from 'node:process';
 import { fileURLToPath } from 'node:url';
+import { installSystemPackages } from './system-packages.mjs';
 
 const root = path.resolve(path.dirname(fileURLToPath(import.meta.url)), '..');
 const binFolder = path.join(root, 'node_modules', '.bin');
-const projectNode = path.join(binFolder, process.platform === 'win32' ? 'node.cmd' : 'node');
+const isWindows = process.platform === 'win32';
+const projectNode = path.join(binFolder, isWindows ? 'node.cmd' : 'node');
 
 installPackages();
 
-const [program, ...programArguments] = process.argv.slice(2);
+const [program = '', ...programArguments] = process.argv.slice(2);
 const child = spawn(projectNode, [path.resolve(root, program), ...programArguments], {
   cwd: process.cwd(),
   stdio: 'inherit',
-  env: { ...process.env, PATH: `${binFolder}${path.delimiter}${process.env.PATH ?? ''}` },
-  shell: process.platform === 'win32',
+  env: {
+    ...process.env,
+    PATH: `${binFolder}${path.delimiter}${process.env.PATH ?? ''}`,
+    // Programs load twice as fast when they were compiled by an earlier run.
+    NODE_COMPILE_CACHE: path.join(root, '.cache', 'compile'),
+  },
+  shell: isWindows,
 });
 
 // The terminal sends Ctrl-C to the child as well; this process only has to outlive it.
@@ -42,20 +49,26 @@ function installPackages() {
     return;
   }
   console.log('Installing packages…');
-  const install = spawnSync('npm', ['ci', '--no-progress'], {
+  const install = spawnSync('npm', ['ci', '--no-progress', '--loglevel=error'], {
     cwd: root,
     stdio: ['ignore', 'ignore', 'inherit'],
-    shell: process.platform === 'win32',
+    shell: isWindows,
   });
   if (install.status !== 0) {
     console.error("The packages could not be installed: see npm's message above.");
     process.exit(1);
   }
-  mkdirSync(path.dirname(stamp), { recursive: true });
+  // The one library that Node.js calls and a small Linux may lack.
+  const library = { apt: 'libatomic1', dnf: 'libatomic', pacman: 'gcc-libs' };
+  if (!installSystemPackages(() => (nodeRuns() ? [] : [library]))) process.exit(1);
   writeFileSync(stamp, wanted);
   // Saves the first start some seconds; without it the application does the same when it gets there.
   spawnSync(projectNode, [path.join(root, 'scripts', 'prepare-databases.ts')], {
     stdio: 'ignore',
-    shell: process.platform === 'win32',
+    shell: isWindows,
   });
+}
+
+function nodeRuns() {
+  return spawnSync(projectNode, ['--version'], { shell: isWindows }).status === 0;
 }

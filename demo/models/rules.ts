@@ -11,6 +11,7 @@
  */
 
 import { asRecord } from '#common/loose-values.ts';
+import { changeTalk } from './change-talk.ts';
 import {
   type Answer,
   type Conversation,
@@ -31,6 +32,7 @@ export const DEFAULT_RULES: readonly Rule[] = [
   simulated,
   structuredAnswer,
   forcedCall,
+  changeTalk,
   storeTalk,
   fittingCalls,
   report,

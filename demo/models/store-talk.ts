@@ -1,7 +1,4 @@
-/**
- * What a good model makes of the chat's own tools: it reads every app's figures before it says how the
- * apps did, and it queues the change that it recommends.
- */
+/** How a good model uses the store's tools: it reads every app's figures before it says how they did. */
 
 import { asArray, asRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import type { Answer, Conversation, ToolCall } from './conversation.ts';
@@ -9,24 +6,13 @@ import type { Answer, Conversation, ToolCall } from './conversation.ts';
 const ABOUT_FIGURES =
   /\b(?:how (?:did|do|does|are|were|is|was|many|much)|what about)\b.*\b(?:apps?|portfolio|downloads?|revenue|sales|week|month|doing|it)\b/i;
 const ABOUT_ALL_APPS = /\b(?:apps|portfolio)\b/i;
-const SUBTITLE_WANTED = /\b(?:propose|suggest|queue|write)\b.*\bsubtitle\b|^do it\b/i;
-const CHANGE_WANTED = /\bwhat (?:should|would|can) (?:i|you) (?:change|improve|do)\b/i;
-
-const SUBTITLE = 'Tide charts, surf & wind';
 
 export function storeTalk(conversation: Conversation): Answer | undefined {
   const { question, tools } = conversation;
   const has = (name: string) => tools.some((tool) => tool.name === name);
-  if (ABOUT_FIGURES.test(question) && has('list_apps') && has('get_daily_downloads')) {
-    return storeFigures(conversation);
-  }
-  if (SUBTITLE_WANTED.test(question) && has('propose_action')) return newSubtitle(conversation);
-  if (CHANGE_WANTED.test(question) && has('propose_action')) {
-    return {
-      text: `Your subtitle repeats the name and leaves out what people search for. Want me to change the subtitle to "${SUBTITLE}"?`,
-    };
-  }
-  return undefined;
+  return ABOUT_FIGURES.test(question) && has('list_apps') && has('get_daily_downloads')
+    ? storeFigures(conversation)
+    : undefined;
 }
 
 function storeFigures({ question, results, system }: Conversation): Answer {
@@ -88,21 +74,3 @@ function callsFor({ app_id: id }: LooseRecord, days: number): ToolCall[] {
 
 const inWords = (downloads: number, revenue: number) =>
   `${downloads.toLocaleString('en')} downloads and ${revenue.toLocaleString('en', { style: 'currency', currency: 'USD' })} of revenue`;
-
-function newSubtitle({ results }: Conversation): Answer {
-  const answered = results.find(({ name }) => name === 'propose_action');
-  if (answered) {
-    const { ok, error } = fieldsOf(answered.output);
-    return ok
-      ? { text: `I queued "${SUBTITLE}" as your new subtitle. It waits for your approval.` }
-      : { text: `I couldn't queue the subtitle: ${error ?? answered.output}` };
-  }
-  const action = {
-    type: 'asc_metadata_update',
-    field: 'subtitle',
-    locale: 'en-US',
-    proposedValue: SUBTITLE,
-    rationale: 'People search for surf and tide charts, and the subtitle names neither.',
-  };
-  return { calls: [{ name: 'propose_action', input: { action } }] };
-}

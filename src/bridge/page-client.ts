@@ -139,6 +139,15 @@ export function connectPage(settings: PageSettings): void {
     request('desktop:open-external', [link.href]).catch((error) => showNotice(error.message));
   });
 
+  // A file dropped where nothing takes it would replace the page.
+  for (const name of ['dragover', 'drop'] as const) {
+    window.addEventListener(name, (event) => {
+      if (event.defaultPrevented) return;
+      event.preventDefault();
+      if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
+    });
+  }
+
   // Names as in SHELL_CHANNELS.
   subscribe('shell:open-tab', (url) => openTab(url as string));
   subscribe('shell:copy', (text) => {
@@ -146,9 +155,12 @@ export function connectPage(settings: PageSettings): void {
       .writeText(text as string)
       .catch(() => showNotice('The clipboard could not be reached. Please try again.'));
   });
-  window.addEventListener('load', () => {
-    requestAnimationFrame(() => transmit({ kind: 'message', channel: 'shell:loaded', args: [] }));
-  });
+  // A page covers itself until it has drawn its first view.
+  const tellWhenDrawn = () => {
+    if (document.getElementById('boot-splash')) requestAnimationFrame(tellWhenDrawn);
+    else transmit({ kind: 'message', channel: 'shell:loaded', args: [] });
+  };
+  window.addEventListener('load', tellWhenDrawn);
   let resizing: ReturnType<typeof setTimeout> | undefined;
   window.addEventListener('resize', () => {
     clearTimeout(resizing);

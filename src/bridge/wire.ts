@@ -26,7 +26,7 @@ export const SHELL_CHANNELS = {
   openTab: 'shell:open-tab',
   /** Push: the text to put into the clipboard, which only a page can reach. */
   copy: 'shell:copy',
-  /** Message: the page has loaded and drawn itself. */
+  /** Message: the page has loaded and drawn its first view. */
   loaded: 'shell:loaded',
   /** Message: the window's outer width and height after the user changed them. */
   resized: 'shell:resized',

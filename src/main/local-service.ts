@@ -5,6 +5,7 @@ import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { HostedService } from '#bridge/hosted-service.ts';
 import { userDataFolder } from '#node/folders.ts';
+import { listenOnKeptPort } from '#node/kept-port.ts';
 import { createLogger } from '#node/logger.ts';
 import { addNotice } from '#node/notices.ts';
 import type { FromLocalService, StartLocalService, ToLocalService } from '#service/protocol.ts';
@@ -20,6 +21,7 @@ type ServiceProcess = Child<ToLocalService, FromLocalService>;
 
 export type LocalHostedService = { hostedService: HostedService; stop: () => Promise<void> };
 
+/** Its address answers at once: calls wait there until the service has loaded. */
 export async function startLocalService(
   options: Pick<StartLocalService, 'origins' | 'callbackUrl'>,
 ): Promise<LocalHostedService> {
@@ -66,24 +68,12 @@ export async function startLocalService(
 async function launch(
   start: StartLocalService,
 ): Promise<{ child: ServiceProcess; address: string }> {
+  const { server, port } = await listenOnKeptPort(path.join(start.folder, 'settings.json'));
   const child: ServiceProcess = startChild({ program: PROGRAM, folder: process.cwd(), log });
-  const address = await new Promise<string>((resolve, reject) => {
-    child.onMessage((message) => {
-      if (message.type === 'ready') {
-        child.send({ type: 'start', ...start });
-        sendSecret(child);
-      } else if (message.type === 'listening') {
-        resolve(message.address);
-      } else if (message.type === 'notice') {
-        addNotice(message.sentence);
-      } else {
-        reject(new Error(message.message));
-        child.stop();
-      }
-    });
-    child.ended.then((code) => reject(new Error(`The local service ended (code ${code}).`)));
-  });
-  return { child, address };
+  child.onMessage(({ sentence }) => addNotice(sentence));
+  child.send({ type: 'start', ...start }, server);
+  sendSecret(child);
+  return { child, address: `http://127.0.0.1:${port}` };
 }
 
 async function sendSecret(child: ServiceProcess): Promise<void> {

@@ -1,14 +1,16 @@
 /** The child's side of structured messages between the main process and its workers. */
 
+import type { Server } from 'node:net';
+
 /**
  * Listens to the main process. A worker whose main process is gone has nobody to work for: it runs
  * `onOrphaned` and ends.
  */
 export function listenToParent<Message>(
-  receive: (message: Message) => void,
+  receive: (message: Message, server?: Server) => void,
   onOrphaned: () => unknown = () => undefined,
 ): void {
-  process.on('message', (message) => receive(message as Message));
+  process.on('message', (message, server) => receive(message as Message, server as Server));
   process.on('disconnect', async () => {
     try {
       await onOrphaned();

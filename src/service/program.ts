@@ -1,6 +1,5 @@
 /** The local service's process: starts when the main process says where, and ends with it. */
 
-import { errorMessage } from '#common/error-message.ts';
 import { onNotice, takeNotices } from '#node/notices.ts';
 import { listenToParent, sendToParent } from '#node/parent-process.ts';
 import type { FromLocalService, ToLocalService } from './protocol.ts';
@@ -18,14 +17,8 @@ async function end(): Promise<never> {
   process.exit();
 }
 
-listenToParent<ToLocalService>(async (message) => {
-  if (message.type === 'secret') return secret.resolve(message.secret);
-  try {
-    service = await startLocalService({ ...message, secret: secret.promise });
-    tell({ type: 'listening', address: service.address });
-  } catch (error) {
-    tell({ type: 'failed', message: errorMessage(error) });
-  }
+listenToParent<ToLocalService>((message, door) => {
+  if (message.type === 'secret') secret.resolve(message.secret);
+  else if (door) service = startLocalService({ ...message, door, secret: secret.promise });
 }, end);
 process.on('SIGTERM', end);
-tell({ type: 'ready' });

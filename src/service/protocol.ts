@@ -1,6 +1,7 @@
 /** What the main process and the local service tell each other. */
 
 export type ToLocalService =
+  /** With it comes the listening server that the service takes over. */
   | {
       type: 'start';
       /** Holds the service's settings and its database. */
@@ -18,8 +19,5 @@ export type ToLocalService =
 export type StartLocalService = Omit<Extract<ToLocalService, { type: 'start' }>, 'type'>;
 
 export type FromLocalService =
-  | { type: 'ready' }
-  | { type: 'listening'; address: string }
   /** A sentence that the user must see. */
-  | { type: 'notice'; sentence: string }
-  | { type: 'failed'; message: string };
+  { type: 'notice'; sentence: string };

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { createClient, type SupabaseClient } from '@supabase/supabase-js';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { listenOnKeptPort } from '#node/kept-port.ts';
 import { takeNotices } from '#node/notices.ts';
 import { type LocalService, startLocalService } from './server.ts';
 
@@ -11,8 +12,10 @@ const callbackUrl = 'http://127.0.0.1:47613/auth/callback';
 const folder = mkdtempSync(path.join(tmpdir(), 'local-service-'));
 const secret = Promise.resolve('signs the tokens of this test');
 const clientKey = 'known to the application';
-const start = () =>
-  startLocalService({ folder, origins: [origin], callbackUrl, clientKey, secret });
+const start = async () => {
+  const { server: door } = await listenOnKeptPort(path.join(folder, 'settings.json'));
+  return startLocalService({ folder, origins: [origin], callbackUrl, clientKey, door, secret });
+};
 
 let service: LocalService;
 beforeAll(async () => {

@@ -4,7 +4,7 @@
  * for the database.
  */
 
-import type { AddressInfo } from 'node:net';
+import type { AddressInfo, Server } from 'node:net';
 import path from 'node:path';
 import { createAdaptorServer } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
@@ -12,10 +12,9 @@ import { cors } from 'hono/cors';
 import { errorHandler } from '#cofounder/api/http/errors.ts';
 import { registerCofounderRoutes } from '#cofounder/api/http/routes.ts';
 import { errorMessage } from '#common/error-message.ts';
-import { parseRecord } from '#common/parse-record.ts';
 import { createLogger } from '#node/logger.ts';
 import { addNotice } from '#node/notices.ts';
-import { readPrivateFile, setDamagedFileAside, writePrivateFile } from '#node/private-files.ts';
+import { setDamagedFileAside } from '#node/private-files.ts';
 import { applyWorkspaceContext } from '#server/auth/request-auth.ts';
 import { createLocalSupabaseClient, setSupabaseClient } from '#server/database/client.ts';
 import { createLocalPostgrestFetch } from '#server/database/endpoint.ts';
@@ -48,18 +47,21 @@ type Data = {
   vaultFunctions: ReadonlySet<string>;
 };
 
-/** The secret signs the access tokens, and seals what owners save in the database. */
-export async function startLocalService(
-  options: StartLocalService & { secret: Promise<string> },
-): Promise<LocalService> {
+export type LocalServiceOptions = StartLocalService & {
+  /** Listens already; whoever has called since then is answered now. */
+  door: Server;
+  /** Signs the access tokens, and seals what owners save in the database. */
+  secret: Promise<string>;
+};
+
+export function startLocalService(options: LocalServiceOptions): LocalService {
   const data = openData(path.join(options.folder, 'database'), options.secret);
   data.catch((error) => log.error('the database could not be opened', error));
 
   const app = new Hono();
   const server = createAdaptorServer(app);
-  const savedPort = readPort(options.folder);
-  const port = await listen(server, savedPort);
-  if (port !== savedPort) savePort(options.folder, port);
+  const { port } = options.door.address() as AddressInfo;
+  server.listen(options.door);
 
   app.onError((error, c) => {
     log.error(`${c.req.method} ${c.req.path} failed`, error);
@@ -177,27 +179,4 @@ function rest(c: Context, { db, schema, vaultFunctions }: Data): Promise<Respons
       }),
   };
   return createLocalPostgrestFetch({ db: asUser, schema, forbidden: vaultFunctions })(c.req.raw);
-}
-
-const settingsFile = (folder: string) => path.join(folder, 'settings.json');
-
-/** Kept between starts, since pages that are open call it; 0 stands for any free port. */
-function readPort(folder: string): number {
-  const port = parseRecord(readPrivateFile(settingsFile(folder)) ?? '')?.port;
-  return typeof port === 'number' ? port : 0;
-}
-
-function savePort(folder: string, port: number): void {
-  writePrivateFile(settingsFile(folder), JSON.stringify({ port }));
-}
-
-/** On the wanted port, or on a free one when something else has it now. */
-function listen(server: ReturnType<typeof createAdaptorServer>, port: number): Promise<number> {
-  return new Promise((resolve, reject) => {
-    server.once('error', (error: NodeJS.ErrnoException) => {
-      if (error.code !== 'EADDRINUSE' || port === 0) reject(error);
-      else resolve(listen(server, 0));
-    });
-    server.listen(port, HOST, () => resolve((server.address() as AddressInfo).port));
-  });
 }

@@ -1,4 +1,4 @@
-/** The browser of the machine that draws the windows: Chromium, Chrome or Edge. */
+/** Finds programs of the machine, first of all the browser that draws the windows. */
 
 import { accessSync, constants } from 'node:fs';
 import path from 'node:path';
@@ -24,11 +24,16 @@ const WINDOWS_PROGRAMS = [
   'Microsoft\\Edge\\Application\\msedge.exe',
 ];
 
-/** The program's path, or null where the machine has none. `ORVANTA_BROWSER` names another. */
+/** Chromium, Chrome or Edge, or null where the machine has none. `ORVANTA_BROWSER` names another. */
 export function findBrowser(): string | null {
   const chosen = process.env.ORVANTA_BROWSER?.trim();
   if (chosen) return isProgram(chosen) ? chosen : null;
   return candidates().find(isProgram) ?? null;
+}
+
+/** The path of a program that is called by its name. */
+export function findProgram(name: string): string | null {
+  return placesOf(name).find(isProgram) ?? null;
 }
 
 function candidates(): string[] {
@@ -38,8 +43,12 @@ function candidates(): string[] {
       .filter((folder) => folder !== undefined)
       .flatMap((folder) => WINDOWS_PROGRAMS.map((program) => path.join(folder, program)));
   }
+  return NAMES.flatMap(placesOf);
+}
+
+function placesOf(name: string): string[] {
   const folders = (process.env.PATH ?? '').split(path.delimiter).filter((folder) => folder);
-  return NAMES.flatMap((name) => folders.map((folder) => path.join(folder, name)));
+  return folders.map((folder) => path.join(folder, name));
 }
 
 function isProgram(file: string): boolean {

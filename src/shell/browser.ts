@@ -5,8 +5,11 @@
 
 import { type ChildProcess, spawn } from 'node:child_process';
 import { EventEmitter } from 'node:events';
+import { existsSync } from 'node:fs';
+import path from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { createLogger } from '#node/logger.ts';
+import { writePrivateFile } from '#node/private-files.ts';
 import { PAGE_HOST } from './access.ts';
 
 const log = createLogger('browser');
@@ -37,6 +40,7 @@ const ATTEMPT_PAUSE_MS = 300;
 const CLOSE_MS = 4000;
 
 export async function startBrowser(options: BrowserOptions, first: AppWindow): Promise<Browser> {
+  prepareProfile(options.profileFolder);
   for (let attempt = 1; ; attempt += 1) {
     const browser = launch(options, first);
     const answered = browser.send('Browser.getVersion').then(
@@ -49,6 +53,13 @@ export async function startBrowser(options: BrowserOptions, first: AppWindow): P
     }
     await new Promise((resolve) => setTimeout(resolve, ATTEMPT_PAUSE_MS));
   }
+}
+
+/** A download asks where to put the file; only the profile can say so. */
+function prepareProfile(folder: string): void {
+  const preferences = path.join(folder, 'Default', 'Preferences');
+  if (existsSync(preferences)) return;
+  writePrivateFile(preferences, JSON.stringify({ download: { prompt_for_download: true } }));
 }
 
 function launch(options: BrowserOptions, first: AppWindow): Browser {
@@ -158,12 +169,18 @@ function commonArguments({ profileFolder, port }: BrowserOptions): string[] {
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-sync',
+    '--disable-extensions',
+    // No passwords are kept, so the keychain needn't be unlocked for them.
+    '--password-store=basic',
+    '--use-mock-keychain',
+    // Takes away the bar that warns of the address rule above.
+    '--test-type',
     ...(isRoot ? ['--no-sandbox'] : []),
   ];
 }
 
-function windowArguments({ path, width, height }: AppWindow): string[] {
-  return [`--app=http://${PAGE_HOST}${path}`, `--window-size=${width},${height}`];
+function windowArguments({ path: place, width, height }: AppWindow): string[] {
+  return [`--app=http://${PAGE_HOST}${place}`, `--window-size=${width},${height}`];
 }
 
 function endGroup(child: ChildProcess): void {

@@ -1,6 +1,7 @@
 /** Workers of the main process: Node.js programs that exchange structured messages with it. */
 
 import { fork } from 'node:child_process';
+import type { Server } from 'node:net';
 import { createInterface } from 'node:readline';
 import type { Logger } from '#node/logger.ts';
 
@@ -16,7 +17,8 @@ export type ChildOptions = {
 
 export type Child<ToChild extends object, FromChild> = {
   pid: number | undefined;
-  send: (message: ToChild) => void;
+  /** A listening server goes over to the worker along with the message. */
+  send: (message: ToChild, server?: Server) => void;
   onMessage: (listener: (message: FromChild) => void) => void;
   /** Settles with the exit code, or null when a signal or a failed start ended the worker. */
   ended: Promise<number | null>;
@@ -32,7 +34,8 @@ export function startChild<ToChild extends object, FromChild>({
 }: ChildOptions): Child<ToChild, FromChild> {
   const child = fork(program, [], {
     cwd: folder,
-    env: environment ?? process.env,
+    // What the main process has loaded and compiled, a worker needn't compile again.
+    env: { NODE_COMPILE_CACHE: process.env.NODE_COMPILE_CACHE, ...(environment ?? process.env) },
     serialization: 'advanced',
     silent: true,
     // Ctrl-C in the terminal is the main process's to handle.
@@ -49,9 +52,11 @@ export function startChild<ToChild extends object, FromChild>({
   });
   return {
     pid: child.pid,
-    send: (message) => {
+    send: (message, server) => {
+      const sent = () => server?.close();
       // One that has just ended takes nothing any more; its end is told by `ended`.
-      if (child.connected) child.send(message, () => undefined);
+      if (child.connected) child.send(message, server, sent);
+      else sent();
     },
     onMessage: (listener) => {
       child.on('message', (message) => listener(message as FromChild));

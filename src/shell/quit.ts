@@ -7,13 +7,13 @@ const log = createLogger('quit');
 const STEP_MS = 5000;
 
 export type QuitStep = { name: string; run: () => unknown };
-export type Quit = (exitCode?: number) => Promise<void>;
+export type Quit = () => Promise<void>;
 
 /** `steps` is asked when the application quits, so it names what exists by then. */
 export function quitWith(steps: () => QuitStep[]): Quit {
   let quitting: Promise<void> | null = null;
-  const quit: Quit = (exitCode = 0) => {
-    quitting ??= runSteps(steps()).then(() => process.exit(exitCode));
+  const quit: Quit = () => {
+    quitting ??= runSteps(steps()).then(() => process.exit());
     return quitting;
   };
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {

@@ -4,86 +4,91 @@
  */
 
 import { randomBytes } from 'node:crypto';
-import { mkdirSync } from 'node:fs';
-import { request } from 'node:http';
 import path from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
+import { text } from 'node:stream/consumers';
+import { parseRecord } from '#common/parse-record.ts';
+import { takeLock } from '#node/lock-file.ts';
 import { readPrivateFile, writePrivateFile } from '#node/private-files.ts';
 import { PAGE_HOST } from './access.ts';
-import type { PageServer } from './page-server.ts';
+import type { Activate, PageServer } from './page-server.ts';
 
-/** The first instance may still be starting. */
+/** The first instance may still be starting, or ending. */
 const PATIENCE_MS = 15_000;
 
 export type FirstInstance = {
-  /** `activate` brings the application to the front; what it returns is printed by the other start. */
-  answer: (server: PageServer, activate: () => string) => void;
+  /** `activate` brings the application to the front. */
+  answer: (server: PageServer, activate: Activate) => void;
   release: () => void;
 };
 
-/** Returns null when the application runs already. */
-export function becomeFirstInstance(userDataFolder: string): FirstInstance | null {
-  let lock: DatabaseSync;
+/** Returns what the first instance has to say when there is one already. */
+export function becomeFirstInstance(userDataFolder: string): Promise<FirstInstance | string> {
+  return withPatience(
+    async () => takeFolder(userDataFolder) ?? (await askToActivate(userDataFolder)),
+  );
+}
+
+/** Asks the running application to come to the front, and returns what it has to say. */
+export function activateFirstInstance(userDataFolder: string): Promise<string> {
+  return withPatience(() => askToActivate(userDataFolder));
+}
+
+async function withPatience<Result>(attempt: () => Promise<Result | null>): Promise<Result> {
+  for (const start = Date.now(); Date.now() - start < PATIENCE_MS; ) {
+    const result = await attempt();
+    if (result !== null) return result;
+    await new Promise((resolve) => setTimeout(resolve, 200));
+  }
+  throw new Error('Orvanta Desktop is running but does not answer: end it, then start it again.');
+}
+
+function takeFolder(userDataFolder: string): FirstInstance | null {
+  let release: (() => void) | null;
   try {
-    mkdirSync(userDataFolder, { recursive: true, mode: 0o700 });
-    lock = new DatabaseSync(path.join(userDataFolder, 'instance.lock'));
-    lock.exec('PRAGMA locking_mode = EXCLUSIVE');
+    release = takeLock(path.join(userDataFolder, 'instance.lock'));
   } catch (error) {
     throw new Error(
       `The folder ${userDataFolder} can't be written: make it writable, or set ORVANTA_USER_DATA to another.`,
       { cause: error },
     );
   }
-  try {
-    lock.exec('BEGIN EXCLUSIVE');
-  } catch (error) {
-    lock.close();
-    if (/locked/.test(String(error))) return null;
-    throw error;
-  }
-  return {
-    answer: (server, activate) => {
-      const secret = randomBytes(24).toString('base64url');
-      server.serveActivation(secret, activate);
-      writePrivateFile(
-        addressFile(userDataFolder),
-        JSON.stringify({ port: server.port, secret, pid: process.pid }),
-      );
-    },
-    release: () => lock.close(),
-  };
-}
-
-/** Asks the running application to come to the front, and returns what it has to say. */
-export async function activateFirstInstance(userDataFolder: string): Promise<string> {
-  for (const start = Date.now(); Date.now() - start < PATIENCE_MS; ) {
-    const answer = await askToActivate(userDataFolder).catch(() => null);
-    if (answer !== null) return answer;
-    await new Promise((resolve) => setTimeout(resolve, 200));
-  }
-  throw new Error('Orvanta Desktop is running but does not answer: end it, then start it again.');
+  return (
+    release && {
+      release,
+      answer: (server, activate) => {
+        const secret = randomBytes(24).toString('base64url');
+        server.serveActivation(secret, activate);
+        const address = { port: server.port, secret, pid: process.pid };
+        writePrivateFile(addressFile(userDataFolder), JSON.stringify(address));
+      },
+    }
+  );
 }
 
 const addressFile = (folder: string) => path.join(folder, 'instance.json');
 
-function askToActivate(userDataFolder: string): Promise<string> {
-  const { port, secret } = JSON.parse(readPrivateFile(addressFile(userDataFolder)) ?? '{}');
-  return new Promise((resolve, reject) => {
+async function askToActivate(userDataFolder: string): Promise<string | null> {
+  const address = parseRecord(readPrivateFile(addressFile(userDataFolder)) ?? '');
+  const port = Number(address?.port);
+  if (!(port > 0 && port < 65_536)) return null;
+  // Only a further start needs it, and it takes a while to load.
+  const { request } = await import('node:http');
+  return new Promise((resolve) => {
     const call = request({
       host: '127.0.0.1',
       port,
       method: 'POST',
       path: '/activate',
-      headers: { host: `${PAGE_HOST}:${port}`, authorization: secret },
+      headers: { host: `${PAGE_HOST}:${port}`, authorization: String(address?.secret) },
       timeout: 3000,
     });
-    call.on('timeout', () => call.destroy(new Error('no answer')));
-    call.on('error', reject);
-    call.on('response', async (response) => {
-      let text = '';
-      for await (const part of response) text += part;
-      if (response.statusCode === 200) resolve(text);
-      else reject(new Error(text));
+    call.on('timeout', () => call.destroy());
+    call.on('error', () => resolve(null));
+    call.on('response', (response) => {
+      text(response).then(
+        (answer) => resolve(response.statusCode === 200 ? answer : null),
+        () => resolve(null),
+      );
     });
     call.end();
   });

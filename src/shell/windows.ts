@@ -1,14 +1,16 @@
 /**
- * The application's windows. With a display each is a browser window without the browser's controls;
+ * The application's windows. With a screen each is a browser window without the browser's controls;
  * without one, a window is an address that any browser on the machine can open.
  */
 
 import { SHELL_CHANNELS } from '#bridge/wire.ts';
+import { errorMessage } from '#common/error-message.ts';
 import { createLogger } from '#node/logger.ts';
 import { PAGE_HOST } from './access.ts';
 import type { BridgeServer } from './bridge-server.ts';
 import { type Browser, type BrowserOptions, startBrowser } from './browser.ts';
-import { addressWithKey, type PageServer } from './page-server.ts';
+import { createFileDialogs, type FileDialogs, type ShownPage } from './file-dialogs.ts';
+import type { PageServer } from './page-server.ts';
 
 const log = createLogger('windows');
 
@@ -23,8 +25,8 @@ export type WindowOptions = {
   minHeight: number;
   /** Drawn until the page draws itself, as `#rrggbb`. */
   background: string;
-  /** A hidden window is minimised. */
-  show: boolean;
+  /** A hidden window is a minimised one. */
+  isHidden: boolean;
 };
 
 export type ShellWindow = {
@@ -35,14 +37,18 @@ export type ShellWindow = {
   close: () => Promise<void>;
   isOpen: () => boolean;
   onClosed: (listener: () => void) => void;
+  /** Null where the shell draws no windows. */
+  dialogs: FileDialogs | null;
 };
 
 export type Windows = {
   open: (options: WindowOptions) => ShellWindow;
-  /** The address for a browser of the user's own, where the shell opens no windows. */
-  address: ((path: string) => string) | null;
+  /** Whether the shell draws them: otherwise pages show in a browser of the user's own. */
+  areDrawn: boolean;
   /** Called when no window is left, also when somebody ended the browser. */
   onNoneLeft: (listener: () => void) => void;
+  /** Called with the reason when a window can't be drawn. */
+  onFailed: (listener: (reason: string) => void) => void;
   close: () => Promise<void>;
 };
 
@@ -52,7 +58,7 @@ export function hasDisplay(): boolean {
   return Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
-export function addressWindows(server: PageServer): Windows {
+export function addressWindows(): Windows {
   const nothing = async () => undefined;
   return {
     open: () => ({
@@ -62,9 +68,11 @@ export function addressWindows(server: PageServer): Windows {
       close: nothing,
       isOpen: () => true,
       onClosed: () => undefined,
+      dialogs: null,
     }),
-    address: (path) => addressWithKey(server, path),
+    areDrawn: false,
     onNoneLeft: () => undefined,
+    onFailed: () => undefined,
     close: nothing,
   };
 }
@@ -74,6 +82,8 @@ type OpenWindow = {
   options: WindowOptions;
   browser: Browser | null;
   targetId: string | null;
+  /** Settles once the window's page is there. */
+  page: PromiseWithResolvers<ShownPage>;
   closed: () => void;
 };
 
@@ -84,6 +94,7 @@ export function browserWindows(
 ): Windows {
   const open = new Map<string, OpenWindow>();
   const noneLeft: (() => void)[] = [];
+  const failed: ((reason: string) => void)[] = [];
   let running: Promise<Browser> | null = null;
 
   async function openIn(window: OpenWindow): Promise<void> {
@@ -118,39 +129,71 @@ export function browserWindows(
     }
   }
 
+  /** Pages neither open windows nor leave their address, and the user opens no others here. */
+  function inspect(browser: Browser, { type, url, targetId, openerId }: Target): void {
+    const isOnItsWay = !openerId && ['', 'about:blank'].includes(url);
+    if (type !== 'page' || isOnItsWay || url.startsWith('devtools:')) return;
+    // One that is closing still tells of its windows while the next one starts.
+    const own = [...open.values()].filter((window) => window.browser === browser);
+    const known = own.find((window) => window.targetId === targetId);
+    const wanted = own.find((window) => window.options.path === pathOf(url));
+    if (known) {
+      if (!wanted && /^(https?|file):/.test(url)) returnToPage(known).catch(hasClosed);
+    } else if (wanted && !wanted.targetId && !openerId) {
+      wanted.targetId = targetId;
+      appear(browser, wanted).catch(hasClosed);
+    } else {
+      browser.send('Target.closeTarget', { targetId }).catch(hasClosed);
+    }
+  }
+
+  async function returnToPage(window: OpenWindow): Promise<void> {
+    const { browser, sessionId } = await window.page.promise;
+    const url = `http://${PAGE_HOST}${window.options.path}`;
+    await browser.send('Page.navigate', { url }, sessionId);
+  }
+
   function watch(browser: Browser): void {
-    browser.events.on('Target.targetCreated', ({ targetInfo }: { targetInfo: Target }) => {
-      if (targetInfo.type !== 'page' || targetInfo.url.startsWith('devtools:')) return;
-      const window = open.get(pathOf(targetInfo.url));
-      if (!window || window.targetId || targetInfo.openerId) {
-        browser.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(hasClosed);
-        return;
-      }
-      window.targetId = targetInfo.targetId;
-      appear(browser, window).catch(hasClosed);
-    });
+    for (const event of ['Target.targetCreated', 'Target.targetInfoChanged']) {
+      browser.events.on(event, ({ targetInfo }: { targetInfo: Target }) =>
+        inspect(browser, targetInfo),
+      );
+    }
     browser.events.on('Target.targetDestroyed', ({ targetId }: { targetId: string }) => {
-      for (const window of open.values()) if (window.targetId === targetId) forget(window);
+      for (const window of open.values()) if (window.targetId === targetId) hasClosedNow(window);
     });
     browser.ended.then(() => {
-      for (const window of [...open.values()]) if (window.browser === browser) forget(window);
+      for (const window of [...open.values()]) if (window.browser === browser) hasClosedNow(window);
     });
     browser.send('Target.setDiscoverTargets', { discover: true }).catch(hasClosed);
   }
 
-  function forget(window: OpenWindow): void {
-    if (!open.delete(window.options.path)) return;
+  function forget(window: OpenWindow): boolean {
+    if (open.get(window.options.path) !== window) return false;
+    open.delete(window.options.path);
+    window.page.reject(new Error('The window has been closed.'));
     window.closed();
-    if (open.size === 0) for (const listener of noneLeft) listener();
+    return true;
+  }
+
+  function hasClosedNow(window: OpenWindow): void {
+    if (forget(window) && open.size === 0) for (const listener of noneLeft) listener();
   }
 
   async function setBounds(window: OpenWindow, bounds: object): Promise<void> {
-    const browser = await running;
-    if (!browser || !window.targetId) return;
-    const { windowId } = await browser.send<{ windowId: number }>('Browser.getWindowForTarget', {
-      targetId: window.targetId,
-    });
+    const { browser } = await window.page.promise;
+    const { windowId } = await placeOf(browser, window);
     await browser.send('Browser.setWindowBounds', { windowId, bounds });
+  }
+
+  async function show(window: OpenWindow): Promise<void> {
+    const { browser, sessionId } = await window.page.promise;
+    const { windowId, bounds } = await placeOf(browser, window);
+    if (bounds.windowState === 'minimized') {
+      const restored = { windowState: 'normal' };
+      await browser.send('Browser.setWindowBounds', { windowId, bounds: restored });
+    }
+    await browser.send('Page.bringToFront', {}, sessionId);
   }
 
   bridge.listen(SHELL_CHANNELS.resized, (page, [width, height]) => {
@@ -163,8 +206,9 @@ export function browserWindows(
   });
 
   return {
-    address: null,
+    areDrawn: true,
     onNoneLeft: (listener) => noneLeft.push(listener),
+    onFailed: (listener) => failed.push(listener),
     close: async () => {
       const browser = await running?.catch(() => null);
       await browser?.close();
@@ -175,51 +219,49 @@ export function browserWindows(
         options: windowOptions,
         browser: null,
         targetId: null,
+        page: Promise.withResolvers(),
         closed: () => {
           for (const listener of closedListeners) listener();
         },
       };
+      window.page.promise.catch(hasClosed);
       open.set(windowOptions.path, window);
       openIn(window).catch((error) => {
-        log.error('the window could not be opened', error);
-        forget(window);
+        if (forget(window)) for (const listener of failed) listener(errorMessage(error));
       });
       return {
         isOpen: () => open.get(windowOptions.path) === window,
         onClosed: (listener) => closedListeners.push(listener),
         setBounds: (bounds) => setBounds(window, bounds),
         hide: () => setBounds(window, { windowState: 'minimized' }),
-        show: async () => {
-          await setBounds(window, { windowState: 'normal' });
-          const browser = await running;
-          if (window.targetId) {
-            await browser?.send('Target.activateTarget', { targetId: window.targetId });
-          }
-        },
+        show: () => show(window),
         close: async () => {
-          const browser = await running;
-          if (window.targetId) {
-            await browser?.send('Target.closeTarget', { targetId: window.targetId });
-          }
+          const { browser } = await window.page.promise;
+          await browser.send('Target.closeTarget', { targetId: window.targetId });
         },
+        dialogs: createFileDialogs(() => window.page.promise),
       };
     },
   };
 
-  async function appear(browser: Browser, { options: look, targetId }: OpenWindow) {
+  async function appear(browser: Browser, window: OpenWindow): Promise<void> {
+    const { background, isHidden } = window.options;
     const { sessionId } = await browser.send<{ sessionId: string }>('Target.attachToTarget', {
-      targetId,
+      targetId: window.targetId,
       flatten: true,
     });
-    const [r, g, b] = [1, 3, 5].map((at) => Number.parseInt(look.background.slice(at, at + 2), 16));
+    window.page.resolve({ browser, sessionId });
+    const [r, g, b] = [1, 3, 5].map((at) => Number.parseInt(background.slice(at, at + 2), 16));
     const color = { r, g, b, a: 1 };
     await browser.send('Emulation.setDefaultBackgroundColorOverride', { color }, sessionId);
-    if (!look.show) {
-      const window = open.get(look.path);
-      if (window) await setBounds(window, { windowState: 'minimized' });
-    }
+    if (isHidden) await setBounds(window, { windowState: 'minimized' });
   }
 }
+
+type Place = { windowId: number; bounds: { windowState: string } };
+
+const placeOf = (browser: Browser, { targetId }: OpenWindow) =>
+  browser.send<Place>('Browser.getWindowForTarget', { targetId });
 
 const hasClosed = (error: unknown) => log.debug('the window closed meanwhile', error);
 

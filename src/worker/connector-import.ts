@@ -3,6 +3,7 @@
  * services look for them. The copy follows its source: a row that a correction took away goes here too.
  */
 
+import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -98,22 +99,77 @@ export async function importConnectorRows(
   sourceRows: Iterable<SourceRow>,
   owner: ImportOwner,
 ): Promise<TableImportResult> {
+  const written = await writtenStatements(db, table, owner);
   let plan: ImportPlan | string | null = null;
   let lastDay: unknown = null;
   let rows = 0;
   for (const batch of batchesOf(sourceRows)) {
     plan ??= await planImport(db, table, Object.keys(batch[0] ?? {}), owner);
     if (typeof plan === 'string') return { table, rows: 0, skipped: plan };
-    const records = plan.recordsOf(batch);
-    const parameters = [JSON.stringify(records), ...(plan.followsDays ? [lastDay] : [])];
-    await db.query(plan.sql, parameters);
+    const digest = digestOf([plan.sql, lastDay, batch]);
+    let count = written.take(digest);
+    if (count === null) {
+      const records = plan.recordsOf(batch);
+      const parameters = [JSON.stringify(records), ...(plan.followsDays ? [lastDay] : [])];
+      count = records.length;
+      await written.forgetRest();
+      await db.query(plan.sql, parameters);
+      await written.add(digest, count);
+    }
     // An embedded database answers without ever going back to the event loop: others must get there too.
     await setImmediate();
     lastDay = batch.at(-1)?.metric_date;
-    rows += records.length;
+    rows += count;
   }
+  await written.forgetRest();
   return { table, rows };
 }
+
+/**
+ * Most figures are those of the last import. As long as the statements are the same from the first one
+ * on, they needn't run again; after the first difference all do, since each builds on the one before.
+ */
+async function writtenStatements(
+  db: Pick<LocalDb, 'query'>,
+  table: string,
+  { userId }: ImportOwner,
+) {
+  const { rows: known } = await db.query<{ digest: string; rows: number }>(
+    `select digest, rows from public.imported_figures
+     where user_id = $1 and source_table = $2 order by position`,
+    [userId, table],
+  );
+  let position = 0;
+  return {
+    /** How many rows the next statement wrote, or null when it was another one. */
+    take(digest: string): number | null {
+      const next = known[position];
+      if (next?.digest !== digest) return null;
+      position += 1;
+      return next.rows;
+    },
+    async forgetRest(): Promise<void> {
+      if (known.length <= position) return;
+      known.length = position;
+      await db.query(
+        `delete from public.imported_figures
+         where user_id = $1 and source_table = $2 and position >= $3`,
+        [userId, table, position],
+      );
+    },
+    async add(digest: string, rows: number): Promise<void> {
+      await db.query(
+        `insert into public.imported_figures (user_id, source_table, position, digest, rows)
+         values ($1, $2, $3, $4, $5)`,
+        [userId, table, position, digest, rows],
+      );
+      position += 1;
+    },
+  };
+}
+
+const digestOf = (value: unknown) =>
+  createHash('sha256').update(JSON.stringify(value)).digest('base64');
 
 function* batchesOf(rows: Iterable<SourceRow>): Iterable<SourceRow[]> {
   let batch: SourceRow[] = [];

@@ -89,6 +89,15 @@ test('corrections arrive also where a table takes several statements', async () 
       'select count(*) as n, min(downloads)::integer, count(*) filter (where downloads = 77) as same from asc_daily_metrics',
     ),
   ).toEqual([[1171, 1, 2]]);
+
+  // What a correction took away comes back with the next one, and all that is the same stays.
+  const copy = () =>
+    valuesOf('select app_apple_id, downloads::integer from asc_daily_metrics order by 2');
+  const original = rows.map(({ app_apple_id, downloads }) => [app_apple_id, downloads]);
+  for (let round = 0; round < 2; round += 1) {
+    expect(await importRows(rows)).toMatchObject({ rows: 1300 });
+    expect(await copy()).toEqual(original);
+  }
 });
 
 test('values take the form of the local columns', async () => {

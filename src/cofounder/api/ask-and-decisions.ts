@@ -1,5 +1,6 @@
 /** Questions to the co-founder, and those that it answered. */
 
+import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { storableText } from '#common/short-text.ts';
 import { createLogger } from '#node/logger.ts';
 import { error, ok, type ServerContext } from '#server/http.ts';
@@ -9,6 +10,7 @@ import {
   recordAskFailure,
   selectThreads,
 } from '../chat/ask/ask.ts';
+import { loadOpenProposals } from '../chat/ask-tools-proposals.ts';
 import { appsOfSeat, pageOf } from './http/requests.ts';
 
 const CHANNELS = ['web', 'slack', 'telegram', 'api', 'desktop'] as const;
@@ -61,16 +63,32 @@ function failureMessage(failure: unknown): string {
     : message;
 }
 
-/** Newest first. */
+/** Newest first, each with the changes it proposed that still wait for a decision. */
 export async function listAskThreads(c: ServerContext): Promise<Response> {
   const appId = c.req.query('appId');
-  const threads = selectThreads(
-    'id, app_id, report_id, question, answer, source_channel, llm_tokens, cost_usd, created_at',
-    c.get('orvantaWebUser').email,
+  const { email: ownerEmail } = c.get('orvantaWebUser');
+  const selected = selectThreads(
+    'id, app_id, report_id, question, answer, source_channel, llm_tokens, cost_usd, created_at, context_used',
+    ownerEmail,
     appsOfSeat(c),
   );
-  const { data, error: failure } = await (appId ? threads.eq('app_id', appId) : threads)
+  const { data, error: failure } = await (appId ? selected.eq('app_id', appId) : selected)
     .order('created_at', { ascending: false })
-    .limit(pageOf(c).limit);
-  return failure ? error(c, 'DB_ERROR', failure.message, 500) : ok(c, { threads: data });
+    .limit(pageOf(c).limit)
+    .overrideTypes<{ context_used: unknown }[], { merge: false }>();
+  if (failure) return error(c, 'DB_ERROR', failure.message, 500);
+  const threads = data.map(({ context_used, ...thread }) => ({
+    thread,
+    actionIds: asArray(fieldsOf(context_used).proposed_action_ids),
+  }));
+  const open = await loadOpenProposals(
+    ownerEmail,
+    threads.flatMap(({ actionIds }) => actionIds),
+  );
+  return ok(c, {
+    threads: threads.map(({ thread, actionIds }) => ({
+      ...thread,
+      proposedActions: actionIds.flatMap((id) => open.filter((action) => action.id === id)),
+    })),
+  });
 }

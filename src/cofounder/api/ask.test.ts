@@ -15,7 +15,7 @@ import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';
 import { startModelProviders } from '../../../demo/model-providers.ts';
 import { ModelFailure } from '../../../demo/models/conversation.ts';
-import { type AskParams, askCofounder } from '../chat/ask/ask.ts';
+import { type AskParams, type AskResult, askCofounder } from '../chat/ask/ask.ts';
 import { encryptApiKey } from '../models/api-key-cipher.ts';
 import { errorHandler } from './http/errors.ts';
 import { registerCofounderRoutes } from './http/routes.ts';
@@ -117,6 +117,10 @@ test('an offer waits for a go-ahead, and the change that follows waits for appro
   const { data } = await client.from('cofounder_actions').select('id, app_id, status');
   const [action] = done.proposedActions;
   expect(data).toEqual([{ id: action.id, app_id: tidewatch, status: 'proposed' }]);
+  const stored = async () => (await threads()).threads.map((one: AskResult) => one.proposedActions);
+  expect(await stored()).toEqual([done.proposedActions, []]);
+  await client.from('cofounder_actions').update({ status: 'rejected' }).eq('id', action.id);
+  expect(await stored()).toEqual([[], []]);
   // Other channels have no conversation to go on from.
   await ask('Do it', { sourceChannel: 'email' });
   expect(models.conversations.at(-1)?.question).toBe('Do it');

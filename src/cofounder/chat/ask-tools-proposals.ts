@@ -57,7 +57,7 @@ export function buildProposalTools({ ownerEmail, appId }: { ownerEmail: string; 
   return {
     [PROPOSE_ACTION_TOOL]: tool({
       description:
-        "Queues exactly one concrete change for the owner to approve: the chat shows an approve and a skip button under your reply. Use it whenever you recommend a specific change that you could make yourself (a metadata edit, a review reply, a campaign's pause or budget, a bid, negative keywords, a version, an issue), instead of describing it and asking whether to make it. Fill every field with the exact final values. The change always goes to the current app. Don't use it when the owner has already told you to do something: then call the tool that does it. Afterwards say in one line what you queued, and don't ask for permission again.",
+        "Queues exactly one concrete change for the owner to approve: the chat shows an approve and a skip button under your reply. Use it whenever you recommend a specific change that you could make yourself (a metadata edit, a review reply, a campaign's pause or budget, a bid, negative keywords, a version, an issue), instead of describing it and asking whether to make it. Fill every field with the exact final values. The change always goes to the current app. Don't use it when the owner has already told you to do something and you have a tool that does it: then call that one. Without such a tool, queue the change. Afterwards say in one line what you queued, and don't ask for permission again.",
       inputSchema: z.object({ action: ChatProposalSchema }),
       execute: ({ action }) => queueChatProposal({ ownerEmail, appId, action }),
     }),
@@ -222,6 +222,26 @@ export function stableStringify(value: unknown): string {
     .sort()
     .map((key) => `${JSON.stringify(key)}:${stableStringify(record[key])}`);
   return `{${members.join(',')}}`;
+}
+
+/** Those of the actions that nobody has decided on; none when the database doesn't answer. */
+export async function loadOpenProposals(
+  ownerEmail: string,
+  actionIds: readonly unknown[],
+): Promise<ProposedAction[]> {
+  if (actionIds.length === 0) return [];
+  const { data } = await supabase
+    .from('cofounder_actions')
+    .select('id, payload')
+    .eq('owner_email', ownerEmail)
+    .eq('status', 'proposed')
+    .in('id', actionIds)
+    .overrideTypes<{ id: string; payload: ExternalAction }[], { merge: false }>();
+  return (data ?? []).map(({ id, payload }) => ({
+    id,
+    title: getActionTitle(payload),
+    type: payload.type,
+  }));
 }
 
 type StepWithResults = {

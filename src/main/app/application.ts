@@ -5,6 +5,7 @@
 
 import path from 'node:path';
 import { SHELL_CHANNELS } from '#bridge/wire.ts';
+import { errorMessage } from '#common/error-message.ts';
 import { userDataFolder } from '#node/folders.ts';
 import { createLogger } from '#node/logger.ts';
 import { loadEnvironmentFiles } from '#server/config/environment-files.ts';
@@ -12,10 +13,11 @@ import { type BridgeServer, createBridgeServer } from '#shell/bridge-server.ts';
 import { findBrowser } from '#shell/browser-program.ts';
 import { createDesktop, type Desktop } from '#shell/desktop.ts';
 import { type PageServer, type PageSource, startPageServer } from '#shell/page-server.ts';
-import { type Quit, type QuitStep, quitWith } from '#shell/quit.ts';
-import { activateFirstInstance, becomeFirstInstance } from '#shell/single-instance.ts';
+import { type Quit, quitWith } from '#shell/quit.ts';
+import { becomeFirstInstance } from '#shell/single-instance.ts';
 import { addressWindows, browserWindows, hasDisplay, type Windows } from '#shell/windows.ts';
-import { createMainWindow, type MainWindow } from './main-window.ts';
+import { createMainWindow, MAIN_PATH, type MainWindow } from './main-window.ts';
+import type { RunningServices } from './services.ts';
 
 const log = createLogger('app');
 
@@ -36,43 +38,64 @@ export type StartOptions = {
 export async function startApplication({ pages }: StartOptions = {}): Promise<void> {
   loadEnvironmentFiles(process.cwd(), process.env);
   const folder = userDataFolder();
-  const instance = becomeFirstInstance(folder);
-  if (!instance) {
-    console.log(await activateFirstInstance(folder));
+  const instance = await becomeFirstInstance(folder);
+  if (typeof instance === 'string') {
+    console.log(instance);
     return;
   }
+  // Whatever nobody thought of catching must not take the user's work along.
+  process.on('uncaughtException', (error) => log.error('unexpected', { error: error.stack }));
 
-  const quitSteps: QuitStep[] = [];
-  const quit = quitWith(() => quitSteps);
+  let services: RunningServices | null = null;
+  let isQuitting = false;
+  const quit = quitWith(() => {
+    isQuitting = true;
+    return [
+      ...(services?.quitSteps ?? []),
+      { name: 'closing the windows', run: windows.close },
+      { name: 'closing the page server', run: server.close },
+      // Held until the end: a lock that nobody refers to is given back.
+      { name: 'making room for the next start', run: instance.release },
+    ];
+  });
   const bridge = createBridgeServer();
   const server: PageServer = await startPageServer(bridge, () => source);
-  bridge.listen(SHELL_CHANNELS.loaded, ({ window }) => log.debug('the page is usable', { window }));
-  const source = pages ? pages(server) : builtPages();
   const windows = openWindows(server, bridge, folder);
   const mainWindow = createMainWindow(windows);
-  instance.answer(server, () => {
-    mainWindow.show();
-    return windows.address ? addressLine(windows) : 'Orvanta Desktop is running already.';
+  windows.onNoneLeft(async () => {
+    if (!(await services?.isInTray())) quit();
   });
-  quitSteps.push(
-    { name: 'closing the windows', run: windows.close },
-    { name: 'closing the page server', run: server.close },
-    // Held until the end: a lock that nobody refers to is given back.
-    { name: 'making room for the next start', run: instance.release },
-  );
+  windows.onFailed((reason) => {
+    log.warn(`${reason} Until then, open the address below.`);
+    console.log(addressLine(server));
+  });
   mainWindow.show();
 
-  // Loaded only now: the browser comes up meanwhile.
-  const { startServices } = await import('./services.ts');
-  const shell: Shell = { bridge, desktop: createDesktop(bridge), pages: server, mainWindow, quit };
-  const services = await startServices(shell);
-  quitSteps.unshift(...services.quitSteps);
-  await source;
-  server.open(services.application);
-  windows.onNoneLeft(async () => {
-    if (!(await services.isInTray())) quit();
+  // Everything else is loaded while the browser comes up.
+  bridge.listen(SHELL_CHANNELS.loaded, ({ window }) => log.debug('the page is usable', { window }));
+  instance.answer(server, () => {
+    if (isQuitting) return null;
+    mainWindow.show();
+    return windows.areDrawn ? 'Orvanta Desktop is running already.' : addressLine(server);
   });
-  if (windows.address) console.log(addressLine(windows));
+  const source = pages ? pages(server) : builtPages();
+  // Looked at below, once the services have started.
+  source.catch(() => undefined);
+  try {
+    const { startServices } = await import('./services.ts');
+    const desktop = createDesktop(bridge);
+    services = await startServices({ bridge, desktop, pages: server, mainWindow, quit });
+    await source;
+    server.open(services.application);
+  } catch (error) {
+    const sentence = errorMessage(error);
+    console.error(sentence);
+    server.open(sentence);
+    process.exitCode = 1;
+    // An open window shows the sentence, and the application ends with it.
+    if (!windows.areDrawn || !mainWindow.isOpen()) await quit();
+  }
+  if (!windows.areDrawn) console.log(addressLine(server));
 }
 
 async function builtPages(): Promise<PageSource> {
@@ -81,7 +104,7 @@ async function builtPages(): Promise<PageSource> {
 }
 
 function openWindows(server: PageServer, bridge: BridgeServer, folder: string): Windows {
-  if (!hasDisplay()) return addressWindows(server);
+  if (!hasDisplay()) return addressWindows();
   const program = findBrowser();
   if (program) {
     const profileFolder = path.join(folder, 'browser');
@@ -90,10 +113,10 @@ function openWindows(server: PageServer, bridge: BridgeServer, folder: string): 
   log.warn(
     'no Chromium, Chrome or Edge was found to draw the window: install one, or open the address below',
   );
-  return addressWindows(server);
+  return addressWindows();
 }
 
 /** Other programs look for this line, and people click on it. */
-function addressLine(windows: Windows): string {
-  return `Orvanta Desktop: ${windows.address?.('/')}`;
+function addressLine(server: PageServer): string {
+  return `Orvanta Desktop: ${server.newAddress(MAIN_PATH)}`;
 }

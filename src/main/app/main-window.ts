@@ -1,6 +1,10 @@
 /** The main window: opened at start-up, and again whenever it was closed and somebody needs it. */
 
+import { createLogger } from '#node/logger.ts';
+import type { FileDialogs } from '#shell/file-dialogs.ts';
 import type { ShellWindow, Windows } from '#shell/windows.ts';
+
+const log = createLogger('windows');
 
 export const MAIN_PATH = '/';
 
@@ -11,13 +15,15 @@ export type MainWindow = {
   openHidden: () => void;
   isOpen: () => boolean;
   onClosed: (listener: () => void) => void;
+  /** Null while the window is closed, and where the shell draws none. */
+  dialogs: () => FileDialogs | null;
 };
 
 export function createMainWindow(windows: Windows): MainWindow {
   const closedListeners: (() => void)[] = [];
   let window: ShellWindow | null = null;
 
-  const open = (show: boolean) => {
+  const open = ({ isHidden = false } = {}) => {
     window = windows.open({
       path: MAIN_PATH,
       width: 1180,
@@ -25,7 +31,7 @@ export function createMainWindow(windows: Windows): MainWindow {
       minWidth: 980,
       minHeight: 640,
       background: '#030304',
-      show,
+      isHidden,
     });
     window.onClosed(() => {
       window = null;
@@ -34,13 +40,14 @@ export function createMainWindow(windows: Windows): MainWindow {
   };
   return {
     show: () => {
-      if (window) window.show();
-      else open(true);
+      if (window) window.show().catch((error) => log.debug('the window closed meanwhile', error));
+      else open();
     },
     openHidden: () => {
-      if (!window) open(false);
+      if (!window) open({ isHidden: true });
     },
     isOpen: () => window !== null,
     onClosed: (listener) => closedListeners.push(listener),
+    dialogs: () => window?.dialogs ?? null,
   };
 }

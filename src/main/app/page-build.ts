@@ -1,8 +1,8 @@
 /** The built pages, built again when their sources changed. */
 
 import { spawn } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs';
-import { readFile, writeFile } from 'node:fs/promises';
+import { existsSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { serveStatic } from '@hono/node-server/serve-static';
 import { waitForLock } from '#node/lock-file.ts';
@@ -12,28 +12,39 @@ import type { PageSource } from '#shell/page-server.ts';
 const log = createLogger('pages');
 
 const root = path.resolve(import.meta.dirname, '..', '..', '..');
-const pagesFolder = path.join(root, 'dist', 'pages');
-const stampFile = path.join(pagesFolder, '.sources');
+const buildsFolder = path.join(root, 'dist', 'pages');
 
 const BUILD_MS = 60_000;
+
+/** Other instances may still serve an earlier build. */
+const KEPT_MS = 6 * 60 * 60 * 1000;
 
 /** What the pages are made of. */
 const SOURCES = ['src/renderer', 'src/bridge', 'src/common', 'vite.config.ts', 'package-lock.json'];
 
 export async function buildPages(): Promise<PageSource> {
-  const wanted = stateOfSources();
-  const isBuilt = () => existsSync(stampFile) && readFileSync(stampFile, 'utf8') === wanted;
-  if (!isBuilt()) {
+  const pages = path.join(buildsFolder, stateOfSources());
+  if (!existsSync(pages)) {
     // Of several instances that start at once, one builds for all.
-    const release = await waitForLock(`${pagesFolder}.lock`, BUILD_MS);
+    const release = await waitForLock(`${buildsFolder}.lock`, BUILD_MS);
     try {
-      if (!isBuilt()) await build(wanted);
+      if (!existsSync(pages)) await build(pages);
     } finally {
       release?.();
     }
   }
-  const index = await readFile(path.join(pagesFolder, 'index.html'), 'utf8');
-  return { html: async () => index, files: serveStatic({ root: pagesFolder }) };
+  const index = await readFile(path.join(pages, 'index.html'), 'utf8');
+  const assets = path.join(pages, 'assets');
+  const files = serveStatic({
+    root: pages,
+    // Their names change with their content, and what the browser keeps it also keeps compiled.
+    onFound: (file, c) => {
+      if (file.startsWith(assets)) {
+        c.header('Cache-Control', 'private, max-age=31536000, immutable');
+      }
+    },
+  });
+  return { html: async () => index, files };
 }
 
 /** Files come and go, and change: their number and the latest change tell both. */
@@ -50,18 +61,21 @@ function stateOfSources(): string {
       latest = Math.max(latest, statSync(path.join(place, file)).mtimeMs);
     }
   }
-  return `${count} ${latest}`;
+  return `${count}-${Math.round(latest)}`;
 }
 
-/** Built beside the old pages and then put in their place, since others may be serving those. */
-async function build(state: string): Promise<void> {
+async function build(target: string): Promise<void> {
   log.info('building the pages…');
-  const draft = `${pagesFolder}-${process.pid}`;
+  removeOldBuilds();
+  const draft = `${target}.draft`;
+  rmSync(draft, { recursive: true, force: true });
   const vite = path.join(root, 'node_modules', 'vite', 'bin', 'vite.js');
   const child = spawn(process.execPath, [vite, 'build', '--outDir', draft, '--logLevel', 'warn'], {
     cwd: root,
     stdio: ['ignore', 'pipe', 'pipe'],
   });
+  const endBuild = () => child.kill();
+  process.once('exit', endBuild);
   let output = '';
   child.stdout.on('data', (text) => {
     output += text;
@@ -70,11 +84,16 @@ async function build(state: string): Promise<void> {
     output += text;
   });
   const code = await new Promise((resolve) => child.once('close', resolve));
-  if (code !== 0) {
-    rmSync(draft, { recursive: true, force: true });
-    throw new Error(`The pages could not be built:\n${output.trim()}`);
+  process.off('exit', endBuild);
+  if (code !== 0) throw new Error(`The pages could not be built:\n${output.trim()}`);
+  renameSync(draft, target);
+}
+
+function removeOldBuilds(): void {
+  if (!existsSync(buildsFolder)) return;
+  for (const name of readdirSync(buildsFolder)) {
+    const folder = path.join(buildsFolder, name);
+    const age = Date.now() - statSync(folder).mtimeMs;
+    if (age > KEPT_MS) rmSync(folder, { recursive: true, force: true });
   }
-  await writeFile(path.join(draft, path.basename(stampFile)), state);
-  rmSync(pagesFolder, { recursive: true, force: true });
-  renameSync(draft, pagesFolder);
 }

@@ -91,6 +91,8 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
   if (!hostedService) throw new Error('There is no service to sign in to.');
   const cofounder = createCofounderLocalManager({
     orvantaBaseUrl: hostedService.webApi,
+    // Without a cloud only this machine has the figures to answer from.
+    defaultMode: configured ? 'cloud' : 'local',
     onJob: pushesOf(bridge, 'onCofounderLocalJob'),
     syncConnectors: syncs.syncConnectorsForCofounder,
   });

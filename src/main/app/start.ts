@@ -1,10 +1,7 @@
-/** The program behind `npm start`. */
+/** The application's own program: `npm start` runs it once the machine has what it needs. */
 
-import { enableCompileCache } from 'node:module';
+import { startApplication } from './application.ts';
 
-// Must come before the modules that it makes faster to load.
-enableCompileCache();
-const { startApplication } = await import('./application.ts');
 try {
   await startApplication();
 } catch (error) {

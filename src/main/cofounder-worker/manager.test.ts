@@ -18,9 +18,10 @@ vi.stubEnv('SOMETHING_ELSE', 'private');
 const { createCofounderLocalManager } = await import('./manager.ts');
 const { getDb } = await import('../connector/store.ts');
 
-const openManager = () =>
+const openManager = (defaultMode: 'cloud' | 'local' = 'cloud') =>
   createCofounderLocalManager({
     orvantaBaseUrl: 'http://web.test/api',
+    defaultMode,
     onJob: () => undefined,
     syncConnectors: async () => ({ results: [] }),
   });
@@ -188,10 +189,17 @@ test('secrets go to the keychain, and what keeps the worker from starting is sai
 });
 
 test.each([
-  ['{"mode":"LOCAL","storage":"pg"}', 'cloud', 'embedded'],
-  ['{"mode":"local","storage":"postgres"}', 'local', 'postgres'],
-  ['damaged', 'cloud', 'embedded'],
-])('the settings %s mean %s and %s', async (text, mode, storage) => {
-  writeFileSync(path.join(folder, 'cofounder.json'), text);
-  expect(await open().status()).toMatchObject({ mode, storage });
-});
+  ['{"mode":"LOCAL","storage":"pg"}', 'local', 'cloud', 'embedded'],
+  ['{"mode":"local","storage":"postgres"}', 'cloud', 'local', 'postgres'],
+  ['damaged', 'cloud', 'cloud', 'embedded'],
+  ['damaged', 'local', 'local', 'embedded'],
+  [null, 'local', 'local', 'embedded'],
+] as const)(
+  'settings %s where %s is the default mean %s and %s',
+  async (text, byDefault, mode, storage) => {
+    const file = path.join(folder, 'cofounder.json');
+    if (text === null) rmSync(file, { force: true });
+    else writeFileSync(file, text);
+    expect(await openManager(byDefault).status()).toMatchObject({ mode, storage });
+  },
+);

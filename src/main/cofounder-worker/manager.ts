@@ -41,6 +41,8 @@ const SCHEMA_FOLDER = path.resolve(import.meta.dirname, '../../schema/local');
 type ManagerOptions = {
   /** Of the product's web API. */
   orvantaBaseUrl: string;
+  /** Where the co-founder runs before the user has chosen. */
+  defaultMode: CofounderRuntimeStatus['mode'];
   onJob: (job: CofounderJobNotice) => void;
   syncConnectors: (request: ConnectorSyncRequest) => Promise<ConnectorSyncResponse>;
 };
@@ -51,7 +53,7 @@ export type CofounderLocalManager = ReturnType<typeof createCofounderLocalManage
 
 export function createCofounderLocalManager(options: ManagerOptions) {
   const dataDir = path.join(userDataFolder(), 'cofounder', 'database');
-  let settings = loadCofounderSettings();
+  let settings = loadCofounderSettings(options.defaultMode);
   let worker: WorkerProcess | null = null;
   /** Settles when the last process is gone. */
   let lastEnd: Promise<void> = Promise.resolve();
@@ -60,8 +62,8 @@ export function createCofounderLocalManager(options: ManagerOptions) {
   let migrations: CofounderRuntimeStatus['migrations'] = null;
   let lastImport: CofounderRuntimeStatus['lastImport'] = null;
   let lastSeedAt: string | null = null;
-  /** A sync has brought figures that no worker has taken over yet. */
-  let areFiguresDue = false;
+  /** The latest import, while it runs. */
+  let incoming: Promise<ImportResult> | null = null;
   let isQuitting = false;
 
   const isLocal = () => settings.mode === 'local';
@@ -103,7 +105,8 @@ export function createCofounderLocalManager(options: ManagerOptions) {
     const noted = next.started.then(
       (running) => {
         migrations = running.migrations;
-        if (areFiguresDue) importAgain();
+        // Syncs may have gone on without it.
+        if (worker === next) importAgain();
       },
       (failure) => {
         if (worker === next) error = errorMessage(failure);
@@ -132,19 +135,27 @@ export function createCofounderLocalManager(options: ManagerOptions) {
   function stop(): Promise<void> {
     const stopping = worker?.stop();
     worker = null;
+    incoming = null;
     return stopping ?? lastEnd;
   }
 
-  async function runImport(running: WorkerProcess): Promise<ImportResult> {
-    const { rows, tables } = (await running.call({ type: 'import' })) as ImportResult;
-    lastImport = { at: new Date().toISOString(), rows, tables };
-    areFiguresDue = false;
-    return { rows, tables };
+  function runImport(running: WorkerProcess): Promise<ImportResult> {
+    const run = running
+      .call({ type: 'import' })
+      .then((result) => {
+        const { rows, tables } = result as ImportResult;
+        lastImport = { at: new Date().toISOString(), rows, tables };
+        return { rows, tables };
+      })
+      .finally(() => {
+        if (incoming === run) incoming = null;
+      });
+    incoming = run;
+    return run;
   }
 
   /** After a sync. Without a running worker the next one begins with it. */
   async function importAgain(): Promise<void> {
-    areFiguresDue = true;
     if (!worker?.isRunning()) return;
     await runImport(worker).catch((failure) => log.warn('the new figures did not arrive', failure));
   }
@@ -187,6 +198,8 @@ export function createCofounderLocalManager(options: ManagerOptions) {
 
     async request(request: AuthenticatedRequest): Promise<ApiProxyResult> {
       const { started } = await ensureRunning(request.accessToken);
+      // Figures of which only a part is new would make a wrong answer.
+      if (isQuestion(request) && !process.env.CRITIC_OFF) await incoming?.catch(() => undefined);
       return forwardRequest(await started, request);
     },
 
@@ -225,10 +238,15 @@ export function createCofounderLocalManager(options: ManagerOptions) {
       lastSeedAt = new Date().toISOString();
     },
 
-    importConnector: async (token: string): Promise<ImportResult> =>
-      runImport(await ensureRunning(token)),
+    async importConnector(token: string): Promise<ImportResult> {
+      const running = await ensureRunning(token);
+      return incoming ?? runImport(running);
+    },
   };
 }
+
+const isQuestion = ({ method, path: wanted }: AuthenticatedRequest) =>
+  method === 'POST' && /^\/?cofounder\/ask$/.test(wanted);
 
 /** Keys of the whole installation, for models and for searching the web. */
 const PLATFORM_KEYS = new Set([...Object.values(LLM_PLATFORM_KEY_VARIABLES), 'EXA_API_KEY']);

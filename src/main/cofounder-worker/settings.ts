@@ -11,16 +11,21 @@ export type CofounderLocalSettings = Pick<CofounderRuntimeStatus, 'mode' | 'stor
 
 const FILE = path.join(userDataFolder(), 'cofounder.json');
 
-export function loadCofounderSettings(): CofounderLocalSettings {
+/** `defaultMode` holds until the user has chosen. */
+export function loadCofounderSettings(
+  defaultMode: CofounderLocalSettings['mode'],
+): CofounderLocalSettings {
   const text = readPrivateFile(FILE);
-  const stored = parseRecord(text ?? '{}');
-  if (!stored) {
+  const stored = text === null ? null : parseRecord(text);
+  if (stored) return normalized(stored);
+  if (text !== null) {
     const copy = path.basename(setDamagedFileAside(FILE));
+    const place = defaultMode === 'local' ? 'on this machine' : 'in the cloud';
     addNotice(
-      `The setting where your co-founder runs was damaged and is kept as ${copy}: it runs in the cloud until you choose again.`,
+      `The setting where your co-founder runs was damaged and is kept as ${copy}: it runs ${place} until you choose again.`,
     );
   }
-  return normalized(stored ?? {});
+  return normalized({ mode: defaultMode });
 }
 
 export function saveCofounderSettings(settings: CofounderLocalSettings): CofounderLocalSettings {

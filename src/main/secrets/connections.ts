@@ -1,6 +1,7 @@
 /** Saving, showing and removing the user's key of a provider. A page gets previews, never a secret. */
 
 import type { ConnectionFormState, LocalConnection, SecretToSave } from '#bridge/connections.ts';
+import { parseAscPrivateKey } from '#integrations/app-store-connect/client/token.ts';
 import { resolveAppleSearchAdsCredentials } from '#integrations/apple-ads/access/credentials.ts';
 import { normalizeReportsBucket } from '#integrations/google-play/report-files.ts';
 import type { LocalDatabase } from '#main/local-database.ts';
@@ -68,6 +69,8 @@ async function checked({ provider, secretKind, value, metadata = {} }: SecretToS
     const bucket = typedBucket && { reportsBucket: normalizeReportsBucket(typedBucket) ?? '' };
     return { secret: value, metadata: { ...metadata, ...details, ...bucket } };
   }
+  // Apple hands out a key's file only once, so nothing else may take its place.
+  if (provider === 'app_store_connect' && secretKind === 'private_key') parseAscPrivateKey(value);
   if (provider === 'apple_search_ads' && secretKind === 'private_key') {
     const clientId = textOf(metadata, 'clientId');
     const keyId = textOf(metadata, 'keyId');

@@ -28,12 +28,14 @@ const MEMBERS: {
 /** Each change reads the whole record and writes it back. */
 const inOrder = inTurn();
 
-/** Takes over what was saved for the provider; called after its secrets are in the keychain. */
+/**
+ * Takes over what was saved for the provider, or drops its account while something is missing; called
+ * after its secrets are in the keychain.
+ */
 export function mirrorCredentialsAfterSave(provider: string): Promise<void> {
   return change(async (credentials) => {
     const [name, member] = memberOf(provider) ?? [];
-    const value = await member?.read();
-    return name && value ? { ...credentials, [name]: value } : credentials;
+    return name && member ? { ...credentials, [name]: await member.read() } : credentials;
   });
 }
 

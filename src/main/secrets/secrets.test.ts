@@ -42,6 +42,15 @@ test.runIf(process.platform === 'linux')(
     expect(await getCredentials()).toMatchObject({
       appStoreConnect: { issuerId: 'issuer', keyId: 'KEY', privateKey },
     });
+    await expect(saveProviderSecret(db, { ...appStore, value: 'not a key' })).rejects.toThrow(
+      'The App Store Connect private key cannot be read.',
+    );
+    expect(await readSecret('app_store_connect', 'private_key')).toBe(privateKey);
+    const withoutIssuer = { ...metadata, issuerId: '' };
+    await saveProviderSecret(db, { ...appStore, value: '', metadata: withoutIssuer });
+    expect((await getCredentials())?.appStoreConnect).toBeUndefined();
+    await saveProviderSecret(db, { ...appStore, value: '', metadata });
+
     const form = await getConnectionForm(db, 'app_store_connect');
     expect(form).toMatchObject({ hasSecret: true, issuerId: 'issuer', vendorNumber: '' });
     expect(privateKey).not.toContain(form.keyPreview);

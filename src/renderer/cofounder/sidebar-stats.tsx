@@ -1,24 +1,25 @@
+import type { ReactNode } from 'react';
 import { cx } from '#renderer/ui/cx.ts';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
 import { useActions } from './data/actions.ts';
 import { usePreferences } from './data/preferences.ts';
 
-type Stat = { label: string; value: string; tone: 'text-success' | 'text-warning' | 'text-muted' };
+type Tone = 'text-success' | 'text-warning' | 'text-muted';
 
 const WAITING = '…';
 
 /** In the window's sidebar: whether the co-founder is at work, and how much waits for the owner. */
 export function CofounderSidebarStats({ collapsed }: { collapsed: boolean }) {
   const { data: preferences } = usePreferences();
-  const isSetUp = Boolean(preferences);
-  const { data } = useActions({ status: 'proposed', limit: 5, enabled: isSetUp });
+  // The chat proposes changes before any settings are saved.
+  const { data } = useActions({
+    status: 'proposed',
+    limit: 5,
+    enabled: preferences !== undefined,
+  });
   const count = data && (data.total ?? data.actions.length);
   const pending = String(count ?? WAITING);
   const status = statusOf(preferences);
-  const stats: Stat[] = [
-    { label: 'Status', ...status },
-    { label: 'Pending actions', value: pending, tone: count ? 'text-warning' : 'text-muted' },
-  ];
 
   if (collapsed) {
     const summary = `${status.value} · ${pending} pending`;
@@ -26,33 +27,50 @@ export function CofounderSidebarStats({ collapsed }: { collapsed: boolean }) {
       <Tooltip>
         <TooltipTrigger
           aria-label={summary}
-          className="grid size-8 place-items-center rounded-control"
+          className={cx('grid size-8 place-items-center rounded-control', status.tone)}
         >
-          <span className={cx('size-2 rounded-full bg-current', status.tone)} />
+          <Dot />
         </TooltipTrigger>
         <TooltipContent side="right">{summary}</TooltipContent>
       </Tooltip>
     );
   }
   return (
-    <dl className="grid grid-cols-2 gap-2 px-2 py-1.5 tabular-nums">
-      {stats.map(({ label, value, tone }) => (
-        <Tooltip key={label}>
-          <TooltipTrigger asChild>
-            <div>
-              <dt className="truncate text-caption text-muted">{label}</dt>
-              <dd className={cx('truncate text-label', tone)}>{value}</dd>
-            </div>
-          </TooltipTrigger>
-          <TooltipContent side="top">{`${label}: ${value}`}</TooltipContent>
-        </Tooltip>
-      ))}
+    <dl className="flex justify-between gap-2 py-1.5 pr-2 pl-8 text-label tabular-nums">
+      <Stat label="Status" {...status}>
+        <Dot />
+        {status.value}
+      </Stat>
+      <Stat label="Pending actions" value={pending} tone={count ? 'text-warning' : 'text-muted'}>
+        {pending} pending
+      </Stat>
     </dl>
   );
 }
 
+type StatProps = { label: string; value: string; tone: Tone; children: ReactNode };
+
+/** The whole label stands in the tooltip: the sidebar has no room for it. */
+function Stat({ label, value, tone, children }: StatProps) {
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <div className={tone}>
+          <dt className="sr-only">{label}</dt>
+          <dd className="flex items-center gap-2 whitespace-nowrap">{children}</dd>
+        </div>
+      </TooltipTrigger>
+      <TooltipContent side="top">{`${label}: ${value}`}</TooltipContent>
+    </Tooltip>
+  );
+}
+
+const Dot = () => <span aria-hidden className="size-2 shrink-0 rounded-full bg-current" />;
+
 /** Undefined while they load, null for an owner who hasn't saved any. */
-function statusOf(preferences: { enabled: boolean } | null | undefined): Omit<Stat, 'label'> {
+function statusOf(
+  preferences: { enabled: boolean } | null | undefined,
+): Pick<StatProps, 'value' | 'tone'> {
   if (preferences === undefined) return { value: WAITING, tone: 'text-muted' };
   if (preferences === null) return { value: 'Setup', tone: 'text-muted' };
   return preferences.enabled

@@ -20,18 +20,26 @@ import {
 import { ErrorState, LoadingState } from '#renderer/ui/states.tsx';
 import { BarMeterList, EmptyNote, KpiStrip, type KpiStripItem } from './card-primitives.tsx';
 import { formatCompact } from './formatters.ts';
+import { PeriodNote, SEARCH_AND_BROWSE } from './period-note.tsx';
 import { useStoreAnalytics } from './store-analytics/queries.ts';
 import {
   BreakdownCard,
   ChannelBody,
   GeoCard,
-  PeriodNote,
   sumOf,
   TabbedCard,
   TrendCard,
   type TrendMetric,
 } from './store-cards.tsx';
-import { calcSumChange, fmtPct, fmtRev, formatSeenAt, sumDelta } from './store-figures.ts';
+import {
+  calcSumChange,
+  fmtPct,
+  fmtRev,
+  formatSeenAt,
+  salesToVisitors,
+  storeDays,
+  sumDelta,
+} from './store-figures.ts';
 
 const SHOWN_REVIEWS = 12;
 
@@ -105,10 +113,10 @@ export function AscAnalyticsOverview({ data, reviews, subTotals }: AscAnalyticsO
   const { totals, series, countries, sources } = data;
   return (
     <div className="grid gap-4">
-      <PeriodNote series={data.series} />
+      <PeriodNote series={series}>{SEARCH_AND_BROWSE}</PeriodNote>
       <KpiStrip items={keyFigures(data, subTotals)} loading={false} />
       <div className="grid gap-4 lg:grid-cols-2">
-        <AcquisitionCard totals={totals} sources={sources} reviews={reviews} />
+        <AcquisitionCard {...data} reviews={reviews} />
         <BreakdownCard
           countries={countries}
           sources={sources.map((source) => ({
@@ -122,7 +130,7 @@ export function AscAnalyticsOverview({ data, reviews, subTotals }: AscAnalyticsO
         />
         <GeoCard countries={countries} unit="downloads" className="lg:col-span-2" />
       </div>
-      <TrendCard series={series} totals={totals} metrics={TREND_METRICS} />
+      <TrendCard series={storeDays(series)} totals={totals} metrics={TREND_METRICS} />
     </div>
   );
 }
@@ -138,9 +146,11 @@ export function keyFigures(
   subTotals: SubscriptionTotals | null,
 ): KpiStripItem[] {
   const { impressions, page_views: pageViews, downloads, proceeds } = data.totals;
+  const days = storeDays(data.series);
   const change = (key: 'impressions' | 'page_views' | 'downloads' | 'proceeds') =>
-    sumDelta(calcSumChange(data.series, key, data));
+    sumDelta(calcSumChange(days, key, data));
   const visits = pageViews || impressions;
+  const sold = salesToVisitors(data);
   const mrrChange = subTotals?.mrr_delta_pct;
   return [
     {
@@ -158,14 +168,14 @@ export function keyFigures(
     {
       key: 'conversion',
       label: 'Conversion',
-      value: visits > 0 ? fmtPct(Math.min(1, downloads / visits), 2) : '—',
+      value: visits > 0 ? fmtPct(Math.min(1, sold.downloads / visits), 2) : '—',
       delta: null,
       hint: 'Downloads ÷ product page views',
     },
     {
       key: 'rpi',
       label: 'Proceeds / impr',
-      value: impressions > 0 ? fmtRev(proceeds / impressions) : '—',
+      value: impressions > 0 ? fmtRev(sold.proceeds / impressions) : '—',
       delta: null,
     },
     {
@@ -192,6 +202,7 @@ export function keyFigures(
       label: 'MRR',
       value: subTotals ? fmtRev(subTotals.mrr_usd) : '—',
       delta: sumDelta(mrrChange ? mrrChange * 100 : null),
+      hint: 'On the latest day, against the first of the period',
     },
   ];
 }
@@ -209,14 +220,15 @@ const SOURCE_LABELS: Readonly<Record<string, string>> = {
 
 const sourceLabel = (source: string) => SOURCE_LABELS[source.toLowerCase()] ?? source;
 
-type AcquisitionCardProps = Pick<StoreAnalyticsPayload, 'totals' | 'sources'> & {
+type AcquisitionCardProps = Pick<StoreAnalyticsPayload, 'totals' | 'series' | 'sources'> & {
   reviews: readonly OwnedReview[] | null;
 };
 
-export function AcquisitionCard({ totals, sources, reviews }: AcquisitionCardProps) {
+export function AcquisitionCard({ totals, series, sources, reviews }: AcquisitionCardProps) {
   const { impressions, page_views: pageViews, downloads } = totals;
   const viewRate = impressions > 0 ? pageViews / impressions : 0;
-  const downloadRate = pageViews > 0 ? downloads / pageViews : 0;
+  const sold = salesToVisitors({ totals, series });
+  const downloadRate = pageViews > 0 ? sold.downloads / pageViews : 0;
   const channel = {
     value: 'channel',
     label: 'Channel',

@@ -49,6 +49,8 @@ export function Donut({ slices, caption, figure, hasTooltip = false }: DonutProp
             endAngle={-270}
             stroke="none"
             isAnimationActive={false}
+            // The list beside it says the same.
+            rootTabIndex={-1}
           />
         </PieChart>
       </ChartContainer>

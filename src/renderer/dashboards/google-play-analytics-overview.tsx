@@ -15,18 +15,18 @@ import {
 import { ErrorState, LoadingState } from '#renderer/ui/states.tsx';
 import { BarMeterList, EmptyNote, KpiStrip, type KpiStripItem } from './card-primitives.tsx';
 import { formatCompact } from './formatters.ts';
+import { PeriodNote } from './period-note.tsx';
 import { useGooglePlayAnalytics } from './store-analytics/queries.ts';
 import {
   BreakdownCard,
   ChannelBody,
   GeoCard,
-  PeriodNote,
   sumOf,
   TabbedCard,
   TrendCard,
   type TrendMetric,
 } from './store-cards.tsx';
-import { calcSumChange, fmtPct, sumDelta } from './store-figures.ts';
+import { calcSumChange, dailyFigures, fmtPct, sumDelta } from './store-figures.ts';
 
 type GooglePlayStoreAnalyticsViewProps = {
   packageName: string;
@@ -96,7 +96,7 @@ export function GooglePlayAnalyticsOverview({ data }: { data: GooglePlayAnalytic
         />
         <GeoCard countries={countries} unit="installs" className="lg:col-span-2" />
       </div>
-      <TrendCard series={data.series} totals={data.totals} metrics={TREND_METRICS} />
+      <TrendCard series={playDays(data.series)} totals={data.totals} metrics={TREND_METRICS} />
     </div>
   );
 }
@@ -109,8 +109,24 @@ const TREND_METRICS: readonly TrendMetric<
   { key: 'installs', label: 'Device installs', color: 'var(--color-series-3)' },
 ];
 
+const LISTING = ['listing_visitors', 'listing_acquisitions'] as const;
+const DEVICES = ['installs', 'uninstalls'] as const;
+const USERS = ['distinct_users'] as const;
+
+/** The vitals are there first, the listing's report comes last. */
+const playDays = (series: GooglePlayAnalyticsPayload['series']) =>
+  dailyFigures(
+    series,
+    [...LISTING, ...DEVICES, ...USERS],
+    [
+      { figures: LISTING, after: ['installs', ...USERS] },
+      { figures: DEVICES, after: USERS },
+    ],
+  );
+
 export function keyFigures(data: GooglePlayAnalyticsPayload): KpiStripItem[] {
   const { totals, series } = data;
+  const days = playDays(series);
   const { listing_visitors: visitors, listing_acquisitions: acquisitions } = totals;
   const counted = (
     key: 'listing_visitors' | 'listing_acquisitions' | 'installs' | 'uninstalls',
@@ -119,7 +135,7 @@ export function keyFigures(data: GooglePlayAnalyticsPayload): KpiStripItem[] {
     key,
     label,
     value: formatCompact(totals[key]),
-    delta: sumDelta(calcSumChange(series, key, data)),
+    delta: sumDelta(calcSumChange(days, key, data)),
   });
   return [
     counted('listing_visitors', 'Listing visitors'),

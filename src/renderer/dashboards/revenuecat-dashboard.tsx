@@ -10,7 +10,7 @@ import { HeaderPicker } from '#renderer/ui/layout/header-pickers.tsx';
 import { DashboardPageContent, PageEmptyState, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { ErrorState } from '#renderer/ui/states.tsx';
-import { FIRST_RANGE, RangePills } from './date-ranges.tsx';
+import { FIRST_RANGE, periodLabel, RangePills } from './date-ranges.tsx';
 import { LocalBadge, useLocalDataRefresh } from './local-data/panel-header.tsx';
 import type { DatasetPanelProps } from './local-data/panels.ts';
 import { SyncRunNote } from './local-data/sync-run-note.tsx';
@@ -117,8 +117,8 @@ export function RevenueCatDashboard({
       )}
       <OverviewKpiGrid items={overviewKpis(data, series, rangeDays)} loading={isWaiting} />
       <PageMeta>
-        Store, product and country add up the synced transactions. Of an app with many customers
-        these are only a part.
+        Store, product and country add up the synced transactions of the{' '}
+        {periodLabel(rangeDays).toLowerCase()}. Of an app with many customers these are only a part.
       </PageMeta>
       <div className="grid gap-4 lg:grid-cols-2">
         <MixCard transactions={transactions} loading={isWaiting} />

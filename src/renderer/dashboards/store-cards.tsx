@@ -2,6 +2,7 @@
 
 import { type ReactNode, useId, useState } from 'react';
 import { Area, AreaChart, CartesianGrid, XAxis, YAxis } from 'recharts';
+import { isoDaysAgo } from '#common/days.ts';
 import { countryDisplayName } from '#renderer/shell/countries.tsx';
 import { CountryFlag } from '#renderer/shell/country-flag.tsx';
 import {
@@ -12,7 +13,6 @@ import {
   ChartTooltipContent,
 } from '#renderer/ui/charts.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { PageMeta } from '#renderer/ui/layout/page.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import {
   BarMeterList,
@@ -23,24 +23,8 @@ import {
 } from './card-primitives.tsx';
 import { Donut, SliceDot } from './donut.tsx';
 import { formatCompact } from './formatters.ts';
-import { fmtPct, shortDay } from './store-figures.ts';
+import { type DailyFigures, fmtPct, shortDay } from './store-figures.ts';
 import { WorldDownloadsMap } from './world-downloads-map.tsx';
-
-const days = new Intl.DateTimeFormat('en-US', { dateStyle: 'medium', timeZone: 'UTC' });
-
-type PeriodNoteProps = { series: readonly { metric_date: string }[] };
-
-/** Which days an overview tells of, which may be fewer than were asked for, and what its marks compare. */
-export function PeriodNote({ series }: PeriodNoteProps) {
-  const [from = 0, to = 0] = [series[0], series.at(-1)].map((day) =>
-    Date.parse(day?.metric_date ?? ''),
-  );
-  return (
-    <PageMeta>
-      {days.formatRange(from, to)} · arrows compare the second half of the period with the first
-    </PageMeta>
-  );
-}
 
 export type CardTab = {
   value: string;
@@ -72,7 +56,7 @@ export function TabbedCard({ name, tabs, className }: TabbedCardProps) {
           trailing={open?.trailing}
         />
         {open && (
-          <TabsContent value={open.value} className="flex flex-1 flex-col">
+          <TabsContent value={open.value} className="flex flex-1 flex-col -outline-offset-2">
             {open.content}
           </TabsContent>
         )}
@@ -218,14 +202,14 @@ export type TrendMetric<Key extends string> = {
 };
 
 type TrendCardProps<Key extends string> = {
-  series: readonly ({ metric_date: string } & Record<Key, number>)[];
+  series: readonly DailyFigures<Key>[];
   totals: Readonly<Record<Key, number>>;
   /** The first is shown first; the last stands alone when none has anything. */
   metrics: readonly TrendMetric<Key>[];
 };
 
 export function TrendCard<Key extends string>({ series, totals, metrics }: TrendCardProps<Key>) {
-  const filled = metrics.filter(({ key }) => series.some((day) => day[key] > 0));
+  const filled = metrics.filter(({ key }) => series.some((day) => (day[key] ?? 0) > 0));
   const offered = filled.length > 0 ? filled : metrics.slice(-1);
   return (
     <TabbedCard
@@ -252,7 +236,22 @@ type TrendChartProps<Key extends string> = {
 function TrendChart<Key extends string>({ series, metric }: TrendChartProps<Key>) {
   const { key, label, color, format } = metric;
   const gradient = useId();
-  const points = series.map((day) => ({ day: shortDay(day.metric_date), value: day[key] || 0 }));
+  const last = series.length - 1;
+  const isGrowing = series[last]?.metric_date === isoDaysAgo(0);
+  const points = series.map((day, place) => ({
+    day: shortDay(day.metric_date),
+    value: day[key],
+    whole: isGrowing && place === last ? null : day[key],
+    growing: isGrowing && place >= last - 1 ? day[key] : null,
+  }));
+  const line = {
+    type: 'monotone',
+    stroke: color,
+    strokeWidth: 2,
+    isAnimationActive: false,
+  } as const;
+  // Of the area and its lines only one speaks in the tooltip.
+  const silent = { fill: 'none', tooltipType: 'none', activeDot: false } as const;
   return (
     <ChartContainer config={{ value: { label, color } }} className="aspect-auto h-60 px-2">
       <AreaChart data={points} margin={{ top: 8, right: 8, bottom: 0, left: 0 }}>
@@ -263,24 +262,26 @@ function TrendChart<Key extends string>({ series, metric }: TrendChartProps<Key>
           </linearGradient>
         </defs>
         <CartesianGrid {...CHART_GRID} strokeDasharray="3 3" />
-        <XAxis dataKey="day" {...CHART_AXIS} minTickGap={28} fontSize={11} />
+        <XAxis
+          dataKey="day"
+          {...CHART_AXIS}
+          interval="equidistantPreserveEnd"
+          minTickGap={28}
+          fontSize={11}
+        />
         <YAxis
           {...CHART_AXIS}
           tickSize={0}
           tickMargin={6}
-          width={format ? 44 : 36}
+          // Some languages write thousands out.
+          width="auto"
           fontSize={11}
           tickFormatter={format ?? formatCompact}
         />
         <ChartTooltip content={<ChartTooltipContent className="w-45" />} />
-        <Area
-          dataKey="value"
-          type="monotone"
-          stroke={color}
-          strokeWidth={2}
-          fill={`url(#${gradient})`}
-          isAnimationActive={false}
-        />
+        <Area {...line} dataKey="value" strokeOpacity={0} fill={`url(#${gradient})`} />
+        <Area {...line} {...silent} dataKey="whole" />
+        {isGrowing && <Area {...line} {...silent} dataKey="growing" strokeDasharray="4 4" />}
       </AreaChart>
     </ChartContainer>
   );

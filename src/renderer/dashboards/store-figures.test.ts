@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest';
 import { addDays } from '#common/days.ts';
-import { calcSumChange, fmtPct, fmtRev, formatSeenAt, sumDelta } from './store-figures.ts';
+import {
+  calcSumChange,
+  fmtPct,
+  fmtRev,
+  formatSeenAt,
+  salesToVisitors,
+  storeDays,
+  sumDelta,
+} from './store-figures.ts';
 
 const from = '2026-03-01';
 const daily = (values: number[]) =>
@@ -34,6 +42,24 @@ test.each([
   const found = calcSumChange(daily(values), 'installs', window);
   if (change === null) expect(found).toBeNull();
   else expect(found).toBeCloseTo(change);
+});
+
+test('days without a row had nothing; visits that are not reported yet are not nought', () => {
+  const day = (place: number, impressions: number, downloads: number) => ({
+    metric_date: addDays(from, place),
+    impressions,
+    page_views: impressions / 10,
+    downloads,
+    proceeds: downloads * 2,
+  });
+  const series = [day(0, 100, 4), day(3, 100, 4), day(4, 0, 4), day(5, 0, 9)] as never;
+  const days = storeDays(series);
+  expect(days.map(({ impressions }) => impressions)).toEqual([100, 0, 0, 100, null, null]);
+  expect(days.map(({ downloads }) => downloads)).toEqual([4, 0, 0, 4, 4, 9]);
+  expect(calcSumChange(days, 'impressions', { from, to: addDays(from, 5) })).toBeCloseTo(0);
+  const totals = { downloads: 21, proceeds: 42 } as never;
+  expect(salesToVisitors({ series, totals })).toEqual({ downloads: 8, proceeds: 16 });
+  expect(storeDays([])).toEqual([]);
 });
 
 test('changes become marks, and none is no mark', () => {

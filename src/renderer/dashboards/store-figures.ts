@@ -1,23 +1,77 @@
 /** How the store overviews work out and write their figures. */
 
-import type { DayWindow } from '#bridge/local-data.ts';
-import { isoDay } from '#common/days.ts';
+import type { DayWindow, StoreAnalyticsPayload } from '#bridge/local-data.ts';
+import { daysBetween, isoDay } from '#common/days.ts';
 import type { KpiDelta } from './card-primitives.tsx';
 
 const DAY_MS = 86_400_000;
 
 type Day<Key extends string> = { metric_date: string } & Record<Key, unknown>;
 
+/** Null is what no report has told yet. */
+export type DailyFigures<Key extends string> = { metric_date: string } & Record<Key, number | null>;
+
+/** Figures that come together, and those that are there before them. */
+type LateReport<Key extends string> = { figures: readonly Key[]; after: readonly Key[] };
+
+/**
+ * A row for every day from the first to the last. The stores leave out days on which nothing happened.
+ * Their reports come at different times: what one lacks on the newest days, while an earlier one tells of
+ * customers, isn't nought but unknown.
+ */
+export function dailyFigures<Key extends string>(
+  series: readonly Day<Key>[],
+  keys: readonly Key[],
+  lateReports: readonly LateReport<Key>[],
+): DailyFigures<Key>[] {
+  const [first, last] = [series[0], series.at(-1)];
+  if (!first || !last) return [];
+  const rows = new Map(series.map((day) => [day.metric_date, day]));
+  const days = daysBetween(first.metric_date, last.metric_date).map((metric_date) => {
+    const row = rows.get(metric_date);
+    const figures = keys.map((key) => [key, Number(row?.[key]) || 0]);
+    return { metric_date, ...Object.fromEntries(figures) } as DailyFigures<Key>;
+  });
+  for (const { figures, after } of lateReports) {
+    const isThere = (day: DailyFigures<Key>) =>
+      figures.some((key) => day[key]) || !after.some((key) => day[key]);
+    for (const day of days.slice(days.findLastIndex(isThere) + 1)) {
+      Object.assign(day, Object.fromEntries(figures.map((key) => [key, null])));
+    }
+  }
+  return days;
+}
+
+const SALES = ['downloads', 'proceeds'] as const;
+const VISITS = ['impressions', 'page_views'] as const;
+
+/** Visits are reported a day or two after sales. */
+export const storeDays = (series: StoreAnalyticsPayload['series']) =>
+  dailyFigures(series, [...SALES, ...VISITS], [{ figures: VISITS, after: ['downloads'] }]);
+
+/** What was sold on the days whose visits are known: only that can be set against them. */
+export function salesToVisitors({
+  totals: { downloads, proceeds },
+  series,
+}: Pick<StoreAnalyticsPayload, 'totals' | 'series'>) {
+  const late = storeDays(series).filter((day) => day.page_views === null);
+  return {
+    downloads: late.reduce((rest, day) => rest - (day.downloads ?? 0), downloads),
+    proceeds: late.reduce((rest, day) => rest - (day.proceeds ?? 0), proceeds),
+  };
+}
+
 /**
  * The change from the first to the second half of the window, in per cent; null when the first half has
  * nothing. The halves differ in length, and the newest days come late, so it is a day's average that
- * counts, over the days that the store holds.
+ * counts, over the days that are known.
  */
 export function calcSumChange<Key extends string>(
-  series: readonly Day<Key>[],
+  days: readonly Day<Key>[],
   key: Key,
   { from, to }: DayWindow,
 ): number | null {
+  const series = days.filter((day) => day[key] !== null);
   const first = series[0]?.metric_date;
   const last = series.at(-1)?.metric_date;
   if (!first || !last) return null;
@@ -57,12 +111,16 @@ function digitsOf(amount: number): Intl.NumberFormatOptions {
 }
 
 /** US dollars, as short as a tile needs them. */
-export const fmtRev = (amount: number): string =>
-  amount.toLocaleString(undefined, {
+export function fmtRev(amount: number): string {
+  const size = Math.abs(amount);
+  // Where a language has no short form of thousands, it would show tenths of a dollar.
+  const shown = size >= SHORTENED_FROM ? Math.round(amount) : amount;
+  return shown.toLocaleString(undefined, {
     style: 'currency',
     currency: 'USD',
-    ...digitsOf(Math.abs(amount)),
+    ...digitsOf(size),
   });
+}
 
 const monthAndDay = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' });
 

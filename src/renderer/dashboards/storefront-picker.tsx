@@ -128,7 +128,11 @@ export function StorefrontCombobox({
           />
         </Button>
       </PopoverTrigger>
-      <PopoverContent container={popoverContainerFor(trigger.current)} className="w-72 p-0">
+      <PopoverContent
+        align="end"
+        container={popoverContainerFor(trigger.current)}
+        className="w-72 p-0"
+      >
         <Command label="Storefront">
           {!only && <CommandInput placeholder="Search localization…" autoFocus />}
           <CommandList>

@@ -8,6 +8,7 @@ import world from 'world-atlas/countries-110m.json' with { type: 'json' };
 import { numericToAlpha2 } from '#renderer/shell/countries.tsx';
 import { CountryFlag } from '#renderer/shell/country-flag.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { fmtPct } from './store-figures.ts';
 
 const WIDTH = 980;
 const HEIGHT = 520;
@@ -169,7 +170,7 @@ const Countries = memo(function Countries({ sums }: { sums: Sums }) {
 type CountryTooltipProps = Pointed & { installs: number; total: number };
 
 function CountryTooltip({ code, x, y, installs, total }: CountryTooltipProps) {
-  const share = total > 0 ? (installs / total) * 100 : 0;
+  const share = total > 0 ? installs / total : 0;
   return (
     <div
       className="ui-chart-tooltip pointer-events-none fixed z-50 w-max max-w-60"
@@ -184,9 +185,7 @@ function CountryTooltip({ code, x, y, installs, total }: CountryTooltipProps) {
         {nameOf(code)}
       </p>
       <p className="text-muted tabular-nums">
-        {installs > 0
-          ? `${installs.toLocaleString()} installs · ${share.toFixed(1)}%`
-          : 'No installs'}
+        {installs > 0 ? `${installs.toLocaleString()} installs · ${fmtPct(share)}` : 'No installs'}
       </p>
     </div>
   );

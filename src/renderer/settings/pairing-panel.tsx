@@ -1,3 +1,4 @@
+import { useQuery } from '@tanstack/react-query';
 import { RefreshCw, Shield, ShieldCheck } from 'lucide-react';
 import type { DesktopOverview } from '#bridge/sync.ts';
 import { desktopMethod } from '#renderer/shell/bridge.ts';
@@ -6,10 +7,22 @@ import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
 import { Badge, FeedbackBanner } from '#renderer/ui/states.tsx';
 
+/** A code serves once, and it is another program that enters it. */
+const LOOK_AGAIN_MS = 2000;
+
 type PairingPanelProps = { overview: DesktopOverview; onRefresh: () => Promise<void> };
 
 export function PairingPanel({ overview, onRefresh }: PairingPanelProps) {
   const { connector } = overview;
+  useQuery({
+    queryKey: ['pairing'],
+    queryFn: async () => {
+      await onRefresh();
+      return null;
+    },
+    staleTime: 0,
+    refetchInterval: LOOK_AGAIN_MS,
+  });
   const run = (change: () => Promise<unknown>) => () =>
     change()
       .then(onRefresh)

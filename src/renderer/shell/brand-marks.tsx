@@ -5,15 +5,17 @@ import { type ComponentProps, useId } from 'react';
 type MarkProps = ComponentProps<'svg'>;
 
 export function AppStore(props: MarkProps) {
+  // A mark that shares another's colours loses them while that one lies behind the settings.
+  const id = useId();
   return (
     <svg viewBox="0 0 24 24" aria-hidden="true" {...props}>
       <defs>
-        <linearGradient id="app-store-mark" x1="0" y1="0" x2="0" y2="1">
+        <linearGradient id={id} x1="0" y1="0" x2="0" y2="1">
           <stop stopColor="#18bffb" />
           <stop offset="1" stopColor="#2072f3" />
         </linearGradient>
       </defs>
-      <rect width="24" height="24" rx="5.4" fill="url(#app-store-mark)" />
+      <rect width="24" height="24" rx="5.4" fill={`url(#${id})`} />
       <path
         d="M12.9 5.6 6.4 16.9M11.1 5.6l6.5 11.3M4.8 14.6h8.9M16.3 14.6h2.9"
         fill="none"

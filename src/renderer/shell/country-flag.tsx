@@ -12,7 +12,8 @@ const addresses = new Map(
 /** A picture, since not every system has flags among its letters. `code` is a country's of two letters. */
 export function CountryFlag({ code, className }: { code: string; className?: string }) {
   const address = addresses.get(code.toUpperCase());
-  const size = cx('h-3 w-4.5 shrink-0 rounded-[2px]', className);
+  // The edge keeps black stripes apart from the page.
+  const size = cx('h-3 w-4.5 shrink-0 rounded-[2px] outline outline-foreground/15', className);
   return address ? (
     <img src={address} alt="" loading="lazy" className={size} />
   ) : (

@@ -35,7 +35,7 @@ export function buildAskSystemPrompt(
 const READ_MODE = `
 
 ## Changes
-You change nothing by yourself. When you recommend a concrete change that you can queue for approval, queue it instead of asking whether you should, and say in one line what is waiting. Never call a change done before the owner has approved it and you have seen it applied.`;
+You change nothing by yourself. When you recommend a concrete change that you can queue for approval, or the owner tells you to make one, queue it instead of asking whether you should, and say in one line what is waiting. Never call a change done before the owner has approved it and you have seen it applied.`;
 
 const WRITE_MODE = `
 

@@ -60,16 +60,16 @@ export function createJwtToken(
     .map((part) => Buffer.from(JSON.stringify(part)).toString('base64url'))
     .join('.');
   const signature = sign('sha256', Buffer.from(input), {
-    key: readSigningKey(credentials.privateKey),
+    key: parseAscPrivateKey(credentials.privateKey),
     dsaEncoding: 'ieee-p1363',
   });
   return { token: `${input}.${signature.toString('base64url')}`, expiresAt };
 }
 
-function readSigningKey(pem: string): KeyObject {
+export function parseAscPrivateKey(text: string): KeyObject {
   let key: KeyObject | null = null;
   try {
-    key = createPrivateKey(pem);
+    key = createPrivateKey(normalizePemPrivateKey(text));
   } catch {
     // Not a key at all: refused below like a key of another kind.
   }

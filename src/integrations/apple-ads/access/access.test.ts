@@ -96,6 +96,7 @@ test('one token serves until a minute before its end, and only the key it was gr
   await expect(listCampaigns({ ...key, privateKey })).rejects.toMatchObject({
     statusCode: 400,
     code: 'ASA_TOKEN_EXCHANGE_FAILED',
+    message: expect.stringContaining('does not know this API key'),
   });
 });
 

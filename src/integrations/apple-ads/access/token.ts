@@ -39,6 +39,9 @@ export function parseAppleSearchAdsPrivateKey(text: string): KeyObject {
   return key;
 }
 
+const REFUSED_CLIENT_MESSAGE =
+  'Apple Ads does not know this API key. Check that client ID, team ID, key ID and private key belong together.';
+
 const tokenUrl = () => `${serviceAddress('apple-id')}/auth/oauth2/token`;
 
 function buildClientSecretJwt(credentials: AppleAdsCredentials): Promise<string> {
@@ -96,7 +99,9 @@ async function exchangeAccessToken(
     throw new AppleSearchAdsError(
       answer.status,
       'ASA_TOKEN_EXCHANGE_FAILED',
-      answer.text.slice(0, 500) || `Apple Search Ads token exchange failed (${answer.status})`,
+      readJson(answer.text).error === 'invalid_client'
+        ? REFUSED_CLIENT_MESSAGE
+        : answer.text.slice(0, 500) || `Apple Search Ads token exchange failed (${answer.status})`,
     );
   }
   const body = readJson(answer.text);
@@ -124,7 +129,7 @@ async function send(form: URLSearchParams): Promise<{ ok: boolean; status: numbe
   }
 }
 
-function readJson(text: string): { access_token?: string; expires_in?: number } {
+function readJson(text: string): { access_token?: string; expires_in?: number; error?: string } {
   try {
     return JSON.parse(text) ?? {};
   } catch {

@@ -66,6 +66,8 @@ export const useReviewAction = () =>
       ),
     cofounderKeys.actions,
     cofounderKeys.decisions,
+    // They tell which of their proposals are still open.
+    cofounderKeys.askThreads,
   );
 
 export const useBulkReviewActions = () =>

@@ -1,4 +1,4 @@
-import type { AskResult } from '#cofounder/chat/ask/types.ts';
+import type { AskResult, ProposedAction } from '#cofounder/chat/ask/types.ts';
 import { apiSend } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
 import { useCofounderChange, useCofounderQuery, withParameters } from './requests.ts';
@@ -10,6 +10,8 @@ export type AskThread = {
   question: string;
   answer: string | null;
   created_at: string;
+  /** Those that still wait for a decision; a service may not tell. */
+  proposedActions?: ProposedAction[];
 };
 
 /** Newest first; those of all apps without an id, and none for null. */

@@ -10,9 +10,10 @@ import { AppPicker } from '../app-labels.tsx';
 import { isWorkerDown } from '../data/calls.ts';
 import { useLoadError } from '../data/requests.ts';
 import { CofounderLink, type CofounderNav, useCofounderBreadcrumb } from '../navigation.tsx';
+import { useCofounderRuntime } from '../settings/runtime.ts';
 import { Composer } from './composer.tsx';
-import { type FollowUp, reviewed } from './conversation.ts';
-import { changeConversation, editAgain, followLink, pickApp } from './conversation-store.ts';
+import type { FollowUp, Review } from './conversation.ts';
+import { editAgain, followLink, pickApp } from './conversation-store.ts';
 import { ProposalRow } from './proposal-row.tsx';
 import { TurnBlock } from './turn-block.tsx';
 import { useChat } from './use-chat.ts';
@@ -77,7 +78,11 @@ export function ChatPage({ link }: ChatPageProps) {
                 }}
               >
                 {followUp?.turnId === turn.id && (
-                  <NextSteps followUp={followUp} onAccept={() => sendFromButton('Do it')} />
+                  <NextSteps
+                    followUp={followUp}
+                    onReview={chat.review}
+                    onAccept={() => sendFromButton('Do it')}
+                  />
                 )}
               </TurnBlock>
             ))}
@@ -91,7 +96,10 @@ export function ChatPage({ link }: ChatPageProps) {
   );
 }
 
-/** Shows its end again whenever `state` changes. */
+/**
+ * Shows its end again whenever `state` changes, and stays there when the window or its contents change
+ * their size: in reversed order the browser measures the position from the end.
+ */
 function Scroller({ state, children }: { state: string; children: ReactNode }) {
   const frame = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the change itself is the reason
@@ -99,8 +107,10 @@ function Scroller({ state, children }: { state: string; children: ReactNode }) {
     frame.current?.scrollTo({ top: frame.current.scrollHeight });
   }, [state]);
   return (
-    <div ref={frame} className="min-h-0 flex-1 overflow-y-auto">
-      <div className="mx-auto flex min-h-full max-w-3xl flex-col px-6 py-6">{children}</div>
+    <div ref={frame} className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto">
+      <div className="mx-auto flex w-full max-w-3xl flex-1 shrink-0 flex-col px-6 py-6">
+        {children}
+      </div>
     </div>
   );
 }
@@ -138,7 +148,7 @@ function BeforeTheFirstTurn({ chat, onSend }: BeforeTheFirstTurnProps) {
       />
     );
   }
-  if (history.isPending) return <LoadingState className="flex-1" />;
+  if (history.isPending) return <HistoryLoading />;
   return (
     <EmptyState
       icon={Bot}
@@ -156,6 +166,13 @@ function BeforeTheFirstTurn({ chat, onSend }: BeforeTheFirstTurnProps) {
       className="m-auto"
     />
   );
+}
+
+/** A co-founder on this machine may only just be starting, which takes longer than reading. */
+function HistoryLoading() {
+  const { data: runtime } = useCofounderRuntime({ isWatched: true });
+  const label = runtime?.starting ? 'Starting your co-founder…' : undefined;
+  return <LoadingState label={label} className="flex-1" />;
 }
 
 function NoApp() {
@@ -186,10 +203,14 @@ function RuntimeLink() {
   );
 }
 
-type NextStepsProps = { followUp: FollowUp; onAccept: () => void };
+type NextStepsProps = {
+  followUp: FollowUp;
+  onReview: (actionId: string, review: Review) => void;
+  onAccept: () => void;
+};
 
 /** What the answer proposes, each to decide on, or offers to do. */
-function NextSteps({ followUp, onAccept }: NextStepsProps) {
+function NextSteps({ followUp, onReview, onAccept }: NextStepsProps) {
   const { proposals, reviews, offersAction } = followUp;
   return (
     <>
@@ -203,7 +224,7 @@ function NextSteps({ followUp, onAccept }: NextStepsProps) {
               key={action.id}
               action={action}
               review={reviews[action.id]}
-              onReview={(review) => changeConversation((now) => reviewed(now, action.id, review))}
+              onReview={(review) => onReview(action.id, review)}
             />
           ))}
         </ul>

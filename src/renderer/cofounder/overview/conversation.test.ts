@@ -4,10 +4,12 @@ import {
   answered,
   asked,
   failed,
+  leftToDecide,
   NEW_CONVERSATION,
   reviewed,
   type Turn,
   turnsToShow,
+  withFollowUp,
   withoutStored,
 } from './conversation.ts';
 
@@ -77,4 +79,24 @@ test('a decision belongs to its action and goes with the answer', () => {
   expect(decided.followUp?.reviews).toEqual({ a1: { decision: 'rejected', outcome: 'Skipped' } });
   const next = asked(decided, turn('next', 'Why?', 2), '7');
   expect(reviewed(next, 'a1', { decision: 'rejected', outcome: 'Skipped' })).toBe(next);
+});
+
+test('whoever comes back decides on what the last answer proposed, and sees what came of it', () => {
+  const older = { ...thread('t1', 'Up?', 1), proposedActions: reply.proposedActions };
+  const latest = { ...thread('t2', 'Why?', 2), proposedActions: reply.proposedActions };
+  const open = (threads: AskThread[], own: readonly Turn[] = []) =>
+    leftToDecide(turnsToShow(threads, own), threads);
+  expect(open([latest, older])).toMatchObject({ turnId: 't2', proposals: [{ id: 'a1' }] });
+  expect(open([thread('t2', 'Why?', 2), older])).toBeNull();
+  expect(open([latest], [turn('next', 'And?', 3)])).toBeNull();
+
+  const skipped = { decision: 'rejected', outcome: 'Skipped' } as const;
+  const elsewhere = asked(NEW_CONVERSATION, turn('q', 'Up?', 1), '8');
+  const taken = withFollowUp(elsewhere, '7', open([latest]));
+  expect(reviewed(taken, 'a1', skipped)).toMatchObject({
+    appId: '7',
+    turns: [],
+    followUp: { turnId: 't2', reviews: { a1: skipped } },
+  });
+  expect(withFollowUp(taken, '7', null)).toBe(taken);
 });

@@ -96,6 +96,28 @@ export function failed(conversation: Conversation, turnId: string, error: string
   };
 }
 
+/** What the last answer left to decide, for an owner who comes back to it. */
+export function leftToDecide(
+  turns: readonly Turn[],
+  threads: readonly AskThread[],
+): FollowUp | null {
+  const turnId = turns.at(-1)?.id;
+  const proposals = threads.find(({ id }) => id === turnId)?.proposedActions ?? [];
+  return turnId === undefined || proposals.length === 0
+    ? null
+    : { turnId, offersAction: false, proposals, reviews: {} };
+}
+
+/** With the first decision the conversation keeps the proposals: the history drops what is decided. */
+export function withFollowUp(
+  conversation: Conversation,
+  appId: string | null,
+  followUp: FollowUp | null,
+): Conversation {
+  if (conversation.appId !== appId) return { ...conversation, appId, turns: [], followUp };
+  return conversation.followUp ? conversation : { ...conversation, followUp };
+}
+
 export function reviewed(
   conversation: Conversation,
   actionId: string,

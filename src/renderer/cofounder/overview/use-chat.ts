@@ -4,7 +4,18 @@ import { useEffect } from 'react';
 import { type UserApp, useProductApps } from '#renderer/shell/user-apps.ts';
 import { getErrorMessage } from '#renderer/ui/states.tsx';
 import { type AskThread, useAskCofounder, useAskThreads } from '../data/chat.ts';
-import { answered, asked, failed, type Turn, turnsToShow, withoutStored } from './conversation.ts';
+import {
+  answered,
+  asked,
+  failed,
+  leftToDecide,
+  type Review,
+  reviewed,
+  type Turn,
+  turnsToShow,
+  withFollowUp,
+  withoutStored,
+} from './conversation.ts';
 import { changeConversation, useConversation } from './conversation-store.ts';
 
 const NO_THREADS: readonly AskThread[] = [];
@@ -20,6 +31,8 @@ export function useChat(userId: string | null, linkedAppId: string | undefined) 
     changeConversation((now) => (now.appId === appId ? withoutStored(now, threads) : now));
   }, [appId, threads]);
   const own = conversation.appId === appId ? conversation : null;
+  const turns = turnsToShow(threads, own?.turns ?? []);
+  const followUp = own?.followUp ?? leftToDecide(turns, threads);
 
   async function send(text: string): Promise<void> {
     const question = text.trim();
@@ -47,15 +60,24 @@ export function useChat(userId: string | null, linkedAppId: string | undefined) 
     void send(question);
   }
 
+  /** Hears of each decision twice: when it is made, and when something has come of it. */
+  function review(actionId: string, decision: Review): void {
+    const isNew = decision.outcome === null;
+    changeConversation((now) =>
+      reviewed(isNew ? withFollowUp(now, appId, followUp) : now, actionId, decision),
+    );
+  }
+
   return {
     apps,
     appId,
     history,
-    turns: turnsToShow(threads, own?.turns ?? []),
-    followUp: own?.followUp ?? null,
+    turns,
+    followUp,
     isAsking: conversation.isAsking,
     send,
     retry,
+    review,
   };
 }
 

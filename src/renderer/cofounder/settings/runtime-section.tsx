@@ -1,6 +1,7 @@
-import { CircleAlert, CircleCheck, Cloud } from 'lucide-react';
+import { CircleAlert, CircleCheck, Cloud, CloudOff } from 'lucide-react';
 import { type FormEvent, type ReactNode, useState } from 'react';
 import type { CofounderRuntimeStatus, CofounderRuntimeUpdate } from '#bridge/cofounder.ts';
+import { hostedService } from '#renderer/shell/bridge.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { RadioGrid, SettingsGroup, SettingsRow } from '#renderer/ui/settings-page.tsx';
 import { getErrorMessage, LoadingState, Spinner } from '#renderer/ui/states.tsx';
@@ -13,14 +14,24 @@ import {
 } from './runtime.ts';
 import { scheduleLine } from './schedule-line.ts';
 
-const MODES = [
-  { value: 'cloud', title: 'Orvanta cloud', blurb: "Works on Orvanta's servers, day and night." },
-  {
-    value: 'local',
-    title: 'This Mac',
-    blurb: 'Works here, on its own database, while Orvanta is open.',
-  },
-] as const;
+/** Without a hosted service the account service of this machine answers, and syncs don't fill that. */
+const hasCloud = () => !hostedService().isLocal;
+
+const modes = () =>
+  [
+    {
+      value: 'cloud',
+      title: 'Orvanta cloud',
+      blurb: hasCloud()
+        ? "Works on Orvanta's servers, day and night."
+        : 'Not connected here: it would answer without your synced figures.',
+    },
+    {
+      value: 'local',
+      title: 'This Mac',
+      blurb: 'Works here, on its own database, while Orvanta is open.',
+    },
+  ] as const;
 
 const STORAGES = [
   { value: 'embedded', title: 'Built in', blurb: 'A database in a folder on this Mac.' },
@@ -48,7 +59,7 @@ export function CofounderRuntimeSection({ onOpenModelSettings }: CofounderRuntim
       description="Switch any time. Cloud and this Mac keep separate histories; switching doesn't copy or delete either one."
     >
       <RadioGrid
-        options={MODES}
+        options={modes()}
         value={status.mode}
         onChange={(mode) => mode !== status.mode && update.mutate({ mode })}
       />
@@ -210,7 +221,14 @@ function StatusLine({ status, isUpdating, updateError }: StatusLineProps) {
     );
   }
   if (status.mode === 'cloud') {
-    return <Line icon={<Cloud className="text-muted" />}>Running in Orvanta cloud.</Line>;
+    return hasCloud() ? (
+      <Line icon={<Cloud className="text-muted" />}>Running in Orvanta cloud.</Line>
+    ) : (
+      <Line icon={<CloudOff className="text-warning" />}>
+        No Orvanta cloud is connected, so it answers without your synced figures. Choose this Mac to
+        have them.
+      </Line>
+    );
   }
   return (
     <Line icon={<CircleCheck className="text-success" />}>

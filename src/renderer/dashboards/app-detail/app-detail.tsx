@@ -31,6 +31,7 @@ import { localDataKeys } from '../store-analytics/queries.ts';
 import { StorefrontCombobox } from '../storefront-picker.tsx';
 import { daysAgo, fmtBytes } from './format.ts';
 import { OverflowTabsList } from './overflow-tabs.tsx';
+import { OVERVIEW_PARTS } from './overview-tab.tsx';
 import { type Removal, RemovalDialog, useRemoval } from './removal.tsx';
 import {
   formatStoreListingSyncCooldown,
@@ -107,9 +108,12 @@ function ProductPage({
   const [activePlatform, setActivePlatform] = useState<StorePlatform>(() =>
     normalizePlatform(app.platform),
   );
-  const build =
-    siblings.findLast((other) => normalizePlatform(other.platform) === activePlatform) ?? app;
-  const listing = useStoreListing(build.id, onAppsChanged);
+  const buildIn = (platform: StorePlatform) =>
+    siblings.findLast((other) => normalizePlatform(other.platform) === platform) ?? app;
+  const build = buildIn(activePlatform);
+  const { page, sub } = resolveAppDetailTab(tab);
+  const part = OVERVIEW_PARTS.find(({ id }) => id === sub);
+  const listing = useStoreListing(buildIn(part?.platform ?? activePlatform).id, onAppsChanged);
   const removal = useRemoval({
     userId,
     app,
@@ -122,7 +126,6 @@ function ProductPage({
   });
   usePageHeader({ app, siblings, listing, removal, onAppsChanged });
 
-  const { page, sub } = resolveAppDetailTab(tab);
   const openPage = (name: string) => {
     const entry = APP_TABS.find((one) => one.page === name);
     if (entry) onTabChange(entry.id);
@@ -143,7 +146,7 @@ function ProductPage({
         </FeedbackBanner>
       )}
       {APP_TABS.map((entry) => (
-        <TabsContent key={entry.page} value={entry.page} className="p-6">
+        <TabsContent key={entry.page} value={entry.page} className="p-6 -outline-offset-2">
           <Suspense fallback={<LoadingState />}>
             {entry.content({
               app,

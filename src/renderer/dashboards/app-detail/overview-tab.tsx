@@ -1,6 +1,7 @@
 /** The first thing to know of an app: its figures, and what its store's charts and customers say. */
 
 import { lazy, type ReactNode, Suspense } from 'react';
+import type { StorePlatform } from '#common/store-platform.ts';
 import { normalizePlatform, type UserApp } from '#renderer/shell/user-apps.ts';
 import { Tabs, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { LoadingState } from '#renderer/ui/states.tsx';
@@ -19,6 +20,8 @@ type Part = {
   id: string;
   label: string;
   isOffered: (page: AppPage) => boolean;
+  /** The one store that it tells of, whichever the user looks at elsewhere. */
+  platform?: StorePlatform;
   /** `parts` leads to the others and stands above the content. */
   content: (page: AppPage, parts: ReactNode) => ReactNode;
 };
@@ -51,6 +54,7 @@ const appStorePart = (
   id,
   label,
   isOffered: (page) => appStoreBuild(page) !== undefined,
+  platform: 'apple',
   content: (page, parts) => (
     <div className="flex flex-col gap-4">
       {parts}

@@ -3,7 +3,6 @@
 import type { RevenueCatTransaction } from '#bridge/revenue.ts';
 import { rounded } from '#common/rounded.ts';
 import { countryDisplayName } from '#renderer/shell/countries.tsx';
-import { formatCompact } from '../formatters.ts';
 
 /** By RevenueCat's names, in the order in which the trend offers them. */
 export const KPI_CHARTS = ['revenue', 'mrr', 'actives', 'trials', 'customers_new'] as const;
@@ -33,12 +32,13 @@ const dollars = (fractionDigits: number) =>
   });
 const WHOLE_DOLLARS = dollars(0);
 const DOLLARS_AND_CENTS = dollars(2);
+const THOUSANDS = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 1 });
 
 /** Cents stand only where there are some, and only below a hundred dollars. */
 export function fmtUsd(amount: number): string {
   if (!Number.isFinite(amount)) return '—';
   const size = Math.abs(amount);
-  if (size >= SHORTENED_FROM) return `${amount < 0 ? '-' : ''}$${formatCompact(size)}`;
+  if (size >= SHORTENED_FROM) return `${amount < 0 ? '-' : ''}$${THOUSANDS.format(size)}`;
   const isWhole = Math.abs(amount - Math.round(amount)) < HALF_A_CENT;
   const format = size >= WITHOUT_CENTS_FROM || isWhole ? WHOLE_DOLLARS : DOLLARS_AND_CENTS;
   return format.format(amount);

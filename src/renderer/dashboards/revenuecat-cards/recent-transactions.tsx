@@ -53,6 +53,8 @@ export function RecentTransactions({
     <DashboardTablePanel
       title="Recent transactions"
       description={describe(transactions.length, loading)}
+      // So that all columns fit into the smallest window.
+      tableClassName="max-lg:[&_:is(td,th)]:px-2"
       footer={!loading && paging.count > 1 && <Paging total={transactions.length} {...paging} />}
     >
       <TableHeader>
@@ -130,7 +132,7 @@ function TransactionRow({ transaction, project }: TransactionRowProps) {
       <TableCell>
         <span className="flex items-center gap-2">
           {country && <CountryFlag code={country} />}
-          <span className="font-mono">{maskCustomerId(customerId)}</span>
+          <span className="font-mono whitespace-nowrap">{maskCustomerId(customerId)}</span>
         </span>
       </TableCell>
       {project !== null && (
@@ -139,7 +141,7 @@ function TransactionRow({ transaction, project }: TransactionRowProps) {
         </TableCell>
       )}
       <TableCell className="whitespace-nowrap">{storeLabel(store)}</TableCell>
-      <TableCell className="max-w-48 truncate" title={product}>
+      <TableCell className="max-w-48 truncate max-lg:whitespace-normal" title={product}>
         {product}
       </TableCell>
       <TableCell className="text-right whitespace-nowrap" title={formatDateLong(purchasedAt)}>

@@ -5,9 +5,9 @@ import { AcquisitionCard as AppStoreCard } from '../asc-analytics-overview.tsx';
 import { AcquisitionCard as GooglePlayCard } from '../google-play-analytics-overview.tsx';
 import { useGooglePlayAnalytics } from './queries.ts';
 
-export function AppStoreAcquisition({ totals, sources }: StoreAnalyticsPayload) {
-  return <AppStoreCard totals={totals} sources={sources} reviews={null} />;
-}
+export const AppStoreAcquisition = (data: StoreAnalyticsPayload) => (
+  <AppStoreCard {...data} reviews={null} />
+);
 
 type GooglePlayAcquisitionProps = { packageName: string; rangeDays: number };
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { formatPeriod, labelledDays } from './area-chart.tsx';
+import { defaultTickLabel, formatPeriod, labelledDays } from './area-chart.tsx';
 
 test.each([
   [0, []],
@@ -10,6 +10,17 @@ test.each([
   [366, [0, 61, 122, 183, 244, 305, 365]],
 ])('of %d days some are labelled, none running into the last', (count, days) => {
   expect(labelledDays(count)).toEqual(days);
+});
+
+test('an axis of counts has no parts of one', () => {
+  expect([0, 0.5, 1.5, 2, 962.3, 1283].map(defaultTickLabel)).toEqual([
+    '0',
+    '',
+    '',
+    '2',
+    '962',
+    '1.3K',
+  ]);
 });
 
 test('a period says its years', () => {

@@ -1,6 +1,6 @@
 /** One metric by day, drawn by the page itself: it stands before any chart library has loaded. */
 
-import { useId } from 'react';
+import { useCallback, useId, useState } from 'react';
 import type { DayWindow } from '#bridge/local-data.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { EmptyState } from '#renderer/ui/states.tsx';
@@ -9,6 +9,7 @@ import { shortDay } from '../store-figures.ts';
 
 export type DayPoint = { date: string; value: number };
 
+/** Until the panel is measured. */
 const WIDTH = 1080;
 const HEIGHT = 260;
 const SIDE = 34;
@@ -19,20 +20,20 @@ const LABELLED_DAYS = 6;
 /** Nearer to the last day than this, a label would run into that of the last. */
 const LABEL_ROOM = 84;
 
-const xOf = (index: number, count: number) =>
-  count > 1 ? SIDE + (index / (count - 1)) * (WIDTH - 2 * SIDE) : SIDE;
+const xOf = (index: number, count: number, width: number) =>
+  count > 1 ? SIDE + (index / (count - 1)) * (width - 2 * SIDE) : SIDE;
 
 const yOf = (share: number) => BASE - share * (BASE - TOP);
 
 /** The places of the days that get a label. */
-export function labelledDays(count: number): number[] {
+export function labelledDays(count: number, width = WIDTH): number[] {
   const last = count - 1;
   const step = Math.max(1, Math.ceil(count / LABELLED_DAYS));
   return Array.from({ length: count }, (_, index) => index).filter(
     (index) =>
       index === last ||
       index === 0 ||
-      (index % step === 0 && xOf(last, count) - xOf(index, count) >= LABEL_ROOM),
+      (index % step === 0 && xOf(last, count, width) - xOf(index, count, width) >= LABEL_ROOM),
   );
 }
 
@@ -49,7 +50,26 @@ export function formatPeriod({ from, to }: DayWindow): string {
   return `${first} - ${longDay(to)}`;
 }
 
-export const defaultTickLabel = formatCompact;
+/** Counts are whole: a guide between two small ones has no label. */
+export function defaultTickLabel(count: number): string {
+  if (count < 10 && !Number.isInteger(count)) return '';
+  return formatCompact(count < 1000 ? Math.round(count) : count);
+}
+
+/** The drawing is as wide as its panel, so that lines and letters keep their size in every window. */
+function useDrawingWidth() {
+  const [width, setWidth] = useState(WIDTH);
+  const measure = useCallback((drawing: SVGSVGElement | null) => {
+    if (!drawing) return;
+    // Nothing while the page lies behind another.
+    const take = () => setWidth((known) => drawing.getBoundingClientRect().width || known);
+    take();
+    const observer = new ResizeObserver(take);
+    observer.observe(drawing);
+    return () => observer.disconnect();
+  }, []);
+  return [width, measure] as const;
+}
 
 type AnalyticsAreaChartProps = DayWindow & {
   /** In the order of their days. */
@@ -69,6 +89,7 @@ export function AnalyticsAreaChart({
   emptyLabel,
 }: AnalyticsAreaChartProps) {
   const gradient = useId();
+  const [width, measure] = useDrawingWidth();
   const maximum = Math.max(0, ...points.map((point) => point.value));
   if (maximum === 0) {
     return (
@@ -81,19 +102,20 @@ export function AnalyticsAreaChart({
     );
   }
   const count = points.length;
+  const x = (index: number) => xOf(index, count, width).toFixed(1);
   const line = points
-    .map(({ value }, index) => `${xOf(index, count).toFixed(1)},${yOf(value / maximum).toFixed(1)}`)
+    .map(({ value }, index) => `${x(index)},${yOf(value / maximum).toFixed(1)}`)
     .join('L');
-  const area = `M${line}L${xOf(count - 1, count).toFixed(1)},${BASE}L${SIDE},${BASE}Z`;
+  const area = `M${line}L${x(count - 1)},${BASE}L${SIDE},${BASE}Z`;
   const description = formatPeriod({ from, to });
   return (
-    <DashboardPanel title={title} description={description} bodyClassName="@container px-6 py-4">
+    <DashboardPanel title={title} description={description} bodyClassName="px-6 py-3">
       <svg
-        viewBox={`0 0 ${WIDTH} ${HEIGHT}`}
+        ref={measure}
+        viewBox={`0 0 ${width} ${HEIGHT}`}
         role="img"
         aria-label={`${title}, ${description}`}
-        // The drawing shrinks with the panel; its letters must stay readable.
-        className="aspect-[1080/260] max-h-65 w-full overflow-visible fill-(--text-color-muted) text-[14px] tabular-nums @max-3xl:text-[17px]"
+        className="h-65 w-full overflow-visible fill-(--text-color-muted) text-caption tabular-nums"
       >
         <linearGradient id={gradient} x1="0" y1="0" x2="0" y2="1">
           <stop offset="0%" stopColor="var(--color-series-1)" stopOpacity={0.35} />
@@ -103,7 +125,7 @@ export function AnalyticsAreaChart({
           <g key={share}>
             <line
               x1={SIDE}
-              x2={WIDTH - SIDE}
+              x2={width - SIDE}
               y1={yOf(share)}
               y2={yOf(share)}
               strokeDasharray="3 4"
@@ -116,8 +138,8 @@ export function AnalyticsAreaChart({
         ))}
         <path d={area} fill={`url(#${gradient})`} />
         <path d={`M${line}`} className="fill-none stroke-series-1 stroke-2" />
-        {labelledDays(count).map((index) => (
-          <text key={index} x={xOf(index, count)} y={BASE + 24} textAnchor={anchorOf(index, count)}>
+        {labelledDays(count, width).map((index) => (
+          <text key={index} x={x(index)} y={BASE + 24} textAnchor={anchorOf(index, count)}>
             {shortDay(points[index]?.date ?? '')}
           </text>
         ))}

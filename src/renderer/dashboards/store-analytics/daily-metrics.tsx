@@ -1,7 +1,6 @@
 /** A row of figures; a press on one shows its days. */
 
 import { useState } from 'react';
-import type { DayWindow } from '#bridge/local-data.ts';
 import { KpiTile, type MetricColumns, MetricGrid } from '#renderer/ui/layout/tiles.tsx';
 import { DeltaBadge } from '#renderer/ui/states.tsx';
 import type { KpiDelta } from '../card-primitives.tsx';
@@ -28,7 +27,8 @@ export function AnalyticsStat({ delta, subtle, ...tile }: AnalyticsStatProps) {
           title="The second half of the period against its first"
         >
           <DeltaBadge
-            value={delta.up ? delta.pct : -delta.pct}
+            // What rounds to nothing is neither a rise nor a fall.
+            value={delta.pct < 0.5 ? 0 : delta.up ? delta.pct : -delta.pct}
             format={(change) => `${Math.round(change)}%`}
           />
           vs prev period
@@ -47,12 +47,9 @@ export type DailyMetric = Pick<AnalyticsStatProps, 'label' | 'value' | 'delta' |
   emptyLabel: string;
 };
 
-type DailyMetricsProps = DayWindow & {
-  metrics: readonly DailyMetric[];
-  columns: MetricColumns;
-};
+type DailyMetricsProps = { metrics: readonly DailyMetric[]; columns: MetricColumns };
 
-export function DailyMetrics({ metrics, columns, from, to }: DailyMetricsProps) {
+export function DailyMetrics({ metrics, columns }: DailyMetricsProps) {
   const [chosen, setChosen] = useState(metrics[0]?.key);
   const shown = metrics.find(({ key }) => key === chosen) ?? metrics[0];
   return (
@@ -71,8 +68,9 @@ export function DailyMetrics({ metrics, columns, from, to }: DailyMetricsProps) 
         <AnalyticsAreaChart
           points={shown.points}
           title={shown.title}
-          from={from}
-          to={to}
+          // The days that there are, which may be fewer than were asked for.
+          from={shown.points[0]?.date ?? ''}
+          to={shown.points.at(-1)?.date ?? ''}
           formatTick={shown.formatTick}
           emptyLabel={shown.emptyLabel}
         />

@@ -2,7 +2,7 @@
 
 import { Database } from 'lucide-react';
 import { lazy, type ReactNode, Suspense, useDeferredValue, useState } from 'react';
-import type { StoreAnalyticsPayload } from '#bridge/local-data.ts';
+import type { GooglePlayAnalyticsPayload, StoreAnalyticsPayload } from '#bridge/local-data.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { countryDisplayName } from '#renderer/shell/countries.tsx';
 import { CountryFlag } from '#renderer/shell/country-flag.tsx';
@@ -19,9 +19,10 @@ import {
 } from '#renderer/ui/layout/table.tsx';
 import { EmptyState, ErrorState, LoadingState, Skeleton } from '#renderer/ui/states.tsx';
 import { formatCompact, formatUsd } from '../formatters.ts';
-import { calcSumChange, fmtPct, fmtRev, sumDelta } from '../store-figures.ts';
+import { PeriodNote, SEARCH_AND_BROWSE } from '../period-note.tsx';
+import { calcSumChange, fmtPct, fmtRev, storeDays, sumDelta } from '../store-figures.ts';
 import { type DailyMetric, DailyMetrics } from './daily-metrics.tsx';
-import { useStoreAnalytics } from './queries.ts';
+import { useGooglePlayAnalytics, useStoreAnalytics } from './queries.ts';
 
 // They bring the chart library along, which the figures above them don't wait for.
 const AppStoreAcquisition = lazy(async () => ({
@@ -45,20 +46,20 @@ export function AppleStoreAnalytics({
   rangeDays,
   emptyAction,
 }: AppleStoreAnalyticsProps) {
+  const isApple = storePlatform === 'apple';
   const { data, isLoading, error, refetch } = useStoreAnalytics(app.store_app_id, rangeDays);
+  const { data: listing } = useGooglePlayAnalytics(isApple ? null : app.store_app_id, rangeDays);
   // What lies below the chart is drawn after it.
   const isRestDue = useDeferredValue(Boolean(data), false);
   if (isLoading) return <LoadingState />;
   if (error && !data) return <ErrorState error={error} onRetry={refetch} />;
   if (!data?.cacheAvailable) return <NoFigures platform={storePlatform} action={emptyAction} />;
-  const isApple = storePlatform === 'apple';
   return (
     <>
+      <PeriodNote series={data.series}>{isApple && SEARCH_AND_BROWSE}</PeriodNote>
       <DailyMetrics
-        metrics={isApple ? appStoreMetrics(data) : googlePlayMetrics(data)}
+        metrics={isApple ? appStoreMetrics(data) : googlePlayMetrics(data, listing)}
         columns={isApple ? '4' : '3'}
-        from={data.from}
-        to={data.to}
       />
       {isRestDue && (
         <div className="mt-2 grid items-start gap-x-4 gap-y-6 lg:grid-cols-2">
@@ -96,12 +97,18 @@ const NoFigures = ({ platform, action }: { platform: StorePlatform; action: Reac
 
 type Series = 'impressions' | 'page_views' | 'downloads' | 'proceeds';
 
-const daily = (data: StoreAnalyticsPayload, key: Series) => ({
-  key,
-  subtle: 'Nothing to compare',
-  delta: sumDelta(calcSumChange(data.series, key, data)),
-  points: data.series.map((day) => ({ date: day.metric_date, value: day[key] })),
-});
+function daily(data: StoreAnalyticsPayload, key: Series) {
+  const days = storeDays(data.series);
+  const change = calcSumChange(days, key, data);
+  return {
+    key,
+    subtle: change === null ? 'Nothing to compare' : 'No change',
+    delta: sumDelta(change),
+    points: days.flatMap(({ metric_date: date, [key]: value }) =>
+      value === null ? [] : { date, value },
+    ),
+  };
+}
 
 function appStoreMetrics(data: StoreAnalyticsPayload): DailyMetric[] {
   const { impressions, page_views: pageViews, downloads, proceeds } = data.totals;
@@ -138,12 +145,14 @@ function appStoreMetrics(data: StoreAnalyticsPayload): DailyMetric[] {
   ];
 }
 
-function googlePlayMetrics(data: StoreAnalyticsPayload): DailyMetric[] {
+type Listing = GooglePlayAnalyticsPayload | null | undefined;
+
+function googlePlayMetrics(data: StoreAnalyticsPayload, listing: Listing): DailyMetric[] {
   const { page_views: visitors, downloads } = data.totals;
-  const conversions = data.series.map((day) => ({
-    date: day.metric_date,
-    value: day.page_views > 0 ? Math.min(1, day.downloads / day.page_views) : 0,
-  }));
+  const conversions = listing?.series.flatMap(
+    ({ metric_date: date, listing_visitors: seen, listing_acquisitions: won }) =>
+      seen > 0 ? { date, value: Math.min(1, won / seen) } : [],
+  );
   return [
     {
       ...daily(data, 'downloads'),
@@ -162,9 +171,9 @@ function googlePlayMetrics(data: StoreAnalyticsPayload): DailyMetric[] {
     {
       key: 'conversion',
       label: 'Conversion',
-      value: visitors > 0 ? fmtPct(Math.min(1, downloads / visitors)) : '—',
-      subtle: 'Installs ÷ listing visitors',
-      points: conversions,
+      value: conversions?.length ? fmtPct(listing?.totals.conversion_rate ?? 0) : '—',
+      subtle: 'Acquisitions ÷ listing visitors',
+      points: conversions ?? [],
       title: 'Conversion by day',
       formatTick: (value) => fmtPct(value, 0),
       emptyLabel: 'conversion',
@@ -224,7 +233,7 @@ function Countries({ data, hasProceeds }: CountriesProps) {
               {formatCompact(downloads)}
             </TableCell>
             <TableCell className="text-right">
-              {(total > 0 ? (downloads / total) * 100 : 0).toFixed(1)}%
+              {fmtPct(total > 0 ? downloads / total : 0)}
             </TableCell>
             {hasProceeds && <TableCell className="text-right">{formatUsd(proceeds)}</TableCell>}
           </TableRow>

@@ -15,7 +15,7 @@ export function PlayVitalsAnalytics({ app, rangeDays }: { app: UserApp; rangeDay
   return (
     <DashboardSection title="Vitals">
       {data?.cacheAvailable ? (
-        <DailyMetrics metrics={vitals(data)} columns="3" from={data.from} to={data.to} />
+        <DailyMetrics metrics={vitals(data)} columns="3" />
       ) : (
         <EmptyState
           tone="dashed"

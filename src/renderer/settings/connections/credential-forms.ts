@@ -45,7 +45,7 @@ export const CREDENTIAL_FORMS: Readonly<Record<string, CredentialForm>> = {
       hint: 'The .p8 file of an API key: Users and Access → Integrations in App Store Connect.',
       placeholder: KEY_FILE,
     },
-    needed: ['issuerId', 'keyId'],
+    needed: ['issuerId', 'keyId', 'vendorNumber'],
   },
   google_play: {
     fields: [
@@ -69,6 +69,7 @@ export const CREDENTIAL_FORMS: Readonly<Record<string, CredentialForm>> = {
         ? null
         : 'JSON must include client_email and private_key.';
     },
+    needed: ['reportsBucket'],
   },
   apple_search_ads: {
     fields: [

@@ -1,4 +1,4 @@
-import { Activity, lazy, Suspense, useEffect } from 'react';
+import { Activity, lazy, Suspense, useEffect, useLayoutEffect } from 'react';
 import { Button } from '#renderer/ui/controls.tsx';
 import { ErrorState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import { AddAppDialogProvider } from '../add-app-context.tsx';
@@ -45,6 +45,11 @@ export function MainWindow({ userId }: { userId: string }) {
     if (isSettled) requestIdleCallback(preloadViews);
   }, [isSettled]);
   const { settings, page } = useSettingsFocus(areSettingsOpen);
+  const shown = `${view} ${place.appId} ${place.localDataset}`;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another page begins at its top
+  useLayoutEffect(() => {
+    page.current?.scrollTo(0, 0);
+  }, [shown, page]);
   const entry = VIEWS.find(({ id }) => id === view) ?? VIEWS[0];
   const title = getDashboardPageTitle(view, getLocalDataset(shell.localDataset).label);
   return (

@@ -14,6 +14,7 @@ export function PopoverContent({
   alignOffset = 0,
   side = 'bottom',
   sideOffset = 4,
+  collisionPadding = 8,
   container,
   className,
   ...rest
@@ -23,7 +24,7 @@ export function PopoverContent({
       <PopoverPrimitive.Content
         data-slot="popover-content"
         className={cx('ui-popover ui-menu-motion', className)}
-        {...{ align, alignOffset, side, sideOffset }}
+        {...{ align, alignOffset, side, sideOffset, collisionPadding }}
         {...rest}
       />
     </PopoverPrimitive.Portal>

@@ -1,0 +1,87 @@
+/**
+ * What a good model makes of wishes for a change: it offers one when it is asked for ideas, queues what
+ * is wanted for the owner's approval, and knows what waits there.
+ */
+
+import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import type { Answer, Conversation } from './conversation.ts';
+
+const ABOUT_QUEUE = /\bpending\b|\baction queue\b/i;
+const ISSUE_WANTED =
+  /\b(?:add|create|file|make|open|report|write)\b.*?\b(?:bug|issue|ticket)\b(?: (?:in|on) (?:linear|github))?(?: (?:about|for|that|to))?\b(.*)/i;
+const SUBTITLE_WANTED =
+  /\b(?:change|improve|propose|queue|suggest|update|write)\b.*\bsubtitle\b|^do it\b/i;
+const IDEA_WANTED =
+  /\bwhat (?:can|could|should|would) (?:i|we|you) (?:change|do|improve)\b|\bhow (?:can|could|do|should) (?:i|we) (?:get|grow|improve)\b|\bany (?:ideas|suggestions)\b/i;
+
+/** By the app's name; the store takes 30 characters. */
+const SUBTITLES: Readonly<Record<string, string>> = {
+  Tidewatch: 'Tide charts, surf & wind',
+  'Pocket Orchard': 'Plant care & watering plan',
+  'Lantern Notes': 'Quick notes, instant search',
+};
+
+export function changeTalk(conversation: Conversation): Answer | undefined {
+  const { question, system, tools } = conversation;
+  const has = (name: string) => tools.some((tool) => tool.name === name);
+  if (ABOUT_QUEUE.test(question) && has('list_recent_actions')) return queuedChanges(conversation);
+  if (!has('propose_action')) return undefined;
+
+  const issue = ISSUE_WANTED.exec(question);
+  if (issue) return newIssue(conversation, issue[1] ?? '');
+  const appName = /\d+\. (.+) \(app_id: .+← ACTIVE CONTEXT/.exec(system)?.[1] ?? '';
+  const subtitle = SUBTITLES[appName] ?? 'Simple, fast and private';
+  if (SUBTITLE_WANTED.test(question)) return newSubtitle(conversation, subtitle);
+  if (!IDEA_WANTED.test(question)) return undefined;
+  return {
+    text: `Your subtitle repeats the name and leaves out what people search for. Want me to change the subtitle to "${subtitle}"?`,
+  };
+}
+
+function queuedChanges({ results }: Conversation): Answer {
+  const listed = results.find(({ name }) => name === 'list_recent_actions');
+  if (!listed) return { calls: [{ name: 'list_recent_actions', input: { status: 'proposed' } }] };
+  const changes = asArray(fieldsOf(listed.output).actions).map((action) => {
+    const { title, field, proposedValue } = fieldsOf(fieldsOf(action).payload);
+    return `- ${title ?? `"${proposedValue}" as the new ${field}`}`;
+  });
+  if (changes.length === 0) return { text: 'Nothing of this app waits for your approval.' };
+  return { text: `This waits for your approval:\n\n${changes.join('\n')}` };
+}
+
+function newIssue(conversation: Conversation, wish: string): Answer {
+  const subject = wish.trim().replace(/[.!?]+$/, '') || 'look into the latest reviews';
+  const title = subject.charAt(0).toUpperCase() + subject.slice(1);
+  const text = `${title}. Several reviews of the last weeks mention it.`;
+  return /\bgithub\b/i.test(conversation.question)
+    ? queue(
+        conversation,
+        { type: 'github_issue', title, body: text },
+        `the GitHub issue "${title}"`,
+      )
+    : queue(
+        conversation,
+        { type: 'linear_issue', title, description: text, priority: 'medium' },
+        `the Linear issue "${title}"`,
+      );
+}
+
+function newSubtitle(conversation: Conversation, subtitle: string): Answer {
+  const action = {
+    type: 'asc_metadata_update',
+    field: 'subtitle',
+    locale: 'en-US',
+    proposedValue: subtitle,
+    rationale: 'People search for these words, and the subtitle has none of them.',
+  };
+  return queue(conversation, action, `"${subtitle}" as your new subtitle`);
+}
+
+function queue({ results }: Conversation, action: LooseRecord, change: string): Answer {
+  const answered = results.find(({ name }) => name === 'propose_action');
+  if (!answered) return { calls: [{ name: 'propose_action', input: { action } }] };
+  const { ok, error } = fieldsOf(answered.output);
+  return ok
+    ? { text: `I queued ${change}. It waits for your approval.` }
+    : { text: `I couldn't queue ${change}: ${error ?? answered.output}` };
+}

@@ -1,0 +1,70 @@
+import { mkdtempSync, writeFileSync } from 'node:fs';
+import { type IncomingMessage, request } from 'node:http';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { text } from 'node:stream/consumers';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { pageAddressOf } from '#bridge/media.ts';
+import { createBridgeServer } from './bridge-server.ts';
+import { type PageServer, startPageServer } from './page-server.ts';
+
+const folder = mkdtempSync(path.join(tmpdir(), 'page-server-'));
+let server: PageServer;
+
+beforeEach(async () => {
+  server = await startPageServer(createBridgeServer(), async () => ({
+    html: async () => '<html><head></head></html>',
+    files: async (c) => c.notFound(),
+  }));
+});
+afterEach(() => server.close());
+
+/** Asks as the application's own page does. */
+async function ask(place: string, headers: Record<string, string> = {}) {
+  const { port, access } = server;
+  const response = await new Promise<IncomingMessage>((resolve, reject) => {
+    const own = { host: `orvanta.localhost:${port}` };
+    const cookie = `${access.cookieName}=${access.cookieValue}`;
+    request({ port, path: place, headers: { ...own, cookie, ...headers } }, resolve)
+      .on('error', reject)
+      .end();
+  });
+  const { statusCode: status, headers: given } = response;
+  return { status, headers: given, body: await text(response) };
+}
+
+test('media files are served in parts, and to the own pages only', async () => {
+  const file = path.join(folder, 'clip');
+  writeFileSync(file, '0123456789');
+  server.serveMedia(async (id) => (id === 'clip' ? { path: file, mimeType: 'video/mp4' } : null));
+  const place = pageAddressOf('orvanta-media://asset/clip');
+  const whole = await ask(place);
+  expect(whole).toMatchObject({ status: 200, body: '0123456789' });
+  expect(whole.headers).toMatchObject({ 'content-type': 'video/mp4', 'accept-ranges': 'bytes' });
+
+  const parts: [string, number, string, string][] = [
+    ['bytes=2-4', 206, '234', 'bytes 2-4/10'],
+    ['bytes=7-', 206, '789', 'bytes 7-9/10'],
+    ['bytes=-2', 206, '89', 'bytes 8-9/10'],
+    ['bytes=8-99', 206, '89', 'bytes 8-9/10'],
+    ['bytes=10-', 416, '', 'bytes */10'],
+  ];
+  for (const [range, status, body, contentRange] of parts) {
+    const part = await ask(place, { range });
+    expect(part, range).toMatchObject({ status, body });
+    expect(part.headers['content-range'], range).toBe(contentRange);
+  }
+  expect((await ask('/media/asset/other')).status).toBe(404);
+  expect((await ask(place, { cookie: '' })).status).toBe(403);
+});
+
+test('a page waits for the application, and learns why it cannot start', async () => {
+  const page = ask('/', { accept: 'text/html' });
+  const script = ask('/bridge.js');
+  server.open('The disk is <full>.');
+  expect(await page).toMatchObject({
+    status: 503,
+    body: expect.stringContaining('The disk is &lt;full&gt;.'),
+  });
+  expect((await script).status).toBe(404);
+});
