@@ -13,24 +13,27 @@ export default async function shell(): Promise<Figure[]> {
   return [await startUp(), ...(await atWork())];
 }
 
-/** The second start counts: the first fills the caches, as on a machine in use. */
+const WARM_STARTS = 7;
+
+/** The first start doesn't count: it fills the caches, as on a machine in use. */
 async function startUp(): Promise<Figure> {
   const screen = await openScreen();
   const folder = mkdtempSync(path.join(tmpdir(), 'orvanta-bench-'));
-  let value = Number.NaN;
-  for (const _ of ['cold', 'warm']) {
+  const times: number[] = [];
+  for (let count = 0; count <= WARM_STARTS; count += 1) {
     const start = performance.now();
     const application = await runApplication({
       folder,
       environment: { DISPLAY: screen.display, ORVANTA_DISPLAY: '', LOG_LEVEL: 'debug' },
       until: /the page is usable/,
     });
-    value = performance.now() - start;
+    if (count > 0) times.push(performance.now() - start);
     await application.stop();
   }
   screen.end();
   rmSync(folder, { recursive: true });
-  return { name: 'from start to a usable page', value, unit: 'ms', limit: 1500 };
+  const median = times.sort((a, b) => a - b)[WARM_STARTS >> 1] ?? Number.NaN;
+  return { name: 'from start to a usable page, median', value: median, unit: 'ms', limit: 1500 };
 }
 
 async function atWork(): Promise<Figure[]> {

@@ -1,13 +1,10 @@
 /** How much script the window needs for its first view, and how fast it changes views. */
 
-import { readFileSync } from 'node:fs';
-import path from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { startInstance } from '../e2e/harness.ts';
 import { signIn } from '../e2e/sign-in.ts';
 import type { Figure } from '../scripts/bench.ts';
 
-const pages = path.resolve(import.meta.dirname, '..', 'dist', 'pages');
 const TIMES = 21;
 
 export default async function window_(): Promise<Figure[]> {
@@ -28,10 +25,11 @@ export default async function window_(): Promise<Figure[]> {
   const loaded = await page.evaluate(
     () => (window as unknown as { loadedForFirstView: string[] }).loadedForFirstView,
   );
-  const scripts = loaded
-    .map((name) => new URL(name).pathname)
-    .filter((name) => /^\/assets\/.*\.js$/.test(name));
-  const bytes = scripts.map((name) => gzipSync(readFileSync(path.join(pages, name))).length);
+  const scripts = await page.evaluate(
+    (names) => Promise.all(names.map(async (name) => (await fetch(name)).text())),
+    loaded.filter((name) => /^\/assets\/.*\.js$/.test(new URL(name).pathname)),
+  );
+  const bytes = scripts.map((script) => gzipSync(script).length);
 
   const switches = await page.evaluate(async (times) => {
     const button = (name: string) =>

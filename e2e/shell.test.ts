@@ -3,11 +3,17 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import WebSocket from 'ws';
 import { type Instance, runApplication, startInstance } from './harness.ts';
-import { canShowWindows, closeWindow, openScreen, type Screen, windowsTitled } from './screen.ts';
+import {
+  act,
+  canShowWindows,
+  closeWindow,
+  openScreen,
+  type Screen,
+  windowsTitled,
+} from './screen.ts';
 
 const root = path.resolve(import.meta.dirname, '..');
 const START = path.join(root, 'src', 'main', 'app', 'start.ts');
@@ -115,7 +121,23 @@ describe('without a display', () => {
     socket.send(Buffer.from([0xff, 0xfe]));
     await expect.poll(() => answers.length).toBe(3);
     expect(answers.at(-1)).toContain("No handler registered for 'constructor'");
-    socket.terminate();
+    // Against the protocol: the server hangs up.
+    const hungUp = new Promise((resolve) => socket.once('close', resolve));
+    socket.send('unmasked', { mask: false });
+    await hungUp;
+
+    const version = await instance.page.evaluate(async () => {
+      const bridge = window.orvantaDesktop;
+      const oddArguments = [[], [null], [{}], [[]], [{ toString: 1 }], [-1, '../..'], [{}, {}]];
+      for (const [name, method] of Object.entries(bridge ?? {})) {
+        if (typeof method !== 'function' || name.startsWith('on')) continue;
+        const call = method as (...args: unknown[]) => Promise<unknown>;
+        for (const args of oddArguments) call(...args).catch(() => undefined);
+      }
+      return bridge?.getAppVersion?.();
+    });
+    expect(version).toBeTruthy();
+    expect(instance.output()).not.toContain('[app] unexpected');
     expect(instance.process.exitCode).toBeNull();
   });
 
@@ -165,17 +187,33 @@ describe('without a display', () => {
 
 describe('a start that cannot succeed says why in one sentence', () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'orvanta-start-'));
+  const file = path.join(folder, 'a-file');
+  writeFileSync(file, '');
   afterAll(() => rmSync(folder, { recursive: true }));
 
-  test('a user-data folder that cannot be written', () => {
-    const file = path.join(folder, 'a-file');
-    writeFileSync(file, '');
+  test.each([
+    [
+      'a user-data folder that cannot be written',
+      { ORVANTA_USER_DATA: path.join(file, 'data') },
+      /^The folder .+ can't be written: .+ORVANTA_USER_DATA.+$/,
+    ],
+    [
+      'a hosted service that is half configured',
+      { SUPABASE_URL: 'http://127.0.0.1:9' },
+      /^The hosted service is configured only in part: set .+ too\.$/,
+    ],
+  ])('%s', (_, environment, sentence) => {
     const start = spawnSync(process.execPath, [START], {
-      env: { ...process.env, ORVANTA_DISPLAY: 'none', ORVANTA_USER_DATA: path.join(file, 'data') },
+      env: {
+        ...process.env,
+        ORVANTA_DISPLAY: 'none',
+        ORVANTA_USER_DATA: path.join(folder, 'user-data'),
+        ...environment,
+      },
       encoding: 'utf8',
     });
     expect(start.status).toBe(1);
-    expect(start.stderr.trim()).toMatch(/^The folder .+ can't be written: .+ORVANTA_USER_DATA.+$/);
+    expect(start.stderr.trim()).toMatch(sentence);
   });
 });
 
@@ -186,7 +224,7 @@ describe.skipIf(!canShowWindows)('with a display', () => {
   });
   afterAll(() => screen?.end());
 
-  const start = (environment: Record<string, string> = {}) =>
+  const start = (environment: Record<string, string> = {}, until = /the page is usable/) =>
     runApplication({
       environment: {
         DISPLAY: screen.display,
@@ -194,58 +232,86 @@ describe.skipIf(!canShowWindows)('with a display', () => {
         LOG_LEVEL: 'debug',
         ...environment,
       },
-      until: /the page is usable/,
+      until,
     });
 
-  /** Every process that names the instance's folder in its command line. */
-  const processesOf = (folder: string) =>
-    spawnSync('ps', ['-eo', 'pid=,args='], { encoding: 'utf8' })
-      .stdout.split('\n')
-      .filter((line) => line.includes(folder))
-      .map((line) => ({ pid: Number.parseInt(line, 10), line }));
+  type Process = { pid: number; parent: number; command: string };
+
+  function runningProcesses(): Process[] {
+    const { stdout } = spawnSync('ps', ['-eo', 'pid=,ppid=,args='], { encoding: 'utf8' });
+    return stdout.split('\n').flatMap((line) => {
+      const [, pid, parent, command] = /^\s*(\d+)\s+(\d+)\s+(.*)$/.exec(line) ?? [];
+      return command ? { pid: Number(pid), parent: Number(parent), command } : [];
+    });
+  }
+
+  /** The process with all that it has started, and what they have started. */
+  function familyOf(pid: number | undefined, all = runningProcesses()): Process[] {
+    const children = all.filter(({ parent }) => parent === pid);
+    return [
+      ...all.filter((one) => one.pid === pid),
+      ...children.flatMap((child) => familyOf(child.pid, all)),
+    ];
+  }
+
+  const mainWindow = () => windowsTitled('Orvanta Desktop', screen)[0] ?? '';
 
   type Application = Awaited<ReturnType<typeof start>>;
-  const endings: [string, (application: Application) => void][] = [
-    ['Ctrl-C', ({ process }) => process.kill('SIGINT')],
-    [
-      'the closed window',
-      () => closeWindow(windowsTitled('Orvanta Desktop', screen)[0] ?? '', screen),
-    ],
+  const endings: [string, number | null, (application: Application) => void][] = [
+    ['Ctrl-C', 0, ({ process }) => process.kill('SIGINT')],
+    ['the closed window', 0, () => closeWindow(mainWindow(), screen)],
     [
       'the end of the browser',
-      ({ folder }) => {
-        const browser = processesOf(folder).find(({ line }) => !line.includes('--type='));
+      0,
+      (application) => {
+        const family = familyOf(application.process.pid);
+        const browser = family.find(({ command }) => command.includes('--app='));
         if (browser) process.kill(browser.pid, 'SIGKILL');
       },
     ],
+    ['the end of the main process', null, ({ process }) => process.kill('SIGKILL')],
   ];
-  test.each(endings)('%s ends everything in order', async (_, end) => {
+  test.each(endings)('%s leaves nothing behind', async (_, exitCode, end) => {
     const application = await start();
-    expect(windowsTitled('Orvanta Desktop', screen)).toHaveLength(1);
+    await expect.poll(mainWindow).not.toBe('');
+    const family = familyOf(application.process.pid).map(({ pid }) => pid);
     const ended = new Promise((resolve) => application.process.once('exit', resolve));
     end(application);
-    expect(await ended).toBe(0);
-    await expect.poll(() => processesOf(application.folder)).toEqual([]);
+    expect(await ended).toBe(exitCode);
+    const left = () => runningProcesses().filter(({ pid }) => family.includes(pid));
+    await expect.poll(left, { timeout: 10_000 }).toEqual([]);
     await application.stop();
   });
 
-  test('a second start leaves one window', async () => {
+  test('a second start brings the window to the front', async () => {
     const application = await start();
+    act(screen, 'windowminimize', '--sync', mainWindow());
+    expect(mainWindow()).toBe('');
     const second = spawnSync(process.execPath, [START], {
       env: application.environment,
       encoding: 'utf8',
     });
     expect(second.stdout).toContain('running already');
-    await wait(500);
+    await expect.poll(mainWindow).not.toBe('');
     expect(windowsTitled('Orvanta Desktop', screen)).toHaveLength(1);
     await application.stop();
   });
 
-  test('without a browser the address is printed', async () => {
-    const application = await runApplication({
-      environment: { DISPLAY: screen.display, ORVANTA_DISPLAY: '', ORVANTA_BROWSER: '/nowhere' },
-    });
-    expect(application.output()).toContain('no Chromium, Chrome or Edge was found');
+  test('a start that fails later shows its sentence in the window', async () => {
+    const application = await start({ SUPABASE_URL: 'http://127.0.0.1:9' }, /only in part/);
+    await expect.poll(mainWindow, { timeout: 10_000 }).not.toBe('');
+    const ended = new Promise((resolve) => application.process.once('exit', resolve));
+    closeWindow(mainWindow(), screen);
+    expect(await ended).toBe(1);
+    await application.stop();
+  });
+
+  test.each([
+    ['/nowhere', 'no Chromium, Chrome or Edge was found'],
+    ['/bin/false', 'The browser /bin/false does not start'],
+  ])('without a window the address is printed: %s', async (program, sentence) => {
+    const application = await start({ ORVANTA_BROWSER: program }, /^Orvanta Desktop: (http:\S+)$/m);
+    expect(application.output()).toContain(sentence);
     await application.stop();
   });
 });

@@ -98,14 +98,14 @@ describe.skipIf(!canShowWindows)('windows of the shell', () => {
     };
 
     const chosen = dialogs?.openFiles(['mp4', 'png']);
-    await dialog('Open Files', ['type', clip], ['key', 'Return']);
+    await dialog('Open Files', ['type', clip], ['key', 'alt+o']);
     expect(await chosen).toEqual([clip]);
     const cancelled = dialogs?.openFiles(['mp4']);
     await dialog('Open Files', ['key', 'Escape']);
     expect(await cancelled).toEqual([]);
 
     const target = dialogs?.saveFile('final cut.mp4');
-    await dialog('Save File', ['key', 'ctrl+a'], ['type', copy], ['key', 'Return']);
+    await dialog('Save File', ['key', 'ctrl+a'], ['type', copy], ['key', 'alt+s']);
     expect(await target).toBe(copy);
     expect(existsSync(copy)).toBe(false);
     const refused = dialogs?.saveFile('final cut.mp4');

@@ -122,11 +122,23 @@ test('the owner, the apps and the figures are taken over, new ones too', async (
     lastSeedAt: expect.any(String),
   });
 
-  await manager.stop();
+  // A question waits until they are whole, also when a worker starts for it.
+  const ask = () =>
+    manager.request({
+      method: 'POST',
+      path: '/cofounder/ask',
+      accessToken: tokenOf(1),
+      apiBase: 'api',
+    });
   addDay('2026-01-03');
+  manager.importAgain();
+  expect(await ask()).toMatchObject({ status: 400 });
+  expect(await manager.status()).toMatchObject({ lastImport: { rows: 3 } });
+  await manager.stop();
+  addDay('2026-01-04');
   await manager.importAgain();
-  await preferences(manager);
-  await expect.poll(async () => (await manager.status()).lastImport?.rows).toBe(3);
+  expect(await ask()).toMatchObject({ status: 400 });
+  expect(await manager.status()).toMatchObject({ lastImport: { rows: 4 } });
   const broken = manager.seed(tokenOf(1), { fullName: null, apps: [{ id: 'no uuid' }] });
   await expect(broken).rejects.toThrow(/uuid/);
 });

@@ -199,7 +199,7 @@ export function createCofounderLocalManager(options: ManagerOptions) {
     async request(request: AuthenticatedRequest): Promise<ApiProxyResult> {
       const { started } = await ensureRunning(request.accessToken);
       // Figures of which only a part is new would make a wrong answer.
-      if (isQuestion(request) && !process.env.CRITIC_OFF) await incoming?.catch(() => undefined);
+      if (isQuestion(request)) await incoming?.catch(() => undefined);
       return forwardRequest(await started, request);
     },
 

@@ -42,7 +42,7 @@ export function CofounderSidebarStats({ collapsed }: { collapsed: boolean }) {
         {status.value}
       </Stat>
       <Stat label="Pending actions" value={pending} tone={count ? 'text-warning' : 'text-muted'}>
-        {pending} pending
+        {count === undefined ? WAITING : `${count} pending`}
       </Stat>
     </dl>
   );

@@ -1,5 +1,6 @@
 /** A Postgres server of the user's own, reached by its connection URL. */
 
+import { errorMessage } from '#common/error-message.ts';
 import { type Connection, RESULT_PARSERS } from './connection.ts';
 
 export async function connectServer(connectionString: string): Promise<Connection> {
@@ -28,7 +29,11 @@ export async function connectServer(connectionString: string): Promise<Connectio
     await client.query("set timezone = 'UTC'");
   } catch (error) {
     await client.end().catch(() => undefined);
-    throw error;
+    // Where a name has several addresses, each has failed for itself.
+    const reason = error instanceof AggregateError ? error.errors[0] : error;
+    throw new Error(`Your Postgres server can't be used: ${errorMessage(reason)}`, {
+      cause: error,
+    });
   }
   return {
     query: async (sql, params) => (await client.query(sql, [...params])).rows,
