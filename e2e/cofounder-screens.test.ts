@@ -104,8 +104,12 @@ test('a question that a wrong key has stopped waits until the key is mended', as
   await ask('How are my apps?');
   await text(/^Your OpenAI API key was rejected/).waitFor();
 
+  const box = instance.page.getByRole('textbox', { name: 'Question' });
+  await box.fill('And what about');
   await instance.page.reload();
   await button('Launchmate').click();
+  expect(await box.inputValue()).toBe('And what about');
+  await box.fill('');
   await text(/^Your OpenAI API key was rejected/).waitFor();
   await saveKey(outside.models.apiKey);
   await button('Try again').click();

@@ -1,6 +1,6 @@
 /**
  * Keeps the conversation when its page goes, so that whoever leaves to mend a key finds the question
- * again. Unanswered questions outlive the application too.
+ * again. What was typed and the unanswered questions outlive the application too.
  */
 
 import { create } from 'zustand';
@@ -9,25 +9,25 @@ import { parseRecord } from '#common/parse-record.ts';
 import { getOwnerIdentity, onOwnerChange } from '#renderer/shell/session.ts';
 import { type Conversation, NEW_CONVERSATION, NOTHING_ASKED, type Turn } from './conversation.ts';
 
-const KEPT_QUESTIONS_KEY = 'orvanta-desktop:cofounder-questions';
+const KEPT_KEY = 'orvanta-desktop:cofounder-questions';
 
-function keepUnanswered({ appId, turns }: Conversation): void {
+function keepUnanswered({ appId, turns, input }: Conversation): void {
   const unanswered = turns.filter(({ answer }) => answer === null);
-  if (unanswered.length === 0) {
-    localStorage.removeItem(KEPT_QUESTIONS_KEY);
+  if (unanswered.length === 0 && !input.trim()) {
+    localStorage.removeItem(KEPT_KEY);
     return;
   }
   const { ownerUserId } = getOwnerIdentity();
   try {
-    const kept = JSON.stringify({ ownerUserId, appId, turns: unanswered });
-    localStorage.setItem(KEPT_QUESTIONS_KEY, kept);
+    const kept = JSON.stringify({ ownerUserId, appId, turns: unanswered, input });
+    localStorage.setItem(KEPT_KEY, kept);
   } catch (error) {
     console.warn('A question is too long to outlive the application:', error);
   }
 }
 
 function lastConversation(): Conversation {
-  const kept = parseRecord(localStorage.getItem(KEPT_QUESTIONS_KEY) ?? '');
+  const kept = parseRecord(localStorage.getItem(KEPT_KEY) ?? '');
   const appId = typeof kept?.appId === 'string' ? kept.appId : null;
   if (!appId || kept?.ownerUserId !== getOwnerIdentity().ownerUserId) return NEW_CONVERSATION;
   const turns = (asArray(kept?.turns) as Turn[]).map((turn) =>
@@ -40,13 +40,15 @@ function lastConversation(): Conversation {
         }
       : turn,
   );
-  return { ...NEW_CONVERSATION, pickedAppId: appId, appId, turns };
+  const input = typeof kept?.input === 'string' ? kept.input : '';
+  return { ...NEW_CONVERSATION, pickedAppId: appId, appId, turns, input };
 }
 
 export const useConversation = create<Conversation>()(lastConversation);
 
 useConversation.subscribe((conversation, before) => {
-  if (conversation.turns !== before.turns) keepUnanswered(conversation);
+  const { turns, input } = conversation;
+  if (turns !== before.turns || input !== before.input) keepUnanswered(conversation);
 });
 onOwnerChange(() => useConversation.setState(NEW_CONVERSATION));
 
