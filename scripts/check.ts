@@ -40,7 +40,10 @@ function run(name: string, command: string, commandArguments: string[]): Promise
 }
 
 async function types(): Promise<Outcome> {
-  const outcome = await run('types', 'tsc', ['--pretty', 'false']);
+  // Only what changed since the last check is looked at again.
+  const remembered = path.join(root, '.cache', 'types.tsbuildinfo');
+  const incremental = ['--incremental', '--tsBuildInfoFile', remembered];
+  const outcome = await run('types', 'tsc', ['--pretty', 'false', ...incremental]);
   // A message's further lines are indented below its first.
   const messages = outcome.output.split(/\n(?=\S)/).filter((message) => {
     const file = /^(.+?)\(\d+,\d+\): /.exec(message)?.[1];

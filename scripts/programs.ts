@@ -1,5 +1,6 @@
 /** Programs of the system that the project calls, installed where they are missing. */
 
+import { serverPrograms } from '#server/database/test-server.ts';
 import { findBrowser, findProgram } from '#shell/browser-program.ts';
 import { installSystemPackages, type SystemPackage } from './system-packages.mjs';
 
@@ -7,7 +8,16 @@ type Program = { isThere: () => boolean; from: SystemPackage };
 
 const BROWSER: Program = {
   isThere: () => findBrowser() !== null,
-  from: { apt: 'chromium', dnf: 'chromium', pacman: 'chromium' },
+  from: {
+    apt: 'chromium chromium-sandbox xdg-utils',
+    dnf: 'chromium xdg-utils',
+    pacman: 'chromium xdg-utils',
+  },
+};
+
+const POSTGRES: Program = {
+  isThere: () => serverPrograms() !== null,
+  from: { apt: 'postgresql', dnf: 'postgresql-server', pacman: 'postgresql' },
 };
 
 const called = (name: string, from: SystemPackage): Program => ({
@@ -24,7 +34,7 @@ const TEST_SCREEN: Program[] = [
 ];
 
 export const FOR_WINDOWS = [BROWSER];
-export const FOR_TESTS = process.platform === 'linux' ? [BROWSER, ...TEST_SCREEN] : [BROWSER];
+export const FOR_TESTS = [BROWSER, POSTGRES, ...(process.platform === 'linux' ? TEST_SCREEN : [])];
 
 export function installPrograms(programs: readonly Program[]): boolean {
   return installSystemPackages(() =>

@@ -7,7 +7,7 @@ import { spawnSync } from 'node:child_process';
 import process from 'node:process';
 
 /**
- * The names of one package under each package manager.
+ * The names of one package under each package manager, or of several with blanks between them.
  * @typedef {{ apt: string, dnf: string, pacman: string }} SystemPackage
  */
 
@@ -34,7 +34,7 @@ const MANAGERS = [
 export function installSystemPackages(missing) {
   if (missing().length === 0) return true;
   const manager = MANAGERS.find(({ program }) => answers(program, '--version'));
-  const names = () => missing().map((one) => one[manager?.names ?? 'apt']);
+  const names = () => missing().flatMap((one) => one[manager?.names ?? 'apt'].split(' '));
   const isRoot = process.getuid?.() === 0;
   if (manager && (isRoot || answers('sudo', '-n', 'true'))) {
     const wanted = names();

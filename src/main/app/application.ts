@@ -45,6 +45,8 @@ export async function startApplication({ pages }: StartOptions = {}): Promise<vo
   }
   // Whatever nobody thought of catching must not take the user's work along.
   process.on('uncaughtException', (error) => log.error('unexpected', { error: error.stack }));
+  // The terminal may be gone: there is nobody left to tell.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => undefined);
 
   let services: RunningServices | null = null;
   let isQuitting = false;
