@@ -111,6 +111,17 @@ test('a question that a wrong key has stopped waits until the key is mended', as
   expect(await box.inputValue()).toBe('And what about');
   await box.fill('');
   await text(/^Your OpenAI API key was rejected/).waitFor();
+
+  // It fails again while its owner looks at another app, and is there when they come back.
+  outside.models.openai.fail({ delayMs: 1000 });
+  await button('Try again').click();
+  await pickApp(tidewatch.name);
+  await box.fill('Meanwhile');
+  await expect.poll(() => button('Send').isEnabled()).toBe(true);
+  expect(await button('Try again').count()).toBe(0);
+  await box.fill('');
+  await pickApp(orchard.name);
+  await text(/^Your OpenAI API key was rejected/).waitFor();
   await saveKey(outside.models.apiKey);
   await button('Try again').click();
   await text(/^Over the last 7 days your apps had/).waitFor();

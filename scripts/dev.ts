@@ -24,6 +24,8 @@ async function sourcePages({ http }: PageServer): Promise<PageSource> {
     html: { cspNonce: nonce },
     server: { middlewareMode: true, allowedHosts: true, ws: { server: http } },
   });
+  // The connection of a page that is open elsewhere would hold up the end of the application.
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => vite.close());
   return {
     nonce,
     html: async (place) => {

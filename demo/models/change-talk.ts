@@ -30,7 +30,8 @@ export function changeTalk(conversation: Conversation): Answer | undefined {
   const issue = ISSUE_WANTED.exec(question);
   if (issue) return newIssue(conversation, issue[1] ?? '');
   const appName = /\d+\. (.+) \(app_id: .+← ACTIVE CONTEXT/.exec(system)?.[1] ?? '';
-  const subtitle = SUBTITLES[appName] ?? 'Simple, fast and private';
+  const wanted = /"([^"]+)"|“([^”]+)”/.exec(question);
+  const subtitle = wanted?.[1] ?? wanted?.[2] ?? SUBTITLES[appName] ?? 'Simple, fast and private';
   if (SUBTITLE_WANTED.test(question)) return newSubtitle(conversation, subtitle);
   if (!IDEA_WANTED.test(question)) return undefined;
   return {
@@ -80,8 +81,9 @@ function newSubtitle(conversation: Conversation, subtitle: string): Answer {
 function queue({ results }: Conversation, action: LooseRecord, change: string): Answer {
   const answered = results.find(({ name }) => name === 'propose_action');
   if (!answered) return { calls: [{ name: 'propose_action', input: { action } }] };
-  const { ok, error } = fieldsOf(answered.output);
-  return ok
-    ? { text: `I queued ${change}. It waits for your approval.` }
-    : { text: `I couldn't queue ${change}: ${error ?? answered.output}` };
+  const { ok, error, alreadyQueued } = fieldsOf(answered.output);
+  if (!ok) return { text: `I couldn't queue ${change}: ${error ?? answered.output}` };
+  return alreadyQueued
+    ? { text: `I had queued ${change} before. You can decide on it again.` }
+    : { text: `I queued ${change}. It waits for your approval.` };
 }

@@ -39,6 +39,7 @@ export async function startLocalService(
       if (isStopping) return;
       log.warn('the local service ended; starting it again');
       await wait(RESTART_MS);
+      if (isStopping) return;
       try {
         ({ child, address } = await launch(start));
       } catch (error) {

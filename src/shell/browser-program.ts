@@ -31,6 +31,11 @@ export function findBrowser(): string | null {
   return candidates().find(isProgram) ?? null;
 }
 
+/** For root every browser of this family starts only without its sandbox. */
+export function sandboxArguments(): string[] {
+  return process.getuid?.() === 0 ? ['--no-sandbox'] : [];
+}
+
 /** The path of a program that is called by its name. */
 export function findProgram(name: string): string | null {
   return placesOf(name).find(isProgram) ?? null;

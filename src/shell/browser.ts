@@ -11,6 +11,7 @@ import type { Readable, Writable } from 'node:stream';
 import { createLogger } from '#node/logger.ts';
 import { writePrivateFile } from '#node/private-files.ts';
 import { PAGE_HOST } from './access.ts';
+import { sandboxArguments } from './browser-program.ts';
 
 const log = createLogger('browser');
 
@@ -157,13 +158,10 @@ function openChannel(child: ChildProcess, events: EventEmitter) {
 }
 
 function commonArguments({ profileFolder, port }: BrowserOptions): string[] {
-  const isRoot = process.getuid?.() === 0;
   return [
     `--user-data-dir=${profileFolder}`,
     `--host-resolver-rules=MAP ${PAGE_HOST}:80 127.0.0.1:${port}`,
     '--force-dark-mode',
-    // Without it each start shows a bar that warns of the address rule above.
-    '--test-type',
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-background-networking',
@@ -175,7 +173,7 @@ function commonArguments({ profileFolder, port }: BrowserOptions): string[] {
     '--use-mock-keychain',
     // Takes away the bar that warns of the address rule above.
     '--test-type',
-    ...(isRoot ? ['--no-sandbox'] : []),
+    ...sandboxArguments(),
   ];
 }
 

@@ -4,6 +4,7 @@ import { spawn } from 'node:child_process';
 import path from 'node:path';
 import { SHELL_CHANNELS } from '#bridge/wire.ts';
 import type { BridgeServer } from './bridge-server.ts';
+import { findBrowser, sandboxArguments } from './browser-program.ts';
 import { hasDisplay } from './windows.ts';
 
 export type Desktop = {
@@ -16,7 +17,7 @@ export type Desktop = {
 export function createDesktop(bridge: BridgeServer): Desktop {
   return {
     openLink: async (url) => {
-      if (hasDisplay()) return open(url);
+      if (hasDisplay()) return open(url).catch(() => openInFoundBrowser(url));
       const page = bridge.activePage();
       if (!page) throw new Error(`Open ${url} in your browser.`);
       page.push(SHELL_CHANNELS.openTab, url);
@@ -36,6 +37,14 @@ function open(target: string): Promise<void> {
   if (process.platform === 'darwin') return run('open', [target]);
   if (process.platform === 'win32') return run('rundll32', ['url.dll,FileProtocolHandler', target]);
   return run('xdg-open', [target]);
+}
+
+/** For desktops that have no browser set for links, or one that doesn't start for this user. */
+async function openInFoundBrowser(url: string): Promise<void> {
+  const browser = /^https?:/.test(url) ? findBrowser() : null;
+  if (!browser) throw new Error(`The system could not open ${url}`);
+  const options = ['--no-first-run', '--no-default-browser-check', ...sandboxArguments()];
+  return run(browser, [...options, url]);
 }
 
 /** Openers that stay with what they opened count as having worked. */

@@ -94,3 +94,11 @@ test.runIf(process.platform === 'linux')('a panel shows the icon and its menu', 
   await item.Activate(0, 0);
   await expect.poll(() => chosen).toEqual(['quit', 'icon']);
 });
+
+test.each(['disabled:', 'unix:path=/nowhere/bus'])(
+  'no tray where the bus is %s',
+  async (address) => {
+    vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', address);
+    expect(await openTray({ title: '', icon, onActivate: () => undefined })).toBeNull();
+  },
+);

@@ -32,14 +32,16 @@ const WATCHER_PATH = '/StatusNotifierWatcher';
 /** Null where the desktop can't have a tray. A tray that starts later shows the icon then. */
 export async function openTray(options: TrayOptions): Promise<SystemTray | null> {
   if (process.platform !== 'linux' || !process.env.DBUS_SESSION_BUS_ADDRESS) return null;
-  const { default: library } = await import('dbus-native');
-  const bus = library.sessionBus({ timeout: 3000 });
-  bus.connection.on('error', (error) => log.debug('the session bus is gone', error));
+  let bus: dbus.MessageBus | null = null;
   try {
+    const { default: library } = await import('dbus-native');
+    // Throws for an address that names no bus, such as `disabled:`.
+    bus = library.sessionBus({ timeout: 3000 });
+    bus.connection.on('error', (error) => log.debug('the session bus is gone', error));
     return await exportItem(library, bus, options);
   } catch (error) {
     log.warn('the tray icon could not be set up', error);
-    await bus.close();
+    await bus?.close();
     return null;
   }
 }

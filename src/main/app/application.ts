@@ -112,9 +112,10 @@ function openWindows(server: PageServer, bridge: BridgeServer, folder: string): 
     const profileFolder = path.join(folder, 'browser');
     return browserWindows(server, bridge, { program, profileFolder });
   }
-  log.warn(
-    'no Chromium, Chrome or Edge was found to draw the window: install one, or open the address below',
-  );
+  const reason = process.env.ORVANTA_BROWSER?.trim()
+    ? 'ORVANTA_BROWSER names no program: correct it'
+    : 'no Chromium, Chrome or Edge was found to draw the window: install one';
+  log.warn(`${reason}, or open the address below`);
   return addressWindows();
 }
 

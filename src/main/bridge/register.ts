@@ -8,7 +8,7 @@ import {
 } from '#bridge/contract.ts';
 import type { HostedService } from '#bridge/hosted-service.ts';
 import type { PageSettings } from '#bridge/wire.ts';
-import type { BridgeServer, Page } from '#shell/bridge-server.ts';
+import type { BridgeServer } from '#shell/bridge-server.ts';
 
 type Method = keyof BridgeRequests;
 type Reply<M extends Method> = Awaited<ReturnType<BridgeRequests[M]>>;
@@ -18,25 +18,10 @@ export type RequestHandlers = {
   [M in Method]?: (...args: Parameters<BridgeRequests[M]>) => Reply<M> | Promise<Reply<M>>;
 };
 
-/** Handlers that need to know which page calls, such as those that push to it alone. */
-export type PageRequestHandlers = {
-  [M in Method]?: (
-    page: Page,
-    ...args: Parameters<BridgeRequests[M]>
-  ) => Reply<M> | Promise<Reply<M>>;
-};
-
 export function registerRequests(bridge: BridgeServer, handlers: RequestHandlers): void {
   for (const [method, handler] of Object.entries(handlers)) {
     const answer = handler as (...args: unknown[]) => unknown;
     bridge.handle(REQUEST_CHANNELS[method as Method], (_, args) => answer(...args));
-  }
-}
-
-export function registerPageRequests(bridge: BridgeServer, handlers: PageRequestHandlers): void {
-  for (const [method, handler] of Object.entries(handlers)) {
-    const answer = handler as (page: Page, ...args: unknown[]) => unknown;
-    bridge.handle(REQUEST_CHANNELS[method as Method], (page, args) => answer(page, ...args));
   }
 }
 

@@ -195,6 +195,7 @@ test('secrets go to the keychain, and what keeps the worker from starting is sai
   ).toMatchObject({
     postgresConfigured: false,
     orvantaApiKeyConfigured: false,
+    error: null,
   });
   expect((await preferences(manager)).ok).toBe(true);
   expect(await manager.status()).toMatchObject({ error: null });

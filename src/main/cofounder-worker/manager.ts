@@ -226,6 +226,8 @@ export function createCofounderLocalManager(options: ManagerOptions) {
       settings = saveCofounderSettings(next);
       if (settings.mode !== mode || settings.storage !== storage || postgresUrl !== undefined) {
         stop();
+        // It told of settings that no longer hold.
+        error = null;
       } else if (orvantaApiKey !== undefined) {
         await pushCredential();
       }

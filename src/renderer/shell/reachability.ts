@@ -5,6 +5,9 @@ import { hostedService } from './bridge.ts';
 
 const PROBE_MS = 10_000;
 
+/** A network may swallow requests without a word. */
+const PATIENCE_MS = { probe: 5000, read: 15_000 };
+
 export const useReachability = create<{ isReachable: boolean }>()(() => ({ isReachable: true }));
 
 const { getState, setState } = useReachability;
@@ -24,7 +27,8 @@ export function probeHostedService(): Promise<void> {
 /** Any answer counts, also one that this page may not read. */
 async function answers(): Promise<boolean> {
   try {
-    await fetch(hostedService().databaseUrl, { mode: 'no-cors', cache: 'no-store' });
+    const signal = AbortSignal.timeout(PATIENCE_MS.probe);
+    await fetch(hostedService().databaseUrl, { mode: 'no-cors', cache: 'no-store', signal });
     return true;
   } catch {
     return false;
@@ -33,9 +37,17 @@ async function answers(): Promise<boolean> {
 
 export async function watchedFetch(input: RequestInfo | URL, init?: RequestInit) {
   try {
-    return await fetch(input, init);
+    return await fetch(input, isRead(init) ? { ...init, signal: readLimit(init?.signal) } : init);
   } catch (error) {
     if (!init?.signal?.aborted) void probeHostedService();
     throw error;
   }
+}
+
+/** Whatever else is asked for may have been done, so it waits for its answer. */
+const isRead = (init?: RequestInit) => ['GET', 'HEAD'].includes(init?.method ?? 'GET');
+
+function readLimit(signal?: AbortSignal | null): AbortSignal {
+  const limit = AbortSignal.timeout(PATIENCE_MS.read);
+  return signal ? AbortSignal.any([signal, limit]) : limit;
 }

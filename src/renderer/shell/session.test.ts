@@ -1,3 +1,4 @@
+import type { Session } from '@supabase/supabase-js';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { ACTIVE_WORKSPACE_KEY, type ApiProxyResult } from '#bridge/hosted-service.ts';
 import {
@@ -7,7 +8,7 @@ import {
   OrvantaApiError,
 } from './hosted-api/calls.ts';
 import { resolveTrendsAppId, resolveTrendsCountry } from './hosted-api/store-data.ts';
-import { getOwnerIdentity, initSupabase, useSessionStore } from './session.ts';
+import { getOwnerIdentity, initSupabase, signOut, supabase, useSessionStore } from './session.ts';
 
 const ME = crypto.randomUUID();
 const session = {
@@ -90,4 +91,14 @@ test.each([
 test('countries are written as each store does', () => {
   expect(resolveTrendsCountry(' De ', 'google')).toBe('DE');
   expect(resolveTrendsCountry('', 'apple')).toBe('us');
+});
+
+test('who signs out while the session is being renewed stays signed out', async () => {
+  vi.spyOn(supabase.auth, 'signOut').mockImplementation(async () => {
+    useSessionStore.setState({ session: session as unknown as Session });
+    stored.delete('sb-127-auth-token');
+    return { error: null };
+  });
+  await signOut();
+  expect(getOwnerIdentity()).toEqual({ ownerUserId: null, ownerEmail: null });
 });

@@ -139,6 +139,8 @@ export async function signOut(): Promise<void> {
   }
   const { error } = await supabase.auth.signOut({ scope: 'local' });
   if (error) console.warn('The hosted service was not told of the sign-out:', error);
+  // A renewal that was under way has brought the session back for a moment.
+  if (!(await savedSession())) useSessionStore.setState(SIGNED_OUT);
 }
 
 /** Null when signed out. */

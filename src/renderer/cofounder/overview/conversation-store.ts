@@ -7,17 +7,18 @@ import { create } from 'zustand';
 import { asArray } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { getOwnerIdentity, onOwnerChange } from '#renderer/shell/session.ts';
-import { type Conversation, NEW_CONVERSATION, NOTHING_ASKED, type Turn } from './conversation.ts';
+import { type AskedTurn, type Conversation, NEW_CONVERSATION, type Turn } from './conversation.ts';
 
 const KEPT_KEY = 'orvanta-desktop:cofounder-questions';
 
-function keepUnanswered({ appId, turns, input }: Conversation): void {
+function keepUnanswered({ pickedAppId, turns, input }: Conversation): void {
   const unanswered = turns.filter(({ answer }) => answer === null);
   if (unanswered.length === 0 && !input.trim()) {
     localStorage.removeItem(KEPT_KEY);
     return;
   }
   const { ownerUserId } = getOwnerIdentity();
+  const appId = pickedAppId ?? unanswered.at(-1)?.appId ?? null;
   try {
     const kept = JSON.stringify({ ownerUserId, appId, turns: unanswered, input });
     localStorage.setItem(KEPT_KEY, kept);
@@ -28,9 +29,8 @@ function keepUnanswered({ appId, turns, input }: Conversation): void {
 
 function lastConversation(): Conversation {
   const kept = parseRecord(localStorage.getItem(KEPT_KEY) ?? '');
-  const appId = typeof kept?.appId === 'string' ? kept.appId : null;
-  if (!appId || kept?.ownerUserId !== getOwnerIdentity().ownerUserId) return NEW_CONVERSATION;
-  const turns = (asArray(kept?.turns) as Turn[]).map((turn) =>
+  if (!kept || kept.ownerUserId !== getOwnerIdentity().ownerUserId) return NEW_CONVERSATION;
+  const turns = (asArray(kept.turns) as AskedTurn[]).map((turn) =>
     turn.pending
       ? {
           ...turn,
@@ -40,8 +40,9 @@ function lastConversation(): Conversation {
         }
       : turn,
   );
-  const input = typeof kept?.input === 'string' ? kept.input : '';
-  return { ...NEW_CONVERSATION, pickedAppId: appId, appId, turns, input };
+  const pickedAppId = typeof kept.appId === 'string' ? kept.appId : null;
+  const input = typeof kept.input === 'string' ? kept.input : '';
+  return { ...NEW_CONVERSATION, pickedAppId, turns, input };
 }
 
 export const useConversation = create<Conversation>()(lastConversation);
@@ -56,7 +57,7 @@ export const changeConversation = (step: (now: Conversation) => Partial<Conversa
   useConversation.setState(step);
 
 export const pickApp = (appId: string): void =>
-  useConversation.setState({ pickedAppId: appId || null, ...NOTHING_ASKED });
+  useConversation.setState({ pickedAppId: appId || null });
 
 /** Puts a question that failed back into the box. */
 export const editAgain = ({ id, question }: Turn): void =>

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import type { AskThread } from '../data/chat.ts';
 import {
+  type AskedTurn,
   answered,
   asked,
+  type FollowUp,
   failed,
   leftToDecide,
   NEW_CONVERSATION,
@@ -22,8 +24,9 @@ const thread = (id: string, question: string, at: number): AskThread => ({
   created_at: minute(at),
   app_id: '7',
 });
-const turn = (id: string, question: string, at: number): Turn => ({
+const turn = (id: string, question: string, at: number, appId = '7'): AskedTurn => ({
   id,
+  appId,
   question,
   answer: null,
   createdAt: minute(at),
@@ -40,22 +43,22 @@ const shown = (threads: AskThread[], own: readonly Turn[]) =>
 
 test('an answer gives way to its stored copy, never to an older one of the same question', () => {
   const older = thread('t1', 'Up?', 1);
-  const sent = asked(NEW_CONVERSATION, turn('local', 'Up?', 2), '7');
+  const sent = asked(NEW_CONVERSATION, turn('local', 'Up?', 2));
   const done = answered(sent, 'local', reply);
   expect(shown([older], sent.turns)).toEqual(['t1', 'local']);
   expect(shown([older], done.turns)).toEqual(['t1', 't2']);
   expect(shown([thread('t2', 'Up?', 3), older], done.turns)).toEqual(['t1', 't2']);
   expect(done).toMatchObject({ isAsking: false, followUp: { turnId: 't2' } });
-  expect(withoutStored(done, [older])).toBe(done);
-  expect(withoutStored(done, [thread('t2', 'Up?', 3)])).toMatchObject({
+  expect(withoutStored(done, '7', [older])).toBe(done);
+  expect(withoutStored(done, '7', [thread('t2', 'Up?', 3)])).toMatchObject({
     turns: [],
     followUp: { turnId: 't2' },
   });
 });
 
 test('a failed question stays where it was asked, and is there to send again', () => {
-  const down = failed(asked(NEW_CONVERSATION, turn('q1', 'Up?', 1), '7'), 'q1', 'Down');
-  const sent = asked(down, turn('q2', 'Why?', 2), '7');
+  const down = failed(asked(NEW_CONVERSATION, turn('q1', 'Up?', 1)), 'q1', 'Down');
+  const sent = asked(down, turn('q2', 'Why?', 2));
   expect(shown([thread('t0', 'Hi', 0)], sent.turns)).toEqual(['t0', 'q1', 'q2']);
   const stored = [thread('t2', 'Why?', 3), thread('t0', 'Hi', 0)];
   expect(shown(stored, answered(sent, 'q2', reply).turns)).toEqual(['t0', 'q1', 't2']);
@@ -67,17 +70,25 @@ test('a question that the end of the application cut off is gone once its answer
   expect(shown([thread('t1', 'Up?', 3)], [cutOff])).toEqual(['t1']);
 });
 
-test('an answer for an app that the owner has left changes nothing but the waiting', () => {
-  const sent = asked(NEW_CONVERSATION, turn('q1', 'Up?', 1), '7');
-  const elsewhere = { ...sent, appId: null, turns: [] };
-  expect(answered(elsewhere, 'q1', reply)).toEqual({ ...elsewhere, isAsking: false });
+test('a question waits for its owner to come back to its app', () => {
+  const down = failed(asked(NEW_CONVERSATION, turn('q1', 'Up?', 1)), 'q1', 'Down');
+  const elsewhere = asked(down, turn('q2', 'Up?', 2, '8'));
+  const done = answered(elsewhere, 'q2', reply);
+  const stored = [thread('t2', 'Up?', 3)];
+  expect(withoutStored(done, '8', stored).turns).toMatchObject([{ id: 'q1', error: 'Down' }]);
+  expect(withoutStored(done, '7', stored)).toBe(done);
+});
+
+test('an answer for another owner changes nothing but the waiting', () => {
+  const other = { ...NEW_CONVERSATION, isAsking: true };
+  expect(answered(other, 'q1', reply)).toEqual(NEW_CONVERSATION);
 });
 
 test('a decision belongs to its action and goes with the answer', () => {
-  const done = answered(asked(NEW_CONVERSATION, turn('q', 'Up?', 1), '7'), 'q', reply);
+  const done = answered(asked(NEW_CONVERSATION, turn('q', 'Up?', 1)), 'q', reply);
   const decided = reviewed(done, 'a1', { decision: 'rejected', outcome: 'Skipped' });
   expect(decided.followUp?.reviews).toEqual({ a1: { decision: 'rejected', outcome: 'Skipped' } });
-  const next = asked(decided, turn('next', 'Why?', 2), '7');
+  const next = asked(decided, turn('next', 'Why?', 2));
   expect(reviewed(next, 'a1', { decision: 'rejected', outcome: 'Skipped' })).toBe(next);
 });
 
@@ -91,12 +102,11 @@ test('whoever comes back decides on what the last answer proposed, and sees what
   expect(open([latest], [turn('next', 'And?', 3)])).toBeNull();
 
   const skipped = { decision: 'rejected', outcome: 'Skipped' } as const;
-  const elsewhere = asked(NEW_CONVERSATION, turn('q', 'Up?', 1), '8');
-  const taken = withFollowUp(elsewhere, '7', open([latest]));
-  expect(reviewed(taken, 'a1', skipped)).toMatchObject({
-    appId: '7',
-    turns: [],
-    followUp: { turnId: 't2', reviews: { a1: skipped } },
-  });
-  expect(withFollowUp(taken, '7', null)).toBe(taken);
+  const proposed = open([latest]) as FollowUp;
+  const elsewhere = asked(NEW_CONVERSATION, turn('q', 'Up?', 1, '8'));
+  const decided = reviewed(withFollowUp(elsewhere, proposed), 'a1', skipped);
+  expect(decided.followUp).toMatchObject({ turnId: 't2', reviews: { a1: skipped } });
+  expect(withFollowUp(decided, proposed)).toBe(decided);
+  const answeredThere = answered(decided, 'q', { ...reply, threadId: 't3' });
+  expect(answeredThere.followUp).toBe(decided.followUp);
 });

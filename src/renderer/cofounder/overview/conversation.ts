@@ -19,6 +19,12 @@ export type Turn = {
   isCutOff?: boolean;
 };
 
+/** One that was asked here. */
+export type AskedTurn = Turn & {
+  /** An `app_id` as text. */
+  appId: string;
+};
+
 export type Review = { decision: ActionDecision; outcome: string | null };
 
 /** What the answer of one turn leaves to decide. */
@@ -35,30 +41,26 @@ export type Conversation = {
   pickedAppId: string | null;
   input: string;
   isAsking: boolean;
-  /** The app that the turns are about. */
-  appId: string | null;
-  turns: readonly Turn[];
+  /** Of all apps: a question that got no answer waits until its owner comes back to the app. */
+  turns: readonly AskedTurn[];
   followUp: FollowUp | null;
 };
-
-export const NOTHING_ASKED = { appId: null, turns: [], followUp: null };
 
 export const NEW_CONVERSATION: Conversation = {
   pickedAppId: null,
   input: '',
   isAsking: false,
-  ...NOTHING_ASKED,
+  turns: [],
+  followUp: null,
 };
 
-export function asked(conversation: Conversation, turn: Turn, appId: string): Conversation {
-  const turns = conversation.appId === appId ? conversation.turns : [];
+export function asked(conversation: Conversation, turn: AskedTurn): Conversation {
   return {
     ...conversation,
     // What is typed beside a question that is only sent again stays.
     input: conversation.input.trim() === turn.question ? '' : conversation.input,
     isAsking: true,
-    appId,
-    turns: [...turns, turn],
+    turns: [...conversation.turns, turn],
     followUp: null,
   };
 }
@@ -69,7 +71,7 @@ export function answered(
   { answer, threadId, offersAction, proposedActions }: AskResult,
 ): Conversation {
   const idle = { ...conversation, isAsking: false };
-  // The owner has gone on to another app: the answer waits in that one's history.
+  // The window has another owner now.
   if (!conversation.turns.some(({ id }) => id === turnId)) return idle;
   const id = threadId ?? turnId;
   return {
@@ -77,7 +79,8 @@ export function answered(
     turns: conversation.turns.map((turn) =>
       turn.id === turnId ? { ...turn, id, answer, pending: false } : turn,
     ),
-    followUp: {
+    // Whoever decides on another app's proposals meanwhile finds these in the history.
+    followUp: conversation.followUp ?? {
       turnId: id,
       offersAction: offersAction === true,
       proposals: proposedActions ?? [],
@@ -109,13 +112,9 @@ export function leftToDecide(
 }
 
 /** With the first decision the conversation keeps the proposals: the history drops what is decided. */
-export function withFollowUp(
-  conversation: Conversation,
-  appId: string | null,
-  followUp: FollowUp | null,
-): Conversation {
-  if (conversation.appId !== appId) return { ...conversation, appId, turns: [], followUp };
-  return conversation.followUp ? conversation : { ...conversation, followUp };
+export function withFollowUp(conversation: Conversation, followUp: FollowUp): Conversation {
+  const isKept = conversation.followUp?.turnId === followUp.turnId;
+  return isKept ? conversation : { ...conversation, followUp };
 }
 
 export function reviewed(
@@ -129,12 +128,15 @@ export function reviewed(
   return { ...conversation, followUp: { ...followUp, reviews } };
 }
 
-/** Leaves out what the history has meanwhile. */
+/** Leaves out what the app's history has meanwhile. */
 export function withoutStored(
   conversation: Conversation,
+  appId: string | null,
   threads: readonly AskThread[],
 ): Conversation {
-  const turns = conversation.turns.filter((turn) => !isStored(turn, threads));
+  const turns = conversation.turns.filter(
+    (turn) => turn.appId !== appId || !isStored(turn, threads),
+  );
   return turns.length === conversation.turns.length ? conversation : { ...conversation, turns };
 }
 

@@ -5,6 +5,7 @@ import { type UserApp, useProductApps } from '#renderer/shell/user-apps.ts';
 import { getErrorMessage } from '#renderer/ui/states.tsx';
 import { type AskThread, useAskCofounder, useAskThreads } from '../data/chat.ts';
 import {
+  type AskedTurn,
   answered,
   asked,
   failed,
@@ -28,23 +29,25 @@ export function useChat(userId: string | null, linkedAppId: string | undefined) 
   const { mutateAsync: ask } = useAskCofounder();
   const threads = history.data?.threads ?? NO_THREADS;
   useEffect(() => {
-    changeConversation((now) => (now.appId === appId ? withoutStored(now, threads) : now));
+    changeConversation((now) => withoutStored(now, appId, threads));
   }, [appId, threads]);
-  const own = conversation.appId === appId ? conversation : null;
-  const turns = turnsToShow(threads, own?.turns ?? []);
-  const followUp = own?.followUp ?? leftToDecide(turns, threads);
+  const own = conversation.turns.filter((turn) => turn.appId === appId);
+  const turns = turnsToShow(threads, own);
+  const isShown = turns.some(({ id }) => id === conversation.followUp?.turnId);
+  const followUp = isShown ? conversation.followUp : leftToDecide(turns, threads);
 
   async function send(text: string): Promise<void> {
     const question = text.trim();
     if (!question || !appId || useConversation.getState().isAsking) return;
-    const turn: Turn = {
+    const turn: AskedTurn = {
       id: `local-${Date.now()}`,
+      appId,
       question,
       answer: null,
       createdAt: new Date().toISOString(),
       pending: true,
     };
-    changeConversation((now) => asked(now, turn, appId));
+    changeConversation((now) => asked(now, turn));
     try {
       const result = await ask({ appId, question });
       changeConversation((now) => answered(now, turn.id, result));
@@ -64,7 +67,7 @@ export function useChat(userId: string | null, linkedAppId: string | undefined) 
   function review(actionId: string, decision: Review): void {
     const isNew = decision.outcome === null;
     changeConversation((now) =>
-      reviewed(isNew ? withFollowUp(now, appId, followUp) : now, actionId, decision),
+      reviewed(isNew && followUp ? withFollowUp(now, followUp) : now, actionId, decision),
     );
   }
 

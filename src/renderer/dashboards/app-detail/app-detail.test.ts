@@ -89,8 +89,8 @@ test('a removed product is left, a removed build only where the page stands for 
   const whole = product([ios, android]);
   await removeApp(whole, removeRow);
   expect(removeRow.mock.calls).toEqual([
-    ['owner', 'ios'],
     ['owner', 'android'],
+    ['owner', 'ios'],
   ]);
   expect(whole.told).toEqual(['reload', 'leave for the list']);
 
@@ -102,11 +102,11 @@ test('a removed product is left, a removed build only where the page stands for 
   expect(other.told).toEqual(['reload', 'without google']);
 });
 
-test('a removal that fails halfway stops there and leaves the page open', async () => {
+test('a removal that fails halfway leaves the page open with what is still there', async () => {
   const half = product([ios, android]);
   const removeRow = vi.fn(async (_userId: string, rowId: string) => {
-    if (rowId === 'android') throw new Error('App not found');
+    if (rowId === 'ios') throw new Error('No connection');
   });
-  await expect(removeApp(half, removeRow)).rejects.toThrow('App not found');
-  expect(half.told).toEqual([]);
+  await expect(removeApp(half, removeRow)).rejects.toThrow('No connection');
+  expect(half.told).toEqual(['reload']);
 });

@@ -37,8 +37,13 @@ export async function removeApp(
   { userId, app, siblings, onAppsChanged, onAppRemoved }: Product,
   removeRow = removeUserAppByRowId,
 ): Promise<void> {
-  for (const { id } of siblings.length > 0 ? siblings : [app]) await removeRow(userId, id);
-  await onAppsChanged();
+  const others = siblings.filter(({ id }) => id !== app.id);
+  try {
+    // The page's own row goes last, so that a failure finds the page there for another try.
+    for (const { id } of [...others, app]) await removeRow(userId, id);
+  } finally {
+    await onAppsChanged();
+  }
   onAppRemoved();
 }
 

@@ -24,9 +24,6 @@ const MIN_QUERY_LENGTH = 2;
 const ICON_PIXELS = 96;
 const NOT_LINKED = 'none';
 
-/** An app named by its id, or a text to search for. */
-type Submission = { id: string; platform: StorePlatform } | { query: string };
-
 type LiveAppStepProps = {
   existingApps: readonly UserApp[];
   /** The hit that is being added. */
@@ -38,15 +35,15 @@ export function LiveAppStep({ existingApps, addingId, onAdd }: LiveAppStepProps)
   const [platform, setPlatform] = useState<StorePlatform>('apple');
   const [country, setCountry] = useState('us');
   const [query, setQuery] = useState('');
-  const [submission, setSubmission] = useState<Submission | null>(null);
+  const [submitted, setSubmitted] = useState('');
   const [productGroupId, setProductGroupId] = useState(NOT_LINKED);
+
+  const id = platform === 'google' ? parsePlayStoreUrl(submitted) : parseAppStoreUrl(submitted);
 
   function submit(event: FormEvent) {
     event.preventDefault();
     const text = query.trim();
-    if (text.length < MIN_QUERY_LENGTH) return;
-    const id = platform === 'google' ? parsePlayStoreUrl(text) : parseAppStoreUrl(text);
-    setSubmission(id ? { id, platform } : { query: text });
+    if (text.length >= MIN_QUERY_LENGTH) setSubmitted(text);
   }
 
   function add(hit: StoreHit) {
@@ -93,16 +90,9 @@ export function LiveAppStep({ existingApps, addingId, onAdd }: LiveAppStepProps)
         <ProductPicker apps={existingApps} value={productGroupId} onChange={setProductGroupId} />
       )}
       <div className="grid min-h-48 content-start">
-        {submission && 'query' in submission && (
-          <SearchResults
-            query={submission.query}
-            platform={platform}
-            country={country}
-            rowOf={rowOf}
-          />
-        )}
-        {submission && 'id' in submission && submission.platform === platform && (
-          <NamedApp id={submission.id} platform={platform} country={country} rowOf={rowOf} />
+        {id && <NamedApp id={id} platform={platform} country={country} rowOf={rowOf} />}
+        {submitted && !id && (
+          <SearchResults query={submitted} platform={platform} country={country} rowOf={rowOf} />
         )}
       </div>
     </div>
