@@ -3,7 +3,7 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { request } from 'node:http';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest';
 import WebSocket from 'ws';
 import { type Instance, runApplication, startInstance } from './harness.ts';
 import {
@@ -224,8 +224,8 @@ describe.skipIf(!canShowWindows)('with a display', () => {
   });
   afterAll(() => screen?.end());
 
-  const start = (environment: Record<string, string> = {}, until = /the page is usable/) =>
-    runApplication({
+  async function start(environment: Record<string, string> = {}, until = /the page is usable/) {
+    const application = await runApplication({
       environment: {
         DISPLAY: screen.display,
         ORVANTA_DISPLAY: '',
@@ -234,6 +234,11 @@ describe.skipIf(!canShowWindows)('with a display', () => {
       },
       until,
     });
+    onTestFinished(async () => {
+      await application.stop();
+    });
+    return application;
+  }
 
   type Process = { pid: number; parent: number; command: string };
 
@@ -280,7 +285,6 @@ describe.skipIf(!canShowWindows)('with a display', () => {
     expect(await ended).toBe(exitCode);
     const left = () => runningProcesses().filter(({ pid }) => family.includes(pid));
     await expect.poll(left, { timeout: 10_000 }).toEqual([]);
-    await application.stop();
   });
 
   test('a second start brings the window to the front', async () => {
@@ -294,7 +298,6 @@ describe.skipIf(!canShowWindows)('with a display', () => {
     expect(second.stdout).toContain('running already');
     await expect.poll(mainWindow).not.toBe('');
     expect(windowsTitled('Orvanta Desktop', screen)).toHaveLength(1);
-    await application.stop();
   });
 
   test('a start that fails later shows its sentence in the window', async () => {
@@ -303,15 +306,13 @@ describe.skipIf(!canShowWindows)('with a display', () => {
     const ended = new Promise((resolve) => application.process.once('exit', resolve));
     closeWindow(mainWindow(), screen);
     expect(await ended).toBe(1);
-    await application.stop();
   });
 
   test.each([
-    ['/nowhere', 'no Chromium, Chrome or Edge was found'],
+    ['/nowhere', 'ORVANTA_BROWSER names no program'],
     ['/bin/false', 'The browser /bin/false does not start'],
   ])('without a window the address is printed: %s', async (program, sentence) => {
     const application = await start({ ORVANTA_BROWSER: program }, /^Orvanta Desktop: (http:\S+)$/m);
     expect(application.output()).toContain(sentence);
-    await application.stop();
   });
 });

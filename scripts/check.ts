@@ -80,8 +80,9 @@ const lintArguments = [
 ];
 if (options.includes('--fix')) lintArguments.push('--write');
 const lint = () => run('lint', 'biome', [...lintArguments, ...places]);
-const tests = () =>
-  run('tests', 'vitest', ['run', '--project', 'unit', '--passWithNoTests', ...places]);
+// End-to-end tests take their time, so they run only when they are named.
+const projects = places.some((place) => place.startsWith('e2e')) ? [] : ['--project', 'unit'];
+const tests = () => run('tests', 'vitest', ['run', ...projects, '--passWithNoTests', ...places]);
 
 const checks = [types(), Promise.resolve(rooms()), lint(), classes()];
 if (!options.includes('--no-tests')) checks.push(tests());

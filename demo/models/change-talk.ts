@@ -84,6 +84,6 @@ function queue({ results }: Conversation, action: LooseRecord, change: string): 
   const { ok, error, alreadyQueued } = fieldsOf(answered.output);
   if (!ok) return { text: `I couldn't queue ${change}: ${error ?? answered.output}` };
   return alreadyQueued
-    ? { text: `I had queued ${change} before. You can decide on it again.` }
+    ? { text: `I had queued ${change} before. It waits for your approval.` }
     : { text: `I queued ${change}. It waits for your approval.` };
 }
