@@ -3,7 +3,9 @@
  * Plain JavaScript without dependencies: on a fresh clone it is the first thing that runs, on
  * whatever Node.js the machine has.
  *
- *   node scripts/run.mjs PROGRAM.ts [arguments…]
+ *   node scripts/run.mjs [--restart] PROGRAM.ts [arguments…]
+ *
+ * `--restart` starts a program again that has crashed.
  */
 
 import { spawn, spawnSync } from 'node:child_process';
@@ -21,25 +23,53 @@ const projectNode = path.join(binFolder, isWindows ? 'node.cmd' : 'node');
 
 installPackages();
 
-const [program = '', ...programArguments] = process.argv.slice(2);
-const child = spawn(projectNode, [path.resolve(root, program), ...programArguments], {
-  cwd: process.cwd(),
-  stdio: 'inherit',
-  env: {
-    ...process.env,
-    PATH: `${binFolder}${path.delimiter}${process.env.PATH ?? ''}`,
-    // Programs load twice as fast when they were compiled by an earlier run.
-    NODE_COMPILE_CACHE: path.join(root, '.cache', 'compile'),
-  },
-  shell: isWindows,
-});
+const given = process.argv.slice(2);
+const restartsAfterCrash = given[0] === '--restart';
+const [program = '', ...programArguments] = restartsAfterCrash ? given.slice(1) : given;
+
+/** How a program ends that nobody asked to; the system also kills so when its memory runs out. */
+const CRASHES = ['SIGSEGV', 'SIGABRT', 'SIGBUS', 'SIGILL', 'SIGKILL'];
+/** One that crashes again so soon would go on for ever. */
+const HEALTHY_MS = 60_000;
+
+let isEnding = false;
+let child = run();
 
 // The terminal sends Ctrl-C to the child as well; this process only has to outlive it.
-process.on('SIGINT', () => undefined);
-process.on('SIGTERM', () => child.kill('SIGTERM'));
-child.on('exit', (code, signal) => {
-  process.exitCode = code ?? (signal === 'SIGINT' ? 130 : 1);
+process.on('SIGINT', () => {
+  isEnding = true;
 });
+process.on('SIGTERM', () => {
+  isEnding = true;
+  child.kill('SIGTERM');
+});
+
+function run(environment = {}) {
+  const startedAt = Date.now();
+  const wasRestarted = 'ORVANTA_AFTER_CRASH' in environment;
+  const started = spawn(projectNode, [path.resolve(root, program), ...programArguments], {
+    cwd: process.cwd(),
+    stdio: 'inherit',
+    env: {
+      ...process.env,
+      ...environment,
+      PATH: `${binFolder}${path.delimiter}${process.env.PATH ?? ''}`,
+      // Programs load twice as fast when they were compiled by an earlier run.
+      NODE_COMPILE_CACHE: path.join(root, '.cache', 'compile'),
+    },
+    shell: isWindows,
+  });
+  started.on('exit', (code, signal) => {
+    const isHealthy = !wasRestarted || Date.now() - startedAt > HEALTHY_MS;
+    if (restartsAfterCrash && !isEnding && isHealthy && CRASHES.includes(signal ?? '')) {
+      console.error('The application stopped unexpectedly and starts again.');
+      child = run({ ORVANTA_AFTER_CRASH: '1' });
+      return;
+    }
+    process.exitCode = code ?? (signal === 'SIGINT' ? 130 : 1);
+  });
+  return started;
+}
 
 function installPackages() {
   const lock = readFileSync(path.join(root, 'package-lock.json'));

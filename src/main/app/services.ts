@@ -2,7 +2,7 @@
 
 import { errorMessage } from '#common/error-message.ts';
 import { createLogger } from '#node/logger.ts';
-import { onNotice } from '#node/notices.ts';
+import { addNotice, onNotice } from '#node/notices.ts';
 import { PAGE_HOST } from '#shell/access.ts';
 import type { ReadyApplication } from '#shell/page-server.ts';
 import type { QuitStep } from '#shell/quit.ts';
@@ -114,6 +114,9 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     ...hostedServiceRequests({ hostedService, hostedApi, authStorage, desktop }),
   });
 
+  if (process.env.ORVANTA_AFTER_CRASH) {
+    addNotice('Orvanta Desktop stopped unexpectedly and was started again.');
+  }
   const pushNotice = pushesOf(bridge, 'onNotice');
   onNotice(() => pushNotice(null));
   // Not waited for: the keychain may ask the user to unlock it.

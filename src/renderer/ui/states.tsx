@@ -215,7 +215,7 @@ export function FeedbackBanner({
       className={cx('ui-banner', `ui-banner-${tone}`, className)}
     >
       {showIcon && <ToneIcon aria-hidden />}
-      <div className="min-w-0 wrap-anywhere">{children}</div>
+      <div className="min-w-0 flex-1 wrap-anywhere">{children}</div>
     </div>
   );
 }

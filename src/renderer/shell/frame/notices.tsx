@@ -21,12 +21,13 @@ export function Notices() {
     <div className="fixed top-14 left-1/2 z-40 grid w-[min(560px,calc(100vw-2rem))] -translate-x-1/2 gap-2">
       {notices.map((notice) => (
         <FeedbackBanner key={notice} tone="warning" className="bg-raised">
-          <span className="flex items-start gap-3">
+          <span className="flex items-center justify-between gap-3">
             {notice}
             <Button
               type="button"
               variant="ghost"
               size="icon-xs"
+              className="-my-1.5 shrink-0"
               aria-label="Dismiss"
               onClick={() => setNotices((known) => known.filter((other) => other !== notice))}
             >
