@@ -51,6 +51,13 @@ test('the last page of reviews ends the list', async () => {
   expect((await api.getAppReviewsLocalFirst({ appId: '1/../2' })).reviews).toEqual([]);
 });
 
+test('reviews that can’t be read are not shown as none', async () => {
+  store.fail({ on: '/customerreviews/', status: 503, times: 2 });
+  await expect(api.getAppReviewsLocalFirst({ appId })).rejects.toThrow('could not be read');
+  const path = `/orvanta/apps/${appId}/reviews`;
+  expect(await api.fetchLocalFirstWebApi(path)).toMatchObject({ data: { asked: path } });
+});
+
 test('two questions about the same chart share one scan', async () => {
   const before = store.requests.length;
   const [rankings, again] = await Promise.all([

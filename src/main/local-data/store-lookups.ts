@@ -2,6 +2,7 @@
 
 import type { AppReviewPage, CountryRanking, StoreSearchHit } from '#bridge/local-data.ts';
 import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import { pMap } from '#main/connector/p-map.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
 
 const LOOKUP_MS = 10_000;
@@ -92,6 +93,7 @@ export async function searchAppsLocal(
   });
 }
 
+/** Fails when the feed can't be had: that says nothing about the app's reviews. */
 export async function fetchAppReviewsLocal(
   appId: string,
   country = 'us',
@@ -102,6 +104,9 @@ export async function fetchAppReviewsLocal(
   if (!isAskable) return { reviews: [], hasMore: false, page };
   const path = `/${country.toLowerCase()}/rss/customerreviews/id=${appId}/page=${Math.trunc(page)}/sortby=${sortBy}/json`;
   const body = await fetchJson(new URL(serviceAddress('app-store-lookup') + path), LOOKUP_MS);
+  if (body === null) {
+    throw new Error('The reviews could not be read. Check your connection and try again.');
+  }
   const { entry } = fieldsOf(fieldsOf(body).feed);
   // A page with one review has it bare.
   const entries = Array.isArray(entry) ? entry : entry ? [entry] : [];
@@ -150,19 +155,14 @@ export async function getCountryRankingsLocal(
 }
 
 async function scanCountryRankings(appId: string, chart: string): Promise<CountryRanking[]> {
-  const rankings: CountryRanking[] = [];
-  const waiting = STOREFRONTS.values();
-  const work = async () => {
-    for (const code of waiting) {
-      const rank = (await chartIds(code, chart)).indexOf(appId) + 1;
-      if (rank === 0) continue;
-      const countryCode = code.toUpperCase();
-      const country = countryNames.of(countryCode) ?? countryCode;
-      rankings.push({ rank, rankChange1D: null, country, countryCode, reviewsCount: null });
-    }
-  };
-  await Promise.all(Array.from({ length: STOREFRONTS_AT_ONCE }, work));
-  return rankings.sort((a, b) => a.rank - b.rank);
+  const rankings = await pMap(STOREFRONTS, STOREFRONTS_AT_ONCE, async (code) => {
+    const rank = (await chartIds(code, chart)).indexOf(appId) + 1;
+    if (rank === 0) return [];
+    const countryCode = code.toUpperCase();
+    const country = countryNames.of(countryCode) ?? countryCode;
+    return [{ rank, rankChange1D: null, country, countryCode, reviewsCount: null }];
+  });
+  return rankings.flat().sort((a, b) => a.rank - b.rank);
 }
 
 /** The chart's apps in order; none when it can't be had now. */
@@ -179,7 +179,7 @@ async function chartIds(country: string, chart: string): Promise<string[]> {
   return ids;
 }
 
-/** Null for any failure: nobody here can mend it, and the caller has another way. */
+/** Null for any failure, whose kind makes no difference to any caller. */
 async function fetchJson(address: URL, timeoutMs: number): Promise<unknown> {
   try {
     const response = await fetch(address, {
