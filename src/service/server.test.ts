@@ -141,12 +141,16 @@ test('nobody else is served', async () => {
 });
 
 test('a damaged database is set aside, and the user can sign in again', async () => {
+  const earlier = client();
+  await earlier.auth.exchangeCodeForSession(await signIn(earlier, 'Ann', 'ann@example.org'));
   await service.close();
   writeFileSync(path.join(folder, 'database', 'global', 'pg_control'), 'cut off');
   service = await start();
   const supabase = client();
   const code = await signIn(supabase, 'Maya', 'maya@lanternrow.example');
   expect((await supabase.auth.exchangeCodeForSession(code)).error).toBeNull();
+  const renamed = await earlier.auth.updateUser({ data: { full_name: 'Anna' } });
+  expect(renamed.error?.status).toBe(401);
   expect(readdirSync(folder).some((name) => name.startsWith('database.damaged-'))).toBe(true);
   expect(takeNotices()).toHaveLength(1);
 });

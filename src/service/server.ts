@@ -99,7 +99,9 @@ export function startLocalService(options: LocalServiceOptions): LocalService {
     address: `http://${HOST}:${port}`,
     close: async () => {
       server.close();
-      await data.then(({ db }) => db.close()).catch(() => undefined);
+      // Why it didn't open stands in the log already.
+      const opened = await data.catch(() => null);
+      await opened?.db.close().catch((error) => log.error('the database did not close', error));
     },
   };
 }

@@ -73,13 +73,12 @@ export function signInRoutes({ accounts, callbackUrl, clientKey }: SignInOptions
     return c.json(await (await accounts()).openSession(code.user));
   });
 
-  app.get('/user', async (c) => {
-    const user = await (await accounts()).findUser(c.get('userId'));
-    return user ? c.json(user) : refuse(c, 401, 'Please sign in again.', 'user_not_found');
-  });
+  const answerUser = (c: Context, user: ServiceUser | null) =>
+    user ? c.json(user) : refuse(c, 401, 'Please sign in again.', 'user_not_found');
+  app.get('/user', async (c) => answerUser(c, await (await accounts()).findUser(c.get('userId'))));
   app.put('/user', async (c) => {
     const { data } = await c.req.json<{ data?: object }>();
-    return c.json(await (await accounts()).updateMetadata(c.get('userId'), data ?? {}));
+    return answerUser(c, await (await accounts()).updateMetadata(c.get('userId'), data ?? {}));
   });
   app.post('/logout', async (c) => {
     await (await accounts()).endSessions(c.get('userId'));

@@ -7,6 +7,7 @@ import type {
 } from '#common/cofounder-messages.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { capabilityLabel, providerLabel } from '#common/providers.ts';
+import { cutText } from '#common/short-text.ts';
 import { createLogger } from '#node/logger.ts';
 import type { ConnectorRefreshResult, DataRefresher } from '#server/jobs.ts';
 
@@ -41,22 +42,22 @@ async function refresh(platform: string, options: RefresherOptions): Promise<Out
   const importFailure = () =>
     importConnector().then(
       () => null,
-      (error) => errorMessage(error).slice(0, 200),
+      (error) => cutText(errorMessage(error), 200),
     );
 
   let response: ConnectorSyncResponse | null;
   try {
     response = await within(timeoutMs, syncConnectors({ platform, staleAfterMs }));
   } catch (error) {
-    const detail = `connector sync failed: ${errorMessage(error).slice(0, 200)}`;
+    const detail = `connector sync failed: ${cutText(errorMessage(error), 200)}`;
     log.warn('pre-run connector sync did not finish', { platform, detail });
     return { outcome: 'failed', lastSyncedAt: null, detail };
   }
   if (!response) {
     const seconds = Math.round(timeoutMs / 1000);
     const detail = `connector sync still running after ${seconds}s; the brief uses the data imported so far`;
-    log.warn('pre-run connector sync did not finish', { platform, detail });
-    await importFailure();
+    const importError = await importFailure();
+    log.warn('pre-run connector sync did not finish', { platform, detail, importError });
     return { outcome: 'timed_out', lastSyncedAt: null, detail };
   }
 
@@ -72,7 +73,7 @@ async function refresh(platform: string, options: RefresherOptions): Promise<Out
     ...(synced.length > 0 ? [`synced ${synced.map(labelOf).join(', ')}`] : []),
     ...failed.map(
       (target) =>
-        `${labelOf(target)} failed${target.message ? `: ${target.message.slice(0, 160)}` : ''}`,
+        `${labelOf(target)} failed${target.message ? `: ${cutText(target.message, 160)}` : ''}`,
     ),
     ...(importError ? [`import failed: ${importError}`] : []),
   ];

@@ -113,7 +113,8 @@ async function answer(message: CofounderCall): Promise<void> {
 async function stop(): Promise<never> {
   try {
     await (await starting)?.close();
-  } finally {
-    process.exit(0);
+  } catch (error) {
+    log.error('the co-founder did not close', error);
   }
+  process.exit(0);
 }

@@ -219,7 +219,7 @@ export function createCofounderLocalManager(options: ManagerOptions) {
         storage: update.storage ?? settings.storage,
       };
       const needsServer = next.mode === 'local' && next.storage === 'postgres';
-      if (needsServer && !(await savedSecret('postgres_url'))) {
+      if (needsServer && !(await readSecret('cofounder', 'postgres_url'))) {
         throw new Error('Add a Postgres connection URL first.');
       }
       const { mode, storage } = settings;

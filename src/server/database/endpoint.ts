@@ -63,7 +63,10 @@ export function createLocalPostgrestFetch(options: EndpointOptions) {
       const request = await readRequest(input, init);
       return await answer(request, schema, options);
     } catch (error) {
-      return errorResponse(error);
+      const response = errorResponse(error);
+      // Most callers go on without the rows, and nobody else would tell that the database failed.
+      if (response.status >= 500) log.error('the database failed', error);
+      return response;
     }
   };
 }
