@@ -4,6 +4,7 @@
  */
 
 import { isoDay, isoDaysAgo } from './days.ts';
+import { asArray, fieldsOf, type LooseRecord, parseNumber, pickString } from './loose-values.ts';
 
 export type AppleAdsInstallBreakdown = {
   installsTapThrough: number;
@@ -112,35 +113,14 @@ export type AdsIntelligencePayload = {
   warnings: string[];
 };
 
-type Row = Record<string, unknown>;
-
 // Reading values
 
-function asRecord(value: unknown): Row {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Row) : {};
-}
+const rowsOf = (reply: unknown): LooseRecord[] => asArray(fieldsOf(reply).data).map(fieldsOf);
 
-function asRows(reply: unknown): Row[] {
-  const { data } = asRecord(reply);
-  return Array.isArray(data) ? data.map(asRecord) : [];
-}
+const numberOf = (value: unknown): number => parseNumber(value) ?? 0;
 
-function parseNumber(value: unknown): number {
-  const number = typeof value === 'string' ? Number(value.replaceAll(',', '')) : value;
-  return typeof number === 'number' && Number.isFinite(number) ? number : 0;
-}
-
-function pickString(row: Row, keys: readonly string[]): string | undefined {
-  for (const key of keys) {
-    const value = row[key];
-    if (typeof value === 'string' && value.trim()) return value.trim();
-    if (typeof value === 'number' && Number.isFinite(value)) return String(value);
-  }
-  return undefined;
-}
-
-const sumOf = (record: Row, keys: readonly string[]): number =>
-  keys.reduce((sum, key) => sum + parseNumber(record[key]), 0);
+const sumOf = (record: LooseRecord, keys: readonly string[]): number =>
+  keys.reduce((sum, key) => sum + numberOf(record[key]), 0);
 
 const per = (amount: number, count: number): number | null => (count > 0 ? amount / count : null);
 
@@ -175,17 +155,17 @@ const FUNNEL_RESULTS = ['appInstalls', 'purchases', 'leads', 'registrationsCompl
 const KEYED_VISITS = ['landing_page_view', 'omni_landing_page_view', 'link_click'];
 
 /** What a campaign achieved: the first way of counting that finds something. */
-function metaResultCount(row: Row): number {
-  const listed = Array.isArray(row.actions) ? row.actions.map(asRecord) : [];
-  const keyed = asRecord(row.actions);
+function metaResultCount(row: LooseRecord): number {
+  const listed = asArray(row.actions).map(fieldsOf);
+  const keyed = fieldsOf(row.actions);
   return (
     listed
       .filter((action) => LISTED_RESULTS.has(String(action.action_type)))
-      .reduce((sum, action) => sum + parseNumber(action.value), 0) ||
-    parseNumber(row.conversions) ||
+      .reduce((sum, action) => sum + numberOf(action.value), 0) ||
+    numberOf(row.conversions) ||
     sumOf(keyed, KEYED_RESULTS) ||
-    sumOf(asRecord(row.funnel), FUNNEL_RESULTS) ||
-    KEYED_VISITS.map((type) => parseNumber(keyed[type])).find((count) => count !== 0) ||
+    sumOf(fieldsOf(row.funnel), FUNNEL_RESULTS) ||
+    KEYED_VISITS.map((type) => numberOf(keyed[type])).find((count) => count !== 0) ||
     0
   );
 }
@@ -207,10 +187,10 @@ const FLATTENED: Readonly<Record<string, readonly string[]>> = {
   outbound_clicks: ['outboundClicks', 'outbound_clicks'],
 };
 
-function flattenMetaRow(row: Row): Row {
-  const metrics = asRecord(row.metrics);
+function flattenMetaRow(row: LooseRecord): LooseRecord {
+  const metrics = fieldsOf(row.metrics);
   if (Object.keys(metrics).length === 0) return row;
-  const flat: Row = { ...metrics, ...row };
+  const flat: LooseRecord = { ...metrics, ...row };
   for (const [member, names] of Object.entries(FLATTENED)) {
     flat[member] = row[member] ?? names.map((name) => metrics[name]).find((value) => value != null);
   }
@@ -218,11 +198,11 @@ function flattenMetaRow(row: Row): Row {
 }
 
 /** Meta names daily and lifetime budgets in cents. */
-function metaBudgetMajor(row: Row): number | null {
+function metaBudgetMajor(row: LooseRecord): number | null {
   const major =
-    parseNumber(asRecord(row.budget).amount) || parseNumber(asRecord(row.campaignBudget).amount);
+    numberOf(fieldsOf(row.budget).amount) || numberOf(fieldsOf(row.campaignBudget).amount);
   if (major > 0) return major;
-  const minor = parseNumber(row.daily_budget ?? row.lifetime_budget);
+  const minor = numberOf(row.daily_budget ?? row.lifetime_budget);
   if (minor <= 0) return null;
   return minor >= 100 ? minor / 100 : minor;
 }
@@ -236,20 +216,18 @@ const META_CAMPAIGN = {
   name: ['campaign_name', 'name', 'campaignName'],
 };
 
-function mapMetaInsightRow(raw: Row, level: string): AdsPerformanceRow {
+function mapMetaInsightRow(raw: LooseRecord, level: string): AdsPerformanceRow {
   const row = flattenMetaRow(raw);
-  const text = (...keys: string[]) => pickString(row, keys);
+  const text = (...keys: string[]) => pickString([row], keys);
   const entity = META_ENTITY[level] ?? META_CAMPAIGN;
-  const id = pickString(row, entity.id);
-  const name = pickString(row, entity.name);
+  const id = pickString([row], entity.id);
+  const name = pickString([row], entity.name);
   const isCampaign = level === 'campaign';
 
-  const spend = parseNumber(row.spend);
-  const impressions = parseNumber(row.impressions);
+  const spend = numberOf(row.spend);
+  const impressions = numberOf(row.impressions);
   const taps =
-    parseNumber(row.inline_link_clicks) ||
-    parseNumber(row.outbound_clicks) ||
-    parseNumber(row.clicks);
+    numberOf(row.inline_link_clicks) || numberOf(row.outbound_clicks) || numberOf(row.clicks);
   const installs = metaResultCount(row);
   return {
     id: id ?? `${level}-${name ?? 'row'}`,
@@ -273,15 +251,15 @@ function mapMetaInsightRow(raw: Row, level: string): AdsPerformanceRow {
     spend,
     revenue: null,
     profit: null,
-    roas: parseNumber(row.roas) || null,
+    roas: numberOf(row.roas) || null,
     installs,
     taps,
     impressions,
     avgCpa: per(spend, installs),
-    avgCpt: parseNumber(row.cpc) || per(spend, taps) || null,
-    avgCpm: parseNumber(row.cpm) || per(spend * 1000, impressions) || null,
+    avgCpt: numberOf(row.cpc) || per(spend, taps) || null,
+    avgCpm: numberOf(row.cpm) || per(spend * 1000, impressions) || null,
     // Meta's own rate is a percentage, and counts other clicks than those above.
-    ttr: (per(taps, impressions) ?? parseNumber(row.ctr) / 100) || null,
+    ttr: (per(taps, impressions) ?? numberOf(row.ctr) / 100) || null,
     conversionRate: per(installs, taps),
     currency: text('account_currency', 'currency') ?? 'USD',
     revenueMatched: false,
@@ -319,7 +297,7 @@ export function mapMetaInsightsToAdsPayload(
   level: string,
   days: number,
 ): AdsIntelligencePayload {
-  const rows = asRows(reply).map((row) => mapMetaInsightRow(row, level));
+  const rows = rowsOf(reply).map((row) => mapMetaInsightRow(row, level));
   const counts = countsOf(rows);
   const totals = {
     ...counts,
@@ -366,7 +344,7 @@ const META_OBJECT_METRIC_KEYS = [
 ];
 
 /** Objects carry lifetime figures, which must not pass for those of the window. */
-function stripMetaObjectMetrics(row: Row): Row {
+function stripMetaObjectMetrics(row: LooseRecord): LooseRecord {
   return Object.fromEntries(
     Object.entries(row).filter(([key]) => !META_OBJECT_METRIC_KEYS.includes(key)),
   );
@@ -377,7 +355,7 @@ export function mapMetaObjectsToAdsPayload(
   level: string,
   days: number,
 ): AdsIntelligencePayload {
-  const rows = asRows(reply).map((row) => mapMetaInsightRow(stripMetaObjectMetrics(row), level));
+  const rows = rowsOf(reply).map((row) => mapMetaInsightRow(stripMetaObjectMetrics(row), level));
   return metaPayload(rows, { ...EMPTY_META_TOTALS }, level, days);
 }
 

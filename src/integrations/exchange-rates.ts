@@ -5,6 +5,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { isoDaysAgo } from '#common/days.ts';
+import { errorMessage } from '#common/error-message.ts';
 import { sanitizeUserFacingError } from '#common/user-facing-error.ts';
 import { createLogger } from '#node/logger.ts';
 import { requestFailure } from '#node/request-failure.ts';
@@ -111,8 +112,8 @@ async function readDatedRates(day: string): Promise<UsdRates> {
     if (response.ok) return parseRates(JSON.parse(body));
   } catch (error) {
     // Errors of the network name no service: their readers must know that it wasn't the store.
-    const reason = error instanceof Error ? error.message : String(error);
-    throw new Error(`Exchange rates for ${day} could not be read: ${reason}`, { cause: error });
+    const message = `Exchange rates for ${day} could not be read: ${errorMessage(error)}`;
+    throw new Error(message, { cause: error });
   }
   throw new Error(
     `Frankfurter ${response.status} for ${day}: ${sanitizeUserFacingError(body, 120)}`,

@@ -1,5 +1,6 @@
 /** Stored App Store figures of a window of days, as screens and connector clients read them. */
 
+import { rounded } from '#common/rounded.ts';
 import {
   type AscAcquisitionDailyRow,
   type AscAnalyticsSourceRow,
@@ -204,7 +205,8 @@ function visitTotals(rows: readonly SourceRow[]): VisitTotals {
 
 // Subscriptions
 
-const EVENT_COUNTS = [
+/** What a day's events are counted under. */
+export const ASC_SUBSCRIPTION_EVENTS = [
   'new_subscriptions',
   'canceled_subscriptions',
   'refunded_subscriptions',
@@ -232,7 +234,8 @@ type SubscriptionFigures = {
   churn_rate: number;
 };
 
-type SubscriptionDay = SubscriptionFigures & Record<(typeof EVENT_COUNTS)[number], number>;
+type SubscriptionDay = SubscriptionFigures &
+  Record<(typeof ASC_SUBSCRIPTION_EVENTS)[number], number>;
 
 export type AscSubscriptionDailyRow = SubscriptionDay & {
   app_apple_id: string;
@@ -323,7 +326,7 @@ function subscriptionDay(metric_date: string, rows: readonly SubscriptionDay[]) 
     mrr_usd: rounded(mrr, 2),
     arpu_usd: rounded(share(mrr, paying), 4),
     paying_subscribers: paying,
-    ...sums(rows, EVENT_COUNTS),
+    ...sums(rows, ASC_SUBSCRIPTION_EVENTS),
     churn_rate: meanChurn(rows),
   };
 }
@@ -360,11 +363,6 @@ function share(part: number, whole: number): number {
 
 function cappedShare(part: number, whole: number): number {
   return whole > 0 ? Math.min(part / whole, 1) : 0;
-}
-
-function rounded(value: number, decimals: number): number {
-  const scale = 10 ** decimals;
-  return Math.round(value * scale) / scale;
 }
 
 function compare(a: string, b: string): number {

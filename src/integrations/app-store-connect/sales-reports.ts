@@ -147,21 +147,27 @@ type ReportLine = {
   number: (column: string) => number;
 };
 
-/** Reports are long: their lines are cut off one by one. */
-function* reportLines(tsv: string): Generator<ReportLine> {
+/**
+ * The lines of a report, whose columns are found in any letter case. Reports are long: their lines are
+ * cut off one by one. Fails on a text without the required columns, which is no such report.
+ */
+export function* reportLines(tsv: string, required: readonly string[] = []): Generator<ReportLine> {
   const text = tsv.trim();
   const headerEnd = text.indexOf('\n');
+  const header = headerEnd < 0 ? text : text.slice(0, headerEnd);
+  const names = header.split('\t').map((name) => name.trim().toLowerCase());
+  const columns = new Map(names.map((name, index) => [name, index]));
+  const missing = required.find((name) => !columns.has(name.toLowerCase()));
+  if (header && missing) throw new Error(`Apple's report lacks the column ${missing}.`);
   if (headerEnd < 0) return;
-  const header = text.slice(0, headerEnd).split('\t');
-  const columns = new Map(header.map((name, index) => [name.trim(), index]));
   for (let start = headerEnd + 1; start <= text.length; ) {
     const end = text.indexOf('\n', start);
     const cells = text.slice(start, end < 0 ? undefined : end).split('\t');
-    const cell = (column: string) => cells[columns.get(column) ?? -1]?.trim() ?? '';
+    const cell = (column: string) => cells[columns.get(column.toLowerCase()) ?? -1]?.trim() ?? '';
     yield {
       fieldCount: cells.length,
       text: cell,
-      number: (column) => Number.parseFloat(cell(column)) || 0,
+      number: (column) => toNumber(Number.parseFloat(cell(column).replaceAll(',', ''))),
     };
     if (end < 0) return;
     start = end + 1;

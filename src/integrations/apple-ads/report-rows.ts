@@ -223,6 +223,8 @@ function sumInstallBreakdown(
 
 type InstallColumn = (typeof INSTALL_COUNTS)[number]['column'];
 
+export const INSTALL_COLUMNS: readonly InstallColumn[] = INSTALL_COUNTS.map(({ column }) => column);
+
 export type InstallMetricsColumns = Record<InstallColumn, number> & {
   avg_cpm: number | null;
   conversion_rate_tap_through: number | null;

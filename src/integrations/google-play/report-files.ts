@@ -3,8 +3,9 @@
  * become text (ZIP, gzip, UTF-16 or UTF-8), and how rows and cells are read.
  */
 
-import { gunzipSync, inflateRawSync } from 'node:zlib';
+import { inflateRawSync } from 'node:zlib';
 import { isoDay } from '#common/days.ts';
+import { gunzipped } from '../gunzipped.ts';
 
 export type GooglePlayReportType =
   | 'store_performance'
@@ -194,8 +195,7 @@ export function decodeReportPayloads(bytes: Buffer): string[] {
 
 export function decodeReportBuffer(bytes: Buffer): string {
   if (isZip(bytes)) return decodeReportPayloads(bytes).join('\n');
-  const isGzip = bytes[0] === 0x1f && bytes[1] === 0x8b;
-  return decodeText(isGzip ? gunzipSync(bytes) : bytes);
+  return decodeText(gunzipped(bytes));
 }
 
 function decodeText(bytes: Buffer): string {

@@ -3,7 +3,6 @@
  * reports only once they were asked for: the first sync asks, later ones find the files.
  */
 
-import { gunzipSync } from 'node:zlib';
 import { AppStoreConnectError } from '#integrations/app-store-connect/client/error.ts';
 import type { AscResource } from '#integrations/app-store-connect/client/request.ts';
 import {
@@ -21,13 +20,15 @@ import {
 } from '#integrations/app-store-connect/client/sync-errors.ts';
 import type { AscCredentials } from '#integrations/app-store-connect/client/token.ts';
 import { isAscAcquisitionSource } from '#integrations/app-store-connect/sales-reports.ts';
+import { gunzipped } from '#integrations/gunzipped.ts';
 import {
   type AscEngagementRow,
   type AscEngagementSourceRow,
   replaceAscAnalyticsForDates,
 } from './app-store-rows.ts';
+import { pMap } from './p-map.ts';
 import { SyncErrors, syncDays } from './sync-days.ts';
-import { APP_CONCURRENCY, pMap, requireAscCreds } from './sync-engine.ts';
+import { APP_CONCURRENCY, requireAscCreds } from './sync-engine.ts';
 
 const PAGE = 200;
 const DOWNLOAD_MS = 60_000;
@@ -154,9 +155,7 @@ async function downloadSegment(address: string): Promise<string> {
       `Segment download HTTP ${response.status}`,
     );
   }
-  const body = Buffer.from(await response.arrayBuffer());
-  const isGzip = body[0] === 0x1f && body[1] === 0x8b;
-  return (isGzip ? gunzipSync(body) : body).toString('utf8');
+  return gunzipped(Buffer.from(await response.arrayBuffer())).toString('utf8');
 }
 
 const EVENT_MEASURES: Readonly<Record<string, 'impressions' | 'page_views'>> = {

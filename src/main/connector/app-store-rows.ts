@@ -5,7 +5,10 @@
 
 import type { DatabaseSync } from 'node:sqlite';
 import { addDays } from '#common/days.ts';
-import type { AscSubscriptionDailyRow } from '#integrations/app-store-connect/metrics-views.ts';
+import {
+  ASC_SUBSCRIPTION_EVENTS,
+  type AscSubscriptionDailyRow,
+} from '#integrations/app-store-connect/metrics-views.ts';
 import {
   type AscAcquisitionDailyRow,
   type AscAnalyticsSourceRow,
@@ -33,14 +36,7 @@ const SUBSCRIPTION_MEASURES = [
   'mrr_usd',
   'arpu_usd',
   'paying_subscribers',
-  'new_subscriptions',
-  'canceled_subscriptions',
-  'refunded_subscriptions',
-  'reactivated_subscriptions',
-  'trial_starts',
-  'trial_conversions',
-  'expired_subscriptions',
-  'billing_retries',
+  ...ASC_SUBSCRIPTION_EVENTS,
   'churn_rate',
 ] as const;
 

@@ -16,8 +16,9 @@ import {
 } from '#integrations/app-store-connect/sales-reports.ts';
 import { getBroadLatestRates, getUsdRates } from '#integrations/exchange-rates.ts';
 import { readAscDaily, replaceAscMetricsForDates } from './app-store-rows.ts';
+import { pMap } from './p-map.ts';
 import { SyncErrors, syncDays } from './sync-days.ts';
-import { pMap, REPORT_CONCURRENCY, requireAscCreds, requireVendorNumber } from './sync-engine.ts';
+import { REPORT_CONCURRENCY, requireAscCreds, requireVendorNumber } from './sync-engine.ts';
 
 type Tally = { ok: number; empty: number; error: number };
 

@@ -1,22 +1,26 @@
 /** Recurring revenue, subscribers and what happened to them, per App Store app and day. */
 
-import { gunzipSync } from 'node:zlib';
+import { rounded } from '#common/rounded.ts';
 import { downloadSalesReport } from '#integrations/app-store-connect/client/reports.ts';
 import type { AscCredentials } from '#integrations/app-store-connect/client/token.ts';
+import type { ASC_SUBSCRIPTION_EVENTS } from '#integrations/app-store-connect/metrics-views.ts';
 import {
   type AscFxStats,
   ascAmountToUsd,
   newFxStats,
+  reportLines,
 } from '#integrations/app-store-connect/sales-reports.ts';
 import { getBroadLatestRates, getUsdRates, type UsdRates } from '#integrations/exchange-rates.ts';
+import { gunzipped } from '#integrations/gunzipped.ts';
 import { createLogger } from '#node/logger.ts';
 import {
   type AscSubscriptionRow,
   replaceAscSubscriptionMetricsForDates,
 } from './app-store-rows.ts';
 import { nullWhenThereIsNone } from './app-store-sales-sync.ts';
+import { pMap } from './p-map.ts';
 import { SyncErrors, syncDays } from './sync-days.ts';
-import { DATE_CONCURRENCY, pMap, requireAscCreds, requireVendorNumber } from './sync-engine.ts';
+import { DATE_CONCURRENCY, requireAscCreds, requireVendorNumber } from './sync-engine.ts';
 
 const log = createLogger('AscSubMetrics');
 
@@ -78,8 +82,8 @@ async function fetchSubscriptionMetricsForDate(
       ...events.get(appId),
       app_apple_id: appId,
       metric_date: date,
-      mrr_usd: round(mrr, 2),
-      arpu_usd: paying > 0 ? round(mrr / paying, 4) : 0,
+      mrr_usd: rounded(mrr, 2),
+      arpu_usd: paying > 0 ? rounded(mrr / paying, 4) : 0,
       paying_subscribers: paying,
     };
   });
@@ -100,35 +104,7 @@ async function downloadText(
     reportSubType: 'SUMMARY',
     version: '1_3',
   }).catch(nullWhenThereIsNone);
-  if (!report) return null;
-  const isGzip = report[0] === 0x1f && report[1] === 0x8b;
-  return (isGzip ? gunzipSync(report) : report).toString('utf8');
-}
-
-const round = (value: number, decimals: number) =>
-  Math.round(value * 10 ** decimals) / 10 ** decimals;
-
-type Cells = { text: (column: string) => string; number: (column: string) => number };
-
-/** The report's lines. Names ignore their case. Fails on a text that is no such report. */
-function* linesOf(report: string, required: readonly string[]): Generator<Cells> {
-  const [header = '', ...lines] = report.trim().split('\n');
-  const columns = new Map(
-    header.split('\t').map((name, place) => [name.trim().toLowerCase(), place] as const),
-  );
-  const missing = required.find((name) => !columns.has(name.toLowerCase()));
-  if (header && missing) throw new Error(`Apple's report lacks the column ${missing}.`);
-  for (const line of lines) {
-    const cells = line.split('\t');
-    const text = (name: string) => cells[columns.get(name.toLowerCase()) ?? -1]?.trim() ?? '';
-    yield {
-      text,
-      number: (name) => {
-        const value = Number(text(name).replaceAll(',', ''));
-        return Number.isFinite(value) ? value : 0;
-      },
-    };
-  }
+  return report && gunzipped(report).toString('utf8');
 }
 
 /** A week is a fraction of a month, a year is twelve of them. */
@@ -160,7 +136,7 @@ export function parseSubscriptionForMrr(
     'Proceeds Currency',
     'Active Standard Price Subscriptions',
   ];
-  for (const line of linesOf(report, required)) {
+  for (const line of reportLines(report, required)) {
     const appId = line.text('App Apple ID');
     const active = Math.trunc(line.number('Active Standard Price Subscriptions'));
     if (!appId || active === 0 || line.number('Customer Price') === 0) continue;
@@ -174,22 +150,14 @@ export function parseSubscriptionForMrr(
   return apps;
 }
 
-type EventCounter =
-  | 'new_subscriptions'
-  | 'canceled_subscriptions'
-  | 'refunded_subscriptions'
-  | 'reactivated_subscriptions'
-  | 'trial_starts'
-  | 'trial_conversions'
-  | 'expired_subscriptions'
-  | 'billing_retries';
+type EventCounter = (typeof ASC_SUBSCRIPTION_EVENTS)[number];
 
 export function parseSubscriptionEvents(
   report: string,
 ): Map<string, Partial<Record<EventCounter, number>>> {
   const apps = new Map<string, Partial<Record<EventCounter, number>>>();
   const unknown = new Set<string>();
-  for (const line of linesOf(report, ['App Apple ID', 'Event', 'Quantity'])) {
+  for (const line of reportLines(report, ['App Apple ID', 'Event', 'Quantity'])) {
     const appId = line.text('App Apple ID');
     const quantity = Math.trunc(line.number('Quantity'));
     if (!appId || quantity === 0) continue;

@@ -17,6 +17,7 @@ import {
   type CampaignSchedule,
   campaignSupportsKeywordReports,
   findReportRows,
+  INSTALL_COLUMNS,
   isSearchTabReportWithoutRowsError,
   normalizeKey,
   parseCampaignScheduleMeta,
@@ -37,7 +38,7 @@ import {
   type AdsSearchTermRow,
   defaultInstallMetricsRow,
 } from './apple-ads-rows.ts';
-import { pMap } from './sync-engine.ts';
+import { pMap } from './p-map.ts';
 
 export type ListedCampaign = CampaignSchedule & {
   id: string;
@@ -426,23 +427,7 @@ function searchTermRows(
   return rows.values();
 }
 
-const COUNTS = [
-  'impressions',
-  'taps',
-  'installs',
-  'spend',
-  'installs_tap_through',
-  'installs_view_through',
-  'new_downloads_total',
-  'redownloads_total',
-  'new_downloads_tap_through',
-  'redownloads_tap_through',
-  'new_downloads_view_through',
-  'redownloads_view_through',
-  'pre_orders_total',
-  'pre_orders_tap_through',
-  'pre_orders_view_through',
-] as const;
+const COUNTS = ['impressions', 'taps', 'installs', 'spend', ...INSTALL_COLUMNS] as const;
 
 function addMeasures(row: AdsSearchTermRow, next: AdsSearchTermRow): void {
   for (const count of COUNTS) row[count] += next[count];

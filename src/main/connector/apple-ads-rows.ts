@@ -7,7 +7,9 @@ import type { SQLInputValue } from 'node:sqlite';
 import type { LooseRecord } from '#common/loose-values.ts';
 import type { SegmentRevenue } from '#integrations/apple-ads/level-revenue.ts';
 import {
+  appleAdsInstallBreakdownDbFields,
   countryCodes,
+  EMPTY_APPLE_ADS_INSTALL_BREAKDOWN,
   type InstallMetricsColumns,
   type MetricLevel,
 } from '#integrations/apple-ads/report-rows.ts';
@@ -67,23 +69,8 @@ export type AdsSearchTermRow = CampaignDay & {
   default_bid: number | null;
 };
 
-export function defaultInstallMetricsRow(): InstallMetricsColumns {
-  return {
-    installs_tap_through: 0,
-    installs_view_through: 0,
-    new_downloads_total: 0,
-    redownloads_total: 0,
-    new_downloads_tap_through: 0,
-    redownloads_tap_through: 0,
-    new_downloads_view_through: 0,
-    redownloads_view_through: 0,
-    pre_orders_total: 0,
-    pre_orders_tap_through: 0,
-    pre_orders_view_through: 0,
-    avg_cpm: null,
-    conversion_rate_tap_through: null,
-  };
-}
+export const defaultInstallMetricsRow = (): InstallMetricsColumns =>
+  appleAdsInstallBreakdownDbFields(EMPTY_APPLE_ADS_INSTALL_BREAKDOWN);
 
 const TABLES = {
   campaignRows: 'apple_ads_campaign_daily_metrics',

@@ -10,13 +10,15 @@ import { getDb, inTransaction } from './store.ts';
 
 type PlayKey = { package_name: string; metric_date: string };
 
-export type GooglePlayVitalsRow = PlayKey & {
-  crash_rate: number | null;
-  user_perceived_crash_rate: number | null;
-  anr_rate: number | null;
-  user_perceived_anr_rate: number | null;
-  distinct_users: number | null;
-};
+export const VITALS_MEASURES = [
+  'crash_rate',
+  'user_perceived_crash_rate',
+  'anr_rate',
+  'user_perceived_anr_rate',
+  'distinct_users',
+] as const;
+
+export type GooglePlayVitalsRow = PlayKey & Record<(typeof VITALS_MEASURES)[number], number | null>;
 
 const DAILY_TEXTS = ['app_name', 'source_object'] as const;
 const DAILY_FIGURES = [
@@ -58,16 +60,13 @@ export type GooglePlayCountryRow = PlayKey & {
   source_object?: string | null;
 } & { [Column in (typeof COUNTRY_FIGURES)[number]]?: number | null };
 
-type ListingMeasures = {
-  store_listing_acquisitions: number;
-  store_listing_visitors: number;
-  store_listing_conversion_rate: number;
-};
 const LISTING_MEASURES = [
   'store_listing_acquisitions',
   'store_listing_visitors',
   'store_listing_conversion_rate',
 ] as const;
+
+type ListingMeasures = Record<(typeof LISTING_MEASURES)[number], number>;
 
 export type GooglePlayStorePerformanceRow = PlayKey & ListingMeasures;
 
@@ -106,15 +105,7 @@ export type GooglePlayReviewRow = { package_name: string; review_id: string } & 
     | null;
 };
 
-const VITALS_COLUMNS = [
-  'package_name',
-  'metric_date',
-  'crash_rate',
-  'user_perceived_crash_rate',
-  'anr_rate',
-  'user_perceived_anr_rate',
-  'distinct_users',
-] as const;
+const VITALS_COLUMNS = ['package_name', 'metric_date', ...VITALS_MEASURES] as const;
 
 export function readGooglePlayVitals(
   from: string,

@@ -9,7 +9,11 @@ import {
   searchAccessibleApps,
 } from '#integrations/google-play/client.ts';
 import { parseVitalsRows, vitalsDateParts } from '#integrations/google-play/report-parsers.ts';
-import { type GooglePlayVitalsRow, replaceGooglePlayVitals } from './google-play-rows.ts';
+import {
+  type GooglePlayVitalsRow,
+  replaceGooglePlayVitals,
+  VITALS_MEASURES,
+} from './google-play-rows.ts';
 import { clampDays, SyncErrors } from './sync-days.ts';
 import { requireGooglePlayCreds } from './sync-engine.ts';
 
@@ -20,14 +24,6 @@ const DAILY_SETS = {
   crashRate: ['crashRate', 'userPerceivedCrashRate', 'distinctUsers'],
   anrRate: ['anrRate', 'userPerceivedAnrRate', 'distinctUsers'],
 } as const;
-
-const MEASURES = [
-  'crash_rate',
-  'user_perceived_crash_rate',
-  'anr_rate',
-  'user_perceived_anr_rate',
-  'distinct_users',
-] as const;
 
 export type GooglePlayVitalsSummary = {
   ok: boolean;
@@ -136,7 +132,7 @@ async function vitalsOf(
       user_perceived_anr_rate: null,
       distinct_users: null,
     }));
-    for (const measure of MEASURES) row[measure] = part[measure] ?? row[measure];
+    for (const measure of VITALS_MEASURES) row[measure] = part[measure] ?? row[measure];
   }
   return [...rows.values()];
 }

@@ -1,21 +1,8 @@
 /** The tables that syncs fill. Days are `YYYY-MM-DD`, compared as text; ids of the stores are text. */
 
 import type { DatabaseSync } from 'node:sqlite';
+import { INSTALL_COLUMNS } from '#integrations/apple-ads/report-rows.ts';
 import type { DbDomain } from './store.ts';
-
-const INSTALL_COUNTS = [
-  'installs_tap_through',
-  'installs_view_through',
-  'new_downloads_total',
-  'redownloads_total',
-  'new_downloads_tap_through',
-  'redownloads_tap_through',
-  'new_downloads_view_through',
-  'redownloads_view_through',
-  'pre_orders_total',
-  'pre_orders_tap_through',
-  'pre_orders_view_through',
-] as const;
 
 const ADS_MEASURES = `
   impressions INTEGER NOT NULL DEFAULT 0,
@@ -23,7 +10,7 @@ const ADS_MEASURES = `
   installs INTEGER NOT NULL DEFAULT 0,
   spend REAL NOT NULL DEFAULT 0,
   currency TEXT NOT NULL DEFAULT 'USD',
-  ${INSTALL_COUNTS.map((column) => `${column} INTEGER NOT NULL DEFAULT 0`).join(',\n  ')},
+  ${INSTALL_COLUMNS.map((column) => `${column} INTEGER NOT NULL DEFAULT 0`).join(',\n  ')},
   avg_cpm REAL,
   conversion_rate_tap_through REAL`;
 
@@ -297,7 +284,7 @@ function addLaterAdsColumns(db: DatabaseSync): void {
   }
   ensureColumn(db, keywords, 'default_bid', 'REAL');
   for (const table of [campaigns, keywords, 'apple_ads_search_term_daily_metrics']) {
-    for (const column of INSTALL_COUNTS) {
+    for (const column of INSTALL_COLUMNS) {
       ensureColumn(db, table, column, 'INTEGER NOT NULL DEFAULT 0');
     }
     ensureColumn(db, table, 'avg_cpm', 'REAL');

@@ -1,6 +1,7 @@
 /** The days that a sync covers, and what it says of those that failed. */
 
 import { daysBetween, isoDaysAgo } from '#common/days.ts';
+import { errorMessage } from '#common/error-message.ts';
 
 const MAX_DAYS = 365;
 const ERRORS_SHOWN = 3;
@@ -26,7 +27,6 @@ export class SyncErrors {
 
   add(item: string, error: unknown): void {
     this.failed.add(item);
-    const message = error instanceof Error ? error.message : String(error);
-    if (this.sample.length < ERRORS_SHOWN) this.sample.push(`${item}: ${message}`);
+    if (this.sample.length < ERRORS_SHOWN) this.sample.push(`${item}: ${errorMessage(error)}`);
   }
 }

@@ -1,6 +1,6 @@
 /**
- * What the syncs share: the saved accounts, and working on many days or apps at once. With it the
- * lookups that the connector passes straight through to the stores.
+ * What the syncs share: the saved accounts, and how much they ask at once. With it the lookups that the
+ * connector passes straight through to the stores.
  */
 
 import {
@@ -64,21 +64,6 @@ export async function requireGooglePlayCreds(): Promise<GooglePlayServiceAccount
   throw new Error(
     'No Google Play service account found. Run `orvanta-connector credentials:set:google <path>` first.',
   );
-}
-
-/** Runs the task for every item, `limit` at a time. The first failure ends it: tasks catch their own. */
-export async function pMap<Item, Result>(
-  items: readonly Item[],
-  limit: number,
-  task: (item: Item) => Promise<Result>,
-): Promise<Result[]> {
-  const results: Result[] = new Array(items.length);
-  const queue = items.entries();
-  const work = async () => {
-    for (const [place, item] of queue) results[place] = await task(item);
-  };
-  await Promise.all(Array.from({ length: Math.min(limit, items.length) }, work));
-  return results;
 }
 
 export async function localListApps(

@@ -5,6 +5,7 @@
 
 import type { DayWindow } from '#bridge/local-data.ts';
 import type { AppleAdsInstallBreakdown } from '#common/ads-payloads.ts';
+import { rounded } from '#common/rounded.ts';
 import type { SegmentRevenue } from '#integrations/apple-ads/level-revenue.ts';
 import {
   type AppleAdsMetricRow,
@@ -120,7 +121,7 @@ function trendOf(dailySpend: string): number[] {
     else trend.push(spend);
     last = day;
   }
-  return trend.map((spend) => Math.round(spend * 100) / 100);
+  return trend.map((spend) => rounded(spend, 2));
 }
 
 type AdsEntity = AppleAdsMetricRow & { trend: number[] };

@@ -6,9 +6,8 @@ import type {
   GooglePlayPackageSummary,
   PlayVitalsPayload,
 } from '#bridge/local-data.ts';
-import { isoDaysAgo } from '#common/days.ts';
 import { PLAY_INSTALLS } from './store-analytics.ts';
-import { readStore, type StoreReader } from './store-reader.ts';
+import { readStore, type StoreReader, windowOf } from './store-reader.ts';
 
 const SEARCH_TERMS_SHOWN = 50;
 
@@ -18,16 +17,13 @@ type Query = { packageName?: string; from?: string; to?: string };
 type PackageWindow = DayWindow & { packageName: string };
 type DayPoint = GooglePlayAnalyticsPayload['series'][number];
 
-function windowOf(query: Query): PackageWindow {
-  return {
-    from: query.from ?? isoDaysAgo(30),
-    to: query.to ?? isoDaysAgo(0),
-    packageName: query.packageName ?? '',
-  };
-}
+const packageWindowOf = (query: Query): PackageWindow => ({
+  ...windowOf(query),
+  packageName: query.packageName ?? '',
+});
 
 export function getGooglePlayAnalyticsPayload(query: Query): GooglePlayAnalyticsPayload {
-  const window = windowOf(query);
+  const window = packageWindowOf(query);
   const read = window.packageName
     ? readStore('google_play', (store) => {
         const series = readSeries(store, window);
@@ -211,7 +207,7 @@ export function listGooglePlayPackages(): GooglePlayPackageSummary[] {
 }
 
 export function getPlayVitalsPayload(query: Query): PlayVitalsPayload {
-  const window = windowOf(query);
+  const window = packageWindowOf(query);
   const series =
     readStore('google_play', (store) =>
       window.packageName && store.has('google_play_vitals_daily')

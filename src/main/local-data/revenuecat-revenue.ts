@@ -9,10 +9,10 @@ import type {
   RevenueCatRevenuePayload,
   RevenueCatTransaction,
 } from '#bridge/revenue.ts';
-import { addDays, isoDaysAgo } from '#common/days.ts';
+import { addDays } from '#common/days.ts';
 import { matchRevenueCatProject } from '#common/revenuecat-projects.ts';
 import { revenueTotalSegment } from './revenuecat-snapshot.ts';
-import { readStore, type StoreReader } from './store-reader.ts';
+import { readStore, type StoreReader, windowOf } from './store-reader.ts';
 
 type Query = {
   from?: string;
@@ -34,8 +34,7 @@ const TABLES = [
 
 function emptyRevenueCatRevenuePayload(query: Query): RevenueCatRevenuePayload {
   return {
-    from: query.from ?? isoDaysAgo(30),
-    to: query.to ?? isoDaysAgo(0),
+    ...windowOf(query),
     appId: query.appId ?? null,
     projectId: query.projectId ?? null,
     projects: [],

@@ -5,8 +5,10 @@ import { errorMessage } from '#common/error-message.ts';
 import { asArray, asRecord, type LooseRecord, parseNumber } from '#common/loose-values.ts';
 import {
   extractRevenueDailyBySegment,
+  type RevenueDay,
   resolveRevenueSegmentId,
 } from '#integrations/apple-ads/revenue-join.ts';
+import { pMap } from '#main/connector/p-map.ts';
 import { rcFetch, readPages } from './revenuecat-api.ts';
 import type { RevenueCatProject } from './revenuecat-keys.ts';
 
@@ -26,14 +28,6 @@ export type ChartPoint = {
   displayName: string;
   description: string | null;
   rawJson: string;
-};
-
-export type RevenueRow = {
-  metric_date: string;
-  segment_id: string;
-  segment_name: string;
-  revenue: number;
-  currency: string;
 };
 
 export type RevenueCatTransaction = {
@@ -60,7 +54,7 @@ export type ProjectSnapshot = {
   metrics: LooseRecord[];
   chartPoints: ChartPoint[];
   /** The project's revenue of each day, then that of the keywords that led to it. */
-  revenueRows: RevenueRow[];
+  revenueRows: RevenueDay[];
   /** False when the revenue by keyword could not be read: what is stored of it still counts. */
   hasAttribution: boolean;
   customers: LooseRecord[];
@@ -193,7 +187,7 @@ async function attributedRevenue(
   path: string,
   window: Record<string, string>,
   signal: AbortSignal | undefined,
-): Promise<RevenueRow[]> {
+): Promise<RevenueDay[]> {
   const options = await rcFetch(apiKey, `${path}/options`, {}, signal);
   const segment = resolveRevenueSegmentId(options, 'keyword');
   if (!segment) return [];
@@ -249,31 +243,25 @@ async function transactionsOf(
   customers: readonly LooseRecord[],
   signal: AbortSignal | undefined,
 ): Promise<Pick<ProjectSnapshot, 'transactions' | 'failedCustomers'>> {
-  const found: RevenueCatTransaction[][] = customers.map(() => []);
   const failedCustomers: string[] = [];
-  let next = 0;
-  const worker = async () => {
-    while (next < customers.length) {
-      const place = next;
-      next += 1;
-      const id = String(customers[place]?.id ?? '');
-      const of = `${path}/${encodeURIComponent(id)}`;
-      try {
-        const [subscriptions, purchases] = await Promise.all([
-          readPages(apiKey, `${of}/subscriptions`, { signal }),
-          readPages(apiKey, `${of}/purchases`, { signal }),
-        ]);
-        found[place] = [
-          ...subscriptions.items.filter(isReal).map(subscriptionToTransaction),
-          ...purchases.items.filter(isReal).map(purchaseToTransaction),
-        ].map((one) => ({ ...one, customerId: one.customerId || id }));
-      } catch {
-        signal?.throwIfAborted();
-        failedCustomers.push(id);
-      }
+  const found = await pMap(customers, CUSTOMERS_AT_A_TIME, async (customer) => {
+    const id = String(customer.id ?? '');
+    const of = `${path}/${encodeURIComponent(id)}`;
+    try {
+      const [subscriptions, purchases] = await Promise.all([
+        readPages(apiKey, `${of}/subscriptions`, { signal }),
+        readPages(apiKey, `${of}/purchases`, { signal }),
+      ]);
+      return [
+        ...subscriptions.items.filter(isReal).map(subscriptionToTransaction),
+        ...purchases.items.filter(isReal).map(purchaseToTransaction),
+      ].map((one) => ({ ...one, customerId: one.customerId || id }));
+    } catch {
+      signal?.throwIfAborted();
+      failedCustomers.push(id);
+      return [];
     }
-  };
-  await Promise.all(Array.from({ length: CUSTOMERS_AT_A_TIME }, worker));
+  });
   return { transactions: found.flat(), failedCustomers };
 }
 

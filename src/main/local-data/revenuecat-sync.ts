@@ -7,7 +7,10 @@ import type { DatabaseSync } from 'node:sqlite';
 import { isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { type LooseRecord, parseNumber } from '#common/loose-values.ts';
-import { isProfitabilityAttributionRevenueSegment } from '#integrations/apple-ads/revenue-join.ts';
+import {
+  isProfitabilityAttributionRevenueSegment,
+  type RevenueDay,
+} from '#integrations/apple-ads/revenue-join.ts';
 import { replaceRows } from '#main/connector/row-writes.ts';
 import { inTransaction, openStoreFile } from '#main/connector/store.ts';
 import { createLogger } from '#node/logger.ts';
@@ -23,7 +26,6 @@ import { ensureConnectorSchema, revenueCatStore } from './revenuecat-schema.ts';
 import {
   fetchProjectSnapshot,
   type ProjectSnapshot,
-  type RevenueRow,
   revenueTotalSegment,
   type SyncLog,
   timed,
@@ -311,7 +313,7 @@ const customerColumns = (customer: LooseRecord) => ({
   app_version: text(customer.last_seen_app_version),
 });
 
-const isAttribution = (row: RevenueRow) => !row.segment_id.endsWith(':revenue');
+const isAttribution = (row: RevenueDay) => !row.segment_id.endsWith(':revenue');
 
 /**
  * A keyword can lead to several projects, but the table has one row for it and a day: their sum. While
@@ -323,7 +325,7 @@ function writeAttribution(
   snapshots: readonly ProjectSnapshot[],
   isComplete: boolean,
 ): number {
-  const sums = new Map<string, RevenueRow & { project_id: string }>();
+  const sums = new Map<string, RevenueDay & { project_id: string }>();
   for (const { project, revenueRows } of snapshots) {
     for (const row of revenueRows.filter(isAttribution)) {
       const key = `${row.metric_date}\n${row.segment_id}`;

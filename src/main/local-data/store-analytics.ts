@@ -2,10 +2,11 @@
 
 import type { DayWindow, StoreAnalyticsPayload } from '#bridge/local-data.ts';
 import { isoDaysAgo } from '#common/days.ts';
-import { readStore, type StoreReader } from './store-reader.ts';
+import { ASC_ACQUISITION_SOURCES } from '#integrations/app-store-connect/sales-reports.ts';
+import { readStore, type StoreReader, windowOf } from './store-reader.ts';
 
 /** Browsing and searching are how new customers come; other sources would count them twice. */
-const ACQUISITION_SOURCES = "('App Store browse', 'App Store search')";
+const ACQUISITION_SOURCES = ASC_ACQUISITION_SOURCES.map((source) => `'${source}'`).join(', ');
 
 /** Play reports say installs in different columns, by kind of report and age. */
 export const PLAY_INSTALLS = 'COALESCE(installs, daily_device_installs, device_acquisitions, 0)';
@@ -16,7 +17,7 @@ type Query = { appId?: string; from?: string; to?: string };
 
 export function getStoreAnalyticsPayload(query: Query): StoreAnalyticsPayload {
   const appId = query.appId ?? '';
-  const window = { from: query.from ?? isoDaysAgo(30), to: query.to ?? isoDaysAgo(0) };
+  const window = windowOf(query);
   const empty = payloadOf({ appId, ...window }, [], [], []);
   if (!appId) return empty;
   const range = { appId, ...window };
@@ -54,7 +55,7 @@ function readAscStoreAnalyticsPayload(
   const hasSources = store.has('asc_analytics_source_metrics');
   if (store.has('asc_analytics_daily_metrics')) {
     const table = hasSources
-      ? `asc_analytics_source_metrics ${inWindow} AND source IN ${ACQUISITION_SOURCES}`
+      ? `asc_analytics_source_metrics ${inWindow} AND source IN (${ACQUISITION_SOURCES})`
       : `asc_analytics_daily_metrics ${inWindow}`;
     days.addAll(
       store.all(

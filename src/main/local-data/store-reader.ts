@@ -1,10 +1,18 @@
 /** Reading the connector store for a screen: open, read, close, and no failure that reaches it. */
 
 import type { DatabaseSync, SQLInputValue } from 'node:sqlite';
+import type { DayWindow } from '#bridge/local-data.ts';
+import { isoDaysAgo } from '#common/days.ts';
 import { type DbDomain, openStoreReadOnly } from '#main/connector/store.ts';
 import { createLogger } from '#node/logger.ts';
 
 const log = createLogger('local-data');
+
+/** The days that a screen asks for; without any, the last thirty and today. */
+export const windowOf = ({ from, to }: { from?: string; to?: string }): DayWindow => ({
+  from: from ?? isoDaysAgo(30),
+  to: to ?? isoDaysAgo(0),
+});
 
 /** In the order of the question marks, or one record for names such as `:from`. */
 type Values = SQLInputValue[] | [Record<string, SQLInputValue>];

@@ -1,19 +1,19 @@
 /** App Store subscriptions over a window of days: recurring revenue, subscribers, churn. */
 
 import type { SubscriptionMetricsPayload } from '#bridge/local-data.ts';
-import { isoDaysAgo } from '#common/days.ts';
 import {
   type AscSubscriptionDailyRow,
   buildSubscriptionMetrics,
 } from '#integrations/app-store-connect/metrics-views.ts';
-import { readStore } from './store-reader.ts';
+import { readStore, windowOf } from './store-reader.ts';
 
 export function getSubscriptionMetricsPayload(query: {
   appId?: string;
   from?: string;
   to?: string;
 }): SubscriptionMetricsPayload {
-  const { appId, from = isoDaysAgo(30), to = isoDaysAgo(0) } = query;
+  const { appId } = query;
+  const { from, to } = windowOf(query);
   const rows = readStore('app_store_connect', (store) =>
     store.has('asc_subscription_metrics_daily')
       ? store.all<AscSubscriptionDailyRow>(

@@ -3,13 +3,8 @@
 import type { LocalSyncRequest, SyncSummary } from '#bridge/sync.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { DB_PATHS, domainForTable, openStoreReadOnly } from '#main/connector/store.ts';
+import { ADS_TABLES } from '#main/local-data/ads-entities.ts';
 import { failed } from '#main/sync-runner.ts';
-
-const ADS_TABLES = [
-  'apple_ads_campaign_daily_metrics',
-  'apple_ads_keyword_daily_metrics',
-  'apple_ads_search_term_daily_metrics',
-] as const;
 
 /** The tables that each sync fills with its own figures, all in one domain's file. */
 const TABLES_BY_ROUTE: Readonly<Record<string, readonly string[]>> = {
