@@ -1,6 +1,6 @@
 /** Errors of outside services as people may read them: whole error pages come down to one line. */
 
-import { cutText } from './short-text.ts';
+import { clipText } from './short-text.ts';
 
 const NO_TEXT = 'Unknown error';
 
@@ -22,18 +22,11 @@ export function sanitizeUserFacingError(raw: string, maxLen = 280): string {
   if (/<!doctype html|<html[\s>]/i.test(text)) text = pageTitle(text);
   text = text
     .replace(/<\/?[a-z!][^<>]*>/gi, ' ')
-    .replace(/&(?:amp|lt|gt|quot|#39|apos|nbsp);/g, (entity) => ENTITIES[entity] ?? entity)
-    .replace(/\s+/g, ' ')
-    .trim();
-  return shortened(text, maxLen) || NO_TEXT;
+    .replace(/&(?:amp|lt|gt|quot|#39|apos|nbsp);/g, (entity) => ENTITIES[entity] ?? entity);
+  return clipText(text, maxLen) || NO_TEXT;
 }
 
 function pageTitle(page: string): string {
   const title = /<title[^>]*>([\s\S]*?)<\/title>/i.exec(page)?.[1]?.replace(/\s*\|\s*/g, ' — ');
   return title?.trim() || 'External service returned an HTML error page';
-}
-
-function shortened(text: string, maxLen: number): string {
-  if (text.length <= maxLen) return text;
-  return `${cutText(text, maxLen - 1)}…`;
 }

@@ -9,7 +9,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { ConnectorStatus } from '#bridge/connector.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { inTurn } from '#common/in-turn.ts';
-import { asRecord, type LooseRecord } from '#common/loose-values.ts';
+import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { listeningProcesses } from '#node/listening-processes.ts';
 import { getCurrentPairingCode, refreshPairingCode } from './connector/pairing.ts';
 import { ALLOWED_ORIGINS, CONNECTOR_SERVICE, connectorPort, HOST } from './connector/store.ts';
@@ -183,7 +183,7 @@ async function probePort(port: number, patienceMs = PROBE_MS): Promise<Probe> {
     const signal = AbortSignal.timeout(patienceMs);
     const response = await fetch(`${addressOf(port)}/health`, { signal, redirect: 'manual' });
     if (!response.ok) return { holder: 'unknown', health: {} };
-    const health = asRecord(await response.json()) ?? {};
+    const health = fieldsOf(await response.json());
     if (health.service !== CONNECTOR_SERVICE) return { holder: 'unknown', health };
     const canPair = typeof health.paired === 'boolean' && Boolean(health.contractVersion);
     return { holder: canPair ? 'connector' : 'stub', health };

@@ -13,6 +13,7 @@ import {
   sessionStorageKey,
 } from '#bridge/hosted-service.ts';
 import type { RoutingChange } from '#bridge/sync.ts';
+import { normalizeEmail } from '#common/email.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asRecord, type LooseRecord } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
@@ -191,7 +192,7 @@ export function identityFromToken(accessToken: string): { id: string; email: str
   if (typeof sub !== 'string' || typeof email !== 'string' || !sub || !email) {
     throw new Error('Sign in again to use the local co-founder.');
   }
-  return { id: sub, email: email.toLowerCase() };
+  return { id: sub, email: normalizeEmail(email) };
 }
 
 /** Some answers are gathered while the caller waits. */

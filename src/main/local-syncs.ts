@@ -1,7 +1,6 @@
 /** Every local sync begins here, whether a screen or the co-founder asks for it. */
 
-import type { ConnectorStatus } from '#bridge/connector.ts';
-import type { LocalSyncRequest, SyncEvent, SyncRun } from '#bridge/sync.ts';
+import type { DesktopOverview, LocalSyncRequest, SyncEvent, SyncRun } from '#bridge/sync.ts';
 import type {
   ConnectorSyncRequest,
   ConnectorSyncResponse,
@@ -20,7 +19,7 @@ export type LocalSyncs = ReturnType<typeof createLocalSyncs>;
 
 type LocalSyncsOptions = {
   database: LocalDatabase;
-  connectorStatus: () => ConnectorStatus;
+  overview: () => DesktopOverview;
   execute: SyncExecutor;
   onStarted: (event: SyncEvent) => void;
   onFinished: (event: SyncEvent) => void;
@@ -44,10 +43,7 @@ const COFOUNDER_SYNC_TARGETS: Readonly<Record<StorePlatform, readonly SyncTarget
 
 export function createLocalSyncs(options: LocalSyncsOptions) {
   const { database } = options;
-  const eventOf = (run: SyncRun): SyncEvent => ({
-    run,
-    overview: database.getOverview(options.connectorStatus()),
-  });
+  const eventOf = (run: SyncRun): SyncEvent => ({ run, overview: options.overview() });
 
   const runner = createSyncRunner({
     store: database,

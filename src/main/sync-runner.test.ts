@@ -32,7 +32,7 @@ function syncs(db: LocalDatabase, execute: SyncExecutor) {
   };
   const all = createLocalSyncs({
     database: db,
-    connectorStatus: () => ({ state: 'stopped' }) as ConnectorStatus,
+    overview: () => db.getOverview({ state: 'stopped' } as ConnectorStatus),
     execute,
     onStarted: note('started'),
     onFinished: note('finished'),

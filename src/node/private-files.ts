@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { isoDay } from '#common/days.ts';
 
 /** Replaces the file in one step: a reader, or a crash, sees the old content or the new. */
 export function writePrivateFile(file: string, content: string): void {
@@ -27,12 +28,17 @@ export function readPrivateFile(file: string): string | null {
   }
 }
 
+/** The name under which something damaged is kept. */
+export function damagedName(name: string, now: Date = new Date()): string {
+  return `${name}.damaged-${isoDay(now)}`;
+}
+
 /**
  * Moves a damaged file out of the way under its name and today's date, so that nothing overwrites
  * what may still be rescued. Returns the new path.
  */
 export function setDamagedFileAside(file: string, now: Date = new Date()): string {
-  const base = `${file}.damaged-${now.toISOString().slice(0, 10)}`;
+  const base = damagedName(file, now);
   let target = base;
   for (let count = 2; existsSync(target); count += 1) target = `${base}-${count}`;
   renameSync(file, target);

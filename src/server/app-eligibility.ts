@@ -93,7 +93,7 @@ async function loadAllAppIds(userId: string): Promise<string[]> {
 }
 
 async function loadLiveAppIdsFromWeb(userId: string): Promise<string[]> {
-  return orElse([], async () => (await loadLiveProducts(userId)).map((build) => build.appId));
+  return (await loadLiveProducts(userId)).map((build) => build.appId);
 }
 
 export async function loadCofounderAppDeliveryPrefs(

@@ -3,7 +3,11 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { normalizeEmail } from '#common/email.ts';
 import { errorMessage } from '#common/error-message.ts';
-import { parseStorePlatform, type StorePlatform } from '#common/store-platform.ts';
+import {
+  normalizeStoreCountry,
+  parseStorePlatform,
+  type StorePlatform,
+} from '#common/store-platform.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from './database/client.ts';
 import {
@@ -145,10 +149,7 @@ export async function getTrackedKeywordsForApp(
     .filter((row) => row.is_active !== false && row.keyword)
     .map((row) => ({
       keyword: row.keyword,
-      country:
-        String(row.country ?? '')
-          .trim()
-          .toLowerCase() || 'us',
+      country: normalizeStoreCountry(row.country, 'apple'),
     }));
 }
 

@@ -10,7 +10,12 @@ import { parseRecord } from '#common/parse-record.ts';
 import { userDataFolder } from '#node/folders.ts';
 import { createLogger } from '#node/logger.ts';
 import { addNotice } from '#node/notices.ts';
-import { readPrivateFile, setDamagedFileAside, writePrivateFile } from '#node/private-files.ts';
+import {
+  damagedName,
+  readPrivateFile,
+  setDamagedFileAside,
+  writePrivateFile,
+} from '#node/private-files.ts';
 import { newSealKey, SEAL_KEY_BYTES, seal, unseal } from '#node/sealed-text.ts';
 
 const log = createLogger('keychain');
@@ -105,7 +110,7 @@ function readFromFile(service: string, account: string): string | null {
   } catch (error) {
     log.error('a saved secret cannot be read', { name, error });
     changeFile((secrets) => {
-      secrets[`${name}.damaged-${new Date().toISOString().slice(0, 10)}`] = sealed;
+      secrets[damagedName(name)] = sealed;
       return delete secrets[name];
     });
     addNotice(

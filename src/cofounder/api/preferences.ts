@@ -7,8 +7,12 @@ import { supabase } from '#server/database/client.ts';
 import { error, ok, type ServerContext } from '#server/http.ts';
 import { parseBriefTopics } from '../context/brief-topics.ts';
 import {
+  ALERT_SEVERITIES,
+  BRIEFING_LENGTHS,
   mapPreferences,
   normalizePolicyRules,
+  PROACTIVE_MODES,
+  SIGNAL_SEVERITIES,
   sanitizePreferencesForApi,
   withProfileModels,
 } from '../context/preferences.ts';
@@ -139,10 +143,8 @@ type FieldRule = readonly [field: string, column: string, read: (value: unknown)
 const text = (value: unknown) => textOf(value) ?? undefined;
 const flag = (value: unknown) => Boolean(value);
 const texts = (value: unknown) => (Array.isArray(value) ? value.map(String) : undefined);
-const oneOf =
-  (...values: readonly string[]) =>
-  (value: unknown) =>
-    values.find((each) => each === value);
+const oneOf = (values: readonly string[]) => (value: unknown) =>
+  values.find((each) => each === value);
 const wholeNumber = (min: number, max: number) => (value: unknown) => {
   const number = numberOf(value);
   return Number.isInteger(number) && number >= min && number <= max ? number : undefined;
@@ -170,17 +172,17 @@ const FIELDS: readonly FieldRule[] = [
   ['analysisDepth', 'analysis_depth', text],
   ['briefingLanguage', 'briefing_language', text],
   ['personalityProfile', 'personality_profile', text],
-  ['briefingLength', 'briefing_length', oneOf('short', 'standard', 'detailed')],
+  ['briefingLength', 'briefing_length', oneOf(BRIEFING_LENGTHS)],
   [
     'briefingExcludeTopics',
     'briefing_exclude_topics',
     (value) => (Array.isArray(value) ? parseBriefTopics(value) : undefined),
   ],
   ['publicDiaryEnabled', 'public_diary_enabled', flag],
-  ['proactiveMode', 'proactive_mode', oneOf('off', 'mixed', 'event_only')],
-  ['minSignalSeverity', 'min_signal_severity', oneOf('low', 'medium', 'high', 'critical')],
+  ['proactiveMode', 'proactive_mode', oneOf(PROACTIVE_MODES)],
+  ['minSignalSeverity', 'min_signal_severity', oneOf(SIGNAL_SEVERITIES)],
   ['alertsEnabled', 'alerts_enabled', flag],
-  ['alertsMinSeverity', 'alerts_min_severity', oneOf('high', 'critical')],
+  ['alertsMinSeverity', 'alerts_min_severity', oneOf(ALERT_SEVERITIES)],
   ['alertsMaxPerDay', 'alerts_max_per_day', wholeNumber(0, 10)],
   ['portfolioScheduleCrons', 'portfolio_schedule_crons', texts],
   ['portfolioEnabled', 'portfolio_enabled', flag],

@@ -5,6 +5,7 @@
 
 import { tool } from 'ai';
 import { z } from 'zod';
+import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
 import {
   AGENTS_MD_PATH,
@@ -69,7 +70,7 @@ export function buildDocumentReadTools({ ownerEmail, appId, appIds }: DocumentTo
             title: match.title,
             department: match.department,
             scope: scopeOf(match),
-            similarity: Math.round(match.similarity * 1000) / 1000,
+            similarity: rounded(match.similarity, 3),
             preview: shortened(match.content.trim(), MAX_SNIPPET_CHARS),
           })),
           note:

@@ -24,6 +24,12 @@ const VALID_PERSONALITIES = [
   'yc_partner',
 ] as const;
 
+/** What the API takes, too. */
+export const BRIEFING_LENGTHS = ['short', 'standard', 'detailed'] as const;
+export const PROACTIVE_MODES = ['mixed', 'event_only', 'off'] as const;
+export const SIGNAL_SEVERITIES = ['low', 'medium', 'high', 'critical'] as const;
+export const ALERT_SEVERITIES = ['high', 'critical'] as const;
+
 export type BriefingLanguage = (typeof VALID_LANGUAGES)[number];
 export type PersonalityProfile = (typeof VALID_PERSONALITIES)[number];
 
@@ -49,7 +55,7 @@ export type CofounderPreferences = {
   analysisDepth: 'quick' | 'standard' | 'deep';
   briefingLanguage: BriefingLanguage;
   personalityProfile: PersonalityProfile;
-  briefingLength: 'short' | 'standard' | 'detailed';
+  briefingLength: (typeof BRIEFING_LENGTHS)[number];
   briefingExcludeTopics: BriefTopic[];
   publicDiaryEnabled: boolean;
   publicDiarySlug: string | null;
@@ -57,11 +63,11 @@ export type CofounderPreferences = {
    * "mixed": scheduled briefs take up open signals, urgent ones start a run and alerts at once;
    * "event_only": signals start runs, nothing is scheduled, no alerts; "off": scheduled briefs alone.
    */
-  proactiveMode: 'mixed' | 'event_only' | 'off';
+  proactiveMode: (typeof PROACTIVE_MODES)[number];
   /** The least severe signal that counts. */
-  minSignalSeverity: 'low' | 'medium' | 'high' | 'critical';
+  minSignalSeverity: (typeof SIGNAL_SEVERITIES)[number];
   alertsEnabled: boolean;
-  alertsMinSeverity: 'high' | 'critical';
+  alertsMinSeverity: (typeof ALERT_SEVERITIES)[number];
   alertsMaxPerDay: number;
   /** The first quiet hour; null means none. */
   alertsQuietStart: number | null;
@@ -112,18 +118,14 @@ export function mapPreferences(row: LooseRecord): CofounderPreferences {
     analysisDepth: oneOf(row.analysis_depth, ['quick', 'standard', 'deep'], 'standard'),
     briefingLanguage: oneOf(row.briefing_language, VALID_LANGUAGES, 'auto'),
     personalityProfile: oneOf(row.personality_profile, VALID_PERSONALITIES, 'balanced'),
-    briefingLength: oneOf(row.briefing_length, ['short', 'standard', 'detailed'], 'standard'),
+    briefingLength: oneOf(row.briefing_length, BRIEFING_LENGTHS, 'standard'),
     briefingExcludeTopics: parseBriefTopics(row.briefing_exclude_topics),
     publicDiaryEnabled: flag('public_diary_enabled', false),
     publicDiarySlug: text('public_diary_slug'),
-    proactiveMode: oneOf(row.proactive_mode, ['mixed', 'event_only', 'off'], 'mixed'),
-    minSignalSeverity: oneOf(
-      row.min_signal_severity,
-      ['low', 'medium', 'high', 'critical'],
-      'medium',
-    ),
+    proactiveMode: oneOf(row.proactive_mode, PROACTIVE_MODES, 'mixed'),
+    minSignalSeverity: oneOf(row.min_signal_severity, SIGNAL_SEVERITIES, 'medium'),
     alertsEnabled: row.alerts_enabled !== false,
-    alertsMinSeverity: oneOf(row.alerts_min_severity, ['high', 'critical'], 'high'),
+    alertsMinSeverity: oneOf(row.alerts_min_severity, ALERT_SEVERITIES, 'high'),
     alertsMaxPerDay: clampedInteger(row.alerts_max_per_day, 0, 10) ?? 3,
     alertsQuietStart: hour('alerts_quiet_start', 22),
     alertsQuietEnd: hour('alerts_quiet_end', 8),

@@ -1,6 +1,7 @@
 /** What a model call costs: an estimate from the model, its token counts and the time it started. */
 
 import { asRecord } from '#common/loose-values.ts';
+import { rounded } from '#common/rounded.ts';
 
 /** US dollars per million tokens: by kind, or one rate for tokens of any kind. */
 type Price =
@@ -103,7 +104,7 @@ function isDeepseekPeak(at: Date): boolean {
 }
 
 function roundCost(cost: number): number {
-  return Math.round(cost * MILLION) / MILLION;
+  return rounded(cost, 6);
 }
 
 const CACHED_TOKEN_NAMES = [

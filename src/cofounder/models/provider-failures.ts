@@ -1,6 +1,7 @@
 /** Failed model calls: which of them are the provider's fault, and what the owner is told. */
 
 import { LLM_PROVIDER_LABELS, type LlmProviderId } from '#common/llm-providers.ts';
+import { clipText } from '#common/short-text.ts';
 
 export type ProviderFailure = {
   kind: 'rate_limit' | 'billing' | 'auth' | 'unavailable';
@@ -84,8 +85,7 @@ function kindOf(status: number | null, text: string): ProviderFailure['kind'] | 
 
 /** What went wrong in a line: the first message, without the body of the reply. */
 function shorten(text: string): string {
-  const line = (text.split(SEPARATOR)[0] ?? '').replace(/\s+/g, ' ').trim();
-  return line.length > MAX_MESSAGE_LENGTH ? `${line.slice(0, MAX_MESSAGE_LENGTH - 1)}…` : line;
+  return clipText(text.split(SEPARATOR)[0] ?? '', MAX_MESSAGE_LENGTH);
 }
 
 type WrappingError = Error & {

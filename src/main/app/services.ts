@@ -62,7 +62,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
   const pushFinished = pushesOf(bridge, 'onSyncFinished');
   const syncs = createLocalSyncs({
     database,
-    connectorStatus: connector.getStatus,
+    overview,
     execute: executeLocalSync,
     onStarted: pushesOf(bridge, 'onSyncStarted'),
     onFinished: (event) => {
@@ -103,6 +103,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
       syncs,
       desktop,
       connector,
+      overview,
       mirrorRouting: configured && hostedApi.syncRoutingPreferenceToCloud,
     }),
     ...connectionRequests({ database, overview }),

@@ -1,10 +1,11 @@
 /** The application's own program: `npm start` runs it once the machine has what it needs. */
 
+import { errorMessage } from '#common/error-message.ts';
 import { startApplication } from './application.ts';
 
 try {
   await startApplication();
 } catch (error) {
-  console.error(error instanceof Error ? error.message : error);
+  console.error(errorMessage(error));
   process.exit(1);
 }

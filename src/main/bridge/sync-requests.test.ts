@@ -2,6 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, test } from 'vitest';
+import type { ConnectorStatus } from '#bridge/connector.ts';
 import type { LocalConnectorServer } from '#main/connector-lifecycle.ts';
 import { openLocalDatabase } from '#main/local-database.ts';
 import type { LocalSyncs } from '#main/local-syncs.ts';
@@ -17,7 +18,8 @@ test('a routing choice holds here also when the hosted service refuses it', asyn
     database,
     syncs: {} as LocalSyncs,
     desktop: {} as Desktop,
-    connector: { getStatus: () => ({ state: 'stopped' }) } as LocalConnectorServer,
+    connector: {} as LocalConnectorServer,
+    overview: () => database.getOverview({ state: 'stopped' } as ConnectorStatus),
     mirrorRouting: async (choice) => {
       told.push(choice);
       throw new Error('Plan too small');

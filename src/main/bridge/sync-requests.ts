@@ -15,13 +15,13 @@ type Services = {
   syncs: LocalSyncs;
   desktop: Desktop;
   connector: LocalConnectorServer;
+  overview: () => DesktopOverview;
   /** Null where no hosted service keeps routing choices. */
   mirrorRouting: HostedApi['syncRoutingPreferenceToCloud'] | null;
 };
 
 export function syncRequests(services: Services): RequestHandlers {
-  const { database, syncs, desktop, connector, mirrorRouting } = services;
-  const overview = (): DesktopOverview => database.getOverview(connector.getStatus());
+  const { database, syncs, desktop, connector, overview, mirrorRouting } = services;
 
   async function setRoutingPreference({ accessToken, ...choice }: RoutingChange) {
     const preference = database.upsertRoutingPreference(choice);

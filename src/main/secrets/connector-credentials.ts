@@ -10,6 +10,7 @@ import { normalizeReportsBucket } from '#integrations/google-play/report-files.t
 import type { ConnectorCredentials } from '#main/connector/credentials.ts';
 import { CREDENTIALS_ACCOUNT, CREDENTIALS_SERVICE } from '#main/connector/store.ts';
 import { addNotice } from '#node/notices.ts';
+import { damagedName } from '#node/private-files.ts';
 import { readKeychain, writeKeychain } from '#shell/keychain.ts';
 import { readSecret } from './provider-secrets.ts';
 
@@ -71,7 +72,7 @@ async function readOrRebuild(): Promise<ConnectorCredentials> {
   if (!blob) return {};
   const credentials = decode(blob);
   if (credentials) return credentials;
-  const copy = `${CREDENTIALS_ACCOUNT}.damaged-${new Date().toISOString().slice(0, 10)}`;
+  const copy = damagedName(CREDENTIALS_ACCOUNT);
   await writeKeychain(CREDENTIALS_SERVICE, copy, blob);
   addNotice(
     `The accounts that syncs use were damaged and have been put together again from your saved keys; the old record is kept in the keychain as ${copy}.`,
