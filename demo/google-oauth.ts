@@ -3,6 +3,7 @@
 import { createPublicKey, generateKeyPairSync, type KeyObject, randomUUID } from 'node:crypto';
 import { Hono, type MiddlewareHandler } from 'hono';
 import { decodeProtectedHeader, jwtVerify } from 'jose';
+import { errorMessage } from '#common/error-message.ts';
 import { type GoogleEnv, googleError } from './google-answers.ts';
 
 const SCOPE_BASE = 'https://www.googleapis.com/auth/';
@@ -96,6 +97,6 @@ async function scopeOf(
     }
     return { scopes: String(payload.scope).split(' ') };
   } catch (error) {
-    return { refusal: `Invalid JWT: ${error instanceof Error ? error.message : error}` };
+    return { refusal: `Invalid JWT: ${errorMessage(error)}` };
   }
 }

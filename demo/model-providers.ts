@@ -5,6 +5,7 @@ import type { HttpBindings } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
 import { asArray, asRecord, type LooseRecord } from '#common/loose-values.ts';
 import { addressVariables } from '#node/service-addresses.ts';
+import { googleErrorBody } from './google-answers.ts';
 import { anthropicMessages } from './models/anthropic-messages.ts';
 import { chatCompletions } from './models/chat-completions.ts';
 import {
@@ -221,13 +222,6 @@ const ANTHROPIC_TYPES: Readonly<Record<number, string>> = {
   529: 'overloaded_error',
 };
 
-const GOOGLE_STATUSES: Readonly<Record<number, string>> = {
-  400: 'INVALID_ARGUMENT',
-  403: 'PERMISSION_DENIED',
-  429: 'RESOURCE_EXHAUSTED',
-  503: 'UNAVAILABLE',
-};
-
 function refusal(provider: ModelProvider, failure: ModelFailure): Response {
   const { status, message, retryAfter } = failure;
   const headers = new Headers(retryAfter === null ? {} : { 'retry-after': String(retryAfter) });
@@ -238,8 +232,6 @@ function errorBody(provider: ModelProvider, status: number, message: string): un
   if (provider === 'anthropic') {
     return { type: 'error', error: { type: ANTHROPIC_TYPES[status] ?? 'api_error', message } };
   }
-  if (provider === 'google') {
-    return { error: { code: status, message, status: GOOGLE_STATUSES[status] ?? 'INTERNAL' } };
-  }
+  if (provider === 'google') return googleErrorBody(status, message);
   return { error: { message, type: 'api_error', param: null, code: null } };
 }

@@ -1,13 +1,12 @@
-import { execFileSync } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { BridgeRequests } from '#bridge/contract.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { createCompany } from '../demo/company.ts';
 import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
-import { type Instance, startInstance } from './harness.ts';
+import { type Instance, startInstance, workersOf } from './harness.ts';
+import { accessTokenOf } from './sign-in.ts';
 
 const company = createCompany({ days: 20 });
 const folder = mkdtempSync(path.join(tmpdir(), 'orvanta-chat-'));
@@ -26,31 +25,12 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** Calls the bridge as a page does. */
-function call<Method extends keyof BridgeRequests>(
-  method: Method,
-  ...args: Parameters<BridgeRequests[Method]>
-): ReturnType<BridgeRequests[Method]> {
-  const reply = instance.page.evaluate(
-    ([name, given]) => {
-      const bridge = Object(window.orvantaDesktop) as Record<
-        string,
-        (...all: unknown[]) => unknown
-      >;
-      return bridge[name]?.(...given);
-    },
-    [method, args] as [string, unknown[]],
-  );
-  return reply as ReturnType<BridgeRequests[Method]>;
-}
-
-const claims = { sub: '00000000-0000-4000-8000-000000000001', email: company.ownerEmail };
-const accessToken = `.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.`;
+const accessToken = accessTokenOf(company.ownerEmail);
 const appId = company.apps[0]?.appleId ?? '';
 
 async function cofounder(method: 'GET' | 'POST', body?: object) {
   const request = { method, path: '/cofounder/ask', body, accessToken, apiBase: 'api' } as const;
-  const { data } = await call('callAuthenticatedApi', request);
+  const { data } = await instance.call('callAuthenticatedApi', request);
   const { data: result, error } = data as Record<'data' | 'error', Record<string, unknown>>;
   return result ?? error;
 }
@@ -58,7 +38,7 @@ async function cofounder(method: 'GET' | 'POST', body?: object) {
 const ask = (question: string) => cofounder('POST', { appId, question, sourceChannel: 'desktop' });
 
 test('after a sync the co-founder answers with the figures of the store', async () => {
-  for (const secret of outside.secrets) await call('saveSecret', secret);
+  for (const secret of outside.secrets) await instance.call('saveSecret', secret);
   const apps = company.apps.map((app) => ({
     id: crypto.randomUUID(),
     platform: 'ios',
@@ -67,9 +47,12 @@ test('after a sync the co-founder answers with the figures of the store', async 
     app_name: app.name,
     is_live: true,
   }));
-  await call('cofounderRuntimeSeed', { accessToken, seed: { fullName: company.owner, apps } });
-  await call('runLocalSync', { provider: 'app_store_connect', capability: 'analytics' });
-  const lastSync = async () => (await call('getDesktopOverview')).syncRuns[0]?.status;
+  await instance.call('cofounderRuntimeSeed', {
+    accessToken,
+    seed: { fullName: company.owner, apps },
+  });
+  await instance.call('runLocalSync', { provider: 'app_store_connect', capability: 'analytics' });
+  const lastSync = async () => (await instance.call('getDesktopOverview')).syncRuns[0]?.status;
   await expect.poll(lastSync, { timeout: 60_000, interval: 10 }).toBe('success');
 
   // Asked at once, while the worker still takes the figures over.
@@ -77,7 +60,7 @@ test('after a sync the co-founder answers with the figures of the store', async 
   const window = { from: isoDaysAgo(7), to: isoDaysAgo(0) };
   let downloads = 0;
   for (const app of company.apps) {
-    const { totals } = await call('getStoreAnalytics', { ...window, appId: app.appleId });
+    const { totals } = await instance.call('getStoreAnalytics', { ...window, appId: app.appleId });
     downloads += totals.downloads;
     const proceeds = totals.proceeds.toLocaleString('en', { style: 'currency', currency: 'USD' });
     expect(answer).toContain(
@@ -94,14 +77,8 @@ test('a killed worker fails the question alone, and the conversation outlives th
   deepseek.fail({ delayMs: 60_000 });
   const question = ask('What should I change?');
   await expect.poll(() => deepseek.requests.length, { timeout: 20_000 }).toBe(1);
-  const [worker] = execFileSync('ps', ['-eo', 'pid=,ppid=,comm='], { encoding: 'utf8' })
-    .split('\n')
-    .map((line) => line.trim().split(/\s+/))
-    .filter(
-      ([, parent, name]) =>
-        name?.startsWith('orvanta-cofound') && Number(parent) === instance.process.pid,
-    );
-  process.kill(Number(worker?.[0]), 'SIGKILL');
+  const [worker] = workersOf(instance, 'orvanta-cofounder');
+  process.kill(Number(worker), 'SIGKILL');
   expect(await question).toMatchObject({
     message: 'The local co-founder stopped before it answered. Please try again.',
   });

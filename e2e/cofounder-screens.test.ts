@@ -47,12 +47,7 @@ test('without a cloud the co-founder runs here by itself, and answers from the s
   await text(/^No Orvanta cloud is connected/).waitFor();
   await button('This Mac').click();
   await text('Running on this Mac.').waitFor({ timeout: 60_000 });
-  await instance.page.evaluate(() =>
-    window.orvantaDesktop?.runLocalSync?.({
-      provider: 'app_store_connect',
-      capability: 'analytics',
-    }),
-  );
+  await instance.call('runLocalSync', { provider: 'app_store_connect', capability: 'analytics' });
   await text(/^[1-9][\d,]* rows from \d+ tables, imported just now\.$/).waitFor();
 
   await section('Chat');

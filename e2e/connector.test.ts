@@ -11,13 +11,7 @@ beforeAll(async () => {
 });
 afterAll(() => instance?.stop());
 
-async function status(): Promise<ConnectorStatus> {
-  const overview = await instance.page.evaluate(() =>
-    window.orvantaDesktop?.getDesktopOverview?.(),
-  );
-  if (!overview) throw new Error('no overview');
-  return overview.connector;
-}
+const status = async () => (await instance.call('getDesktopOverview')).connector;
 
 type Request = { method?: string; headers?: Record<string, string>; body?: string };
 
@@ -89,11 +83,11 @@ test('a page from elsewhere reads nothing, under no name of this machine', async
 });
 
 test('the coding agents’ configuration reaches the clipboard whole and the page masked', async () => {
-  const { page } = instance;
+  const { page, call } = instance;
   const { origin } = new URL(page.url());
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write'], { origin });
   const key = 'orv_live_0123456789abcdefghij';
-  const setup = await page.evaluate((typed) => window.orvantaDesktop?.copyMcpConfig?.(typed), key);
+  const setup = await call('copyMcpConfig', key);
   expect(setup).toMatchObject({ connectorUrl: connector.url, connectorPaired: true });
   expect(JSON.stringify(setup)).not.toMatch(/orv_local_|orv_live_/);
   const read = () => page.evaluate(() => navigator.clipboard.readText());

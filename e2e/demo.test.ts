@@ -17,11 +17,11 @@ afterAll(async () => {
 });
 
 test('the demo starts with its owner signed in, the apps listed and every key saved', async () => {
-  const { page } = instance;
+  const { page, call } = instance;
   for (const app of company.apps) await page.getByRole('row', { name: app.name }).waitFor();
-  const overview = await page.evaluate(() => window.orvantaDesktop?.getDesktopOverview?.());
-  const connected = overview?.connections.filter(({ status }) => status === 'connected');
-  expect(connected?.map(({ provider }) => provider).sort()).toEqual([
+  const { connections } = await call('getDesktopOverview');
+  const connected = connections.filter(({ status }) => status === 'connected');
+  expect(connected.map(({ provider }) => provider).sort()).toEqual([
     'app_store_connect',
     'apple_search_ads',
     'google_play',

@@ -3,12 +3,13 @@
  * with its page open in a browser. Several can run side by side.
  */
 
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import type { BridgeRequests } from '#bridge/contract.ts';
 import { addressVariables, type ServiceName } from '#node/service-addresses.ts';
 import { findBrowser } from '#shell/browser-program.ts';
 import type { OutsideServices } from '../demo/outside-services.ts';
@@ -45,6 +46,11 @@ export type RunningApplication = {
 
 export type Instance = RunningApplication & {
   page: Page;
+  /** Calls the bridge as a page does. */
+  call: <Method extends keyof BridgeRequests>(
+    method: Method,
+    ...args: Parameters<BridgeRequests[Method]>
+  ) => ReturnType<BridgeRequests[Method]>;
   /** Errors of the page's scripts and console. */
   problems: string[];
   /** Saves what the page shows as `pictures/NAME.png` and returns the file's path. */
@@ -67,6 +73,11 @@ export async function startInstance(options: InstanceOptions = {}): Promise<Inst
     return {
       ...application,
       page,
+      call: (method, ...args) =>
+        page.evaluate(([name, given]) => Object(window.orvantaDesktop)[name](...given), [
+          method,
+          args,
+        ] as const) as ReturnType<BridgeRequests[typeof method]>,
       problems,
       picture: async (name) => {
         const file = path.join(root, 'pictures', `${name}.png`);
@@ -131,6 +142,16 @@ export async function runApplication(options: InstanceOptions = {}): Promise<Run
     throw error;
   });
   return { process: child, folder, environment, address, output: () => output, stop };
+}
+
+/** The ids of the application's workers with this name, of which the system keeps 15 letters. */
+export function workersOf({ process: { pid } }: RunningApplication, name: string): number[] {
+  const processes = execFileSync('ps', ['-eo', 'pid=,ppid=,comm='], { encoding: 'utf8' });
+  return processes
+    .split('\n')
+    .map((line) => line.trim().split(/\s+/))
+    .filter(([, parent, command]) => Number(parent) === pid && command === name.slice(0, 15))
+    .map(([id]) => Number(id));
 }
 
 /** Folders and ports of an instance's own, so that it meets no other one. */

@@ -10,7 +10,7 @@ import {
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
-import type { DesktopOverview, SyncRun } from '#bridge/sync.ts';
+import type { SyncRun } from '#bridge/sync.ts';
 import { createCompany } from '../demo/company.ts';
 import { type RevenueCatService, startRevenueCat } from '../demo/revenuecat.ts';
 import { type Instance, startInstance } from './harness.ts';
@@ -55,9 +55,6 @@ function sync(instance: Instance, wait: boolean): Promise<SyncRun | undefined> {
   }, wait);
 }
 
-const overview = (instance: Instance): Promise<DesktopOverview | undefined> =>
-  instance.page.evaluate(() => window.orvantaDesktop?.getDesktopOverview?.());
-
 function filesBelow(place: string): string[] {
   return readdirSync(place, { recursive: true, encoding: 'utf8' })
     .map((name) => path.join(place, name))
@@ -66,16 +63,13 @@ function filesBelow(place: string): string[] {
 
 test('a key is saved, synced with, and told to nobody', async () => {
   const instance = await start();
-  const added = await instance.page.evaluate(
-    (typed) => window.orvantaDesktop?.addRevenueCatKey?.(typed),
-    key,
-  );
-  expect(added?.keys).toMatchObject([
+  const added = await instance.call('addRevenueCatKey', key);
+  expect(added.keys).toMatchObject([
     { primary: true, projects: [{ iconUrl: expect.any(String) }] },
   ]);
   expect(await sync(instance, true)).toMatchObject({ status: 'success' });
-  const after = await overview(instance);
-  expect(after?.connectorStorage.domains).toMatchObject([{ domain: 'monetization' }]);
+  const after = await instance.call('getDesktopOverview');
+  expect(after.connectorStorage.domains).toMatchObject([{ domain: 'monetization' }]);
   const printed = instance.output();
   await stop();
 
@@ -95,7 +89,7 @@ test('a quit in the middle of a sync is reported at the next start', async () =>
 
   const after = await start();
   expect(after.output()).toContain('marked 1 interrupted sync run(s) from a previous launch');
-  expect((await overview(after))?.syncRuns[0]).toMatchObject({
+  expect((await after.call('getDesktopOverview')).syncRuns[0]).toMatchObject({
     id: run?.id,
     status: 'error',
     message: 'Sync interrupted: the app quit or restarted before it finished.',
@@ -127,7 +121,7 @@ test('damaged files are kept, and each is one sentence to the user', async () =>
     writeFileSync(file, 'damaged '.repeat(1000));
   }
   const instance = await start();
-  expect((await overview(instance))?.apps).toHaveLength(1);
+  expect((await instance.call('getDesktopOverview')).apps).toHaveLength(1);
   const kept = [...filesBelow(userData), ...filesBelow(store)].filter(
     (file) => file.includes('.damaged-') && readFileSync(file, 'utf8') === 'damaged '.repeat(1000),
   );

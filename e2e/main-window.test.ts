@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { sessionStorageKey } from '#bridge/hosted-service.ts';
 import { type AppStoreLookupService, startAppStoreLookup } from '../demo/app-store-lookup.ts';
 import { createCompany } from '../demo/company.ts';
 import { type Instance, startInstance } from './harness.ts';
@@ -109,20 +110,18 @@ test('a view whose code does not load says so, leaves the rest alive and can be 
 });
 
 test('an expired session asks to sign in again and keeps what was typed', async () => {
-  const { page } = instance;
+  const { page, call } = instance;
   await button('Add app').click();
   await button('Describe my app').click();
   await page.getByLabel('App name').fill('Half an idea');
 
-  await page.evaluate(async () => {
-    const { orvantaDesktop: bridge } = window;
-    const key = `sb-${new URL(bridge?.hostedService.databaseUrl ?? '').hostname.split('.')[0]}-auth-token`;
-    const session = JSON.parse((await bridge?.authStorageGet?.(key)) ?? '');
-    const refused = { ...session, expires_at: 1, refresh_token: 'ended elsewhere' };
-    await bridge?.authStorageSet?.(key, JSON.stringify(refused));
-    // The auth client looks at its session whenever the window comes to the front.
-    window.dispatchEvent(new Event('visibilitychange'));
-  });
+  const databaseUrl = await page.evaluate(() => window.orvantaDesktop?.hostedService.databaseUrl);
+  const key = sessionStorageKey({ databaseUrl: databaseUrl ?? '' });
+  const session = JSON.parse((await call('authStorageGet', key)) ?? '');
+  const refused = { ...session, expires_at: 1, refresh_token: 'ended elsewhere' };
+  await call('authStorageSet', key, JSON.stringify(refused));
+  // The auth client looks at its session whenever the window comes to the front.
+  await page.evaluate(() => window.dispatchEvent(new Event('visibilitychange')));
   await page.getByRole('dialog', { name: 'Sign in again' }).waitFor();
   await signIn(instance);
   expect(await page.getByLabel('App name').inputValue()).toBe('Half an idea');

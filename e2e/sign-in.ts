@@ -1,5 +1,11 @@
 import type { Instance } from './harness.ts';
 
+/** Names a user to the co-founder on this machine, which leaves the signature to the hosted service. */
+export function accessTokenOf(email: string): string {
+  const claims = { sub: '00000000-0000-4000-8000-000000000001', email };
+  return `.${Buffer.from(JSON.stringify(claims)).toString('base64url')}.`;
+}
+
 /** Signs in as a new or known user of the local service, through its own page. */
 export async function signIn({ page }: Instance, email = 'maren@lanternrow.example') {
   const opened = page.waitForEvent('popup');

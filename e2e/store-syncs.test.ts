@@ -1,6 +1,4 @@
-import { execFileSync } from 'node:child_process';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { BridgeRequests } from '#bridge/contract.ts';
 import type { SyncRun } from '#bridge/sync.ts';
 import { daysBetween, isoDaysAgo } from '#common/days.ts';
 import {
@@ -19,7 +17,7 @@ import {
 import { playTotals } from '../demo/google-play-reports.ts';
 import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
 import { CHARTS } from '../demo/revenuecat-figures.ts';
-import { type Instance, startInstance } from './harness.ts';
+import { type Instance, startInstance, workersOf } from './harness.ts';
 
 const company = createCompany({ days: 130 });
 const [app] = company.apps;
@@ -38,29 +36,11 @@ afterAll(async () => {
   await outside?.close();
 });
 
-/** Calls the bridge as a page does. */
-function call<Method extends keyof BridgeRequests>(
-  method: Method,
-  ...args: Parameters<BridgeRequests[Method]>
-): ReturnType<BridgeRequests[Method]> {
-  const reply = instance.page.evaluate(
-    ([name, given]) => {
-      const bridge = Object(window.orvantaDesktop) as Record<
-        string,
-        (...all: unknown[]) => unknown
-      >;
-      return bridge[name]?.(...given);
-    },
-    [method, args] as [string, unknown[]],
-  );
-  return reply as ReturnType<BridgeRequests[Method]>;
-}
-
 /** Clicks on Sync and answers with the run as it ended. */
 async function sync(provider: string, capability: string): Promise<SyncRun> {
-  const { run } = await call('runLocalSync', { provider, capability });
+  const { run } = await instance.call('runLocalSync', { provider, capability });
   for (;;) {
-    const { syncRuns } = await call('getDesktopOverview');
+    const { syncRuns } = await instance.call('getDesktopOverview');
     const current = syncRuns.find(({ id }) => id === run.id);
     if (current && current.status !== 'running') return current;
     await new Promise((resolve) => setTimeout(resolve, 100));
@@ -80,9 +60,9 @@ const proceedsOn = (of: CompanyApp, country: Country, day: string) =>
 
 test('the accounts are saved', async () => {
   for (const secret of outside.secrets) {
-    expect((await call('saveSecret', secret)).connection.status).toBe('connected');
+    expect((await instance.call('saveSecret', secret)).connection.status).toBe('connected');
   }
-  for (const key of outside.revenueCatKeys) await call('addRevenueCatKey', key);
+  for (const key of outside.revenueCatKeys) await instance.call('addRevenueCatKey', key);
 });
 
 test('App Store: three months in all countries and currencies, to the cent', async () => {
@@ -90,7 +70,7 @@ test('App Store: three months in all countries and currencies, to the cent', asy
   const window = { from: isoDaysAgo(90), to: company.lastDay };
   const days = daysBetween(window.from, window.to);
   for (const one of company.apps) {
-    const { totals, series, countries } = await call('getStoreAnalytics', {
+    const { totals, series, countries } = await instance.call('getStoreAnalytics', {
       ...window,
       appId: one.appleId,
     });
@@ -111,7 +91,10 @@ test('App Store: three months in all countries and currencies, to the cent', asy
       expect(stored?.proceeds).toBeCloseTo(proceeds, 2);
     }
   }
-  const subscriptions = await call('getAscSubscriptions', { ...window, appId: app.appleId });
+  const subscriptions = await instance.call('getAscSubscriptions', {
+    ...window,
+    appId: app.appleId,
+  });
   expect(subscriptions.totals.paying_subscribers).toBe(
     sumOf(company.countries, (country) =>
       sumOf(app.products, (product) => subscriptionDay(app, product, country, window.to).active),
@@ -123,7 +106,10 @@ test('Google Play: every install by country, and how the apps ran', async () => 
   expect(await sync('google_play', 'reports')).toMatchObject({ status: 'success' });
   expect(await sync('google_play', 'vitals')).toMatchObject({ status: 'success' });
   const window = { from: company.firstDay, to: company.lastDay };
-  const { totals, countries } = await call('getGooglePlayAnalytics', { ...window, packageName });
+  const { totals, countries } = await instance.call('getGooglePlayAnalytics', {
+    ...window,
+    packageName,
+  });
   const days = company.days.map((day) => playTotals(company, app, day));
   expect(totals).toMatchObject({
     installs: sumOf(days, (day) => day.installs),
@@ -135,14 +121,14 @@ test('Google Play: every install by country, and how the apps ran', async () => 
       sumOf(company.days, (day) => playDay(app, country, day).installs),
     );
   }
-  const vitals = await call('getPlayVitals', { ...window, packageName });
+  const vitals = await instance.call('getPlayVitals', { ...window, packageName });
   expect(vitals.series[0]?.distinct_users).toBe(days[0]?.activeUsers);
 });
 
 let token = '';
 
 async function connector(place: string) {
-  const { connector: status } = await call('getDesktopOverview');
+  const { connector: status } = await instance.call('getDesktopOverview');
   if (!token) {
     const reply = await fetch(`${status.url}/v1/pair`, {
       method: 'POST',
@@ -161,7 +147,7 @@ test('Apple Ads: what each campaign cost, on the screens and by the connector', 
   const place = '/v1/connect/apple-ads/profitability';
   const answers = [
     await connector(`${place}?level=campaign&from=${from}&to=${to}`),
-    await call('getKeywordIntelligence', { level: 'campaign', from, to }),
+    await instance.call('getKeywordIntelligence', { level: 'campaign', from, to }),
   ];
   for (const campaign of campaignsOf(company).filter(({ status }) => status === 'ENABLED')) {
     const days = campaign.adGroups.flatMap(({ keywords }) =>
@@ -192,7 +178,7 @@ test('RevenueCat: what each app earned; what this version cannot sync is refused
   });
   const window = { from: company.firstDay, to: company.lastDay };
   for (const { id, app: sold } of outside.revenueCat.projects) {
-    const { totals } = await call('getRevenueCatRevenue', { ...window, projectId: id });
+    const { totals } = await instance.call('getRevenueCatRevenue', { ...window, projectId: id });
     const earned = company.days.map((day) => CHARTS.revenue?.valueOn(company, sold, day) ?? 0);
     expect(totals.revenue).toBeCloseTo(
       sumOf(earned, (amount) => amount),
@@ -204,12 +190,12 @@ test('RevenueCat: what each app earned; what this version cannot sync is refused
 
 test('a second sync changes nothing, and neither does one whose process is killed', async () => {
   const read = async () => [
-    await call('getStoreAnalytics', {
+    await instance.call('getStoreAnalytics', {
       appId: app.appleId,
       from: isoDaysAgo(90),
       to: company.lastDay,
     }),
-    await call('getGooglePlayAnalytics', {
+    await instance.call('getGooglePlayAnalytics', {
       packageName,
       from: company.firstDay,
       to: company.lastDay,
@@ -224,13 +210,8 @@ test('a second sync changes nothing, and neither does one whose process is kille
   apple.fail({ on: 'salesReports', delayMs: 60_000, times: 1000 });
   const run = sync('app_store_connect', 'analytics');
   await expect.poll(() => apple.requests.join(), { timeout: 10_000 }).toContain('salesReports');
-  const [worker] = execFileSync('ps', ['-eo', 'pid=,ppid=,comm='], { encoding: 'utf8' })
-    .split('\n')
-    .map((line) => line.trim().split(/\s+/))
-    .filter(
-      ([, parent, name]) => name === 'orvanta-sync' && Number(parent) === instance.process.pid,
-    );
-  process.kill(Number(worker?.[0]), 'SIGKILL');
+  const [worker] = workersOf(instance, 'orvanta-sync');
+  process.kill(Number(worker), 'SIGKILL');
   expect(await run).toMatchObject({
     status: 'error',
     message: expect.stringContaining('please sync again'),

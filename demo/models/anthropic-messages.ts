@@ -1,6 +1,6 @@
 /** Anthropic's protocol, with what its newer models refuse. */
 
-import { asArray, asRecord, type LooseRecord } from '#common/loose-values.ts';
+import { asArray, asRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import {
   type Answer,
   type Conversation,
@@ -12,6 +12,7 @@ import {
   pieces,
   type StreamEvent,
   textOf,
+  toolOf,
 } from './conversation.ts';
 
 const REFUSES_SAMPLING = /^claude-(opus|sonnet|haiku|fable)-5/;
@@ -20,7 +21,7 @@ const REFUSES_FORCED_TOOL = /^claude-(opus-5-5|sonnet-5-5|fable-5-1)/;
 export const anthropicMessages: Protocol = {
   read(body) {
     refuseWhatTheModelRefuses(body);
-    const messages = asArray(body.messages).map((message) => asRecord(message) ?? {});
+    const messages = asArray(body.messages).map(fieldsOf);
     const blocks = messages.flatMap(({ role, content }) =>
       typeof content === 'string'
         ? [{ role, type: 'text', text: content } as LooseRecord]
@@ -35,14 +36,9 @@ export const anthropicMessages: Protocol = {
     return {
       system: textOf(body.system),
       question: String(blocks[asked]?.text ?? ''),
-      tools: asArray(body.tools).map((tool) => {
-        const declared = asRecord(tool);
-        return {
-          name: String(declared?.name ?? ''),
-          description: String(declared?.description ?? ''),
-          parameters: asRecord(declared?.input_schema) ?? {},
-        };
-      }),
+      tools: asArray(body.tools)
+        .map(fieldsOf)
+        .map((tool) => toolOf(tool, tool.input_schema)),
       toolChoice: readToolChoice(choice),
       results: blocks
         .slice(asked + 1)

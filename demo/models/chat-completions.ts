@@ -1,6 +1,6 @@
 /** The chat protocol that OpenAI began and that Moonshot and DeepSeek speak too. */
 
-import { asArray, asRecord, type LooseRecord } from '#common/loose-values.ts';
+import { asArray, asRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import {
   type Answer,
   type Conversation,
@@ -12,11 +12,12 @@ import {
   type StreamEvent,
   type ToolCall,
   textOf,
+  toolOf,
 } from './conversation.ts';
 
 export const chatCompletions: Protocol = {
   read(body) {
-    const messages = asArray(body.messages).map((message) => asRecord(message) ?? {});
+    const messages = asArray(body.messages).map(fieldsOf);
     const isSystem = ({ role }: LooseRecord) => role === 'system' || role === 'developer';
     const system = messages
       .filter(isSystem)
@@ -26,21 +27,16 @@ export const chatCompletions: Protocol = {
     const names = new Map(
       messages
         .flatMap((message) => asArray(message.tool_calls))
-        .map((call) => asRecord(call) ?? {})
+        .map(fieldsOf)
         .map((call) => [call.id, String(asRecord(call.function)?.name ?? '')]),
     );
     const format = asRecord(body.response_format);
     return {
       system,
       question: textOf(messages[asked]?.content),
-      tools: asArray(body.tools).map((tool) => {
-        const declared = asRecord(asRecord(tool)?.function);
-        return {
-          name: String(declared?.name ?? ''),
-          description: String(declared?.description ?? ''),
-          parameters: asRecord(declared?.parameters) ?? {},
-        };
-      }),
+      tools: asArray(body.tools)
+        .map((tool) => fieldsOf(fieldsOf(tool).function))
+        .map((tool) => toolOf(tool, tool.parameters)),
       toolChoice: readToolChoice(body.tool_choice),
       results: messages.slice(asked + 1).flatMap((message) =>
         message.role === 'tool'

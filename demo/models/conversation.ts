@@ -1,6 +1,6 @@
 /** A request to a model and its answer, the same for every provider's protocol. */
 
-import { asRecord, type LooseRecord } from '#common/loose-values.ts';
+import { asRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 
 export type ModelProvider = 'openai' | 'anthropic' | 'google' | 'moonshot' | 'deepseek';
 
@@ -63,6 +63,15 @@ export type Protocol = {
   message: (answer: Answer, conversation: Conversation) => unknown;
   events: (answer: Answer, conversation: Conversation) => StreamEvent[];
 };
+
+/** Every protocol has its own place for the parameters. */
+export function toolOf(declared: LooseRecord, parameters: unknown): ModelTool {
+  return {
+    name: String(declared.name ?? ''),
+    description: String(declared.description ?? ''),
+    parameters: fieldsOf(parameters),
+  };
+}
 
 /** The texts of a message's content, which may be a text or a list of parts. */
 export function textOf(content: unknown): string {

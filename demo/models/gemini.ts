@@ -1,6 +1,6 @@
 /** Google's protocol: every message and every answer is a list of parts. */
 
-import { asArray, asRecord, type LooseRecord } from '#common/loose-values.ts';
+import { asArray, asRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import {
   type Answer,
   type Conversation,
@@ -10,6 +10,7 @@ import {
   parsed,
   pieces,
   textOf,
+  toolOf,
 } from './conversation.ts';
 
 export const gemini: Protocol = {
@@ -28,15 +29,9 @@ export const gemini: Protocol = {
       system: textOf(asRecord(body.systemInstruction)?.parts),
       question: String(parts[asked]?.text ?? ''),
       tools: asArray(body.tools)
-        .flatMap((group) => asArray(asRecord(group)?.functionDeclarations))
-        .map((tool) => {
-          const declared = asRecord(tool);
-          return {
-            name: String(declared?.name ?? ''),
-            description: String(declared?.description ?? ''),
-            parameters: asRecord(declared?.parametersJsonSchema ?? declared?.parameters) ?? {},
-          };
-        }),
+        .flatMap((group) => asArray(fieldsOf(group).functionDeclarations))
+        .map(fieldsOf)
+        .map((tool) => toolOf(tool, tool.parametersJsonSchema ?? tool.parameters)),
       toolChoice: readToolChoice(body),
       results: parts.slice(asked + 1).flatMap((part) => {
         const result = asRecord(part.functionResponse);

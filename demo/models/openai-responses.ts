@@ -1,6 +1,6 @@
 /** OpenAI's own protocol: a list of items goes in, a list of items comes out. */
 
-import { asArray, asRecord } from '#common/loose-values.ts';
+import { asArray, asRecord, fieldsOf } from '#common/loose-values.ts';
 import { readToolChoice } from './chat-completions.ts';
 import {
   type Answer,
@@ -12,6 +12,7 @@ import {
   pieces,
   type StreamEvent,
   textOf,
+  toolOf,
 } from './conversation.ts';
 
 export const openaiResponses: Protocol = {
@@ -19,7 +20,7 @@ export const openaiResponses: Protocol = {
     const items =
       typeof body.input === 'string'
         ? [{ role: 'user', content: body.input }]
-        : asArray(body.input).map((item) => asRecord(item) ?? {});
+        : asArray(body.input).map(fieldsOf);
     const instructions = items.filter(({ role }) => role === 'system' || role === 'developer');
     const asked = items.findLastIndex(({ role }) => role === 'user');
     const calls = items.filter((item) => item.type === 'function_call');
@@ -29,14 +30,9 @@ export const openaiResponses: Protocol = {
         .filter(Boolean)
         .join('\n'),
       question: textOf(items[asked]?.content),
-      tools: asArray(body.tools).map((tool) => {
-        const declared = asRecord(tool);
-        return {
-          name: String(declared?.name ?? ''),
-          description: String(declared?.description ?? ''),
-          parameters: asRecord(declared?.parameters) ?? {},
-        };
-      }),
+      tools: asArray(body.tools)
+        .map(fieldsOf)
+        .map((tool) => toolOf(tool, tool.parameters)),
       toolChoice: readToolChoice(body.tool_choice),
       results: items
         .slice(asked + 1)
