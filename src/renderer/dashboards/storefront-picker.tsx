@@ -1,29 +1,19 @@
 /** The store country whose listing a page shows: one that is synced, or one of the app's languages. */
 
-import { ChevronDown } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { type ReactNode, useEffect } from 'react';
 import { languagesToStorefrontCodes } from '#renderer/ads/language-storefronts.ts';
 import { getStoreCountryOption, type StoreCountryOption } from '#renderer/shell/countries.tsx';
 import { CountryFlag } from '#renderer/shell/country-flag.tsx';
+import { CountryItem, CountryPicker } from '#renderer/shell/country-picker.tsx';
 import { type DatabaseReply, dataOf } from '#renderer/shell/database-reply.ts';
 import { supabase } from '#renderer/shell/session.ts';
-import { Button } from '#renderer/ui/controls.tsx';
-import { cx } from '#renderer/ui/cx.ts';
 import {
-  Command,
   CommandEmpty,
   CommandGroup,
   CommandInput,
-  CommandItem,
   CommandList,
   CommandSeparator,
 } from '#renderer/ui/overlays/command.tsx';
-import {
-  Popover,
-  PopoverContent,
-  PopoverTrigger,
-  popoverContainerFor,
-} from '#renderer/ui/overlays/popover.tsx';
 
 export type SyncedStorefront = { country: string; synced_at: string };
 
@@ -93,54 +83,35 @@ export function StorefrontCombobox({
   disabled = false,
   className,
 }: StorefrontComboboxProps) {
-  const [isOpen, setIsOpen] = useState(false);
-  const trigger = useRef<HTMLButtonElement>(null);
   const { only, synced, others, isEmpty } = storefrontChoices(languageCodes, syncedCountries);
-  const chosen = getStoreCountryOption(value);
 
   useEffect(() => {
     if (only && value !== only) onValueChange(only);
   }, [only, value, onValueChange]);
 
-  const choose = (code: string) => {
-    onValueChange(code);
-    setIsOpen(false);
-  };
   const [cached] = synced;
   const listed = only ? [...synced, ...others] : others;
   return (
-    <Popover open={isOpen} onOpenChange={setIsOpen}>
-      <PopoverTrigger asChild>
-        <Button
-          ref={trigger}
-          type="button"
-          variant="outline"
-          size={size === 'sm' ? 'sm' : 'md'}
-          disabled={disabled || isEmpty}
-          aria-label={`Storefront: ${chosen?.label ?? (value.toUpperCase() || 'none')}`}
-          className={className}
-        >
-          {chosen && <CountryFlag code={chosen.code} />}
-          <span className="truncate">{chosen?.label ?? (value.toUpperCase() || 'Storefront')}</span>
-          <ChevronDown
-            aria-hidden
-            className={cx('text-muted transition-transform', isOpen && 'rotate-180')}
-          />
-        </Button>
-      </PopoverTrigger>
-      <PopoverContent
-        align="end"
-        container={popoverContainerFor(trigger.current)}
-        className="w-72 p-0"
-      >
-        <Command label="Storefront">
+    <CountryPicker
+      name="Storefront"
+      value={value}
+      chosen={getStoreCountryOption(value)}
+      onValueChange={onValueChange}
+      size={size === 'sm' ? 'sm' : 'md'}
+      disabled={disabled || isEmpty}
+      className={className}
+      align="end"
+      listClassName="w-72"
+    >
+      {(choose) => (
+        <>
           {!only && <CommandInput placeholder="Search localization…" autoFocus />}
           <CommandList>
             <CommandEmpty>No matching localization.</CommandEmpty>
             {!only && synced.length > 0 && (
               <CommandGroup heading="Synced">
                 {synced.map((option) => (
-                  <StorefrontItem key={option.code} option={option} isSynced onSelect={choose} />
+                  <CountryItem key={option.code} option={option} mark="synced" onChoose={choose} />
                 ))}
               </CommandGroup>
             )}
@@ -159,42 +130,23 @@ export function StorefrontCombobox({
                   </Hint>
                 )}
                 {listed.map((option) => (
-                  <StorefrontItem
+                  <CountryItem
                     key={option.code}
                     option={option}
-                    isSynced={synced.includes(option)}
-                    onSelect={choose}
+                    mark={synced.includes(option) ? 'synced' : null}
+                    onChoose={choose}
                   />
                 ))}
               </CommandGroup>
             )}
           </CommandList>
-        </Command>
-      </PopoverContent>
-    </Popover>
+        </>
+      )}
+    </CountryPicker>
   );
 }
 
-type StorefrontItemProps = {
-  option: StoreCountryOption;
-  isSynced: boolean;
-  onSelect: (code: string) => void;
-};
-
-function StorefrontItem({ option, isSynced, onSelect }: StorefrontItemProps) {
-  const { code, label } = option;
-  return (
-    <CommandItem value={`${label} ${code.toUpperCase()}`} onSelect={() => onSelect(code)}>
-      <CountryFlag code={code} />
-      <span className="truncate" title={label}>
-        {label}
-      </span>
-      {isSynced && <span className="ml-auto shrink-0 text-caption text-muted">synced</span>}
-    </CommandItem>
-  );
-}
-
-const Hint = ({ children }: { children: React.ReactNode }) => (
+const Hint = ({ children }: { children: ReactNode }) => (
   <p className="px-2 pb-1.5 text-label text-muted">{children}</p>
 );
 

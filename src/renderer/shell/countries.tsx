@@ -1,23 +1,7 @@
 /** Countries, and languages of store listings: tables, and the picker of a storefront. */
 
-import { ChevronDown } from 'lucide-react';
-import { useRef, useState } from 'react';
-import { Button } from '#renderer/ui/controls.tsx';
-import { cx } from '#renderer/ui/cx.ts';
-import {
-  Command,
-  CommandEmpty,
-  CommandInput,
-  CommandItem,
-  CommandList,
-} from '#renderer/ui/overlays/command.tsx';
-import {
-  Popover,
-  PopoverContent,
-  PopoverTrigger,
-  popoverContainerFor,
-} from '#renderer/ui/overlays/popover.tsx';
-import { CountryFlag } from './country-flag.tsx';
+import { CommandEmpty, CommandInput, CommandList } from '#renderer/ui/overlays/command.tsx';
+import { CountryItem, CountryPicker } from './country-picker.tsx';
 
 const WHITE_FLAG = '\u{1F3F3}\uFE0F';
 const FIRST_REGIONAL_INDICATOR = 0x1f1e6;
@@ -206,60 +190,32 @@ export function CountryCombobox({
   triggerClassName,
   disabled,
 }: CountryComboboxProps) {
-  const [isOpen, setIsOpen] = useState(false);
-  const trigger = useRef<HTMLButtonElement>(null);
   const chosen = getStoreCountryOption(value);
   return (
     <div className={className}>
-      <Popover open={isOpen} onOpenChange={setIsOpen}>
-        <PopoverTrigger asChild>
-          <Button
-            ref={trigger}
-            type="button"
-            variant="outline"
-            size="sm"
-            disabled={disabled}
-            aria-label={`Country: ${chosen?.label ?? (value.toUpperCase() || 'none')}`}
-            className={triggerClassName}
-          >
-            {chosen && <CountryFlag code={chosen.code} />}
-            <span className="truncate">{chosen?.label ?? (value.toUpperCase() || 'Country')}</span>
-            <ChevronDown
-              aria-hidden
-              className={cx('ml-auto text-muted transition-transform', isOpen && 'rotate-180')}
-            />
-          </Button>
-        </PopoverTrigger>
-        <PopoverContent
-          container={popoverContainerFor(trigger.current)}
-          className="w-(--radix-popover-trigger-width) min-w-65 p-0"
-        >
-          <Command label="Country">
+      <CountryPicker
+        name="Country"
+        {...{ value, chosen, onValueChange, disabled }}
+        className={triggerClassName}
+        listClassName="w-(--radix-popover-trigger-width) min-w-65"
+      >
+        {(choose) => (
+          <>
             <CommandInput placeholder="Search country…" autoFocus />
             <CommandList>
               <CommandEmpty>No matching country.</CommandEmpty>
               {STORE_COUNTRY_OPTIONS.map((option) => (
-                <CommandItem
+                <CountryItem
                   key={option.code}
-                  value={`${option.label} ${option.code.toUpperCase()}`}
-                  onSelect={() => {
-                    onValueChange(option.code);
-                    setIsOpen(false);
-                  }}
-                >
-                  <CountryFlag code={option.code} />
-                  <span className="truncate" title={option.label}>
-                    {option.label}
-                  </span>
-                  {option === chosen && (
-                    <span className="ml-auto shrink-0 text-caption text-muted">selected</span>
-                  )}
-                </CommandItem>
+                  option={option}
+                  mark={option === chosen ? 'selected' : null}
+                  onChoose={choose}
+                />
               ))}
             </CommandList>
-          </Command>
-        </PopoverContent>
-      </Popover>
+          </>
+        )}
+      </CountryPicker>
     </div>
   );
 }
