@@ -4,7 +4,7 @@ import type { CofounderRuntimeStatus, CofounderRuntimeUpdate } from '#bridge/cof
 import { hostedService } from '#renderer/shell/bridge.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { RadioGrid, SettingsGroup, SettingsRow } from '#renderer/ui/settings-page.tsx';
-import { getErrorMessage, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { ErrorState, getErrorMessage, LoadingState, Spinner } from '#renderer/ui/states.tsx';
 import { formatRelativeTime } from '../actions/review-controls.tsx';
 import { LocalModelRow } from './model-row.tsx';
 import {
@@ -44,12 +44,12 @@ type CofounderRuntimeSectionProps = { onOpenModelSettings?: () => void };
 
 /** On this machine or in the cloud, and what the co-founder on this machine needs. */
 export function CofounderRuntimeSection({ onOpenModelSettings }: CofounderRuntimeSectionProps) {
-  const { data: status } = useCofounderRuntime({ isWatched: true });
+  const { data: status, error, refetch } = useCofounderRuntime({ isWatched: true });
   const update = useUpdateCofounderRuntime();
   if (!status) {
     return (
       <SettingsGroup title="Where it runs" plain>
-        <LoadingState />
+        {error ? <ErrorState dense error={error} onRetry={refetch} /> : <LoadingState />}
       </SettingsGroup>
     );
   }

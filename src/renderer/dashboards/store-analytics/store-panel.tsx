@@ -26,10 +26,10 @@ import { useGooglePlayAnalytics, useStoreAnalytics } from './queries.ts';
 
 // They bring the chart library along, which the figures above them don't wait for.
 const AppStoreAcquisition = lazy(async () => ({
-  default: (await import('./acquisition.tsx')).AppStoreAcquisition,
+  default: (await import('../asc-analytics-overview.tsx')).AcquisitionCard,
 }));
 const GooglePlayAcquisition = lazy(async () => ({
-  default: (await import('./acquisition.tsx')).GooglePlayAcquisition,
+  default: (await import('../google-play-analytics-overview.tsx')).AcquisitionCard,
 }));
 
 type AppleStoreAnalyticsProps = {
@@ -48,7 +48,7 @@ export function AppleStoreAnalytics({
 }: AppleStoreAnalyticsProps) {
   const isApple = storePlatform === 'apple';
   const { data, isLoading, error, refetch } = useStoreAnalytics(app.store_app_id, rangeDays);
-  const { data: listing } = useGooglePlayAnalytics(isApple ? null : app.store_app_id, rangeDays);
+  const listing = useGooglePlayAnalytics(isApple ? null : app.store_app_id, rangeDays);
   // What lies below the chart is drawn after it.
   const isRestDue = useDeferredValue(Boolean(data), false);
   if (isLoading) return <LoadingState />;
@@ -58,7 +58,7 @@ export function AppleStoreAnalytics({
     <>
       <PeriodNote series={data.series}>{isApple && SEARCH_AND_BROWSE}</PeriodNote>
       <DailyMetrics
-        metrics={isApple ? appStoreMetrics(data) : googlePlayMetrics(data, listing)}
+        metrics={isApple ? appStoreMetrics(data) : googlePlayMetrics(data, listing.data)}
         columns={isApple ? '4' : '3'}
       />
       {isRestDue && (
@@ -67,9 +67,13 @@ export function AppleStoreAnalytics({
           <DashboardSection title="Acquisition">
             <Suspense fallback={<Skeleton className="h-80" />}>
               {isApple ? (
-                <AppStoreAcquisition {...data} />
+                <AppStoreAcquisition {...data} reviews={null} />
+              ) : listing.data ? (
+                <GooglePlayAcquisition {...listing.data} />
               ) : (
-                <GooglePlayAcquisition packageName={app.store_app_id} rangeDays={rangeDays} />
+                listing.error && (
+                  <ErrorState dense error={listing.error} onRetry={listing.refetch} />
+                )
               )}
             </Suspense>
           </DashboardSection>

@@ -3,19 +3,21 @@
 import type { PlayVitalsPayload } from '#bridge/local-data.ts';
 import type { UserApp } from '#renderer/shell/user-apps.ts';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
-import { EmptyState } from '#renderer/ui/states.tsx';
+import { EmptyState, ErrorState } from '#renderer/ui/states.tsx';
 import { formatCompact } from '../formatters.ts';
 import { fmtPct } from '../store-figures.ts';
 import { type DailyMetric, DailyMetrics } from './daily-metrics.tsx';
 import { usePlayVitals } from './queries.ts';
 
 export function PlayVitalsAnalytics({ app, rangeDays }: { app: UserApp; rangeDays: number }) {
-  const { data, isLoading } = usePlayVitals(app.store_app_id, rangeDays);
+  const { data, isLoading, error, refetch } = usePlayVitals(app.store_app_id, rangeDays);
   if (isLoading) return null;
   return (
     <DashboardSection title="Vitals">
       {data?.cacheAvailable ? (
         <DailyMetrics metrics={vitals(data)} columns="3" />
+      ) : error && !data ? (
+        <ErrorState dense error={error} onRetry={refetch} />
       ) : (
         <EmptyState
           tone="dashed"
