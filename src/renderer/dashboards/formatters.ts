@@ -35,7 +35,7 @@ function format(value: Time | null | undefined, as: Intl.DateTimeFormat): string
   return Number.isNaN(time.getTime()) ? '—' : as.format(time);
 }
 
-export const formatDate = (value: Time): string => format(value, shortTime);
+export const formatDate = (value: Time | null | undefined): string => format(value, shortTime);
 
 export const formatDateLong = (value: Time | null | undefined): string => format(value, longDate);
 

@@ -7,6 +7,8 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Badge, type BadgeVariant, Spinner } from '#renderer/ui/states.tsx';
 
+export { formatDate as formatDateTime } from '#renderer/dashboards/formatters.ts';
+
 type StopWrapProps = { stopPropagation?: boolean; className?: string; children: ReactNode };
 
 const stop = (event: SyntheticEvent) => event.stopPropagation();
@@ -91,13 +93,6 @@ export function ActionStatusBadge({ status }: { status: string }) {
   );
 }
 
-type Time = string | Date | null | undefined;
-
-function dateOf(time: Time): Date | null {
-  const date = time ? new Date(time) : null;
-  return date && !Number.isNaN(date.getTime()) ? date : null;
-}
-
 /** Months have 30 days here, and years twelve of those. */
 const STEPS = [
   { size: 60, unit: 'm' },
@@ -107,10 +102,10 @@ const STEPS = [
   { size: 12, unit: 'y' },
 ];
 
-export function formatRelativeTime(time: Time): string {
-  const date = dateOf(time);
-  if (!date) return '—';
-  let count = Math.floor((Date.now() - date.getTime()) / 1000);
+export function formatRelativeTime(time: string | Date | null | undefined): string {
+  const then = time ? new Date(time).getTime() : Number.NaN;
+  if (Number.isNaN(then)) return '—';
+  let count = Math.floor((Date.now() - then) / 1000);
   let text = 'just now';
   for (const { size, unit } of STEPS) {
     if (count < size) break;
@@ -118,9 +113,4 @@ export function formatRelativeTime(time: Time): string {
     text = `${count}${unit} ago`;
   }
   return text;
-}
-
-export function formatDateTime(time: Time): string {
-  const options = { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const;
-  return dateOf(time)?.toLocaleString(undefined, options) ?? '—';
 }
