@@ -85,6 +85,32 @@ test('a run that nothing executes does not stay running', () => {
   expect(db.findLatestSuccessfulSync('apple_search_ads', 'profitability')).toBeNull();
 });
 
+test('a run that ends while nothing can be written has ended, and is written later', () => {
+  const file = newFile();
+  const db = database(file);
+  const { id } = db.recordSyncRun({
+    provider: 'google_play',
+    capability: 'reports',
+    status: 'running',
+    rowsImported: 0,
+    message: null,
+    finishedAt: null,
+  });
+  const other = new DatabaseSync(file);
+  other.exec('BEGIN IMMEDIATE');
+  const outcome = { status: 'error', rowsImported: 0, message: 'Full', finishedAt: 'now' } as const;
+  db.updateSyncRun(id, outcome);
+  expect(db.listSyncRuns()).toMatchObject([{ id, ...outcome }]);
+  expect(db.findRunningSync('google_play', 'reports')).toBeNull();
+
+  other.exec('ROLLBACK');
+  db.listSyncRuns();
+  expect(other.prepare('SELECT message FROM sync_runs WHERE id = ?').get(id)).toEqual({
+    message: 'Full',
+  });
+  other.close();
+});
+
 test('a chat keeps its model and its app until it is told otherwise', () => {
   const db = database();
   const appContext = { appId: '1' };

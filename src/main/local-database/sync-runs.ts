@@ -3,7 +3,10 @@
 import { randomUUID } from 'node:crypto';
 import type { DatabaseSync } from 'node:sqlite';
 import type { SyncRun, SyncStatus } from '#bridge/sync.ts';
+import { createLogger } from '#node/logger.ts';
 import { SEEDED_RUN_ID } from './schema.ts';
+
+const log = createLogger('local-database');
 
 export const INTERRUPTED_RUN_MESSAGE =
   'Sync interrupted: the app quit or restarted before it finished.';
@@ -29,21 +32,31 @@ const COLUMNS = `id, provider, capability, status, rows_imported AS "rowsImporte
 
 export function syncRunRows(db: DatabaseSync) {
   let isInFlight: ((runId: string) => boolean) | null = null;
+  /** Outcomes that a full disk hasn't taken yet: they count, and are written when there is room. */
+  const unsaved = new Map<string, SyncRunOutcome>();
 
   const select = (rest: string, ...values: (string | number)[]): SyncRun[] =>
     db
       .prepare(`SELECT ${COLUMNS} FROM sync_runs ${rest}`)
       .all(...values)
-      .map((row) => ({ ...row }) as SyncRun);
+      .map((row) => ({ ...row, ...unsaved.get(String(row.id)) }) as SyncRun);
 
   const listRunningSyncRuns = () =>
-    select(`WHERE status = 'running' ORDER BY started_at DESC, rowid DESC`);
+    select(`WHERE status = 'running' ORDER BY started_at DESC, rowid DESC`).filter(
+      (run) => run.status === 'running',
+    );
 
   function updateSyncRun(runId: string, outcome: SyncRunOutcome): SyncRun | null {
     const { status, rowsImported, finishedAt, message } = outcome;
-    db.prepare(
-      'UPDATE sync_runs SET status = ?, rows_imported = ?, finished_at = ?, message = ? WHERE id = ?',
-    ).run(status, rowsImported, finishedAt, message, runId);
+    try {
+      db.prepare(
+        'UPDATE sync_runs SET status = ?, rows_imported = ?, finished_at = ?, message = ? WHERE id = ?',
+      ).run(status, rowsImported, finishedAt, message, runId);
+      unsaved.delete(runId);
+    } catch (error) {
+      if (!unsaved.has(runId)) log.warn('the end of a sync could not be recorded yet', error);
+      unsaved.set(runId, outcome);
+    }
     return select('WHERE id = ?', runId)[0] ?? null;
   }
 
@@ -57,6 +70,7 @@ export function syncRunRows(db: DatabaseSync) {
   }
 
   function reconcileStaleRunningSyncs(): void {
+    for (const [runId, outcome] of [...unsaved]) updateSyncRun(runId, outcome);
     const oldest = Date.now() - STALE_AFTER_MS;
     for (const run of listRunningSyncRuns()) {
       const isStale = isInFlight ? !isInFlight(run.id) : Date.parse(run.startedAt) < oldest;

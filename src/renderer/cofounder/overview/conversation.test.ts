@@ -84,6 +84,13 @@ test('an answer for another owner changes nothing but the waiting', () => {
   expect(answered(other, 'q1', reply)).toEqual(NEW_CONVERSATION);
 });
 
+test('an answer that the history did not take says so', () => {
+  const sent = asked(NEW_CONVERSATION, turn('q', 'Up?', 1));
+  expect(answered(sent, 'q', reply).turns).toMatchObject([{ id: 't2', isUnsaved: false }]);
+  const unsaved = answered(sent, 'q', { ...reply, threadId: null });
+  expect(unsaved.turns).toMatchObject([{ id: 'q', answer: 'Up!', isUnsaved: true }]);
+});
+
 test('a decision belongs to its action and goes with the answer', () => {
   const done = answered(asked(NEW_CONVERSATION, turn('q', 'Up?', 1)), 'q', reply);
   const decided = reviewed(done, 'a1', { decision: 'rejected', outcome: 'Skipped' });

@@ -15,6 +15,8 @@ export type Turn = {
   createdAt: string;
   pending?: boolean;
   error?: string;
+  /** The answer came, but isn't in the history: it goes with the window. */
+  isUnsaved?: boolean;
   /** The application ended before the answer came, which may have been stored all the same. */
   isCutOff?: boolean;
 };
@@ -77,7 +79,9 @@ export function answered(
   return {
     ...idle,
     turns: conversation.turns.map((turn) =>
-      turn.id === turnId ? { ...turn, id, answer, pending: false } : turn,
+      turn.id === turnId
+        ? { ...turn, id, answer, pending: false, isUnsaved: threadId === null }
+        : turn,
     ),
     // Whoever decides on another app's proposals meanwhile finds these in the history.
     followUp: conversation.followUp ?? {

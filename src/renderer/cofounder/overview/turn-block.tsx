@@ -50,6 +50,11 @@ export function TurnBlock({ turn, canRetry, onRetry, onEdit, children }: TurnBlo
       {turn.answer !== null && (
         <div className="grid gap-2">
           <MessageContent markdown>{turn.answer}</MessageContent>
+          {turn.isUnsaved && (
+            <FeedbackBanner tone="warning">
+              This answer could not be saved and will be gone when Orvanta closes. Is the disk full?
+            </FeedbackBanner>
+          )}
           <time dateTime={turn.createdAt} className="text-caption text-faint">
             {formatRelativeTime(turn.createdAt)}
           </time>
