@@ -40,7 +40,9 @@ export type LocalConnectorServer = {
   stop: () => Promise<void>;
 };
 
-export function createLocalConnectorServer(): LocalConnectorServer {
+export function createLocalConnectorServer(
+  onStateChanged: () => void = () => undefined,
+): LocalConnectorServer {
   // Starting the server changes the setting, and every start begins with the port that was set.
   const firstPort = connectorPort();
   let server: Server | null = null;
@@ -56,7 +58,9 @@ export function createLocalConnectorServer(): LocalConnectorServer {
     error: null,
   };
   const change = (changed: Partial<typeof status>) => {
+    const { state } = status;
     status = { ...status, ...changed };
+    if (status.state !== state) onStateChanged();
   };
   const getStatus = () => ({ ...status, pairingCode });
   const fail = (error: string, port: number | null = null) => {

@@ -55,7 +55,9 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
   setDamagedStoreFilesAside();
   migrateLegacyConnectorDb();
 
-  const connector = createLocalConnectorServer();
+  let menuBarTray: MenuBarTray | null = null;
+  const updateTray = () => menuBarTray?.updateMenuBarTray();
+  const connector = createLocalConnectorServer(updateTray);
   // Not waited for: whatever holds its port may be slow to answer.
   connector.start();
   const overview = () => database.getOverview(connector.getStatus());
@@ -69,11 +71,10 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
       pushFinished(event);
       if (event.run.status === 'success') cofounder.importAgain();
     },
-    onRecordChanged: () => menuBarTray?.updateMenuBarTray(),
+    onRecordChanged: updateTray,
   });
   syncs.recoverInterrupted();
 
-  let menuBarTray: MenuBarTray | null = null;
   // Not waited for: the window comes first.
   const trayOpened = createMenuBarTray({
     database,
@@ -133,7 +134,14 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     },
     isInTray: async () => (await (await trayOpened)?.isVisible()) ?? false,
     quitSteps: [
-      { name: 'closing the tray', run: async () => (await trayOpened)?.destroy() },
+      {
+        name: 'closing the tray',
+        run: async () => {
+          const opened = await trayOpened;
+          menuBarTray = null;
+          await opened?.destroy();
+        },
+      },
       { name: 'ending syncs', run: syncs.stop },
       { name: 'ending the co-founder', run: cofounder.quit },
       { name: 'closing the connector', run: connector.stop },
