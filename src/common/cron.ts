@@ -29,7 +29,7 @@ export function parseCron(text: string): Cron | null {
 }
 
 const withNumbers = (field: string, names: readonly string[], first: number) =>
-  field.replace(/[a-z]{3}/gi, (name) => {
+  field.replace(/\b[a-z]{3}\b/gi, (name) => {
     const place = names.indexOf(name.toLowerCase());
     return place < 0 ? name : String(place + first);
   });

@@ -10,8 +10,12 @@ export function storableText(text: string): string {
   return text.toWellFormed().replaceAll('\0', '');
 }
 
-/** On one line, with "…" in place of what is cut. */
-export function clipText(text: string, max: number): string {
-  const line = text.replace(/\s+/g, ' ').trim();
-  return line.length <= max ? line : `${cutText(line, max - 1).trimEnd()}…`;
+/** With "…" in place of what is cut. */
+export function shortText(text: string, max: number): string {
+  const trimmed = text.trim();
+  return trimmed.length <= max ? trimmed : `${cutText(trimmed, max - 1).trimEnd()}…`;
 }
+
+/** The same on one line. */
+export const clipText = (text: string, max: number): string =>
+  shortText(text.replace(/\s+/g, ' '), max);

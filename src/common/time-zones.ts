@@ -1,14 +1,18 @@
 /** Days and names of the time zones that owners live in. */
 
+export function isTimeZone(name: string): boolean {
+  try {
+    new Intl.DateTimeFormat('en-US', { timeZone: name });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
 /** The time zone's name, or "UTC" for one that nobody knows: not every stored time zone is one. */
 export function knownTimeZone(timeZone: string | null | undefined): string {
   const name = timeZone?.trim() || 'UTC';
-  try {
-    new Intl.DateTimeFormat('en-US', { timeZone: name });
-    return name;
-  } catch {
-    return 'UTC';
-  }
+  return isTimeZone(name) ? name : 'UTC';
 }
 
 /** The day there, `YYYY-MM-DD`. */
@@ -17,8 +21,24 @@ export function localDay(time: Date, timeZone: string | null | undefined): strin
   return time.toLocaleDateString('sv-SE', { timeZone: knownTimeZone(timeZone) });
 }
 
+/** Each takes long to make, and whoever looks for a day asks it thousands of times. */
+const clocks = new Map<string, Intl.DateTimeFormat>();
+
+function clockOf(timeZone: string): Intl.DateTimeFormat {
+  const known = clocks.get(timeZone);
+  if (known) return known;
+  const name = knownTimeZone(timeZone);
+  const clock = new Intl.DateTimeFormat('sv-SE', {
+    timeZone: name,
+    dateStyle: 'short',
+    timeStyle: 'short',
+  });
+  clocks.set(name, clock);
+  return clock;
+}
+
 /** What the clocks there show: a time whose parts in UTC are theirs, to the minute. */
 export function localClock(time: Date, timeZone: string | null | undefined): Date {
-  const shown = time.toLocaleString('sv-SE', { timeZone: knownTimeZone(timeZone) });
-  return new Date(`${shown.slice(0, 16).replace(' ', 'T')}:00Z`);
+  const shown = clockOf(timeZone?.trim() || 'UTC').format(time);
+  return new Date(`${shown.replace(' ', 'T')}:00Z`);
 }

@@ -1,14 +1,14 @@
 /** What happened to an app that a briefing, or the owner at once, should hear of. */
 
-import type { SignalSeverity } from '#common/cofounder-api/signals.ts';
+import { SIGNAL_SEVERITIES, type SignalSeverity } from '#common/cofounder-api/signals.ts';
 import { type TableRow, unlessRefused } from '#common/database.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { getProductGroupSiblingAppIds } from '#server/app-lookup.ts';
 import { supabase } from '#server/database/client.ts';
+import { optional } from '#server/optional.ts';
+import { startWorkflowsForSignal } from '../agents/workflows.ts';
 
 export type { SignalSeverity };
-
-const SEVERITIES: readonly SignalSeverity[] = ['info', 'low', 'medium', 'high', 'critical'];
 
 export type CofounderSignal = {
   id: string;
@@ -41,7 +41,7 @@ const MAX_REOPENINGS = 2;
 const REOPEN_COUNT_KEY = 'reopenCount';
 
 export const severityAtLeast = (severity: SignalSeverity, minimum: SignalSeverity): boolean =>
-  SEVERITIES.indexOf(severity) >= SEVERITIES.indexOf(minimum);
+  SIGNAL_SEVERITIES.indexOf(severity) >= SIGNAL_SEVERITIES.indexOf(minimum);
 
 export function rowToSignal(row: TableRow<'cofounder_signals'>): CofounderSignal {
   return {
@@ -95,7 +95,11 @@ export async function recordSignal(input: SignalInput): Promise<CofounderSignal>
     .select()
     .single();
   const recorded = await unlessRefused('there already', insert);
-  if (recorded) return rowToSignal(recorded.data);
+  if (recorded) {
+    const signal = rowToSignal(recorded.data);
+    await optional('the workflows of a signal', undefined, startWorkflowsForSignal(signal));
+    return signal;
+  }
   const { data } = await supabase
     .from('cofounder_signals')
     .select()
