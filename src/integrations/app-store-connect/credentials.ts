@@ -2,8 +2,9 @@
 
 import { normalizeEmail } from '#common/email.ts';
 import { supabase } from '#server/database/client.ts';
-import { readVaultSecret } from '#server/secret-vault.ts';
-import { storeAccounts, storeConnections } from '#server/store-accounts.ts';
+import { deleteVaultSecret, readVaultSecret, upsertVaultSecret } from '#server/secret-vault.ts';
+import { refuseOnOwnersMachine, storeAccounts, storeConnections } from '#server/store-accounts.ts';
+import { markCredentialsSaved } from '../sync-health/cloud-syncs.ts';
 import type { AscCredentials } from './client/token.ts';
 
 export type AscCredentialStatus =
@@ -89,6 +90,45 @@ export async function getAscCredentialStatus(ownerEmail: string): Promise<AscCre
     syncStatus: row.sync_status,
     syncError: row.sync_error,
   };
+}
+
+/** As they are given: whoever takes them from their owner has tried them. */
+export async function saveAscCredentials({
+  ownerEmail,
+  issuerId,
+  keyId,
+  privateKey,
+  vendorNumber = null,
+}: AscCredentials & { ownerEmail: string }): Promise<void> {
+  refuseOnOwnersMachine();
+  const owner = normalizeEmail(ownerEmail);
+  const known = await readRow(owner);
+  const secretId = await upsertVaultSecret(
+    known?.private_key_secret_id ?? null,
+    `asc_pk_${owner}`,
+    privateKey,
+  );
+  await supabase.from('asc_credentials').upsert(
+    {
+      owner_email: owner,
+      issuer_id: issuerId,
+      key_id: keyId,
+      private_key_secret_id: secretId,
+      vendor_number: vendorNumber,
+      sync_status: 'pending',
+      sync_error: null,
+      updated_at: new Date().toISOString(),
+    },
+    { onConflict: 'owner_email' },
+  );
+  await markCredentialsSaved(owner, 'asc');
+}
+
+export async function deleteAscCredentials(ownerEmail: string): Promise<void> {
+  refuseOnOwnersMachine();
+  const owner = normalizeEmail(ownerEmail);
+  await deleteVaultSecret((await readRow(owner))?.private_key_secret_id ?? null);
+  await supabase.from('asc_credentials').delete().eq('owner_email', owner);
 }
 
 const STATUS = { running: 'syncing', success: 'success', error: 'error' } as const;

@@ -33,7 +33,7 @@ type PageOptions = { pageSize?: number; pageToken?: string | null };
 type JsonRecord = Record<string, unknown>;
 
 export type GoogleRequestOptions = {
-  method?: 'GET' | 'POST' | 'PATCH' | 'DELETE';
+  method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
   query?: RequestQuery;
   body?: unknown;
   scopes?: readonly string[];
@@ -301,16 +301,17 @@ function readInEdit<Answer = JsonRecord>(
   );
 }
 
-function patchInEdit(
+function changeInEdit(
   credentials: GooglePlayServiceAccount,
   packageName: string,
   path: string,
   body: JsonRecord,
   validateOnly: boolean,
+  method: 'PATCH' | 'PUT' = 'PATCH',
 ): Promise<EditOutcome<JsonRecord>> {
   return withMutableEdit(credentials, packageName, validateOnly, (editId) =>
     googleFetch(credentials, publisherBase(), editPath(packageName, editId) + path, {
-      method: 'PATCH',
+      method,
       body,
     }),
   );
@@ -352,7 +353,7 @@ export function patchTrack(
 ): Promise<EditOutcome<JsonRecord>> {
   const path = `/tracks/${segment(track)}`;
   const validateOnly = options.validateOnly ?? false;
-  return patchInEdit(credentials, packageName, path, { track, ...body }, validateOnly);
+  return changeInEdit(credentials, packageName, path, { track, ...body }, validateOnly);
 }
 
 // Store listings
@@ -388,7 +389,18 @@ export function patchListing(
   options: { validateOnly?: boolean } = {},
 ): Promise<EditOutcome<JsonRecord>> {
   const path = `/listings/${segment(language)}`;
-  return patchInEdit(credentials, packageName, path, body, options.validateOnly ?? false);
+  return changeInEdit(credentials, packageName, path, body, options.validateOnly ?? false);
+}
+
+/** For a language that the app doesn't have yet. */
+export function putListing(
+  credentials: GooglePlayServiceAccount,
+  packageName: string,
+  language: string,
+  body: GooglePlayListing,
+): Promise<EditOutcome<JsonRecord>> {
+  const path = `/listings/${segment(language)}`;
+  return changeInEdit(credentials, packageName, path, body, false, 'PUT');
 }
 
 export async function deleteListing(

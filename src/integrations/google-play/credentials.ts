@@ -3,9 +3,12 @@
 import { normalizeEmail } from '#common/email.ts';
 import type { AccountSync } from '#common/store-accounts.ts';
 import { supabase } from '#server/database/client.ts';
-import { readVaultSecret } from '#server/secret-vault.ts';
-import { storeAccounts, storeConnections } from '#server/store-accounts.ts';
-import type { GooglePlayServiceAccount } from './access-token.ts';
+import { deleteVaultSecret, readVaultSecret, upsertVaultSecret } from '#server/secret-vault.ts';
+import { refuseOnOwnersMachine, storeAccounts, storeConnections } from '#server/store-accounts.ts';
+import { markCredentialsSaved } from '../sync-health/cloud-syncs.ts';
+import { type GooglePlayServiceAccount, parseServiceAccountJson } from './access-token.ts';
+import { searchAccessibleApps } from './client.ts';
+import { normalizeReportsBucket } from './report-files.ts';
 
 export type GooglePlayCredentials = GooglePlayServiceAccount & {
   ownerEmail: string;
@@ -146,6 +149,72 @@ export async function getGooglePlayCredentialStatus(
     lastSyncedSalesAt: row.last_synced_sales_at,
     lastSyncedVitalsAt: row.last_synced_vitals_at,
   };
+}
+
+export type GooglePlayCredentialsToSave = {
+  ownerEmail: string;
+  /** The key file as it was downloaded, or what matters of it. Without either only the settings change. */
+  serviceAccountJson?: unknown;
+  account?: GooglePlayServiceAccount;
+  defaultPackageName?: string | null;
+  reportsBucket?: string | null;
+};
+
+const KEY_MISSING = 'serviceAccountJson or clientEmail/privateKey is required';
+
+/** Settings that aren't given stay. A key is stored once Google has accepted it. */
+export async function saveGooglePlayCredentials(input: GooglePlayCredentialsToSave): Promise<void> {
+  refuseOnOwnersMachine();
+  const owner = normalizeEmail(input.ownerEmail);
+  const { serviceAccountJson, defaultPackageName, reportsBucket } = input;
+  const account = serviceAccountJson ? parseServiceAccountJson(serviceAccountJson) : input.account;
+  const now = new Date().toISOString();
+  const settings = {
+    updated_at: now,
+    ...(defaultPackageName !== undefined && {
+      default_package_name: defaultPackageName?.trim() || null,
+    }),
+    ...(reportsBucket !== undefined && { reports_bucket: normalizeReportsBucket(reportsBucket) }),
+  };
+  if (account) {
+    await searchAccessibleApps(account, { pageSize: 1 });
+    const row = {
+      ...settings,
+      owner_email: owner,
+      service_account_email: account.clientEmail,
+      project_id: account.projectId,
+      client_id: account.clientId,
+      private_key_secret_id: await upsertVaultSecret(
+        await readSecretId(owner),
+        `google_play_sa_pk_${owner}`,
+        account.privateKey,
+      ),
+      last_verified_at: now,
+      last_error: null,
+      sync_status: 'pending',
+    };
+    await supabase.from('google_play_credentials').upsert(row, { onConflict: 'owner_email' });
+  } else {
+    if (!(await readSecretId(owner))) throw new Error(KEY_MISSING);
+    await supabase.from('google_play_credentials').update(settings).eq('owner_email', owner);
+  }
+  await markCredentialsSaved(owner, 'google_play');
+}
+
+export async function deleteGooglePlayCredentials(ownerEmail: string): Promise<void> {
+  refuseOnOwnersMachine();
+  const owner = normalizeEmail(ownerEmail);
+  await deleteVaultSecret(await readSecretId(owner));
+  await supabase.from('google_play_credentials').delete().eq('owner_email', owner);
+}
+
+async function readSecretId(owner: string): Promise<string | null> {
+  const { data } = await supabase
+    .from('google_play_credentials')
+    .select('private_key_secret_id')
+    .eq('owner_email', owner)
+    .maybeSingle();
+  return data?.private_key_secret_id ?? null;
 }
 
 const STATUS = { running: 'running', success: 'synced', error: 'failed' } as const;

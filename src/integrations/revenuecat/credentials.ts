@@ -4,9 +4,11 @@ import { normalizeEmail } from '#common/email.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
-import { readVaultSecret } from '#server/secret-vault.ts';
-import { storeAccounts } from '#server/store-accounts.ts';
-import { listProjects } from './client.ts';
+import { deleteVaultSecret, readVaultSecret, upsertVaultSecret } from '#server/secret-vault.ts';
+import { refuseOnOwnersMachine, storeAccounts } from '#server/store-accounts.ts';
+import { markCredentialsSaved } from '../sync-health/cloud-syncs.ts';
+import { listProjects, resolveProjectId, verifySecretKey } from './client.ts';
+import { currentAccessToken, readConnectionRow } from './oauth.ts';
 
 export type RevenueCatCredentials = {
   ownerEmail: string;
@@ -53,19 +55,19 @@ export async function getAllRevenueCatCredentialsFull(
     const firstOf = (id: string) => all.find(({ projectId }) => projectId === id);
     return all.filter((one) => !one.projectId || firstOf(one.projectId) === one);
   }
-  const row = await readRow(owner);
+  const row = await readConnectionRow(owner);
   if (!row?.secret_key_secret_id) return [];
-  const first = {
-    projectId: row.project_id,
-    projectName: row.project_name,
-    secretId: row.secret_key_secret_id,
-  };
-  const projects = [first, ...additionalProjects(row.additional_projects)].map(
-    async ({ secretId, ...project }) => {
-      const secretKey = await readVaultSecret(secretId);
-      return secretKey ? [{ ownerEmail: owner, secretKey, ...project }] : [];
-    },
-  );
+  const keyOfFirst =
+    row.auth_type === 'oauth' ? currentAccessToken(row) : readVaultSecret(row.secret_key_secret_id);
+  const first = { projectId: row.project_id, projectName: row.project_name, key: keyOfFirst };
+  const others = additionalProjects(row.additional_projects).map(({ secretId, ...project }) => ({
+    ...project,
+    key: readVaultSecret(secretId),
+  }));
+  const projects = [first, ...others].map(async ({ key, ...project }) => {
+    const secretKey = await key;
+    return secretKey ? [{ ownerEmail: owner, secretKey, ...project }] : [];
+  });
   return (await Promise.all(projects)).flat();
 }
 
@@ -101,7 +103,7 @@ export async function getRevenueCatCredentialStatus(
       rcLastSyncedAt: sync?.succeededAt ?? null,
     };
   }
-  const row = await readRow(owner);
+  const row = await readConnectionRow(owner);
   if (!row) return { connected: false };
   return {
     connected: true,
@@ -117,13 +119,73 @@ export async function getRevenueCatCredentialStatus(
   };
 }
 
-async function readRow(owner: string) {
-  const { data } = await supabase
-    .from('revenuecat_credentials')
-    .select()
-    .eq('owner_email', owner)
-    .maybeSingle();
-  return data;
+export type RevenueCatKeyToSave = {
+  ownerEmail: string;
+  secretKey: string;
+  /** Found by the key, where it has but one. */
+  projectId?: string | null;
+  projectName?: string | null;
+  /** Beside the project that is connected already. */
+  additional?: boolean;
+};
+
+/** Stored once RevenueCat has accepted it. */
+export async function saveRevenueCatCredentials(input: RevenueCatKeyToSave): Promise<void> {
+  refuseOnOwnersMachine();
+  const owner = normalizeEmail(input.ownerEmail);
+  const secretKey = input.secretKey.trim();
+  await verifySecretKey(secretKey);
+  const projectId = await resolveProjectId(secretKey, input.projectId?.trim());
+  const projectName = input.projectName?.trim() || null;
+  const row = await readConnectionRow(owner);
+  const now = new Date().toISOString();
+  if (input.additional && row?.secret_key_secret_id) {
+    if (projectId === row.project_id) return;
+    const projects = additionalProjects(row.additional_projects);
+    const known = projects.find((project) => project.projectId === projectId);
+    const name = `rc_sk_${owner}_${projectId}`;
+    const secretId = await upsertVaultSecret(known?.secretId ?? null, name, secretKey);
+    const kept = projects.filter((project) => project !== known);
+    const additional_projects = [...kept, { projectId, projectName, secretId }].map(
+      ({ secretId: secretKeySecretId, ...project }) => ({ ...project, secretKeySecretId }),
+    );
+    await supabase
+      .from('revenuecat_credentials')
+      .update({ additional_projects, updated_at: now })
+      .eq('owner_email', owner);
+  } else {
+    const secretId = row?.secret_key_secret_id ?? null;
+    const primary = {
+      owner_email: owner,
+      project_id: projectId,
+      project_name: projectName,
+      secret_key_secret_id: await upsertVaultSecret(secretId, `rc_sk_${owner}`, secretKey),
+      auth_type: 'secret_key',
+      refresh_token_secret_id: null,
+      oauth_scopes: null,
+      oauth_token_expires_at: null,
+      oauth_refresh_expires_at: null,
+      last_verified_at: now,
+      last_error: null,
+      updated_at: now,
+    };
+    await supabase.from('revenuecat_credentials').upsert(primary, { onConflict: 'owner_email' });
+    await deleteVaultSecret(row?.refresh_token_secret_id ?? null);
+  }
+  await markCredentialsSaved(owner, 'revenuecat');
+}
+
+export async function deleteRevenueCatCredentials(ownerEmail: string): Promise<void> {
+  refuseOnOwnersMachine();
+  const owner = normalizeEmail(ownerEmail);
+  const row = await readConnectionRow(owner);
+  const secrets = [
+    row?.secret_key_secret_id ?? null,
+    row?.refresh_token_secret_id ?? null,
+    ...additionalProjects(row?.additional_projects).map(({ secretId }) => secretId),
+  ];
+  await Promise.all(secrets.map(deleteVaultSecret));
+  await supabase.from('revenuecat_credentials').delete().eq('owner_email', owner);
 }
 
 function additionalProjects(stored: unknown) {

@@ -7,6 +7,9 @@ import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { PROVIDER_STREAMS, type SyncHealthProvider } from './streams.ts';
 
+/** The whole window, or what has come since the last run. */
+export type CloudSyncMode = 'full' | 'incremental';
+
 export type SyncHealthRow = Awaited<ReturnType<typeof readRows>>[number];
 
 const readRows = (provider: string, stream: string) =>
@@ -31,10 +34,12 @@ export async function listSyncHealthRows(
   return new Map(rows.map((row) => [normalizeEmail(row.owner_email), row]));
 }
 
+const HOUR_MS = 3_600_000;
+
 /** By this hour of the next day, in UTC, Apple has published a day's reports. */
 const REPORT_HOURS = 16;
 
-const latestExpectedAscReportDate = (now: number) => isoDaysAgo(1, now - REPORT_HOURS * 3_600_000);
+const latestExpectedAscReportDate = (now: number) => isoDaysAgo(1, now - REPORT_HOURS * HOUR_MS);
 
 type DueState = {
   /** The newest day that is stored. */
@@ -50,12 +55,35 @@ export function isAscIncrementalDue(state: DueState): boolean {
   return needsFullResync || (cursor ?? '') < latest || (caughtUpThrough ?? '') < latest;
 }
 
+export type SyncTimes = { lastSyncedAt: string | null; lastAttemptAt: string | null };
+
+const STALE_AFTER_MS = 20 * HOUR_MS;
+const ATTEMPT_COOLDOWN_MS = 2 * HOUR_MS;
+
+/** For who doesn't know what there is to fetch. A time that can't be read counts as never. */
+export function decideSync(
+  { lastSyncedAt, lastAttemptAt }: SyncTimes,
+  now = Date.now(),
+): 'fresh' | 'cooldown' | 'sync' {
+  const isWithin = (time: string | null, ms: number) => now - Date.parse(time ?? '') < ms;
+  if (isWithin(lastSyncedAt, STALE_AFTER_MS)) return 'fresh';
+  return isWithin(lastAttemptAt, ATTEMPT_COOLDOWN_MS) ? 'cooldown' : 'sync';
+}
+
+/** After refusals that only the owner can mend, the sync isn't tried for days. */
+export const isParked = (health: SyncHealthRow | undefined, now: number): boolean =>
+  health?.status === 'blocked' && Date.parse(health.next_retry_at ?? '') > now;
+
 const KEY = { onConflict: 'owner_email,provider,stream' } as const;
 
-const rowOf = (email: string, provider: string, stream: string) => ({
+const keyOf = (email: string, provider: string, stream: string) => ({
   owner_email: normalizeEmail(email),
   provider,
   stream,
+});
+
+const rowOf = (...key: Parameters<typeof keyOf>) => ({
+  ...keyOf(...key),
   updated_at: new Date().toISOString(),
 });
 
@@ -81,13 +109,27 @@ export async function markCredentialsSaved(
   await optional('the request for a full sync', null, saving);
 }
 
-export async function setCaughtUpThrough(
+/** Whether a run has to read its whole window again: after a new key, and after a long outage. */
+export async function needsFullSync(
   email: string,
   provider: string,
   stream: string,
-  day: string | null,
+): Promise<boolean> {
+  const { data } = await supabase
+    .from('integration_sync_health')
+    .select('needs_full_resync')
+    .match(keyOf(email, provider, stream))
+    .maybeSingle();
+  return data?.needs_full_resync ?? false;
+}
+
+/** Holds until such a run has ended well, however often it is cut off before. */
+export async function requestFullSync(
+  email: string,
+  provider: string,
+  stream: string,
 ): Promise<void> {
-  const row = { ...rowOf(email, provider, stream), caught_up_through: day };
+  const row = { ...rowOf(email, provider, stream), needs_full_resync: true };
   await supabase.from('integration_sync_health').upsert(row, KEY);
 }
 
@@ -101,9 +143,7 @@ export async function getProbeCache(
   const { data } = await supabase
     .from('integration_sync_health')
     .select('probe_cache, probe_cache_expires_at')
-    .eq('owner_email', normalizeEmail(email))
-    .eq('provider', provider)
-    .eq('stream', stream)
+    .match(keyOf(email, provider, stream))
     .maybeSingle();
   return Date.parse(data?.probe_cache_expires_at ?? '') > now ? (data?.probe_cache ?? null) : null;
 }

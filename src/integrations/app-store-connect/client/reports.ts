@@ -21,6 +21,9 @@ export type VendorNumberCheck =
 
 const DOWNLOAD_TIMEOUT_MS = 60_000;
 
+/** The daily reports that tell of single apps, by the version of their columns. */
+const DAILY_REPORTS = { SALES: '1_0', SUBSCRIPTION: '1_3', SUBSCRIPTION_EVENT: '1_3' } as const;
+
 /** One day may have no report, three such days of different weekdays hardly. */
 const PROBED_DAYS_AGO = [3, 7, 14];
 
@@ -54,6 +57,33 @@ export async function downloadSalesReport(
   return bytes;
 }
 
+export const downloadDailyReport = (
+  credentials: AscCredentials,
+  vendorNumber: string,
+  reportDate: string,
+  reportType: keyof typeof DAILY_REPORTS,
+): Promise<Buffer> =>
+  downloadSalesReport(credentials, {
+    vendorNumber,
+    reportDate,
+    reportType,
+    version: DAILY_REPORTS[reportType],
+    frequency: 'DAILY',
+    reportSubType: 'SUMMARY',
+  });
+
+/** How Apple says that a day has no report, as opposed to one that could not be had. */
+const NO_REPORT = /404|no sales|no data|not found|there are no reports/i;
+
+export const isMissingReport = (error: unknown): boolean =>
+  error instanceof AppStoreConnectError &&
+  (error.statusCode === 404 || NO_REPORT.test(error.message));
+
+export function nullWhenThereIsNone(error: unknown): null {
+  if (!isMissingReport(error)) throw error;
+  return null;
+}
+
 function reportErrorText({ text, body }: RequestFailure): string | null {
   return body ? firstErrorText(body.errors, 'detail') : text.slice(0, 500).trim() || null;
 }
@@ -75,7 +105,7 @@ export async function verifyVendorNumber(
   }
   let lastMessage = '';
   for (const daysAgo of PROBED_DAYS_AGO) {
-    const failure = await probe(credentials, number, 'SALES', '1_0', daysAgo);
+    const failure = await probe(credentials, number, 'SALES', daysAgo);
     if (failure && VENDOR_REJECTED.test(failure.message)) {
       return invalid(
         `Apple rejected Vendor # ${number} for this API key. Use the numeric Vendor # from App Store Connect → Payments and Financial Reports, and make sure the key is a Team key from the same Apple team (Individual keys cannot download Sales reports).`,
@@ -106,7 +136,7 @@ export async function canAccessSubscriptionReports(
 ): Promise<boolean> {
   const number = (vendorNumber ?? '').trim();
   if (!number) return false;
-  const failure = await probe(credentials, number, 'SUBSCRIPTION', '1_3', 3);
+  const failure = await probe(credentials, number, 'SUBSCRIPTION', 3);
   return !failure || !VENDOR_REJECTED.test(failure.message);
 }
 
@@ -114,19 +144,11 @@ export async function canAccessSubscriptionReports(
 async function probe(
   credentials: AscCredentials,
   vendorNumber: string,
-  reportType: string,
-  version: string,
+  reportType: 'SALES' | 'SUBSCRIPTION',
   daysAgo: number,
 ): Promise<AppStoreConnectError | null> {
   try {
-    await downloadSalesReport(credentials, {
-      vendorNumber,
-      reportDate: isoDaysAgo(daysAgo),
-      reportType,
-      reportSubType: 'SUMMARY',
-      frequency: 'DAILY',
-      version,
-    });
+    await downloadDailyReport(credentials, vendorNumber, isoDaysAgo(daysAgo), reportType);
     return null;
   } catch (error) {
     if (error instanceof AppStoreConnectError) return error;

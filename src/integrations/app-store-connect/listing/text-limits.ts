@@ -11,8 +11,14 @@ export type LimitViolation = {
   overBy: number;
 };
 
-function violationOf(field: AscTextField, { length }: string): LimitViolation | null {
-  const maxChars = ASC_METADATA_LIMITS[field];
+type Limits = Readonly<Partial<Record<AscTextField, number>>>;
+
+function violationOf(
+  field: AscTextField,
+  { length }: string,
+  limits: Limits = ASC_METADATA_LIMITS,
+): LimitViolation | null {
+  const maxChars = limits[field] ?? Infinity;
   const overBy = length - maxChars;
   return overBy > 0 ? { field, charCount: length, maxChars, overBy } : null;
 }
@@ -27,8 +33,8 @@ export function validateAscMetadataValue(field: AscTextField, value: string): st
 
 const FIELDS = Object.keys(ASC_METADATA_LIMITS) as AscTextField[];
 
-export const findLocalizationLimitViolations = (texts: Texts): LimitViolation[] =>
-  FIELDS.flatMap((field) => violationOf(field, texts[field] ?? '') ?? []);
+export const findLocalizationLimitViolations = (texts: Texts, limits?: Limits): LimitViolation[] =>
+  FIELDS.flatMap((field) => violationOf(field, texts[field] ?? '', limits) ?? []);
 
 export const formatViolationFeedback = (violations: readonly LimitViolation[]): string =>
   violations

@@ -4,7 +4,10 @@ import type { SyncFailure } from '#bridge/sync.ts';
 import { counted } from '#common/counted.ts';
 import { pMap } from '#common/p-map.ts';
 import { rounded } from '#common/rounded.ts';
-import { downloadSalesReport } from '#integrations/app-store-connect/client/reports.ts';
+import {
+  downloadDailyReport,
+  nullWhenThereIsNone,
+} from '#integrations/app-store-connect/client/reports.ts';
 import type { AscCredentials } from '#integrations/app-store-connect/client/token.ts';
 import type { ASC_SUBSCRIPTION_EVENTS } from '#integrations/app-store-connect/metrics-views.ts';
 import {
@@ -30,7 +33,6 @@ import {
   noteMissingAscDays,
   replaceAscSubscriptionMetricsForDates,
 } from './rows.ts';
-import { nullWhenThereIsNone } from './sales-sync.ts';
 
 const log = createLogger('AscSubMetrics');
 
@@ -128,16 +130,11 @@ async function downloadText(
   credentials: AscCredentials,
   vendorNumber: string,
   reportDate: string,
-  reportType: string,
+  reportType: 'SUBSCRIPTION' | 'SUBSCRIPTION_EVENT',
 ): Promise<string | null> {
-  const report = await downloadSalesReport(credentials, {
-    vendorNumber,
-    reportDate,
-    reportType,
-    frequency: 'DAILY',
-    reportSubType: 'SUMMARY',
-    version: '1_3',
-  }).catch(nullWhenThereIsNone);
+  const report = await downloadDailyReport(credentials, vendorNumber, reportDate, reportType).catch(
+    nullWhenThereIsNone,
+  );
   return report && gunzipped(report).toString('utf8');
 }
 

@@ -8,8 +8,8 @@ import {
   type AppStoreConnectService,
   startAppStoreConnect,
 } from '../../../../demo/app-store-connect.ts';
+import { soldOn } from '../../../../demo/app-store-sales.ts';
 import {
-  appStoreCharges,
   createCompany,
   localPrice,
   storeDay,
@@ -61,29 +61,14 @@ afterAll(() => Promise.all([store.close(), rates.close()]));
 
 const { firstDay: from, lastDay: to } = company;
 
-/** The company's own books: what it sold each day, in dollars. */
-function soldOn(appId: string, day: string): { downloads: number; revenue: number } {
-  const app = company.apps.find((one) => one.appleId === appId);
-  if (!app) throw new Error(`no app ${appId}`);
-  const rates = usdRatesOn(day);
-  let [downloads, revenue] = [0, 0];
-  for (const country of company.countries) {
-    downloads += storeDay(app, country, day).downloads;
-    for (const product of app.products) {
-      const { charged, refunded } = appStoreCharges(app, product, country, day);
-      const { proceeds } = localPrice(product, country);
-      revenue += ((charged - refunded) * proceeds) / (rates[country.currency] ?? 1);
-    }
-  }
-  return { downloads, revenue };
-}
-
 test('stored sales equal the books to the cent, and a second sync changes nothing', async () => {
   const summary = await syncs.syncAscMetrics({ days: 4 });
   expect(summary).toMatchObject({ ok: true, errorsSample: [], dailyRows: 12 });
   const stored = rows.readAscDaily(from, to);
   for (const row of stored) {
-    const sold = soldOn(row.app_apple_id, row.metric_date);
+    const app = company.apps.find((one) => one.appleId === row.app_apple_id);
+    if (!app) throw new Error(`no app ${row.app_apple_id}`);
+    const sold = soldOn(company, app, row.metric_date);
     expect(row.downloads).toBe(sold.downloads);
     expect(row.revenue).toBeCloseTo(sold.revenue, 2);
   }

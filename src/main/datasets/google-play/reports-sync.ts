@@ -6,7 +6,7 @@ import { daysBetween, isoDay, isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { isPassingFailure } from '#common/service-error.ts';
 import type { GooglePlayServiceAccount } from '#integrations/google-play/access-token.ts';
-import { downloadReportObject, listReportObjects } from '#integrations/google-play/client.ts';
+import { downloadReportObject } from '#integrations/google-play/client.ts';
 import {
   decodeReportPayloads,
   type GooglePlayReportType,
@@ -17,6 +17,7 @@ import {
   parseReportYearMonth,
   reportYearMonthRank,
 } from '#integrations/google-play/report-files.ts';
+import { listReportFiles, type ReportObject } from '#integrations/google-play/report-objects.ts';
 import {
   parseGooglePlayStatsCsv,
   parseReviewsCsv,
@@ -78,8 +79,6 @@ export type GooglePlayReportsResult = RowCounts & {
   message: string;
 };
 
-type ReportObject = { name: string; generation: string };
-
 export async function syncGooglePlayReportsLocal(): Promise<GooglePlayReportsResult> {
   const credentials = await requireGooglePlayCreds();
   const bucket = await resolveReportsBucket();
@@ -95,7 +94,7 @@ export async function syncGooglePlayReportsLocal(): Promise<GooglePlayReportsRes
   let trouble: unknown = null;
 
   for (const [prefix, what] of Object.entries(FOLDERS)) {
-    const listed = await listAll(credentials, bucket, prefix);
+    const listed = await listReportFiles(credentials, bucket, prefix);
     const objects = listed.filter((object) => isStoredReport(object.name));
     const fresh = objects.filter(
       (object) => !isGooglePlayReportImported(bucket, object.name, object.generation),
@@ -189,27 +188,6 @@ export async function resolveReportsBucket(): Promise<string> {
   throw new Error(
     "Google Play's reports have no address yet. Copy the Cloud Storage URI from Play Console → Download reports, and save it under Settings → Connections.",
   );
-}
-
-async function listAll(
-  credentials: GooglePlayServiceAccount,
-  bucket: string,
-  prefix: string,
-): Promise<ReportObject[]> {
-  const objects: ReportObject[] = [];
-  const seenPages = new Set<string>();
-  let pageToken: string | null = null;
-  do {
-    const page = await listReportObjects(credentials, bucket, { prefix, pageToken });
-    for (const { name, generation } of page.items ?? []) {
-      if (name && !name.endsWith('/')) objects.push({ name, generation: generation ?? '' });
-    }
-    pageToken = page.nextPageToken ?? null;
-    // A listing that leads back to an earlier page would never end.
-    if (pageToken && seenPages.has(pageToken)) break;
-    if (pageToken) seenPages.add(pageToken);
-  } while (pageToken);
-  return objects;
 }
 
 /** Null for a kind of report that isn't imported. The outcome is recorded in each case. */

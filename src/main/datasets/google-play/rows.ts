@@ -16,7 +16,7 @@ export const INSTALLS = 'COALESCE(installs, daily_device_installs, device_acquis
 
 type PlayKey = { package_name: string; metric_date: string };
 
-export const VITALS_MEASURES = [
+const VITALS_MEASURES = [
   'crash_rate',
   'user_perceived_crash_rate',
   'anr_rate',

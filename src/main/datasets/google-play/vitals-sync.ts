@@ -10,26 +10,17 @@ import {
   resolveVitalsDailyEndDate,
   searchAccessibleApps,
 } from '#integrations/google-play/client.ts';
-import { parseVitalsRows, vitalsDateParts } from '#integrations/google-play/report-parsers.ts';
+import { readDailyVitals, VITALS_PAGE } from '#integrations/google-play/daily-vitals.ts';
+import {
+  type GooglePlayVitalsDailyRow,
+  vitalsDateParts,
+} from '#integrations/google-play/report-parsers.ts';
 import { requireGooglePlayCreds } from '#main/connector/sync-engine.ts';
 import { namesOrCount, SyncErrors } from '#main/datasets/failures.ts';
 import { countProgress } from '#main/datasets/progress.ts';
 import { clampDays } from '#main/datasets/sync-days.ts';
 import { inGoogleWords } from './failure-words.ts';
-import {
-  type GooglePlayVitalsRow,
-  noteMissingPlayDays,
-  replaceGooglePlayVitals,
-  VITALS_MEASURES,
-} from './rows.ts';
-
-/** Google answers at most so many rows, far more than a year has days. */
-const PAGE = 1000;
-
-const DAILY_SETS = {
-  crashRate: ['crashRate', 'userPerceivedCrashRate', 'distinctUsers'],
-  anrRate: ['anrRate', 'userPerceivedAnrRate', 'distinctUsers'],
-} as const;
+import { type GooglePlayVitalsRow, noteMissingPlayDays, replaceGooglePlayVitals } from './rows.ts';
 
 export type GooglePlayVitalsSummary = {
   ok: boolean;
@@ -58,9 +49,9 @@ export async function syncGooglePlayVitalsLocal(
   const appRead = countProgress('Vitals', packages.length, 'app');
   for (const packageName of packages) {
     try {
-      const ends = await dataEndsOf(credentials, packageName, today);
-      for (const end of Object.values(ends)) to = end > to ? end : to;
-      rows.push(...(await vitalsOf(credentials, packageName, from, ends)));
+      const vitals = await readDailyVitals(credentials, '', packageName, { from, to: today });
+      to = vitals.to > to ? vitals.to : to;
+      rows.push(...vitals.rows.map(storedVitals));
     } catch (error) {
       errors.add(packageName, error);
     }
@@ -97,56 +88,15 @@ export async function listPackageNames(credentials: GooglePlayServiceAccount): P
   return apps.map((app) => (app.name ?? '').replace(/^apps\//, '')).filter((name) => name !== '');
 }
 
-/** Each metric set is published at its own pace, and a query that reaches further is refused. */
-type DataEnds = Record<keyof typeof DAILY_SETS, string>;
-
-async function dataEndsOf(
-  credentials: GooglePlayServiceAccount,
-  packageName: string,
-  today: string,
-): Promise<DataEnds> {
-  const [crashRate, anrRate] = await Promise.all([
-    resolveVitalsDailyEndDate(credentials, packageName, 'crashRate', today),
-    resolveVitalsDailyEndDate(credentials, packageName, 'anrRate', today),
-  ]);
-  return { crashRate, anrRate };
-}
-
-async function vitalsOf(
-  credentials: GooglePlayServiceAccount,
-  packageName: string,
-  from: string,
-  ends: DataEnds,
-): Promise<GooglePlayVitalsRow[]> {
-  const ask = async (metricSet: keyof typeof DAILY_SETS) => {
-    // The end is the first day that no longer counts.
-    if (ends[metricSet] <= from) return {};
-    return queryVitalsMetricSet(credentials, packageName, metricSet, {
-      timelineSpec: {
-        aggregationPeriod: 'DAILY',
-        startTime: vitalsDateParts(from),
-        endTime: vitalsDateParts(ends[metricSet]),
-      },
-      metrics: DAILY_SETS[metricSet],
-      pageSize: PAGE,
-    });
-  };
-  const answers = await Promise.all([ask('crashRate'), ask('anrRate')]);
-  const rows = new Map<string, GooglePlayVitalsRow>();
-  for (const part of answers.flatMap((answer) => parseVitalsRows('', packageName, answer))) {
-    const row = rows.getOrInsertComputed(part.metric_date, (metric_date) => ({
-      package_name: packageName,
-      metric_date,
-      crash_rate: null,
-      user_perceived_crash_rate: null,
-      anr_rate: null,
-      user_perceived_anr_rate: null,
-      distinct_users: null,
-    }));
-    for (const measure of VITALS_MEASURES) row[measure] = part[measure] ?? row[measure];
-  }
-  return [...rows.values()];
-}
+const storedVitals = (row: GooglePlayVitalsDailyRow): GooglePlayVitalsRow => ({
+  package_name: row.package_name,
+  metric_date: row.metric_date,
+  crash_rate: row.crash_rate ?? null,
+  user_perceived_crash_rate: row.user_perceived_crash_rate ?? null,
+  anr_rate: row.anr_rate ?? null,
+  user_perceived_anr_rate: row.user_perceived_anr_rate ?? null,
+  distinct_users: row.distinct_users ?? null,
+});
 
 export type VitalsQuery = {
   days?: number;
@@ -197,6 +147,6 @@ function timelineQuery(
     metrics: metrics.length > 0 ? metrics : defaultMetrics,
     ...(dimensions.length > 0 && { dimensions }),
     ...(filter && { filter }),
-    pageSize: PAGE,
+    pageSize: VITALS_PAGE,
   };
 }
