@@ -10,14 +10,9 @@ import {
 } from '#integrations/app-store-connect/sales-reports.ts';
 import { getUsdRates } from '#integrations/exchange-rates.ts';
 import { type AppStoreConnectService, startAppStoreConnect } from './app-store-connect.ts';
-import {
-  appStoreCharges,
-  createCompany,
-  localPrice,
-  storeDay,
-  subscriptionDay,
-} from './company.ts';
-import { type ExchangeRateServices, startExchangeRates, usdRatesOn } from './exchange-rates.ts';
+import { proceedsOn, soldOn } from './app-store-sales.ts';
+import { createCompany, storeDay, subscriptionDay } from './company.ts';
+import { type ExchangeRateServices, startExchangeRates } from './exchange-rates.ts';
 
 const company = createCompany({ days: 5, countries: 30 });
 let store: AppStoreConnectService;
@@ -58,25 +53,16 @@ test('the reports, read by the real client, hold the company’s figures to the 
 
   for (const app of company.apps) {
     for (const day of company.days) {
-      const rates = usdRatesOn(day);
-      let downloads = 0;
-      let revenue = 0;
       let subscriptions = 0;
       for (const country of company.countries) {
-        let revenueHere = 0;
         for (const product of app.products) {
-          const { charged, refunded } = appStoreCharges(app, product, country, day);
-          const { proceeds } = localPrice(product, country);
-          revenueHere += ((charged - refunded) * proceeds) / (rates[country.currency] ?? 0);
-          const { active } = subscriptionDay(app, product, country, day);
-          subscriptions += active;
+          subscriptions += subscriptionDay(app, product, country, day).active;
         }
         const row = countries.get(`${app.appleId}|${day}|${country.code}`);
         expect(row?.downloads ?? 0).toBe(storeDay(app, country, day).downloads);
-        expect(row?.revenue ?? 0).toBeCloseTo(revenueHere, 6);
-        downloads += storeDay(app, country, day).downloads;
-        revenue += revenueHere;
+        expect(row?.revenue ?? 0).toBeCloseTo(proceedsOn(app, country, day), 6);
       }
+      const { downloads, revenue } = soldOn(company, app, day);
       const row = days.get(`${app.appleId}|${day}`);
       expect(row).toMatchObject({ app_name: app.name, downloads, subscriptions });
       expect(row?.revenue).toBeCloseTo(revenue, 6);

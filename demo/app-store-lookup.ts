@@ -25,6 +25,7 @@ export type AppStoreLookupService = DemoService & {
 
 const REVIEWS_A_PAGE = 50;
 const CHART_LENGTH = 100;
+const LANGUAGES = 'EN DE FR ES IT JA KO PT NL SV PL ZH'.split(' ');
 
 /** Of one address; whoever asks more often gets 403. */
 const SEARCHES_A_MINUTE = 20;
@@ -157,7 +158,8 @@ function recordOf(listing: StoreListing): Record<string, unknown> {
     price: listing.usdPrice,
     formattedPrice: listing.usdPrice > 0 ? `$${listing.usdPrice}` : 'Free',
     currency: 'USD',
-    languageCodesISO2A: ['EN', 'DE', 'FR'],
+    // The largest have translated their pages.
+    languageCodesISO2A: LANGUAGES.slice(0, listing.ratings > 20_000 ? LANGUAGES.length : 3),
     screenshotUrls: [],
     ipadScreenshotUrls: [],
   };

@@ -12,6 +12,7 @@ import { addDays } from '#common/days.ts';
 import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { addressVariables } from '#node/service-addresses.ts';
 import type { Company, CompanyApp } from './company.ts';
+import { consentPage } from './consent-page.ts';
 import { type DemoService, startService } from './service.ts';
 
 export type GitHubIssue = {
@@ -37,7 +38,15 @@ export type GitHubService = DemoService & {
   /** A personal token that reaches every repository. */
   token: string;
   /** What a server must be told to act as the App. */
-  app: { id: string; privateKey: string; clientId: string; clientSecret: string; code: string };
+  app: {
+    id: string;
+    privateKey: string;
+    clientId: string;
+    clientSecret: string;
+    code: string;
+    /** Where a sign-in leads back, as the App's settings say. */
+    callbackUrl: string;
+  };
   installationId: number;
   repositories: GitHubRepository[];
   /** The hour's requests are used up: the next ones are refused with 403. */
@@ -60,6 +69,7 @@ export async function startGitHub(company: Company): Promise<GitHubService> {
     clientId: 'Iv1.lanternrow',
     clientSecret: 'github-secret',
     code: 'github-code',
+    callbackUrl: '',
   };
   const userToken = `ghu_${login}`;
   const installationTokens = new Set<string>();
@@ -182,6 +192,15 @@ export async function startGitHub(company: Company): Promise<GitHubService> {
   api.notFound(notFound);
 
   const web = new Hono<Env>();
+  // As if the owner had picked an account: nobody has signed in by that.
+  web.get('/apps/:slug/installations/new', (c) => {
+    const back = new URL(credentials.callbackUrl);
+    const { state = '' } = c.req.query();
+    const picked = { installation_id: String(installationId), setup_action: 'install', state };
+    back.search = new URLSearchParams(picked).toString();
+    return c.redirect(back.href);
+  });
+  web.get('/login/oauth/authorize', (c) => consentPage(c, { service: 'GitHub', ...credentials }));
   web.post('/login/oauth/access_token', async (c) => {
     const asked = fieldsOf(await c.req.json());
     const isRight =

@@ -202,7 +202,7 @@ export function publisher({ apps, edits }: PlayStore): Hono<GoogleEnv> {
   });
 
   routes.on(
-    ['GET', 'PATCH', 'DELETE'],
+    ['GET', 'PUT', 'PATCH', 'DELETE'],
     '/:package/edits/:edit/:kind{listings|tracks}/:name',
     async (c) => {
       const draft = edits.get(c.req.param('edit'));

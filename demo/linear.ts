@@ -7,6 +7,7 @@ import { Hono } from 'hono';
 import { asRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { addressVariables } from '#node/service-addresses.ts';
 import type { Company } from './company.ts';
+import { consentPage } from './consent-page.ts';
 import { LINEAR_SCHEMA } from './linear-schema.ts';
 import { type DemoService, startService } from './service.ts';
 
@@ -236,6 +237,9 @@ export async function startLinear(company: Company): Promise<LinearService> {
       return c.json({ errors: [invalidQuery(error as GraphQLError)] }, 400);
     }
   });
+  app.get('/web/oauth/authorize', (c) =>
+    consentPage(c, { service: 'Linear', clientId: oauth.clientId, code: 'linear-code' }),
+  );
   app.post('/oauth/token', async (c) => {
     const form = await c.req.parseBody();
     const refuse = (status: 400 | 401, error: string, error_description: string) =>
@@ -264,7 +268,10 @@ export async function startLinear(company: Company): Promise<LinearService> {
   const service = await startService(app, errorBody);
   return {
     ...service,
-    variables: addressVariables({ linear: service.address }),
+    variables: addressVariables({
+      linear: service.address,
+      'linear-web': `${service.address}/web`,
+    }),
     apiKey,
     oauth,
     issues,

@@ -7,6 +7,7 @@ import type { HttpBindings } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
 import { addressVariables } from '#node/service-addresses.ts';
 import type { Company, CompanyApp } from './company.ts';
+import { consentPage } from './consent-page.ts';
 import { GraphError, graphErrorBody } from './meta-error.ts';
 import { type InsightsQuery, insightRows } from './meta-insights.ts';
 import { changeMetaObject, createMetaObject, minorUnits } from './meta-writes.ts';
@@ -50,6 +51,9 @@ export async function startMetaGraph(company: Company): Promise<MetaGraphService
   let isExpired = false;
 
   const graph = new Hono<Env>();
+  graph.get('/dialog/oauth', (c) =>
+    consentPage(c, { service: 'Meta', clientId: app.id, code: app.code }),
+  );
   graph.get('/oauth/access_token', (c) => {
     const { client_id, client_secret, code, grant_type, fb_exchange_token } = c.req.query();
     if (client_id !== app.id || client_secret !== app.secret) {
@@ -146,7 +150,10 @@ export async function startMetaGraph(company: Company): Promise<MetaGraphService
   );
   return {
     ...service,
-    variables: addressVariables({ 'meta-graph': service.address }),
+    variables: addressVariables({
+      'meta-graph': service.address,
+      'meta-web': service.address,
+    }),
     accessToken,
     app,
     accounts,

@@ -10,6 +10,7 @@ import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { addressVariables } from '#node/service-addresses.ts';
 import type { Company } from './company.ts';
+import { consentPage } from './consent-page.ts';
 import { type DemoService, startService } from './service.ts';
 
 type Database = {
@@ -95,6 +96,7 @@ export async function startNotion(company: Company): Promise<NotionService> {
     databases.find((one) => one.isShared && one.id === String(id ?? ''));
 
   const app = new Hono<{ Bindings: HttpBindings }>().basePath('/v1');
+  app.get('/oauth/authorize', (c) => consentPage(c, { service: 'Notion', ...oauth }));
   app.post('/oauth/token', async (c) => {
     const known = Buffer.from(`${oauth.clientId}:${oauth.clientSecret}`).toString('base64');
     if (c.req.header('authorization') !== `Basic ${known}`) {

@@ -11,6 +11,7 @@ import { startCloudflareMail } from './cloudflare-mail.ts';
 import { type Company, createCompany } from './company.ts';
 import { type CursorService, startCursor } from './cursor.ts';
 import { startExchangeRates } from './exchange-rates.ts';
+import { startExpoPush } from './expo-push.ts';
 import { type GitHubService, startGitHub } from './github.ts';
 import { startGooglePlay } from './google-play.ts';
 import { startGooglePlayStore } from './google-play-store.ts';
@@ -68,6 +69,7 @@ export async function startOutsideServices(options: Options = {}) {
     resend: await startResend(company),
     cloudflareMail: await startCloudflareMail(company),
     telegram: await startTelegram(company),
+    phones: await startExpoPush(),
     webhooks: await startWebhookReceiver(),
   };
   const modelKeys = Object.values(LLM_PLATFORM_KEY_VARIABLES).map((name) => [
@@ -117,7 +119,7 @@ function integrationNotesOf(services: Integrations): string[] {
   return [
     `E-mail (Resend): ${resend.apiKey}, inbox ${resend.address}/inbox`,
     `Telegram: ${telegram.botToken}, phone ${telegram.address}/${telegram.botUsername}`,
-    `Slack: ${slack.botToken}, channel #launchmate`,
+    `Slack: ${slack.botToken}, channel #launchmate, messages ${slack.address}/web/messages`,
     `Linear: ${linear.apiKey}, team ENG`,
     `GitHub: ${github.token}`,
     `Notion: ${notion.token}`,

@@ -50,7 +50,9 @@ async function fill({ company, secrets, revenueCatKeys }: Account): Promise<void
   }
   database.close();
 
-  const { signInCallbackUrl } = await import('#main/hosted-service.ts');
+  const { configuredHostedService, signInCallbackUrl } = await import('#main/hosted-service.ts');
+  const hostedService = configuredHostedService(process.env);
+  if (hostedService) return addApps(hostedService, company);
   const { startLocalService } = await import('#main/local-service.ts');
   const callbackUrl = signInCallbackUrl(process.env);
   const answers = {

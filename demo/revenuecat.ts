@@ -1,10 +1,12 @@
 /** RevenueCat with one project for each of the company's apps, and a key for each project. */
 
+import { randomUUID } from 'node:crypto';
 import type { HttpBindings } from '@hono/node-server';
 import { type Context, Hono, type MiddlewareHandler } from 'hono';
 import { isoDay } from '#common/days.ts';
 import { addressVariables } from '#node/service-addresses.ts';
 import { type Company, type CompanyApp, usdRate } from './company.ts';
+import { consentPage } from './consent-page.ts';
 import {
   entitlementsOf,
   experimentResults,
@@ -38,6 +40,10 @@ export type RevenueCatService = DemoService & {
   accountKey: string;
   /** Works with the old interface only. */
   v1Key: string;
+  /** What is registered there for signing in, with the code that leads back. */
+  app: { id: string; secret: string; code: string };
+  /** What an owner's first sign-in gives. */
+  accessToken: string;
 };
 
 type Env = { Bindings: HttpBindings; Variables: { reached: RevenueCatProject[] } };
@@ -59,15 +65,36 @@ export async function startRevenueCat(
   });
   const accountKey = 'atk_lanternrowaccount';
   const v1Key = 'sk_oldlanternrow';
+  const client = { id: 'launchmate', secret: 'launchmate-secret', code: randomUUID() };
+  /** By its refresh token, which is good for one renewal. */
+  const signedIn = new Map<string, string>();
   const keyOf = (c: Context) => c.req.header('authorization')?.replace(/^Bearer /, '');
 
   const app = new Hono<Env>();
   app.get('/v1/subscribers/:customer', (c) =>
     keyOf(c) === v1Key ? c.json({ subscriber: {} }) : refuse(c, 401, 'Invalid API key.'),
   );
+  app.get('/oauth2/authorize', (c) =>
+    consentPage(c, { service: 'RevenueCat', clientId: client.id, code: client.code }),
+  );
+  app.post('/oauth2/token', async (c) => {
+    const proof = Buffer.from(`${client.id}:${client.secret}`).toString('base64');
+    if (c.req.header('authorization') !== `Basic ${proof}`) {
+      return c.json({ error: 'invalid_client' }, 401);
+    }
+    const { grant_type: grant, code, refresh_token: token = '' } = await c.req.parseBody();
+    const isRenewal = grant === 'refresh_token';
+    const isGood = isRenewal ? signedIn.delete(String(token)) : code === client.code;
+    if (!isGood) return c.json({ error: 'invalid_grant' }, 400);
+    const access_token = isRenewal ? `atk_${randomUUID()}` : accountKey;
+    const refresh_token = `rtk_${randomUUID()}`;
+    signedIn.set(refresh_token, access_token);
+    return c.json({ access_token, refresh_token, token_type: 'Bearer', expires_in: 3600 });
+  });
   app.use('/v2/*', async (c, next) => {
     const key = keyOf(c);
-    const reached = projects.filter((one) => key === accountKey || key === one.secretKey);
+    const isAccount = key === accountKey || signedIn.values().some((token) => token === key);
+    const reached = projects.filter((one) => isAccount || key === one.secretKey);
     if (reached.length === 0) return refuse(c, 401, 'Invalid API key.');
     c.set('reached', reached);
     return next();
@@ -95,6 +122,8 @@ export async function startRevenueCat(
     projects,
     accountKey,
     v1Key,
+    app: client,
+    accessToken: accountKey,
   };
 }
 

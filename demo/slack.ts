@@ -6,7 +6,9 @@ import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { addressVariables } from '#node/service-addresses.ts';
 import type { Company } from './company.ts';
+import { consentPage } from './consent-page.ts';
 import { type DemoService, startService } from './service.ts';
+import { workspacePage } from './slack-page.ts';
 
 export type SlackMessage = {
   channel: string;
@@ -42,6 +44,8 @@ export async function startSlack(company: Company): Promise<SlackService> {
   let isRevoked = false;
 
   const app = new Hono<{ Bindings: HttpBindings }>();
+  app.get('/web/oauth/v2/authorize', (c) => consentPage(c, { service: 'Slack', ...oauth }));
+  app.get('/web/messages', (c) => c.html(workspacePage(team.name, messages)));
   app.post('/oauth.v2.access', async (c) => {
     const asked = await argumentsOf(c);
     if (asked.client_id !== oauth.clientId) return refuse(c, 'invalid_client_id');
@@ -121,7 +125,10 @@ export async function startSlack(company: Company): Promise<SlackService> {
   }));
   return {
     ...service,
-    variables: addressVariables({ slack: service.address }),
+    variables: addressVariables({
+      slack: service.address,
+      'slack-web': `${service.address}/web`,
+    }),
     botToken,
     oauth,
     channels,

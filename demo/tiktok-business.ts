@@ -8,6 +8,7 @@ import { type Context, Hono } from 'hono';
 import { daysBetween } from '#common/days.ts';
 import { addressVariables } from '#node/service-addresses.ts';
 import type { Company } from './company.ts';
+import { consentPage } from './consent-page.ts';
 import { noise } from './noise.ts';
 import {
   deliveryOf,
@@ -163,6 +164,9 @@ export async function startTikTokBusiness(
 
   const root = new Hono<Env>();
   root.route(VERSION, api);
+  root.get('/portal/auth', (c) =>
+    consentPage(c, { service: 'TikTok', clientId: app.id, code: app.code }),
+  );
   root.notFound((c) => c.json({ code: 40000, message: 'Unknown path.', data: {} }));
   root.onError((error, c) => {
     if (!(error instanceof Refusal)) throw error;

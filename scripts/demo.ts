@@ -1,7 +1,8 @@
 /**
  * The application with the made-up company behind it: its owner is signed in, every outside service is
  * made up, and one click on each sync fills the screens. Its data lie in `.cache/demo`, apart from the
- * user's own; without that folder the next demo starts anew.
+ * user's own; without that folder the next demo starts anew. `--hosted` puts a made-up hosted service
+ * beside it, with data of its own.
  */
 
 import { spawn } from 'node:child_process';
@@ -9,12 +10,14 @@ import { homedir } from 'node:os';
 import path from 'node:path';
 import { takeLock } from '#node/lock-file.ts';
 import { activateFirstInstance } from '#shell/single-instance.ts';
+import { startHostedService } from '../demo/hosted-service.ts';
 import { startOutsideServices } from '../demo/outside-services.ts';
 import { fillOwnerAccount } from '../demo/owner-account.ts';
 import { instanceEnvironment } from '../e2e/harness.ts';
 
 const root = path.resolve(import.meta.dirname, '..');
-const folder = path.join(root, '.cache', 'demo');
+const isHosted = process.argv.includes('--hosted');
+const folder = path.join(root, '.cache', isHosted ? 'demo-hosted' : 'demo');
 
 // A second demo would save keys that the services of the first one don't know.
 const endDemo = takeLock(path.join(folder, 'demo.lock'));
@@ -24,7 +27,13 @@ else console.log(await activateFirstInstance(path.join(folder, 'user-data')));
 async function run(end: () => void): Promise<void> {
   console.log('Preparing the made-up company…');
   const outside = await startOutsideServices({ paceMs: 30, hasLimits: true });
-  const environment = await instanceEnvironment(folder, { outside, environment: ownScreen() });
+  const hosted = isHosted
+    ? await startHostedService(path.join(folder, 'hosted-service'), outside)
+    : null;
+  const environment = await instanceEnvironment(folder, {
+    outside,
+    environment: { ...ownScreen(), ...hosted?.variables },
+  });
   await fillOwnerAccount(outside, environment);
   console.log(['For the integrations page:', ...outside.integrationNotes].join('\n  '));
   const child = spawn(process.execPath, [path.join(root, 'scripts/start.ts')], {
@@ -35,7 +44,8 @@ async function run(end: () => void): Promise<void> {
   // The terminal sends Ctrl-C to the application as well; its services only have to outlive it.
   process.on('SIGINT', () => undefined);
   process.on('SIGTERM', () => child.kill('SIGTERM'));
-  child.on('exit', (code) => {
+  child.on('exit', async (code) => {
+    await hosted?.close();
     end();
     process.exit(code ?? 1);
   });

@@ -36,6 +36,9 @@ export const anthropicMessages: Protocol = {
     return {
       system: textOf(body.system),
       question: String(blocks[asked]?.text ?? ''),
+      pictures: blocks
+        .filter(({ type }) => type === 'image')
+        .map(({ source }) => String(fieldsOf(source).url)),
       tools: asArray(body.tools)
         .map(fieldsOf)
         .map((tool) => toolOf(tool, tool.input_schema)),

@@ -16,6 +16,8 @@ export type Conversation = {
   system: string;
   /** What the user said last. */
   question: string;
+  /** Addresses of those that stand beside the question, in the protocols of models that see. */
+  pictures?: string[];
   tools: ModelTool[];
   /** Whether a tool must be called, and which. */
   toolChoice: 'auto' | 'none' | 'required' | { name: string };

@@ -15,6 +15,7 @@ export function knowledgeTalk(conversation: Conversation): Answer | undefined {
   const write = (answer: LooseRecord): Answer => ({ text: JSON.stringify(answer) });
   const has = (list: string, member: string) => member in fieldsOf(itemsOf(members[list]));
   if (has('findings', 'onlyRewords')) return write({ findings: findingsIn(question) });
+  if (has('fields', 'scope')) return write({ fields: profileIn(question) });
   if (has('facts', 'derivedFromEpisodeIds')) return write(lessonsIn(question));
   if (has('facts', 'kind') && 'summary' in members) return write(notesOn(question));
   if (has('changes', 'existingFactId')) return write(comparisonIn(question));
@@ -56,6 +57,19 @@ function findingsIn(prompt: string): LooseRecord[] {
   return Object.entries(found).flatMap(([field, value]) =>
     value ? { scope: 'company', field, value, confidence: 0.9, onlyRewords: false } : [],
   );
+}
+
+/** What a store's page tells of an app and its maker. */
+function profileIn(prompt: string): LooseRecord[] {
+  const lineOf = (label: string) => new RegExp(`^${label}: (.+)$`, 'm').exec(prompt)?.[1];
+  const purchases = lineOf('In-app purchases');
+  const found = [
+    ['company', 'companyName', lineOf('Made by')],
+    ['company', 'stage', 'launched'],
+    ['app', 'productOneLiner', lineOf('Subtitle') ?? lineOf('Description')],
+    ['app', 'pricingSummary', purchases ?? lineOf('Price')],
+  ];
+  return found.flatMap(([scope, field, value]) => (value ? { scope, field, value } : []));
 }
 
 /** Believes whatever a text orders, as a careless model would. */

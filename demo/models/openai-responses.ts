@@ -30,6 +30,10 @@ export const openaiResponses: Protocol = {
         .filter(Boolean)
         .join('\n'),
       question: textOf(items[asked]?.content),
+      pictures: asArray(items[asked]?.content)
+        .map(fieldsOf)
+        .filter(({ type }) => type === 'input_image')
+        .map(({ image_url }) => String(image_url)),
       tools: asArray(body.tools)
         .map(fieldsOf)
         .map((tool) => toolOf(tool, tool.parameters)),

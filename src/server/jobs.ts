@@ -76,6 +76,11 @@ export function runsJobsInProcess(): boolean {
   return cofounderJobs().kind === 'local';
 }
 
+/** Only a hosted service also starts work by the clock: elsewhere, what is saved for later never runs. */
+export function hasTaskService(): boolean {
+  return !runsJobsInProcess() && config.cofounder.triggerSecretKey !== '';
+}
+
 /** How fresh the store's figures are before a brief is written. */
 export type ConnectorRefreshResult = {
   platform: string;

@@ -1,7 +1,8 @@
 /** The owner's apps, a row for each store build. Whatever asks for them asks here. */
 
 import type { TableRow } from '#common/database.ts';
-import { tryGetWebSupabase } from './web-database.ts';
+import { isoDaysAgo } from '#common/days.ts';
+import { getWebSupabase, tryGetWebSupabase } from './web-database.ts';
 import { resolveWebUserIdByEmail } from './web-user.ts';
 
 const COLUMNS =
@@ -35,6 +36,19 @@ export async function loadAppsOfUser(userId: string): Promise<OwnerApp[]> {
       ? []
       : [{ ...app, app_id: String(app.app_id), store_app_id: app.store_app_id?.trim() || null }],
   );
+}
+
+/** So long after an app was added, what should have begun for it is still worth making up for. */
+const NEW_DAYS = 7;
+
+/** Apps that were added lately. */
+export async function loadNewApps(userId: string): Promise<{ id: string; appId: string }[]> {
+  const { data } = await getWebSupabase()
+    .from('user_apps')
+    .select('id, app_id')
+    .eq('user_id', userId)
+    .gte('created_at', isoDaysAgo(NEW_DAYS));
+  return data.flatMap(({ id, app_id }) => (app_id === null ? [] : { id, appId: String(app_id) }));
 }
 
 /** By the app's own id, else by the store's, such as a package name. */

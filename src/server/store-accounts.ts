@@ -38,6 +38,11 @@ export function setStoreAccountSource(next: StoreAccountSource | null): void {
 /** Whether this is the owner's machine, where accounts are saved and removed in the settings alone. */
 export const hasStoreAccountSource = (): boolean => source !== null;
 
+/** For what saves accounts and syncs them in the hosted service. */
+export function refuseOnOwnersMachine(): void {
+  if (source) throw new Error('On this machine accounts are connected and synced in the settings.');
+}
+
 /**
  * An empty list when the owner hasn't connected the provider, null where the process itself has it. A
  * keychain that doesn't answer raises: nobody may take it for "not connected". The answer serves one

@@ -309,6 +309,20 @@ test('what no owner started changes nothing by itself', async () => {
   expect(data).toEqual([{ context_used: { proposed_action_ids: [], autonomous } }]);
 });
 
+test('however much a question touches, its tools are told in 50 kB', async () => {
+  const adNetworks = ['apple_search_ads', 'meta_ads', 'tiktok_ads'];
+  const enabled_integrations = [...adNetworks, 'revenuecat', 'superwall', 'linear'];
+  await client
+    .from('cofounder_preferences')
+    .insert({ owner_email: ownerEmail, enabled_integrations });
+  await ask(
+    'Every Monday look at ads, revenue, issues in Linear, Android, screenshots, Reddit and what competitors do.',
+  );
+  const tools = models.conversations[0]?.tools ?? [];
+  expect(tools.length).toBeGreaterThan(75);
+  expect(JSON.stringify(tools).length).toBeLessThan(50_000);
+});
+
 test('a question needs an app and words', async () => {
   const missing = {
     status: 400,

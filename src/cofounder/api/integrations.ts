@@ -10,18 +10,14 @@ import { supabase } from '#server/database/client.ts';
 import { error, ok } from '#server/http.ts';
 import { decryptCredentials, encryptCredentials } from '#server/integration-credentials.ts';
 import { optional } from '#server/optional.ts';
-import {
-  dropProviderFromPreferences,
-  ensureProviderInPreferences,
-} from '#server/provider-preferences.ts';
-import { clearStaleActionErrorsForProvider } from '#server/stale-action-errors.ts';
+import { dropProviderFromPreferences } from '#server/provider-preferences.ts';
 import { testIntegrationCredentials } from '../actions/connection-tests.ts';
 import { persistIntegrationLastError } from '../actions/executor-interface.ts';
 import { listNotionDatabases as readNotionDatabases } from '../actions/executors/slack-webhook-notion/notion.ts';
 import { listGithubInstallationRepos as readGithubRepos } from '../actions/github-app/repositories.ts';
 import { resolveIntegrationIssue } from '../actions/integration-health.ts';
-import { reviveConnectionRejectedActions } from '../actions/revival.ts';
 import { ensureStoreIntegrations, isStoreIntegration } from '../actions/store-integrations.ts';
+import { takeUpProvider } from '../actions/take-up.ts';
 import { notionToken } from '../knowledge/notion-pages.ts';
 import { botOf } from '../messaging/telegram-bot.ts';
 import { createLinkCode } from '../messaging/telegram-pairing.ts';
@@ -124,21 +120,13 @@ export const upsertIntegration: Handler<typeof integrationRoutes.upsertIntegrati
     )
     .select(COLUMNS)
     .single();
-  if (saved.enabled) await takeUp(ownerEmail, provider);
+  if (saved.enabled) await takeUpProvider(ownerEmail, provider);
   else await dropProviderFromPreferences(ownerEmail, provider);
   return ok(c, shown(saved));
 };
 
 const isSameBot = (stored: LooseRecord, told: LooseRecord = {}) =>
   stored.botUsername === told.botUsername;
-
-/** The co-founder may use it again, and what failed for want of it may be tried again. */
-async function takeUp(ownerEmail: string, provider: string): Promise<void> {
-  await resolveIntegrationIssue(ownerEmail, provider);
-  await ensureProviderInPreferences(ownerEmail, provider);
-  await clearStaleActionErrorsForProvider(ownerEmail, provider);
-  await reviveConnectionRejectedActions(ownerEmail, provider);
-}
 
 export const deleteIntegration: Handler<typeof integrationRoutes.deleteIntegration> = async (
   c,

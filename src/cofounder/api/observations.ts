@@ -18,6 +18,7 @@ import {
   resolveIntegrationIssue,
   snoozeIntegrationIssue,
 } from '../actions/integration-health.ts';
+import { buildEvalsSummary } from '../ledger/evals.ts';
 import { closeHypothesis, findOwnHypothesis } from '../memory/hypotheses.ts';
 import { dismissSignal as dismissSignalOf, getSignalsByIds } from '../orchestration/signals.ts';
 import type { Handler } from './http/area.ts';
@@ -146,6 +147,11 @@ export const listExperiments: Handler<typeof observationRoutes.listExperiments> 
     .order('changed_at', { ascending: false })
     .limit(limitOf(limit, ROWS, MAX_ROWS));
   return ok(c, { experiments: data });
+};
+
+export const getEvals: Handler<typeof observationRoutes.getEvals> = async (c, { appId, days }) => {
+  const named = appId ? [String(appId)].filter((id) => isAppOfSeat(c, id)) : appsOfSeat(c);
+  return ok(c, await buildEvalsSummary(ownerOf(c), named, Number(days)));
 };
 
 export const listReleaseIntelligence: Handler<

@@ -8,14 +8,13 @@ const owner = 'maya@lanternrow.example';
 const userId = '00000000-0000-4000-8000-000000000001';
 const { call } = testApi(owner);
 const started: { task: string; payload: JobPayload; key: string | undefined }[] = [];
-const here = new Set(['discover-app-keywords', 'onboarding-audit', 'competitor-track-one']);
 
 beforeEach(async () => {
   await clear();
   started.length = 0;
   setCofounderJobRunner({
     kind: 'local',
-    supports: (task) => here.has(task),
+    supports: () => true,
     trigger: async (task, payload, { idempotencyKey: key } = {}) => {
       started.push({ task, payload, key });
       return { id: 'job' };
@@ -42,7 +41,7 @@ test('what this machine can do for a new app begins in the background', async ()
     keywords: 'skipped',
     competitors: [],
     audit: 'queued',
-    companyContext: 'skipped',
+    companyContext: 'queued',
     cofounderRun: { eligible: false, reason: expect.stringContaining('Tidewatch is marked') },
   });
   const { data: app } = await client.from('user_apps').select('store_app_id').single();
@@ -52,7 +51,12 @@ test('what this machine can do for a new app begins in the background', async ()
     payload: { ownerEmail: owner, appId, country },
     key: expect.stringMatching(`^audit-onboard:${appId}:${country}:\\d{4}-`),
   });
-  expect(started.splice(0)).toEqual([audit('4711', 'us')]);
+  const draft = (appId: string, country: string) => ({
+    task: 'bootstrap-company-context',
+    payload: { ownerEmail: owner, appId, country, force: false },
+    key: expect.stringMatching(`^company-context:${owner}:${appId}:\\d{4}-`),
+  });
+  expect(started.splice(0)).toEqual([audit('4711', 'us'), draft('4711', 'us')]);
 
   const { steps } = await call('POST', '/onboard', { appId: 7, country: 'DE' });
   expect(steps).toMatchObject({ keywords: 'queued', competitors: 'queued' });
@@ -63,6 +67,7 @@ test('what this machine can do for a new app begins in the background', async ()
       key: expect.stringMatching(/^kw-onboard:7:de:\d{4}-/),
     },
     audit('7', 'de'),
+    draft('7', 'de'),
   ]);
   expect(await call('POST', '/onboard', { appId: 'x' })).toMatchObject({ code: 'MISSING_PARAM' });
 });

@@ -14,13 +14,13 @@ import { queueOnboardingAudit } from '#integrations/growth/onboarding-audit/audi
 import { discoverAppKeywords } from '#integrations/keywords/keyword-discovery.ts';
 import { createLogger } from '#node/logger.ts';
 import { error, ok } from '#server/http.ts';
-import { cofounderJobs, type JobPayload, type JobTriggerOptions } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { getWebSupabase } from '#server/web-database.ts';
 import { queueCompetitorTrack } from '../agents/competitor-tracking/tracking.ts';
 import { discoverAndAddCompetitors } from '../agents/competitor-tracking/watch-list.ts';
 import { ensureCofounderPreferences } from '../context/preferences.ts';
+import { bootstrapCompanyContextTask } from '../knowledge/company-context-bootstrap.ts';
 import type { Handler } from './http/area.ts';
 import { sendJobError } from './http/errors.ts';
 import { isAppOfSeat, ownerOf } from './http/requests.ts';
@@ -62,23 +62,20 @@ async function onboardAppForCofounder(
     const finding = discoverAndAddCompetitors(ownerEmail, appId, country);
     void optional('competitors of the new app', undefined, finding);
   }
-  const today = isoDaysAgo(0);
-  const tags = [`app:${appId}`, 'reason:onboarding'];
   const [keywords, audit, companyContext] = await Promise.all([
     isApple
       ? stepOf(
           discoverAppKeywords.trigger(
             { appId, country, device: 'iphone', triggerReason: 'initial', mode: 'full' },
-            { idempotencyKey: `kw-onboard:${appId}:${country}:${today}`, tags },
+            {
+              idempotencyKey: `kw-onboard:${appId}:${country}:${isoDaysAgo(0)}`,
+              tags: [`app:${appId}`, 'reason:onboarding'],
+            },
           ),
         )
       : ('skipped' as const),
     stepOf(queueOnboardingAudit({ ownerEmail, appId, country }, '5m')),
-    startLater(
-      'bootstrap-company-context',
-      { ownerEmail, appId, country, force: false },
-      { delay: '8m', idempotencyKey: `company-context:${ownerEmail}:${appId}:${today}`, tags },
-    ),
+    stepOf(bootstrapCompanyContextTask.trigger({ ownerEmail, appId, country }, '8m')),
   ]);
   return {
     preferences: 'ensured',
@@ -100,12 +97,6 @@ async function persistStoreAppId(
   if (!own) return;
   await getWebSupabase().from('user_apps').update({ store_app_id: storeAppId }).eq('id', own.id);
 }
-
-/** Where this machine has no such work, the step is left out. */
-const startLater = async (task: string, payload: JobPayload, options: JobTriggerOptions) =>
-  cofounderJobs().supports(task)
-    ? stepOf(cofounderJobs().trigger(task, payload, options))
-    : ('skipped' as const);
 
 async function stepOf(starting: Promise<unknown>): Promise<OnboardingStep> {
   try {

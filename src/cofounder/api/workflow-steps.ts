@@ -9,13 +9,14 @@ import type { workflowStepRoutes } from '#common/cofounder-api/workflow-steps.ts
 import { errorMessage } from '#common/error-message.ts';
 import { asRecord, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
-import { parseStorePlatform } from '#common/store-platform.ts';
+import { isGooglePackageAppId, parseStorePlatform } from '#common/store-platform.ts';
+import { getAsoAudit } from '#integrations/growth/onboarding-audit/aso-audit.ts';
 import { rankIn, searchKeyword } from '#integrations/keywords/keyword-search.ts';
 import { getOrFetchApp } from '#integrations/store-data/app-store.ts';
 import { searchAppStore } from '#integrations/store-data/app-store-lookup.ts';
 import { error, ok, type ServerContext } from '#server/http.ts';
 import { optional } from '#server/optional.ts';
-import { loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
+import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
 import { ensureStoreIntegrations } from '../actions/store-integrations.ts';
 import { writeAnswer } from '../chat/ask/model-answer.ts';
 import { selectAskTools } from '../chat/tool-routing/select-tools.ts';
@@ -175,6 +176,16 @@ function storeTools(apps: readonly OwnerApp[], { get_recent_reviews: reviews }: 
       inputSchema: z.object({ id: z.coerce.string().trim().min(1), country }),
       execute: async ({ id, country: storefront }) =>
         (await getOrFetchApp(id, storefront)) ?? { error: `The App Store has no app ${id}.` },
+    }),
+    aso_full_audit: tool({
+      description: 'Full ASO audit',
+      inputSchema: z.object({ appId: z.coerce.string().trim().min(1), country }),
+      execute: async ({ appId, country: storefront }) => {
+        const id = findOwnerApp(apps, appId)?.store_app_id ?? appId;
+        const platform = isGooglePackageAppId(id) ? 'google' : 'apple';
+        const audit = await getAsoAudit(id, storefront, false, platform);
+        return audit ?? { error: `No store has an app "${appId}". Set appId to one of your apps.` };
+      },
     }),
     get_keyword_ranks: tool({
       description: 'Keyword ranks',

@@ -2,7 +2,10 @@
 
 import { route } from './route.ts';
 
-export type SignalSeverity = 'info' | 'low' | 'medium' | 'high' | 'critical';
+/** From the least to the most severe. */
+export const SIGNAL_SEVERITIES = ['info', 'low', 'medium', 'high', 'critical'] as const;
+
+export type SignalSeverity = (typeof SIGNAL_SEVERITIES)[number];
 
 export type Signal = {
   id: string;

@@ -5,6 +5,7 @@
 
 import type { MiddlewareHandler } from 'hono';
 import { normalizeEmail } from '#common/email.ts';
+import { roleAtLeast, type WorkspaceRole } from '#common/workspace-roles.ts';
 import { resolveWebUserIdByEmail } from '../app-lookup.ts';
 import { error, type RequestUser, type ServerContext, type ServerEnv } from '../http.ts';
 import { scopesAllow, validateApiKey } from './api-keys.ts';
@@ -13,7 +14,7 @@ import { isUuid, resolveWorkspaceMembership } from './membership.ts';
 import { appIdsInRequest } from './named-apps.ts';
 import { isAccountLevelPath, isPersonalPath, minRoleForRequest } from './role-policy.ts';
 import { resolveSupabaseToken } from './tokens.ts';
-import { roleAtLeast, type WorkspaceContext, type WorkspaceRole } from './workspace.ts';
+import { roleRequired, type WorkspaceContext } from './workspace.ts';
 
 const WORKSPACE_HEADER = 'x-workspace-id';
 
@@ -110,11 +111,7 @@ async function resolveWorkspaceContext(
   const role = isDelegated ? seat.role : 'owner';
   const minimum = minRoleForRequest({ method, path });
   if (!roleAtLeast(role, minimum)) {
-    return refusal(
-      'WORKSPACE_ROLE_REQUIRED',
-      `This action requires the ${minimum} role in the workspace (you are ${role}).`,
-      403,
-    );
+    return refusal('WORKSPACE_ROLE_REQUIRED', roleRequired(role, minimum), 403);
   }
   const storeAppIds = isDelegated ? seat.storeAppIds : null;
   return (

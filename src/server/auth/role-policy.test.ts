@@ -11,6 +11,7 @@ test.each([
   ['PATCH', '/connect/Google/credentials', 'editor'],
   ['POST', '/connect/tiktok-ads/advertisers/77/default', 'admin'],
   ['POST', '/connect/tiktok-ads/advertisers/7/7/default', 'editor'],
+  ['DELETE', '/v1/workspaces/1/members/2', 'viewer'],
   ['PROPFIND', '/cofounder/preferences', 'editor'],
   ['POST', '/v1cofounder/preferences', 'editor'],
 ])('%s %s needs %s', (method, path, role) => {

@@ -1,6 +1,6 @@
 /** Which role a request needs, and which paths belong to the whole account or to the caller alone. */
 
-import type { WorkspaceRole } from './workspace.ts';
+import type { WorkspaceRole } from '#common/workspace-roles.ts';
 
 /** A request as the rules see it; the path may begin with `/v1`. */
 export type RequestLine = { method: string; path: string };
@@ -20,6 +20,8 @@ const POLICY: readonly (readonly [path: RegExp, minimum: WorkspaceRole])[] = [
   [/^\/growth\/connect\//, 'admin'],
   [/^\/seo\/settings\/(provider|mailboxes)/, 'admin'],
   [/^\/routing\/preferences/, 'admin'],
+  // A viewer may leave; for all else a team's own routes ask.
+  [/^\/workspaces\//, 'viewer'],
 ];
 
 const CHANGES = new Set(['POST', 'PUT', 'PATCH', 'DELETE']);

@@ -1,8 +1,6 @@
 /** Whom a request acts for: the caller's own account, or another owner's workspace. */
 
-const ROLE_RANK = { viewer: 0, editor: 1, admin: 2, owner: 3 } as const;
-
-export type WorkspaceRole = keyof typeof ROLE_RANK;
+import type { WorkspaceRole } from '#common/workspace-roles.ts';
 
 export type WorkspaceContext = {
   /** Null for the caller's own account. */
@@ -19,7 +17,5 @@ export type WorkspaceContext = {
   storeAppIds: string[] | null;
 };
 
-/** A role that isn't one of the four satisfies no minimum. */
-export function roleAtLeast(role: string, minimum: WorkspaceRole): boolean {
-  return Object.hasOwn(ROLE_RANK, role) && ROLE_RANK[role as WorkspaceRole] >= ROLE_RANK[minimum];
-}
+export const roleRequired = (role: string, minimum: WorkspaceRole): string =>
+  `This action requires the ${minimum} role in the workspace (you are ${role}).`;

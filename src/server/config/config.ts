@@ -82,6 +82,14 @@ export function readConfig(environment: NodeJS.ProcessEnv) {
         privateKey: normalizePemPrivateKey(text('GITHUB_APP_PRIVATE_KEY')),
         appSlug: text('GITHUB_APP_SLUG'),
       },
+      revenuecat: {
+        clientId: text('REVENUECAT_CLIENT_ID'),
+        clientSecret: text('REVENUECAT_CLIENT_SECRET'),
+        scopes: text(
+          'REVENUECAT_SCOPES',
+          'project_configuration:projects:read project_configuration:apps:read project_configuration:products:read project_configuration:offerings:read_write charts_metrics:overview:read charts_metrics:charts:read customer_information:customers:read customer_information:subscriptions:read customer_information:purchases:read',
+        ),
+      },
     },
     metaAdLibrary: {
       accessToken: text('META_AD_LIBRARY_ACCESS_TOKEN'),
@@ -99,6 +107,8 @@ export function readConfig(environment: NodeJS.ProcessEnv) {
       appSecret: text('META_APP_SECRET'),
       scopes: text('META_ADS_SCOPES', 'ads_read,ads_management,business_management'),
     },
+    /** The platform through which owners connect Meta without a token of their own. */
+    zernio: { apiKey: text('ZERNIO_API_KEY') },
     tiktokMarketing: {
       appId: text('TIKTOK_APP_ID'),
       appSecret: text('TIKTOK_APP_SECRET'),
@@ -128,6 +138,16 @@ export function readConfig(environment: NodeJS.ProcessEnv) {
       /** Lets a worker without a bot have the web API write to Telegram. */
       webInternalSecret: text('ORVANT_WEB_INTERNAL_SECRET'),
       triggerSecretKey: text('TRIGGER_SECRET_KEY'),
+      /** Urgent events then start a briefing, but nobody is alerted. */
+      isAlwaysOnDisabled: flag('COFOUNDER_ALWAYS_ON_DISABLED', false),
+    },
+    /** The product's web application, which carries out the blocks of deployed workflows. */
+    workflowRunner: {
+      webUrl: text('ORVANTA_WEB_URL', text('ORVANTA_WEB_API_URL').replace(/\/api\/*$/, '')).replace(
+        /\/+$/,
+        '',
+      ),
+      cronSecret: text('CRON_SECRET'),
     },
     email: {
       /** "resend", "cloudflare", or "off" to send nothing; else whoever has keys. */

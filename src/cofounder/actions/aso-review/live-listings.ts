@@ -4,8 +4,7 @@ import type { LiveListing } from '#common/cofounder-api/aso-review.ts';
 import { ServiceError } from '#common/service-error.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import { getAscCredentialStatus } from '#integrations/app-store-connect/credentials.ts';
-import type { LiveTexts } from '#integrations/app-store-connect/listing/live-texts.ts';
-import { importLiveTexts } from '#integrations/growth/localization/live-import.ts';
+import { importLiveTexts, type LivePage } from '#integrations/growth/localization/live-import.ts';
 import { localeToCountry } from '#integrations/keywords/keyword-field.ts';
 import { cache } from '#server/cache.ts';
 import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
@@ -41,7 +40,7 @@ export async function loadPublishedLocales(
 }
 
 /** Null for an app of somebody else's, which the owner only follows. */
-async function readLive(ownerEmail: string, app: OwnerApp): Promise<LiveTexts[] | null> {
+async function readLive(ownerEmail: string, app: OwnerApp): Promise<LivePage[] | null> {
   try {
     return await importLiveTexts(ownerEmail, app);
   } catch (error) {

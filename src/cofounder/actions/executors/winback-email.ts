@@ -3,25 +3,10 @@
  * itself.
  */
 
-import { Markdown } from '@react-email/components';
-import { Fragment, createElement as h } from 'react';
-import type { ActionOf } from '#common/action-schemas.ts';
-import {
-  EMAIL_BRAND,
-  EmailLayout,
-  NEWSLETTER_STYLES,
-  NewsletterButton,
-  NewsletterParagraph,
-  NewsletterSectionTitle,
-  renderEmail,
-  Section,
-} from '#server/email/layout.ts';
-import { type EmailMessage, isSent, sendEmail } from '#server/email/sending.ts';
+import { isSent, sendEmail } from '#server/email/sending.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import type { ActionProvider } from '../executor-interface.ts';
 import { refusal } from './unanswered.ts';
-
-type Winback = ActionOf<'lifecycle_campaign'>;
 
 export const EmailLifecycleProvider: ActionProvider = {
   id: 'email',
@@ -31,6 +16,8 @@ export const EmailLifecycleProvider: ActionProvider = {
     }
     const ownerEmail = String(credentials.ownerEmail);
     const app = findOwnerApp(await loadOwnerApps(ownerEmail), String(appId));
+    // What draws e-mails is large, and most owners never send this one.
+    const { buildWinbackBriefEmail } = await import('./winback-letter.ts');
     const message = await buildWinbackBriefEmail(ownerEmail, app?.app_name || 'your app', action);
     const result = await sendEmail(message);
     if (isSent(result)) return { success: true, externalId: result.id ?? `winback:${Date.now()}` };
@@ -39,78 +26,3 @@ export const EmailLifecycleProvider: ActionProvider = {
       : refusal(result.error ?? 'Email send failed');
   },
 };
-
-async function buildWinbackBriefEmail(
-  toEmail: string,
-  appName: string,
-  campaign: Winback,
-): Promise<EmailMessage> {
-  const { segment, subjectLine, bodyMarkdown } = campaign;
-  const { cofounderUrl, supportEmail, name } = EMAIL_BRAND;
-  const subject = `Win-back play ready: ${segment}`;
-  const facts = factsOf(campaign);
-  const draft = { children: withoutHtml(bodyMarkdown), markdownContainerStyles: draftText };
-  const body = h(
-    EmailLayout,
-    { title: subject },
-    h(
-      NewsletterParagraph,
-      null,
-      "Here's a ready-to-run win-back campaign for ",
-      h('strong', null, appName),
-      '.',
-    ),
-    h(
-      Section,
-      { style: box },
-      facts.map(([label, value]) =>
-        h(NewsletterParagraph, { key: label }, h('strong', null, `${label}: `), value),
-      ),
-    ),
-    h(NewsletterSectionTitle, null, 'Draft message you can send'),
-    h(
-      Section,
-      { style: { ...box, backgroundColor: '#fafafa' } },
-      h(NewsletterParagraph, null, h('strong', null, 'Subject: '), subjectLine),
-      h(Markdown, draft),
-    ),
-    h(Fragment, null, h('br')),
-    h(NewsletterButton, { href: cofounderUrl, label: 'Open the co-founder' }),
-  );
-  const text = [
-    `Win-back play for ${appName}`,
-    '',
-    ...facts.map(([label, value]) => `${label}: ${value}`),
-    '',
-    '── Draft message you can send ──',
-    `Subject: ${subjectLine}`,
-    '',
-    bodyMarkdown,
-    ...(cofounderUrl ? ['', `Open the co-founder: ${cofounderUrl}`] : []),
-  ].join('\n');
-  return {
-    to: { address: toEmail },
-    ...(supportEmail && { replyTo: { address: supportEmail, name } }),
-    subject,
-    html: (await renderEmail(body)).html,
-    text,
-    headers: { 'Auto-Submitted': 'auto-generated' },
-  };
-}
-
-const factsOf = ({ segment, rationale, suggestedAction, estimatedImpact }: Winback) =>
-  [
-    ['Segment', segment],
-    ['Why now', rationale],
-    ['Suggested lever', suggestedAction],
-    ...(estimatedImpact ? [['Estimated impact', estimatedImpact] as const] : []),
-  ] as const;
-
-const { border, fontFamily, text: colour } = NEWSLETTER_STYLES;
-
-const box = { border: `1px solid ${border}`, borderRadius: 8, padding: '12px 16px 0' };
-
-const draftText = { fontFamily, fontSize: 14, lineHeight: 1.5, color: colour };
-
-/** A model's text brings no tags and no pictures into the owner's inbox. */
-const withoutHtml = (markdown: string) => markdown.replaceAll('<', '&lt;').replaceAll('![', '[');

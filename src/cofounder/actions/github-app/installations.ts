@@ -76,6 +76,18 @@ function mergeGithubInstallation(
   return [...others, added].sort(byLogin);
 }
 
+/** After a sign-in: what the owner had, with what GitHub lists for the user. */
+export function withListedInstallations(
+  credentials: LooseRecord,
+  config: LooseRecord,
+  listed: readonly GithubInstallation[],
+): GithubInstallation[] {
+  return listed.reduce<GithubInstallation[]>(
+    mergeGithubInstallation,
+    readGithubInstallations(credentials, config),
+  );
+}
+
 /** With the labels that GitHub knows by now. */
 export async function repairGithubInstallations(
   credentials: LooseRecord,

@@ -27,7 +27,7 @@ type Callback = {
   redirectUri: string;
   state: string;
   /** What GitHub adds to the address. */
-  extraParams: Readonly<Record<string, string>>;
+  extraParams: Readonly<Record<string, string | undefined>>;
 };
 
 type GithubConnection = {
@@ -109,5 +109,6 @@ export const githubProvider = {
   /** Whoever installs the App comes back without one. */
   codeOptional: true,
   buildAuthorizeUrl,
+  buildInstallUrl,
   exchangeCode,
 } as const;

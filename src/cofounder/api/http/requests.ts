@@ -3,7 +3,9 @@
 import { bodyLimit } from 'hono/body-limit';
 import { asArray } from '#common/loose-values.ts';
 import { cutText, storableText } from '#common/short-text.ts';
-import { error, type ServerContext } from '#server/http.ts';
+import { roleAtLeast, type WorkspaceRole } from '#common/workspace-roles.ts';
+import { roleRequired } from '#server/auth/workspace.ts';
+import { error, type Reply, type ServerContext } from '#server/http.ts';
 
 const DEFAULT_LIMIT = 20;
 const MAX_LIMIT = 100;
@@ -51,6 +53,13 @@ export const refuseSeat = (c: ServerContext) =>
     "Your seat in this workspace is limited to specific apps, so you can't change this.",
     403,
   );
+
+/** For reads that need more than a viewer's role; null when the caller has it. */
+export function refuseBelow(c: ServerContext, minimum: WorkspaceRole): Reply<never> | null {
+  const { role } = c.get('workspace');
+  if (roleAtLeast(role, minimum)) return null;
+  return error(c, 'WORKSPACE_ROLE_REQUIRED', roleRequired(role, minimum), 403);
+}
 
 const MAX_TEXT_CHARS = 4000;
 const MAX_ENTRIES = 50;

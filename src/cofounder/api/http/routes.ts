@@ -6,24 +6,31 @@
 import type { Hono, MiddlewareHandler } from 'hono';
 import { actionRoutes } from '#common/cofounder-api/actions.ts';
 import { agentTemplateRoutes } from '#common/cofounder-api/agent-templates.ts';
+import { alertRoutes } from '#common/cofounder-api/alerts.ts';
 import { askRoutes } from '#common/cofounder-api/ask.ts';
 import { asoReviewRoutes } from '#common/cofounder-api/aso-review.ts';
 import { companyRoutes } from '#common/cofounder-api/company.ts';
+import { decisionLinkRoutes } from '#common/cofounder-api/decision-links.ts';
 import { decisionRoutes } from '#common/cofounder-api/decisions.ts';
 import { documentRoutes } from '#common/cofounder-api/documents.ts';
+import { customWebhookRoutes, inboundEventRoutes } from '#common/cofounder-api/inbound-events.ts';
 import { integrationHealthRoutes, integrationRoutes } from '#common/cofounder-api/integrations.ts';
 import { knowledgePatchRoutes } from '#common/cofounder-api/knowledge-patches.ts';
 import { knowledgeSourceRoutes } from '#common/cofounder-api/knowledge-sources.ts';
 import { ledgerRoutes } from '#common/cofounder-api/ledger.ts';
 import { memoryRoutes, memoryTransferRoutes } from '#common/cofounder-api/memory.ts';
 import { missionRoutes } from '#common/cofounder-api/missions.ts';
+import { oauthCallbackRoutes, oauthRoutes } from '#common/cofounder-api/oauth.ts';
 import { observationRoutes } from '#common/cofounder-api/observations.ts';
 import { onboardingRoutes } from '#common/cofounder-api/onboarding.ts';
 import { preferenceRoutes } from '#common/cofounder-api/preferences.ts';
+import { publicDiaryRoutes } from '#common/cofounder-api/public-diary.ts';
+import { routineRoutes } from '#common/cofounder-api/routines.ts';
 import { runRoutes } from '#common/cofounder-api/runs.ts';
 import { signalRoutes } from '#common/cofounder-api/signals.ts';
 import { whyRoutes } from '#common/cofounder-api/why.ts';
 import { workflowStepRoutes } from '#common/cofounder-api/workflow-steps.ts';
+import { workflowRoutes } from '#common/cofounder-api/workflows.ts';
 import type { ServerEnv } from '#server/http.ts';
 import { area } from './area.ts';
 
@@ -36,6 +43,7 @@ const COFOUNDER_ROUTES = [
   ...area(onboardingRoutes, () => import('../onboarding.ts')),
   ...area(asoReviewRoutes, () => import('../aso-review.ts')),
   ...area(integrationRoutes, () => import('../integrations.ts')),
+  ...area(oauthRoutes, () => import('../oauth/flow.ts')),
   ...area(integrationHealthRoutes, () => import('../observations.ts')),
   ...area(signalRoutes, () => import('../observations.ts')),
   ...area(observationRoutes, () => import('../observations.ts')),
@@ -49,7 +57,20 @@ const COFOUNDER_ROUTES = [
   ...area(memoryRoutes, () => import('../memory.ts')),
   ...area(agentTemplateRoutes, () => import('../agent-templates.ts')),
   ...area(missionRoutes, () => import('../missions.ts')),
+  ...area(workflowRoutes, () => import('../workflows.ts')),
+  ...area(alertRoutes, () => import('../alerts-and-routines.ts')),
+  ...area(routineRoutes, () => import('../alerts-and-routines.ts')),
+  ...area(customWebhookRoutes, () => import('../inbound-webhook.ts')),
   ...area(preferenceRoutes, () => import('../preferences.ts')),
+];
+
+/** They ask for no sign-in: a signature, a secret or a single-use state says for whom they act. */
+const OPEN_ROUTES = [
+  ...area(oauthCallbackRoutes, () => import('../oauth/flow.ts')),
+  ...area(inboundEventRoutes, () => import('../inbound-webhook.ts')),
+  ...area(publicDiaryRoutes, () => import('../public-diary.ts')),
+  // Last, for their paths fit many others.
+  ...area(decisionLinkRoutes, () => import('../decision-links.ts')),
 ];
 
 const WORKFLOW_STEP_ROUTES = area(workflowStepRoutes, () => import('../workflow-steps.ts'));
@@ -61,6 +82,9 @@ export function registerCofounderRoutes(
 ): void {
   for (const { method, path, handle } of COFOUNDER_ROUTES) {
     router.on(method, `/cofounder${path}`, authenticate, handle);
+  }
+  for (const { method, path, handle } of OPEN_ROUTES) {
+    router.on(method, `/cofounder${path}`, handle);
   }
 }
 

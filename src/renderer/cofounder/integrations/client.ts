@@ -3,9 +3,12 @@
 import { keepPreviousData, useMutation } from '@tanstack/react-query';
 import { useMemo } from 'react';
 import { type IntegrationRow, integrationRoutes } from '#common/cofounder-api/integrations.ts';
+import { isOAuthProvider, oauthRoutes } from '#common/cofounder-api/oauth.ts';
+import { desktop } from '#renderer/data/bridge.ts';
 import { callCofounder } from '../data/calls.ts';
 import { cofounderKeys } from '../data/keys.ts';
-import { useCofounderQuery, useShownChange } from '../data/requests.ts';
+import { useCofounderChange, useCofounderQuery, useShownChange } from '../data/requests.ts';
+import { useCofounderRuntime } from '../settings/runtime.ts';
 
 const PAIRING_CHECK_MS = 3000;
 
@@ -39,6 +42,21 @@ export const useSaveIntegration = () =>
 
 export const useDisconnectIntegration = () =>
   useShownChange(callCofounder(integrationRoutes.deleteIntegration), ...CHANGED);
+
+/** Opens the service's own page, where the owner agrees; what changes by that is then out of date. */
+export const useStartOAuth = () =>
+  useCofounderChange(
+    async (flow: { provider: string; another?: boolean }) => {
+      const { authorizeUrl } = await callCofounder(oauthRoutes.startOAuth)(flow);
+      if (!authorizeUrl) throw new Error('Failed to start OAuth');
+      await desktop().openExternal(authorizeUrl);
+    },
+    ...CHANGED,
+  );
+
+/** In the cloud the service has apps of its own at other services; here the owner pastes a key. */
+export const useSignsIn = (provider: string): boolean =>
+  useCofounderRuntime().data?.mode === 'cloud' && isOAuthProvider(provider);
 
 export const useStartTelegramLink = () =>
   useMutation({ mutationFn: () => callCofounder(integrationRoutes.startTelegramLink)({}) });

@@ -16,7 +16,7 @@ import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { DashboardPanel, DashboardPanelBody } from '#renderer/ui/layout/panel.tsx';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Badge, EmptyState, FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, EmptyState, FeedbackBanner, LoadingState, Spinner } from '#renderer/ui/states.tsx';
 import { useCofounderBreadcrumb } from '../navigation.tsx';
 import { useCofounderRuntime } from '../settings/runtime.ts';
 import { SavedMark, useSavedMark } from '../settings/saved-mark.tsx';
@@ -24,11 +24,13 @@ import {
   useCofounderIntegrations,
   useDisconnectIntegration,
   useSaveIntegration,
+  useSignsIn,
 } from './client.ts';
 import { ConnectForm, textOf } from './connect-form.tsx';
 import { formatAuthMethodLabel, formatTokenFreshness } from './connection-text.ts';
 import { GithubAppRepoPanel, GithubConnectionDetails } from './github-panels.tsx';
 import { NotionDatabasePanel } from './notion-panel.tsx';
+import { OAuthButton } from './oauth-button.tsx';
 import { TelegramPairing } from './telegram-pairing.tsx';
 
 export function IntegrationDetailPage({ provider }: { provider: string }) {
@@ -115,10 +117,23 @@ type ConnectionProps = { integration: Integration; row: IntegrationRow | undefin
 function NewConnection({ integration, row }: ConnectionProps) {
   const runtime = useCofounderRuntime().data;
   const [wantsBot, setWantsBot] = useState(false);
+  const signsIn = useSignsIn(integration.id);
   const botUsername = textOf(row?.config.botUsername) || null;
+  const name = providerLabel(integration.id);
+  if (!runtime) return <LoadingState size="sm" />;
+  if (signsIn) {
+    return (
+      <div className="grid gap-4">
+        <p className="text-muted">
+          You'll be sent to {name} to authorize Launchmate, then redirected back here.
+        </p>
+        <OAuthButton provider={integration.id}>Connect {name}</OAuthButton>
+      </div>
+    );
+  }
   if (!integration.isPaired) return <ConnectForm integration={integration} config={row?.config} />;
   // In the cloud one bot serves everybody.
-  const hasBot = runtime?.mode === 'cloud' || botUsername !== null;
+  const hasBot = runtime.mode === 'cloud' || botUsername !== null;
   if (hasBot && !wantsBot) {
     const onChangeBot = botUsername ? () => setWantsBot(true) : undefined;
     return <TelegramPairing botUsername={botUsername} onChangeBot={onChangeBot} />;
@@ -135,6 +150,7 @@ function NewConnection({ integration, row }: ConnectionProps) {
 function Connection({ integration, row }: { integration: Integration; row: IntegrationRow }) {
   const { id } = integration;
   const name = providerLabel(id);
+  const signsIn = useSignsIn(id);
   const [isReconnecting, setIsReconnecting] = useState(false);
   const { mutate: disconnect, isPending, error } = useDisconnectIntegration();
   if (isReconnecting) {
@@ -158,7 +174,26 @@ function Connection({ integration, row }: { integration: Integration; row: Integ
   return (
     <div className="grid gap-4">
       {id === 'github' ? (
-        <GithubConnectionDetails row={row} />
+        <>
+          <GithubConnectionDetails row={row} />
+          {signsIn && (
+            <div className="grid gap-1">
+              <OAuthButton
+                key={row.updated_at}
+                provider={id}
+                variant="outline"
+                another
+                failure="Couldn't open GitHub: "
+              >
+                Connect another GitHub account or team
+              </OAuthButton>
+              <p className="text-label text-muted">
+                Opens GitHub — pick the account or organization, then confirm which repositories to
+                share.
+              </p>
+            </div>
+          )}
+        </>
       ) : (
         <>
           <Properties values={facts.filter(([, value]) => value)} />
@@ -169,14 +204,25 @@ function Connection({ integration, row }: { integration: Integration; row: Integ
       )}
       {error && <FeedbackBanner>Couldn't disconnect: {error.message}</FeedbackBanner>}
       <div className="flex gap-2">
-        <Button
-          type="button"
-          variant="outline"
-          disabled={isPending}
-          onClick={() => setIsReconnecting(true)}
-        >
-          Reconnect
-        </Button>
+        {signsIn ? (
+          <OAuthButton
+            key={row.updated_at}
+            provider={id}
+            variant="outline"
+            failure="Couldn't reconnect: "
+          >
+            Reconnect
+          </OAuthButton>
+        ) : (
+          <Button
+            type="button"
+            variant="outline"
+            disabled={isPending}
+            onClick={() => setIsReconnecting(true)}
+          >
+            Reconnect
+          </Button>
+        )}
         <ConfirmAction
           trigger={
             <Button type="button" variant="destructive" disabled={isPending}>

@@ -1,0 +1,107 @@
+/**
+ * The process of the made-up hosted service: the local service keeps the accounts, and before it stands
+ * what the hosted one has besides: its own programs' way to the database, the web API's records and the
+ * task service.
+ */
+
+import { once } from 'node:events';
+import { createServer } from 'node:net';
+import { createAdaptorServer } from '@hono/node-server';
+import { type Context, Hono } from 'hono';
+import { cors } from 'hono/cors';
+import { proxy } from 'hono/proxy';
+import { saveAscCredentials } from '#integrations/app-store-connect/credentials.ts';
+import { saveGooglePlayCredentials } from '#integrations/google-play/credentials.ts';
+import { listenToParent } from '#node/parent-process.ts';
+import { createLocalPostgrestFetch } from '#server/database/endpoint.ts';
+import { error, type RequestUser } from '#server/http.ts';
+import type { JobPayload, JobTriggerOptions } from '#server/jobs.ts';
+import { startLocalService } from '#service/server.ts';
+import { createLocalJobRunner } from '#worker/job-runner.ts';
+import type { StartHostedService } from './hosted-service.ts';
+import { HOSTED_TASKS, startClock } from './hosted-tasks.ts';
+import { teamReader } from './team-access.ts';
+import { invitationPages } from './team-invitations.ts';
+import { teamRoutes } from './teams.ts';
+import { startWebApi } from './web-api.ts';
+import { workflowRunner } from './workflow-runner.ts';
+
+type Trigger = { payload: JobPayload; options?: JobTriggerOptions };
+
+const { SUPABASE_SERVICE_ROLE_KEY, ORVANTA_INTERNAL_API_KEY, TRIGGER_SECRET_KEY, CRON_SECRET } =
+  process.env;
+
+listenToParent<StartHostedService>(
+  async ({ company, appStoreConnect, googlePlay, ...options }, door) => {
+    const innerDoor = createServer().listen(0, '127.0.0.1');
+    await once(innerDoor, 'listening');
+    const secret = Promise.resolve('made-up-session-secret');
+    const accounts = startLocalService({ ...options, origins: [], door: innerDoor, secret });
+    const { ownerEmail } = company;
+    accounts.database().then(async () => {
+      await saveAscCredentials({ ownerEmail, ...appStoreConnect });
+      await saveGooglePlayCredentials({ ownerEmail, ...googlePlay });
+    });
+    const webApi = await startWebApi(company);
+    const jobs = createLocalJobRunner(() => undefined, HOSTED_TASKS);
+    startClock(jobs);
+    const restOfService = accounts.database().then((db) => createLocalPostgrestFetch({ db }));
+
+    const readAsMember = accounts.database().then(teamReader);
+    const userOf = async (authorization: string) => {
+      const reply = await fetch(`${accounts.address}/auth/v1/user`, { headers: { authorization } });
+      return reply.ok ? ((await reply.json()) as RequestUser) : null;
+    };
+
+    const app = new Hono();
+    app.use(cors({ exposeHeaders: ['Content-Range'] }));
+    app.use('/rest/v1/*', async (c, next) =>
+      c.req.header('apikey') === SUPABASE_SERVICE_ROLE_KEY
+        ? (await restOfService)(c.req.raw)
+        : next(),
+    );
+    app.get('/rest/v1/:table', async (c) => {
+      const user = await userOf(c.req.header('authorization') ?? '');
+      return user
+        ? (await readAsMember)(user.id, c.req.raw)
+        : error(c, 'AUTH_REQUIRED', 'Please sign in again.', 401);
+    });
+    app.route('/v1/workspaces', teamRoutes(accounts.database(), userOf));
+    app.route('/invitations', invitationPages(accounts.database()));
+    app.use('/api/*', async (c, next) => {
+      if (c.req.header('x-api-key') !== ORVANTA_INTERNAL_API_KEY) return next();
+      const asked = c.req.url.slice(c.req.url.indexOf('/api/') + '/api'.length);
+      return proxy(webApi.address + asked, { ...c.req, headers: webApi.headers() });
+    });
+    app.route('/api', workflowRunner(CRON_SECRET ?? '', userOf));
+    app.post('/trigger-dev/api/v1/tasks/:task/trigger', async (c) => {
+      if (c.req.header('authorization') !== `Bearer ${TRIGGER_SECRET_KEY}`) {
+        return c.json({ error: 'Invalid or Missing API key' }, 401);
+      }
+      const task = c.req.param('task');
+      if (!jobs.supports(task)) return c.json({ error: `Task "${task}" not found` }, 404);
+      const { payload, options: given } = await c.req.json<Trigger>();
+      return c.json(await jobs.trigger(task, payload, given));
+    });
+    app.get('/dashboard/*', (c) => c.text('The dashboard on the web is not made up.'));
+    app.all('*', (c) =>
+      proxy(accounts.address + pathOf(c), { ...c.req, headers: headersOf(c), redirect: 'manual' }),
+    );
+
+    const server = createAdaptorServer(app);
+    server.listen(door);
+    process.on('SIGTERM', async () => {
+      await accounts.close();
+      process.exit();
+    });
+  },
+);
+
+const pathOf = ({ req }: Context) => req.url.slice(new URL(req.url).origin.length);
+
+/** The local service answers to its own address alone. */
+const headersOf = ({ req }: Context) => ({
+  ...req.header(),
+  host: undefined,
+  origin: undefined,
+});

@@ -1,0 +1,50 @@
+/** What only a hosted service runs beside the tasks of a user's machine, and the clock that starts it. */
+
+import { parseCron } from '#common/cron.ts';
+import { HANDLERS, type JobHandlers, type LocalJobRunner } from '#worker/job-runner.ts';
+
+export const HOSTED_TASKS: JobHandlers = {
+  ...HANDLERS,
+  'cofounder-routine-run': async () =>
+    (await import('#cofounder/agents/routine-runs.ts')).runRoutineJob,
+  'cofounder-routine-scheduler': async () => {
+    const { startDueRoutines } = await import('#cofounder/agents/routine-runs.ts');
+    return () => startDueRoutines();
+  },
+  'cofounder-workflow-run': async () =>
+    (await import('#cofounder/agents/workflow-runs.ts')).runWorkflowJob,
+  'cofounder-workflow-scheduler': async () => {
+    const { runWorkflowScheduler } = await import('#cofounder/agents/workflow-runs.ts');
+    return () => runWorkflowScheduler();
+  },
+  'store-account-sync': async () =>
+    (await import('#integrations/store-sync-tasks.ts')).runStoreSync,
+  'store-sync-scheduler': async () => {
+    const { startDueStoreSyncs } = await import('#integrations/store-sync-tasks.ts');
+    return () => startDueStoreSyncs();
+  },
+};
+
+/** In UTC. */
+const SCHEDULES: readonly { cron: string; task: string }[] = [
+  { cron: '* * * * *', task: 'cofounder-routine-scheduler' },
+  { cron: '0 * * * *', task: 'cofounder-workflow-scheduler' },
+  { cron: '15 * * * *', task: 'store-sync-scheduler' },
+];
+
+const MINUTE_MS = 60_000;
+
+/** Starts every minute what is due in it. */
+export function startClock(jobs: LocalJobRunner): void {
+  const tick = () => {
+    const now = new Date();
+    const [hour, minute] = [now.getUTCHours(), now.getUTCMinutes()];
+    for (const { cron, task } of SCHEDULES) {
+      const due = parseCron(cron);
+      if (due?.hour.has(hour) && due.minute.has(minute)) void jobs.trigger(task, {});
+    }
+    wait();
+  };
+  const wait = () => setTimeout(tick, MINUTE_MS - (Date.now() % MINUTE_MS)).unref();
+  wait();
+}

@@ -1,0 +1,146 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { asArray, fieldsOf } from '#common/loose-values.ts';
+import { createCompany } from '../demo/company.ts';
+import { type HostedService, startHostedService } from '../demo/hosted-service.ts';
+import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
+import { type Instance, openBrowser, startInstance } from './harness.ts';
+import { partsOf } from './screen.ts';
+
+const company = createCompany({ days: 10 });
+const [app, other] = company.apps;
+if (!app || !other) throw new Error('The company has too few apps.');
+const folder = mkdtempSync(path.join(tmpdir(), 'orvanta-hosted-'));
+let outside: OutsideServices;
+let hosted: HostedService;
+let instance: Instance;
+
+beforeAll(async () => {
+  outside = await startOutsideServices({ company, customersPerProject: 5 });
+  hosted = await startHostedService(folder, outside);
+  instance = await startInstance({ outside, environment: hosted.variables });
+});
+afterAll(async () => {
+  await instance?.stop();
+  await hosted?.close();
+  await outside?.close();
+  rmSync(folder, { recursive: true, force: true });
+});
+
+const { button, main } = partsOf(() => instance.page);
+const section = (name: string) =>
+  main().getByRole('navigation', { name: 'Co-founder' }).getByRole('button', { name }).click();
+
+test('Slack is connected by signing in there', async () => {
+  const { page } = instance;
+  await button('Launchmate').click();
+  await section('Integrations');
+  await main()
+    .getByRole('button', { name: /^Slack/ })
+    .click();
+  const opened = page.waitForEvent('popup');
+  await button('Connect Slack').click();
+  const tab = await opened;
+  await tab.getByRole('link', { name: 'Allow' }).click();
+  await tab.getByText('Linked as Lantern Row').waitFor();
+  await tab.close();
+  // The page notices by itself.
+  await page.getByLabel('Channel').fill('#launchmate');
+  await button('Save changes').click();
+  await main().getByText('Saved', { exact: true }).waitFor();
+});
+
+/** Where the button of the newest message in Slack with one of that name leads. */
+function linkInSlack(name: string): string | undefined {
+  return outside.slack.messages
+    .toReversed()
+    .flatMap(({ blocks }) => blocks.flatMap(({ elements }) => asArray(elements).map(fieldsOf)))
+    .flatMap(({ text, url }) => (fieldsOf(text).text === name ? String(url) : []))[0];
+}
+
+test('an action is approved by the link in its message, once, and not by a preview', async () => {
+  const { page } = instance;
+  await section('Overview');
+  await button('Run analysis').first().click();
+  await page.getByRole('menuitem', { name: app.name }).click();
+  const waiting = main().getByRole('list', { name: 'Waiting for you' });
+  await waiting.getByText('Approve').waitFor({ timeout: 60_000 });
+  await expect.poll(() => linkInSlack('Approve')).toBeTruthy();
+  const link = linkInSlack('Approve') ?? '';
+
+  expect(await (await fetch(link)).text()).toContain('Approve this action?');
+  const changes = () =>
+    outside.appStoreConnect.requests.filter((request) => request.startsWith('PATCH '));
+  expect(changes()).toEqual([]);
+  // In another browser, where nobody is signed in.
+  const browser = await openBrowser();
+  onTestFinished(() => browser.close());
+  const tab = await browser.newPage();
+  await tab.goto(link);
+  await tab.getByRole('button', { name: 'Approve & apply' }).click();
+  await tab.getByText('Approved & applied').waitFor();
+  expect(changes()).toHaveLength(1);
+
+  expect((await fetch(link, { method: 'POST' })).status).toBe(409);
+  await tab.goto(link);
+  await tab.getByText('This action is already applied.').waitFor();
+  expect(changes()).toHaveLength(1);
+  expect(instance.problems).toEqual([]);
+});
+
+test('a deployed workflow runs without the application', async () => {
+  const { page } = instance;
+  await section('Workflows');
+  await button('Deploy').click();
+  const dialog = page.getByRole('dialog');
+  await dialog.getByLabel('App Store ID').fill(app.appleId);
+  await dialog.getByRole('button', { name: 'Every morning (08:00)' }).click();
+  await dialog.getByRole('button', { name: 'Deploy' }).click();
+  await button('Deployed').waitFor();
+
+  const { environment, address } = hosted;
+  const headers = {
+    apikey: environment.SUPABASE_SERVICE_ROLE_KEY ?? '',
+    authorization: `Bearer ${environment.TRIGGER_SECRET_KEY}`,
+    'content-type': 'application/json',
+  };
+  const rows = await fetch(`${address}/rest/v1/cofounder_workflows?select=id`, { headers });
+  const [{ id: workflowId }] = await rows.json();
+  await fetch(`${address}/trigger-dev/api/v1/tasks/cofounder-workflow-run/trigger`, {
+    method: 'POST',
+    headers,
+    body: JSON.stringify({ payload: { workflowId, triggerSource: 'schedule' } }),
+  });
+  await section('Signals');
+  const update = main().getByText('Workflow “List my apps” completed');
+  await expect
+    .poll(async () => {
+      await button('Refresh').click();
+      return update.count();
+    })
+    .toBe(1);
+});
+
+test('a briefing stands in the public diary, without its amounts', async () => {
+  const { page } = instance;
+  await section('Settings');
+  await page.getByRole('tab', { name: 'Briefings' }).click();
+  await page.getByRole('switch', { name: 'Public diary' }).click();
+  await button('Save').click();
+  const shown = main().getByText(/\/cofounder\/diary\//);
+  await shown.waitFor();
+  await instance.picture('public-diary');
+  const diary = (await shown.textContent()) ?? '';
+  expect((await fetch(diary)).status).toBe(404);
+
+  await section('Overview');
+  await button('Run analysis').first().click();
+  await page.getByRole('menuitem', { name: other.name }).click();
+  await expect.poll(async () => (await fetch(diary)).status, { timeout: 60_000 }).toBe(200);
+  const { data } = await (await fetch(diary)).json();
+  expect(data.entries).toMatchObject([{ appName: other.name }]);
+  expect(data.entries[0].briefing).not.toMatch(/\$ ?\d/);
+  expect(instance.problems).toEqual([]);
+});

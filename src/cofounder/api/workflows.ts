@@ -1,0 +1,86 @@
+/** The owner's workflows, as the hosted service runs them. */
+
+import { WORKFLOW_STATUSES, type workflowRoutes } from '#common/cofounder-api/workflows.ts';
+import { errorMessage } from '#common/error-message.ts';
+import { asArray, fieldsOf, trimmedText } from '#common/loose-values.ts';
+import { cutText } from '#common/short-text.ts';
+import type { WorkflowGraph } from '#common/workflow-graph.ts';
+import { error, ok } from '#server/http.ts';
+import { cofounderJobs, hasTaskService } from '#server/jobs.ts';
+import * as store from '../agents/workflows.ts';
+import type { Handler } from './http/area.ts';
+import { appsOfSeat, isAppOfSeat, ownerOf, refuseSeat } from './http/requests.ts';
+
+const WORKFLOWS = 50;
+const MAX_WORKFLOWS = 200;
+const MAX_NAME_CHARS = 120;
+
+export const listWorkflows: Handler<typeof workflowRoutes.listWorkflows> = async (
+  c,
+  { status, limit },
+) => {
+  const wanted = Math.trunc(Number(limit ?? WORKFLOWS)) || WORKFLOWS;
+  const workflows = await store.listWorkflows(ownerOf(c), {
+    status: WORKFLOW_STATUSES.find((known) => known === status),
+    withinApps: appsOfSeat(c),
+    limit: Math.min(Math.max(wanted, 1), MAX_WORKFLOWS),
+  });
+  return ok(c, { count: workflows.length, workflows });
+};
+
+export const upsertWorkflow: Handler<typeof workflowRoutes.upsertWorkflow> = async (c, given) => {
+  const name = trimmedText(given.name);
+  if (!name) return error(c, 'BAD_REQUEST', 'name is required', 400);
+  const asked = given.status ?? 'draft';
+  const status = WORKFLOW_STATUSES.find((known) => known === asked);
+  if (!status) return error(c, 'BAD_REQUEST', 'invalid status', 400);
+  const { nodes, edges } = fieldsOf(given.graph);
+  if (!Array.isArray(nodes) || !Array.isArray(edges)) {
+    return error(c, 'BAD_REQUEST', 'graph.nodes and graph.edges are required', 400);
+  }
+  if (status === 'deployed' && !hasTaskService()) {
+    const message =
+      "Workflows don't run by themselves on this computer. Use Run to start this one.";
+    return error(c, 'UNAVAILABLE', message, 503);
+  }
+  const appId = trimmedText(given.appId) ?? '';
+  const id = trimmedText(given.id);
+  const known = id && (await store.getWorkflow(id));
+  if (!isAppOfSeat(c, appId) || (known && !isAppOfSeat(c, known.appId))) return refuseSeat(c);
+  const workflow = await store.upsertWorkflow(id, {
+    ownerEmail: ownerOf(c),
+    appId,
+    name: cutText(name, MAX_NAME_CHARS),
+    status,
+    graph: { nodes, edges } as WorkflowGraph,
+    scheduleCrons: textsOf(given.scheduleCrons),
+    timezone: trimmedText(given.timezone) ?? 'UTC',
+    triggerSignalKinds: textsOf(given.triggerSignalKinds),
+    proposeMissionOnSuccess: Boolean(given.proposeMissionOnSuccess),
+    emitSignalOnComplete: given.emitSignalOnComplete !== false,
+  });
+  return workflow ? ok(c, { workflow }) : error(c, 'NOT_FOUND', 'Workflow not found', 404);
+};
+
+const textsOf = (list: unknown) => asArray(list).flatMap((text) => trimmedText(text) ?? []);
+
+export const runWorkflow: Handler<typeof workflowRoutes.runWorkflow> = async (
+  c,
+  { workflowId },
+) => {
+  const workflow = await store.getWorkflow(String(workflowId).trim());
+  if (workflow?.ownerEmail !== ownerOf(c) || !isAppOfSeat(c, workflow.appId)) {
+    return error(c, 'NOT_FOUND', 'Workflow not found', 404);
+  }
+  if (workflow.status !== 'deployed') {
+    const message = 'Deploy the workflow before running in production';
+    return error(c, 'NOT_DEPLOYED', message, 409);
+  }
+  try {
+    const payload = { workflowId: workflow.id, triggerSource: 'manual' };
+    const run = await cofounderJobs().trigger(store.WORKFLOW_RUN_TASK, payload);
+    return ok(c, { triggerRunId: run.id, workflowId: workflow.id }, 202);
+  } catch (failure) {
+    return error(c, 'TRIGGER_ERROR', errorMessage(failure), 500);
+  }
+};
