@@ -8,6 +8,7 @@ import type {
 import { errorMessage } from '#common/error-message.ts';
 import { capabilityLabel, providerLabel } from '#common/providers.ts';
 import { cutText } from '#common/short-text.ts';
+import { within } from '#common/within.ts';
 import { createLogger } from '#node/logger.ts';
 import type { ConnectorRefreshResult, DataRefresher } from '#server/jobs.ts';
 
@@ -92,16 +93,3 @@ async function refresh(platform: string, options: RefresherOptions): Promise<Out
 
 const labelOf = ({ provider, capability }: FreshenedTarget) =>
   `${providerLabel(provider)} (${capabilityLabel(capability).toLowerCase()})`;
-
-/** Null when the time is over first. */
-async function within<Result>(limitMs: number, work: Promise<Result>): Promise<Result | null> {
-  let timer: NodeJS.Timeout | undefined;
-  const limit = new Promise<null>((resolve) => {
-    timer = setTimeout(() => resolve(null), limitMs);
-  });
-  try {
-    return await Promise.race([work, limit]);
-  } finally {
-    clearTimeout(timer);
-  }
-}

@@ -34,9 +34,12 @@ type JobHandler = (payload: JobPayload, jobId: string, signal: AbortSignal) => P
 /** What each task runs, loaded when it is first needed. */
 export type JobHandlers = Readonly<Record<string, () => Promise<JobHandler>>>;
 
-const HANDLERS: JobHandlers = {
+export const HANDLERS: JobHandlers = {
   [BRIEF_TASK]: async () => (await import('#cofounder/brief/run/job.ts')).runBriefingJob,
   [WHY_TASK]: async () => (await import('#cofounder/agents/why-agent.ts')).runWhyJob,
+  'bootstrap-company-context': async () =>
+    (await import('#cofounder/knowledge/company-context-bootstrap.ts')).bootstrapCompanyContextTask
+      .run,
   'cofounder-aso-mission-run': async () =>
     (await import('#cofounder/agents/aso-localization-mission/run.ts')).runLocalizationMission,
   'competitor-track-one': async () =>

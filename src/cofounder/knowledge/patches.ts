@@ -53,7 +53,7 @@ const PATCHES_PER_BRIEF = 3;
 
 const MAX_VALUE_CHARS = 4000;
 const MAX_RATIONALE_CHARS = 600;
-const OPEN: readonly PatchStatus[] = ['pending', 'stale'];
+export const OPEN_PATCHES: readonly PatchStatus[] = ['pending', 'stale'];
 
 const COLUMNS =
   'id, ownerEmail:owner_email, appId:app_id, targetType:target_type, targetField:target_field, targetPath:target_path, targetSection:target_section, currentValue:current_value, proposedValue:proposed_value, operation, rationale, origin, runId:run_id, status, confidence, evidence, surfacedAt:surfaced_at, reviewedAt:reviewed_at, createdAt:created_at, updatedAt:updated_at';
@@ -150,7 +150,7 @@ async function openPatchesFor(ownerEmail: string, target: PatchTarget): Promise<
     .select(COLUMNS)
     .eq('owner_email', ownerEmail)
     .eq('target_type', target.targetType)
-    .in('status', OPEN)
+    .in('status', OPEN_PATCHES)
     .overrideTypes<KnowledgePatch>();
   return data.filter(
     (one) =>
@@ -217,7 +217,7 @@ export async function listPatches(
     .select(COLUMNS)
     .eq('owner_email', ownerEmail)
     .overrideTypes<KnowledgePatch>();
-  if (status) listed.in('status', status === 'open' ? OPEN : [status]);
+  if (status) listed.in('status', status === 'open' ? OPEN_PATCHES : [status]);
   if (appId) listed.or(ofAppOrGlobal(appId));
   const { data } = await listed.order('created_at', { ascending: false }).limit(limit);
   return data;
@@ -261,7 +261,7 @@ export async function applyPatch(
   const failed = (reason: string): ApplyOutcome => ({ status: 'failed', reason });
   const patch = await getPatch(ownerEmail, id);
   if (!patch) return failed('patch not found');
-  if (!OPEN.includes(patch.status)) return failed(`patch is already ${patch.status}`);
+  if (!OPEN_PATCHES.includes(patch.status)) return failed(`patch is already ${patch.status}`);
 
   const current = await readTarget(ownerEmail, patch);
   const isReplacing = patch.operation === 'replace';
@@ -297,7 +297,7 @@ export async function rejectPatch(ownerEmail: string, id: string): Promise<boole
     .update({ status: 'rejected', reviewed_at: time, updated_at: time })
     .eq('owner_email', ownerEmail)
     .eq('id', id)
-    .in('status', OPEN)
+    .in('status', OPEN_PATCHES)
     .select('id');
   const answer = await unlessRefused('no such value', rejection);
   return Boolean(answer?.data.length);

@@ -21,10 +21,14 @@ const ATTEMPTS = 2;
 type RecordQuestion<Value> = {
   ownerEmail: string;
   schema: z.ZodType<Value>;
-  system: string;
+  system?: string;
   prompt: string;
+  /** Addresses of pictures, which the model sees after the prompt. */
+  pictures?: readonly URL[];
   /** The model that the owner has chosen, also where the operator's would do. */
   ownerModel?: boolean;
+  /** One for questions that not every model can answer. */
+  llm?: ResolvedLlm;
 };
 
 /** Raises what the owner should hear: of a missing or refused key, or of an answer without use. */
@@ -33,17 +37,22 @@ export async function askForRecord<Value>({
   schema,
   system,
   prompt,
+  pictures = [],
   ownerModel = false,
+  llm,
 }: RecordQuestion<Value>): Promise<Value> {
-  const { model, explain } = createFailover(await modelsFor(ownerEmail, ownerModel));
+  const { model, explain } = createFailover(llm ? [llm] : await modelsFor(ownerEmail, ownerModel));
+  const files = pictures.map((data) => ({ type: 'file' as const, mediaType: 'image', data }));
   const question = {
     model: wrapLanguageModel({
       model: model({ use: 'synthesis', timeoutMs: TIMEOUT_MS }),
       middleware: extractJsonMiddleware(),
     }),
     output: Output.object({ schema }),
-    instructions: system,
-    prompt,
+    ...(system && { instructions: system }),
+    messages: [
+      { role: 'user' as const, content: [{ type: 'text' as const, text: prompt }, ...files] },
+    ],
     maxRetries: 1,
   };
   for (let attempt = 1; ; attempt += 1) {

@@ -7,6 +7,7 @@ import { randomBytes } from 'node:crypto';
 import type { AddressInfo } from 'node:net';
 import { createAdaptorServer, type ServerType } from '@hono/node-server';
 import { endInterruptedMissions } from '#cofounder/agents/missions.ts';
+import { queueMissedDrafts } from '#cofounder/knowledge/company-context-bootstrap.ts';
 import { startTelegramPolling } from '#cofounder/messaging/telegram-polling.ts';
 import { endInterruptedRuns } from '#cofounder/orchestration/interrupted-runs.ts';
 import type {
@@ -159,7 +160,10 @@ export async function startLocalCofounder(
     seedOwner: async (seed) => {
       const seeded = await seedLocalOwner(db, user, seed);
       // The apps of the first seed were added before this start; later ones queue their own.
-      if (!isSeeded) await optional('missed audits', undefined, queueMissedAudits(user.email));
+      if (!isSeeded) {
+        await optional('missed audits', undefined, queueMissedAudits(user.email));
+        await optional('missed drafts', undefined, queueMissedDrafts(normalizeEmail(user.email)));
+      }
       isSeeded = true;
       return seeded;
     },

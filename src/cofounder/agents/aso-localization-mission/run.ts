@@ -7,6 +7,7 @@ import type { Mission, MissionStep } from '#common/missions.ts';
 import { cutText } from '#common/short-text.ts';
 import type { JobPayload } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
+import { notifyMissionFinished } from '../../messaging/mission-notices.ts';
 import { recordSignal } from '../../orchestration/signals.ts';
 import {
   getMission,
@@ -34,7 +35,8 @@ const STEPS: readonly MissionStep[] = [
 
 const MAX_SIGNAL_CHARS = 500;
 
-type MissionOutcome = { status: 'skipped' | 'completed' | 'failed'; summary: string };
+type Ending = { status: 'completed' | 'failed'; summary: string };
+type MissionOutcome = Ending | { status: 'skipped'; summary: string };
 
 const payloadOf = z.object({ missionId: z.uuid() });
 
@@ -126,7 +128,7 @@ async function runSteps(
   return { summary, isFailed: results.every(({ status }) => status === 'failed') };
 }
 
-async function report(mission: Mission, outcome: MissionOutcome): Promise<MissionOutcome> {
+async function report(mission: Mission, outcome: Ending): Promise<Ending> {
   const { id, ownerEmail, appId, kind, agentId, title } = mission;
   const { status, summary } = outcome;
   const signal = recordSignal({
@@ -139,5 +141,6 @@ async function report(mission: Mission, outcome: MissionOutcome): Promise<Missio
     payload: { missionId: id, kind, agentId, outcome: status },
   });
   await optional<unknown>('the signal of a mission that ended', null, signal);
+  await notifyMissionFinished(mission, status, summary);
   return outcome;
 }

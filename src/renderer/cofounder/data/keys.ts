@@ -13,6 +13,8 @@ export const cofounderKeys = {
   decisions: ['cofounder', 'decisions'],
   signals: ['cofounder', 'signals'],
   hypotheses: ['cofounder', 'hypotheses'],
+  experiments: ['cofounder', 'experiments'],
+  releases: ['cofounder', 'releases'],
   asoReview: ['cofounder', 'aso-review'],
   askThreads: ['cofounder', 'ask-threads'],
   rcaReports: ['cofounder', 'rca-reports'],

@@ -22,6 +22,7 @@ import {
 import { CofounderErrorMessage } from '../cofounder-error.tsx';
 import { useAnalysis, useRcaReport, useRcaReports } from '../data/why.ts';
 import { useCofounderBreadcrumb } from '../navigation.tsx';
+import { IntelligencePanels } from './intelligence-panels.tsx';
 
 const STORE_METRICS = [
   { path: 'asc.revenue', label: 'Revenue' },
@@ -148,6 +149,7 @@ export function WhyPage() {
           )}
         </QueryView>
       )}
+      {appId && <IntelligencePanels appId={appId} />}
     </DashboardPageContent>
   );
 }

@@ -1,8 +1,10 @@
 /** Starting an analysis, and following it until its briefing is there. */
 
-import { useState } from 'react';
+import { useQueryClient } from '@tanstack/react-query';
+import { useEffect, useRef, useState } from 'react';
 import type { CofounderRun } from '#common/cofounder-api/runs.ts';
 import { CofounderApiError } from '../data/calls.ts';
+import { cofounderKeys } from '../data/keys.ts';
 import { useRuns, useTriggerRun } from '../data/runs.ts';
 
 export type Analysis = {
@@ -28,12 +30,26 @@ export function useAnalysis(appId?: string): Analysis {
   const newest = data?.runs[0];
   const newestId = newest?.id ?? null;
   if (isAwaited && newestId !== newestBefore) setNewestBefore(undefined);
+  useNewsOf(data && `${newestId} ${newest?.status}`);
   return {
     running: data?.runs.find(({ status }) => status === 'running'),
     isWaiting: isPending || isAwaited,
     error: error ? refusalOf(error) : newest?.status === 'failed' ? newest.error : null,
     start: (chosen) => mutate({ appId: chosen }, { onSuccess: () => setNewestBefore(newestId) }),
   };
+}
+
+/** In the cloud nobody tells that a run is over, and then every list has something new. */
+function useNewsOf(newest: string | undefined): void {
+  const queryClient = useQueryClient();
+  const seen = useRef<string>(undefined);
+  useEffect(() => {
+    const isNew = seen.current !== undefined && newest !== seen.current;
+    seen.current = newest;
+    if (isNew && !newest?.endsWith(' running')) {
+      void queryClient.invalidateQueries({ queryKey: cofounderKeys.all });
+    }
+  }, [newest, queryClient]);
 }
 
 const refusalOf = (error: Error): string =>

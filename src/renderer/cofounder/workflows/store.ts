@@ -6,6 +6,7 @@
 import type { OnEdgesChange, OnNodesChange } from '@xyflow/react';
 import { create } from 'zustand';
 import { createJSONStorage, persist } from 'zustand/middleware';
+import type { WorkflowSettings } from '#common/cofounder-api/workflows.ts';
 import type {
   BlockData,
   BlockKind,
@@ -27,19 +28,10 @@ import { runWorkflowAgent, runWorkflowMcpTool } from './steps.ts';
 
 export type PanelTab = 'chat' | 'toolbar' | 'editor';
 
-export type DeployStatus = 'draft' | 'deployed' | 'paused';
-
 /** When and for which app the cloud runs the workflow. */
-export type DeployConfig = {
+type DeployConfig = WorkflowSettings & {
   /** Of the cloud's copy, once there is one. */
   workflowId: string | null;
-  status: DeployStatus;
-  appId: string;
-  scheduleCrons: string[];
-  timezone: string;
-  triggerSignalKinds: string[];
-  proposeMissionOnSuccess: boolean;
-  emitSignalOnComplete: boolean;
 };
 
 export const DEFAULT_DEPLOY_CONFIG: Readonly<DeployConfig> = {

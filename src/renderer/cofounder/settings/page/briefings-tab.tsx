@@ -9,6 +9,7 @@ import { AppsSubsection } from '../per-app-settings.tsx';
 import { ChoiceRow } from './choice-row.tsx';
 import { type DailySchedule, readDailySchedule, writeDailySchedule } from './daily-schedule.ts';
 import type { PatchPreferences } from './preferences-draft-state.ts';
+import { PublicDiaryRow } from './public-diary-row.tsx';
 
 const DEPTHS: readonly Option<PreferencesPatch['analysisDepth']>[] = [
   { value: 'quick', label: 'Quick' },
@@ -104,6 +105,10 @@ export function BriefingsTab({ draft, onPatch }: BriefingsTabProps) {
             onCheckedChange={(isOn) => onPatch('briefingExcludeTopics', isOn ? [] : ['revenue'])}
           />
         </SettingsRow>
+        <PublicDiaryRow
+          isOn={draft.publicDiaryEnabled}
+          onChange={(isOn) => onPatch('publicDiaryEnabled', isOn)}
+        />
       </SettingsGroup>
     </>
   );

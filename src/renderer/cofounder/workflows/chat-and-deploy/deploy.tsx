@@ -2,8 +2,8 @@
 
 import { Rocket } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import type { WorkflowGraph } from '#common/workflow-graph.ts';
-import { sendCofounder } from '#renderer/data/hosted-api/calls.ts';
+import { type WorkflowStatus, workflowRoutes } from '#common/cofounder-api/workflows.ts';
+import { hostedService } from '#renderer/data/bridge.ts';
 import { Button, Input, Switch } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Field } from '#renderer/ui/field.tsx';
@@ -16,8 +16,9 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { CofounderApiError, callCofounder } from '../../data/calls.ts';
 import { useCofounderRuntime } from '../../settings/runtime.ts';
-import { type DeployConfig, type DeployStatus, useWorkflowStore } from '../store.ts';
+import { useWorkflowStore } from '../store.ts';
 
 const CRON_PRESETS = [
   { label: 'Every morning (08:00)', value: '0 8 * * *' },
@@ -38,17 +39,7 @@ const WORKFLOW_SIGNAL_OPTIONS = [
   { label: 'Manual', value: 'manual' },
 ] as const;
 
-type WorkflowDeployRequest = Omit<DeployConfig, 'workflowId'> & {
-  /** Null makes a new one. */
-  id: string | null;
-  name: string;
-  graph: WorkflowGraph;
-};
-
-async function upsertWorkflow(request: WorkflowDeployRequest): Promise<{ id: string } | undefined> {
-  const reply = await sendCofounder<{ workflow?: { id: string } }>('POST', '/workflows', request);
-  return reply.workflow;
-}
+const upsertWorkflow = callCofounder(workflowRoutes.upsertWorkflow);
 
 export function WorkflowDeployButton() {
   const isDeployed = useWorkflowStore(({ deploy }) => deploy.status === 'deployed');
@@ -74,21 +65,20 @@ export function WorkflowDeployButton() {
 function useSave(onDone: () => void) {
   const [isSaving, setSaving] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);
-  const save = async (status: DeployStatus) => {
+  const save = async (status: WorkflowStatus) => {
     const { name, nodes, edges, deploy, setDeploy } = useWorkflowStore.getState();
     const { workflowId, appId, ...settings } = deploy;
     setFailure(null);
     setSaving(true);
     try {
-      const saved = await upsertWorkflow({
-        ...settings,
-        id: workflowId,
-        name,
-        appId: appId.trim(),
-        status,
-        graph: { nodes, edges },
+      const graph = { nodes, edges };
+      const wanted = { ...settings, name, appId: appId.trim(), status, graph };
+      const { workflow } = await upsertWorkflow({ ...wanted, id: workflowId }).catch((error) => {
+        // It belongs to the account that was signed in here before.
+        if (!workflowId || !isMissing(error)) throw error;
+        return upsertWorkflow({ ...wanted, id: null });
       });
-      if (saved) setDeploy({ workflowId: saved.id, status });
+      setDeploy({ workflowId: workflow.id, status });
       onDone();
     } catch (error) {
       setFailure(getErrorMessage(error) ?? 'Deploy failed');
@@ -99,12 +89,15 @@ function useSave(onDone: () => void) {
   return { isSaving, failure, save };
 }
 
+const isMissing = (error: unknown) =>
+  error instanceof CofounderApiError && error.code === 'NOT_FOUND';
+
 /** What is changed here stays, also without saving it to the cloud. */
 function DeployDialog({ onDone }: { onDone: () => void }) {
   const deploy = useWorkflowStore((state) => state.deploy);
   const { setDeploy } = useWorkflowStore.getState();
   const { isSaving, failure, save } = useSave(onDone);
-  const runsHere = useCofounderRuntime().data?.mode === 'local';
+  const runsHere = useCofounderRuntime().data?.mode === 'local' || hostedService().isLocal;
   const isDeployed = deploy.status === 'deployed';
   const isDisabled = isSaving || runsHere;
   return (
