@@ -9,6 +9,7 @@ import { onNotice, takeNotices } from '#node/notices.ts';
 import { listenToParent, sendToParent } from '#node/parent-process.ts';
 import { answerQuestions } from '#node/process-questions.ts';
 import { accountsOfLocalService, setStoreAccountSource } from '#server/store-accounts.ts';
+import { keepRanksFresh } from './followed-keywords.ts';
 import { type LocalService, startLocalService } from './server.ts';
 
 const tell = (message: FromLocalService) => sendToParent(message);
@@ -26,8 +27,10 @@ async function end(): Promise<never> {
 
 listenToParent<ToLocalService>((message, door) => {
   if (message.type === 'secret') secret.resolve(message.secret);
-  else if (message.type === 'start' && door)
+  else if (message.type === 'start' && door) {
     service = startLocalService({ ...message, door, secret: secret.promise });
+    keepRanksFresh();
+  }
 });
 answerQuestions<LocalServiceQuestions>(
   { send: tell, onMessage: (listener) => process.on('message', listener) },

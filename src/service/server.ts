@@ -7,7 +7,8 @@
 import type { AddressInfo, Server } from 'node:net';
 import path from 'node:path';
 import { createAdaptorServer } from '@hono/node-server';
-import { type Context, Hono, type MiddlewareHandler } from 'hono';
+import { type Context, Hono, type MiddlewareHandler, type Next } from 'hono';
+import { every } from 'hono/combine';
 import { cors } from 'hono/cors';
 import { errorHandler } from '#cofounder/api/http/errors.ts';
 import { registerCofounderRoutes } from '#cofounder/api/http/routes.ts';
@@ -26,10 +27,11 @@ import {
 } from '#server/database/local-database.ts';
 import { SchemaCache } from '#server/database/schema-cache.ts';
 import { DatabaseUnusable, explained } from '#server/database/unusable.ts';
-import { error as errorReply, jsonBody, type ServerEnv } from '#server/http.ts';
+import { error as errorReply, jsonBody, type ServerContext, type ServerEnv } from '#server/http.ts';
 import { setWebSupabaseClient } from '#server/web-database.ts';
 import { ACCOUNTS_SQL, type Accounts, createAccounts } from './accounts.ts';
 import { readAdAccounts } from './connect/ad-accounts.ts';
+import { adsCallbackRoutes } from './connect/ads-sign-in.ts';
 import { connectRoutes } from './connect/routes.ts';
 import { ROW_ACCESS_SQL, statementsOf } from './row-access.ts';
 import { refuseSession, signInRoutes } from './sign-in.ts';
@@ -42,6 +44,8 @@ const MAX_BODY_BYTES = 8 * 1024 * 1024;
 
 export type LocalService = LocalServiceQuestions & {
   address: string;
+  /** Once it is open, for whoever may go past the accounts. */
+  database: () => Promise<LocalDb>;
   close: () => Promise<void>;
 };
 
@@ -97,7 +101,7 @@ export function startLocalService(options: LocalServiceOptions): LocalService {
   );
   // Some of its callers prove themselves by a cookie: to ask them to sign in again would mislead.
   app.all('/api/*', notAvailable);
-  app.use(async (c, next) => {
+  const signedIn: MiddlewareHandler = async (c, next) => {
     if (isPublic(c)) return next();
     const token = /^Bearer (.+)$/.exec(c.req.header('authorization') ?? '')?.[1] ?? '';
     const userId = await (await data()).accounts.userIdOf(token);
@@ -105,7 +109,12 @@ export function startLocalService(options: LocalServiceOptions): LocalService {
     if (!userId) return errorReply(c, 'AUTH_REQUIRED', 'Please sign in again.', 401);
     c.set('userId', userId);
     return next();
-  });
+  };
+  app.route(
+    '/v1',
+    coreApi(signedIn, async () => (await data()).accounts),
+  );
+  app.use(signedIn);
   app.route(
     '/auth/v1',
     signInRoutes({
@@ -115,13 +124,10 @@ export function startLocalService(options: LocalServiceOptions): LocalService {
     }),
   );
   app.all('/rest/v1/*', async (c) => rest(c, await data()));
-  app.route(
-    '/v1',
-    coreApi(async () => (await data()).accounts),
-  );
 
   return {
     address: `http://${HOST}:${port}`,
+    database: async () => (await data()).db,
     adAccounts: async (of) => {
       await data();
       return readAdAccounts(of);
@@ -150,19 +156,20 @@ function notAvailable(c: Context): Response {
 }
 
 /** The co-founder and the ad networks; of the core API nothing else is here. */
-function coreApi(accounts: () => Promise<Accounts>): Hono<ServerEnv> {
+function coreApi(signedIn: MiddlewareHandler, accounts: () => Promise<Accounts>): Hono<ServerEnv> {
   const api = new Hono<ServerEnv>();
   api.use(jsonBody(MAX_BODY_BYTES));
-  const authenticate: MiddlewareHandler<ServerEnv> = async (c, next) => {
+  const authenticate = every(signedIn, async (c: ServerContext, next: Next) => {
     const user = await (await accounts()).findUser(c.get('userId'));
     if (!user) return errorReply(c, 'AUTH_REQUIRED', 'Please sign in again.', 401);
     const applied = await applyWorkspaceContext(c, { id: user.id, email: user.email });
     return applied === true ? next() : applied;
-  };
+  });
   registerCofounderRoutes(api, authenticate);
+  api.route('/connect', adsCallbackRoutes);
   api.use('/connect/*', authenticate);
   api.route('/connect', connectRoutes);
-  api.all('*', notAvailable);
+  api.all('*', signedIn, notAvailable);
   api.onError(errorHandler);
   return api;
 }

@@ -25,10 +25,13 @@ type Context = { ownerEmail: string; appId: string };
 
 const ALL_APPS = 'all';
 
+/** Today is one of them, as on the ads screen. */
+const daysInput = z.number().min(1).max(90).default(30);
+
 const campaignInput = z
   .string()
   .optional()
-  .describe('The id of one campaign, from apple_ads_campaigns. Leave it out for all.');
+  .describe('From apple_ads_campaigns; all when left out.');
 const ratingInput = z.number().min(1).max(5).default(DEFAULT_MIN_RATING);
 
 const NO_REVENUECAT =
@@ -39,21 +42,19 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
     apple_ads_campaigns: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'The Apple Search Ads (App Store Ads) campaigns with what they cost and brought in a window: spend, installs, taps, impressions, cost per install and per tap, tap and conversion rates. Use it for questions about ad spend, about the cost of an install, and about how campaigns do.',
+        'The Apple Search Ads (App Store Ads) campaigns with what they cost and brought: spend, installs, taps, impressions, cost per install and per tap, tap and conversion rates.',
       inputSchema: z.object({
         appId: z
           .string()
           .optional()
-          .describe(
-            'The app that the campaigns are for. Leave it out for the conversation\'s app; "all" is every campaign.',
-          ),
-        days: z.number().min(1).max(90).default(30),
+          .describe('The app that they are for, or "all"; the current app when left out.'),
+        days: daysInput,
       }),
       execute: async ({ appId: named = currentAppId, days }) => {
         const window = `${days}d`;
         const { data } = await supabase.rpc('apple_ads_campaign_sums', {
           p_owner_email: ownerEmail,
-          p_from: isoDaysAgo(days),
+          p_from: isoDaysAgo(days - 1),
           p_to: isoDaysAgo(0),
         });
         if (data.length === 0) {
@@ -85,10 +86,10 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
     apple_ads_keyword_performance: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'What each targeting keyword of the Apple Search Ads campaigns cost and brought. Use it to find keywords that cost much and bring no installs, and strong ones that are worth a higher bid.',
+        'What each targeting keyword of the Apple Search Ads campaigns cost and brought: which cost much and bring no installs, and which are worth a higher bid.',
       inputSchema: z.object({
         campaignId: campaignInput,
-        days: z.number().min(1).max(90).default(30),
+        days: daysInput,
         limit: z.number().min(1).max(100).default(25),
         sort: z
           .enum(['spend', 'installs', 'cpi'])
@@ -99,7 +100,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
         const window = `${days}d`;
         const { data } = await supabase.rpc('apple_ads_keyword_sums', {
           p_owner_email: ownerEmail,
-          p_from: isoDaysAgo(days),
+          p_from: isoDaysAgo(days - 1),
           p_campaign_id: campaignId ?? null,
           p_sort: sort,
           p_limit: Math.trunc(limit),
@@ -129,10 +130,10 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
     apple_ads_search_terms: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'What people typed when they saw the ads, with spend, taps and installs. It is the first place to look for improvements: terms that cost money without installs are candidates for negative keywords, terms that bring installs without being targeted are candidates for keywords.',
+        'What people typed when they saw the ads, with spend, taps and installs: terms without installs are candidates for negative keywords, untargeted ones with installs for keywords.',
       inputSchema: z.object({
         campaignId: campaignInput,
-        days: z.number().min(1).max(90).default(30),
+        days: daysInput,
         limit: z.number().min(1).max(100).default(30),
         onlyWasteful: z.boolean().default(false).describe('Only terms with spend and no installs.'),
       }),
@@ -140,7 +141,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
         const window = `${days}d`;
         const { data } = await supabase.rpc('apple_ads_search_term_sums', {
           p_owner_email: ownerEmail,
-          p_from: isoDaysAgo(days),
+          p_from: isoDaysAgo(days - 1),
           p_campaign_id: campaignId ?? null,
           p_is_wasteful: onlyWasteful,
           p_limit: Math.trunc(limit),
@@ -169,7 +170,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
     apple_ads_profitability: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Whether the ads earn money: sets Apple Search Ads spend off against the revenue that RevenueCat attributes to it, with revenue, profit and ROAS of each campaign, ad group, keyword or country. It needs both accounts.',
+        'Whether the ads earn money: Apple Search Ads spend beside the revenue that RevenueCat attributes to it, with profit and ROAS of each campaign, ad group, keyword or country.',
       inputSchema: z.object({
         level: z
           .enum(['campaign', 'keyword', 'adgroup', 'search_term', 'country'])
@@ -217,7 +218,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
     apple_ads_roaspilot_recommendations: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'What to change in Apple Search Ads: what is missing in the set-up, which keywords to scale and which to stop by their ROAS, which keywords and campaigns brought paying customers, and in which countries the app is rated too low to advertise there.',
+        'What to change in Apple Search Ads: gaps in the set-up, keywords to scale or stop by their ROAS, what brought paying customers, and countries where the app is rated too low to advertise.',
       inputSchema: z.object({
         appId: z.string().optional().describe('Whose ratings count; without it none are checked.'),
         level: z.enum(['campaign', 'keyword', 'adgroup']).default('keyword'),
@@ -257,7 +258,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
     apple_ads_review_country_gate: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "Checks the app's App Store rating in every country that its Apple Search Ads campaigns pay for. Use it before spend is raised or more countries are added: where people dislike the app, ads waste money.",
+        "The app's App Store rating in every country that its Apple Search Ads campaigns pay for. Use it before spend is raised or countries are added.",
       inputSchema: z.object({ appId: z.string(), minRating: ratingInput }),
       execute: ({ appId, minRating }) =>
         withAppleAds(ownerEmail, async (credentials) => {

@@ -14,13 +14,9 @@ import { resolveCampaignCurrency } from '#integrations/apple-ads/synced-campaign
 import { rights } from '../context/tool-rights.ts';
 import { withAppleAds } from './apple-ads-account.ts';
 
-const campaignInput = z.string().describe("The campaign's id, from apple_ads_campaigns.");
+const campaignInput = z.string().describe('From apple_ads_campaigns.');
 const statusInput = z.enum(['ENABLED', 'PAUSED']).optional();
-const currencyInput = z
-  .string()
-  .length(3)
-  .optional()
-  .describe("Leave it out for the campaign's own.");
+const currencyInput = z.string().length(3).optional().describe("The campaign's own when left out.");
 const matchInput = z.enum(['EXACT', 'BROAD']).default('EXACT');
 const textInput = z.string().trim().min(1);
 
@@ -36,7 +32,7 @@ export function buildAppleAdsWriteTools({ ownerEmail }: { ownerEmail: string }) 
     apple_ads_set_campaign: tool({
       metadata: rights({ writes: 'account' }),
       description:
-        'Pauses or enables an Apple Search Ads campaign, or changes its daily budget. Confirm the change with the user first. Pausing is the quickest way to stop wasted spend.',
+        'Pauses or enables an Apple Search Ads campaign, or changes its daily budget. Confirm the change with the user first.',
       inputSchema: z.object({
         campaignId: campaignInput,
         status: statusInput,
@@ -70,7 +66,7 @@ export function buildAppleAdsWriteTools({ ownerEmail }: { ownerEmail: string }) 
     apple_ads_set_keyword_bid: tool({
       metadata: rights({ writes: 'account' }),
       description:
-        'Changes the bid of an Apple Search Ads targeting keyword, or pauses or enables it: a higher bid for a strong keyword, a lower one or a pause for one that costs much and converts badly. Confirm it with the user first.',
+        'Changes the bid of an Apple Search Ads targeting keyword, or pauses or enables it. Confirm it with the user first.',
       inputSchema: z.object({
         campaignId: campaignInput,
         keywordId: z.string().describe('From apple_ads_keyword_performance.'),
@@ -93,7 +89,7 @@ export function buildAppleAdsWriteTools({ ownerEmail }: { ownerEmail: string }) 
     apple_ads_add_negative_keywords: tool({
       metadata: rights({ writes: 'account' }),
       description:
-        'Adds negative keywords to an Apple Search Ads campaign, so that searches which bring nothing cost nothing. Candidates come from apple_ads_search_terms with onlyWasteful. Confirm the list with the user first.',
+        'Adds negative keywords to an Apple Search Ads campaign. Candidates come from apple_ads_search_terms with onlyWasteful. Confirm the list with the user first.',
       inputSchema: z.object({
         campaignId: campaignInput,
         keywords: z
@@ -113,7 +109,7 @@ export function buildAppleAdsWriteTools({ ownerEmail }: { ownerEmail: string }) 
     apple_ads_add_keywords: tool({
       metadata: rights({ writes: 'account' }),
       description:
-        'Adds targeting keywords with their bids to an ad group of Apple Search Ads: search terms that bring installs become keywords of their own. Confirm keywords and bids with the user first.',
+        'Adds targeting keywords with their bids to an ad group of Apple Search Ads. Confirm them with the user first.',
       inputSchema: z.object({
         campaignId: campaignInput,
         adGroupId: z.string().describe('From apple_ads_keyword_performance.'),

@@ -116,6 +116,10 @@ test('search terms that only cost money, without those that Apple keeps to itsel
 });
 
 test('the block of a prompt names the ids that actions take, in the money of the account', async () => {
+  // Today isn't over yet.
+  await db.exec(`
+    insert into apple_ads_campaign_daily_metrics (owner_email, metric_date, campaign_id, app_adam_id, spend)
+      values ('${ownerEmail}', current_date, '1', '${app?.appleId}', 70)`);
   const summary = await collectAppleAdsSummary(ownerEmail, app?.appleId ?? '');
   expect(summary).toMatchObject({ currency: 'EUR', spend7d: 12.5, spendPrior7d: 7.5 });
   expect(formatAppleAdsSummary(summary)).toBe(

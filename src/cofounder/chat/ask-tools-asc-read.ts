@@ -29,7 +29,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
     get_daily_downloads: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Daily downloads of an App Store app from the Sales reports (first-time downloads, all sources), with impressions and product page views from App Store Connect Analytics. The days come one by one, newest first, so that you can derive trends yourself. Use it for questions about downloads, traffic, conversion, or how an app did from one week to the next.',
+        'Daily first-time downloads of an App Store app from the Sales reports, with impressions and product page views from Analytics, newest day first. Use it for questions about downloads, traffic, conversion, or how an app did from one week to the next.',
       inputSchema: z.object({ appId: anyAppInput, days: z.number().min(1).max(90).default(14) }),
       execute: async ({ appId: named = currentAppId, days }) => {
         const app = await resolveAppStoreApp(ownerEmail, named);
@@ -58,7 +58,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
     get_subscription_metrics: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'The daily subscription figures of an App Store app from App Store Connect: MRR, ARPU, paying subscribers, new, canceled, refunded and reactivated subscriptions, trial starts and conversions, churn rate. Use it for questions about the health of a subscription business.',
+        "An App Store app's daily subscription figures from App Store Connect: MRR, ARPU, paying subscribers, new, canceled, refunded and reactivated subscriptions, trials and their conversion, churn rate.",
       inputSchema: z.object({ appId: anyAppInput, days: z.number().min(1).max(180).default(30) }),
       execute: async ({ appId: named = currentAppId, days }) => {
         const app = await resolveAppStoreApp(ownerEmail, named);
@@ -88,7 +88,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
     get_country_breakdown: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Downloads and revenue (US dollars) of an App Store app by country, from the Sales reports, most downloads first. Use it for questions about where downloads and revenue come from, and about localizing for a market.',
+        'Downloads and revenue (US dollars) of an App Store app by country, from the Sales reports, most downloads first.',
       inputSchema: z.object({
         appId: anyAppInput,
         days: z.number().min(1).max(90).default(30),
@@ -135,7 +135,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
     asc_list_app_versions: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "An app's versions as App Store Connect has them at this moment, with state (READY_FOR_SALE, PREPARE_FOR_SUBMISSION, IN_REVIEW, …), release type and dates. Always call it for whether a version exists, which one is live or in review, or which app has a version; never infer that from old actions, or from the plans in my_apps_versions_list.",
+        "An app's versions as App Store Connect has them now, with state, release type and dates. Always call it for whether a version exists, is live or in review; never infer that from old actions or from the plans in my_apps_versions_list.",
       inputSchema: z.object({
         appId: anyAppInput,
         platform: z.enum(['IOS', 'MAC_OS', 'TV_OS']).default('IOS'),
@@ -174,7 +174,7 @@ function buildNotificationTools({ ownerEmail, appId: currentAppId }: Context) {
     get_subscription_events: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "What Apple's servers told lately of an app's subscriptions (subscribed, canceled, refunded, billing trouble), with price and storefront. Use it to look into a jump in churn, or into one day.",
+        "Single events of an app's subscriptions (subscribed, canceled, refunded, billing trouble), with price and storefront: what stands behind a jump in churn.",
       inputSchema: z.object({
         appId: anyAppInput,
         days: z.number().min(1).max(90).default(7),

@@ -20,13 +20,13 @@ type Context = {
 const appIdInput = z
   .string()
   .optional()
-  .describe("The app's numeric App Store id. Leave it out for the current app.");
+  .describe('An App Store id; the current app when left out.');
 
 export function buildAscWriteTools({ ownerEmail, appId: currentAppId, appIds }: Context) {
   const replyToReview = tool({
     metadata: rights({ writes: 'account' }),
     description:
-      "Publishes the developer's response to a customer review on App Store Connect. Use it only after the user has approved the text; show it first when anything is unclear. Calling it again is safe: it replaces the response, which is also how an existing one is edited.",
+      "Publishes the developer's response to a customer review in the App Store, or replaces it. Only after the user has approved the text.",
     inputSchema: z.object({
       reviewId: z.string().describe("Apple's id of the review, as get_recent_reviews returns it."),
       body: z
@@ -48,7 +48,7 @@ export function buildAscWriteTools({ ownerEmail, appId: currentAppId, appIds }: 
     asc_metadata_update: tool({
       metadata: rights({ writes: 'account' }),
       description:
-        "Changes one text of an app's App Store page in one language: subtitle, keywords, description, promotional text or What's New. The subtitle belongs to the app's information, the others to the iOS version in preparation. Apple's hard limits are 30 characters for the subtitle, 100 for keywords, 170 for the promotional text and 4000 for description and What's New; longer values are refused, so count before you call. Show the proposed value first when there is any ambiguity, and tell the user when it will show.",
+        "Changes one text of an app's App Store page in one language. At most 30 characters for the subtitle, 100 for keywords, 170 for the promotional text and 4000 for the others: count before you call. Show the text first when there is any ambiguity, and tell the user when it will show.",
       inputSchema: z.object({
         appId: appIdInput,
         field: z.enum(['keywords', 'description', 'subtitle', 'promotional_text', 'whats_new']),
@@ -65,7 +65,7 @@ export function buildAscWriteTools({ ownerEmail, appId: currentAppId, appIds }: 
     asc_version_create: tool({
       metadata: rights({ writes: 'account' }),
       description:
-        "Creates a new iOS version in App Store Connect, with What's New text if there is any. Confirm the version number with the user when you aren't sure of it.",
+        "Creates a new iOS version in App Store Connect. Confirm the number with the user when you aren't sure of it.",
       inputSchema: z.object({
         appId: appIdInput,
         versionString: z.string().min(1).describe('A semantic version, such as 1.2.0.'),

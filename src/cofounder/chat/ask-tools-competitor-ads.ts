@@ -17,7 +17,7 @@ export function buildCompetitorAdsReadTools() {
     meta_ad_library_search: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "Finds the ads that a brand or competitor runs on Facebook and Instagram: their texts, the pages behind them, where they show and whether they still do. Use it to study competitors' hooks and messages.",
+        'The ads that a brand or competitor runs on Facebook and Instagram: texts, the pages behind them, where they show and whether they still do.',
       inputSchema: z.object({
         searchTerms: z.string().min(2).describe('A brand or a keyword.'),
         countries: z
@@ -48,7 +48,7 @@ export function buildCompetitorAdsReadTools() {
     apple_ads_search_advertisers: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Finds apps and developers that advertise in the App Store, by name; only ads that ran in the EU are known. Use it to discover which competitors advertise, then apple_app_ad_intelligence with the id of an app.',
+        'Finds apps and developers that advertise in the App Store, by name; only ads that ran in the EU are known. apple_app_ad_intelligence tells more of one app.',
       inputSchema: z.object({
         name: z.string().min(2).describe('Of an app or a developer.'),
         types: z.array(z.enum(['APP', 'DEVELOPER'])).optional(),
@@ -63,7 +63,7 @@ export function buildCompetitorAdsReadTools() {
     apple_app_ad_intelligence: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "The App Store ads of one app, a competitor's or the owner's: whether it advertises, how many ads it runs, in which storefronts, placements and formats, and with what texts. Only ads that ran in the EU are known.",
+        'The App Store ads of any app: how many, in which storefronts, placements and formats, and with what texts. Only ads that ran in the EU are known.',
       inputSchema: z.object({
         appId: z.string().describe("The app's App Store id."),
         datePreset: z.enum(APPLE_AD_PERIODS).optional(),

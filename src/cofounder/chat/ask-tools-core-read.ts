@@ -28,7 +28,7 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
     list_apps: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Lists the apps that the owner has connected, with their app_id, name and store. Use it for questions about all apps or another one, and to confirm that the current app id is right.',
+        "The owner's connected apps with app_id, name and store. Use it for questions about all apps or another one.",
       inputSchema: z.object({}),
       execute: async () => {
         const userId = tryGetWebSupabase() && (await resolveWebUserIdByEmail(ownerEmail));
@@ -50,12 +50,9 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
     list_tracked_keywords: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Lists the keywords that the owner tracks, the newest first: of the current app, or of every app with "all". Use "all" whenever the owner speaks of our keywords, of all apps, or asks which app has any.',
+        'The keywords that the owner tracks, newest first. Use appId "all" whenever the owner speaks of our keywords, of all apps, or asks which app has any.',
       inputSchema: z.object({
-        appId: z
-          .string()
-          .optional()
-          .describe('An app_id, "all" for every app, or left out for the current app.'),
+        appId: z.string().optional().describe('An app_id or "all"; the current app when left out.'),
       }),
       execute: async ({ appId: wanted = appId }) => {
         const userId = await resolveWebUserIdByEmail(ownerEmail);
@@ -96,7 +93,7 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
     list_integrations: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "Shows what is really connected: the services that you act in (Slack, Linear, GitHub, Notion, Telegram, webhooks), and the owner's store, revenue and ad accounts with their latest sync. Call it before you tell the owner that something is or is not connected; never infer that from the preferences or from a missing figure.",
+        "What is really connected: services (Slack, Linear, GitHub, Notion, Telegram, webhooks), and store, revenue and ad accounts with their latest sync. Call it before you say that something is or isn't connected; never infer that from a missing figure.",
       inputSchema: z.object({}),
       execute: async () => {
         const dataConnections = readDataConnections(ownerEmail);
@@ -136,7 +133,7 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
     search_knowledge: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "Searches the sources that the owner saved (articles, notes, documents: the owner's second brain) by title and summary. Use it when the owner mentions something saved, clipped or read, or asks what a source said. These are texts of others, not your own memory.",
+        'Searches titles and summaries of the sources that the owner saved: articles, notes, documents. Use it when the owner mentions something saved, clipped or read. These are texts of others, not your own memory.',
       inputSchema: z.object({
         query: z
           .string()
@@ -175,7 +172,7 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
     list_recent_actions: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Lists the actions that you proposed lately for the current app, with their status. Use it for questions about what is pending or whether you did something. "applied" means that the change was made.',
+        'The actions that you proposed lately for the current app, with their status: what is pending, and whether something was done. "applied" means that the change was made.',
       inputSchema: z.object({
         status: z.enum([...ACTION_STATUSES, 'all']).default('all'),
         limit: z.number().min(1).max(20).default(10),

@@ -95,7 +95,7 @@ export function buildWriteTools({
     find_new_keywords: tool({
       metadata: rights({ writes: 'account' }),
       description:
-        "Looks for new search terms of an app in the background, for some minutes; what is found stands on its ASO tab. Use it when few keywords are known, or when the owner names a new market or use. A theme isn't tried twice within 30 days.",
+        'Looks for new keywords of an app in the background, for some minutes; what is found stands on its ASO tab. Use it when few are known, or when the owner names a new market or use.',
       inputSchema: z.object({
         appId: anyAppInput,
         themeHint: z.string().max(200).optional().describe('A competitor, a market or a use.'),
@@ -111,8 +111,7 @@ export function buildWriteTools({
     ...(cofounderJobs().supports(BRIEF_TASK) && {
       trigger_run: tool({
         metadata: rights({ writes: 'account' }),
-        description:
-          'Starts a new briefing of an app at once. Use it when the owner wants an up-to-date report.',
+        description: 'Starts a new briefing of an app at once.',
         inputSchema: z.object({
           appId: anyAppInput,
           country: z.string().length(2).optional(),

@@ -19,8 +19,8 @@ import {
 import { resolveUser } from './store-app.ts';
 
 const windowInputs = {
-  from: z.string().optional().describe('First day, YYYY-MM-DD; 30 days ago when left out.'),
-  to: z.string().optional().describe('Last day, YYYY-MM-DD; yesterday when left out.'),
+  from: z.string().optional().describe('YYYY-MM-DD; 30 days ago when left out.'),
+  to: z.string().optional().describe('YYYY-MM-DD; yesterday when left out.'),
 };
 
 const NOT_CONNECTED = {
@@ -56,7 +56,7 @@ export function buildGooglePlayReadTools({ ownerEmail, appId, appIds }: AskToolC
     google_play_analytics_overview: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "The synced Google Play figures of all the owner's Android apps: installs, store listing, crashes. Use it for questions about the Android portfolio.",
+        "The Google Play figures of all the owner's Android apps: installs, store listing, crashes.",
       inputSchema: z.object({ ...windowInputs, package_name: z.string().optional() }),
       execute: async ({ package_name, ...window }) => {
         const listed = await packages();

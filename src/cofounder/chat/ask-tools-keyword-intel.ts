@@ -15,7 +15,7 @@ import {
 import { optional } from '#server/optional.ts';
 import { isWebApiHosted, orvantaApiFetch } from '#server/web-api.ts';
 import { getCompetitors } from '../context/hosted-data/reviews-and-competitors.ts';
-import { storeBuildsOf } from '../context/store-builds.ts';
+import { storeIdOf } from '../context/store-builds.ts';
 import { rights } from '../context/tool-rights.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { anyAppInput } from './store-app.ts';
@@ -50,11 +50,6 @@ export async function resolveCompetitorIds(
 }
 
 export function buildKeywordIntelReadTools({ ownerEmail, appId: current, country }: Context) {
-  /** By the id under which the store knows the app. */
-  const storeIdOf = async (appId: string, store: StorePlatform): Promise<string> => {
-    const { appleId, packageName } = await storeBuildsOf(ownerEmail, appId);
-    return (store === 'google' ? packageName : appleId) ?? appId;
-  };
   const ask = async (
     path: string,
     query: { keyword: string; country: string; platform: StorePlatform; days?: number },
@@ -67,7 +62,7 @@ export function buildKeywordIntelReadTools({ ownerEmail, appId: current, country
     keyword_demand_trend: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Whether demand and competition for one keyword are surging, rising, steady, cooling or declining, told by how many apps compete and how fast the first one gains reviews. Use it for whether a keyword is worth going for.',
+        'Whether demand and competition for one keyword are rising or declining, told by how many apps compete and how fast the first one gains reviews: whether it is worth going for.',
       inputSchema: z.object({
         keyword: z.string().min(1),
         days: z.number().min(7).max(90).default(30),
@@ -80,7 +75,7 @@ export function buildKeywordIntelReadTools({ ownerEmail, appId: current, country
     keyword_gap: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Keywords under which watched competitors are found and the app is not, or far behind, best opportunity first. Use it when the owner asks which keywords the app is missing.',
+        'Which keywords the app is missing: those under which watched competitors are found and it is not, or far behind, best opportunity first.',
       inputSchema: z.object({
         appId: anyAppInput,
         platform,
@@ -94,7 +89,7 @@ export function buildKeywordIntelReadTools({ ownerEmail, appId: current, country
             'No competitors tracked for this app — add competitors first to compute keyword gaps.';
           return { note, gaps: [] };
         }
-        const storeId = await storeIdOf(appId, store);
+        const storeId = await storeIdOf(ownerEmail, appId, store);
         return getKeywordGap(storeId, others, country, storeDevice(store), Math.trunc(limit));
       },
     }),
@@ -109,13 +104,13 @@ export function buildKeywordIntelReadTools({ ownerEmail, appId: current, country
         platform,
       }),
       execute: async ({ competitorId, appId = current, platform: store }) =>
-        compareKeywords(await storeIdOf(appId, store), competitorId, country, store),
+        compareKeywords(await storeIdOf(ownerEmail, appId, store), competitorId, country, store),
     }),
 
     trending_keywords: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "A country's keywords whose first apps grow fastest just now, whichever apps those are. Use it to spot demand before competitors do.",
+        "A country's keywords whose first apps grow fastest just now, whichever apps those are.",
       inputSchema: z.object({
         days: z.number().min(3).max(30).default(7),
         limit: z.number().min(1).max(50).default(25),
@@ -134,7 +129,7 @@ export function buildKeywordIntelReadTools({ ownerEmail, appId: current, country
         inputSchema: z.object({ appId: anyAppInput, platform, competitorIds }),
         execute: async ({ appId = current, platform: store, competitorIds: given }) => {
           const others = await resolveCompetitorIds({ ownerEmail }, appId, given);
-          const storeId = await storeIdOf(appId, store);
+          const storeId = await storeIdOf(ownerEmail, appId, store);
           return getAppKeywordClusters(storeId, country, storeDevice(store), others);
         },
       }),

@@ -20,14 +20,14 @@ export function buildCommitmentTools({ ownerEmail, appId }: Context) {
     record_commitment: tool({
       metadata: rights({ writes: 'memory' }),
       description:
-        "Records something that the owner commits to doing, such as shipping a paywall test this week or answering the one-star reviews tomorrow. Call it whenever the owner says that they will do something, so that you can follow up. Never for what you will do yourself. Keep the owner's own words, in the first person.",
+        'Records what the owner says they will do, such as shipping a paywall test this week, so that you can follow up. Never for what you will do yourself.',
       inputSchema: z.object({
-        body: z.string().describe('What the owner will do, as "I will …".'),
+        body: z.string().describe('The words of the owner, as "I will …".'),
         dueAt: z
           .string()
           .optional()
           .describe(
-            'The deadline as YYYY-MM-DD, when the owner named one. Turn "this week", "Friday" or "tomorrow" into a date.',
+            'YYYY-MM-DD, when the owner named a deadline, also as "Friday" or "this week".',
           ),
         general: z
           .boolean()
@@ -53,7 +53,7 @@ export function buildCommitmentTools({ ownerEmail, appId }: Context) {
     list_commitments: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Lists what the owner said they would do and has not resolved yet. Use it to follow up, and before you record the same thing again.',
+        'What the owner said they would do and has not resolved yet. Use it to follow up, and before you record the same again.',
       inputSchema: z.object({}),
       execute: async () => {
         const open = await listOpenCommitmentsForContext(ownerEmail, appId);
@@ -71,7 +71,7 @@ export function buildCommitmentTools({ ownerEmail, appId }: Context) {
     resolve_commitment: tool({
       metadata: rights({ writes: 'memory' }),
       description:
-        'Closes a commitment when the owner says that it is done, no longer matters, or was missed. Take the id from list_commitments first.',
+        'Closes a commitment that the owner says is done, no longer matters, or was missed. list_commitments has the id.',
       inputSchema: z.object({ id: z.string(), status: z.enum(['done', 'cancelled', 'missed']) }),
       execute: async ({ id, status }) => {
         const commitment = await updateCommitment(id, ownerEmail, { status });
@@ -88,7 +88,7 @@ export function buildFinanceTools({ ownerEmail, appId }: Context) {
     set_cash_on_hand: tool({
       metadata: rights({ writes: 'memory' }),
       description:
-        "Records the company's present cash, its bank balance, when the owner states it. It belongs to the whole company, never to one app. Runway is cash divided by monthly burn.",
+        "Records the company's present cash, its bank balance, when the owner states it. Runway is cash divided by monthly burn.",
       inputSchema: z.object({
         cashOnHand: z.number().describe('The present balance; 0 means out of cash.'),
         currency: z
@@ -109,7 +109,7 @@ export function buildFinanceTools({ ownerEmail, appId }: Context) {
     add_monthly_cost: tool({
       metadata: rights({ writes: 'memory' }),
       description:
-        'Adds a recurring monthly cost when the owner mentions one, such as a hosting bill or a subscription to a service. It counts for the whole company unless the owner says that it belongs to this app. Burn, runway and the margins of apps are reckoned from these.',
+        'Adds a recurring monthly cost when the owner mentions one, such as a hosting bill. Burn, runway and the margins of apps are reckoned from these.',
       inputSchema: z.object({
         label: z.string().min(1).describe('What is paid for.'),
         monthlyAmount: z.number().describe('A month. Divide a yearly amount by 12 first.'),
@@ -137,7 +137,7 @@ export function buildFinanceTools({ ownerEmail, appId }: Context) {
     list_finance: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Shows the recorded cash and the monthly costs, shared ones and those of apps. Use it before you add a cost that may be there already, or when the owner asks what burn and runway are reckoned from.',
+        'The recorded cash and monthly costs. Use it before you add a cost that may be there already, or when the owner asks what burn and runway are reckoned from.',
       inputSchema: z.object({}),
       execute: async () => {
         const [finance, costs] = await Promise.all([
@@ -161,7 +161,7 @@ export function buildFinanceTools({ ownerEmail, appId }: Context) {
     set_finance_thresholds: tool({
       metadata: rights({ writes: 'memory' }),
       description:
-        'Sets when the owner is warned about money, when they ask for it, as in "warn me if runway drops below six months". An urgent briefing comes when a threshold is crossed.',
+        'Sets when the owner is warned about money, as in "warn me if runway drops below six months".',
       inputSchema: z.object({
         runwayFloorMonths: z
           .number()

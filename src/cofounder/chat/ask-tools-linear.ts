@@ -28,7 +28,7 @@ export function buildLinearReadTools({ ownerEmail }: Context) {
     linear_list_teams: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Lists the teams of the connected Linear workspace with key, id and name. Use it before you create an issue when it is unclear to which team it belongs, or when the owner names one.',
+        'The teams of the Linear workspace with key, id and name, for when it is unclear to which an issue belongs, or when the owner names one.',
       inputSchema: z.object({}),
       execute: () =>
         withLinear(ownerEmail, async ({ token, defaultTeamId }) => ({
@@ -40,7 +40,7 @@ export function buildLinearReadTools({ ownerEmail }: Context) {
     linear_search_issues: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Searches the issues in Linear, the latest first: to find one to comment on, or to see whether something is filed already before you create it again.',
+        'Searches the issues in Linear, latest first: to find one, or to see whether something is filed already.',
       inputSchema: z.object({
         query: z.string().optional().describe('Words from the title or the description.'),
         teamId: z.string().optional(),
@@ -69,8 +69,7 @@ export function buildLinearReadTools({ ownerEmail }: Context) {
 
     linear_get_issue: tool({
       metadata: rights({ autonomous: true }),
-      description:
-        'Reads a Linear issue with its description, labels and latest comments, to know what it is about before you comment on it or change its state.',
+      description: 'A Linear issue with its description, labels and latest comments.',
       inputSchema: z.object({ identifier: issueInput }),
       execute: ({ identifier }) =>
         withLinear(ownerEmail, async ({ ask }) => {
@@ -97,7 +96,7 @@ export function buildLinearWriteTools({ ownerEmail }: Context) {
     linear_create_issue: tool({
       metadata: rights({ writes: 'account' }),
       description:
-        "Creates an issue in Linear, in the given team or the workspace's usual one. Use it when the owner asks you to file a ticket or to open an issue. Name its identifier and address in your reply.",
+        'Creates an issue in Linear when the owner asks for one. Name its identifier and address in your reply.',
       inputSchema: z.object({
         title: z.string().min(1).max(255),
         description: z.string().optional().describe('Markdown.'),
@@ -131,8 +130,7 @@ export function buildLinearWriteTools({ ownerEmail }: Context) {
 
     linear_add_comment: tool({
       metadata: rights({ writes: 'account' }),
-      description:
-        'Adds a comment to a Linear issue: a finding that belongs to it, or an answer to a teammate, in place of a new issue.',
+      description: 'Adds a comment to a Linear issue.',
       inputSchema: z.object({
         issueIdentifier: issueInput,
         body: z.string().min(1).describe('Markdown.'),

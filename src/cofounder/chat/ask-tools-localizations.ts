@@ -8,10 +8,10 @@ import {
   resolveUserAppByAppleId,
   saveLocalizationDraft,
 } from '#integrations/growth/localization/drafts.ts';
+import { importLiveTexts } from '#integrations/growth/localization/live-import.ts';
 import { translateMetadata } from '#integrations/growth/localization/metadata-translation.ts';
+import { publishStoreTexts } from '#integrations/growth/localization/store-texts.ts';
 import { getWebSupabase } from '#server/app-lookup.ts';
-import type { OwnerApp } from '#server/owner-apps.ts';
-import { isWebApiHosted, orvantaApiFetch } from '#server/web-api.ts';
 import { rights } from '../context/tool-rights.ts';
 import { askForRecord } from '../knowledge/structured-call.ts';
 import type { AskToolContext } from './ask/types.ts';
@@ -69,7 +69,7 @@ export function buildLocalizationWriteTools(context: Context) {
     generate_localization: tool({
       metadata: rights({ writes: 'account' }),
       description:
-        "Translates an app's store texts into another language, as people there would search and read, and saves them as a draft. It publishes nothing. Call list_localizations first, so that no language is written over by mistake.",
+        "Translates an app's store texts into another language, as people there would search and read, and saves them as a draft. Call list_localizations first, so that no language is written over by mistake.",
       inputSchema: z.object({
         targetLocale: localeInput,
         appId: anyAppInput,
@@ -106,45 +106,30 @@ export function buildLocalizationWriteTools(context: Context) {
       },
     }),
 
-    ...(isWebApiHosted() && buildStoreTools(context)),
-  };
-}
-
-/** The hosted service passes drafts on to the stores, and fetches what is there. */
-function buildStoreTools(context: Context) {
-  const call = async (what: 'publish' | 'pull', app: OwnerApp, wanted: object, failure: string) => {
-    const result = await orvantaApiFetch(`/connect/localizations/${what}`, context.ownerEmail, {
-      method: 'POST',
-      body: { userAppId: app.id, ...wanted },
-    });
-    return result ? { ok: true, ...wanted, result } : { ok: false, error: failure };
-  };
-  return {
     publish_localization: tool({
       metadata: rights({ writes: 'account' }),
-      description: 'Publishes the saved draft of a language in the store.',
+      description:
+        "Sends a language's draft to the app's store: into the App Store's next version, or to Google Play.",
       inputSchema: z.object({ locale: localeInput, appId: anyAppInput }),
       execute: async ({ locale, appId }) => {
         const app = await appOf(context, appId);
         if ('error' in app) return { ok: false, ...app };
-        const failure = 'Publish failed — check ASC/Google credentials and draft exists.';
-        return call('publish', app, { locale }, failure);
+        return { ok: true, locale, result: await publishStoreTexts(ownerEmail, app, locale) };
       },
     }),
 
     pull_localizations: tool({
       metadata: rights({ writes: 'account' }),
       description:
-        'Takes over the texts that are in the store as drafts, in place of those of the same languages.',
-      inputSchema: z.object({
-        appId: anyAppInput,
-        locales: z.array(localeInput).optional().describe('All of them when left out.'),
-      }),
-      execute: async ({ appId, locales }) => {
+        'Takes over the texts that the store shows. A draft stays, unless you name its language: then it is replaced.',
+      inputSchema: z.object({ appId: anyAppInput, locales: z.array(localeInput).optional() }),
+      execute: async ({ appId, locales = [] }) => {
         const app = await appOf(context, appId);
         if ('error' in app) return { ok: false, ...app };
-        const wanted = locales?.length ? { locales } : {};
-        return call('pull', app, wanted, 'Pull failed — check store credentials.');
+        const live = await importLiveTexts(ownerEmail, app, { replaced: locales });
+        const isWanted = ({ locale }: { locale: string }) =>
+          locales.length === 0 || locales.includes(locale);
+        return { ok: true, result: live.filter(isWanted) };
       },
     }),
   };

@@ -51,9 +51,7 @@ const ALL_APPS = 'all';
 const appInput = z
   .string()
   .optional()
-  .describe(
-    'The app that the campaigns promote. Leave it out for the conversation\'s app; "all" is every campaign.',
-  );
+  .describe('The app that they promote, or "all"; the current app when left out.');
 const daysInput = z.number().int().min(1).max(90).default(30).describe('Up to today.');
 const limitInput = (most: number) => z.number().int().min(1).max(most).default(50);
 
@@ -170,7 +168,7 @@ export function buildMetaAdsWriteTools({ ownerEmail, appId }: Context) {
     meta_ads_set_status: tool({
       metadata: rights({ writes: 'account' }),
       description:
-        'Pauses or activates a campaign, an ad set or an ad on Meta. Confirm the change with the user first. Pausing is the quickest way to stop wasted spend.',
+        'Pauses or activates a campaign, an ad set or an ad on Meta. Confirm the change with the user first.',
       inputSchema: z.object({ objectId: objectInput, status: z.enum(['ACTIVE', 'PAUSED']) }),
       execute: async ({ objectId, status }) => {
         await updateMetaObjectStatus(await connectionFor(objectId), objectId, status);
@@ -215,7 +213,7 @@ export function buildMetaAdsWriteTools({ ownerEmail, appId }: Context) {
 
 // TikTok
 
-const advertiserInput = z.string().optional().describe('Leave it out for the usual advertiser.');
+const advertiserInput = z.string().optional().describe('The usual one when left out.');
 
 /** Nobody can tell which app a campaign there promotes. */
 export function buildTikTokAdsReadTools({ ownerEmail }: { ownerEmail: string }) {
@@ -260,7 +258,7 @@ export function buildTikTokAdsReadTools({ ownerEmail }: { ownerEmail: string }) 
 }
 
 export function buildTikTokAdsWriteTools({ ownerEmail }: { ownerEmail: string }) {
-  const campaignInput = z.string().describe("The campaign's id, from tiktok_ads_campaigns.");
+  const campaignInput = z.string().describe('From tiktok_ads_campaigns.');
   const advertiserOf = async (named: string | undefined) => {
     const token = await requireTikTokAds(ownerEmail);
     return { token, advertiser: await resolveTikTokAdvertiser(token, named) };
@@ -270,7 +268,7 @@ export function buildTikTokAdsWriteTools({ ownerEmail }: { ownerEmail: string })
     tiktok_ads_set_campaign_status: tool({
       metadata: rights({ writes: 'account' }),
       description:
-        'Enables or disables (pauses) a campaign on TikTok. Confirm the change with the user first. Disabling is the quickest way to stop wasted spend.',
+        'Enables or disables (pauses) a campaign on TikTok. Confirm the change with the user first.',
       inputSchema: z.object({
         campaignId: campaignInput,
         status: z.enum(['ENABLE', 'DISABLE']),

@@ -42,7 +42,7 @@ export function buildMyAppsReadTools({ ownerEmail, appId: currentAppId, appIds }
     my_apps_list: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "Lists the owner's My Apps as the dashboard does. Use it rather than list_apps for questions about tracked apps, competitors or keywords.",
+        "The owner's My Apps as on the dashboard. Use it rather than list_apps for tracked apps, competitors or keywords.",
       inputSchema: z.object({}),
       execute: async () => {
         const apps = await orvantaApiFetch('/user/apps', ownerEmail);

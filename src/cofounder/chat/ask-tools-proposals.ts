@@ -3,7 +3,7 @@
 import { createHash } from 'node:crypto';
 import { tool } from 'ai';
 import { z } from 'zod';
-import { actionSchemaOf, type ExternalAction } from '#common/action-schemas.ts';
+import { chatActionSchemaOf, type ExternalAction } from '#common/action-schemas.ts';
 import {
   type ActionStatus,
   actionSubject,
@@ -28,7 +28,7 @@ import { rights } from '../context/tool-rights.ts';
 const PROPOSE_ACTION_TOOL = 'propose_action';
 
 /** The owner is asked to approve only what this version can carry out. */
-const ChatProposalSchema = actionSchemaOf(CHAT_ACTION_TYPES.filter(canBeCarriedOut));
+const ChatProposalSchema = chatActionSchemaOf(CHAT_ACTION_TYPES.filter(canBeCarriedOut));
 
 export type ProposalAnswer =
   | {
@@ -49,7 +49,7 @@ export function buildProposalTools({ ownerEmail, appId }: { ownerEmail: string; 
     [PROPOSE_ACTION_TOOL]: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "Queues exactly one concrete change for the owner to approve: the chat shows an approve and a skip button under your reply. Use it whenever you recommend a specific change of a kind that `action` takes, instead of describing it and asking whether to make it. Fill every field with the exact final values. The change always goes to the current app. Don't use it when the owner has already told you to do something and you have a tool that does it: then call that one. Without such a tool, queue the change. Afterwards say in one line what you queued, and don't ask for permission again.",
+        "Queues one concrete change of the current app for the owner to approve: the chat shows an approve and a skip button under your reply. Use it whenever you recommend a change that `action` takes, instead of asking whether to make it, with the exact final values. When the owner has told you to do something and you have a tool that does it, call that one. Afterwards say in one line what you queued, and don't ask for permission again.",
       inputSchema: z.object({ action: ChatProposalSchema }),
       execute: ({ action }) => queueChatProposal({ ownerEmail, appId, action }),
     }),

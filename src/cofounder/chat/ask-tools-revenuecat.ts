@@ -49,7 +49,7 @@ const RC_CHARTS = [
 const RATES: readonly string[] = ['churn', 'trial_conversion'];
 
 const SCOPE =
-  "The answer has every RevenueCat project by its name, and a project's figures are those of all apps in it: give each under its own name, and never call a project's figure that of another app.";
+  "Each RevenueCat project has figures of its own, for all apps in it: give them under the project's name, never as another app's.";
 
 const currencyInput = z
   .string()
@@ -140,7 +140,7 @@ export function buildRevenueCatReadTools({ ownerEmail }: { ownerEmail: string })
     revenuecat_attribution_summary: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Which ads led customers to the apps (media source, campaign, keyword, country), and what they have paid since, from a sample of customers. It needs the Apple AdServices integration in RevenueCat.',
+        'Which ads led customers to the apps (media source, campaign, keyword, country), and what they have paid since, from a sample.',
       inputSchema: z.object({
         limit: z.number().min(1).max(100).default(50).describe('Customers to sample, in all.'),
       }),

@@ -29,7 +29,7 @@ export function buildSignalTools({ ownerEmail, appId }: Context) {
     list_open_signals: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Lists the anomalies and alerts of the app that nobody has explained yet: spikes and drops of revenue or downloads, churn, missed forecasts. Call it before explain_signal when the owner speaks of a spike or a drop without naming the alert.',
+        "The app's anomalies and alerts that nobody has explained yet: spikes and drops of revenue or downloads, churn, missed forecasts. Call it before explain_signal when the owner names no alert.",
       inputSchema: z.object({}),
       execute: async () => {
         const signals = await listUnresolvedSignals(ownerEmail, appId, LISTED);
@@ -49,7 +49,7 @@ export function buildSignalTools({ ownerEmail, appId }: Context) {
     explain_signal: tool({
       metadata: rights({ writes: 'memory' }),
       description:
-        "Settles an alert with the cause that the owner gave, and remembers that cause, so that later briefings no longer call it undiagnosed. Call it whenever the owner says what caused an event in the figures; only for the owner's words, never for a guess of your own.",
+        'Settles an alert with the cause that the owner gave, and remembers it. Call it whenever the owner says what caused an event in the figures, never for a guess of your own.',
       inputSchema: z.object({
         explanation: z
           .string()
@@ -62,7 +62,7 @@ export function buildSignalTools({ ownerEmail, appId }: Context) {
           .boolean()
           .default(true)
           .describe(
-            'Whether it also explains the other open alerts of that kind on the same figure, as of a spike that lasted several days.',
+            'Whether it also explains the other open alerts on the same figure, as of a spike of several days.',
           ),
       }),
       execute: async ({ explanation, signalId, appliesToAllSimilar }) => {
@@ -105,7 +105,7 @@ export function buildSignalTools({ ownerEmail, appId }: Context) {
     remember_fact: tool({
       metadata: rights({ writes: 'memory' }),
       description:
-        'Remembers what the owner says of the business, the app, its audience, prices or plans, for every later briefing and chat. Only for facts: what the owner promises to do belongs to record_commitment, the cause of an alert to explain_signal.',
+        'Remembers a fact that the owner tells of the business, the app, its audience, prices or plans, for every later briefing and chat. Promises belong to record_commitment, causes of alerts to explain_signal.',
       inputSchema: z.object({
         key: z.string().describe('A short label in snake_case.'),
         value: z.string().describe("The fact in one or two sentences, in the owner's words."),

@@ -20,7 +20,7 @@ type Context = { ownerEmail: string; appId: string };
 const application_id = z
   .string()
   .optional()
-  .describe("One of the product's applications in Superwall; its first when left out.");
+  .describe("An application in Superwall; the product's first when left out.");
 const environment = z.enum(['PRODUCTION', 'SANDBOX']).optional();
 const date_preset = z.enum(DATE_PRESETS).optional();
 

@@ -32,7 +32,7 @@ export function buildReviewReadTools({ ownerEmail, appId: currentAppId }: Contex
     get_recent_reviews: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'The newest reviews of an app, from the App Store and Google Play together; each names its store. Use it for what users think, to show the newest review, or to sort through feedback.',
+        "An app's newest reviews from the App Store and Google Play together; each names its store.",
       inputSchema: z.object({
         appId: anyAppInput,
         limit: limitInput,
@@ -56,7 +56,7 @@ export function buildReviewReadTools({ ownerEmail, appId: currentAppId }: Contex
     get_unanswered_reviews: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Reviews of both stores that still wait for an answer, by default the negative ones of the last 90 days: the list that is most worth working through. Use it for what to reply to.',
+        'Reviews of both stores that still wait for an answer, by default the negative ones of the last 90 days. Use it for what to reply to.',
       inputSchema: z.object({
         appId: anyAppInput,
         limit: limitInput,
@@ -70,7 +70,7 @@ export function buildReviewReadTools({ ownerEmail, appId: currentAppId }: Contex
     get_review_summary: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "An app's reviews in figures, for each store: how many, average rating, stars, and how many have an answer. Use it as a first overview, before you read single reviews.",
+        "An app's reviews in figures, for each store: how many, average rating, stars, and how many have an answer.",
       inputSchema: z.object({
         appId: anyAppInput,
         days: z.number().min(1).max(365).optional().describe('Leave it out for all time.'),

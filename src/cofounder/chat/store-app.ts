@@ -8,7 +8,7 @@ import { storeBuildsIn } from '../context/store-builds.ts';
 export const anyAppInput = z
   .string()
   .optional()
-  .describe("The app's app_id. Leave it out for the current app.");
+  .describe('An app_id; the current app when left out.');
 
 /** Store figures are kept under the id of the owner's account. */
 export async function resolveUser(

@@ -138,6 +138,35 @@ test('reviews name their store, and one that can’t be read is no store without
   });
 });
 
+test('drafted texts go to the store of the build that is open, and stay drafts until it shows them', async () => {
+  const stored = async () =>
+    (await client.from('app_localizations').select().eq('locale', 'ja').single()).data;
+  const draft = (changes: object) =>
+    client
+      .from('app_localizations')
+      .update({ status: 'draft', ...changes })
+      .eq('locale', 'ja');
+  expect(await call('pull_localizations')).toMatchObject({ ok: true });
+  expect(await stored()).toMatchObject({ status: 'published', title: made?.name, keywords: null });
+
+  const subtitle = 'Knows every tide of the coast, and tells you before it turns';
+  await draft({ subtitle, keywords: 'no field of this store' });
+  expect(await call('publish_localization', { locale: 'ja' })).toMatchObject({
+    result: { detail: expect.stringMatching(/^Google Play has the texts/) },
+  });
+  await draft({ keywords: null });
+  await call('pull_localizations');
+  expect(await stored()).toMatchObject({ status: 'published', subtitle });
+  const again = call('publish_localization', { locale: 'ja' });
+  await expect(again).rejects.toThrow('Google Play shows these texts already.');
+
+  await draft({ subtitle: 'Mine' });
+  await call('pull_localizations');
+  expect(await stored()).toMatchObject({ subtitle: 'Mine' });
+  await call('pull_localizations', { locales: ['ja'] });
+  expect(await stored()).toMatchObject({ status: 'published', subtitle });
+});
+
 test('every RevenueCat project answers for itself', async () => {
   const [first, second] = revenueCat.projects;
   await client.from('revenuecat_overview_snapshots').insert({

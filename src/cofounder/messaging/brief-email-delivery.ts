@@ -29,6 +29,8 @@ export type BriefingDelivery = {
   appName: string;
   headline: string;
   briefingMarkdown: string;
+  /** Which kind of message it is. */
+  cadenceLabel?: string;
   dashboardUrl?: string;
   periodLabel?: string | null;
   report?: BriefReport | null;
@@ -54,7 +56,8 @@ export async function deliverCofounderBriefingEmail(
     ...delivery,
     briefingMarkdown,
     toEmail,
-    cadenceLabel: delivery.appId === PORTFOLIO ? 'Weekly portfolio' : DAILY_BRIEFING,
+    cadenceLabel:
+      delivery.cadenceLabel ?? (delivery.appId === PORTFOLIO ? 'Weekly portfolio' : DAILY_BRIEFING),
     layout: 'editorial',
   });
   const result = await sendEmail(message);
@@ -78,7 +81,6 @@ async function recordDelivery(ownerEmail: string, error: string | null): Promise
 
 export type BriefEmailInput = Omit<BriefingDelivery, 'ownerEmail'> & {
   toEmail: string;
-  cadenceLabel?: string;
   layout: 'editorial' | 'classic';
 };
 

@@ -73,8 +73,6 @@ function linksOf(
 /** Slack's part of the sign-in at other services. */
 export const slackProvider = {
   id: 'slack',
-  usesPKCE: false,
-  codeOptional: false,
 
   buildAuthorizeUrl({ state, redirectUri }: { state: string; redirectUri: string }): string {
     const { clientId, botScopes, userScopes } = config.oauth.slack;
@@ -115,4 +113,4 @@ export const slackProvider = {
       extraCredentials: { botUserId: text(bot_user_id), teamId: text(team.id) },
     };
   },
-};
+} as const;

@@ -25,6 +25,19 @@ export async function ownerForChat(chatId: string): Promise<string | null> {
   return data[0]?.owner_email ?? null;
 }
 
+/** Null while the owner has linked none, or has switched it off. */
+export async function chatOfOwner(ownerEmail: string): Promise<string | null> {
+  const { data } = await supabase
+    .from('cofounder_integrations')
+    .select('config')
+    .eq('provider', 'telegram')
+    .eq('enabled', true)
+    .eq('owner_email', ownerEmail)
+    .maybeSingle();
+  const chatId = String(fieldsOf(data?.config).chatId ?? '');
+  return /^-?\d+$/.test(chatId) ? chatId : null;
+}
+
 export async function pairChat(ownerEmail: string, chat: TelegramChat): Promise<void> {
   const chatId = String(chat.id);
   // A chat of two owners would be answered with the figures of either.

@@ -15,6 +15,7 @@ import {
   callBot,
   type InlineButton,
   type MessageOptions,
+  type SentMessage,
   sendMessage,
   signTelegramCallback,
   type TelegramBot,
@@ -90,16 +91,29 @@ export async function handleConversation(
       portfolioApps: apps,
       conversationHistory: history,
     });
-    await reply([markdownToTelegramHtml(result.answer), ...textsToApprove(result)].join('\n\n'), {
-      parseMode: 'HTML',
-      inlineKeyboard: keyboardFor(bot, chatId, result),
-    });
+    await sendAnswer(bot, chatId, result, { replyToMessageId: messageId });
   } catch (error) {
     log.error('ask failed', error);
     await recordAskFailure({ ownerEmail, appId, question, error, ...SOURCE });
     const reason = errorMessage(error).replace(/\.$/, '');
     await reply(`⚠️ Sorry, I couldn't answer that — ${reason}.`);
   }
+}
+
+/** With buttons for what it proposes. */
+export function sendAnswer(
+  bot: TelegramBot,
+  chatId: string,
+  result: AskResult,
+  options: MessageOptions = {},
+): Promise<SentMessage> {
+  const texts = [markdownToTelegramHtml(result.answer), ...textsToApprove(result)];
+  return sendMessage(chatId, texts.join('\n\n'), {
+    bot,
+    parseMode: 'HTML',
+    inlineKeyboard: keyboardFor(bot, chatId, result),
+    ...options,
+  });
 }
 
 /** Literally, and above the buttons. */

@@ -3,7 +3,7 @@
 import { type ProposedText, proposedTextLines } from '#common/action-types.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { fieldsOf } from '#common/loose-values.ts';
-import { cutText } from '#common/short-text.ts';
+import { shortText } from '#common/short-text.ts';
 import { createLogger } from '#node/logger.ts';
 import { requestJson } from '#node/request.ts';
 import { config } from '#server/config/config.ts';
@@ -126,15 +126,10 @@ export function buildActionApprovalCard(approval: TelegramApproval): string {
   const { kind, title, description, text: change, appName } = approval;
   const usual = kind === 'suggestion' ? '📝 Suggested update' : '⏳ Needs your approval';
   const heading = escapeTelegramHtml(approval.heading ?? usual);
-  const text = description.trim();
-  const shown =
-    text.length > CARD_DESCRIPTION_MAX
-      ? `${cutText(text, CARD_DESCRIPTION_MAX - 1).trimEnd()}…`
-      : text;
   return [
     `<b>${heading}</b>${appName ? ` · ${escapeTelegramHtml(appName)}` : ''}`,
     `<b>${escapeTelegramHtml(title)}</b>`,
-    escapeTelegramHtml(shown),
+    escapeTelegramHtml(shortText(description, CARD_DESCRIPTION_MAX)),
     escapeTelegramHtml(proposedTextLines(change, CARD_TEXT_MAX)),
   ]
     .filter(Boolean)

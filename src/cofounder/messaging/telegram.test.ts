@@ -5,9 +5,11 @@ import { encryptCredentials } from '#server/integration-credentials.ts';
 import { createCompany } from '../../../demo/company.ts';
 import { startTelegram, type TelegramService } from '../../../demo/telegram.ts';
 import { PROVIDER_MAP } from '../actions/providers.ts';
+import { proposeMission } from '../agents/missions.ts';
 import { queueChatProposal } from '../chat/ask-tools-proposals.ts';
 import { proposePatch } from '../knowledge/patches.ts';
 import { getCompanyProfile } from '../knowledge/profiles.ts';
+import { notifyMissionFinished, notifyMissionProposed } from './mission-notices.ts';
 import {
   parseTelegramCallbackData,
   probeTelegramBot,
@@ -206,4 +208,24 @@ test('button data fits Telegram, and one character less is refused', () => {
   const parsed = { verb: 'pa', actionId: signed.id };
   expect(parseTelegramCallbackData(bot(), data, signed.chatId)).toEqual(parsed);
   expect(parseTelegramCallbackData(bot(), data.slice(0, -1), signed.chatId)).toBeNull();
+});
+
+test('a linked owner reads of a proposed mission and of its end', async () => {
+  const { mission } = await proposeMission({
+    ...{ ownerEmail, appId: '1', kind: 'asc_localization', source: 'specialist' },
+    ...{ title: 'Go to Japan', objective: 'Grow there.' },
+    params: { targetLocales: ['ja'], rationale: 'Many come from there.' },
+  });
+  if (!mission) throw new Error('There is no mission.');
+  await notifyMissionProposed(mission, 'Tidewatch');
+  expect(answers()).toEqual([]);
+  await pair();
+  await notifyMissionProposed(mission, 'Tidewatch');
+  expect(answers().at(-1)).toMatch(
+    /^🛰 ASO mission proposed — Tidewatch\n\nGo to Japan\nGrow there\.\nTarget locales: ja\n\nMany come from there\.\n\nOne approval .+\n✅ Review/,
+  );
+  await notifyMissionFinished(mission, 'failed', 'x'.repeat(900));
+  expect(answers().at(-1)).toMatch(/^⚠️ ASO mission failed\n\nGo to Japan\nx{600}\n\n📄/);
+  telegram.fail({ on: '/sendMessage', status: 403 });
+  await notifyMissionFinished(mission, 'completed', 'Done.');
 });

@@ -73,7 +73,7 @@ export function ExplorerHistoryPanel({ userId, onOpenApp }: ExplorerHistoryPanel
           dense
           icon={Eye}
           title="No recent apps yet"
-          description="Apps you open from Explorer appear here automatically."
+          description="Apps you open from App Intelligence appear here automatically."
         />
       }
     >

@@ -63,7 +63,7 @@ const change = (changes: object) =>
   client.from('app_localizations').update(changes).eq('locale', 'en-US');
 
 test('a draft stays one until the store shows its texts', async () => {
-  expect(await call('pull')).toMatchObject({ code: 'ASC_NOT_CONNECTED' });
+  expect(await call('pull')).toMatchObject({ code: 'STORE_NOT_CONNECTED' });
   accounts = [{ ...service.credentials, savedAt: null, syncs: [] } as unknown as StoreAccount];
   expect(await call('pull', { userAppId: 'other' })).toMatchObject({ code: 'NOT_FOUND' });
 

@@ -8,6 +8,7 @@ import {
   getMetaAdsConnectionStatus,
   getStoredMetaAdAccounts,
   type MetaAdsConnection,
+  type MetaConnectionToSave,
   requireMetaAds,
   saveMetaAdsConnection,
   setSelectedMetaAdAccounts,
@@ -31,28 +32,7 @@ export const metaAdsRoutes = new Hono<ServerEnv>()
     const ownerEmail = ownerOf(c);
     const accessToken = trimmedText(c.get('body').accessToken);
     if (!accessToken) throw invalidInput('META_TOKEN_REQUIRED', 'Paste an access token.');
-    const [user, accounts, known] = await Promise.all([
-      readMetaUser({ accessToken }),
-      readAllPages((page) => listMetaAdAccounts({ accessToken }, page)),
-      getMetaAdsConnectionStatus(ownerEmail),
-    ]);
-    const knownDefault = known.connected ? known.defaultAdAccountId : null;
-    const first = accounts.find(({ id }) => id === knownDefault) ?? accounts[0];
-    if (!first) {
-      throw invalidInput(
-        'META_NO_AD_ACCOUNTS',
-        'This token reaches no ad account. Make one with the permission ads_read for your ad account.',
-      );
-    }
-    await saveMetaAdsConnection({
-      ownerEmail,
-      accessToken,
-      metaUserId: user.id,
-      metaUserName: user.name,
-      defaultAdAccountId: String(first.id),
-      defaultAdAccountName: trimmedText(first.name),
-    });
-    await upsertMetaAdAccounts(ownerEmail, accounts);
+    await connectMetaAds({ ownerEmail, accessToken });
     return ok(c, await getMetaAdsConnectionStatus(ownerEmail));
   })
   .delete('/credentials', async (c) => {
@@ -88,6 +68,34 @@ export const metaAdsRoutes = new Hono<ServerEnv>()
     });
     return ok(c, answer);
   });
+
+/** Keeps a token that reaches an ad account. */
+export async function connectMetaAds(
+  grant: Pick<MetaConnectionToSave, 'ownerEmail' | 'accessToken' | 'tokenType' | 'expiresAt'>,
+): Promise<void> {
+  const { ownerEmail, accessToken } = grant;
+  const [user, accounts, known] = await Promise.all([
+    readMetaUser({ accessToken }),
+    readAllPages((page) => listMetaAdAccounts({ accessToken }, page)),
+    getMetaAdsConnectionStatus(ownerEmail),
+  ]);
+  const knownDefault = known.connected ? known.defaultAdAccountId : null;
+  const first = accounts.find(({ id }) => id === knownDefault) ?? accounts[0];
+  if (!first) {
+    throw invalidInput(
+      'META_NO_AD_ACCOUNTS',
+      'This token reaches no ad account. Make one with the permission ads_read for your ad account.',
+    );
+  }
+  await saveMetaAdsConnection({
+    ...grant,
+    metaUserId: user.id,
+    metaUserName: user.name,
+    defaultAdAccountId: String(first.id),
+    defaultAdAccountName: trimmedText(first.name),
+  });
+  await upsertMetaAdAccounts(ownerEmail, accounts);
+}
 
 type List = (
   token: MetaAdsConnection,

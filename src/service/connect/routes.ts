@@ -4,11 +4,13 @@ import { Hono } from 'hono';
 import { errorHandler } from '#cofounder/api/http/errors.ts';
 import { ServiceError } from '#common/service-error.ts';
 import { error, type ServerEnv } from '#server/http.ts';
+import { adsSignInRoutes } from './ads-sign-in.ts';
 import { localizationRoutes } from './localizations.ts';
 import { metaAdsRoutes } from './meta-ads.ts';
 import { tiktokAdsRoutes } from './tiktok-ads.ts';
 
 export const connectRoutes = new Hono<ServerEnv>()
+  .route('/', adsSignInRoutes)
   .route('/localizations', localizationRoutes)
   .route('/meta-ads', metaAdsRoutes)
   .route('/tiktok-ads', tiktokAdsRoutes)

@@ -7,6 +7,7 @@ import { testDatabase } from '#server/database/test-database.ts';
 import { searchListings } from '../../../demo/app-store-listings.ts';
 import { type AppStoreLookupService, startAppStoreLookup } from '../../../demo/app-store-lookup.ts';
 import { createCompany } from '../../../demo/company.ts';
+import { measureFollowedKeywords } from '../followed-keywords.ts';
 import { webApi } from './web-api.ts';
 
 const { client, clear } = await testDatabase('hosted');
@@ -63,6 +64,22 @@ test('a rank is measured once a day, and is the store’s own', async () => {
   const headers = { Authorization: 'Bearer maya' };
   const unknown = await api.request(trends.replace('Tide', 'Moon'), { headers });
   expect(unknown.status).toBe(500);
+});
+
+test('followed keywords are measured without anybody asking, once a day', async () => {
+  const followed = { user_id: maya, user_app_id: rowId };
+  await client.from('user_tracked_keywords').insert([
+    { ...followed, keyword: 'tide chart' },
+    { ...followed, keyword: 'harbor', country: 'de' },
+    { ...followed, keyword: 'moon', is_active: false },
+  ]);
+  await measureFollowedKeywords();
+  await measureFollowedKeywords();
+  const ranks = client.from('app_store_keyword_ranks').select('keyword, country');
+  expect((await ranks.order('keyword')).data).toEqual([
+    { keyword: 'harbor', country: 'de' },
+    { keyword: 'tide chart', country: 'us' },
+  ]);
 });
 
 test('a look at the own listing notes each release and each change once', async () => {

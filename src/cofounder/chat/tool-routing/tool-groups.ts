@@ -1,5 +1,6 @@
 /** Every family of chat tools, a group each. What isn't in this list no model is offered. */
 
+import { runsJobsInProcess } from '#server/jobs.ts';
 import { isWebApiHosted } from '#server/web-api.ts';
 import { buildDocumentReadTools, buildDocumentWriteTools } from '../../context/agent-tools.ts';
 import { buildPatchProposalTool } from '../../context/patch-tool.ts';
@@ -30,11 +31,21 @@ import {
 import { buildMyAppsReadTools, buildMyAppsWriteTools } from '../ask-tools-my-apps.ts';
 import { buildProposalTools } from '../ask-tools-proposals.ts';
 import { buildRevenueCatReadTools } from '../ask-tools-revenuecat.ts';
+import { buildRoutineTools } from '../ask-tools-routines.ts';
 import { buildReportsReadTools } from '../ask-tools-saved-reports.ts';
+import { buildScreenshotReadTools } from '../ask-tools-screenshots.ts';
 import { buildSignalTools } from '../ask-tools-signals.ts';
 import { buildSuperwallReadTools } from '../ask-tools-superwall.ts';
 import type { AskToolGroup } from './select-tools.ts';
-import { ADS_TOPIC, anyOf, GROWTH_TOPIC, MONEY_TOPIC, WEB_TOPIC } from './topics.ts';
+import {
+  ADS_TOPIC,
+  anyOf,
+  GROWTH_TOPIC,
+  MONEY_TOPIC,
+  ROUTINE_TOPIC,
+  SCREENSHOT_TOPIC,
+  WEB_TOPIC,
+} from './topics.ts';
 
 /** The order decides which tools give way when there are too many: the last ones first. */
 export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
@@ -77,6 +88,7 @@ export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
     },
     { id: 'keyword_intel', tools: buildKeywordIntelReadTools(ctx) },
     { id: 'web', topic: WEB_TOPIC, tools: buildExaSearchTools() },
+    { id: 'screenshots', topic: SCREENSHOT_TOPIC, tools: buildScreenshotReadTools(ctx) },
     {
       id: 'revenuecat',
       integration: 'revenuecat',
@@ -124,6 +136,12 @@ export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
       },
     },
     { id: 'proposals', tools: buildProposalTools(ctx) },
+    {
+      id: 'routines',
+      topic: ROUTINE_TOPIC,
+      // They may tell of every app; and in the application's own process nothing would start them.
+      tools: ctx.appIds || runsJobsInProcess() ? {} : buildRoutineTools(ctx),
+    },
     {
       id: 'patches',
       tools: ctx.appIds ? {} : buildPatchProposalTool({ ...ctx, origin: 'chat' }),

@@ -1,35 +1,54 @@
-/** Keeps what the App Store shows of an app beside the owner's drafts. */
+/** Keeps what a store shows of an app beside the owner's drafts. */
 
+import { parseStorePlatform } from '#common/store-platform.ts';
 import type { AscTextField } from '#common/store-text-limits.ts';
-import {
-  type LiveTexts,
-  pullAscLocalizations,
-} from '#integrations/app-store-connect/listing/live-texts.ts';
+import { pullAscLocalizations } from '#integrations/app-store-connect/listing/live-texts.ts';
+import { pullPlayTexts } from '#integrations/google-play/listing-texts.ts';
 import type { OwnerApp } from '#server/owner-apps.ts';
 import { getWebSupabase } from '#server/web-database.ts';
+import type { LocalizationFields } from './drafts.ts';
 
-const TEXTS = [
-  'title',
-  'subtitle',
-  'keywords',
-  'promotional_text',
-  'description',
-  'whats_new',
-] as const satisfies AscTextField[];
+const NOTHING: LocalizationFields = {
+  title: null,
+  subtitle: null,
+  keywords: null,
+  promotional_text: null,
+  description: null,
+  whats_new: null,
+};
+const TEXTS = Object.keys(NOTHING) as AscTextField[];
 
-/** Answers all live texts. A draft stays in their place until the store shows what it says. */
-export async function importLiveTexts(
-  ownerEmail: string,
-  app: Pick<OwnerApp, 'id' | 'user_id' | 'app_id' | 'store_app_id'>,
-): Promise<LiveTexts[]> {
-  const live = await pullAscLocalizations(ownerEmail, app.store_app_id ?? app.app_id);
-  if (live.length === 0) return live;
-  const rowsOf = () => getWebSupabase().from('app_localizations');
-  const rows = live.map(({ promotionalText, whatsNew, ...texts }) => ({
-    ...texts,
+/** What the store shows in a language. */
+export type LivePage = LocalizationFields & { locale: string };
+
+type AppInStore = Pick<OwnerApp, 'id' | 'user_id' | 'app_id' | 'store_app_id' | 'platform'>;
+
+export async function readLiveTexts(ownerEmail: string, app: AppInStore): Promise<LivePage[]> {
+  const storeAppId = app.store_app_id ?? app.app_id;
+  if (parseStorePlatform(app.platform) === 'google') {
+    const texts = await pullPlayTexts(ownerEmail, storeAppId);
+    return texts.map((one) => ({ ...NOTHING, ...one }));
+  }
+  const texts = await pullAscLocalizations(ownerEmail, storeAppId);
+  return texts.map(({ promotionalText, whatsNew, ...others }) => ({
+    ...others,
     promotional_text: promotionalText,
     whats_new: whatsNew,
   }));
+}
+
+/**
+ * Answers all live texts. A draft stays in their place until the store shows what it says, unless its
+ * language is among those to replace.
+ */
+export async function importLiveTexts(
+  ownerEmail: string,
+  app: AppInStore,
+  { replaced = [] }: { replaced?: readonly string[] } = {},
+): Promise<LivePage[]> {
+  const rows = await readLiveTexts(ownerEmail, app);
+  if (rows.length === 0) return rows;
+  const rowsOf = () => getWebSupabase().from('app_localizations');
   const published_at = new Date().toISOString();
   const state = { status: 'published', source: 'import', published_at };
   await rowsOf().upsert(
@@ -47,7 +66,8 @@ export async function importLiveTexts(
     );
     // Whatever somebody has saved since then is left alone.
     const { id, updated_at } = known;
-    if (isDraft !== isSame) continue;
+    const isReplaced = isDraft && replaced.includes(row.locale);
+    if (isDraft !== isSame && !isReplaced) continue;
     await rowsOf()
       .update({ ...row, ...state })
       .match({ id, updated_at });
@@ -61,5 +81,5 @@ export async function importLiveTexts(
       'locale',
       rows.map(({ locale }) => locale),
     );
-  return live;
+  return rows;
 }

@@ -8,7 +8,7 @@ import { resolveAppListing } from '#server/app-eligibility.ts';
 import { isSent, sendEmail } from '#server/email/sending.ts';
 import { cofounderJobs, type JobPayload } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
-import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
+import { findOwnerApp, loadNewApps, loadOwnerApps } from '#server/owner-apps.ts';
 import { getWebSupabase } from '#server/web-database.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
 import { type AsoAudit, getAsoAudit } from './aso-audit.ts';
@@ -50,27 +50,17 @@ export const queueOnboardingAudit = ({ ownerEmail, appId, country }: NewApp, del
     },
   );
 
-/** So long after an app was added, its audit is still worth making up for. */
-const NEW_DAYS = 7;
-
 /** Audits whose time came while the application was closed. */
 export async function queueMissedAudits(ownerEmail: string): Promise<void> {
   const userId = await resolveWebUserIdByEmail(ownerEmail);
   if (!userId) return;
-  const web = getWebSupabase();
-  const { data: added } = await web
-    .from('user_apps')
-    .select('id, app_id')
-    .eq('user_id', userId)
-    .gte('created_at', isoDaysAgo(NEW_DAYS));
-  const { data: reports } = await web
+  const { data: reports } = await getWebSupabase()
     .from('reports')
     .select('user_app_id')
     .match({ user_id: userId, report_type: REPORT_TYPE });
   const audited = new Set(reports.map((report) => report.user_app_id));
-  for (const { id, app_id } of added) {
-    if (app_id === null || audited.has(id)) continue;
-    await queueOnboardingAudit({ ownerEmail, appId: String(app_id), country: 'us' }, '1m');
+  for (const { id, appId } of await loadNewApps(userId)) {
+    if (!audited.has(id)) await queueOnboardingAudit({ ownerEmail, appId, country: 'us' }, '1m');
   }
 }
 

@@ -6,6 +6,7 @@ import { rounded } from '#common/rounded.ts';
 import { CountryCombobox, countryDisplayName } from '#renderer/data/countries.tsx';
 import { saveReport } from '#renderer/data/hosted-api/reports.ts';
 import { appExplorerPlatform } from '#renderer/data/hosted-api/store-data.ts';
+import { LanguageChipsPreview } from '#renderer/data/language-chips.tsx';
 import { sizedStoreImageUrl } from '#renderer/data/store-links.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
@@ -44,12 +45,19 @@ import { Rankings } from './rankings.tsx';
 import { Reviews } from './reviews.tsx';
 import { isReportOf, type ShownApp, shownApp, summaryOfRanks } from './shown-app.ts';
 
+/** What the app advertises. */
+export type AppAds = {
+  inShort: (app: { appId: string; country: string; onViewAds: () => void }) => ReactNode;
+  all: (app: { appId: string; country: string }) => ReactNode;
+};
+
 type AppIntelligenceDetailProps = {
   /** The store's. */
   appId: string;
   userId: string;
   /** All builds of the user's own apps. */
   apps: readonly UserApp[];
+  ads: AppAds;
   onBack: () => void;
   onOpenApp: (appId: string) => void;
 };
@@ -58,6 +66,7 @@ export function AppIntelligenceDetail({
   appId,
   userId,
   apps,
+  ads,
   onBack,
   onOpenApp,
 }: AppIntelligenceDetailProps) {
@@ -132,7 +141,7 @@ export function AppIntelligenceDetail({
         app && (
           <Detail
             key={country}
-            {...{ app, appId, country, onOpenApp }}
+            {...{ app, appId, country, ads, onOpenApp }}
             isApple={platform === 'apple'}
           />
         )
@@ -162,23 +171,28 @@ type DetailProps = {
   app: ShownApp;
   appId: string;
   country: string;
+  ads: AppAds;
   /** Google Play shows nobody its charts by country, or its reviews. */
   isApple: boolean;
   onOpenApp: (appId: string) => void;
 };
 
-function Detail({ app, appId, country, isApple, onOpenApp }: DetailProps) {
+function Detail({ app, appId, country, ads, isApple, onOpenApp }: DetailProps) {
+  const [tab, setTab] = useState('overview');
   return (
-    <Tabs defaultValue="overview" className="gap-0">
+    <Tabs value={tab} onValueChange={setTab} className="gap-0">
       <TabsList variant="line" className="w-full">
         <TabsTrigger value="overview">Overview</TabsTrigger>
         <TabsTrigger value="keywords">Keywords</TabsTrigger>
         {isApple && <TabsTrigger value="ranks">Chart ranks</TabsTrigger>}
         {isApple && <TabsTrigger value="reviews">Reviews</TabsTrigger>}
+        <TabsTrigger value="ads">Ads</TabsTrigger>
         <TabsTrigger value="similar">Similar apps</TabsTrigger>
       </TabsList>
       <Page value="overview">
-        <Overview app={app} />
+        <Overview app={app}>
+          {ads.inShort({ appId, country, onViewAds: () => setTab('ads') })}
+        </Overview>
       </Page>
       <Page value="keywords">
         <Keywords {...{ appId, country }} />
@@ -193,6 +207,7 @@ function Detail({ app, appId, country, isApple, onOpenApp }: DetailProps) {
           countryPicker={<span className="text-muted">{countryDisplayName(country)}</span>}
         />
       </Page>
+      <Page value="ads">{ads.all({ appId, country })}</Page>
       <Page value="similar">
         <SimilarApps apps={app.similar} onOpenApp={onOpenApp} />
       </Page>
@@ -208,7 +223,7 @@ const Page = ({ value, children }: { value: string; children: ReactNode }) => (
 
 const SCREENSHOT_PIXELS = 600;
 
-function Overview({ app }: { app: ShownApp }) {
+function Overview({ app, children }: { app: ShownApp; children: ReactNode }) {
   const { rating, positiveSentiment, purchases, screenshots, url, description } = app;
   return (
     <>
@@ -264,6 +279,7 @@ function Overview({ app }: { app: ShownApp }) {
           ))}
         </ul>
       )}
+      {children}
       <div className="grid grid-cols-[minmax(0,1fr)_20rem] items-start gap-8">
         <DashboardSection title="Description">
           <p className="max-w-prose wrap-anywhere whitespace-pre-line text-muted">
@@ -290,7 +306,14 @@ const factsOf = (app: ShownApp): [string, ReactNode][] => [
   ['Price', app.price ?? '—'],
   ['Released', formatDateLong(app.releasedAt)],
   ['Updated', formatDateLong(app.updatedAt)],
-  ['Languages', app.languages.length > 0 ? app.languages.length : '—'],
+  [
+    'Languages',
+    app.languages.length > 0 ? (
+      <LanguageChipsPreview key="languages" langs={app.languages} maxVisible={3} />
+    ) : (
+      '—'
+    ),
+  ],
   ['Size', app.sizeBytes === null ? '—' : formatBytes(app.sizeBytes)],
   ['Age', app.contentRating ?? '—'],
   ['Needs', app.minimumOs ?? '—'],

@@ -17,7 +17,7 @@ import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState } from '#renderer/ui/states.tsx';
 import { ExplorerHistoryPanel, ReportHistoryTable } from '../history-lists.tsx';
-import { AppIntelligenceDetail } from './app-intelligence-detail.tsx';
+import { type AppAds, AppIntelligenceDetail } from './app-intelligence-detail.tsx';
 import { AsoAuditReport } from './aso-audit-report.tsx';
 import { useReportChange, useSavedReports } from './queries.ts';
 
@@ -28,17 +28,23 @@ type IntelligenceViewProps = {
   userId: string;
   /** All builds. */
   apps: readonly UserApp[];
+  ads: AppAds;
   place: IntelligencePlace;
   onPlaceChange: (place: IntelligencePlace) => void;
 };
 
-export function IntelligenceView({ userId, apps, place, onPlaceChange }: IntelligenceViewProps) {
+export function IntelligenceView(props: IntelligenceViewProps) {
+  const { userId, apps, ads, place, onPlaceChange } = props;
   const { appId, reportId } = place;
   const openApp = (id: string) => onPlaceChange({ appId: id });
   const onBack = () => onPlaceChange({});
   if (appId) {
     return (
-      <AppIntelligenceDetail key={appId} {...{ appId, userId, apps, onBack }} onOpenApp={openApp} />
+      <AppIntelligenceDetail
+        key={appId}
+        {...{ appId, userId, apps, ads, onBack }}
+        onOpenApp={openApp}
+      />
     );
   }
   if (reportId) return <OpenReport {...{ userId, reportId, onBack }} />;

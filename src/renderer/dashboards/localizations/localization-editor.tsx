@@ -2,8 +2,10 @@
 
 import { Trash2 } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
+import type { StorePlatform } from '#common/store-platform.ts';
 import type { AscTextField } from '#common/store-text-limits.ts';
 import { localeLabel } from '#renderer/data/countries.tsx';
+import { platformLabel } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
@@ -21,17 +23,25 @@ import { LocaleBadges, LocaleFlag } from './marks.tsx';
 import { sendToStore, useLocalizationChange } from './queries.ts';
 import {
   type AppLocalization,
-  FIELD_NAMES,
   hasDraft,
   isLive,
-  LOCALIZATION_FIELDS,
+  type LocalizationFieldDef,
   type LocalizationTexts,
+  STORE_ACCOUNTS,
   upsertLocalization,
 } from './store.ts';
 
 type Edits = Partial<Record<AscTextField, string>>;
 
+const SENDING: Readonly<Record<StorePlatform, string>> = {
+  apple:
+    'What differs from the live texts goes into the version in preparation; if there is none, a new one is created. The store shows them once you release it.',
+  google: 'What differs from the live texts takes their place as soon as Google has reviewed it.',
+};
+
 type LocalizationEditorProps = {
+  store: StorePlatform;
+  fields: readonly LocalizationFieldDef[];
   userAppId: string;
   userId: string;
   rows: readonly AppLocalization[];
@@ -40,18 +50,23 @@ type LocalizationEditorProps = {
   productionOf: (locale: string) => LocalizationTexts | null;
   /** Whether drafts can go to the store. */
   canPublish: boolean;
+  /** What the store shows may be something else then. */
+  onSent: () => void;
   /** Asks first. */
   onDelete: (row: AppLocalization) => void;
   onClose: () => void;
 };
 
 export function LocalizationEditor({
+  store,
+  fields,
   userAppId,
   userId,
   rows,
   firstLocale,
   productionOf,
   canPublish,
+  onSent,
   onDelete,
   onClose,
 }: LocalizationEditorProps) {
@@ -71,9 +86,7 @@ export function LocalizationEditor({
   const unsaved = unsavedOf(active);
   const isDirty = Object.keys(unsaved).length > 0;
   const textOf = (name: AscTextField) => edits[active]?.[name] ?? row?.[name] ?? '';
-  const isTooLong = FIELD_NAMES.some(
-    (name) => textOf(name).length > LOCALIZATION_FIELDS[name].limit,
-  );
+  const isTooLong = fields.some(({ name, limit }) => textOf(name).length > limit);
 
   const change = useLocalizationChange(userAppId, async ({ locale, texts, sends }: Change) => {
     if (Object.keys(texts).length > 0) {
@@ -81,7 +94,11 @@ export function LocalizationEditor({
     }
     return sends ? sendToStore(userAppId, locale) : null;
   });
-  const perform = (sends: boolean) => change.mutate({ locale: active, texts: unsaved, sends });
+  const perform = (sends: boolean) =>
+    change.mutate(
+      { locale: active, texts: unsaved, sends },
+      { onSuccess: () => sends && onSent() },
+    );
   const select = (locale: string) => {
     change.reset();
     setActive(locale);
@@ -120,6 +137,7 @@ export function LocalizationEditor({
               .map((locale) => (
                 <LocaleRow
                   key={locale}
+                  store={store}
                   locale={locale}
                   isActive={locale === active}
                   onSelect={() => select(locale)}
@@ -128,6 +146,7 @@ export function LocalizationEditor({
             {rows.map((one) => (
               <LocaleRow
                 key={one.id}
+                store={store}
                 locale={one.locale}
                 row={one}
                 isActive={one.locale === active}
@@ -142,23 +161,20 @@ export function LocalizationEditor({
             className="grid min-w-0 flex-1 content-start gap-3 overflow-y-auto p-5"
           >
             <PaneHeader label="Draft" badge={active} isMuted={!row || !hasDraft(row)} />
-            {FIELD_NAMES.map((name) => {
-              const { label, limit, rows: lines } = LOCALIZATION_FIELDS[name];
-              return (
-                <StoreTextField
-                  key={name}
-                  label={label}
-                  limit={limit}
-                  maxLength={limit}
-                  rows={lines}
-                  value={textOf(name)}
-                  production={production?.[name] ?? null}
-                  placeholder={`${label} in ${localeLabel(active)}`}
-                  onChange={edit(name)}
-                  readOnly={false}
-                />
-              );
-            })}
+            {fields.map(({ name, label, limit, rows: lines }) => (
+              <StoreTextField
+                key={name}
+                label={label}
+                limit={limit}
+                maxLength={limit}
+                rows={lines}
+                value={textOf(name)}
+                production={production?.[name] ?? null}
+                placeholder={`${label} in ${localeLabel(active)}`}
+                onChange={edit(name)}
+                readOnly={false}
+              />
+            ))}
           </section>
           <section
             aria-label="Production"
@@ -166,15 +182,15 @@ export function LocalizationEditor({
           >
             <PaneHeader
               label="Production"
-              badge={production ? 'App Store' : 'not in the store'}
+              badge={production ? platformLabel(store) : 'not in the store'}
               isMuted={!production}
             />
-            {FIELD_NAMES.map((name) => (
+            {fields.map((field) => (
               <ProductionField
-                key={name}
-                name={name}
-                value={production?.[name] ?? ''}
-                draft={textOf(name)}
+                key={field.name}
+                field={field}
+                value={production?.[field.name] ?? ''}
+                draft={textOf(field.name)}
               />
             ))}
           </section>
@@ -194,11 +210,11 @@ export function LocalizationEditor({
                   variant="outline"
                   disabled={change.isPending || isTooLong || !(isDirty || (row && hasDraft(row)))}
                 >
-                  Send to App Store Connect…
+                  Send to {STORE_ACCOUNTS[store]}…
                 </Button>
               }
               title={`Send the ${localeLabel(active)} texts?`}
-              description="What differs from the live texts goes into the version in preparation; if there is none, a new one is created. The store shows them once you release it."
+              description={SENDING[store]}
               confirmLabel="Send"
               onConfirm={() => perform(true)}
             />
@@ -222,6 +238,7 @@ export function LocalizationEditor({
 type Change = { locale: string; texts: Edits; sends: boolean };
 
 type LocaleRowProps = {
+  store: StorePlatform;
   locale: string;
   /** None for a language that isn't saved yet. */
   row?: AppLocalization;
@@ -230,7 +247,7 @@ type LocaleRowProps = {
   onDelete?: () => void;
 };
 
-function LocaleRow({ locale, row, isActive, onSelect, onDelete }: LocaleRowProps) {
+function LocaleRow({ store, locale, row, isActive, onSelect, onDelete }: LocaleRowProps) {
   const pressByKey = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget) return;
     if (event.key !== 'Enter' && event.key !== ' ') return;
@@ -273,7 +290,7 @@ function LocaleRow({ locale, row, isActive, onSelect, onDelete }: LocaleRowProps
         )}
       </span>
       {row ? (
-        <LocaleBadges {...row} />
+        <LocaleBadges store={store} {...row} />
       ) : (
         <span className="text-caption text-muted">Not saved yet</span>
       )}
@@ -292,10 +309,9 @@ const PaneHeader = ({ label, badge, isMuted }: PaneHeaderProps) => (
   </header>
 );
 
-type ProductionFieldProps = { name: AscTextField; value: string; draft: string };
+type ProductionFieldProps = { field: LocalizationFieldDef; value: string; draft: string };
 
-function ProductionField({ name, value, draft }: ProductionFieldProps) {
-  const { label, privateOnStore } = LOCALIZATION_FIELDS[name];
+function ProductionField({ field: { label, privateOnStore }, value, draft }: ProductionFieldProps) {
   return (
     <div className="grid gap-1">
       <span className="font-mono text-caption text-muted">{label}</span>

@@ -2,6 +2,7 @@
 
 import { Languages } from 'lucide-react';
 import { useState } from 'react';
+import type { StorePlatform } from '#common/store-platform.ts';
 import { localeLabel } from '#renderer/data/countries.tsx';
 import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
@@ -15,6 +16,7 @@ import {
   AlertDialogHeader,
   AlertDialogTitle,
 } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, FeedbackBanner, Skeleton, Spinner } from '#renderer/ui/states.tsx';
 import { LocalePicker } from './locale-picker.tsx';
@@ -31,18 +33,24 @@ import {
   deleteLocalization,
   hasDraft,
   type LocalizationTexts,
+  localizationFields,
+  STORE_ACCOUNTS,
 } from './store.ts';
 
 type LocalizationsTabProps = {
   userId: string;
   /** The build whose texts these are. */
   app: UserApp;
+  /** All of the product's. */
+  builds: readonly UserApp[];
+  onPlatformChange: (platform: StorePlatform) => void;
 };
 
-export function LocalizationsTab({ userId, app }: LocalizationsTabProps) {
+export function LocalizationsTab({ userId, app, builds, onPlatformChange }: LocalizationsTabProps) {
   const list = useLocalizations(app.id);
-  const isInStore = app.is_live && normalizePlatform(app.platform) === 'apple';
-  const live = useLiveTexts(app.id, isInStore);
+  const store = normalizePlatform(app.platform);
+  const fields = localizationFields(store);
+  const live = useLiveTexts(app.id, app.is_live);
   const [opened, openEditor] = useState<string | null>(null);
   const [asked, setAsked] = useState<AppLocalization | null>(null);
   const removing = useLocalizationChange(app.id, deleteLocalization);
@@ -68,9 +76,14 @@ export function LocalizationsTab({ userId, app }: LocalizationsTabProps) {
             {live.isFetching && (
               <span className="flex items-center gap-2 text-label text-muted">
                 <Spinner />
-                Reading the App Store…
+                Reading the live texts…
               </span>
             )}
+            <PlatformSelect
+              value={store}
+              options={builds.map((build) => normalizePlatform(build.platform))}
+              onChange={onPlatformChange}
+            />
             <LocalePicker existingLocales={rows.map(({ locale }) => locale)} onPick={openEditor} />
           </>
         }
@@ -78,7 +91,7 @@ export function LocalizationsTab({ userId, app }: LocalizationsTabProps) {
       {live.error && (
         <FeedbackBanner tone="warning">
           {isNotConnected(live.error)
-            ? 'Connect App Store Connect in the settings to see the live texts here.'
+            ? `Connect ${STORE_ACCOUNTS[store]} in the settings to see the live texts here.`
             : `The live texts can't be read just now: ${live.error.message}`}
         </FeedbackBanner>
       )}
@@ -101,16 +114,27 @@ export function LocalizationsTab({ userId, app }: LocalizationsTabProps) {
           )
         }
       >
-        {(all) => <LocalizationsTable rows={all} onOpen={openEditor} onDelete={setAsked} />}
+        {(all) => (
+          <LocalizationsTable
+            store={store}
+            fields={fields}
+            rows={all}
+            onOpen={openEditor}
+            onDelete={setAsked}
+          />
+        )}
       </QueryView>
       {opened && (
         <LocalizationEditor
+          store={store}
+          fields={fields}
           userAppId={app.id}
           userId={userId}
           rows={rows}
           firstLocale={opened}
           productionOf={productionOf}
-          canPublish={isInStore && !isNotConnected(live.error)}
+          canPublish={app.is_live && !isNotConnected(live.error)}
+          onSent={live.refetch}
           onDelete={setAsked}
           onClose={() => openEditor(null)}
         />

@@ -1,6 +1,7 @@
 /** How a language and its state look, in the table, the picker and the editor alike. */
 
 import { Globe } from 'lucide-react';
+import type { StorePlatform } from '#common/store-platform.ts';
 import { getStoreLocale } from '#renderer/data/countries.tsx';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
@@ -10,12 +11,14 @@ export const LocaleFlag = ({ code }: { code: string }) => (
   <CountryFlag code={getStoreLocale(code)?.country ?? ''} />
 );
 
-const SOURCE_BADGES: Readonly<Record<string, string>> = { cofounder: 'AI', import: 'ASC' };
+const IMPORTED: Readonly<Record<StorePlatform, string>> = { apple: 'ASC', google: 'Play' };
 
-type LocaleBadgesProps = Pick<AppLocalization, 'status' | 'published_at' | 'source'>;
+type LocaleBadgesProps = Pick<AppLocalization, 'status' | 'published_at' | 'source'> & {
+  store: StorePlatform;
+};
 
-export function LocaleBadges({ source, ...state }: LocaleBadgesProps) {
-  const origin = SOURCE_BADGES[source ?? ''];
+export function LocaleBadges({ store, source, ...state }: LocaleBadgesProps) {
+  const origin = source === 'import' ? IMPORTED[store] : source === 'cofounder' && 'AI';
   return (
     <span className="flex flex-wrap items-center gap-1">
       {isLive(state) && (

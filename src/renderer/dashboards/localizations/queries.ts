@@ -38,7 +38,7 @@ export function useLiveTexts(rowId: string, isInStore: boolean) {
 }
 
 export const isNotConnected = (error: Error | null): boolean =>
-  error instanceof OrvantaApiError && error.code === 'ASC_NOT_CONNECTED';
+  error instanceof OrvantaApiError && error.code === 'STORE_NOT_CONNECTED';
 
 /** Answers what the owner should know of it. */
 export async function sendToStore(userAppId: string, locale: string): Promise<string> {

@@ -1,13 +1,21 @@
 /** An app's store texts, a row for each language, as pages read and write them. */
 
 import type { TableRow } from '#common/database.ts';
-import { ASC_METADATA_LIMITS, type AscTextField } from '#common/store-text-limits.ts';
+import type { StorePlatform } from '#common/store-platform.ts';
+import { type AscTextField, PAGE_TEXT_LIMITS } from '#common/store-text-limits.ts';
 import { supabase } from '#renderer/data/session.ts';
 
 export type AppLocalization = TableRow<'app_localizations'>;
 export type LocalizationTexts = Partial<Record<AscTextField, string | null>>;
 
-type LocalizationFieldDef = {
+/** Where the owner's texts of a store are kept. */
+export const STORE_ACCOUNTS: Readonly<Record<StorePlatform, string>> = {
+  apple: 'App Store Connect',
+  google: 'Google Play',
+};
+
+export type LocalizationFieldDef = {
+  name: AscTextField;
   label: string;
   limit: number;
   rows: number;
@@ -15,23 +23,23 @@ type LocalizationFieldDef = {
   privateOnStore: boolean;
 };
 
-const field = (name: AscTextField, label: string, rows: number): LocalizationFieldDef => ({
-  label,
-  limit: ASC_METADATA_LIMITS[name],
-  rows,
-  privateOnStore: name === 'keywords',
-});
+const FIELDS: readonly (readonly [name: AscTextField, label: string, rows: number])[] = [
+  ['title', 'App name', 1],
+  ['subtitle', 'Subtitle', 1],
+  ['keywords', 'Keywords', 1],
+  ['promotional_text', 'Promotional text', 3],
+  ['description', 'Description', 10],
+  ['whats_new', "What's new", 4],
+];
 
-export const LOCALIZATION_FIELDS: Readonly<Record<AscTextField, LocalizationFieldDef>> = {
-  title: field('title', 'App name', 1),
-  subtitle: field('subtitle', 'Subtitle', 1),
-  keywords: field('keywords', 'Keywords', 1),
-  promotional_text: field('promotional_text', 'Promotional text', 3),
-  description: field('description', 'Description', 10),
-  whats_new: field('whats_new', "What's new", 4),
-};
-
-export const FIELD_NAMES = Object.keys(LOCALIZATION_FIELDS) as AscTextField[];
+/** Those that the store has. */
+export const localizationFields = (platform: StorePlatform): LocalizationFieldDef[] =>
+  FIELDS.flatMap(([name, label, rows]) => {
+    const limit = PAGE_TEXT_LIMITS[platform][name];
+    const isPlaySubtitle = platform === 'google' && name === 'subtitle';
+    const shown = isPlaySubtitle ? 'Short description' : label;
+    return limit ? { name, label: shown, limit, rows, privateOnStore: name === 'keywords' } : [];
+  });
 
 type State = Pick<AppLocalization, 'status' | 'published_at'>;
 

@@ -1,0 +1,64 @@
+/** Sends what the owner drafted for a language to the app's store. */
+
+import { ServiceError } from '#common/service-error.ts';
+import { parseStorePlatform } from '#common/store-platform.ts';
+import { type AscTextField, PAGE_TEXT_LIMITS } from '#common/store-text-limits.ts';
+import { publishAscLocalization } from '#integrations/app-store-connect/listing/changes.ts';
+import { findByLocale } from '#integrations/app-store-connect/listing/localizations.ts';
+import {
+  findLocalizationLimitViolations,
+  formatViolationFeedback,
+} from '#integrations/app-store-connect/listing/text-limits.ts';
+import { publishPlayTexts } from '#integrations/google-play/listing-texts.ts';
+import type { OwnerApp } from '#server/owner-apps.ts';
+import { getDraftSource } from './drafts.ts';
+import { readLiveTexts } from './live-import.ts';
+
+const STORE_NAMES = { apple: 'App Store', google: 'Google Play' } as const;
+
+/** Raises what the owner or the store has against it. A text that is sent stays a draft until the store shows it. */
+export async function publishStoreTexts(
+  ownerEmail: string,
+  app: OwnerApp,
+  locale: string,
+): Promise<{ detail?: string }> {
+  const platform = parseStorePlatform(app.platform);
+  const store = STORE_NAMES[platform];
+  const refused = (code: string, message: string, status = 400) =>
+    new ServiceError(store, status, code, message, { kind: 'rejected' });
+  const draft = await getDraftSource(app.id, locale);
+  if (!draft) throw refused('NOT_FOUND', `There are no texts for "${locale}".`);
+  const limits = PAGE_TEXT_LIMITS[platform];
+  const tooLong = findLocalizationLimitViolations(draft, limits);
+  if (tooLong.length > 0) throw refused('TEXT_TOO_LONG', formatViolationFeedback(tooLong));
+
+  const live = findByLocale(await readLiveTexts(ownerEmail, app), locale, (one) => one.locale);
+  // The next version may have its own already, such as what is new in it.
+  const changed = Object.fromEntries(
+    (Object.keys(limits) as AscTextField[]).flatMap((field) => {
+      const text = draft[field];
+      return text && text !== live?.[field] ? [[field, text]] : [];
+    }),
+  ) as Partial<Record<AscTextField, string>>;
+  if (Object.keys(changed).length === 0) {
+    throw refused(
+      'NOTHING_TO_SEND',
+      `${platform === 'apple' ? 'The ' : ''}${store} shows these texts already.`,
+    );
+  }
+  const storeAppId = app.store_app_id ?? app.app_id;
+  if (platform === 'google') {
+    const language = live?.locale ?? locale;
+    await publishPlayTexts(ownerEmail, storeAppId, language, changed, { isNew: !live });
+    return { detail: 'Google Play has the texts, and shows them once it has reviewed them.' };
+  }
+  const { promotional_text: promotionalText, whats_new: whatsNew, ...others } = changed;
+  const texts = {
+    ...others,
+    ...(promotionalText && { promotionalText }),
+    ...(whatsNew && { whatsNew }),
+  };
+  return publishAscLocalization(ownerEmail, storeAppId, locale, texts, {
+    ensureEditableVersion: true,
+  });
+}

@@ -1,0 +1,74 @@
+import { Hono } from 'hono';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { getMetaAdsConnectionFull } from '#integrations/meta-ads/connection-store.ts';
+import { getRevenueCatCredentialsFull } from '#integrations/revenuecat/credentials.ts';
+import { getTikTokAdsConnectionFull } from '#integrations/tiktok-ads/connection-store.ts';
+import type { WorkspaceContext } from '#server/auth/workspace.ts';
+import { config } from '#server/config/config.ts';
+import { testDatabase } from '#server/database/test-database.ts';
+import type { ServerEnv } from '#server/http.ts';
+import { createCompany } from '../../../demo/company.ts';
+import { startMetaGraph } from '../../../demo/meta-graph.ts';
+import { startRevenueCat } from '../../../demo/revenuecat.ts';
+import { startTikTokBusiness } from '../../../demo/tiktok-business.ts';
+import { adsCallbackRoutes, adsSignInRoutes } from './ads-sign-in.ts';
+
+await testDatabase('hosted');
+const ownerEmail = 'maya@lanternrow.example';
+
+const api = new Hono<ServerEnv>();
+api.route('/v1/connect', adsCallbackRoutes);
+api.use(async (c, next) => {
+  c.set('orvantaWebUser', { id: 'user', email: ownerEmail });
+  c.set('workspace', { role: 'owner' } as WorkspaceContext);
+  await next();
+});
+api.route('/v1/connect', adsSignInRoutes);
+
+test.each([
+  {
+    network: 'meta-ads',
+    start: startMetaGraph,
+    settings: config.metaMarketing,
+    read: getMetaAdsConnectionFull,
+    title: 'Meta connected',
+  },
+  {
+    network: 'tiktok-ads',
+    start: startTikTokBusiness,
+    settings: config.tiktokMarketing,
+    read: getTikTokAdsConnectionFull,
+    title: 'TikTok connected',
+  },
+  {
+    network: 'revenuecat',
+    start: startRevenueCat,
+    settings: config.oauth.revenuecat,
+    read: async (owner: string) => ({
+      accessToken: (await getRevenueCatCredentialsFull(owner))?.secretKey,
+    }),
+    title: 'RevenueCat connected',
+  },
+])(
+  '$network is connected by signing in there, once',
+  async ({ network, start, settings, read, title }) => {
+    const service = await start(createCompany({ days: 10 }));
+    onTestFinished(async () => {
+      vi.unstubAllEnvs();
+      await service.close();
+    });
+    for (const [name, value] of Object.entries(service.variables)) vi.stubEnv(name, value);
+    const begin = async () => (await api.request(`/v1/connect/${network}/oauth/start`)).json();
+    expect(await begin()).toMatchObject({ error: { code: 'OAUTH_NOT_CONFIGURED' } });
+
+    const { id, secret } = service.app;
+    const app = { appId: id, appSecret: secret, clientId: id, clientSecret: secret };
+    Object.assign(settings, app);
+    const { authorizeUrl } = (await begin()).data;
+    const consent = await (await fetch(authorizeUrl)).text();
+    const callback = /href="([^"]+)">Allow/.exec(consent)?.[1]?.replaceAll('&amp;', '&') ?? '';
+    expect(await (await api.request(callback)).text()).toContain(title);
+    expect(await read(ownerEmail)).toMatchObject({ accessToken: service.accessToken });
+    expect(await (await api.request(callback)).text()).toContain('Unknown or expired state');
+  },
+);

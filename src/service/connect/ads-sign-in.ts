@@ -1,0 +1,160 @@
+/** Connecting an account by signing in there, which needs an app of the service's own at that place. */
+
+import { Hono } from 'hono';
+import { ownerOf, refuseBelow } from '#cofounder/api/http/requests.ts';
+import { renderCallbackPage } from '#cofounder/api/oauth/callback-page.ts';
+import { errorMessage } from '#common/error-message.ts';
+import { trimmedText } from '#common/loose-values.ts';
+import {
+  buildMetaMarketingAuthorizeUrl,
+  exchangeMetaLongLivedToken,
+  exchangeMetaMarketingCode,
+} from '#integrations/meta-ads/authorization.ts';
+import {
+  consumeMetaAdsOAuthState,
+  createMetaAdsOAuthState,
+  purgeExpiredMetaAdsOAuthStates,
+} from '#integrations/meta-ads/connection-store.ts';
+import {
+  buildRevenueCatAuthorizeUrl,
+  consumeRevenueCatOAuthState,
+  createRevenueCatOAuthState,
+  exchangeRevenueCatCode,
+  purgeExpiredRevenueCatOAuthStates,
+  saveRevenueCatOAuthConnection,
+} from '#integrations/revenuecat/oauth.ts';
+import {
+  consumeTikTokAdsOAuthState,
+  createTikTokAdsOAuthState,
+  purgeExpiredTikTokAdsOAuthStates,
+  saveTikTokAdsConnection,
+  upsertTikTokAdvertisers,
+} from '#integrations/tiktok-ads/connection-store.ts';
+import {
+  buildTikTokAuthorizeUrl,
+  exchangeTikTokAuthCode,
+  getTikTokAdvertiserInfo,
+} from '#integrations/tiktok-ads/marketing-client.ts';
+import { createLogger } from '#node/logger.ts';
+import { config } from '#server/config/config.ts';
+import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
+import { optional } from '#server/optional.ts';
+import { connectMetaAds } from './meta-ads.ts';
+
+const log = createLogger('ads-sign-in');
+
+type Flow = { ownerEmail: string; redirectUri: string };
+
+type Network = {
+  name: string;
+  /** What the network calls the code with which it sends the browser back. */
+  codeMember: string;
+  isConfigured: () => boolean;
+  forgetOldStates: () => Promise<void>;
+  createState: (flow: Flow) => Promise<{ state: string }>;
+  /** Null for one that is unknown, used or too old. */
+  consumeState: (
+    state: string,
+  ) => Promise<{ owner_email: string; redirect_uri: string | null } | null>;
+  buildAuthorizeUrl: (asked: { state: string; redirectUri: string }) => string;
+  connect: (flow: Flow, code: string) => Promise<void>;
+};
+
+const NETWORKS: Readonly<Record<string, Network>> = {
+  'meta-ads': {
+    name: 'Meta',
+    codeMember: 'code',
+    isConfigured: () => Boolean(config.metaMarketing.appId && config.metaMarketing.appSecret),
+    forgetOldStates: purgeExpiredMetaAdsOAuthStates,
+    createState: createMetaAdsOAuthState,
+    consumeState: consumeMetaAdsOAuthState,
+    buildAuthorizeUrl: buildMetaMarketingAuthorizeUrl,
+    connect: async ({ ownerEmail, redirectUri }, code) => {
+      const { accessToken: short } = await exchangeMetaMarketingCode({ redirectUri, code });
+      const { accessToken, tokenType, expiresAt } = await exchangeMetaLongLivedToken(short);
+      await connectMetaAds({ ownerEmail, accessToken, tokenType, expiresAt });
+    },
+  },
+  'tiktok-ads': {
+    name: 'TikTok',
+    codeMember: 'auth_code',
+    isConfigured: () => Boolean(config.tiktokMarketing.appId && config.tiktokMarketing.appSecret),
+    forgetOldStates: purgeExpiredTikTokAdsOAuthStates,
+    createState: createTikTokAdsOAuthState,
+    consumeState: consumeTikTokAdsOAuthState,
+    buildAuthorizeUrl: buildTikTokAuthorizeUrl,
+    connect: async ({ ownerEmail }, code) => {
+      const { advertiserIds, scope, ...grant } = await exchangeTikTokAuthCode(code);
+      const advertisers = await getTikTokAdvertiserInfo(grant, advertiserIds);
+      const [first] = advertisers;
+      await saveTikTokAdsConnection({
+        ownerEmail,
+        ...grant,
+        scopes: scope,
+        defaultAdvertiserId: trimmedText(first?.advertiser_id),
+        defaultAdvertiserName: trimmedText(first?.name),
+      });
+      await upsertTikTokAdvertisers(ownerEmail, advertisers);
+    },
+  },
+  revenuecat: {
+    name: 'RevenueCat',
+    codeMember: 'code',
+    isConfigured: () =>
+      Boolean(config.oauth.revenuecat.clientId && config.oauth.revenuecat.clientSecret),
+    forgetOldStates: purgeExpiredRevenueCatOAuthStates,
+    createState: createRevenueCatOAuthState,
+    consumeState: consumeRevenueCatOAuthState,
+    buildAuthorizeUrl: buildRevenueCatAuthorizeUrl,
+    connect: async ({ ownerEmail, redirectUri }, code) => {
+      const tokens = await exchangeRevenueCatCode(code, redirectUri);
+      await saveRevenueCatOAuthConnection({ ownerEmail, tokens });
+    },
+  },
+};
+
+const PATH = '/:network{meta-ads|tiktok-ads|revenuecat}/oauth';
+
+const networkOf = (c: ServerContext): [id: string, network: Network] => {
+  const id = c.req.param('network') ?? '';
+  return [id, NETWORKS[id] as Network];
+};
+
+export const adsSignInRoutes = new Hono<ServerEnv>().get(`${PATH}/start`, async (c) => {
+  const [id, network] = networkOf(c);
+  if (!network.isConfigured()) {
+    const message = `${network.name} OAuth client is not configured on the server.`;
+    return error(c, 'OAUTH_NOT_CONFIGURED', message, 503);
+  }
+  const refusal = refuseBelow(c, 'admin');
+  if (refusal) return refusal;
+  void optional('old OAuth states', undefined, network.forgetOldStates());
+  const base = config.oauth.baseUrl.replace(/\/$/, '') || new URL(c.req.url).origin;
+  const redirectUri = `${base}/v1/connect/${id}/oauth/callback`;
+  const { state } = await network.createState({ ownerEmail: ownerOf(c), redirectUri });
+  return ok(c, { authorizeUrl: network.buildAuthorizeUrl({ state, redirectUri }) });
+});
+
+/** Nobody is signed in here: the state says for whom the browser comes back. */
+export const adsCallbackRoutes = new Hono<ServerEnv>().get(`${PATH}/callback`, async (c) => {
+  const [, network] = networkOf(c);
+  const { state = '', error: refused, error_description: errorDescription = null } = c.req.query();
+  const page = { provider: network.name, returnTo: config.oauth.defaultReturnTo };
+  const code = c.req.query(network.codeMember);
+  if (refused || !code) {
+    const kind = refused ? 'denied' : 'error';
+    const errorCode = refused ?? 'invalid_request';
+    return c.html(renderCallbackPage({ ...page, kind, errorCode, errorDescription }), 400);
+  }
+  try {
+    const flow = await network.consumeState(state);
+    if (!flow) throw new Error('Unknown or expired state');
+    const { owner_email: ownerEmail, redirect_uri: redirectUri } = flow;
+    await network.connect({ ownerEmail, redirectUri: redirectUri ?? '' }, code);
+    return c.html(renderCallbackPage({ ...page, kind: 'success' }));
+  } catch (failure) {
+    log.warn(`${network.name} was not connected`, failure);
+    const errorCode = errorMessage(failure);
+    return c.html(renderCallbackPage({ ...page, kind: 'error', errorCode }), 400);
+  }
+});
