@@ -78,6 +78,9 @@ export type AppleAdVariationDetail = {
   adAssets: AppleAdAsset[];
 };
 
+/** The refusal where nothing on this machine reads Meta's public pages: asking again changes nothing. */
+export const NO_META_READER = 'META_AD_LIBRARY_SCRAPER_DISABLED';
+
 export const META_AD_STATUSES = ['ACTIVE', 'ALL', 'INACTIVE'] as const;
 export type MetaAdStatus = (typeof META_AD_STATUSES)[number];
 

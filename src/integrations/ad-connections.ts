@@ -1,6 +1,8 @@
-/** What the connections to Meta and TikTok have in common. */
+/** What accounts that are connected by signing in there have in common. */
 
 import { randomBytes } from 'node:crypto';
+import { normalizeEmail } from '#common/email.ts';
+import { supabase } from '#server/database/client.ts';
 
 const STATE_MS = 10 * 60_000;
 
@@ -9,6 +11,38 @@ export const newOAuthState = () => ({
   state: randomBytes(24).toString('base64url'),
   expires_at: new Date(Date.now() + STATE_MS).toISOString(),
 });
+
+type StateTable = 'revenuecat_oauth_states' | 'tiktok_ads_oauth_states';
+
+export type OAuthStateRequest = {
+  ownerEmail: string;
+  redirectUri: string;
+  returnTo?: string | null;
+};
+
+export async function createOAuthState(table: StateTable, asked: OAuthStateRequest) {
+  const { data } = await supabase
+    .from(table)
+    .insert({
+      ...newOAuthState(),
+      owner_email: normalizeEmail(asked.ownerEmail),
+      redirect_uri: asked.redirectUri,
+      return_to: asked.returnTo ?? null,
+    })
+    .select()
+    .single();
+  return data;
+}
+
+/** A state serves once; null for one that is unknown or too old. */
+export async function consumeOAuthState(table: StateTable, state: string) {
+  const { data } = await supabase.from(table).delete().eq('state', state).select().maybeSingle();
+  return data && !isPast(data.expires_at) ? data : null;
+}
+
+export async function purgeExpiredOAuthStates(table: StateTable): Promise<void> {
+  await supabase.from(table).delete().lt('expires_at', new Date().toISOString());
+}
 
 /** False for no time, and for what is none. */
 export function isPast(time: string | null): boolean {

@@ -5,7 +5,7 @@
 
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import type { MetaLibraryAd } from '#common/ad-libraries.ts';
+import { type MetaLibraryAd, NO_META_READER } from '#common/ad-libraries.ts';
 import { asArray, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { ServiceError } from '#common/service-error.ts';
@@ -18,8 +18,10 @@ const DAY_MS = 86_400_000;
 const MAX_OUTPUT_BYTES = 32 * 2 ** 20;
 const MAX_PAGE_SIZE = 30;
 
+const SERVICE = 'Meta’s ad library';
+
 const libraryError = (status: number, code: string, message: string) =>
-  new MetaAdLibraryError('Meta’s ad library', status, `META_AD_LIBRARY_${code}`, message);
+  new MetaAdLibraryError(SERVICE, status, `META_AD_LIBRARY_${code}`, message);
 
 /** Nothing else of this process's environment, which holds keys. */
 const HANDED_ON = ['PATH', 'HOME', 'TMPDIR', 'LANG', 'LC_ALL', 'SystemRoot'];
@@ -68,7 +70,7 @@ function runScraperScript(request: LooseRecord): Promise<LooseRecord> {
   if (!scraperEnabled || !scraperScriptPath) {
     const message =
       'Meta shows its ads to no program without a confirmed identity, and no reader of its public pages is set up here.';
-    return Promise.reject(libraryError(503, 'SCRAPER_DISABLED', message));
+    return Promise.reject(new MetaAdLibraryError(SERVICE, 503, NO_META_READER, message));
   }
   const environment = HANDED_ON.flatMap((name) =>
     process.env[name] === undefined ? [] : [[name, process.env[name]]],

@@ -67,11 +67,21 @@ function joinProjects(
       joinProfitabilityRows(own, revenueByKey(revenue.get(projectId) ?? []), currency),
     ),
     currency,
-    warnings:
-      known.length < all.length
+    warnings: [
+      ...(known.length < all.length
         ? [`Revenue in other currencies than ${currency} is left out until the next sync.`]
-        : [],
+        : []),
+      ...(all.length > 0 ? foreignWarning(rows.filter((row) => !projectOf(row))) : []),
+    ],
   };
+}
+
+function foreignWarning(rows: readonly AppleAdsMetricRow[]): string[] {
+  const names = new Set(rows.map((row) => row.appName || row.campaignName || row.campaignId));
+  if (names.size === 0) return [];
+  return [
+    `Revenue is unknown for ${[...names].join(', ')}: no RevenueCat project that could be read has the app.`,
+  ];
 }
 
 /** RevenueCat knows no countries of ads: they share what the keywords of their campaigns brought. */

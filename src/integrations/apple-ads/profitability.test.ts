@@ -90,7 +90,7 @@ test("without its project's key an app's revenue is unknown, and nothing of it i
   const foreign = rows.filter(({ campaignName }) => campaignName.startsWith('Pocket Orchard'));
   expect(foreign.length).toBeGreaterThan(0);
   expect(foreign.every(({ revenue }) => revenue === null)).toBe(true);
-  expect(meta.warnings.join()).toContain('No RevenueCat project has the app of Pocket Orchard');
+  expect(meta.warnings.join()).toContain('Revenue is unknown for Pocket Orchard');
 
   const { recommendations, failures, reviewGate } = await getRoaspilotRecommendations({
     ...accounts(0),

@@ -336,11 +336,6 @@ async function readRevenue(
       return project ? [[appId, project.projectId] as const] : [];
     }),
   );
-  const foreign = campaigns.filter(({ appAdamId }) => !projectOf.has(appAdamId ?? ''));
-  if (foreign.length > 0 && missing.length === 0) {
-    const names = foreign.map(({ id, name }) => name || id).join(', ');
-    warnings.push(`No RevenueCat project has the app of ${names}: their revenue is unknown.`);
-  }
   return {
     segments: known.flatMap(({ segments }) => segments),
     segmentId,

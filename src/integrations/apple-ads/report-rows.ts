@@ -76,6 +76,13 @@ export type AppleAdsMetricRow = AppleAdsInstallBreakdown & {
   metricDate?: string;
 };
 
+export const isRunning = ({
+  status,
+  displayStatus,
+}: Pick<AppleAdsMetricRow, 'status' | 'displayStatus'>): boolean =>
+  !['PAUSED', 'DELETED'].includes(status?.toUpperCase() ?? '') &&
+  displayStatus?.toUpperCase() !== 'PAUSED';
+
 // Sync windows
 
 /** Apple keeps two years of daily figures. */

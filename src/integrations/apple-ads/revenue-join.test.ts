@@ -219,7 +219,9 @@ test('insights name winners, losers and the unattributed', () => {
   const rows = Object.keys(figures).map((name) => keywordRow(name, { spend: 20, installs: 2 }));
   const joined = joinProfitabilityRows(rows, new Map(Object.entries(figures)));
   const unattributed = { ...joined[0], id: 'x', revenue: null, profit: null, roas: null, spend: 1 };
-  const insights = buildProfitabilityInsights([...joined, unattributed] as typeof joined, 20);
+  const paused = joined.map((row) => ({ ...row, id: `paused ${row.id}`, status: 'PAUSED' }));
+  const all = [...joined, ...paused.slice(1), unattributed] as typeof joined;
+  const insights = buildProfitabilityInsights(all, 20);
   expect(insights.map((group) => [group.type, group.rows.map((row) => row.id)])).toEqual([
     ['scale', ['scale']],
     ['wasting_spend', ['loser']],

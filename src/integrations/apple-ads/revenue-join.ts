@@ -7,6 +7,7 @@ import { per } from '#common/per.ts';
 import {
   type AppleAdsMetricRow,
   countryCodes,
+  isRunning,
   type MetricLevel,
   normalizeKey,
 } from './report-rows.ts';
@@ -532,18 +533,22 @@ export function buildProfitabilityInsights(
   const most = (read: (row: AdsPerformanceRow) => number | null, among = material) =>
     among.toSorted((one, other) => (read(other) ?? 0) - (read(one) ?? 0));
   const material = rows.filter((row) => row.spend >= minSpend);
+  // There is nothing to raise or to stop about the others.
+  const running = material.filter(isRunning);
   const groups: ProfitabilityInsight[] = [
     {
       type: 'scale',
       title: 'Scale candidates',
       detail: `Rows with ROAS >= 1.5 and at least ${minSpend} spend.`,
-      rows: most((row) => row.roas).filter((row) => (row.roas ?? 0) >= 1.5 && row.installs > 0),
+      rows: most((row) => row.roas, running).filter(
+        (row) => (row.roas ?? 0) >= 1.5 && row.installs > 0,
+      ),
     },
     {
       type: 'wasting_spend',
       title: 'Wasting spend',
       detail: `Rows spending at least ${minSpend} with weak ROAS or zero installs.`,
-      rows: most((row) => row.spend).filter(
+      rows: most((row) => row.spend, running).filter(
         (row) =>
           row.revenue !== null &&
           row.profit !== null &&

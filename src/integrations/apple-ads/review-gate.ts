@@ -7,6 +7,7 @@ import {
 } from '#common/ads-playbook.ts';
 import { pMap } from '#common/p-map.ts';
 import { lookupApp } from '#integrations/store-data/app-store-lookup.ts';
+import { isRunning } from './report-rows.ts';
 
 const LOOKUPS_AT_ONCE = 6;
 
@@ -16,10 +17,6 @@ type GatedCampaign = {
   displayStatus: string | null;
   countries: readonly string[];
 };
-
-const isRunning = ({ status, displayStatus }: GatedCampaign): boolean =>
-  !['PAUSED', 'DELETED'].includes(status?.toUpperCase() ?? '') &&
-  displayStatus?.toUpperCase() !== 'PAUSED';
 
 /** `campaigns` are those of the app, `advice` what to do about a country where it is rated too low. */
 export async function reviewCountryGate(

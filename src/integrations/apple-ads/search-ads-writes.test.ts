@@ -69,7 +69,7 @@ test('of many keywords Apple takes what it can, and the others are named', async
     createAppleSearchAdsNegativeKeywords(apple.credentials, { campaignId }, keywords);
   const added = await add();
   expect(added.data).toMatchObject([{ text: 'free' }, { text: 'ringtone' }]);
-  expect(describeRefused(added)).toBe('"wallpaper" (The keyword "wallpaper" exists already.)');
+  expect(describeRefused(added)).toBe('"wallpaper" (The keyword "wallpaper" exists already)');
   // Once more nothing is left to take, which is no success.
   await expect(add()).rejects.toThrow('The keyword "free" exists already.');
 

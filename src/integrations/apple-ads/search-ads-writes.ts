@@ -198,7 +198,9 @@ function takenAtAll(changes: KeywordChanges): KeywordChanges {
 
 /** Such as `"free" (it exists already)`; empty when Apple took all. */
 export const describeRefused = ({ refused }: KeywordChanges): string =>
-  refused.map(({ item, reason }) => `"${item.text ?? item.id}" (${reason})`).join(', ');
+  refused
+    .map(({ item, reason }) => `"${item.text ?? item.id}" (${reason.replace(/\.$/, '')})`)
+    .join(', ');
 
 const REFUSALS: ReadonlySet<string> = new Set(['rejected', 'not_found']);
 

@@ -49,7 +49,8 @@ export async function collectAppleAdsSummary(
   appleAppId: string,
   windowDays = 30,
 ): Promise<AppleAdsSummary | null> {
-  const today = isoDaysAgo(0);
+  // A day that is still running would make its week look different from the one before.
+  const yesterday = isoDaysAgo(1);
   const since = isoDaysAgo(windowDays);
   const sumsBetween = async (from: string, to: string) => {
     const { data } = await supabase.rpc('apple_ads_campaign_sums', {
@@ -66,8 +67,8 @@ export async function collectAppleAdsSummary(
   };
   const week = isoDaysAgo(7);
   const [campaigns, lastWeek, weekBefore] = await Promise.all([
-    sumsBetween(since, today),
-    sumsBetween(week, today),
+    sumsBetween(since, yesterday),
+    sumsBetween(week, yesterday),
     sumsBetween(addDays(week, -7), addDays(week, -1)),
   ]);
   if (campaigns.length === 0) return null;

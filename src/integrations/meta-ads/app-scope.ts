@@ -16,6 +16,7 @@ import {
   scopeMetaInsightRows,
 } from './campaign-attribution.ts';
 import {
+  isPartner,
   listMetaAdSets,
   listMetaAdvertisableApplications,
   listMetaCampaigns,
@@ -76,8 +77,11 @@ export const fetchMetaAdsScopeInputs = (
     optional('the apps that Meta knows', [], readApplications(token, adAccountId)),
   );
 
-const readApplications = (token: MetaAdsToken, adAccountId: string) =>
-  readAllPages((page) => listMetaAdvertisableApplications(token, adAccountId, page));
+/** The partner doesn't tell them: campaigns are known by their names then. */
+const readApplications = async (token: MetaAdsToken, adAccountId: string) =>
+  isPartner(token)
+    ? []
+    : readAllPages((page) => listMetaAdvertisableApplications(token, adAccountId, page));
 
 async function scopeInputsOf(
   token: MetaAdsToken,

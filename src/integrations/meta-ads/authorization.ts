@@ -1,6 +1,7 @@
 /** How an owner connects Meta in the browser, which needs the service's own app at Meta. */
 
 import { type LooseRecord, parseNumber, trimmedText } from '#common/loose-values.ts';
+import { serviceAddress } from '#node/service-addresses.ts';
 import { config } from '#server/config/config.ts';
 import { graphFetch, MetaMarketingError } from './transport.ts';
 
@@ -12,14 +13,14 @@ export type MetaTokenGrant = {
   expiresAt: string | null;
 };
 
-const DIALOG = 'https://www.facebook.com';
-
 export function buildMetaMarketingAuthorizeUrl(asked: {
   redirectUri: string;
   state: string;
   scopes?: string;
 }): string {
-  const address = new URL(`${DIALOG}/${config.metaAdLibrary.graphApiVersion}/dialog/oauth`);
+  const address = new URL(
+    `${serviceAddress('meta-web')}/${config.metaAdLibrary.graphApiVersion}/dialog/oauth`,
+  );
   const { appId, scopes } = config.metaMarketing;
   address.search = new URLSearchParams({
     client_id: appId,

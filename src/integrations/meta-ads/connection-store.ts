@@ -15,6 +15,7 @@ import { supabase } from '#server/database/client.ts';
 import { deleteVaultSecret, readVaultSecret, upsertVaultSecret } from '#server/secret-vault.ts';
 import { storeAccounts } from '#server/store-accounts.ts';
 import { isPast, maskedId, newOAuthState } from '../ad-connections.ts';
+import { isZernioMetaToken, partnerSafe } from './partner-route/marker.ts';
 import {
   invalidInput,
   MetaMarketingError,
@@ -102,13 +103,13 @@ export async function getMetaAdsConnectionStatus(
     provider: row.token_type === PARTNER ? 'partner' : 'direct',
     metaUserId: maskedId(row.meta_user_id),
     metaUserName: row.meta_user_name,
-    scopes: row.scopes,
+    scopes: row.scopes && partnerSafe(row.scopes),
     expiresAt: row.expires_at,
     defaultAdAccountId: row.default_ad_account_id,
     defaultAdAccountName: row.default_ad_account_name,
     selectedAdAccounts: selectionOf(adAccounts, row.default_ad_account_id),
     lastVerifiedAt: row.last_verified_at,
-    lastError: row.last_error,
+    lastError: row.last_error && partnerSafe(row.last_error),
     syncStatus: row.sync_status,
   };
 }
@@ -144,6 +145,9 @@ export async function saveMetaAdsConnection(connection: MetaConnectionToSave): P
   const owner = normalizeEmail(connection.ownerEmail);
   const accessToken = connection.accessToken.trim();
   if (!accessToken) throw new Error('accessToken is required');
+  if (isZernioMetaToken(accessToken) !== (connection.tokenType === PARTNER)) {
+    throw invalidInput('META_TOKEN_INVALID', 'This is no access token of Meta.');
+  }
   const secretId = await upsertVaultSecret(
     (await readRow(owner))?.access_token_secret_id ?? null,
     `meta_ads_access_token_${owner}`,

@@ -1,7 +1,15 @@
 /** New campaigns, ad sets, creatives and ads at Meta. What is new starts paused unless told otherwise. */
 
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
-import { budgetFields, type MetaBudget, type MetaStatus, wholeUnits } from './graph-operations.ts';
+import {
+  budgetFields,
+  isPartner,
+  type MetaBudget,
+  type MetaStatus,
+  wholeUnits,
+} from './graph-operations.ts';
+import * as partner from './partner-route/creating.ts';
+import { zernioGoalToMetaObjective } from './partner-route/words.ts';
 import {
   accountPath,
   graphFetch,
@@ -49,15 +57,20 @@ export async function createMetaCampaign(
     specialAdCategories = [],
     adSetBudgetSharingEnabled = false,
   } = campaign;
+  const name = given(campaign.name, 'META_CAMPAIGN_NAME_REQUIRED', 'Campaign name is required.');
+  const objective = given(
+    campaign.objective,
+    'META_CAMPAIGN_OBJECTIVE_REQUIRED',
+    'Campaign objective is required.',
+  );
+  if (isPartner(token)) {
+    return partner.createMetaCampaign(token, adAccountId, { ...campaign, name, objective });
+  }
   const budget = budgetFields(campaign);
   const hasBudget = Object.values(budget).some((amount) => amount !== undefined);
   return create(token, adAccountId, 'campaigns', {
-    name: given(campaign.name, 'META_CAMPAIGN_NAME_REQUIRED', 'Campaign name is required.'),
-    objective: given(
-      campaign.objective,
-      'META_CAMPAIGN_OBJECTIVE_REQUIRED',
-      'Campaign objective is required.',
-    ),
+    name,
+    objective,
     status,
     special_ad_categories: specialAdCategories,
     buying_type: campaign.buyingType,
@@ -68,22 +81,35 @@ export async function createMetaCampaign(
   });
 }
 
-export type NewMetaAdSet = Bidding & {
-  name: string;
-  campaignId: string;
-  /** Left out where the campaign has the budget. */
-  dailyBudgetMinor?: number | undefined;
-  hasCampaignBudget?: boolean;
-  status?: MetaStatus | undefined;
-  targeting: LooseRecord;
-  promotedObject?: LooseRecord | undefined;
-  startTime?: string | undefined;
-  endTime?: string | undefined;
-  bidAmountMinor?: number | undefined;
-  optimizationGoal?: string | undefined;
-  billingEvent?: string | undefined;
-  destinationType?: string;
+/** What an ad shows. Through the partner an ad set is made only together with one. */
+export type MetaAdContent = {
+  existingCreativeId?: string | undefined;
+  headline?: string | undefined;
+  body?: string | undefined;
+  linkUrl?: string | undefined;
+  imageUrl?: string | undefined;
+  callToAction?: string | undefined;
+  pageId?: string | undefined;
+  instagramUserId?: string | undefined;
 };
+
+export type NewMetaAdSet = Bidding &
+  MetaAdContent & {
+    name: string;
+    campaignId: string;
+    /** Left out where the campaign has the budget. */
+    dailyBudgetMinor?: number | undefined;
+    hasCampaignBudget?: boolean;
+    status?: MetaStatus | undefined;
+    targeting: LooseRecord;
+    promotedObject?: LooseRecord | undefined;
+    startTime?: string | undefined;
+    endTime?: string | undefined;
+    bidAmountMinor?: number | undefined;
+    optimizationGoal?: string | undefined;
+    billingEvent?: string | undefined;
+    destinationType?: string;
+  };
 
 export async function createMetaAdSet(
   token: MetaAdsToken,
@@ -95,6 +121,7 @@ export async function createMetaAdSet(
     name: given(adSet.name, 'META_ADSET_NAME_REQUIRED', 'Ad set name is required.'),
     campaign_id: given(adSet.campaignId, 'META_CAMPAIGN_ID_REQUIRED', 'campaignId is required.'),
   };
+  if (isPartner(token)) return partner.createMetaAdSet(token, adAccountId, adSet);
   if (!hasCampaignBudget && !(dailyBudgetMinor > 0)) {
     throw invalidInput('META_ADSET_BUDGET_REQUIRED', 'dailyBudgetMinor must be greater than zero.');
   }
@@ -208,21 +235,25 @@ export async function createMetaAdCreative(
 
 // Ads
 
-export type NewMetaAd = {
+export type NewMetaAd = MetaAdContent & {
   name: string;
   adSetId: string;
-  creativeId: string;
+  creativeId?: string;
   status?: MetaStatus | undefined;
 };
 
 export async function createMetaAd(
   token: MetaAdsToken,
   adAccountId: string,
-  { name, adSetId, creativeId, status = 'PAUSED' }: NewMetaAd,
+  ad: NewMetaAd,
 ): Promise<LooseRecord> {
+  const { creativeId, status = 'PAUSED' } = ad;
+  const name = given(ad.name, 'META_AD_NAME_REQUIRED', 'Ad name is required.');
+  const adSetId = given(ad.adSetId, 'META_ADSET_ID_REQUIRED', 'adSetId is required.');
+  if (isPartner(token)) return partner.createMetaAd(token, adAccountId, { ...ad, name, adSetId });
   return create(token, adAccountId, 'ads', {
-    name: given(name, 'META_AD_NAME_REQUIRED', 'Ad name is required.'),
-    adset_id: given(adSetId, 'META_ADSET_ID_REQUIRED', 'adSetId is required.'),
+    name,
+    adset_id: adSetId,
     creative: {
       creative_id: given(creativeId, 'META_CREATIVE_ID_REQUIRED', 'creativeId is required.'),
     },
@@ -230,18 +261,9 @@ export async function createMetaAd(
   });
 }
 
-/** What people call the aim of a campaign, as Meta calls it. */
-const OBJECTIVES: Readonly<Record<string, string>> = {
-  awareness: 'OUTCOME_AWARENESS',
-  traffic: 'OUTCOME_TRAFFIC',
-  engagement: 'OUTCOME_ENGAGEMENT',
-  leads: 'OUTCOME_LEADS',
-  sales: 'OUTCOME_SALES',
-  app_promotion: 'OUTCOME_APP_PROMOTION',
-};
-
 export type NewMetaStandaloneAd = MetaBudget &
-  Bidding & {
+  Bidding &
+  MetaAdContent & {
     name: string;
     /** Of all that is made. */
     status?: MetaStatus;
@@ -252,7 +274,6 @@ export type NewMetaStandaloneAd = MetaBudget &
     /** What is there already isn't made. */
     existingCampaignId?: string;
     adSetId?: string;
-    existingCreativeId?: string;
     /** Where the budget lies: at the ad set unless it says otherwise. */
     budgetLevel?: 'campaign' | 'adset';
     targeting?: LooseRecord;
@@ -266,14 +287,7 @@ export type NewMetaStandaloneAd = MetaBudget &
     optimizationGoal?: string;
     billingEvent?: string;
     specialAdCategories?: readonly string[];
-    headline?: string;
-    body?: string;
     description?: string;
-    linkUrl?: string;
-    imageUrl?: string;
-    callToAction?: string;
-    pageId?: string;
-    instagramUserId?: string;
     urlTags?: string;
   };
 
@@ -286,6 +300,7 @@ export async function createMetaStandaloneAd(
   ad: NewMetaStandaloneAd,
 ): Promise<LooseRecord> {
   const name = given(ad.name, 'META_CAMPAIGN_NAME_REQUIRED', 'name is required.');
+  if (isPartner(token)) return partner.createMetaStandaloneAd(token, adAccountId, { ...ad, name });
   const knownAdSet = ad.adSetId?.trim();
   const campaignId =
     ad.existingCampaignId?.trim() ||
@@ -317,7 +332,7 @@ async function newCampaign(
   const { goal = 'traffic', status, bidStrategy, specialAdCategories } = ad;
   const answer = await createMetaCampaign(token, adAccountId, {
     name: ad.campaignName || `${name} - Campaign`,
-    objective: OBJECTIVES[goal] ?? goal,
+    objective: zernioGoalToMetaObjective(goal),
     status,
     bidStrategy,
     specialAdCategories,

@@ -1,6 +1,9 @@
 /** What an owner has at Meta, what their ads cost and brought, and changes to what runs. */
 
 import { fieldsOf, type LooseRecord, trimmedText as textOf } from '#common/loose-values.ts';
+import * as partnerChanges from './partner-route/changing.ts';
+import { isZernioMetaToken } from './partner-route/marker.ts';
+import * as partnerReads from './partner-route/reading.ts';
 import {
   accountPath,
   type GraphPage,
@@ -12,6 +15,9 @@ import {
   type PageOptions,
   readPage,
 } from './transport.ts';
+
+/** The partner platform has an owner's token then, and is asked in Meta's place. */
+export const isPartner = ({ accessToken }: MetaAdsToken): boolean => isZernioMetaToken(accessToken);
 
 // Who the token belongs to, and what it reaches
 
@@ -28,13 +34,17 @@ const ACCOUNT_FIELDS =
 export const listMetaAdAccounts = async (
   token: MetaAdsToken,
   page?: PageOptions,
-): Promise<GraphPage> => readPage(token, '/me/adaccounts', { fields: ACCOUNT_FIELDS }, page);
+): Promise<GraphPage> =>
+  isPartner(token)
+    ? partnerReads.listMetaAdAccounts(token, page)
+    : readPage(token, '/me/adaccounts', { fields: ACCOUNT_FIELDS }, page);
 
 /** Without the pages' own tokens. */
 export const listMetaPages = async (
   token: MetaAdsToken,
   page?: PageOptions,
 ): Promise<GraphPage> => {
+  if (isPartner(token)) return partnerReads.listMetaPages(token, page);
   const fields = 'id,name,category,tasks,instagram_business_account{id,name,username}';
   return readPage(token, '/me/accounts', { fields }, page);
 };
@@ -72,6 +82,7 @@ export async function listMetaCampaigns(
   adAccountId: string,
   page?: PageOptions,
 ): Promise<GraphPage> {
+  if (isPartner(token)) return partnerReads.listMetaCampaigns(token, adAccountId, page);
   const fields = `${STATE_FIELDS},objective,buying_type,daily_budget,lifetime_budget,start_time,stop_time,${TIME_FIELDS}`;
   return readPage(token, `${accountPath(adAccountId)}/campaigns`, { fields }, page);
 }
@@ -82,6 +93,9 @@ export async function listMetaAdSets(
   adAccountId: string,
   { campaignId, ...page }: PageOptions & { campaignId?: string } = {},
 ): Promise<GraphPage> {
+  if (isPartner(token)) {
+    return partnerReads.listMetaAdSets(token, adAccountId, { campaignId, ...page });
+  }
   const fields = `${STATE_FIELDS},campaign_id,daily_budget,lifetime_budget,bid_strategy,billing_event,optimization_goal,targeting,promoted_object,start_time,end_time,${TIME_FIELDS}`;
   const parent = campaignId ? objectPath(campaignId) : accountPath(adAccountId);
   return readPage(token, `${parent}/adsets`, { fields }, page);
@@ -93,6 +107,9 @@ export async function listMetaAds(
   adAccountId: string,
   { adsetId, campaignId, ...page }: PageOptions & { adsetId?: string; campaignId?: string } = {},
 ): Promise<GraphPage> {
+  if (isPartner(token)) {
+    return partnerReads.listMetaAds(token, adAccountId, { adsetId, campaignId, ...page });
+  }
   const fields = `${STATE_FIELDS},campaign_id,adset_id,creative{id,name,object_story_spec,asset_feed_spec,thumbnail_url,image_url,video_id},preview_shareable_link,${TIME_FIELDS}`;
   const parent = adsetId ?? campaignId;
   const path = parent ? objectPath(parent) : accountPath(adAccountId);
@@ -139,6 +156,9 @@ export async function getMetaInsights(
   options: MetaInsightsOptions = {},
 ): Promise<GraphPage> {
   const { fields = META_INSIGHT_FIELDS, since, until, datePreset = 'last_30d' } = options;
+  if (isPartner(token)) {
+    return partnerReads.getMetaInsights(token, targetType, targetId, { ...options, fields });
+  }
   const { level, timeIncrement, breakdowns, ...page } = options;
   const target = targetType === 'ad_account' ? accountPath(targetId) : objectPath(targetId);
   const range = since && until ? { time_range: { since, until } } : { date_preset: datePreset };
@@ -149,23 +169,24 @@ export async function getMetaInsights(
 // Changes
 
 /** Whose money a campaign, an ad set or an ad spends. */
-export async function readMetaAdAccountOf(
-  { accessToken }: MetaAdsToken,
-  objectId: string,
-): Promise<string> {
+export async function readMetaAdAccountOf(token: MetaAdsToken, objectId: string): Promise<string> {
+  if (isPartner(token))
+    return (await partnerChanges.findPartnerObject(token, objectId)).adAccountId;
   const query = { fields: 'account_id' };
-  const { account_id: id } = await graphFetch(accessToken, objectPath(objectId), { query });
+  const { account_id: id } = await graphFetch(token.accessToken, objectPath(objectId), { query });
   return normalizeMetaAdAccountId(String(id ?? ''));
 }
 
 export type MetaStatus = 'ACTIVE' | 'PAUSED';
 
 export const updateMetaObjectStatus = async (
-  { accessToken }: MetaAdsToken,
+  token: MetaAdsToken,
   objectId: string,
   status: MetaStatus,
 ): Promise<LooseRecord> =>
-  graphFetch(accessToken, objectPath(objectId), { method: 'POST', body: { status } });
+  isPartner(token)
+    ? partnerChanges.updateMetaObjectStatus(token, objectId, status)
+    : graphFetch(token.accessToken, objectPath(objectId), { method: 'POST', body: { status } });
 
 /** In the units that Meta counts the account's currency in. */
 export type MetaBudget = {
@@ -174,10 +195,11 @@ export type MetaBudget = {
 };
 
 export async function updateMetaBudget(
-  { accessToken }: MetaAdsToken,
+  token: MetaAdsToken,
   objectId: string,
   budget: MetaBudget,
 ): Promise<LooseRecord> {
+  if (isPartner(token)) return partnerChanges.updateMetaBudget(token, objectId, budget);
   const body = budgetFields(budget);
   if (Object.values(body).every((amount) => amount === undefined)) {
     throw invalidInput(
@@ -185,7 +207,7 @@ export async function updateMetaBudget(
       'dailyBudgetMinor or lifetimeBudgetMinor is required.',
     );
   }
-  return graphFetch(accessToken, objectPath(objectId), { method: 'POST', body });
+  return graphFetch(token.accessToken, objectPath(objectId), { method: 'POST', body });
 }
 
 export const budgetFields = ({ dailyBudgetMinor, lifetimeBudgetMinor }: MetaBudget) => ({

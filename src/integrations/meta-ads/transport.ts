@@ -14,6 +14,7 @@ import {
 } from '#common/service-error.ts';
 import { type RequestFailure, requestJson } from '#node/request.ts';
 import { config } from '#server/config/config.ts';
+import { isZernioMetaToken } from './partner-route/marker.ts';
 
 /** A connection is one, too. */
 export type MetaAdsToken = { accessToken: string };
@@ -45,6 +46,13 @@ export async function graphFetch(
   path: string,
   { method = 'GET', query = {}, body = {} }: GraphRequest = {},
 ): Promise<LooseRecord> {
+  if (isZernioMetaToken(accessToken)) {
+    throw new MetaMarketingError(
+      501,
+      'META_PARTNER_UNSUPPORTED',
+      'This Meta Ads action needs a direct Meta login.',
+    );
+  }
   const form = new URLSearchParams(texts(body, JSON.stringify));
   const sent = texts({ access_token: accessToken, ...query }, (list) => asArray(list).join(','));
   const answer = await requestJson(

@@ -13,7 +13,13 @@ import { type LooseRecord, pickString } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 import { deleteVaultSecret, readVaultSecret, upsertVaultSecret } from '#server/secret-vault.ts';
 import { storeAccounts } from '#server/store-accounts.ts';
-import { isPast, maskedId, newOAuthState } from '../ad-connections.ts';
+import {
+  consumeOAuthState,
+  createOAuthState,
+  maskedId,
+  type OAuthStateRequest,
+  purgeExpiredOAuthStates,
+} from '../ad-connections.ts';
 import { refreshTikTokAccessToken, TikTokMarketingError } from './marketing-client.ts';
 
 export type {
@@ -180,41 +186,12 @@ export async function deleteTikTokAdsConnection(ownerEmail: string): Promise<voi
   await supabase.from('tiktok_ads_advertisers').delete().eq('owner_email', owner);
 }
 
-export async function createTikTokAdsOAuthState(asked: {
-  ownerEmail: string;
-  redirectUri: string;
-  returnTo?: string | null;
-}) {
-  const { data } = await supabase
-    .from('tiktok_ads_oauth_states')
-    .insert({
-      ...newOAuthState(),
-      owner_email: normalizeEmail(asked.ownerEmail),
-      redirect_uri: asked.redirectUri,
-      return_to: asked.returnTo ?? null,
-    })
-    .select()
-    .single();
-  return data;
-}
+const STATES = 'tiktok_ads_oauth_states';
 
-/** A state serves once; null for one that is unknown or too old. */
-export async function consumeTikTokAdsOAuthState(state: string) {
-  const { data } = await supabase
-    .from('tiktok_ads_oauth_states')
-    .delete()
-    .eq('state', state)
-    .select()
-    .maybeSingle();
-  return data && !isPast(data.expires_at) ? data : null;
-}
-
-export async function purgeExpiredTikTokAdsOAuthStates(): Promise<void> {
-  await supabase
-    .from('tiktok_ads_oauth_states')
-    .delete()
-    .lt('expires_at', new Date().toISOString());
-}
+export const createTikTokAdsOAuthState = (asked: OAuthStateRequest) =>
+  createOAuthState(STATES, asked);
+export const consumeTikTokAdsOAuthState = (state: string) => consumeOAuthState(STATES, state);
+export const purgeExpiredTikTokAdsOAuthStates = () => purgeExpiredOAuthStates(STATES);
 
 // Advertisers
 

@@ -25,7 +25,7 @@ import {
   assetUrls,
   linkDomain,
   placementLabel,
-  platformLabels,
+  platformLabel,
   refinementLabel,
   useAppleAdVariations,
 } from './competitor-ads.ts';
@@ -211,7 +211,7 @@ export function MetaAdDetailDialog({ ad, onClose }: { ad: MetaLibraryAd; onClose
             ...(ad.deliveryStopTime
               ? [['Ended', formatDateLong(ad.deliveryStopTime)] as const]
               : []),
-            ['Platforms', platformLabels(ad) || '—'],
+            ['Platforms', ad.platforms.map(platformLabel).join(', ') || '—'],
           ]}
         />
         <Panel tone="default" padding="none" className="shrink-0 overflow-hidden">

@@ -1,19 +1,21 @@
 /** The ads of the apps that compete with one of the owner's, and of that one too. */
 
 import { Megaphone } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import {
   type AppleRepositoryAd,
   META_AD_STATUSES,
   type MetaAdStatus,
   type MetaLibraryAd,
+  NO_META_READER,
 } from '#common/ad-libraries.ts';
 import { counted } from '#common/counted.ts';
 import { useCompetitors } from '#renderer/dashboards/competitors/queries.ts';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
+import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
 import { resolveTrendsAppId } from '#renderer/data/hosted-api/store-data.ts';
 import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
-import { Choice, type Option } from '#renderer/ui/choice.tsx';
+import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, ErrorState, Skeleton } from '#renderer/ui/states.tsx';
@@ -58,8 +60,10 @@ export function AppAdsTab({ userId, app, builds, country }: AppAdsTabProps) {
           <AdsOfApp
             key={shown.value}
             appId={shown.value}
-            {...{ apps, country }}
-            onAppChange={setChosen}
+            country={country}
+            picker={
+              <Choice aria-label="App" options={apps} value={shown.value} onChange={setChosen} />
+            }
           />
         ) : (
           <EmptyState
@@ -89,13 +93,14 @@ const NOTHING_FOUND: Readonly<Record<Source, string>> = {
 };
 
 type AdsOfAppProps = {
+  /** The store's. */
   appId: string;
-  apps: readonly Option<string>[];
   country: string;
-  onAppChange: (appId: string) => void;
+  /** Leads to the ads of others. */
+  picker?: ReactNode;
 };
 
-function AdsOfApp({ appId, apps, country, onAppChange }: AdsOfAppProps) {
+export function AdsOfApp({ appId, country, picker }: AdsOfAppProps) {
   const [source, setSource] = useState<Source>('all');
   const [status, setStatus] = useState<MetaAdStatus>('ACTIVE');
   const [storefront, setStorefront] = useState('all');
@@ -117,14 +122,14 @@ function AdsOfApp({ appId, apps, country, onAppChange }: AdsOfAppProps) {
         );
   const count = metaAds.length + appleAds.length;
   const failed = shown.filter((query) => query.isError && !query.data);
-  const retry = {
+  const retry = failed.some(({ error }) => !isWithoutReader(error)) && {
     onRetry: () => failed.forEach((query) => void query.refetch()),
     retrying: failed.some((query) => query.isFetching),
   };
   return (
     <div className="flex flex-col gap-4">
       <div className="flex flex-wrap items-center gap-2">
-        <Choice aria-label="App" options={apps} value={appId} onChange={onAppChange} />
+        {picker}
         <SegmentedControl
           aria-label="Ad source"
           value={source}
@@ -179,9 +184,16 @@ function AdsOfApp({ appId, apps, country, onAppChange }: AdsOfAppProps) {
           {failed[0] && (
             <p className="flex flex-wrap items-center gap-2 text-label text-muted">
               Without {failed[0] === meta ? 'Meta’s' : 'Apple’s'} ads: {failed[0].error?.message}
-              <Button size="xs" variant="outline" disabled={retry.retrying} onClick={retry.onRetry}>
-                Try again
-              </Button>
+              {retry && (
+                <Button
+                  size="xs"
+                  variant="outline"
+                  disabled={retry.retrying}
+                  onClick={retry.onRetry}
+                >
+                  Try again
+                </Button>
+              )}
             </p>
           )}
           {count === 0 ? (
@@ -194,6 +206,9 @@ function AdsOfApp({ appId, apps, country, onAppChange }: AdsOfAppProps) {
     </div>
   );
 }
+
+const isWithoutReader = (error: Error | null) =>
+  error instanceof OrvantaApiError && error.code === NO_META_READER;
 
 const withCount = (label: string, count: number | undefined) =>
   count === undefined ? label : `${label} ${count.toLocaleString()}`;

@@ -95,8 +95,7 @@ const PLATFORM_LABELS: Readonly<Record<string, string>> = {
   WHATSAPP: 'WhatsApp',
 };
 
-export const platformLabels = ({ platforms }: MetaLibraryAd): string =>
-  platforms.map((platform) => PLATFORM_LABELS[platform] ?? platform).join(', ');
+export const platformLabel = (platform: string): string => PLATFORM_LABELS[platform] ?? platform;
 
 /** What the footer of a post calls its link. */
 export function linkDomain({ creative }: MetaLibraryAd): string | null {

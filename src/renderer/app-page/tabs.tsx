@@ -165,8 +165,14 @@ export const APP_TABS: readonly AppTab[] = [
   {
     id: 'localizations',
     page: 'Localizations',
-    platform: 'apple',
-    content: ({ userId, build }) => <LocalizationsTab key={build.id} app={build} userId={userId} />,
+    content: ({ userId, app, build, siblings, onPlatformChange }) => (
+      <LocalizationsTab
+        key={build.id}
+        app={build}
+        builds={siblings.length > 0 ? siblings : [app]}
+        {...{ userId, onPlatformChange }}
+      />
+    ),
   },
   {
     id: 'settings',

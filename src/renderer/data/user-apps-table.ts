@@ -274,5 +274,8 @@ async function writeProduct(
   columns: RowChanges<'user_apps'>,
 ): Promise<void> {
   const rowIds = await getProductGroupRowIds(client, userId, rowId);
-  await client.from('user_apps').update(columns).eq('user_id', userId).in('id', rowIds);
+  const rows = client.from('user_apps').update(columns).eq('user_id', userId).in('id', rowIds);
+  const { data: written } = await rows.select('id');
+  // Viewers of a workspace read its apps.
+  if (written.length === 0) throw new Error("You can't change this app.");
 }

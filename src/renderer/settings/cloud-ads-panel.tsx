@@ -52,7 +52,9 @@ export function CloudAdsIntegrationsPanel({ onChanged }: PanelProps) {
           inBrowser="Opens your browser to authorize Meta. Return to Orvanta Desktop when finished — we'll detect the connection automatically."
           onChanged={onChanged}
         >
-          {(status, change) => <MetaAccounts status={status} change={change} />}
+          {(status, change, buttons) => (
+            <MetaAccounts status={status} change={change} buttons={buttons} />
+          )}
         </NetworkPanel>
         <NetworkPanel
           network="tiktok_ads"
@@ -61,7 +63,9 @@ export function CloudAdsIntegrationsPanel({ onChanged }: PanelProps) {
           inBrowser="Opens your browser to authorize TikTok For Business. Return to Orvanta Desktop when finished — we'll detect the connection automatically."
           onChanged={onChanged}
         >
-          {(status, change) => <TikTokAdvertiser status={status} change={change} />}
+          {(status, change, buttons) => (
+            <TikTokAdvertiser status={status} change={change} buttons={buttons} />
+          )}
         </NetworkPanel>
       </div>
     </>
@@ -76,7 +80,8 @@ type NetworkPanelProps<Network extends AdNetwork> = PanelProps & {
   tokenHint: string;
   /** What happens where a hosted service signs in for the owner. */
   inBrowser: string;
-  children: (status: Connected<Network>, change: Change) => ReactNode;
+  /** `buttons` change the connection as a whole. */
+  children: (status: Connected<Network>, change: Change, buttons: ReactNode) => ReactNode;
 };
 
 function NetworkPanel<Network extends AdNetwork>(props: NetworkPanelProps<Network>) {
@@ -84,6 +89,23 @@ function NetworkPanel<Network extends AdNetwork>(props: NetworkPanelProps<Networ
   const name = providerLabel(network);
   const query = useAdsConnectStatus(network);
   const change = useConnectionChange(onChanged, `Failed to change the ${name} connection`);
+  const [isReplacing, setIsReplacing] = useState(false);
+  const buttons = (
+    <>
+      {hostedService().isLocal && (
+        <Button type="button" variant="outline" onClick={() => setIsReplacing(true)}>
+          Replace token
+        </Button>
+      )}
+      <ChangeButton
+        change={change}
+        what="Disconnect"
+        busy="Disconnecting…"
+        variant="outline"
+        run={() => disconnectAds(network)}
+      />
+    </>
+  );
   return (
     <Panel className="flex gap-3">
       {icon}
@@ -108,10 +130,15 @@ function NetworkPanel<Network extends AdNetwork>(props: NetworkPanelProps<Networ
           dense
         >
           {(status) =>
-            status.connected ? (
-              children(status as Connected<Network>, change)
+            status.connected && !isReplacing ? (
+              children(status as Connected<Network>, change, buttons)
             ) : (
-              <ConnectForm network={network} change={change} tokenHint={tokenHint}>
+              <ConnectForm
+                network={network}
+                change={change}
+                tokenHint={tokenHint}
+                onClose={isReplacing ? () => setIsReplacing(false) : undefined}
+              >
                 {inBrowser}
               </ConnectForm>
             )
@@ -174,14 +201,21 @@ function ChangeButton({
 
 // Connecting
 
-type ConnectFormProps = { network: AdNetwork; change: Change; tokenHint: string; children: string };
+type ConnectFormProps = {
+  network: AdNetwork;
+  change: Change;
+  tokenHint: string;
+  /** Given where another token is to take the place of one. */
+  onClose?: (() => void) | undefined;
+  children: string;
+};
 
 /** `children` tells what happens in the browser. */
-function ConnectForm({ network, change, tokenHint, children }: ConnectFormProps) {
+function ConnectForm({ network, change, tokenHint, onClose, children }: ConnectFormProps) {
   const name = providerLabel(network);
   const isLeft = useIsLeft();
   if (hostedService().isLocal) {
-    return <TokenForm network={network} change={change} hint={tokenHint} />;
+    return <TokenForm network={network} change={change} hint={tokenHint} onClose={onClose} />;
   }
   return (
     <>
@@ -215,18 +249,21 @@ function TokenForm({
   network,
   change,
   hint,
-}: {
-  network: AdNetwork;
-  change: Change;
-  hint: string;
-}) {
-  const [accessToken, setAccessToken] = useState('');
-  const [advertiserId, setAdvertiserId] = useState('');
+  onClose,
+}: Pick<ConnectFormProps, 'network' | 'change' | 'onClose'> & { hint: string }) {
   const isTikTok = network === 'tiktok_ads';
+  const known = useAdsConnectStatus('tiktok_ads', isTikTok).data;
+  const [accessToken, setAccessToken] = useState('');
+  const [advertiserId, setAdvertiserId] = useState(
+    (known?.connected && known.defaultAdvertiserId) || '',
+  );
   const label = `Connect ${providerLabel(network)}`;
   const isComplete = accessToken.trim() !== '' && (!isTikTok || advertiserId.trim() !== '');
-  const save = () =>
-    saveAdsToken(network, { accessToken, ...(isTikTok && { advertiserId: advertiserId.trim() }) });
+  const save = async () => {
+    const token = { accessToken, ...(isTikTok && { advertiserId: advertiserId.trim() }) };
+    await saveAdsToken(network, token);
+    onClose?.();
+  };
   return (
     <form
       className="grid gap-4"
@@ -265,11 +302,16 @@ function TokenForm({
         </Field>
       )}
       {change.failure}
-      <div>
+      <div className="flex gap-2">
         <Button type="submit" disabled={!isComplete || change.running !== null}>
           {change.running && <Spinner />}
           {label}
         </Button>
+        {onClose && (
+          <Button type="button" variant="ghost" onClick={onClose}>
+            Cancel
+          </Button>
+        )}
       </div>
     </form>
   );
@@ -277,9 +319,9 @@ function TokenForm({
 
 // Meta
 
-type MetaAccountsProps = { status: Connected<'meta_ads'>; change: Change };
+type MetaAccountsProps = { status: Connected<'meta_ads'>; change: Change; buttons: ReactNode };
 
-function MetaAccounts({ status, change }: MetaAccountsProps) {
+function MetaAccounts({ status, change, buttons }: MetaAccountsProps) {
   const query = useMetaAdAccounts();
   const chosen = status.selectedAdAccounts.map(({ id }) => id);
   /** Null until something is ticked. */
@@ -328,27 +370,21 @@ function MetaAccounts({ status, change }: MetaAccountsProps) {
         {isChanged && (
           <ChangeButton change={change} what="Save selection" busy="Saving…" run={save} />
         )}
-        <DisconnectButton network="meta_ads" change={change} />
+        {buttons}
       </div>
     </>
   );
 }
 
-const DisconnectButton = ({ network, change }: { network: AdNetwork; change: Change }) => (
-  <ChangeButton
-    change={change}
-    what="Disconnect"
-    busy="Disconnecting…"
-    variant="outline"
-    run={() => disconnectAds(network)}
-  />
-);
-
 // TikTok
 
-type TikTokAdvertiserProps = { status: Connected<'tiktok_ads'>; change: Change };
+type TikTokAdvertiserProps = {
+  status: Connected<'tiktok_ads'>;
+  change: Change;
+  buttons: ReactNode;
+};
 
-function TikTokAdvertiser({ status, change }: TikTokAdvertiserProps) {
+function TikTokAdvertiser({ status, change, buttons }: TikTokAdvertiserProps) {
   const { defaultAdvertiserId, defaultAdvertiserName, advertiserCount, lastError } = status;
   const hasAdvertiser = defaultAdvertiserId !== null || advertiserCount > 0;
   const values: [string, ReactNode][] = [
@@ -375,7 +411,7 @@ function TikTokAdvertiser({ status, change }: TikTokAdvertiserProps) {
             run={refreshTikTokAdsAdvertisers}
           />
         )}
-        <DisconnectButton network="tiktok_ads" change={change} />
+        {buttons}
       </div>
     </>
   );

@@ -1,8 +1,15 @@
 /** The owner's Apple Ads key, wherever the code runs, and how its sync fares. */
 
+import { normalizeEmail } from '#common/email.ts';
 import { supabase } from '#server/database/client.ts';
-import { readVaultSecret } from '#server/secret-vault.ts';
-import { storeAccounts } from '#server/store-accounts.ts';
+import { deleteVaultSecret, readVaultSecret, upsertVaultSecret } from '#server/secret-vault.ts';
+import { refuseOnOwnersMachine, storeAccounts } from '#server/store-accounts.ts';
+import { markCredentialsSaved } from '../../sync-health/cloud-syncs.ts';
+import {
+  type AppleAdsKeyInput,
+  resolveAppleSearchAdsCredentials,
+  verifyAppleSearchAdsCredentials,
+} from './credentials.ts';
 import type { AppleAdsCredentials } from './token.ts';
 
 export type AppleAdsCredentialStatus =
@@ -71,6 +78,43 @@ export async function getAppleAdsCredentialStatus(
     syncStatus: row.ads_sync_status,
     lastSyncedAt: row.ads_last_synced_at,
   };
+}
+
+/** Stored once Apple has accepted it. */
+export async function saveAppleAdsCredentials({
+  ownerEmail,
+  ...input
+}: AppleAdsKeyInput & { ownerEmail: string }): Promise<void> {
+  refuseOnOwnersMachine();
+  const owner = normalizeEmail(ownerEmail);
+  const key = await resolveAppleSearchAdsCredentials(input);
+  await verifyAppleSearchAdsCredentials(key);
+  const known = await readRow(owner);
+  const now = new Date().toISOString();
+  const row = {
+    owner_email: owner,
+    client_id: key.clientId,
+    team_id: key.teamId,
+    key_id: key.keyId,
+    org_id: key.orgId,
+    private_key_secret_id: await upsertVaultSecret(
+      known?.private_key_secret_id ?? null,
+      `asa_pk_${owner}`,
+      key.privateKey,
+    ),
+    last_verified_at: now,
+    last_error: null,
+    updated_at: now,
+  };
+  await supabase.from('apple_ads_credentials').upsert(row, { onConflict: 'owner_email' });
+  await markCredentialsSaved(owner, 'apple_ads');
+}
+
+export async function deleteAppleAdsCredentials(ownerEmail: string): Promise<void> {
+  refuseOnOwnersMachine();
+  const owner = normalizeEmail(ownerEmail);
+  await deleteVaultSecret((await readRow(owner))?.private_key_secret_id ?? null);
+  await supabase.from('apple_ads_credentials').delete().eq('owner_email', owner);
 }
 
 async function readRow(ownerEmail: string) {

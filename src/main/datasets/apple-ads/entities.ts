@@ -11,6 +11,7 @@ import {
   type AppleAdsMetricRow,
   countryCodes,
   EMPTY_APPLE_ADS_INSTALL_BREAKDOWN,
+  isRunning,
   type MetricLevel,
 } from '#integrations/apple-ads/report-rows.ts';
 import type { StoreReader } from '#main/connector/store-reader.ts';
@@ -47,6 +48,8 @@ export type AdsCampaign = {
   appName: string | null;
   appAdamId: string | null;
   countries: string[];
+  status: string | null;
+  displayStatus: string | null;
   /** The RevenueCat project of its app. */
   projectId: string | null;
 };
@@ -57,19 +60,18 @@ export function readAdsCampaigns(store: StoreReader, window: DayWindow): Map<str
   const projects = readAppProjects(store);
   const campaigns = store.all<Stored>(
     `SELECT MAX(metric_date), campaign_id AS campaignId, app_name AS appName,
-       app_adam_id AS appAdamId, countries_or_regions AS countries
+       app_adam_id AS appAdamId, countries_or_regions AS countries, status,
+       display_status AS displayStatus
      FROM ${CAMPAIGNS} WHERE metric_date BETWEEN :from AND :to GROUP BY campaign_id`,
     window,
   );
   return new Map(
-    campaigns.map(({ campaignId, appName, appAdamId, countries }) => [
-      campaignId,
+    campaigns.map(({ countries, ...campaign }) => [
+      campaign.campaignId,
       {
-        campaignId,
-        appName,
-        appAdamId,
+        ...campaign,
         countries: countryCodes(countries?.split(',')),
-        projectId: projects.get(appAdamId ?? '') ?? null,
+        projectId: projects.get(campaign.appAdamId ?? '') ?? null,
       },
     ]),
   );
@@ -199,6 +201,12 @@ export function readAdsEntities(
     return {
       ...UNKNOWN,
       ...stored,
+      // Nothing runs in a campaign that doesn't.
+      ...(campaign &&
+        !isRunning(campaign) && {
+          status: campaign.status,
+          displayStatus: campaign.displayStatus,
+        }),
       level,
       appName: campaign?.appName ?? null,
       appAdamId: campaign?.appAdamId ?? null,

@@ -141,6 +141,7 @@ test('a country earns of its campaigns what its installs are among theirs', () =
 test('without its project an app has no revenue, which is not the same as none', () => {
   rememberProjectBundles(new Map([['p2', []]]));
   expect(rowsOf({})).toMatchObject({ k1: { revenue: 75 }, k3: { revenue: null, profit: null } });
+  expect(read({}).warnings).toEqual([expect.stringContaining('unknown for Waves: ')]);
   expect(rowsOf({ level: 'country' })).toMatchObject({
     US: { revenue: null },
     DE: { revenue: 9.38 },

@@ -52,17 +52,24 @@ test('once ads and revenue are known it says what pays, what does not, and where
         (metric_date, campaign_id, campaign_name, keyword_id, keyword, installs, spend, currency)
       VALUES ('2026-01-02', 'c1', 'Tides', 'k1', 'surf', 10, 120.6, 'EUR'),
         ('2026-01-02', 'c1', 'Tides', 'k2', 'moon', 10, 80, 'EUR'),
-        ('2026-01-02', 'c4', 'Waves', 'k3', 'surf', 10, 300, 'EUR');
+        ('2026-01-02', 'c4', 'Waves', 'k3', 'surf', 10, 300, 'EUR'),
+        ('2026-01-02', 'c3', 'Held', 'k4', 'tide', 0, 500, 'EUR');
     INSERT INTO revenuecat_revenue_daily
         (metric_date, segment_id, segment_name, revenue, project_id, currency)
-      VALUES ('2026-01-02', 'keyword:surf:p1', 'surf', 283, 'p1', 'EUR')`);
+      VALUES ('2026-01-02', 'keyword:surf:p1', 'surf', 283, 'p1', 'EUR'),
+        ('2026-01-02', 'keyword:surf:p2', 'surf', 5000, 'p2', 'EUR'),
+        ('2025-12-24', 'keyword:surf:p1', 'surf', 700, 'p1', 'EUR')`);
   rememberAppBundles(new Map([['1', 'tides']]));
   rememberProjectBundles(new Map([['p1', ['tides']]]));
 
-  const { playbook, recommendations, reviewGate } = await read(['revenuecat', 'apple_search_ads'], {
-    appId: ' 1 ',
-  });
+  const { playbook, recommendations, reviewGate, attribution } = await read(
+    ['revenuecat', 'apple_search_ads'],
+    { appId: ' 1 ' },
+  );
   expect(playbook.ready).toBe(true);
+  expect(attribution?.rows).toEqual([
+    expect.objectContaining({ keyword: 'surf', totalRevenue: 283 }),
+  ]);
   expect(recommendations.map(({ title, detail }) => `${title} | ${detail}`)).toEqual([
     'Scale: surf | ROAS 2.35x with €121 spend.',
     'Pause or bid down: moon | Spent €80 with weak ROAS (0.00x).',

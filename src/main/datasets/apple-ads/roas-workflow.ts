@@ -1,6 +1,10 @@
 /** The Apple Ads playbook: what is missing to know what ads earn, and what follows once it is known. */
 
-import type { RoasWorkflowPayload, RoasWorkflowQuery } from '#bridge/revenue.ts';
+import type {
+  KeywordIntelligencePayload,
+  RoasWorkflowPayload,
+  RoasWorkflowQuery,
+} from '#bridge/revenue.ts';
 import {
   byPriority,
   insightRecommendations,
@@ -13,16 +17,12 @@ import {
 import { countryCodes } from '#integrations/apple-ads/report-rows.ts';
 import { reviewCountryGate } from '#integrations/apple-ads/review-gate.ts';
 import { readStore, type StoreReader } from '#main/connector/store-reader.ts';
-import {
-  adsCurrency,
-  hasAppleAdsRevenueSegments,
-  readLocalAttributionRows,
-} from '#main/datasets/revenuecat/attribution.ts';
+import { hasAppleAdsRevenueSegments } from '#main/datasets/revenuecat/attribution.ts';
 import type { LocalDatabase } from '#main/local-database.ts';
 import { ADS_TABLES } from './entities.ts';
 import { getKeywordIntelligencePayload } from './keyword-intelligence.ts';
 
-const NOTHING_STORED = { hasAppleAdsCache: false, hasAttribution: false, attributed: [] };
+const NOTHING_STORED = { hasAppleAdsCache: false, hasAttribution: false };
 
 export async function getRoasWorkflowPayload(
   database: Pick<LocalDatabase, 'hasConnectedCredential'>,
@@ -30,13 +30,12 @@ export async function getRoasWorkflowPayload(
 ): Promise<RoasWorkflowPayload> {
   const appleSearchAdsConnected = database.hasConnectedCredential('apple_search_ads');
   const revenueCatConnected = database.hasConnectedCredential('revenuecat');
-  const { hasAppleAdsCache, hasAttribution, attributed } =
+  const { hasAppleAdsCache, hasAttribution } =
     readStore('monetization', (store) => ({
       hasAppleAdsCache: ADS_TABLES.some(
         (table) => store.has(table) && store.get(`SELECT 1 FROM ${table} LIMIT 1`),
       ),
       hasAttribution: hasAppleAdsRevenueSegments(store),
-      attributed: readLocalAttributionRows(store),
     })) ?? NOTHING_STORED;
   const state = {
     appleSearchAdsConnected,
@@ -47,7 +46,8 @@ export async function getRoasWorkflowPayload(
   };
   const steps = stepsOf({ ...state, hasAppleAdsCache });
 
-  const { insights, level, currency } = getKeywordIntelligencePayload(query);
+  const payload = getKeywordIntelligencePayload(query);
+  const { insights, level, currency } = payload;
   const appId = query.appId?.trim();
   const reviewGate = appId && appleSearchAdsConnected ? await gateOf(appId, query.minRating) : null;
   return {
@@ -67,18 +67,44 @@ export async function getRoasWorkflowPayload(
       ...reviewGateRecommendations(reviewGate),
     ]),
     reviewGate,
-    attribution:
-      attributed.length > 0
-        ? {
-            sampleSize: attributed.length,
-            customersWithAttribution: attributed.length,
-            appleSearchAdsAttributed: attributed.length,
-            attributionEnabled: true,
-            currency: adsCurrency(),
-            rows: attributed,
-          }
-        : null,
+    attribution: attributionOf(
+      level === 'keyword' ? payload : getKeywordIntelligencePayload({ ...query, level: 'keyword' }),
+    ),
     source: 'local',
+  };
+}
+
+const SAMPLED_KEYWORDS = 10;
+
+/** The keywords that earned most, on the same days and for the same apps as all that stands beside them. */
+function attributionOf({
+  rows: keywords,
+  currency,
+}: KeywordIntelligencePayload): RoasWorkflowPayload['attribution'] {
+  const sums = new Map<string, number>();
+  for (const { name, revenue } of keywords) {
+    if (revenue) sums.set(name, (sums.get(name) ?? 0) + revenue);
+  }
+  const rows = [...sums]
+    .sort(([, one], [, other]) => other - one)
+    .slice(0, SAMPLED_KEYWORDS)
+    .map(([keyword, totalRevenue]) => ({
+      mediaSource: 'Apple Search Ads',
+      campaign: null,
+      adGroup: null,
+      keyword,
+      country: null,
+      customerCount: 0,
+      totalRevenue,
+    }));
+  if (rows.length === 0) return null;
+  return {
+    sampleSize: rows.length,
+    customersWithAttribution: rows.length,
+    appleSearchAdsAttributed: rows.length,
+    attributionEnabled: true,
+    currency,
+    rows,
   };
 }
 

@@ -4,7 +4,6 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite';
-import type { AttributionRow } from '#bridge/revenue.ts';
 import type { DayWindow } from '#common/days.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import type { AttributionLevel, SegmentRevenue } from '#integrations/apple-ads/level-revenue.ts';
@@ -94,28 +93,6 @@ export const hasAppleAdsRevenueSegments = (store: StoreReader): boolean =>
   ATTRIBUTION_LEVELS.some((level) =>
     readSegmentRevenue(store, level, EVER).some(({ revenue }) => revenue > 0),
   );
-
-const SHOWN_KEYWORDS = 10;
-
-/** The keywords that earned most over all projects, largest first. */
-export function readLocalAttributionRows(store: StoreReader): AttributionRow[] {
-  const sums = new Map<string, number>();
-  for (const { name, revenue } of readSegmentRevenue(store, 'keyword', EVER)) {
-    if (revenue > 0 && name.trim()) sums.set(name, (sums.get(name) ?? 0) + revenue);
-  }
-  return [...sums]
-    .sort(([, a], [, b]) => b - a)
-    .slice(0, SHOWN_KEYWORDS)
-    .map(([keyword, totalRevenue]) => ({
-      mediaSource: 'Apple Search Ads',
-      campaign: null,
-      adGroup: null,
-      keyword,
-      country: null,
-      customerCount: 0,
-      totalRevenue,
-    }));
-}
 
 // Whose campaigns a project's revenue comes from
 

@@ -91,10 +91,10 @@ test('a sync stores what the company earned, and a second one changes nothing', 
 });
 
 test('keywords are attributed, projects as a whole are not', () => {
-  const rows = readStore('monetization', attribution.readLocalAttributionRows) ?? [];
-  expect(rows).toHaveLength(10);
-  expect(rows[0]?.totalRevenue).toBeGreaterThan(rows[9]?.totalRevenue ?? 0);
-  const names = rows.map((row) => row.keyword);
+  const window = { from: '', to: '9999' };
+  const rows =
+    readStore('monetization', (db) => attribution.readSegmentRevenue(db, 'keyword', window)) ?? [];
+  const names = rows.map((row) => row.name);
   expect(names).toContain('surf forecast');
   expect(names.filter((name) => company.apps.some((app) => app.name === name))).toEqual([]);
   expect(readStore('monetization', attribution.hasAppleAdsRevenueSegments)).toBe(true);

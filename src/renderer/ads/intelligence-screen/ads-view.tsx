@@ -62,6 +62,7 @@ export function AdsView({
           query={query}
           loading={<LoadingState size="page" />}
           failure="Your ad figures did not load"
+          className="m-6"
           isEmpty={({ cacheAvailable, rows: { length } }) => !cacheAvailable && length === 0}
           empty={
             <EmptyState

@@ -2,6 +2,7 @@
 
 import { useState } from 'react';
 import type { AdNetwork } from '#common/ad-connections.ts';
+import { fieldsOf } from '#common/loose-values.ts';
 import { providerLabel } from '#common/providers.ts';
 import { FIRST_RANGE, RangePills } from '#renderer/dashboards/date-ranges.tsx';
 import {
@@ -9,14 +10,20 @@ import {
   LocalBadge,
   useLocalDataRefresh,
 } from '#renderer/dashboards/local-data/panel-header.tsx';
+import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { Meta, TikTok } from '#renderer/ui/brand-marks.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, LoadingState } from '#renderer/ui/states.tsx';
 import { useNetworkAds } from '../intelligence-data.ts';
 import { useAdsLevel } from '../levels.ts';
 import { AdsBar, AdsReport, isNamed } from './ads-report.tsx';
+
+/** The network no longer takes the owner's token. */
+const isRefused = (error: Error): boolean =>
+  error instanceof OrvantaApiError && fieldsOf(error.details).kind === 'auth';
 
 type NetworkViewProps = DatasetPanelProps & { network: AdNetwork };
 
@@ -26,6 +33,7 @@ export function NetworkAdsView({
   isLive = false,
   headerSyncAction,
   emptyAction,
+  onConnect,
   onRegisterRefresh,
 }: NetworkViewProps) {
   const provider = network === 'meta_ads' ? 'meta' : 'tiktok';
@@ -57,6 +65,14 @@ export function NetworkAdsView({
           query={query}
           loading={<LoadingState size="page" />}
           failure="Your ad figures did not load"
+          className="m-6"
+          failureAction={(error) =>
+            isRefused(error) && (
+              <Button type="button" variant="outline" size="sm" onClick={() => onConnect(network)}>
+                Reconnect {providerLabel(network)}
+              </Button>
+            )
+          }
           isEmpty={(payload) => payload === null}
           empty={
             <EmptyState

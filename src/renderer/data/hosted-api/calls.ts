@@ -52,11 +52,14 @@ export async function fetchPublicWebApi<Body = unknown>(
   const reply = await desktop().fetchWebApi(path.startsWith('/') ? path : `/${path}`);
   if (reply.ok) return reply.data as Body;
   const body = asRecord(reply.data);
+  const error = asRecord(body?.error);
   const message =
-    trimmedText(asRecord(body?.error)?.message) ??
-    trimmedText(body?.error) ??
-    trimmedText(body?.message);
-  throw new OrvantaApiError(message ?? `${failure} (${reply.status})`, reply.status);
+    trimmedText(error?.message) ?? trimmedText(body?.error) ?? trimmedText(body?.message);
+  throw new OrvantaApiError(
+    message ?? `${failure} (${reply.status})`,
+    reply.status,
+    trimmedText(error?.code) ?? undefined,
+  );
 }
 
 /** For requests that a page sends itself, such as the upload of a file. */
