@@ -16,9 +16,11 @@ export const ActionProvenanceFields = {
 const action = <Type extends string, Members extends z.ZodRawShape>(type: Type, members: Members) =>
   z.object({ type: z.literal(type), ...members, ...ActionProvenanceFields });
 
-const rationale = z.string().describe('Why the change is proposed.');
-const expectedImpact = z.string().optional().describe('The effect to expect.');
+const rationale = z.string();
+const expectedImpact = z.string().optional();
 const currentValue = z.string().nullable().optional().describe('The text that is live now.');
+/** Of what is found out when the action is queued. */
+const LEFT_OUT = 'Leave out.';
 const digits = z.string().regex(/^\d+$/);
 const currencyCode = z.string().describe('ISO 4217 code, such as "USD".');
 
@@ -26,7 +28,7 @@ const currencyCode = z.string().describe('ISO 4217 code, such as "USD".');
 const rankingTermsAtRisk = z
   .array(z.object({ keyword: z.string(), rank: z.int() }))
   .optional()
-  .describe('Leave out.');
+  .describe(LEFT_OUT);
 
 const ACTION_SCHEMAS = {
   slack_summary: action('slack_summary', {
@@ -148,7 +150,7 @@ const ACTION_SCHEMAS = {
   }),
 
   asa_campaign_update: action('asa_campaign_update', {
-    campaignId: z.string().describe("The campaign's numeric id."),
+    campaignId: z.string(),
     campaignName: z.string(),
     operation: z.enum(['pause', 'enable', 'set_budget']),
     dailyBudgetAmount: z.string().optional().describe('For set_budget: a decimal amount.'),
@@ -158,7 +160,7 @@ const ACTION_SCHEMAS = {
   }),
 
   asa_keyword_bid_update: action('asa_keyword_bid_update', {
-    campaignId: z.string().describe("The campaign's numeric id."),
+    campaignId: z.string(),
     adGroupId: digits,
     keywordId: digits,
     keywordText: z.string(),
@@ -170,7 +172,7 @@ const ACTION_SCHEMAS = {
   }),
 
   asa_add_negative_keywords: action('asa_add_negative_keywords', {
-    campaignId: z.string().describe("The campaign's numeric id."),
+    campaignId: z.string(),
     campaignName: z.string(),
     keywords: z.array(z.object({ text: z.string(), matchType: z.enum(['EXACT', 'BROAD']) })),
     rationale,
@@ -186,8 +188,8 @@ const ACTION_SCHEMAS = {
       .optional()
       .describe("For set_budget: in the ad account's currency, such as 50 for $50."),
     // Both follow from it when the action is queued.
-    dailyBudgetMinor: z.number().optional().describe('Leave out.'),
-    currency: z.string().optional().describe('Leave out.'),
+    dailyBudgetMinor: z.number().optional().describe(LEFT_OUT),
+    currency: z.string().optional().describe(LEFT_OUT),
     rationale,
     expectedImpact,
   }),
@@ -241,5 +243,24 @@ export const actionSchemaOf = (types: readonly ActionType[]) =>
     'type',
     types.map((type) => ACTION_SCHEMAS[type]) as [ActionSchema, ...ActionSchema[]],
   );
+
+/** Found out when a chat's proposal is queued, or known to those alone who write a briefing. */
+const UNASKED_IN_CHATS: ReadonlySet<string> = new Set([
+  ...Object.keys(ActionProvenanceFields),
+  'currentValue',
+]);
+
+/** The same for a chat's model, which hears with every question what it may fill in. */
+export function chatActionSchemaOf(
+  types: readonly ActionType[],
+): ReturnType<typeof actionSchemaOf> {
+  const schemas = types.map((type) => {
+    const members = Object.entries<z.ZodType>(ACTION_SCHEMAS[type].shape).filter(
+      ([name, { description }]) => !UNASKED_IN_CHATS.has(name) && description !== LEFT_OUT,
+    );
+    return z.object(Object.fromEntries(members));
+  });
+  return z.discriminatedUnion('type', schemas as unknown as [ActionSchema, ...ActionSchema[]]);
+}
 
 export const ExternalActionSchema = actionSchemaOf(Object.keys(ACTION_SCHEMAS) as ActionType[]);

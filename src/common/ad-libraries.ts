@@ -3,7 +3,7 @@
 /** Texts and pictures as they came: each member may be missing, and a missing address may read "null". */
 export type AppleAdAsset = { pictureUrl?: string | null; videoUrl?: string | null };
 
-export type AppleAdBanner = {
+type AppleAdBanner = {
   iconPictureUrl?: string | null;
   subtitle?: string | null;
   primaryCategory?: string | null;
@@ -61,7 +61,7 @@ export type AppleAdIntelligence = {
   ads: AppleRepositoryAd[];
 };
 
-export type AppleAdVariation = {
+type AppleAdVariation = {
   languageTag: string;
   languageDisplayName: string;
   appName: string | null;

@@ -4,6 +4,7 @@
  */
 
 import { isoDay, isoDaysAgo } from './days.ts';
+import { sumOfKnown } from './figures.ts';
 import { asArray, fieldsOf, type LooseRecord, parseNumber, pickString } from './loose-values.ts';
 import { metaUnitsOf } from './meta-budgets.ts';
 import { per } from './per.ts';
@@ -474,11 +475,6 @@ function returnsOf(revenue: number | null, spend: number) {
   };
 }
 
-const sumKnown = (amounts: readonly (number | null)[]): number | null => {
-  const known = amounts.filter((amount) => amount !== null);
-  return known.length > 0 ? known.reduce((sum, amount) => sum + amount, 0) : null;
-};
-
 function countsOf(rows: readonly AdsPerformanceRow[]): AdsCounts {
   const sum = (count: keyof AdsCounts) => rows.reduce((total, row) => total + (row[count] ?? 0), 0);
   return {
@@ -504,7 +500,7 @@ function mergeAdsRows(existing: AdsPerformanceRow, next: AdsPerformanceRow): Ads
     servingStatus: existing.servingStatus ?? next.servingStatus,
     defaultBid: existing.defaultBid ?? next.defaultBid,
     countriesOrRegions: [...new Set([...existing.countriesOrRegions, ...next.countriesOrRegions])],
-    revenue: sumKnown([existing.revenue, next.revenue]),
+    revenue: sumOfKnown([existing.revenue, next.revenue]),
     sourceRows: existing.sourceRows + next.sourceRows,
     trend: [...(existing.trend ?? []), ...(next.trend ?? [])],
   });
@@ -512,7 +508,7 @@ function mergeAdsRows(existing: AdsPerformanceRow, next: AdsPerformanceRow): Ads
 
 function totalsForAdsRows(rows: readonly AdsPerformanceRow[]): AdsTotals {
   const counts = countsOf(rows);
-  const revenue = sumKnown(rows.map((row) => row.revenue));
+  const revenue = sumOfKnown(rows.map((row) => row.revenue));
   return { ...counts, revenue, ...returnsOf(revenue, counts.spend), ...ratesOf(counts) };
 }
 

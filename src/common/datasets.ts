@@ -247,7 +247,7 @@ export function syncsLike(target: SyncTarget): SyncTarget[] {
 
 // Where data come from
 
-export type RoutedCapability = SyncTarget & {
+type RoutedCapability = SyncTarget & {
   /** Until the user chooses. */
   defaultMode: DataMode;
 };

@@ -1,9 +1,9 @@
 /** Calendar days in UTC, written `YYYY-MM-DD`, the form in which every store day is kept. */
 
+import { DAY_MS } from './times.ts';
+
 /** Both included. */
 export type DayWindow = { from: string; to: string };
-
-const DAY_MS = 86_400_000;
 
 export function isoDay(time: Date | number): string {
   return new Date(time).toISOString().slice(0, 10);

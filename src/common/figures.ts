@@ -7,9 +7,21 @@ export const sumOf = (values: readonly number[]): number =>
 export const meanOf = (values: readonly number[]): number | null =>
   values.length > 0 ? sumOf(values) / values.length : null;
 
+/** Null when none is known. */
+export const sumOfKnown = (values: readonly (number | null)[]): number | null => {
+  const known = values.filter((value) => value !== null);
+  return known.length > 0 ? sumOf(known) : null;
+};
+
+export const meanOfKnown = (values: readonly (number | null)[]): number | null =>
+  meanOf(values.filter((value) => value !== null));
+
 /** The upper one of two in the middle; 0 for no values. */
 export const medianOf = (values: readonly number[]): number =>
   values.toSorted((one, other) => one - other)[Math.floor(values.length / 2)] ?? 0;
+
+/** "1,204". */
+export const grouped = (value: number): string => value.toLocaleString('en-US');
 
 /** "$4.20", "EUR 4.20". */
 export const moneyText = (amount: number, currency = 'USD'): string =>

@@ -3,7 +3,7 @@
  * times; screens and the co-founder put them together in the same way.
  */
 
-import { meanOf } from './figures.ts';
+import { meanOfKnown } from './figures.ts';
 import type { MissingDays } from './missing-days.ts';
 
 /** Null is what could not be read; of rates and users also what nobody measured. */
@@ -110,7 +110,3 @@ export function googlePlayTotals(days: readonly GooglePlayDay[]): GooglePlayTota
     avg_anr_rate: meanOfKnown(days.map((day) => day.anr_rate)),
   };
 }
-
-/** Null when none is there. */
-export const meanOfKnown = (values: readonly (number | null)[]): number | null =>
-  meanOf(values.filter((value) => value !== null));

@@ -23,6 +23,9 @@ export function asArray(value: unknown): unknown[] {
   return Array.isArray(value) ? value : [];
 }
 
+/** Null for what is no text. */
+export const asText = (value: unknown): string | null => (typeof value === 'string' ? value : null);
+
 /** Null for blank text, and for what is none. */
 export function trimmedText(value: unknown): string | null {
   return typeof value === 'string' ? value.trim() || null : null;

@@ -40,7 +40,7 @@ export async function readMetaAccounts(ask: AskMetaApi): Promise<MetaAccount[]> 
   );
 }
 
-export type MetaLevelReading = {
+type MetaLevelReading = {
   payload: AdsIntelligencePayload;
   /** Why names, budgets and states are missing; the figures count without them. */
   listError: unknown;

@@ -3,7 +3,7 @@
 import { parseStorePlatform } from './store-platform.ts';
 
 /** The columns of `user_apps` that decide. */
-export type StoreBuild = {
+type StoreBuild = {
   id: string;
   product_group_id: string | null;
   platform: string | null;

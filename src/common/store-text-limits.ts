@@ -1,5 +1,7 @@
 /** How long the texts of a store page may be. */
 
+import type { StorePlatform } from './store-platform.ts';
+
 /** In UTF-16 units, as App Store Connect counts. */
 export const ASC_METADATA_LIMITS = {
   title: 30,
@@ -18,3 +20,15 @@ export const PLAY_LISTING_LIMITS = {
   short_description: 80,
   full_description: 4000,
 } as const;
+
+/** The texts that an app's page has in each store, under the names that the App Store has for them. */
+export const PAGE_TEXT_LIMITS: Readonly<
+  Record<StorePlatform, Readonly<Partial<Record<AscTextField, number>>>>
+> = {
+  apple: ASC_METADATA_LIMITS,
+  google: {
+    title: PLAY_LISTING_LIMITS.title,
+    subtitle: PLAY_LISTING_LIMITS.short_description,
+    description: PLAY_LISTING_LIMITS.full_description,
+  },
+};

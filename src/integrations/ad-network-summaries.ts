@@ -2,7 +2,7 @@
 
 import type { AdNetwork } from '#common/ad-connections.ts';
 import { isoDaysAgo } from '#common/days.ts';
-import { sumOf } from '#common/figures.ts';
+import { grouped, sumOf } from '#common/figures.ts';
 import { asArray, fieldsOf, type LooseRecord, parseNumber } from '#common/loose-values.ts';
 import { per } from '#common/per.ts';
 import { providerLabel } from '#common/providers.ts';
@@ -195,7 +195,7 @@ function summaryLine(summary: AdNetworkSummary): string {
     return currency === 'USD' ? `$${text}` : `${text} ${currency ?? '(currency unknown)'}`;
   };
   const brought = (spend: number, installs: number | null) =>
-    `${money(spend)} → ${installs === null ? 'installs not tracked' : `${installs.toLocaleString('en-US')} installs`}`;
+    `${money(spend)} → ${installs === null ? 'installs not tracked' : `${grouped(installs)} installs`}`;
   const cost = installs30d ? per(spend30d, installs30d) : null;
   const account = accountName ? `ad account "${clipText(accountName, MAX_NAME)}"` : 'ad account';
   return [

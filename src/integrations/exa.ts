@@ -18,7 +18,7 @@ export const EXA_CATEGORIES = [
   'financial report',
 ] as const;
 
-export type WebPage = {
+type WebPage = {
   title: string | null;
   url: string;
   publishedDate: string | null;
@@ -26,7 +26,7 @@ export type WebPage = {
   text: string | null;
 };
 
-export type WebSearch = {
+type WebSearch = {
   query: string;
   numResults: number;
   category?: (typeof EXA_CATEGORIES)[number];

@@ -7,6 +7,7 @@ import { CircuitBreaker } from '#common/circuit-breaker.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { asRecord, type LooseRecord } from '#common/loose-values.ts';
 import { isPassingFailure, ServiceError } from '#common/service-error.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { sanitizeUserFacingError } from '#common/user-facing-error.ts';
 import { createLogger } from '#node/logger.ts';
 import { type RequestOptions, requestJson } from '#node/request.ts';
@@ -16,7 +17,7 @@ import type { ServiceName } from '#node/service-addresses.ts';
 export type UsdRates = Readonly<Record<string, number>>;
 
 const MAX_CACHED_DATES = 400;
-const BROAD_TTL_MS = 12 * 60 * 60_000;
+const BROAD_TTL_MS = 12 * HOUR_MS;
 
 /** As sentences name both of them. */
 const SERVICE = 'The exchange-rate service';

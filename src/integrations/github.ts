@@ -13,9 +13,9 @@ import { config } from '#server/config/config.ts';
 /** The message is GitHub's own. */
 export class GithubError extends ServiceError {}
 
-export type GithubRepository = { owner: string; name: string; fullName: string; private: boolean };
+type GithubRepository = { owner: string; name: string; fullName: string; private: boolean };
 
-export type GithubAccount = { login: string; type: string };
+type GithubAccount = { login: string; type: string };
 
 type GithubIssue = { number: number; title: string; body: string | null; pull_request?: unknown };
 

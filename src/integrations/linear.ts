@@ -52,7 +52,7 @@ function silenceOf({ status, kind, message, cause }: RequestFailure): LinearErro
 }
 
 type Named = { id: string; name: string };
-export type LinearTeam = Named & { key: string };
+type LinearTeam = Named & { key: string };
 
 export async function listLinearTeams(token: string): Promise<LinearTeam[]> {
   const document = 'query Teams { teams(first: 250) { nodes { id key name } } }';
@@ -78,7 +78,7 @@ export async function findLinearLabelIds(
   });
 }
 
-export type LinearIssue = { id: string; identifier: string; url: string; title: string };
+type LinearIssue = { id: string; identifier: string; url: string; title: string };
 
 const ISSUE_MEMBERS = 'id identifier url title';
 

@@ -24,6 +24,7 @@ import {
 import {
   deleteRevenueCatCredentials,
   getAllRevenueCatCredentialsFull,
+  getRevenueCatCredentialStatus,
   getRevenueCatCredentialsFull,
   saveRevenueCatCredentials,
 } from './revenuecat/credentials.ts';
@@ -143,11 +144,21 @@ test('who signs in at RevenueCat stays signed in', async () => {
   const read = async () => (await getRevenueCatCredentialsFull(owner))?.secretKey;
   expect(await read()).toBe(tokens.accessToken);
 
-  const lapse = () =>
+  const missing = async () => {
+    const status = await getRevenueCatCredentialStatus(owner);
+    return status.connected && status.missingScopes;
+  };
+  expect(await missing()).toEqual([]);
+  const [refused, ...granted] = config.oauth.revenuecat.scopes.split(' ');
+  await client.from('revenuecat_credentials').update({ oauth_scopes: granted.join(' ') });
+  expect(await missing()).toEqual([refused]);
+
+  const expireIn = (minutes: number) =>
     client
       .from('revenuecat_credentials')
-      .update({ oauth_token_expires_at: new Date().toISOString() })
+      .update({ oauth_token_expires_at: new Date(Date.now() + minutes * 60_000).toISOString() })
       .eq('owner_email', owner);
+  const lapse = () => expireIn(0);
   await lapse();
   revenueCat.requests.length = 0;
   const [one, other] = await Promise.all([read(), read()]);
@@ -155,9 +166,19 @@ test('who signs in at RevenueCat stays signed in', async () => {
   expect(one).not.toBe(tokens.accessToken);
   expect(revenueCat.requests).toEqual(['POST /oauth2/token']);
 
+  // Another process was faster, and stores its answer a moment later.
+  await lapse();
+  const refuse = () =>
+    revenueCat.fail({ on: '/oauth2/token', status: 400, body: '{"error":"invalid_grant"}' });
+  refuse();
+  const slower = read();
+  await expect.poll(() => revenueCat.requests.length).toBe(2);
+  await expireIn(60);
+  expect(await slower).toBe(one);
+
   // RevenueCat has forgotten the session.
   await lapse();
-  revenueCat.fail({ on: '/oauth2/token', status: 400, body: '{"error":"invalid_grant"}' });
+  refuse();
   await expect(read()).rejects.toThrow('session expired');
   const { data } = await client.from('revenuecat_credentials').select('last_error').single();
   expect(data.last_error).toContain('Reconnect');

@@ -12,7 +12,7 @@ import { secretPreview } from './secrets/preview.ts';
 const MCP_SERVER_ENTRY = path.join(import.meta.dirname, 'mcp-server', 'index.ts');
 
 type McpServer = { command: string; args: string[]; env: Record<string, string> };
-export type AgentConfig = { mcpServers: { orvanta: McpServer } };
+type AgentConfig = { mcpServers: { orvanta: McpServer } };
 
 type SetupOptions = {
   apiKey: string | null;

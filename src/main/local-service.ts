@@ -27,7 +27,7 @@ const RESTART_MS = 1000;
 
 type ServiceProcess = Child<ToLocalService, FromLocalService>;
 
-export type LocalHostedService = LocalServiceQuestions & {
+type LocalHostedService = LocalServiceQuestions & {
   hostedService: HostedService;
   stop: () => Promise<void>;
 };

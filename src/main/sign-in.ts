@@ -11,7 +11,7 @@ import type { HostedService } from '#bridge/hosted-service.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { browserPageLook } from '#node/browser-pages.ts';
 
-export type LoginResult = { code?: string; error?: string };
+type LoginResult = { code?: string; error?: string };
 
 type SignInOptions = {
   hostedService: Pick<HostedService, 'signIn' | 'callbackUrl'>;

@@ -22,7 +22,7 @@ export type SyncExecutor = (
 /** A run as it began, and as it ended. */
 export type StartedSync = { run: SyncRun; done: Promise<SyncRun> };
 
-export type SyncRunner = {
+type SyncRunner = {
   start: (input: LocalSyncRequest) => StartedSync;
   /** Closes runs that an earlier launch left running, of one slot or of all. Returns how many. */
   recoverInterrupted: (slot?: SyncSlot) => number;

@@ -7,7 +7,7 @@ import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import path from 'node:path';
 
-export type PageLook = {
+type PageLook = {
   style: string;
   /** The address of the mark. */
   logo: string;

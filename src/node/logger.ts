@@ -2,7 +2,7 @@
 
 const LEVEL_RANK = { debug: 10, info: 20, warn: 30, error: 40 } as const;
 
-export type LogLevel = keyof typeof LEVEL_RANK;
+type LogLevel = keyof typeof LEVEL_RANK;
 export type Logger = Record<LogLevel, (message: string, metadata?: unknown) => void>;
 
 export function createLogger(scope: string): Logger {

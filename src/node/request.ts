@@ -62,7 +62,7 @@ export type RequestOptions = {
   toError?: (failure: RequestFailure) => Error;
 };
 
-export type FileReply = { bytes: Buffer; headers: Headers };
+type FileReply = { bytes: Buffer; headers: Headers };
 
 const TIMEOUT_MS = 20_000;
 

@@ -23,6 +23,8 @@ const SERVICES = {
     address: 'https://adrepository.apple.com',
   },
   'meta-graph': { name: 'Meta', address: 'https://graph.facebook.com' },
+  'meta-web': { name: 'Meta', address: 'https://www.facebook.com' },
+  zernio: { name: 'The ads partner', address: 'https://zernio.com/api/v1' },
   'tiktok-business': { name: 'TikTok', address: 'https://business-api.tiktok.com' },
   'google-oauth': { name: 'Google', address: 'https://oauth2.googleapis.com' },
   'google-play-publisher': {
@@ -52,6 +54,7 @@ const SERVICES = {
   ollama: { name: 'Ollama', address: 'http://127.0.0.1:11434' },
   exa: { name: 'Exa', address: 'https://api.exa.ai' },
   linear: { name: 'Linear', address: 'https://api.linear.app' },
+  'linear-web': { name: 'Linear', address: 'https://linear.app' },
   github: { name: 'GitHub', address: 'https://api.github.com' },
   'github-web': { name: 'GitHub', address: 'https://github.com' },
   slack: { name: 'Slack', address: 'https://slack.com/api' },
@@ -62,6 +65,7 @@ const SERVICES = {
   'telegram-web': { name: 'Telegram', address: 'https://t.me' },
   resend: { name: 'Resend', address: 'https://api.resend.com' },
   cloudflare: { name: 'Cloudflare', address: 'https://api.cloudflare.com/client/v4' },
+  expo: { name: 'Expo', address: 'https://exp.host' },
   'trigger-dev': { name: 'Trigger.dev', address: 'https://api.trigger.dev' },
 } as const;
 
@@ -77,6 +81,12 @@ export function serviceAddress(service: ServiceName): string {
   const replaced = process.env[variableOf(service)]?.trim();
   return (replaced || SERVICES[service].address).replace(/\/+$/, '');
 }
+
+/** Whether a made-up service answers there, which has no certificate. */
+export const isReplacedAddress = (address: URL): boolean =>
+  Object.keys(SERVICES).some(
+    (service) => URL.parse(process.env[variableOf(service)] ?? '')?.origin === address.origin,
+  );
 
 /** The variables that point every client of `services` at other addresses. */
 export function addressVariables(

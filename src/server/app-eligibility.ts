@@ -7,7 +7,7 @@ import { findOwnerApp, loadAppsOfUser, loadOwnerApps, type OwnerApp } from './ow
 import { buildsOf } from './product-groups.ts';
 import { resolveWebUserIdByEmail } from './web-user.ts';
 
-export type AppListingAnswer = {
+type AppListingAnswer = {
   platform: StorePlatform;
   storeAppId: string;
   appName: string | null;

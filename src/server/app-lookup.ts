@@ -21,7 +21,7 @@ export { listingGroupKey, type OwnerAppListing } from './product-groups.ts';
 export { getWebSupabase, setWebSupabaseClient, tryGetWebSupabase } from './web-database.ts';
 export { resolveWebUserIdByEmail } from './web-user.ts';
 
-export type WebUserApp = {
+type WebUserApp = {
   appId: string;
   storeAppId: string;
   platform: 'ios' | 'android';

@@ -21,7 +21,7 @@ const SCAN_BATCH = 100;
 const log = createLogger('Cache');
 
 /** How long the fetching replica holds the lock, and how long the others wait for its value. */
-export type SingleflightOptions = { lockTtlMs?: number; waitMs?: number };
+type SingleflightOptions = { lockTtlMs?: number; waitMs?: number };
 
 type Fetcher<Value> = () => Value | Promise<Value>;
 /** A value of any kind, null included; null stands for none. */

@@ -71,7 +71,7 @@ export function arePrivateAddressesAllowed(): boolean {
   return NODE_ENV !== 'production' || COFOUNDER_ALLOW_PRIVATE_GATEWAY_URLS === 'true';
 }
 
-export type AddressCheck = { ok: true } | { ok: false; error: string };
+type AddressCheck = { ok: true } | { ok: false; error: string };
 
 export async function assertPublicGatewayUrl(baseUrl: string): Promise<AddressCheck> {
   const refusal = (error: string): AddressCheck => ({ ok: false, error });

@@ -14,7 +14,7 @@ export class UnsafeFetchError extends Error {
   override readonly name = 'UnsafeFetchError';
 }
 
-export type SafeFetchOptions = {
+type SafeFetchOptions = {
   requireHttps?: boolean;
   /** Host names; any when left out. */
   allowedHosts?: readonly string[];

@@ -1,13 +1,13 @@
 /** Where apps stand for the terms that are followed, looked up once a day: a change needs two readings. */
 
 import { parseStorePlatform } from '#common/store-platform.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { readKeywordRanks } from '#integrations/keywords/app-store-keywords.ts';
 import { checkKeyword, findWatchedApp } from '#integrations/keywords/keyword-check.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
 import { finishing } from '#server/running-work.ts';
 
-const HOUR_MS = 3_600_000;
 /** The start belongs to the owner. */
 const FIRST_ROUND_MS = HOUR_MS / 6;
 const FRESH_MS = 24 * HOUR_MS;

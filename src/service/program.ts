@@ -5,6 +5,7 @@ import type {
   LocalServiceQuestions,
   ToLocalService,
 } from '#common/local-service-messages.ts';
+import { giveIdleMemoryBack } from '#node/idle-memory.ts';
 import { onNotice, takeNotices } from '#node/notices.ts';
 import { listenToParent, sendToParent } from '#node/parent-process.ts';
 import { answerQuestions } from '#node/process-questions.ts';
@@ -42,3 +43,4 @@ answerQuestions<LocalServiceQuestions>(
   },
 );
 process.on('SIGTERM', end);
+giveIdleMemoryBack();

@@ -57,7 +57,7 @@ type Data = {
   vaultFunctions: ReadonlySet<string>;
 };
 
-export type LocalServiceOptions = StartLocalService & {
+type LocalServiceOptions = StartLocalService & {
   /** Listens already; whoever has called since then is answered now. */
   door: Server;
   /** Signs the access tokens, and seals what owners save in the database. */

@@ -26,6 +26,13 @@ export type Child<ToChild extends object, FromChild> = {
   stop: (limitMs?: number) => Promise<void>;
 };
 
+/**
+ * A database in a worker is compiled in the background, and every thread that helps keeps memory for
+ * good. One is as fast as four, and what it frees goes back to the system.
+ */
+const ONE_COMPILER = '--v8-pool-size=1';
+const FREED_AT_ONCE = { MALLOC_TRIM_THRESHOLD_: '131072' };
+
 export function startChild<ToChild extends object, FromChild>({
   program,
   folder,
@@ -34,8 +41,13 @@ export function startChild<ToChild extends object, FromChild>({
 }: ChildOptions): Child<ToChild, FromChild> {
   const child = fork(program, [], {
     cwd: folder,
-    // What the main process has loaded and compiled, a worker needn't compile again.
-    env: { NODE_COMPILE_CACHE: process.env.NODE_COMPILE_CACHE, ...(environment ?? process.env) },
+    execArgv: [...process.execArgv, ONE_COMPILER],
+    env: {
+      // What the main process has loaded and compiled, a worker needn't compile again.
+      NODE_COMPILE_CACHE: process.env.NODE_COMPILE_CACHE,
+      ...FREED_AT_ONCE,
+      ...(environment ?? process.env),
+    },
     serialization: 'advanced',
     silent: true,
     // Ctrl-C in the terminal is the main process's to handle.

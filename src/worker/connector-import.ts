@@ -37,7 +37,7 @@ export type ConnectorImportResult = {
   details: (TableImportResult & { file: string })[];
 };
 
-export type ImportOwner = { userId: string; email: string };
+type ImportOwner = { userId: string; email: string };
 
 type SourceRow = Record<string, unknown>;
 

@@ -8,6 +8,7 @@ import type {
 import { errorMessage } from '#common/error-message.ts';
 import { capabilityLabel, providerLabel } from '#common/providers.ts';
 import { cutText } from '#common/short-text.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { within } from '#common/within.ts';
 import { createLogger } from '#node/logger.ts';
 import type { ConnectorRefreshResult, DataRefresher } from '#server/jobs.ts';
@@ -15,7 +16,7 @@ import type { ConnectorRefreshResult, DataRefresher } from '#server/jobs.ts';
 const log = createLogger('cofounder:refresh');
 
 /** The stores publish new figures once a day, at different hours. */
-const CONNECTOR_STALE_AFTER_MS = 6 * 3_600_000;
+const CONNECTOR_STALE_AFTER_MS = 6 * HOUR_MS;
 
 /** A sync that takes longer goes on, and the next brief has its figures. */
 const CONNECTOR_SYNC_TIMEOUT_MS = 120_000;

@@ -4,6 +4,7 @@
  */
 
 import { randomUUID } from 'node:crypto';
+import { DELIVERY_TASK } from '#cofounder/orchestration/interrupted-runs.ts';
 import { BRIEF_TASK } from '#cofounder/orchestration/passes.ts';
 import { WHY_TASK } from '#common/cofounder-api/why.ts';
 import { errorMessage } from '#common/error-message.ts';
@@ -42,6 +43,8 @@ export const HANDLERS: JobHandlers = {
       .run,
   'cofounder-aso-mission-run': async () =>
     (await import('#cofounder/agents/aso-localization-mission/run.ts')).runLocalizationMission,
+  [DELIVERY_TASK]: async () =>
+    (await import('#cofounder/brief/run/delivery/finish-delivery.ts')).finishDelivery,
   'competitor-track-one': async () =>
     (await import('#cofounder/agents/competitor-tracking/tracking.ts')).runCompetitorTrack,
   'discover-app-keywords': async () => askForDiscovery('apple'),

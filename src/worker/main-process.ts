@@ -9,6 +9,7 @@ import type {
   ToCofounderWorker,
 } from '#common/cofounder-messages.ts';
 import { errorMessage } from '#common/error-message.ts';
+import { giveIdleMemoryBack } from '#node/idle-memory.ts';
 import { createLogger } from '#node/logger.ts';
 import { askMainProcess, listenToParent, sendToParent } from '#node/parent-process.ts';
 import { loadLocalSchema } from '#server/database/local-database.ts';
@@ -34,6 +35,7 @@ export function serveMainProcess(): void {
   process.on('unhandledRejection', (error) => log.error('work in the background failed', error));
   setStoreAccountSource(accountsOfMainProcess);
   send({ type: 'ready-for-start' });
+  giveIdleMemoryBack();
 }
 
 function dispatch(message: ToCofounderWorker): void {

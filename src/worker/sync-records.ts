@@ -3,6 +3,7 @@
 import type { FreshenedTarget } from '#common/cofounder-messages.ts';
 import type { SyncId } from '#common/datasets.ts';
 import { syncRouteKey } from '#common/datasets.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { getGooglePlayCredentialsFull } from '#integrations/google-play/credentials.ts';
 import {
   recordSyncDegraded,
@@ -24,7 +25,7 @@ const STREAMS: Readonly<Record<SyncId, readonly [string, string] | null>> = {
 };
 
 /** The briefs of one morning ask for the same sync: what it is refused then counts once. */
-const SAME_MORNING_MS = 3_600_000;
+const SAME_MORNING_MS = HOUR_MS;
 
 export function createSyncRecords(ownerEmail: string) {
   const failedAt = new Map<string, number>();

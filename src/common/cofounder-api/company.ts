@@ -35,8 +35,8 @@ type Profiles = {
   needsReview: boolean;
 };
 
-export type CompanyChanges = Partial<FieldValues<CompanyField>>;
-export type AppChanges = Partial<FieldValues<AppField>>;
+type CompanyChanges = Partial<FieldValues<CompanyField>>;
+type AppChanges = Partial<FieldValues<AppField>>;
 
 type ContextPreview = {
   appId: string;

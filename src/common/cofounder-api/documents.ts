@@ -70,7 +70,7 @@ export type DocumentRevision = {
   createdAt: string;
 };
 
-export type FoundDocument = Pick<CofounderDocument, 'path' | 'title' | 'department' | 'appId'> & {
+type FoundDocument = Pick<CofounderDocument, 'path' | 'title' | 'department' | 'appId'> & {
   /** 0 for a match of the words alone. */
   similarity: number;
   snippet: string;

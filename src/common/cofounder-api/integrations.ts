@@ -21,7 +21,7 @@ export type IntegrationRow = {
   oauth_token_type: string | null;
 };
 
-export type IntegrationChange = {
+type IntegrationChange = {
   provider: string;
   /** Tried before they are saved. */
   credentials?: Record<string, string>;
@@ -40,7 +40,7 @@ export type GithubRepo = {
   accountLogin: string;
 };
 
-export type NotionDatabase = { id: string; title: string; url: string | null };
+type NotionDatabase = { id: string; title: string; url: string | null };
 
 /** Opens the bot with a code that pairs the chat, once. */
 export type TelegramPairing = { url: string; botUsername: string; expiresAt: string };

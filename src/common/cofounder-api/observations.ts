@@ -7,7 +7,7 @@ import { route } from './route.ts';
 type ListOf = { appId?: string; status?: string; limit?: number };
 
 /** A claim that it isn't sure of yet, or the verdict on one. */
-export type HypothesisVerdict = { id: string; status: string; closedReason: string | null };
+type HypothesisVerdict = { id: string; status: string; closedReason: string | null };
 
 /** A change to an app, and what was last said of it: nothing before its first check. */
 export type MeasuredExperiment = {

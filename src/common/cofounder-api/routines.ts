@@ -6,7 +6,7 @@ import { route } from './route.ts';
 /** When the owner hears of a run: of each, or of those that need them. */
 export const ROUTINE_NOTICES = ['always', 'notable'] as const;
 
-export type RoutineNotice = (typeof ROUTINE_NOTICES)[number];
+type RoutineNotice = (typeof ROUTINE_NOTICES)[number];
 
 export type Routine = {
   id: string;

@@ -18,7 +18,7 @@ export type CofounderRun = {
   step: string | null;
 };
 
-export type RunEvent = {
+type RunEvent = {
   id: string;
   seq: number;
   event_type: string;

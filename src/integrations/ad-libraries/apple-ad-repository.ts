@@ -13,6 +13,7 @@ import {
 import { parseDay } from '#common/days.ts';
 import { asArray, asRecord, fieldsOf, parseNumber, trimmedText } from '#common/loose-values.ts';
 import { ServiceError } from '#common/service-error.ts';
+import { HOUR_MS } from '#common/times.ts';
 import {
   type RequestFailure,
   type RequestQuery,
@@ -26,7 +27,6 @@ const AD_REPOSITORY_COUNTRIES: readonly string[] =
 
 class AppleAdRepositoryError extends ServiceError {}
 
-const HOUR_MS = 60 * 60_000;
 const ENTITY_CACHE_TTL_MS = 6 * HOUR_MS;
 const ADS_CACHE_TTL_MS = 12 * HOUR_MS;
 

@@ -9,12 +9,12 @@ import { type MetaLibraryAd, NO_META_READER } from '#common/ad-libraries.ts';
 import { asArray, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { ServiceError } from '#common/service-error.ts';
+import { DAY_MS } from '#common/times.ts';
 import { cache } from '#server/cache.ts';
 import { config } from '#server/config/config.ts';
 
 class MetaAdLibraryError extends ServiceError {}
 
-const DAY_MS = 86_400_000;
 const MAX_OUTPUT_BYTES = 32 * 2 ** 20;
 const MAX_PAGE_SIZE = 30;
 

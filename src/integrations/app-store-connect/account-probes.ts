@@ -6,6 +6,7 @@
 import { createHash } from 'node:crypto';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { isPassingFailure } from '#common/service-error.ts';
+import { DAY_MS } from '#common/times.ts';
 import { optional } from '#server/optional.ts';
 import { getProbeCache, setProbeCache } from '../sync-health/cloud-syncs.ts';
 import { AppStoreConnectError } from './client/error.ts';
@@ -30,7 +31,7 @@ export type AscProbes = {
   isKept: boolean;
 };
 
-const PROBE_CACHE_TTL_MS = 24 * 3_600_000;
+const PROBE_CACHE_TTL_MS = DAY_MS;
 
 export async function probeAccount(account: AscAccount): Promise<AscProbes> {
   const { vendorNumber: number = null } = account;

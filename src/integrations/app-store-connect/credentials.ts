@@ -7,7 +7,7 @@ import { refuseOnOwnersMachine, storeAccounts, storeConnections } from '#server/
 import { markCredentialsSaved } from '../sync-health/cloud-syncs.ts';
 import type { AscCredentials } from './client/token.ts';
 
-export type AscCredentialStatus =
+type AscCredentialStatus =
   | { connected: false; hasVendorNumber: false }
   | {
       connected: true;

@@ -1,6 +1,6 @@
 /** The customer reviews of an owner's app with their responses, and how one is answered. */
 
-import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import { asText, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
@@ -45,8 +45,6 @@ type ResponsesById = ReadonlyMap<string, AscResource>;
 const PAGE_SIZE = 200;
 const MAX_PAGES = 50;
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : null);
-
 export function responsesIn(included: readonly AscResource[] = []): ResponsesById {
   const responses = included.filter(({ type }) => type === 'customerReviewResponses');
   return new Map(responses.map((response) => [response.id, response]));
@@ -54,7 +52,7 @@ export function responsesIn(included: readonly AscResource[] = []): ResponsesByI
 
 /** The id of the response that a review names, which needn't have come along. */
 export function responseIdOf(review: AscResource): string | null {
-  return textOf(fieldsOf(review.relationships?.response?.data).id);
+  return asText(fieldsOf(review.relationships?.response?.data).id);
 }
 
 export function normalizeReview(
@@ -67,12 +65,12 @@ export function normalizeReview(
     id,
     app_apple_id: appAppleId,
     rating: Math.min(Math.max(Number(attributes.rating) || 0, 1), 5),
-    title: textOf(attributes.title),
-    body: textOf(attributes.body),
-    reviewer_nickname: textOf(attributes.reviewerNickname),
-    territory: textOf(attributes.territory),
+    title: asText(attributes.title),
+    body: asText(attributes.body),
+    reviewer_nickname: asText(attributes.reviewerNickname),
+    territory: asText(attributes.territory),
     app_version: null,
-    review_created_at: textOf(attributes.createdDate) ?? new Date().toISOString(),
+    review_created_at: asText(attributes.createdDate) ?? new Date().toISOString(),
     response_id: response?.id ?? null,
     ...responseFields(response?.attributes ?? {}),
   };
@@ -80,9 +78,9 @@ export function normalizeReview(
 
 function responseFields(attributes: LooseRecord): Omit<ReviewResponse, 'response_id'> {
   return {
-    response_body: textOf(attributes.responseBody),
-    response_state: textOf(attributes.state),
-    response_last_modified: textOf(attributes.lastModifiedDate),
+    response_body: asText(attributes.responseBody),
+    response_state: asText(attributes.state),
+    response_last_modified: asText(attributes.lastModifiedDate),
   };
 }
 
@@ -154,7 +152,7 @@ export async function upsertReviewResponse(
     const responseId = knownId ?? current?.id;
     if (!responseId) return;
     await removeReviewResponse(credentials, responseId);
-    taken = textOf(current?.attributes?.responseBody);
+    taken = asText(current?.attributes?.responseBody);
   };
   try {
     if (existingResponseId) await takeDown(existingResponseId);

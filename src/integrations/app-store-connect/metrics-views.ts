@@ -11,7 +11,7 @@ import {
   toNumber,
 } from './sales-reports.ts';
 
-export type AscAppMeta = ReadonlyMap<string, { name?: string | null; iconUrl?: string | null }>;
+type AscAppMeta = ReadonlyMap<string, { name?: string | null; iconUrl?: string | null }>;
 
 type SalesTotals = {
   downloads: number;

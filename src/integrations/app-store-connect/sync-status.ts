@@ -3,6 +3,7 @@
 import type { RowChanges } from '#common/database.ts';
 import { normalizeEmail } from '#common/email.ts';
 import { errorMessage } from '#common/error-message.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { ASC_STALE_SYNCING_HOURS } from '../sync-health/asc-owner-fixes.ts';
@@ -65,7 +66,7 @@ export async function runAscSyncGuarded<Result>(
 
 /** Closes the runs whose process has died; answers their owners. */
 export async function failStaleAscSyncs(now = Date.now()): Promise<string[]> {
-  const cutOff = new Date(now - ASC_STALE_SYNCING_HOURS * 3_600_000).toISOString();
+  const cutOff = new Date(now - ASC_STALE_SYNCING_HOURS * HOUR_MS).toISOString();
   const { data } = await supabase
     .from('asc_credentials')
     .update({

@@ -45,7 +45,7 @@ import {
 } from './search-ads-reads.ts';
 import type { V5ReportResponse } from './v5-shapes.ts';
 
-export type ProfitabilityRequest = {
+type ProfitabilityRequest = {
   credentials: AppleAdsCredentials;
   /** One a project; without any, nothing is known of revenue. */
   revenueCat: readonly RevenueCatCredentials[];

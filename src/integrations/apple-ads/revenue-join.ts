@@ -2,6 +2,7 @@
 
 import type { AdsPerformanceRow, AdsTotals, ProfitabilityInsight } from '#common/ads-payloads.ts';
 import { isoDay } from '#common/days.ts';
+import { sumOf } from '#common/figures.ts';
 import { asArray, asRecord, type LooseRecord, parseNumber } from '#common/loose-values.ts';
 import { per } from '#common/per.ts';
 import {
@@ -446,7 +447,7 @@ export function aggregateRevenueByCountryFromKeywordRows(
     const targets = targetCountries(row);
     const codes = targets.length > 0 ? targets : own;
     const weighed = codes.map((code) => atLeastZero(weights?.get(code) ?? 0));
-    const sum = weighed.reduce((total, weight) => total + weight, 0);
+    const sum = sumOf(weighed);
     for (const [index, code] of codes.entries()) {
       const share = sum > 0 ? (weighed[index] ?? 0) / sum : 1 / codes.length;
       if (share > 0) sumUnder(revenue, code, row.revenue * share);

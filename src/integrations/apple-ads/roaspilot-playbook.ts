@@ -160,7 +160,7 @@ export async function getReviewCountryGate({
 
 // Recommendations
 
-export type RoaspilotRecommendations = {
+type RoaspilotRecommendations = {
   playbook: PlaybookStatus;
   profitability: AppleAdsProfitabilityResult | null;
   attribution: AttributionSummary | null;

@@ -112,7 +112,7 @@ export async function queryNegativeKeywords(
 // Reports
 
 /** Days as `YYYY-MM-DD`, both included. */
-export type ReportWindow = { startTime: string; endTime: string };
+type ReportWindow = { startTime: string; endTime: string };
 
 export type ReportOptions = {
   window?: ReportWindow;
@@ -365,7 +365,7 @@ export async function queryAppleAdsRecommendations(
   );
 }
 
-export type KeywordSuggestion = { text: string; popularity: number | null };
+type KeywordSuggestion = { text: string; popularity: number | null };
 
 export async function queryKeywordSuggestions(
   credentials: AppleAdsCredentials,

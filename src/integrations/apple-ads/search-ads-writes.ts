@@ -224,7 +224,7 @@ async function deleteEach(
   return changes;
 }
 
-export type NewKeyword = {
+type NewKeyword = {
   text: string;
   matchType: MatchType;
   bidAmount?: V5Money;

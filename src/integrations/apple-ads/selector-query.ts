@@ -15,7 +15,7 @@ export type Filter = { field: string; operator: string; value?: unknown };
 type Sorting = { field: string; order: 'ASC' | 'DESC' };
 type Page = { offset: number; pageSize: number; fetchTotalCount?: true };
 
-export type PlatformQuery = {
+type PlatformQuery = {
   filters?: Filter[];
   sorting?: Sorting[];
   pagination: Page;

@@ -1,6 +1,7 @@
 /** What an app's Apple Ads cost and brought lately, as a block of the agent's context and for its sums. */
 
 import { addDays, isoDaysAgo } from '#common/days.ts';
+import { grouped } from '#common/figures.ts';
 import { per } from '#common/per.ts';
 import { rounded } from '#common/rounded.ts';
 import { convertToUsd, getUsdRatesForSync } from '#integrations/exchange-rates.ts';
@@ -136,7 +137,7 @@ export function formatAppleAdsSummary(summary: AppleAdsSummary | null): string |
   if (!summary) return null;
   const { windowDays, currency, spend7d, spendPrior7d, campaigns, wastefulTerms } = summary;
   const sign = currency === 'USD' ? '$' : `${currency} `;
-  const money = (amount: number) => `${sign}${amount.toLocaleString('en-US')}`;
+  const money = (amount: number) => `${sign}${grouped(amount)}`;
   const cents = (amount: number | null) =>
     amount === null ? 'n/a' : `${sign}${amount.toFixed(2)}`;
   const change = Math.round((per(spend7d - spendPrior7d, spendPrior7d) ?? 0) * 100);
@@ -146,12 +147,12 @@ export function formatAppleAdsSummary(summary: AppleAdsSummary | null): string |
       : '';
   return [
     `## Apple Search Ads (paid acquisition, ${windowDays}d)`,
-    `Totals (${windowDays}d): spend ${money(summary.totalSpend)} | installs ${summary.totalInstalls.toLocaleString('en-US')} | avg CPI ${cents(summary.avgCpi)}${pacing}`,
+    `Totals (${windowDays}d): spend ${money(summary.totalSpend)} | installs ${grouped(summary.totalInstalls)} | avg CPI ${cents(summary.avgCpi)}${pacing}`,
     ...(campaigns.length > 0 ? ['Campaigns (by spend):'] : []),
     // Actions take a campaign's id.
     ...campaigns.map(
       ({ name, campaignId, status, spend, installs, cpi, cvrPct }) =>
-        `- ${name} (campaignId ${campaignId}) [${status ?? '?'}]: ${money(spend)} → ${installs.toLocaleString('en-US')} installs (CPI ${cents(cpi)}, CVR ${cvrPct === null ? 'n/a' : `${cvrPct}%`})`,
+        `- ${name} (campaignId ${campaignId}) [${status ?? '?'}]: ${money(spend)} → ${grouped(installs)} installs (CPI ${cents(cpi)}, CVR ${cvrPct === null ? 'n/a' : `${cvrPct}%`})`,
     ),
     ...(wastefulTerms.length > 0
       ? ['Wasteful search terms (spend, 0 installs — negative-keyword candidates):']

@@ -11,11 +11,11 @@ export type V5Money = { amount: string; currency: string };
 
 export type ReportEntity = 'campaigns' | 'adgroups' | 'keywords' | 'searchterms' | 'ads';
 
-export type V5Pagination = { totalResults: number; startIndex: number; itemsPerPage: number };
+type V5Pagination = { totalResults: number; startIndex: number; itemsPerPage: number };
 
 export type V5List = { data: LooseRecord[]; pagination: V5Pagination };
 
-export type V5ReportRow = {
+type V5ReportRow = {
   metadata: LooseRecord;
   total: LooseRecord;
   granularity?: LooseRecord[];

@@ -32,7 +32,7 @@ const storageBase = () => `${serviceAddress('google-storage')}/storage/v1`;
 type PageOptions = { pageSize?: number; pageToken?: string | null };
 type JsonRecord = Record<string, unknown>;
 
-export type GoogleRequestOptions = {
+type GoogleRequestOptions = {
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
   query?: RequestQuery;
   body?: unknown;
@@ -83,7 +83,7 @@ const errorsOf =
     });
   };
 
-export type GoogleFile = { body: Buffer; contentType: string; fileName?: string };
+type GoogleFile = { body: Buffer; contentType: string; fileName?: string };
 
 export async function googleDownload(
   credentials: GooglePlayServiceAccount,
@@ -114,7 +114,7 @@ const appPath = (packageName: string) => `/applications/${segment(packageName)}`
 
 export type GooglePlayTimestamp = { seconds?: string | number; nanos?: number };
 
-export type GooglePlayReview = {
+type GooglePlayReview = {
   reviewId?: string;
   authorName?: string;
   comments?: {
@@ -253,7 +253,7 @@ async function discardEdit(
   }
 }
 
-export type EditOutcome<Result> = { result: Result; edit: JsonRecord; validatedOnly: boolean };
+type EditOutcome<Result> = { result: Result; edit: JsonRecord; validatedOnly: boolean };
 
 export async function withMutableEdit<Result>(
   credentials: GooglePlayServiceAccount,
@@ -429,7 +429,7 @@ const VITALS_METRIC_SET_PATH = {
   stuckBgWakelockRate: 'stuckBackgroundWakelockRateMetricSet',
 } as const;
 
-export type VitalsMetricSet = keyof typeof VITALS_METRIC_SET_PATH;
+type VitalsMetricSet = keyof typeof VITALS_METRIC_SET_PATH;
 
 const VITALS_ALIASES: Readonly<Record<string, VitalsMetricSet>> = {
   crash: 'crashRate',
@@ -500,7 +500,7 @@ export function queryVitalsMetricSet(
 
 type GoogleDateTime = { year?: number; month?: number; day?: number };
 
-export type VitalsMetricSetDescription = {
+type VitalsMetricSetDescription = {
   name?: string;
   freshnessInfo?: {
     freshnesses?: { aggregationPeriod?: string; latestEndTime?: GoogleDateTime }[];
@@ -559,7 +559,7 @@ export function searchAccessibleApps(
 
 // The bucket with the report files
 
-export type ReportObjectsPage = {
+type ReportObjectsPage = {
   items?: { name?: string; generation?: string }[];
   nextPageToken?: string;
 };

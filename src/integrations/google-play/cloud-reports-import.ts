@@ -45,7 +45,7 @@ const MAX_LISTED_PER_PREFIX = 20_000;
 const LISTINGS_AT_A_TIME = 8;
 const UPSERT_CHUNK_SIZE = 800;
 
-export type PlayReportSource = {
+type PlayReportSource = {
   credentials: GooglePlayCredentials;
   bucket: string;
   packages: readonly string[];

@@ -151,7 +151,7 @@ export async function getGooglePlayCredentialStatus(
   };
 }
 
-export type GooglePlayCredentialsToSave = {
+type GooglePlayCredentialsToSave = {
   ownerEmail: string;
   /** The key file as it was downloaded, or what matters of it. Without either only the settings change. */
   serviceAccountJson?: unknown;

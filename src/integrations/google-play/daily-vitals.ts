@@ -16,7 +16,7 @@ const DAILY_SETS = {
   anrRate: ['anrRate', 'userPerceivedAnrRate', 'distinctUsers'],
 } as const;
 
-export type DailyVitals = { to: string; rows: GooglePlayVitalsDailyRow[] };
+type DailyVitals = { to: string; rows: GooglePlayVitalsDailyRow[] };
 
 /** Each metric set is published at its own pace, and a query that reaches further is refused. */
 export async function readDailyVitals(

@@ -40,7 +40,7 @@ const PLAY_TEXTS = {
 
 type PlayText = keyof typeof PLAY_TEXTS;
 
-export type PlayTexts = { locale: string } & Record<PlayText, string | null>;
+type PlayTexts = { locale: string } & Record<PlayText, string | null>;
 
 async function keyOf(ownerEmail: string) {
   const key = await getGooglePlayCredentialsFull(ownerEmail);

@@ -5,9 +5,8 @@
 
 import { trimmedText } from '#common/loose-values.ts';
 import type { OwnedReview } from '#common/owned-reviews.ts';
+import { DAY_MS } from '#common/times.ts';
 import type { GooglePlayReviewsPage, GooglePlayTimestamp } from './client.ts';
-
-const DAY_MS = 86_400_000;
 
 /** Reports tell the time to the second, Google's interface sometimes that of a first draft. */
 const SAME_TIME_MS = 120_000;

@@ -6,7 +6,7 @@ import { supabase } from '#server/database/client.ts';
 type Stream = 'analytics' | 'sales' | 'vitals';
 
 /** As they are stored: "running", "synced", "failed", or "pending" before the first. */
-export type GooglePlaySyncState = { status: string | null; error: string | null };
+type GooglePlaySyncState = { status: string | null; error: string | null };
 
 export async function readGooglePlaySyncState(
   owner: string,

@@ -15,7 +15,7 @@ export type RankedKeyword = {
   scrapedAt: string;
 };
 
-export type KeywordRankRow = {
+type KeywordRankRow = {
   keyword: string;
   /** Null when the app wasn't among the results. */
   rank: number | null;
@@ -93,7 +93,7 @@ export async function readRanksOfApps(
   }));
 }
 
-export type KeywordDensity = {
+type KeywordDensity = {
   date: string;
   resultCount: number | null;
   topAppReviews: number | null;

@@ -11,7 +11,7 @@ export const getKeywordsForApp = (
 ): Promise<RankedKeyword[]> =>
   rankedKeywords({ platform: 'google', appId: packageName, country }, options);
 
-export type KeywordRank = { keyword: string; rank: number };
+type KeywordRank = { keyword: string; rank: number };
 
 /** Oldest first. */
 export async function loadGoogleKeywordRankWindow(
@@ -71,7 +71,7 @@ export async function getGoogleKeywordMovers(
   return buildGoogleKeywordMovers(rows, `${days}d`);
 }
 
-export type KeywordVisibility = {
+type KeywordVisibility = {
   /** From 0 to 100. */
   score: number;
   scoreChange: number;

@@ -18,8 +18,6 @@ const WANTED_TERMS = 60;
 const MAX_DESCRIPTION_CHARS = 1500;
 const TIMEOUT_MS = 60_000;
 
-export const canBrainstorm = (): boolean => config.openai.apiKey !== '';
-
 async function ask<Value>(schema: z.ZodType<Value>, instructions: string, prompt: string) {
   const openai = createOpenAI({
     apiKey: config.openai.apiKey,

@@ -157,7 +157,8 @@ export function getKeywordGap(
         p_limit: limit,
       })
       .overrideTypes<{ keyword: string; best_competitor: string; best_competitor_rank: number }>();
-    const opportunities = data.map((row) => {
+    // Null beside a hosted service, whose function it is.
+    const opportunities = (data ?? []).map((row) => {
       const volumeScore = Number(row.volume_score ?? 0);
       const measured = row.difficulty === null ? null : Number(row.difficulty);
       return {
@@ -267,7 +268,8 @@ async function readClusters(
       keywords_ranked: number;
       top_keywords: string[];
     }>();
-  return data.map((row) => {
+  // Null beside a hosted service, whose function it is.
+  return (data ?? []).map((row) => {
     const avgRank = Number(row.avg_rank);
     const weightedVisibility = rounded(Number(row.weighted_visibility), 2);
     return {

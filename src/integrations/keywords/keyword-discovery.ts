@@ -10,16 +10,12 @@ import { normalizeStoreCountry, type StorePlatform, storeDevice } from '#common/
 import * as appStore from '#integrations/store-data/app-store.ts';
 import * as googlePlay from '#integrations/store-data/google-play.ts';
 import { createLogger } from '#node/logger.ts';
+import { config } from '#server/config/config.ts';
 import { supabase } from '#server/database/client.ts';
 import { cofounderJobs, type JobTriggerOptions } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
 import { readKeywordRanks } from './app-store-keywords.ts';
-import {
-  type BrainstormedApp,
-  brainstormTerms,
-  canBrainstorm,
-  judgeTerms,
-} from './keyword-brainstorm.ts';
+import type { BrainstormedApp } from './keyword-brainstorm.ts';
 import { competitorOf, listingTerms, withoutOthersBrands } from './keyword-candidates.ts';
 import { checkKeyword, findWatchedApp, type WatchedApp } from './keyword-check.ts';
 import { trackKeywordQueryBatched } from './keyword-interest.ts';
@@ -120,7 +116,7 @@ async function candidatesFor(app: WatchedApp, payload: DiscoveryPayload): Promis
     ...(theme && !competitor ? [normalizeKeyword(theme), ...listingTerms(theme)] : []),
     ...listingTerms(listing.title, listing.subtitle),
   ];
-  const thinks = mode === 'full' && !skipLlmBrainstorm && canBrainstorm();
+  const thinks = mode === 'full' && !skipLlmBrainstorm && config.openai.apiKey !== '';
   const [suggested, thought] = await Promise.all([
     suggestionsFor(app, seeds.slice(0, SEEDS)),
     thinks ? brainstorm(app, listing, payload) : { terms: [], worthwhile: new Set<string>() },
@@ -200,8 +196,9 @@ async function brainstorm(
     theme_hint: themeHint ?? null,
     metadata_fingerprint: fingerprint.digest('hex'),
   });
-  const thinking = brainstormTerms(listing, themeHint ?? null).then((terms) =>
-    judgeTerms(listing, terms),
+  // What talks to models is large, and most owners have no key for it.
+  const thinking = import('./keyword-brainstorm.ts').then(async (model) =>
+    model.judgeTerms(listing, await model.brainstormTerms(listing, themeHint ?? null)),
   );
   const nothing = { relevant: [], worthwhile: new Set<string>() };
   const { relevant, worthwhile } = await optional('the brainstormed keywords', nothing, thinking);

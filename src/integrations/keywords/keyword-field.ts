@@ -50,14 +50,14 @@ export const HIGH_VOLUME_MIN = 40;
 
 const MIN_BRAND_LENGTH = 3;
 
-export type KeywordVerdict =
+type KeywordVerdict =
   | {
       kind: 'remove';
       reason: 'competitor_brand' | 'duplicate_in_title' | 'not_searched' | 'low_visibility';
     }
   | { kind: 'good'; reason: 'ranking_well' | 'high_volume' };
 
-export type JudgedKeyword = {
+type JudgedKeyword = {
   keyword: string;
   titleText: string;
   competitorBrands: readonly string[];

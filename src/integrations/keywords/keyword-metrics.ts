@@ -7,6 +7,7 @@ import { inParts } from '#common/in-parts.ts';
 import { normalizeKeyword } from '#common/keyword.ts';
 import { pMap } from '#common/p-map.ts';
 import { normalizeStoreCountry, type StorePlatform } from '#common/store-platform.ts';
+import { DAY_MS } from '#common/times.ts';
 import { getKeywordSuggestions } from '#integrations/store-data/google-play.ts';
 import type { StoreRequest } from '#integrations/store-data/store-access.ts';
 import { createLogger } from '#node/logger.ts';
@@ -36,9 +37,8 @@ export type KeywordMetrics = {
   updatedAt: string;
 };
 
-export type KeywordMetricsMap = Map<string, KeywordMetrics>;
+type KeywordMetricsMap = Map<string, KeywordMetrics>;
 
-const DAY_MS = 86_400_000;
 const ESTIMATE_DAYS = 7;
 const MAX_SEARCHES = 40;
 const SEARCHING_MS = 60_000;
@@ -110,7 +110,7 @@ export function estimateMetrics(
 /** So many apps are kept with a search. */
 const LISTED_APPS = 50;
 
-export type MeasuredKeyword = { search: KeywordSearch; metrics: KeywordMetrics };
+type MeasuredKeyword = { search: KeywordSearch; metrics: KeywordMetrics };
 
 /** Searches the store, and keeps what that tells of the term itself. Fails when the store can't be asked. */
 export async function measureKeyword(
@@ -159,7 +159,7 @@ async function suggestRankOf(keyword: string, country: string): Promise<number |
   return suggested.find(({ term }) => term === keyword)?.suggestRank ?? null;
 }
 
-export type StoredSearch = { checkedAt: string; resultCount: number | null; apps: FoundApp[] };
+type StoredSearch = { checkedAt: string; resultCount: number | null; apps: FoundApp[] };
 
 /** The newest one for the term, whoever's app it was for. */
 export async function readStoredSearch(

@@ -6,6 +6,7 @@ import { normalizeKeyword } from '#common/keyword.ts';
 import { pMap } from '#common/p-map.ts';
 import { rounded } from '#common/rounded.ts';
 import { normalizeStoreCountry, type StorePlatform, storeDevice } from '#common/store-platform.ts';
+import { DAY_MS } from '#common/times.ts';
 import { getKeywordSuggestions } from '#integrations/store-data/google-play.ts';
 import { cache } from '#server/cache.ts';
 import { supabase } from '#server/database/client.ts';
@@ -20,9 +21,9 @@ const TRENDING_TTL_MS = 30 * MINUTE_MS;
 
 type Edge = { date: string; resultCount: number; topAppReviews: number | null };
 
-export type DemandTrend = 'surging' | 'rising' | 'steady' | 'cooling' | 'declining';
+type DemandTrend = 'surging' | 'rising' | 'steady' | 'cooling' | 'declining';
 
-export type KeywordDemandTrend = {
+type KeywordDemandTrend = {
   keyword: string;
   country: string;
   device: string;
@@ -55,7 +56,8 @@ export function getKeywordDemandTrend(
       p_device: device,
       p_days: days,
     });
-    const [row] = data;
+    // Null beside a hosted service, whose function it is.
+    const [row] = data ?? [];
     const edge = (name: 'latest' | 'previous'): Edge | null => {
       const date = row?.[`${name}_date`];
       if (!date) return null;
@@ -66,8 +68,6 @@ export function getKeywordDemandTrend(
     return { keyword: term, country: storefront, device, windowDays: days, ...moved };
   });
 }
-
-const DAY_MS = 86_400_000;
 
 export function demandBetween(
   previous: Edge | null,
@@ -122,7 +122,7 @@ const MEANING: Record<DemandTrend, string> = {
 
 // All of a storefront's
 
-export type TrendingKeyword = {
+type TrendingKeyword = {
   keyword: string;
   growthPercent: number | null;
   /** Reviews of the first app, at most; null where the store tells none. */
@@ -134,7 +134,7 @@ export type TrendingKeyword = {
   topApps: { appId: string; title: string | null; icon: string | null }[];
 };
 
-export type TrendingKeywords = {
+type TrendingKeywords = {
   country: string;
   period: string;
   source: 'rank_growth' | 'current_reach' | 'play_suggest';
@@ -217,7 +217,7 @@ const MIN_CHARS = 3;
 const NOTABLE_REACH = 1000;
 
 /** The readings since `start` against those before it. */
-export function trendingAmong(
+function trendingAmong(
   readings: readonly ReachReading[],
   start: string,
 ): { source: 'rank_growth' | 'current_reach'; keywords: Reach[] } {

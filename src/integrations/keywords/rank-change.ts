@@ -1,11 +1,12 @@
 /** How an app's place for one term has moved. */
 
 import { isoDay } from '#common/days.ts';
+import { DAY_MS } from '#common/times.ts';
 import type { RankReading } from './app-store-keywords.ts';
 
 type Reading = Pick<RankReading, 'rank' | 'scrapedAt'>;
 
-export type RankChange = {
+type RankChange = {
   /** Places gained; null without two ranks. */
   change: number | null;
   /** It wasn't found before. */
@@ -22,7 +23,7 @@ export function rankChange(
   now: number = Date.now(),
 ): RankChange {
   const newest = readings.at(-1);
-  const start = now - days * 86_400_000;
+  const start = now - days * DAY_MS;
   const earlier =
     readings.findLast(({ scrapedAt }) => Date.parse(scrapedAt) <= start) ?? readings[0];
   const isComparable =

@@ -5,7 +5,7 @@ import { serviceAddress } from '#node/service-addresses.ts';
 import { config } from '#server/config/config.ts';
 import { graphFetch, MetaMarketingError } from './transport.ts';
 
-export type MetaTokenGrant = {
+type MetaTokenGrant = {
   accessToken: string;
   tokenType: string;
   /** In seconds; null for a token without an end. */

@@ -39,7 +39,7 @@ export type MetaCampaignScope = {
 };
 
 /** All that decides. */
-export type MetaScopeSources = {
+type MetaScopeSources = {
   adSets: readonly MetaAdSetScopeRow[];
   /** The builds of the app's product, and those of all others. */
   thisListings: readonly PromotedListing[];

@@ -179,7 +179,7 @@ export async function uploadMetaAdImageBytes(
   return create(token, adAccountId, 'adimages', { bytes, name: name?.trim() });
 }
 
-export type NewMetaCreative = {
+type NewMetaCreative = {
   /** A link unless it says otherwise. */
   format?: 'link' | 'app_install';
   name: string;

@@ -178,7 +178,7 @@ export type GraphPage = { data: LooseRecord[]; paging?: unknown };
 export type PageOptions = { limit?: number | undefined; after?: string | undefined };
 
 const PAGE_SIZE = 100;
-export const MAX_PAGE_SIZE = 500;
+const MAX_PAGE_SIZE = 500;
 
 function pageSize(limit = 0): number {
   return limit >= 1 ? Math.min(Math.trunc(limit), MAX_PAGE_SIZE) : PAGE_SIZE;

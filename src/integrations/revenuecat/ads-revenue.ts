@@ -13,7 +13,7 @@ import { getChartData, getChartOptions, patientCall, type RevenueCatCall } from 
 const MAX_SEGMENTS = 200;
 const MAX_CHART_DAYS = 365;
 
-export type LevelRevenue = {
+type LevelRevenue = {
   /** By which RevenueCat splits the revenue; null where it doesn't offer the level. */
   segmentId: string | null;
   rows: RevenueDay[];

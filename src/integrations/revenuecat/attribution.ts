@@ -9,7 +9,7 @@ import { customerPath, earned } from './transactions.ts';
 const MAX_SAMPLE = 100;
 const AT_A_TIME = 5;
 
-export type AttributionRow = {
+type AttributionRow = {
   mediaSource: string | null;
   campaign: string | null;
   adGroup: string | null;

@@ -125,7 +125,7 @@ function listIn(answer: LooseRecord, member: string): unknown[] {
 
 // Projects and apps
 
-export type RcProject = LooseRecord & { id: string; name: string };
+type RcProject = LooseRecord & { id: string; name: string };
 
 export type RcApp = {
   id: string;
@@ -176,7 +176,7 @@ function firstText(block: LooseRecord | null, keys: readonly string[]): string |
   return null;
 }
 
-export type AccessibleRcApp = RcApp & { projectId: string; projectName: string };
+type AccessibleRcApp = RcApp & { projectId: string; projectName: string };
 
 export async function listAccessibleApps(
   credential: string,
@@ -254,7 +254,7 @@ export async function getOverviewMetrics(
   return { metrics: listIn(body, 'metrics').map(fieldsOf) };
 }
 
-export type ChartOptions = {
+type ChartOptions = {
   /** Days as `YYYY-MM-DD`. */
   start_date?: string;
   end_date?: string;

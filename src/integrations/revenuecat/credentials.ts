@@ -8,7 +8,7 @@ import { deleteVaultSecret, readVaultSecret, upsertVaultSecret } from '#server/s
 import { refuseOnOwnersMachine, storeAccounts } from '#server/store-accounts.ts';
 import { markCredentialsSaved } from '../sync-health/cloud-syncs.ts';
 import { listProjects, resolveProjectId, verifySecretKey } from './client.ts';
-import { currentAccessToken, readConnectionRow } from './oauth.ts';
+import { currentAccessToken, missingScopes, readConnectionRow } from './oauth.ts';
 
 export type RevenueCatCredentials = {
   ownerEmail: string;
@@ -32,6 +32,8 @@ export type RevenueCatCredentialStatus =
       rcSyncStatus: string | null;
       rcSyncError: string | null;
       rcLastSyncedAt: string | null;
+      /** What the co-founder needs and a sign-in doesn't allow it; a key says nothing of its own. */
+      missingScopes: string[];
     };
 
 /** The first project. A keychain that doesn't answer raises, here and below. */
@@ -101,6 +103,7 @@ export async function getRevenueCatCredentialStatus(
       rcSyncStatus: sync?.status ?? null,
       rcSyncError: error,
       rcLastSyncedAt: sync?.succeededAt ?? null,
+      missingScopes: [],
     };
   }
   const row = await readConnectionRow(owner);
@@ -116,6 +119,7 @@ export async function getRevenueCatCredentialStatus(
     rcSyncStatus: row.rc_sync_status,
     rcSyncError: row.rc_sync_error,
     rcLastSyncedAt: row.rc_last_synced_at,
+    missingScopes: missingScopes(row),
   };
 }
 

@@ -4,7 +4,7 @@
  */
 
 import { createHash } from 'node:crypto';
-import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import { fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { pMap } from '#common/p-map.ts';
 import { TieredCache } from '#server/cache.ts';
 import { optional } from '#server/optional.ts';
@@ -50,14 +50,12 @@ export async function listCustomers(
     customerId: String(customer.id ?? ''),
     firstSeenAt: timeOf(customer.first_seen_at),
     lastSeenAt: timeOf(customer.last_seen_at),
-    country: textOf(customer.last_seen_country),
-    platform: textOf(customer.last_seen_platform),
-    platformVersion: textOf(customer.last_seen_platform_version),
-    appVersion: textOf(customer.last_seen_app_version),
+    country: trimmedText(customer.last_seen_country),
+    platform: trimmedText(customer.last_seen_platform),
+    platformVersion: trimmedText(customer.last_seen_platform_version),
+    appVersion: trimmedText(customer.last_seen_app_version),
   }));
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' && value ? value : null);
 
 /** In milliseconds; RevenueCat has given times in seconds, too. */
 const timeOf = (value: unknown) =>
@@ -147,7 +145,7 @@ export async function getActiveSubscriptions(
 }
 
 const isActive = ({ gives_access, status, current_period_ends_at }: LooseRecord) =>
-  gives_access === true || isActiveStatus(textOf(status), timeOf(current_period_ends_at));
+  gives_access === true || isActiveStatus(trimmedText(status), timeOf(current_period_ends_at));
 
 const ACTIVE = ['active', 'trialing', 'in_grace_period'];
 
@@ -165,12 +163,12 @@ function subscriberOf(
     customerId,
     displayName: null,
     email: null,
-    productId: textOf(subscription.product_id),
+    productId: trimmedText(subscription.product_id),
     productName: subscriptionProductName(subscription),
-    store: textOf(subscription.store),
-    country: textOf(subscription.country) ?? country,
-    status: textOf(subscription.status),
-    environment: textOf(subscription.environment),
+    store: trimmedText(subscription.store),
+    country: trimmedText(subscription.country) ?? country,
+    status: trimmedText(subscription.status),
+    environment: trimmedText(subscription.environment),
     periodStartsAt: timeOf(subscriptionPeriodStart(subscription)),
     periodEndsAt: timeOf(subscription.current_period_ends_at),
   };

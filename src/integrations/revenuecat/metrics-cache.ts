@@ -4,6 +4,8 @@
  */
 
 import { addDays, isoDaysAgo } from '#common/days.ts';
+import { meanOf } from '#common/figures.ts';
+import { rounded } from '#common/rounded.ts';
 import { supabase } from '#server/database/client.ts';
 import type { ChartPoint, SyncedChart } from './charts.ts';
 
@@ -119,9 +121,8 @@ export function normalizeChurnRatePct(rate: number | null | undefined): number |
 
 /** Of the last 30 points. */
 export function meanNormalizedPct(points: readonly ChartPoint[]): number | null {
-  const rates = points.slice(-30).map(({ value }) => normalizeChurnRatePct(value) ?? 0);
-  if (rates.length === 0) return null;
-  return Math.round((rates.reduce((sum, rate) => sum + rate, 0) / rates.length) * 10) / 10;
+  const mean = meanOf(points.slice(-30).map(({ value }) => normalizeChurnRatePct(value) ?? 0));
+  return mean === null ? null : rounded(mean, 1);
 }
 
 /** How a level has changed within so many days, or since the first point when that is later. */

@@ -8,6 +8,7 @@ import { serviceAddress } from '#node/service-addresses.ts';
 import { config } from '#server/config/config.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
+import { renewedElsewhere } from '#server/renewed-elsewhere.ts';
 import { readVaultSecret, upsertVaultSecret } from '#server/secret-vault.ts';
 import { refuseOnOwnersMachine } from '#server/store-accounts.ts';
 import {
@@ -117,6 +118,13 @@ function tokenError(failure: RequestFailure): RevenueCatApiError {
   return new RevenueCatApiError(shown, 'OAUTH_TOKEN_ERROR', said, failure);
 }
 
+/** Those that were asked for and not granted. An answer that names none grants all of them. */
+export function missingScopes({ oauth_scopes: granted }: RevenueCatConnectionRow): string[] {
+  const named = granted?.split(/\s+/);
+  const asked = config.oauth.revenuecat.scopes.split(' ');
+  return named ? asked.filter((scope) => !named.includes(scope)) : [];
+}
+
 export async function saveRevenueCatOAuthConnection({
   ownerEmail,
   tokens,
@@ -207,9 +215,10 @@ async function renew(row: RevenueCatConnectionRow): Promise<string | null> {
     await change(await storeTokens(owner, row, tokens));
     return tokens.accessToken;
   } catch (error) {
-    // Another process may have been faster with the same refresh token.
-    const newer = await readConnectionRow(owner);
-    if (newer && !isDue(newer)) return readVaultSecret(newer.secret_key_secret_id);
+    const isOver = row.last_error === SESSION_EXPIRED;
+    const read = () => readConnectionRow(owner);
+    const newer = isOver ? null : await renewedElsewhere(read, (stored) => !isDue(stored));
+    if (newer) return readVaultSecret(newer.secret_key_secret_id);
     await change({
       last_error: errorMessage(error).slice(0, MAX_ERROR),
       updated_at: new Date().toISOString(),

@@ -1,6 +1,6 @@
 /** What customers are offered, and the experiments with it. */
 
-import { asArray, asRecord, fieldsOf, parseNumber } from '#common/loose-values.ts';
+import { asArray, asRecord, fieldsOf, parseNumber, trimmedText } from '#common/loose-values.ts';
 import { projectPath, rcFetch, readPages } from './client.ts';
 import { embeddedPackages } from './plan-catalog.ts';
 
@@ -19,8 +19,8 @@ export async function listOfferings(credential: string, projectId: string): Prom
   });
   return items.map((offering) => ({
     id: String(offering.id ?? ''),
-    lookupKey: textOf(offering.lookup_key),
-    displayName: textOf(offering.display_name),
+    lookupKey: trimmedText(offering.lookup_key),
+    displayName: trimmedText(offering.display_name),
     isCurrent: offering.is_current === true,
     packageCount: embeddedPackages(offering)?.length ?? null,
   }));
@@ -39,8 +39,8 @@ export async function listExperiments(
   });
   return items.map((experiment) => ({
     id: String(experiment.id ?? ''),
-    name: textOf(experiment.name),
-    status: textOf(experiment.status ?? experiment.state),
+    name: trimmedText(experiment.name),
+    status: trimmedText(experiment.status ?? experiment.state),
   }));
 }
 
@@ -73,11 +73,9 @@ export async function getExperimentResults(
   const most = Math.max(...variants.map(({ revenue }) => revenue ?? Number.NEGATIVE_INFINITY));
   return {
     experimentId,
-    status: textOf(raw.status ?? raw.state),
+    status: trimmedText(raw.status ?? raw.state),
     leadingVariant: variants.find(({ revenue }) => revenue === most)?.name ?? null,
     summary: parts.join(' · ') || null,
     raw,
   };
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' && value ? value : null);

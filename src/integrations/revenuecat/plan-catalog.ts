@@ -26,7 +26,7 @@ export type PlanRow = {
   entitlement: string | null;
 };
 
-export type PlanCatalog = { plans: PlanRow[]; offeringCount: number };
+type PlanCatalog = { plans: PlanRow[]; offeringCount: number };
 
 const OFFERINGS_AT_A_TIME = 4;
 

@@ -1,8 +1,10 @@
 /** How a product's subscriptions fare, as a block of the agent's context and for its sums. */
 
 import { isoDaysAgo } from '#common/days.ts';
+import { sumOf, sumOfKnown } from '#common/figures.ts';
 import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { rounded } from '#common/rounded.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { listingGroupKey, loadOwnerAppListings } from '#server/app-lookup.ts';
 import { cache } from '#server/cache.ts';
 import { optional } from '#server/optional.ts';
@@ -58,7 +60,7 @@ export type RevenueCatSummary = RetentionSummary &
   };
 
 const SUMMARY_TTL_MS = 2 * 60_000;
-const PROJECT_APPS_TTL_MS = 60 * 60_000;
+const PROJECT_APPS_TTL_MS = HOUR_MS;
 const DAYS = 30;
 
 /**
@@ -240,10 +242,8 @@ function currentMetrics(mrr: readonly ChartPoint[], activeSubscriptions: number 
 function added(projects: readonly Figures[]): Figures | null {
   const [first, ...others] = projects;
   if (!first || others.length === 0) return first ?? null;
-  const sumOf = (read: (retention: RetentionSummary) => number | null) => {
-    const known = projects.flatMap(({ retention }) => read(retention) ?? []);
-    return known.length > 0 ? known.reduce((total, value) => total + value, 0) : null;
-  };
+  const sum = (read: (retention: RetentionSummary) => number | null) =>
+    sumOfKnown(projects.map(({ retention }) => read(retention)));
   const metrics = Map.groupBy(
     projects.flatMap((project) => project.metrics),
     ({ id }) => id,
@@ -252,8 +252,7 @@ function added(projects: readonly Figures[]): Figures | null {
     projects.flatMap(({ revenue }) => revenue),
     ({ metricDate }) => metricDate,
   );
-  const total = (list: readonly { value: number }[]) =>
-    list.reduce((sum, { value }) => sum + value, 0);
+  const total = (list: readonly { value: number }[]) => sumOf(list.map(({ value }) => value));
   return {
     metrics: [...metrics.values()].flatMap((same) =>
       same[0] && same[0].unit !== '%' ? [{ ...same[0], value: total(same) }] : [],
@@ -263,8 +262,8 @@ function added(projects: readonly Figures[]): Figures | null {
       trialConversionPct: null,
       churnRatePct: null,
       avgChurnPct30d: null,
-      netSubscribers30d: sumOf((one) => one.netSubscribers30d),
-      activeSubscriptions: sumOf((one) => one.activeSubscriptions),
+      netSubscribers30d: sum((one) => one.netSubscribers30d),
+      activeSubscriptions: sum((one) => one.activeSubscriptions),
     },
   };
 }
@@ -293,11 +292,10 @@ function revenueFigures(points: readonly ChartPoint[]): RevenueFigures {
     .toSorted((one, other) => one.metricDate.localeCompare(other.metricDate))
     .slice(-DAYS)
     .map(({ value }) => value);
-  const sum = (list: readonly number[]) => list.reduce((total, value) => total + value, 0);
-  const [before, lately] = [sum(values.slice(0, -15)), sum(values.slice(-15))];
+  const [before, lately] = [sumOf(values.slice(0, -15)), sumOf(values.slice(-15))];
   return {
-    revenue7d: rounded(sum(values.slice(-7)), 2),
-    revenue30d: rounded(sum(values), 2),
+    revenue7d: rounded(sumOf(values.slice(-7)), 2),
+    revenue30d: rounded(sumOf(values), 2),
     deltaRevenuePct: before > 0 ? Math.round(((lately - before) / before) * 100) : null,
   };
 }

@@ -1,6 +1,12 @@
 /** What a customer has bought, as RevenueCat tells it: subscriptions with all their periods, and purchases. */
 
-import { asArray, fieldsOf, type LooseRecord, parseNumber } from '#common/loose-values.ts';
+import {
+  asArray,
+  fieldsOf,
+  type LooseRecord,
+  parseNumber,
+  trimmedText,
+} from '#common/loose-values.ts';
 import { projectPath, type RevenueCatCall, readPages } from './client.ts';
 
 export type RevenueCatTransaction = {
@@ -51,7 +57,6 @@ export const isSandbox = ({ environment }: LooseRecord) =>
     .trim()
     .toLowerCase() === 'sandbox';
 
-const textOrNull = (value: unknown) => (typeof value === 'string' && value ? value : null);
 const timeOrNull = (value: unknown) => (typeof value === 'number' ? value : null);
 
 export function subscriptionToTransaction(subscription: LooseRecord): RevenueCatTransaction {
@@ -87,14 +92,14 @@ export function purchaseToTransaction(purchase: LooseRecord): RevenueCatTransact
 function purchaseFacts(record: LooseRecord, paid: unknown) {
   return {
     transactionId: String(record.id ?? ''),
-    customerId: textOrNull(record.customer_id) ?? '',
-    store: textOrNull(record.store),
-    productId: textOrNull(record.product_id),
-    country: textOrNull(record.country),
-    status: textOrNull(record.status),
-    environment: textOrNull(record.environment),
+    customerId: trimmedText(record.customer_id) ?? '',
+    store: trimmedText(record.store),
+    productId: trimmedText(record.product_id),
+    country: trimmedText(record.country),
+    status: trimmedText(record.status),
+    environment: trimmedText(record.environment),
     revenue: earned(paid),
-    currency: textOrNull(fieldsOf(paid).currency) ?? 'USD',
+    currency: trimmedText(fieldsOf(paid).currency) ?? 'USD',
   };
 }
 
@@ -126,5 +131,5 @@ function periodsOf(subscription: LooseRecord): number {
 export function subscriptionProductName(subscription: LooseRecord): string | null {
   const firstItem = (list: unknown) => fieldsOf(asArray(fieldsOf(list).items)[0]);
   const product = firstItem(firstItem(subscription.entitlements).products);
-  return textOrNull(product.display_name) ?? textOrNull(subscription.product_id);
+  return trimmedText(product.display_name) ?? trimmedText(subscription.product_id);
 }

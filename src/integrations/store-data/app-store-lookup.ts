@@ -3,6 +3,7 @@
 import { errorMessage } from '#common/error-message.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { normalizeStoreCountry } from '#common/store-platform.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
 import { cache } from '#server/cache.ts';
@@ -36,11 +37,11 @@ export type AppStoreLookupRecord = {
   [member: string]: unknown;
 };
 
-export type AppStoreSearch = { resultCount: number; results: AppStoreLookupRecord[] };
+type AppStoreSearch = { resultCount: number; results: AppStoreLookupRecord[] };
 
-export type ChartEntry = { appId: string; title: string; genreIds: string[] };
+type ChartEntry = { appId: string; title: string; genreIds: string[] };
 
-const LOOKUP_TTL_MS = 60 * 60_000;
+const LOOKUP_TTL_MS = HOUR_MS;
 const CHART_TTL_MS = 30 * 60_000;
 const IDS_A_REQUEST = 100;
 const MAX_RESULTS = 200;

@@ -4,6 +4,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { asArray, directRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { normalizeStoreCountry } from '#common/store-platform.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
 import { cache } from '#server/cache.ts';
@@ -16,9 +17,9 @@ export type StoreVersion = {
   releaseDate: string | null;
 };
 
-export type StorePurchase = { name: string; formattedPrice: string };
+type StorePurchase = { name: string; formattedPrice: string };
 
-export type StorePage = {
+type StorePage = {
   subtitle: string | null;
   versionHistory: StoreVersion[];
   inAppPurchases: StorePurchase[];
@@ -26,7 +27,7 @@ export type StorePage = {
   similarAppIds: string[];
 };
 
-const PAGE_TTL_MS = 60 * 60_000;
+const PAGE_TTL_MS = HOUR_MS;
 
 const log = createLogger('app-store-page');
 
@@ -54,7 +55,7 @@ export async function readStorePage(
 
 const DATA = /<script[^>]+id="serialized-server-data"[^>]*>([\s\S]*?)<\/script>/;
 
-export function parseStorePage(html: string, appId: string): StorePage {
+function parseStorePage(html: string, appId: string): StorePage {
   const found = asArray(parseRecord(DATA.exec(html)?.[1] ?? '')?.data)[0];
   const intent = directRecord(fieldsOf(found), 'intent');
   const page = fieldsOf(fieldsOf(found).data);

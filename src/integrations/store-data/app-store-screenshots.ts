@@ -12,9 +12,9 @@ type Screenshots = { iphone: string[]; ipad: string[] };
 
 type Pictured = { appId: string; title: string; developer: string; icon: string };
 
-export type AppScreenshots = Pictured & { screenshots: Screenshots; totalCount: number };
+type AppScreenshots = Pictured & { screenshots: Screenshots; totalCount: number };
 
-export type CompetitorScreenshots = {
+type CompetitorScreenshots = {
   /** As it was asked for. */
   appId: string;
   /** The app itself first. */

@@ -4,6 +4,7 @@ import { XMLParser } from 'fast-xml-parser';
 import { errorMessage } from '#common/error-message.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { normalizeStoreCountry } from '#common/store-platform.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
 import { cache } from '#server/cache.ts';
@@ -20,7 +21,6 @@ import { storeFetch } from './store-access.ts';
 import { readStoredApp, type StoreAppRecord, storeApp } from './stored-apps.ts';
 import { storefrontHeader } from './storefronts.ts';
 
-const HOUR_MS = 60 * 60_000;
 const LISTING_TTL_MS = HOUR_MS;
 const SUGGESTIONS_TTL_MS = 12 * HOUR_MS;
 const SIMILAR_TTL_MS = 12 * HOUR_MS;

@@ -3,7 +3,7 @@
 import { asArray } from '#common/loose-values.ts';
 import { getOrFetchApp, getSimilarApps } from './google-play.ts';
 
-export type PlayScreenshots = {
+type PlayScreenshots = {
   /** As it was asked for. */
   appId: string;
   title: string;

@@ -4,6 +4,7 @@ import { load } from 'cheerio';
 import { errorMessage } from '#common/error-message.ts';
 import { asArray } from '#common/loose-values.ts';
 import { normalizeStoreCountry } from '#common/store-platform.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import { cache } from '#server/cache.ts';
 import { optional } from '#server/optional.ts';
@@ -25,7 +26,6 @@ import {
 import type { StoreRequest } from './store-access.ts';
 import { readStoredApp, type StoreAppRecord, storeApp } from './stored-apps.ts';
 
-const HOUR_MS = 60 * 60_000;
 const LISTING_TTL_MS = 24 * HOUR_MS;
 const SUGGESTIONS_TTL_MS = 12 * HOUR_MS;
 const SIMILAR_TTL_MS = 12 * HOUR_MS;
@@ -126,7 +126,7 @@ function plainText(html: string | null): string | null {
   );
 }
 
-export type PlaySearchResult = ListedApp & { reviews: null };
+type PlaySearchResult = ListedApp & { reviews: null };
 
 /** In the store's own order. */
 export async function searchGooglePlay(

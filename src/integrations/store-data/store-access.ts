@@ -32,7 +32,7 @@ export type StoreRequest = {
   isUrgent?: boolean;
 };
 
-export type StoreAnswer = {
+type StoreAnswer = {
   ok: boolean;
   status: number;
   text: string;

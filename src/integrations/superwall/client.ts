@@ -1,6 +1,6 @@
 /** Superwall's interface, which is only ever read, and the applications that a key reaches. */
 
-import { asArray, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
+import { asArray, asText, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { ServiceError, type ServiceErrorDetails } from '#common/service-error.ts';
 import {
   type RequestFailure,
@@ -61,8 +61,6 @@ async function listAllPages(key: string, path: string, query: RequestQuery) {
 }
 
 const idOf = (id: unknown) => (id === null || id === undefined ? '' : String(id));
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
-const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
 
 // Applications
 
@@ -102,7 +100,7 @@ export async function listAccessibleApps(key: string): Promise<{
   const own = organizations.find(({ id }) => idOf(id) === organizationId) ?? organizations[0];
   return {
     organizationId,
-    organizationName: textOrNull(own?.name),
+    organizationName: asText(own?.name),
     apps: projects.flatMap((project) =>
       asArray(project.applications).flatMap((app) => parseApp(fieldsOf(app), project) ?? []),
     ),
@@ -115,12 +113,12 @@ function parseApp(app: LooseRecord, project: LooseRecord): SuperwallApp | null {
   const bundleId = trimmedText(app.bundle_id);
   return {
     id,
-    name: textOf(app.name),
-    platform: textOf(app.platform),
+    name: asText(app.name) ?? '',
+    platform: asText(app.platform) ?? '',
     bundleId,
     storeAppId: typeof app.app_id === 'string' ? trimmedText(app.app_id) : bundleId,
     projectId: idOf(app.project_id) || idOf(project.id),
-    projectName: textOf(project.name),
+    projectName: asText(project.name) ?? '',
     organizationId: idOf(project.organization_id) || null,
   };
 }

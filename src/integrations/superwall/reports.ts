@@ -1,6 +1,7 @@
 /** What the paywalls of one application earn: figures, charts, purchases and campaigns. */
 
-import { asArray, asRecord, fieldsOf, trimmedText } from '#common/loose-values.ts';
+import { asArray, asRecord, asText, fieldsOf, trimmedText } from '#common/loose-values.ts';
+import { DAY_MS } from '#common/times.ts';
 import {
   listIn,
   resolveSuperwallApp,
@@ -8,9 +9,6 @@ import {
   type SuperwallApp,
   swFetch,
 } from './client.ts';
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
-const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null);
 
 const applicationPath = ({ projectId, id }: SuperwallApp) =>
   `/projects/${encodeURIComponent(projectId)}/applications/${encodeURIComponent(id)}`;
@@ -29,8 +27,8 @@ export const DATE_PRESETS = [
   'year_to_date',
 ] as const;
 
-export type DatePreset = (typeof DATE_PRESETS)[number];
-export type SuperwallEnvironment = 'PRODUCTION' | 'SANDBOX';
+type DatePreset = (typeof DATE_PRESETS)[number];
+type SuperwallEnvironment = 'PRODUCTION' | 'SANDBOX';
 
 export const normalizeDatePreset = (value?: string): DatePreset =>
   DATE_PRESETS.find((preset) => preset === value) ?? 'last_30_days';
@@ -51,7 +49,7 @@ export function rangeFromPreset(
     return start;
   };
   const [from, to] = {
-    last_24_hours: [new Date(now.getTime() - 86_400_000), now],
+    last_24_hours: [new Date(now.getTime() - DAY_MS), now],
     today: [today, now],
     yesterday: [midnight(now.getMonth(), now.getDate() - 1), today],
     last_7_days: [daysAgo(7), now],
@@ -72,10 +70,10 @@ type Query = {
 
 // Statistics
 
-export type MetricValue =
+type MetricValue =
   { type: 'currency' | 'number' | 'percentage'; value: number } | { type: 'error'; value: string };
 
-export type SuperwallStatistic = {
+type SuperwallStatistic = {
   key: string;
   chart: string;
   name: string;
@@ -84,7 +82,7 @@ export type SuperwallStatistic = {
   previousValue?: MetricValue;
 };
 
-export type SuperwallStatistics = {
+type SuperwallStatistics = {
   applicationId: string;
   projectId: string;
   environment: SuperwallEnvironment;
@@ -118,17 +116,17 @@ async function readStatistics(
     projectId: app.projectId,
     environment,
     datePreset,
-    from: textOrNull(from),
-    to: textOrNull(to),
+    from: asText(from),
+    to: asText(to),
     computedAt: typeof answer.computed_at === 'number' ? answer.computed_at : null,
     statistics: listIn(answer, 'statistics').flatMap((row) => {
       const name = trimmedText(row.key);
       if (!name) return [];
       return {
         key: name,
-        chart: textOrNull(row.chart) ?? name,
-        name: textOrNull(row.name) ?? name,
-        description: textOf(row.description),
+        chart: asText(row.chart) ?? name,
+        name: asText(row.name) ?? name,
+        description: asText(row.description) ?? '',
         value: parseMetricValue(row.value),
         ...(row.previous_value !== undefined && {
           previousValue: parseMetricValue(row.previous_value),
@@ -140,7 +138,7 @@ async function readStatistics(
 
 export function parseMetricValue(given: unknown): MetricValue {
   const { type, value } = asRecord(given) ?? { type: 'error' };
-  if (type === 'error') return { type, value: textOf(value) || 'Missing Value' };
+  if (type === 'error') return { type, value: asText(value) || 'Missing Value' };
   const known = (['currency', 'percentage'] as const).find((one) => one === type);
   return { type: known ?? 'number', value: numberOf(value) };
 }
@@ -159,9 +157,9 @@ type ChartQuery = Omit<Query, 'environment'> & {
   dateInterval?: string | undefined;
 };
 
-export type SuperwallChartPoint = { date: string; value: number; incomplete: boolean };
+type SuperwallChartPoint = { date: string; value: number; incomplete: boolean };
 
-export type SuperwallChart = {
+type SuperwallChart = {
   yAxis: string;
   yAxisName: string;
   valueType: string;
@@ -194,10 +192,10 @@ async function readChart(
   });
   const axis = fieldsOf(answer.y_axis);
   return {
-    yAxis: textOrNull(axis.key) ?? yAxis,
-    yAxisName: textOrNull(axis.name) ?? yAxis,
-    valueType: textOrNull(axis.value_type) ?? 'number',
-    xAxis: textOrNull(fieldsOf(answer.x_axis).key) ?? xAxis,
+    yAxis: asText(axis.key) ?? yAxis,
+    yAxisName: asText(axis.name) ?? yAxis,
+    valueType: asText(axis.value_type) ?? 'number',
+    xAxis: asText(fieldsOf(answer.x_axis).key) ?? xAxis,
     points: listIn(answer).flatMap(({ x, values, incomplete }) => {
       if (typeof x !== 'string') return [];
       // One member for each series that the chart is broken down by; there is but one.
@@ -223,7 +221,7 @@ const defaultXAxis = (yAxis: string) =>
 
 // Transactions and campaigns
 
-export type SuperwallTransaction = {
+type SuperwallTransaction = {
   id: string;
   eventType: string;
   store: string | null;
@@ -264,20 +262,20 @@ async function readTransactions(
     const product = fieldsOf(row.product);
     return {
       id,
-      eventType: textOf(row.event_type),
-      store: textOrNull(row.store),
-      productId: textOrNull(row.product_id ?? product.identifier),
-      productName: textOrNull(product.label),
-      paywallName: textOrNull(fieldsOf(row.paywall).name),
-      countryCode: textOrNull(row.country_code),
+      eventType: asText(row.event_type) ?? '',
+      store: asText(row.store),
+      productId: asText(row.product_id ?? product.identifier),
+      productName: asText(product.label),
+      paywallName: asText(fieldsOf(row.paywall).name),
+      countryCode: asText(row.country_code),
       price: typeof price === 'number' ? price : null,
       purchasedAt,
-      appUserId: textOrNull(fieldsOf(row.user).app_user_id),
+      appUserId: asText(fieldsOf(row.user).app_user_id),
     };
   });
 }
 
-export type SuperwallCampaign = {
+type SuperwallCampaign = {
   id: string;
   description: string;
   archived: boolean;
@@ -293,10 +291,10 @@ export async function listCampaigns(
   const wanted = { application_id: app.id, limit: 100, archived: 'false' };
   const campaigns = listIn(await swFetch(key, '/campaigns', { query: wanted })).flatMap((row) => {
     if (typeof row.id !== 'string') return [];
-    const events = asArray(row.placements).map((one) => textOf(fieldsOf(one).event_name));
+    const events = asArray(row.placements).map((one) => asText(fieldsOf(one).event_name) ?? '');
     return {
       id: row.id,
-      description: textOf(row.description),
+      description: asText(row.description) ?? '',
       archived: row.archived === true,
       placements: events.filter((name) => name),
     };
@@ -308,7 +306,7 @@ export async function listCampaigns(
 
 const DASHBOARD_CHARTS = ['netProceeds', 'mrr', 'newUsers', 'transactionCompletes', 'trialStarts'];
 
-export type SuperwallDashboard = Pick<
+type SuperwallDashboard = Pick<
   SuperwallStatistics,
   'applicationId' | 'projectId' | 'datePreset' | 'statistics'
 > & {

@@ -2,6 +2,7 @@
 
 import { trimmedText } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
+import { HOUR_MS } from '#common/times.ts';
 import {
   ASC_CAPABILITY_FIX,
   isAscRoleGap,
@@ -10,14 +11,14 @@ import {
 
 type AscOwnerFix = 'vendor_number_missing' | 'vendor_number_invalid' | 'agreement' | 'role_gap';
 
-export type AscStreamState = {
+type AscStreamState = {
   status: string | null;
   error: string | null;
   lastAttemptAt: string | null;
 };
 
 /** What the owner's key was found able to read. */
-export type AscKeyCheck = {
+type AscKeyCheck = {
   results: Readonly<Record<string, { ok: boolean; error?: string | null } | undefined>>;
 };
 
@@ -102,7 +103,7 @@ export function isStaleSyncing(
   maxHours = ASC_STALE_SYNCING_HOURS,
 ): boolean {
   const began = Date.parse(lastAttemptAt ?? '');
-  return status === 'syncing' && !(now - began <= maxHours * 3_600_000);
+  return status === 'syncing' && !(now - began <= maxHours * HOUR_MS);
 }
 
 /** Why a brief lacks this data; null when nothing is known to be wrong. */

@@ -3,6 +3,7 @@
 import { allRows } from '#common/all-rows.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { normalizeEmail } from '#common/email.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { PROVIDER_STREAMS, type SyncHealthProvider } from './streams.ts';
@@ -33,8 +34,6 @@ export async function listSyncHealthRows(
   const rows = await readRows(provider, stream);
   return new Map(rows.map((row) => [normalizeEmail(row.owner_email), row]));
 }
-
-const HOUR_MS = 3_600_000;
 
 /** By this hour of the next day, in UTC, Apple has published a day's reports. */
 const REPORT_HOURS = 16;

@@ -4,6 +4,7 @@ import { createHash } from 'node:crypto';
 import { errorMessage } from '#common/error-message.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { kindOfStatus, type ServiceFailureKind } from '#common/service-error.ts';
+import { DAY_MS } from '#common/times.ts';
 import { isAscVendorNumberError } from '../app-store-connect/client/sync-errors.ts';
 
 /** `permanent` is what only the owner can mend. */
@@ -75,7 +76,6 @@ export function syncErrorKey(errorClass: SyncErrorClass, message: string): strin
 const PARK_AFTER_CONSECUTIVE_PERMANENT = 2;
 const PERMANENT_BACKOFF_DAYS = [1, 2, 4, 7];
 const MAX_BACKOFF_DAYS = 7;
-const DAY_MS = 86_400_000;
 
 /** Null while the sync is tried as always. */
 export function permanentBackoffMs(failures: number, capDays = MAX_BACKOFF_DAYS): number | null {

@@ -150,7 +150,7 @@ type KnownHealth = Pick<
 >;
 
 /** What becomes of a sync's record, and whether the owner must hear of it. */
-export function nextHealth(
+function nextHealth(
   known: KnownHealth | null,
   { errorClass, message, isDegraded }: Trouble,
   now = Date.now(),

@@ -137,7 +137,7 @@ async function readRow(owner: string) {
 
 // Connecting
 
-export type TikTokConnectionToSave = Pick<TikTokAdsConnection, 'ownerEmail' | 'accessToken'> &
+type TikTokConnectionToSave = Pick<TikTokAdsConnection, 'ownerEmail' | 'accessToken'> &
   Partial<TikTokAdsConnection>;
 
 /** What isn't given is forgotten, but for the refresh token. */

@@ -190,7 +190,7 @@ function listIn({ list }: LooseRecord): LooseRecord[] {
 
 // Lists
 
-export type TikTokPageOptions = { page?: number | undefined; pageSize?: number | undefined };
+type TikTokPageOptions = { page?: number | undefined; pageSize?: number | undefined };
 
 type ListOptions = TikTokPageOptions & { filtering?: LooseRecord; fields?: readonly string[] };
 
@@ -287,7 +287,7 @@ export const DEFAULT_REPORT_METRICS: readonly string[] = [
   ...['real_time_conversion', 'real_time_cost_per_conversion'],
 ];
 
-export type TikTokReportOptions = TikTokPageOptions & {
+type TikTokReportOptions = TikTokPageOptions & {
   reportType?: string;
   dataLevel?: TikTokDataLevel;
   /** With `stat_time_day` among them a report covers 30 days at most, else 365. */
@@ -422,7 +422,7 @@ export const createTikTokIdentity = async (
     advertiser_id: advertiserId,
   });
 
-export type TikTokOperationStatus = 'ENABLE' | 'DISABLE';
+type TikTokOperationStatus = 'ENABLE' | 'DISABLE';
 
 const statusChange =
   (path: string, idsMember: string) =>

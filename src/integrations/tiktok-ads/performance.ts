@@ -45,7 +45,7 @@ export type TikTokAdsPerformance = {
   };
 };
 
-export type TikTokPerformanceOptions = Partial<DayWindow> & {
+type TikTokPerformanceOptions = Partial<DayWindow> & {
   token: TikTokAdsToken;
   advertiserId: string;
   level?: TikTokLevel;

@@ -32,7 +32,7 @@ export type Shell = {
   userEnvironment: NodeJS.ProcessEnv;
 };
 
-export type StartOptions = {
+type StartOptions = {
   /** Where the pages come from; the built ones unless said otherwise. */
   pages?: (server: PageServer) => Promise<PageSource>;
 };

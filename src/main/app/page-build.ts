@@ -5,6 +5,7 @@ import { existsSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { serveStatic } from '@hono/node-server/serve-static';
+import { HOUR_MS } from '#common/times.ts';
 import { waitForLock } from '#node/lock-file.ts';
 import { createLogger } from '#node/logger.ts';
 import type { PageSource } from '#shell/page-server.ts';
@@ -17,7 +18,7 @@ const buildsFolder = path.join(root, 'dist', 'pages');
 const BUILD_MS = 60_000;
 
 /** Other instances may still serve an earlier build. */
-const KEPT_MS = 6 * 60 * 60 * 1000;
+const KEPT_MS = 6 * HOUR_MS;
 
 /** What the pages are made of. */
 const SOURCES = ['src/renderer', 'src/bridge', 'src/common', 'vite.config.ts', 'package-lock.json'];

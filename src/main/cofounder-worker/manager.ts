@@ -22,6 +22,7 @@ import type {
 import { errorMessage } from '#common/error-message.ts';
 import { LLM_PLATFORM_KEY_VARIABLES } from '#common/llm-providers.ts';
 import type { MainProcessQuestions } from '#common/main-process-questions.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { keepDamagedFile } from '#node/damaged-files.ts';
 import { userDataFolder } from '#node/folders.ts';
 import { createLogger } from '#node/logger.ts';
@@ -44,7 +45,7 @@ const SCHEMA_FOLDER = path.resolve(import.meta.dirname, '../../schema/local');
 
 /** After a death the next start waits three times as long as the one before it, up to an hour. */
 const FIRST_RESTART_MS = 2000;
-const LAST_RESTART_MS = 3_600_000;
+const LAST_RESTART_MS = HOUR_MS;
 
 /** A worker that has held out so long is well again. */
 const HEALTHY_AFTER_MS = 600_000;
@@ -321,13 +322,15 @@ async function workerEnvironment(): Promise<NodeJS.ProcessEnv> {
   const handedOn = Object.entries(process.env).filter(
     ([name]) => HANDED_ON.test(name) || PLATFORM_KEYS.has(name),
   );
-  const { HOME = '', PATH = '', TMPDIR = '', LOG_LEVEL = 'info' } = process.env;
+  const { HOME = '', PATH = '', TMPDIR = '', LOG_LEVEL = 'info', TZ } = process.env;
   return {
     ...Object.fromEntries(handedOn),
     HOME,
     PATH,
     TMPDIR,
     LOG_LEVEL,
+    // The owner's mornings.
+    ...(TZ && { TZ }),
     NODE_ENV: 'production',
   };
 }

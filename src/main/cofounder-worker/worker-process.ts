@@ -57,7 +57,7 @@ export type WorkerProcess = {
   ended: Promise<void>;
 };
 
-export type WorkerOptions = {
+type WorkerOptions = {
   userId: string;
   /** Nothing is started before this has settled. */
   after: Promise<void>;

@@ -39,7 +39,7 @@ export function getCurrentPairingCode(): string | null {
   return currentCode && Date.now() < currentCode.expiresAt ? currentCode.text : null;
 }
 
-export type PairingResult =
+type PairingResult =
   { ok: true; token: string } | { ok: false; reason: 'rate_limited' | 'invalid' };
 
 export function consumePairingCode(submitted: string): PairingResult {

@@ -127,7 +127,7 @@ const LOCK_WAIT_MS = 15_000;
 /** In kB. Rows of many days and keywords land all over a table: with less, writing takes twice as long. */
 const CACHE_SIZE = 8000;
 
-export function openStoreFile(file: string): DatabaseSync {
+function openStoreFile(file: string): DatabaseSync {
   makeDatabasePrivate(file);
   const db = new DatabaseSync(file, { timeout: LOCK_WAIT_MS });
   try {

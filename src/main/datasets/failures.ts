@@ -7,7 +7,7 @@ import { ServiceError } from '#common/service-error.ts';
 import { sanitizeUserFacingError } from '#common/user-facing-error.ts';
 
 /** Why something failed, as its user reads it. */
-export type Explain = (error: unknown) => string;
+type Explain = (error: unknown) => string;
 
 const inPlainWords: Explain = (error) => sanitizeUserFacingError(errorMessage(error));
 

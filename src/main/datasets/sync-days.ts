@@ -4,7 +4,7 @@ import { daysBetween, isoDaysAgo } from '#common/days.ts';
 
 const MAX_DAYS = 365;
 
-export type SyncDays = { days: number; from: string; to: string; dates: string[] };
+type SyncDays = { days: number; from: string; to: string; dates: string[] };
 
 /** Ends yesterday: the stores have no reports of today. */
 export function syncDays(asked: number | undefined, otherwise: number): SyncDays {

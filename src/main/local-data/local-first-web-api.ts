@@ -12,6 +12,7 @@ import type {
 } from '#bridge/local-data.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
+import { ServiceError } from '#common/service-error.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import {
   getAppleAdIntelligence,
@@ -92,7 +93,8 @@ export function createLocalFirstWebApi(fetchWebApiRaw: FetchWebApi) {
     if (found !== null) return { ok: true, status: 200, data: found };
     const reply = await fetchWebApiRaw(path);
     if (reply.ok || !error) return reply;
-    return { ...reply, data: { error: { message: errorMessage(error) } } };
+    const code = error instanceof ServiceError ? error.code : undefined;
+    return { ...reply, data: { error: { message: errorMessage(error), code } } };
   }
 
   async function searchAppsLocalFirst(input: {

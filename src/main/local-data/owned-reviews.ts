@@ -1,7 +1,7 @@
 /** Reviews of the owner's apps in both stores, read from the store at every look. */
 
 import type { OwnedReview, OwnedReviewsPayload, OwnedReviewsQuery } from '#bridge/reviews.ts';
-import { asArray, asRecord, fieldsOf, trimmedText } from '#common/loose-values.ts';
+import { asArray, asRecord, asText, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { AppStoreConnectError } from '#integrations/app-store-connect/client/error.ts';
 import {
   type AscList,
@@ -97,22 +97,20 @@ export function normalizeAscLiveReviews(
       id: review.id,
       platform: 'apple',
       rating: Number(attributes.rating) || 0,
-      title: textOf(attributes.title),
+      title: asText(attributes.title),
       body: trimmedText(attributes.body) ?? '',
       author: trimmedText(attributes.reviewerNickname) ?? 'Anonymous',
-      createdAt: textOf(attributes.createdDate),
+      createdAt: asText(attributes.createdDate),
       hasReply: responseId !== null,
       replyText: trimmedText(response?.responseBody),
-      replyAt: textOf(response?.lastModifiedDate),
+      replyAt: asText(response?.lastModifiedDate),
       appVersion: null,
-      territory: textOf(attributes.territory),
+      territory: asText(attributes.territory),
       replyable: true,
     };
   });
   return { reviews, nextPageToken: nextCursor(page) };
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : null);
 
 const payloadOf = (
   read: Pick<OwnedReviewsPayload, 'reviews' | 'nextPageToken' | 'source'>,
@@ -163,15 +161,15 @@ export function normalizeAscSyncedReviews(rows: readonly unknown[]): OwnedReview
         id,
         platform: 'apple',
         rating: Number(row.rating) || 0,
-        title: textOf(row.title),
+        title: asText(row.title),
         body: trimmedText(row.body) ?? '',
         author: trimmedText(row.reviewer_nickname) ?? 'Anonymous',
-        createdAt: textOf(row.review_created_at),
+        createdAt: asText(row.review_created_at),
         hasReply: Boolean(row.response_id),
         replyText: trimmedText(row.response_body),
-        replyAt: textOf(row.response_last_modified),
-        appVersion: textOf(row.app_version),
-        territory: textOf(row.territory),
+        replyAt: asText(row.response_last_modified),
+        appVersion: asText(row.app_version),
+        territory: asText(row.territory),
         replyable: true,
       },
     ];

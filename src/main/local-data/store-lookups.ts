@@ -23,7 +23,7 @@ const CHART_LENGTH = 100;
 
 const countryNames = new Intl.DisplayNames('en', { type: 'region' });
 
-export type AppMetadata = {
+type AppMetadata = {
   iconUrl: string | null;
   title: string | null;
   developer: string | null;

@@ -6,7 +6,7 @@ import type { RoutingPreference } from '#bridge/sync.ts';
 import { ROUTED_CAPABILITIES } from '#common/datasets.ts';
 import type { DataMode } from '#common/providers.ts';
 
-export type RoutingChoice = {
+type RoutingChoice = {
   provider: string;
   capability: string;
   mode: DataMode;

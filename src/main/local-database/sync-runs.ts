@@ -8,8 +8,7 @@ import { SEEDED_RUN_ID } from './schema.ts';
 
 const log = createLogger('local-database');
 
-export const INTERRUPTED_RUN_MESSAGE =
-  'Sync interrupted: the app quit or restarted before it finished.';
+const INTERRUPTED_RUN_MESSAGE = 'Sync interrupted: the app quit or restarted before it finished.';
 
 /** Without word from the sync runner, a run older than this counts as abandoned. */
 const STALE_AFTER_MS = 20 * 60_000;
@@ -26,7 +25,7 @@ type NewSyncRun = {
   failures?: readonly SyncFailure[];
 };
 
-export type SyncRunOutcome = Pick<
+type SyncRunOutcome = Pick<
   SyncRun,
   'status' | 'rowsImported' | 'finishedAt' | 'message' | 'failures'
 >;

@@ -11,6 +11,7 @@ import { TOOLS, type Tool } from './tools.ts';
 const INSTRUCTIONS = [
   'Reads the store, revenue and ad figures that Orvanta Desktop keeps on this computer.',
   'They are as of the last sync, which the user starts in the application.',
+  'A store day is known once it is over: "the last 28 days" end yesterday, as they do there.',
   'Accounts are connected there too, under Settings → Connections, and by no command.',
 ].join(' ');
 

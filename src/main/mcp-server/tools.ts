@@ -16,7 +16,10 @@ const count = (description: string) => z.number().int().positive().describe(desc
 
 const DAYS = {
   from: z.iso.date().optional().describe('First day, YYYY-MM-DD'),
-  to: z.iso.date().optional().describe('Last day, YYYY-MM-DD; today when left out'),
+  to: z.iso
+    .date()
+    .optional()
+    .describe('Last day, YYYY-MM-DD; today when left out, of which the stores tell nothing yet'),
 };
 const APPLE_APP = { appId: text('The numeric App Store id of the app') };
 const ONE_OR_ALL_APPS = {

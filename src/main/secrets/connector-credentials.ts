@@ -139,7 +139,7 @@ async function secretsOf(provider: string, kinds: string[]): Promise<(string | u
   return secrets.map((secret) => secret?.trim() || undefined);
 }
 
-export type ServiceAccountDetails = {
+type ServiceAccountDetails = {
   clientEmail: string;
   projectId: string;
   hasPrivateKey: boolean;

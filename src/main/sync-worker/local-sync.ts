@@ -2,6 +2,7 @@
 
 import type { LocalSyncRequest, SyncSummary } from '#bridge/sync.ts';
 import { findLocalSync, type LocalSync } from '#common/datasets.ts';
+import { sumOf } from '#common/figures.ts';
 import { capabilityLabel, providerLabel } from '#common/providers.ts';
 import { openStoreReadOnly } from '#main/connector/store.ts';
 import { MissingKeyError } from '#main/connector/sync-engine.ts';
@@ -46,10 +47,8 @@ function storedRows({ dataset, tables }: LocalSync): number {
   if (!db) return 0;
   try {
     const exists = db.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?");
-    return tables
-      .filter((table) => exists.get(table))
-      .map((table) => readLocalDataRowCount(db, table))
-      .reduce((sum, rows) => sum + rows, 0);
+    const present = tables.filter((table) => exists.get(table));
+    return sumOf(present.map((table) => readLocalDataRowCount(db, table)));
   } finally {
     db.close();
   }

@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto';
 import { cache } from '../cache.ts';
 import { supabase } from '../database/client.ts';
 
-export type ApiKeyRecord = {
+type ApiKeyRecord = {
   id: string;
   /** The part of the key that lists show. */
   keyPrefix: string | null;

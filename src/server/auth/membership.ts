@@ -5,7 +5,7 @@ import { cache } from '../cache.ts';
 import { loadAppsOfUser } from '../owner-apps.ts';
 import { tryGetWebSupabase } from '../web-database.ts';
 
-export type WorkspaceMembership = {
+type WorkspaceMembership = {
   workspaceId: string;
   ownerUserId: string;
   ownerEmail: string;

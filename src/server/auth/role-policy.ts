@@ -3,7 +3,7 @@
 import type { WorkspaceRole } from '#common/workspace-roles.ts';
 
 /** A request as the rules see it; the path may begin with `/v1`. */
-export type RequestLine = { method: string; path: string };
+type RequestLine = { method: string; path: string };
 
 /** For changes only; the first rule whose path fits gives the least role. */
 const POLICY: readonly (readonly [path: RegExp, minimum: WorkspaceRole])[] = [

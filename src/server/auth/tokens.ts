@@ -9,7 +9,7 @@ import '../config/config.ts';
 
 type TokenSource = 'web' | 'api';
 
-export type ResolvedTokenIdentity = {
+type ResolvedTokenIdentity = {
   /** The project that vouched for the token. */
   source: TokenSource;
   email: string;

@@ -146,7 +146,7 @@ function statementsOf(connection: Connection, state: { isOpen: boolean }): State
 }
 
 /** The text form of a parameter: the database reads it by the type that stands in the statement. */
-export function parameterText(value: unknown): string | null {
+function parameterText(value: unknown): string | null {
   if (value === null || value === undefined) return null;
   if (typeof value === 'string') return value;
   if (value instanceof Date) return value.toISOString();

@@ -6,6 +6,7 @@
 import { constants, existsSync, readFileSync, statSync } from 'node:fs';
 import { cp, mkdir, readdir, rename, rm, rmdir, stat, utimes, writeFile } from 'node:fs/promises';
 import path from 'node:path';
+import { DAY_MS } from '#common/times.ts';
 import { flushFile } from '#node/flush-file.ts';
 import { waitForLock } from '#node/lock-file.ts';
 import { createLogger } from '#node/logger.ts';
@@ -24,7 +25,7 @@ const PROJECT_FOLDER = path.resolve(import.meta.dirname, '../../..');
 const PREPARED_FOLDER = path.join(PROJECT_FOLDER, '.cache', 'database');
 
 /** A prepared folder that nobody has copied for so long belongs to a schema of the past. */
-const UNUSED_AFTER_MS = 7 * 86_400_000;
+const UNUSED_AFTER_MS = 7 * DAY_MS;
 
 /** Making a folder takes some seconds, more when every processor is busy. */
 const PREPARATION_PATIENCE_MS = 120_000;

@@ -13,7 +13,7 @@ export type { LocalDb, Statements } from './connection.ts';
 export type { LocalMigration, MigrationReport } from './migrations.ts';
 export { loadHostedSchema, loadLocalSchema } from './migrations.ts';
 
-export type OpenedDatabase = { db: LocalDb; migrations: MigrationReport };
+type OpenedDatabase = { db: LocalDb; migrations: MigrationReport };
 
 /** A process that is ending still writes for a moment. */
 const HANDOVER_MS = 5000;

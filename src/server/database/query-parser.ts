@@ -1,7 +1,7 @@
 /** Reads the query keys of a REST request: which rows of a table it means, and what of each. */
 
 /** One step into a JSON value; `asText` gives the value's text in place of JSON. */
-export type JsonHop = { key: string; asText: boolean };
+type JsonHop = { key: string; asText: boolean };
 export type ColumnRef = { column: string; path: JsonHop[] };
 
 export type SelectItem =
@@ -36,16 +36,16 @@ const OPS = [
   'cd',
   'ov',
 ] as const;
-export type Operator = (typeof OPS)[number];
+type Operator = (typeof OPS)[number];
 
 export type Condition = { kind: 'cond'; ref: ColumnRef; negate: boolean } & (
   | { op: 'in'; value: string[] }
   | { op: Exclude<Operator, 'in'>; value: string }
 );
-export type LogicGroup = { kind: 'and' | 'or'; negate: boolean; items: Filter[] };
+type LogicGroup = { kind: 'and' | 'or'; negate: boolean; items: Filter[] };
 export type Filter = Condition | LogicGroup;
 
-export type OrderItem = { ref: ColumnRef; ascending: boolean; nulls: 'first' | 'last' | null };
+type OrderItem = { ref: ColumnRef; ascending: boolean; nulls: 'first' | 'last' | null };
 
 export type ParsedQuery = {
   select: SelectItem[];

@@ -2,7 +2,7 @@
 
 import type { Statements } from './connection.ts';
 
-export type ForeignKey = {
+type ForeignKey = {
   name: string;
   fromTable: string;
   fromColumns: string[];
@@ -14,7 +14,7 @@ export type ForeignKey = {
 /** `toOne` when the current table holds the key, `toMany` when the embedded one does. */
 export type Relationship = { fk: ForeignKey; cardinality: 'toOne' | 'toMany' };
 
-export type FunctionDescription = {
+type FunctionDescription = {
   args: { name: string; type: string }[];
   returnsRows: boolean;
   /** Whether those rows are bare values, such as numbers. */

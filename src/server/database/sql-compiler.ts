@@ -19,12 +19,12 @@ import {
 import { type SchemaCache, SchemaError } from './schema-cache.ts';
 
 /** `sql` answers one row: `body`, a JSON text, and `n`, how many rows that holds. */
-export type Statement = { sql: string; params: string[] };
+type Statement = { sql: string; params: string[] };
 
 /** `countSql` answers `n`, the rows that match without limit and offset; it takes the same parameters. */
-export type ReadStatement = Statement & { countSql: string };
+type ReadStatement = Statement & { countSql: string };
 
-export type CallStatement = Statement & { countSql: string | null; returnsRows: boolean };
+type CallStatement = Statement & { countSql: string | null; returnsRows: boolean };
 
 export type Fields = Readonly<Record<string, unknown>>;
 

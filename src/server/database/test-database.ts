@@ -13,7 +13,7 @@ import {
 } from './client.ts';
 import { type LocalDb, loadHostedSchema, openEmbeddedDatabase } from './local-database.ts';
 
-export type TestDatabase = {
+type TestDatabase = {
   /** For rows and checks that go past the services. */
   db: LocalDb;
   /** `supabase`, which answers from this database until the end of the test file. */

@@ -17,7 +17,7 @@ export function serverPrograms(): string | null {
   return folders.find((folder) => existsSync(path.join(folder, 'initdb'))) ?? null;
 }
 
-export type TestServer = { url: string; stop: () => Promise<void> };
+type TestServer = { url: string; stop: () => Promise<void> };
 
 export async function startTestServer(): Promise<TestServer> {
   const programs = serverPrograms();

@@ -1,5 +1,6 @@
 /** Sends through the first provider, and through the other one while the first can't. */
 
+import { DAY_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import type { EmailProvider, EmailSendResult, OutgoingEmail } from './message.ts';
 import { QUOTA_TEXT } from './providers.ts';
@@ -14,7 +15,6 @@ export type FailoverDecision = {
 const PROVIDER_UNUSABLE_CODES = new Set(['10102', '10103', '10105', '10203', '10207']);
 
 const MINUTE_MS = 60_000;
-const DAY_MS = 24 * 60 * MINUTE_MS;
 
 const log = createLogger('Email');
 

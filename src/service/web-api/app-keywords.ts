@@ -1,6 +1,7 @@
 /** Where an app stands in its store's search: as it was measured, or else as a search shows it now. */
 
 import { Hono } from 'hono';
+import { DAY_MS } from '#common/times.ts';
 import { readKeywordRanks, readRanksOfApps } from '#integrations/keywords/app-store-keywords.ts';
 import { checkKeyword, findWatchedApp } from '#integrations/keywords/keyword-check.ts';
 import type { DiscoveryReason } from '#integrations/keywords/keyword-discovery.ts';
@@ -49,7 +50,7 @@ export const appKeywordRoutes = new Hono<WebApiEnv>()
       checkKeyword(app, keyword),
     );
     const readings = await read();
-    const start = Date.now() - days * 86_400_000;
+    const start = Date.now() - days * DAY_MS;
     return ok(c, {
       keyword,
       history: readings

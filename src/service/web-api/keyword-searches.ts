@@ -2,6 +2,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { errorMessage } from '#common/error-message.ts';
+import { DAY_MS } from '#common/times.ts';
 import {
   type DiscoveryPayload,
   discoverAppKeywords,
@@ -14,7 +15,7 @@ import type { StoreQuery } from './store-query.ts';
 const log = createLogger('keyword-searches');
 
 /** What is older is looked up again. */
-const FRESH_MS = 24 * 3_600_000;
+const FRESH_MS = DAY_MS;
 const PATIENCE_MS = 20_000;
 
 const searches = new Map<string, Promise<unknown>>();

@@ -52,7 +52,7 @@ export const keywordRoutes = new Hono<WebApiEnv>()
   });
 
 /** Of the terms under which the app is or was found. The readings come oldest first. */
-export function movesOf(readings: readonly RankReading[], days: number) {
+function movesOf(readings: readonly RankReading[], days: number) {
   return [...Map.groupBy(readings, ({ keyword }) => keyword)].flatMap(([keyword, own]) => {
     const { change, isNew } = rankChange(own, days);
     const currentRank = own.at(-1)?.rank ?? null;

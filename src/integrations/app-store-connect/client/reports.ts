@@ -6,7 +6,7 @@ import { AppStoreConnectError } from './error.ts';
 import { ascAuthorization, ascError, firstErrorText } from './request.ts';
 import type { AscCredentials } from './token.ts';
 
-export type SalesReportOptions = {
+type SalesReportOptions = {
   vendorNumber: string;
   /** `YYYY-MM-DD` */
   reportDate: string;

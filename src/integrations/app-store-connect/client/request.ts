@@ -28,7 +28,7 @@ export type AscDocument<Data = unknown> = {
 
 export type AscQuery = RequestQuery;
 
-export type AscRequest = { method?: string; query?: AscQuery; body?: Record<string, unknown> };
+type AscRequest = { method?: string; query?: AscQuery; body?: Record<string, unknown> };
 
 /** `/v2/…` as it stands, everything else below version 1. */
 const ascPath = (path: string) => (path.startsWith('/v2/') ? path : `/v1${path}`);

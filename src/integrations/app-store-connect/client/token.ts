@@ -13,7 +13,7 @@ export type AscCredentials = {
   vendorNumber?: string | null;
 };
 
-export type AscToken = {
+type AscToken = {
   token: string;
   /** Seconds since the epoch. */
   expiresAt: number;

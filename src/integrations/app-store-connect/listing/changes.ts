@@ -185,7 +185,7 @@ export async function executeAscPpoExperimentCreateAction(
 }
 
 /** Of one language, as they are published; what is blank is left as it is. */
-export type LocalizationTexts = Partial<
+type LocalizationTexts = Partial<
   Record<
     'title' | 'subtitle' | 'description' | 'keywords' | 'promotionalText' | 'whatsNew',
     string | null
@@ -212,7 +212,7 @@ function attributesOf(
   return given.length > 0 ? Object.fromEntries(given) : null;
 }
 
-export type VersionNeed = { suggestedVersionString: string; reason: string };
+type VersionNeed = { suggestedVersionString: string; reason: string };
 
 /** What keeps the texts from being published: that no version is in preparation. */
 export async function analyzeNeedsEditableVersion(
@@ -239,7 +239,7 @@ export async function analyzeNeedsEditableVersion(
   return { suggestedVersionString, reason };
 }
 
-export type Publication = StoreWrite & { createdVersionString?: string };
+type Publication = StoreWrite & { createdVersionString?: string };
 
 /** Both parts are tried, so that a refusal of one doesn't keep back the other. */
 export async function publishAscLocalization(

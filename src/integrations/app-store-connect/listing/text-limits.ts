@@ -4,7 +4,7 @@ import { ASC_METADATA_LIMITS, type AscTextField } from '#common/store-text-limit
 
 type Texts = Partial<Record<AscTextField, string | null>>;
 
-export type LimitViolation = {
+type LimitViolation = {
   field: AscTextField;
   charCount: number;
   maxChars: number;

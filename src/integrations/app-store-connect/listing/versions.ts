@@ -71,7 +71,7 @@ function descending(one: readonly number[], other: readonly number[]): number {
   return 0;
 }
 
-export type EditableVersion = { id: string; versionString: string; isCreated: boolean };
+type EditableVersion = { id: string; versionString: string; isCreated: boolean };
 
 export async function createIosVersion(
   key: AscCredentials,

@@ -12,7 +12,7 @@ import {
 } from './credentials.ts';
 import type { AppleAdsCredentials } from './token.ts';
 
-export type AppleAdsCredentialStatus =
+type AppleAdsCredentialStatus =
   | { connected: false }
   | {
       connected: true;

@@ -12,7 +12,7 @@ export type AppleAdsKeyInput = Omit<AppleAdsCredentials, 'teamId' | 'orgId'> & {
   orgId?: string;
 };
 
-export type VerifiedAdAccount = {
+type VerifiedAdAccount = {
   orgId: number;
   orgName: string | undefined;
   parentOrgId?: number;

@@ -2,6 +2,7 @@
 
 import { asArray, asRecord, type LooseRecord } from '#common/loose-values.ts';
 import type { ServiceFailureKind } from '#common/service-error.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { type Patience, type RequestFailure, requestJson, usualPatience } from '#node/request.ts';
 import { AppleSearchAdsError, parsePlatformError } from './error.ts';
 import {
@@ -29,7 +30,7 @@ export type AppleAdsAdAccount = {
 const REQUEST_TIMEOUT_MS = 45_000;
 const MAX_RATE_LIMIT_RETRIES = 4;
 const MAX_BACKOFF_SECONDS = 60;
-const AD_ACCOUNT_TTL_MS = 60 * 60_000;
+const AD_ACCOUNT_TTL_MS = HOUR_MS;
 
 const FINAL_FAILURES: ReadonlySet<ServiceFailureKind> = new Set([
   'auth',

@@ -47,7 +47,7 @@ export async function getListedTexts({
   return { title, ...data };
 }
 
-export type LocalizationDraft = {
+type LocalizationDraft = {
   userApp: Pick<OwnerApp, 'id' | 'user_id'>;
   locale: string;
   sourceLocale: string;

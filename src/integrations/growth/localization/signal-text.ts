@@ -1,6 +1,7 @@
 /** What a model reads of an app's countries and languages, and of the store texts that aren't published. */
 
 import type { TableRow } from '#common/database.ts';
+import { grouped } from '#common/figures.ts';
 import type { AscTextField } from '#common/store-text-limits.ts';
 import type { LiveTexts } from '#integrations/app-store-connect/listing/live-texts.ts';
 import { getWebSupabase } from '#server/web-database.ts';
@@ -113,7 +114,6 @@ const SOURCE_LABELS: Record<LocaleSource, string> = {
 };
 
 const percent = (share: number) => `${(share * 100).toFixed(1)}%`;
-const grouped = (value: number) => value.toLocaleString('en-US');
 
 /** Empty when there is nothing to say. */
 export function formatLocalizationSignal(

@@ -5,6 +5,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { meanOf } from '#common/figures.ts';
 import { asArray, parseNumber, trimmedText } from '#common/loose-values.ts';
 import { normalizeStoreCountry, type StorePlatform, storeDevice } from '#common/store-platform.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { type RankedKeyword, rankedKeywords } from '#integrations/keywords/app-store-keywords.ts';
 import {
   discoverAppKeywords,
@@ -46,7 +47,6 @@ export type { AsoAudit } from '#common/aso-audit.ts';
 const ASO_CACHE_TTL_MS = 15 * 60_000;
 const ASO_PENDING_CACHE_TTL_MS = 60_000;
 const SHOWN_DESCRIPTION = 300;
-const HOUR_MS = 3_600_000;
 
 const log = createLogger('aso');
 

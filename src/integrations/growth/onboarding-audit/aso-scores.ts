@@ -2,6 +2,7 @@
 
 import type { AsoAudit, AsoRecommendation, AsoScores } from '#common/aso-audit.ts';
 import { sumOf } from '#common/figures.ts';
+import { DAY_MS } from '#common/times.ts';
 
 export const APPLE_LIMITS = { title: 30 };
 export const GOOGLE_LIMITS = { title: 50, shortDescription: 80 };
@@ -154,8 +155,6 @@ export const scoreLocalization = (languages: number): number =>
     [0, 20],
   ]);
 
-const DAY_MS = 86_400_000;
-
 export function scoreUpdateFrequency(lastUpdated: string, now: number = Date.now()): number {
   const days = Math.floor((now - Date.parse(lastUpdated)) / DAY_MS);
   if (Number.isNaN(days)) return 20;
@@ -168,7 +167,7 @@ export function scoreUpdateFrequency(lastUpdated: string, now: number = Date.now
   ]);
 }
 
-export type ListingFacts = Pick<AsoAudit['app'], 'title' | 'rating' | 'reviews'> & {
+type ListingFacts = Pick<AsoAudit['app'], 'title' | 'rating' | 'reviews'> & {
   description: string;
   keywords: number;
   screenshots: number;
@@ -265,7 +264,7 @@ const RULES: readonly {
 
 const PRIORITIES = ['high', 'medium', 'low'];
 
-export const byPriority = (
+const byPriority = (
   one: Pick<AsoRecommendation, 'priority'>,
   other: Pick<AsoRecommendation, 'priority'>,
 ) => PRIORITIES.indexOf(one.priority) - PRIORITIES.indexOf(other.priority);

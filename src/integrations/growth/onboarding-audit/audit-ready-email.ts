@@ -17,7 +17,7 @@ import {
 import type { EmailMessage } from '#server/email/message.ts';
 import type { KeywordOpportunity } from './keyword-opportunities.ts';
 
-export type AuditReady = Pick<AsoAudit, 'asoScore' | 'gradeLabel'> & {
+type AuditReady = Pick<AsoAudit, 'asoScore' | 'gradeLabel'> & {
   toEmail: string;
   appName: string;
   topRecommendations: readonly Pick<AsoRecommendation, 'priority' | 'issue' | 'suggestion'>[];

@@ -12,7 +12,7 @@ import {
 import { loadZernioMetaAdsAccount, partnerUnits } from './account.ts';
 import { listZernioAdsRows, zernioFetch } from './platform.ts';
 
-export type MetaObjectKind = 'campaign' | 'adset' | 'ad';
+type MetaObjectKind = 'campaign' | 'adset' | 'ad';
 
 type Found = { kind: MetaObjectKind; id: string; accountId: string; adAccountId: string };
 

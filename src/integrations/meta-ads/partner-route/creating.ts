@@ -64,7 +64,7 @@ export async function createMetaCampaign(
 }
 
 /** What only the partner knows of a new ad. */
-export type NewPartnerAd = NewMetaStandaloneAd & {
+type NewPartnerAd = NewMetaStandaloneAd & {
   campaignStatus?: string;
   gender?: string;
   interests?: readonly LooseRecord[];

@@ -10,7 +10,7 @@ const MARKER = /^zernio:(\w+):(\w+)$/;
 export const isZernioMetaToken = (accessToken: string | null): boolean =>
   accessToken?.trim().startsWith(PREFIX) ?? false;
 
-export type PartnerPlace = { profileId: string; accountId: string };
+type PartnerPlace = { profileId: string; accountId: string };
 
 export function partnerPlaceOf(accessToken: string): PartnerPlace | null {
   const [, profileId, accountId] = MARKER.exec(accessToken.trim()) ?? [];

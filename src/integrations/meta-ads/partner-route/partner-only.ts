@@ -27,7 +27,7 @@ const adsPlaceOf = async (token: MetaAdsToken, adAccountId: string) => ({
   adAccountId: normalizeMetaAdAccountId(adAccountId),
 });
 
-export type TargetingQuery = {
+type TargetingQuery = {
   q: string;
   dimension?: string;
   geoType?: string;
@@ -82,7 +82,7 @@ async function audiencePath(token: MetaAdsToken, audienceId: string): Promise<st
   throw new MetaMarketingError(404, 'META_PARTNER_OBJECT_NOT_FOUND', message);
 }
 
-export type AudienceUser = { email?: string; phone?: string };
+type AudienceUser = { email?: string; phone?: string };
 
 export async function addMetaAudienceUsers(
   token: MetaAdsToken,

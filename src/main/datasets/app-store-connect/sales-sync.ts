@@ -34,7 +34,7 @@ import { noteMissingAscDays, readAscDaily, replaceAscMetricsForDates } from './r
 
 type Tally = { ok: number; empty: number; error: number };
 
-export type AscSalesSummary = {
+type AscSalesSummary = {
   ok: boolean;
   days: number;
   from: string;

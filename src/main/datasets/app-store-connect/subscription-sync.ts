@@ -36,7 +36,7 @@ import {
 
 const log = createLogger('AscSubMetrics');
 
-export type AscSubscriptionSummary = {
+type AscSubscriptionSummary = {
   ok: boolean;
   days: number;
   from: string;

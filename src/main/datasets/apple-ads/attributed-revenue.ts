@@ -13,7 +13,7 @@ import {
   revenueCatKeyId,
 } from '#main/datasets/revenuecat/keys.ts';
 
-export type AttributedRevenue = {
+type AttributedRevenue = {
   /** By id. What is stored of the others stays: it is unknown now. */
   projects: Map<string, ProjectAttribution>;
   failures: SyncFailure[];

@@ -43,7 +43,7 @@ import {
   defaultInstallMetricsRow,
 } from './rows.ts';
 
-export type AdsHistory = {
+type AdsHistory = {
   /** The first day that Apple still gave. */
   from: string;
   campaignRows: AdsCampaignRow[];

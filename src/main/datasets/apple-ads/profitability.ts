@@ -13,7 +13,7 @@ import { readSegmentRevenue } from '#main/datasets/revenuecat/attribution.ts';
 import { knownAdsDays, readAdsCampaigns, readAdsEntities } from './entities.ts';
 import { appleAdsDb } from './tables.ts';
 
-export type ProfitabilityQuery = {
+type ProfitabilityQuery = {
   level?: MetricLevel | undefined;
   from?: string | undefined;
   to?: string | undefined;

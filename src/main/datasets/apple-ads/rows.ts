@@ -73,7 +73,7 @@ const TABLES = {
   searchTermRows: 'apple_ads_search_term_daily_metrics',
 } as const;
 
-export type AdsCache = {
+type AdsCache = {
   campaignRows: readonly AdsCampaignRow[];
   keywordRows: readonly AdsKeywordRow[];
   searchTermRows: readonly AdsSearchTermRow[];
@@ -82,7 +82,7 @@ export type AdsCache = {
 };
 
 /** What a sync has read: days, both included, of all campaigns unless some are named. */
-export type AdsScope = { from: string; to: string; campaignIds?: readonly string[] };
+type AdsScope = { from: string; to: string; campaignIds?: readonly string[] };
 
 /** Replaces what is stored within the scope. Revenue of whole projects belongs to another sync. */
 export function replaceProfitabilityCache(scope: AdsScope, cache: AdsCache): void {

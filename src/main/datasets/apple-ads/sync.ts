@@ -30,7 +30,7 @@ import { readAttributedRevenue } from './attributed-revenue.ts';
 import { ensureListedCampaignRows, readHistory } from './history.ts';
 import { replaceProfitabilityCache } from './rows.ts';
 
-export type ProfitabilitySyncOptions = {
+type ProfitabilitySyncOptions = {
   days?: number | undefined;
   from?: string | undefined;
   to?: string | undefined;
@@ -42,7 +42,7 @@ export type ProfitabilitySyncOptions = {
   currency?: string | undefined;
 };
 
-export type ProfitabilitySyncSummary = DayWindow & {
+type ProfitabilitySyncSummary = DayWindow & {
   campaigns: number;
   campaignRows: number;
   keywordRows: number;

@@ -6,12 +6,12 @@ import type {
   PlayVitalsPayload,
 } from '#bridge/local-data.ts';
 import type { DayWindow } from '#common/days.ts';
+import { meanOfKnown } from '#common/figures.ts';
 import {
   GOOGLE_PLAY_DAY_TABLES,
   type GooglePlayDay,
   googlePlayDays,
   googlePlayTotals,
-  meanOfKnown,
 } from '#common/google-play-days.ts';
 import { readStore, type StoreReader, windowOf } from '#main/connector/store-reader.ts';
 import { readMissingDays } from '#main/datasets/missing-days.ts';

@@ -65,7 +65,7 @@ const LOCAL_OWNER = 'local@localhost';
 type RowCounts = { dailyRows: number; countryRows: number; breakdownRows: number };
 const NO_ROWS: RowCounts = { dailyRows: 0, countryRows: 0, breakdownRows: 0 };
 
-export type GooglePlayReportsResult = RowCounts & {
+type GooglePlayReportsResult = RowCounts & {
   ok: boolean;
   bucket: string;
   scannedObjects: number;

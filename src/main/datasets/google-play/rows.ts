@@ -48,7 +48,7 @@ const DAILY_FIGURES = [
   'average_rating',
 ] as const;
 
-export type GooglePlayDailyRow = PlayKey & {
+type GooglePlayDailyRow = PlayKey & {
   [Column in (typeof DAILY_TEXTS)[number]]?: string | null;
 } & { [Column in (typeof DAILY_FIGURES)[number]]?: number | null };
 
@@ -61,7 +61,7 @@ const COUNTRY_FIGURES = [
   'average_rating',
 ] as const;
 
-export type GooglePlayCountryRow = PlayKey & {
+type GooglePlayCountryRow = PlayKey & {
   country: string;
   source_object?: string | null;
 } & { [Column in (typeof COUNTRY_FIGURES)[number]]?: number | null };
@@ -74,10 +74,10 @@ const LISTING_MEASURES = [
 
 type ListingMeasures = Record<(typeof LISTING_MEASURES)[number], number>;
 
-export type GooglePlayStorePerformanceRow = PlayKey & ListingMeasures;
+type GooglePlayStorePerformanceRow = PlayKey & ListingMeasures;
 
 /** A dimension that the breakdown doesn't use holds the empty text. */
-export type GooglePlayBreakdownRow = PlayKey &
+type GooglePlayBreakdownRow = PlayKey &
   ListingMeasures & {
     breakdown: string;
     country: string;
@@ -219,7 +219,7 @@ export function noteMissingPlayDays(
   noteMissingDays(googlePlayDb(), { ...figures, appColumn: 'package_name' }, from, missing);
 }
 
-export type ReportImport = {
+type ReportImport = {
   bucket: string;
   object_name: string;
   /** Changes when the store corrects the file, which is then imported again. */

@@ -22,7 +22,7 @@ import { clampDays } from '#main/datasets/sync-days.ts';
 import { inGoogleWords } from './failure-words.ts';
 import { type GooglePlayVitalsRow, noteMissingPlayDays, replaceGooglePlayVitals } from './rows.ts';
 
-export type GooglePlayVitalsSummary = {
+type GooglePlayVitalsSummary = {
   ok: boolean;
   days: number;
   from: string;
@@ -98,7 +98,7 @@ const storedVitals = (row: GooglePlayVitalsDailyRow): GooglePlayVitalsRow => ({
   distinct_users: row.distinct_users ?? null,
 });
 
-export type VitalsQuery = {
+type VitalsQuery = {
   days?: number;
   endOffsetDays?: number;
   filter?: string;

@@ -7,7 +7,7 @@ import type { DatabaseSync } from 'node:sqlite';
 import type { AdsIntelligencePayload } from '#common/ads-payloads.ts';
 import { getDb, openStoreReadOnly } from '#main/connector/store.ts';
 
-export type SnapshotTable = 'meta_ads_level_snapshots' | 'tiktok_ads_level_snapshots';
+type SnapshotTable = 'meta_ads_level_snapshots' | 'tiktok_ads_level_snapshots';
 
 const tableOf = (name: SnapshotTable) => `
 CREATE TABLE IF NOT EXISTS ${name} (

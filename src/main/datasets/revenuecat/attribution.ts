@@ -14,7 +14,7 @@ import { getMeta, setMeta } from '#main/connector/store.ts';
 import type { StoreReader } from '#main/connector/store-reader.ts';
 import { replaceRows } from '#main/datasets/row-writes.ts';
 
-export const ATTRIBUTION_LEVELS: readonly AttributionLevel[] = ['campaign', 'adgroup', 'keyword'];
+const ATTRIBUTION_LEVELS: readonly AttributionLevel[] = ['campaign', 'adgroup', 'keyword'];
 
 const COLUMNS = [
   'metric_date',

@@ -123,7 +123,7 @@ export function reachProjects(
   );
 }
 
-export type ProjectAssignment = { keyId: string; project: RevenueCatProject };
+type ProjectAssignment = { keyId: string; project: RevenueCatProject };
 
 /** A project that several keys reach is read with the first of them. */
 export function mergeProjectsByKey(outcomes: readonly RevenueCatKeyOutcome[]): ProjectAssignment[] {
@@ -172,7 +172,7 @@ export function forgetRevenueCatKeyProjects(keyId: string): void {
   for (const id of left) if (!reached.get(id)) forgetProjectBundles(id);
 }
 
-export type RememberedKeyProjects = {
+type RememberedKeyProjects = {
   keyId: string;
   projects: { projectId: string; projectName: string; iconUrl: string | null }[];
   error: string | null;

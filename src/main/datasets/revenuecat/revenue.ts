@@ -9,6 +9,7 @@ import type {
   RevenueCatTransaction,
 } from '#bridge/revenue.ts';
 import { addDays, type DayWindow } from '#common/days.ts';
+import { sumOf } from '#common/figures.ts';
 import { matchRevenueCatProject } from '#common/revenuecat-projects.ts';
 import { readStore, type StoreReader, windowOf } from '#main/connector/store-reader.ts';
 import { revenueTotalSegment } from './snapshot.ts';
@@ -154,7 +155,7 @@ function mergeRevenueCatProjectSeries(
     }
     for (const [projectId, value] of today) levels.set(projectId, value);
     const values = isSnapshot ? levels.values() : today.values();
-    return { metricDate, value: values.reduce((sum, value) => sum + value, 0) };
+    return { metricDate, value: sumOf([...values]) };
   });
 }
 

@@ -30,9 +30,9 @@ const MAX_CUSTOMER_PAGES = 5;
 const CUSTOMERS_AT_A_TIME = 6;
 
 export type SyncLog = (message: string, fields?: Record<string, unknown>) => void;
-export type SyncDays = { startDate: string; endDate: string };
+type SyncDays = { startDate: string; endDate: string };
 
-export type StoredPoint = ChartPoint & {
+type StoredPoint = ChartPoint & {
   chartName: string;
   displayName: string;
   description: string | null;

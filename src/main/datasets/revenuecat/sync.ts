@@ -7,7 +7,7 @@ import type { DatabaseSync } from 'node:sqlite';
 import { counted } from '#common/counted.ts';
 import { type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
-import { type LooseRecord, parseNumber } from '#common/loose-values.ts';
+import { asText, type LooseRecord, parseNumber } from '#common/loose-values.ts';
 import { inTransaction } from '#main/connector/store.ts';
 import { namesOrCount, SyncErrors } from '#main/datasets/failures.ts';
 import { replaceRows } from '#main/datasets/row-writes.ts';
@@ -210,13 +210,13 @@ function writeProject(db: DatabaseSync, snapshot: ProjectSnapshot, syncedAt: str
       metrics.map((metric) => ({
         ...shared,
         metric_id: String(metric.id ?? ''),
-        name: text(metric.name) ?? String(metric.id ?? ''),
-        description: text(metric.description),
-        unit: text(metric.unit),
-        period: text(metric.period),
+        name: asText(metric.name) ?? String(metric.id ?? ''),
+        description: asText(metric.description),
+        unit: asText(metric.unit),
+        period: asText(metric.period),
         value: parseNumber(metric.value) ?? 0,
         last_updated_at: time(metric.last_updated_at),
-        last_updated_at_iso8601: text(metric.last_updated_at_iso8601),
+        last_updated_at_iso8601: asText(metric.last_updated_at_iso8601),
       })),
     ) +
     insert(
@@ -259,15 +259,14 @@ function writeProject(db: DatabaseSync, snapshot: ProjectSnapshot, syncedAt: str
   );
 }
 
-const text = (value: unknown) => (typeof value === 'string' ? value : null);
 const time = (value: unknown) => (typeof value === 'number' ? Math.trunc(value) : null);
 
 const customerColumns = (customer: LooseRecord) => ({
   customer_id: String(customer.id ?? ''),
   first_seen_at: time(customer.first_seen_at),
   last_seen_at: time(customer.last_seen_at),
-  country: text(customer.last_seen_country),
-  platform: text(customer.last_seen_platform),
-  platform_version: text(customer.last_seen_platform_version),
-  app_version: text(customer.last_seen_app_version),
+  country: asText(customer.last_seen_country),
+  platform: asText(customer.last_seen_platform),
+  platform_version: asText(customer.last_seen_platform_version),
+  app_version: asText(customer.last_seen_app_version),
 });

@@ -78,7 +78,7 @@ async function executableOfShell(): Promise<string | null> {
 
 // Chat
 
-export type ModelMessage = { role: 'system' | 'user' | 'assistant'; content: string };
+type ModelMessage = { role: 'system' | 'user' | 'assistant'; content: string };
 
 const THINK = ['<think>', '</think>'] as const;
 

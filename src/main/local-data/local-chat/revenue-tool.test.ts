@@ -71,6 +71,12 @@ test.each([
     ['#### RevenueCat'],
   ],
   [
+    'Subscribers by country',
+    { subscriptions: subscribers(90), revenueCat: null },
+    ['**90 paying subscribers**', 'No local RevenueCat cache for country breakdown'],
+    ['breakdown by country below'],
+  ],
+  [
     'Revenue?',
     { subscriptions: null, revenueCat: null },
     ['No local RevenueCat/subscription cache'],

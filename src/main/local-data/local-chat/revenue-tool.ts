@@ -57,12 +57,14 @@ export function formatRevenueToolAnswer(
   const { subscriptions, revenueCat } = found;
   const isTurkish = prefersTurkish(prompt);
   const inLanguage = (english: string, turkish: string) => (isTurkish ? turkish : english);
-  const app = appName ?? inLanguage('this app', 'bu uygulama');
+  // Without an app the figures are those of all.
+  const app = appName ?? inLanguage('your account', 'hesabın');
+  const first = appName ?? inLanguage('Your account', 'Hesabın');
   const source = subscriptions ?? revenueCat;
   if (!source) {
     return inLanguage(
       `No local RevenueCat/subscription cache for ${app}. Run a RevenueCat sync from Settings → Local data.`,
-      `${app} için yerel RevenueCat/abonelik önbelleği yok. Settings → Local data üzerinden RevenueCat senkronu çalıştırmayı dene.`,
+      `${first} için yerel RevenueCat/abonelik önbelleği yok. Settings → Local data üzerinden RevenueCat senkronu çalıştırmayı dene.`,
     );
   }
   const text = normalizeIntentText(prompt);
@@ -78,20 +80,20 @@ export function formatRevenueToolAnswer(
 
   function headline(): string {
     if (isOverview) return inLanguage('### Monetization', '### Monetizasyon');
-    if (isByCountry) {
+    if (isByCountry && (countries.length > 0 || paying === 0)) {
       const total = Math.max(located, paying);
       const count = compactNumber(total);
       return total === 0
         ? inLanguage(
             `No subscribers in local cache for **${app}** yet${period}.`,
-            `**${app}** için yerel önbellekte henüz abone yok${period}.`,
+            `**${first}** için yerel önbellekte henüz abone yok${period}.`,
           )
         : inLanguage(
-            `**${app}** has **${count} subscribers** in local RevenueCat cache — breakdown by country below${period}.`,
-            `**${app}** için yerel RevenueCat önbelleğinde **${count} abone** var — ülkeye göre dağılım aşağıda${period}.`,
+            `**${first}** has **${count} subscribers** in local RevenueCat cache — breakdown by country below${period}.`,
+            `**${first}** için yerel RevenueCat önbelleğinde **${count} abone** var — ülkeye göre dağılım aşağıda${period}.`,
           );
     }
-    if (isCount) {
+    if (isCount || isByCountry) {
       const count = compactNumber(paying);
       return paying === 0
         ? inLanguage(
@@ -99,8 +101,8 @@ export function formatRevenueToolAnswer(
             `Yerel önbelleğe göre${period} **${app}** için henüz **ödeme yapan abone yok**.`,
           )
         : inLanguage(
-            `**${app}** has **${count} paying subscribers** in local cache${period}.`,
-            `**${app}** için yerel önbellekte **${count} ödeme yapan abone** var${period}.`,
+            `**${first}** has **${count} paying subscribers** in local cache${period}.`,
+            `**${first}** için yerel önbellekte **${count} ödeme yapan abone** var${period}.`,
           );
     }
     return inLanguage('### Subscriptions & revenue', '### Abonelik & gelir');
