@@ -3089,6 +3089,19 @@ export type DatabaseSchema = {
       never,
       [{ foreignKeyName: 'user_tracked_keywords_user_app_id_fkey'; columns: ['user_app_id']; isOneToOne: false; referencedRelation: 'user_apps'; referencedColumns: ['id'] }]
     >;
+    workspace_audit_log: Table<
+      {
+        id: number;
+        workspace_id: string;
+        action: string;
+        actor_email: string | null;
+        target: unknown;
+        created_at: string;
+      },
+      'workspace_id' | 'action',
+      'id',
+      []
+    >;
     workspace_invites: Table<
       {
         id: string;

@@ -122,9 +122,7 @@ export const VIEWS: readonly ViewEntry[] = [
     label: 'App Intelligence',
     icon: Telescope,
     screen: lazyScreen(
-      async () =>
-        (await import('#renderer/dashboards/app-intelligence/intelligence-view.tsx'))
-          .IntelligenceView,
+      async () => (await import('./intelligence-screen.tsx')).IntelligenceScreen,
       ({ userId, allApps, places, goTo }) => ({
         userId,
         apps: allApps,

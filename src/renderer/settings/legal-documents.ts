@@ -10,7 +10,7 @@ export type LegalSection = {
   afterBullets?: readonly string[];
 };
 
-export type LegalDocument = {
+type LegalDocument = {
   id: LegalDocumentId;
   title: string;
   description: string;

@@ -15,11 +15,13 @@ import {
   Plug,
   Settings2,
   SquareTerminal,
+  Users,
 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { DesktopOverview, RoutingPreference, SyncRun } from '#bridge/sync.ts';
 import { LOCAL_SYNCS } from '#common/datasets.ts';
 import { type DataMode, providerLabel, type SyncTarget } from '#common/providers.ts';
+import { hostedService } from '#renderer/data/bridge.ts';
 import { useHasActiveSync } from '#renderer/data/sync-activity.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { Badge, Spinner } from '#renderer/ui/states.tsx';
@@ -33,12 +35,14 @@ import { PairingPanel } from './pairing-panel.tsx';
 import { hasRoutes } from './routes.ts';
 import { RoutingSettings } from './routing-settings.tsx';
 import { SyncPanel } from './sync-panel.tsx';
+import { TeamPanel } from './team/team-panel.tsx';
 import { TerminalSettings } from './terminal/terminal-settings.tsx';
 
 /** What the settings take of the window. */
 export type SettingsWindow = {
   userEmail: string | null;
   signOut: () => Promise<void>;
+  reloadWorkspaces: () => Promise<void>;
   overview: DesktopOverview | null;
   overviewError: Error | null;
   refresh: () => Promise<void>;
@@ -88,6 +92,16 @@ export const settingsGroups: readonly SettingsGroup[] = [
             userEmail={shell.userEmail}
             onSignOut={shell.signOut}
           />
+        ),
+      },
+      {
+        id: 'team',
+        label: 'Team',
+        icon: Users,
+        search: 'workspace name members invite teammates roles access activity leave',
+        isOffered: () => !hostedService().isLocal,
+        panel: ({ shell }) => (
+          <TeamPanel onWorkspaceChanged={shell.reloadWorkspaces} onLeft={shell.reloadWorkspaces} />
         ),
       },
     ],

@@ -6,7 +6,7 @@ import { cx } from '#renderer/ui/cx.ts';
 
 type Tone = 'info' | 'warning' | 'highlight' | 'success';
 
-export type ShowcaseLine =
+type ShowcaseLine =
   | { type: 'heading'; text: string }
   | { type: 'row'; keyword: string; vol: number; diff: number; trend: '↑' | '→' }
   | { type: 'issue'; severity: 'high' | 'medium'; text: string }

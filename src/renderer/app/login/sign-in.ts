@@ -11,7 +11,7 @@ export type SignInSteps = {
   login: (address: string) => Promise<{ code?: string; error?: string }>;
 };
 
-export type SignInResult =
+type SignInResult =
   | { outcome: 'signed-in' }
   /** Another sign-in took over. */
   | { outcome: 'cancelled' }

@@ -1,0 +1,119 @@
+import { expect, test } from 'vitest';
+import { sessionStorageKey } from '#bridge/hosted-service.ts';
+import { fieldsOf } from '#common/loose-values.ts';
+import { createCompany } from '../demo/company.ts';
+import { besideHostedService } from './hosted.ts';
+import { partsOf } from './screen.ts';
+import { signIn } from './sign-in.ts';
+
+const company = createCompany({ days: 10 });
+const [app, other] = company.apps;
+if (!app || !other) throw new Error('The company has too few apps.');
+const VIEWER = 'ada@studio.example';
+const EDITOR = 'ben@studio.example';
+const running = besideHostedService(company);
+
+const { button, main } = partsOf(() => running.instance.page);
+const openTeam = async () => {
+  await button('Settings').click();
+  await button('Team').click();
+};
+
+/** Sends a request as whoever is signed in; answers its status. */
+async function send(method: string, place: string, body?: object): Promise<number> {
+  const key = sessionStorageKey({ databaseUrl: running.hosted.address });
+  const session = JSON.parse((await running.instance.call('authStorageGet', key)) ?? '{}');
+  const headers = {
+    authorization: `Bearer ${session.access_token}`,
+    apikey: running.hosted.variables.SUPABASE_PUBLISHABLE_KEY ?? '',
+    'x-workspace-id': await workspaceId(),
+    'content-type': 'application/json',
+  };
+  const request = { method, headers, ...(body && { body: JSON.stringify(body) }) };
+  return (await fetch(running.hosted.address + place, request)).status;
+}
+
+/** What the hosted service itself finds in its tables. */
+async function rows(query: string): Promise<Record<string, unknown>[]> {
+  const headers = { apikey: running.hosted.environment.SUPABASE_SERVICE_ROLE_KEY ?? '' };
+  return (await fetch(`${running.hosted.address}/rest/v1/${query}`, { headers })).json();
+}
+
+const workspaceId = async () => {
+  const [workspace] = await rows(`workspaces?owner_email=eq.${company.ownerEmail}`);
+  return String(fieldsOf(workspace).id);
+};
+
+/** Signs in, and works in the owner's workspace. */
+const enter = async (email: string) => {
+  await button('General').click();
+  await button('Sign out').click();
+  await signIn(running.instance, email);
+  await button(/^Workspace: /).click();
+  await running.instance.page.getByRole('menuitem', { name: company.ownerEmail }).click();
+  await main()
+    .getByText(company.apps[0]?.name ?? '')
+    .waitFor();
+  const hasOther = (await main().getByText(other.name).count()) > 0;
+  await openTeam();
+  await main().getByText('Only the owner can rename the workspace.').waitFor();
+  return { hasOther };
+};
+
+test('invited teammates join with the role and the apps that they were given', async () => {
+  const { page } = running.instance;
+  await openTeam();
+  for (const [email, role] of [
+    [VIEWER, 'Viewer'],
+    [EDITOR, 'Editor'],
+  ] as const) {
+    await page.getByLabel('Email').fill(` ${email.toUpperCase()} `);
+    await page.getByRole('combobox', { name: 'Role' }).click();
+    await page.getByRole('option', { name: role }).click();
+    if (role === 'Editor') {
+      await page.getByRole('radio', { name: 'Only selected apps' }).click();
+      await page.getByRole('checkbox', { name: app.name }).click();
+    }
+    await button('Send invite').click();
+    await main().getByText(`Invite sent to ${email}.`).waitFor();
+    const link = /http\S+\/invitations\/\S+/.exec(running.outside.resend.emails.at(-1)?.text ?? '');
+    const name = new URLSearchParams({ name: role });
+    await fetch(link?.[0] ?? '', { method: 'POST', body: name });
+  }
+  await button('General').click();
+  await button('Team').click();
+  await page.getByRole('combobox', { name: 'Role of Editor' }).waitFor();
+  await main().getByText(`${EDITOR} joined as Editor`).waitFor();
+  await running.instance.picture('team');
+});
+
+test("an editor of one app sees no other, and can't remove the owner", async () => {
+  expect(await enter(EDITOR)).toEqual({ hasOther: false });
+  expect(await button(/^Remove/).count()).toBe(0);
+  const team = await workspaceId();
+  const [owner] = await rows(`workspace_members?role=eq.owner&workspace_id=eq.${team}`);
+  const seat = `/v1/workspaces/${team}/members/${owner?.user_id}`;
+  expect(await send('DELETE', seat)).toBe(403);
+  expect(await send('PATCH', seat, { role: 'viewer' })).toBe(403);
+});
+
+test('a viewer changes nothing and can leave', async () => {
+  const { page } = running.instance;
+  expect(await enter(VIEWER)).toEqual({ hasOther: true });
+  const team = await workspaceId();
+  const before = await rows('user_apps?order=id');
+  expect(await send('PATCH', `/v1/workspaces/${team}`, { name: 'Mine' })).toBe(403);
+  expect(await send('POST', `/v1/workspaces/${team}/invites`, { email: 'a@b.example' })).toBe(403);
+  expect(await send('POST', '/v1/cofounder/ask', { message: 'Hello' })).toBe(403);
+  await send('PATCH', `/rest/v1/user_apps?id=eq.${before[0]?.id}`, { app_name: 'Mine' });
+  await send('DELETE', `/rest/v1/user_apps?id=eq.${before[0]?.id}`);
+  expect(await rows('user_apps?order=id')).toEqual(before);
+
+  await button('Leave workspace').click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Leave' }).click();
+  await main().getByText('No apps yet').waitFor();
+  expect(await rows(`workspace_members?workspace_id=eq.${team}`)).toHaveLength(2);
+  await button(/^Workspace: /).click();
+  await expect.poll(() => page.getByRole('menuitem').count()).toBe(1);
+  expect(running.instance.problems).toEqual([]);
+});

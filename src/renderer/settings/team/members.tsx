@@ -1,0 +1,182 @@
+import { useMutation } from '@tanstack/react-query';
+import { Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { rolesGivenBy } from '#common/workspace-roles.ts';
+import type {
+  AppScope,
+  MemberChange,
+  WorkspaceMember,
+  WorkspaceRoster,
+} from '#common/workspace-team.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
+import { getErrorMessage, InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { AppScopePicker, RoleSelect } from './choices.tsx';
+import { ROLE_LABELS } from './role-labels.ts';
+import { describeAppScope } from './sentences.ts';
+import { removeMember, updateMember } from './team-api.ts';
+
+type MembersProps = {
+  roster: WorkspaceRoster;
+  /** Who is signed in. */
+  userId: string;
+  onChanged: () => Promise<void>;
+};
+
+export function Members({ roster, userId, onChanged }: MembersProps) {
+  return (
+    <SettingsGroup title="Members">
+      {roster.members.map((member) => (
+        <MemberRow
+          key={member.userId}
+          member={member}
+          roster={roster}
+          isSelf={member.userId === userId}
+          onChanged={onChanged}
+        />
+      ))}
+    </SettingsGroup>
+  );
+}
+
+type MemberRowProps = {
+  member: WorkspaceMember;
+  roster: WorkspaceRoster;
+  isSelf: boolean;
+  onChanged: () => Promise<void>;
+};
+
+/** Null takes the member out. */
+type Asked = MemberChange | null;
+
+function failureOf(asked: Asked | undefined): string {
+  if (!asked) return 'Could not remove member.';
+  return asked.role ? 'Could not change role.' : 'Could not change app access.';
+}
+
+function MemberRow({ member, roster, isSelf, onChanged }: MemberRowProps) {
+  const { userId, email, name, role, appScope } = member;
+  const { workspace, callerRole, apps } = roster;
+  const [isEditing, setIsEditing] = useState(false);
+  const change = useMutation({
+    mutationFn: (asked: Asked) =>
+      asked ? updateMember(workspace.id, userId, asked) : removeMember(workspace.id, userId),
+    onSuccess: async () => {
+      await onChanged();
+      setIsEditing(false);
+    },
+  });
+  const roles = rolesGivenBy(callerRole);
+  const isManaged = roles.includes(role) && !isSelf;
+  const title = name || email;
+  return (
+    <div className="grid gap-3">
+      <div className="flex items-center justify-between gap-4">
+        <div className="min-w-0">
+          <p className="flex items-baseline gap-2">
+            <span title={title} className="truncate font-medium">
+              {title}
+            </span>
+            {isSelf && <span className="text-label text-muted">You</span>}
+          </p>
+          <p title={email} className="truncate text-label text-muted">
+            {name && `${email} · `}
+            {describeAppScope(appScope, apps)}
+          </p>
+        </div>
+        {isManaged ? (
+          <div className="flex shrink-0 items-center gap-1">
+            <Button
+              type="button"
+              variant="ghost"
+              size="sm"
+              aria-expanded={isEditing}
+              onClick={() => setIsEditing(!isEditing)}
+            >
+              App access
+            </Button>
+            <RoleSelect
+              size="sm"
+              aria-label={`Role of ${title}`}
+              value={role}
+              roles={roles}
+              disabled={change.isPending}
+              onChange={(chosen) => chosen !== role && change.mutate({ role: chosen })}
+            />
+            <ConfirmAction
+              trigger={
+                <Button
+                  type="button"
+                  variant="ghost"
+                  size="icon-sm"
+                  aria-label={`Remove ${title}`}
+                  disabled={change.isPending}
+                >
+                  <Trash2 aria-hidden />
+                </Button>
+              }
+              title={`Remove ${title}?`}
+              description={`They lose access to ${workspace.name} at once.`}
+              confirmLabel="Remove"
+              onConfirm={() => change.mutate(null)}
+            />
+          </div>
+        ) : (
+          <span className="text-muted">{ROLE_LABELS[role] ?? role}</span>
+        )}
+      </div>
+      {isEditing && (
+        <AppAccess
+          roster={roster}
+          saved={appScope}
+          isSaving={change.isPending}
+          onSave={(scope) => change.mutate({ appScope: scope })}
+          onClose={() => setIsEditing(false)}
+        />
+      )}
+      {change.error && (
+        <InlineError className="justify-start">
+          {getErrorMessage(change.error) ?? failureOf(change.variables)}
+        </InlineError>
+      )}
+    </div>
+  );
+}
+
+type AppAccessProps = {
+  roster: WorkspaceRoster;
+  saved: AppScope;
+  isSaving: boolean;
+  onSave: (scope: AppScope) => void;
+  onClose: () => void;
+};
+
+const isSameScope = (one: AppScope, other: AppScope): boolean =>
+  one === null || other === null
+    ? one === other
+    : one.length === other.length && one.every((id) => other.includes(id));
+
+function AppAccess({ roster, saved, isSaving, onSave, onClose }: AppAccessProps) {
+  const [scope, setScope] = useState(saved);
+  return (
+    <div className="grid gap-3">
+      <AppScopePicker apps={roster.apps} scope={scope} onChange={setScope} disabled={isSaving} />
+      <div className="flex gap-2">
+        <Button
+          type="button"
+          variant="soft"
+          size="sm"
+          disabled={isSaving || scope?.length === 0}
+          onClick={() => (isSameScope(scope, saved) ? onClose() : onSave(scope))}
+        >
+          {isSaving && <Spinner />}
+          Save
+        </Button>
+        <Button type="button" variant="ghost" size="sm" disabled={isSaving} onClick={onClose}>
+          Cancel
+        </Button>
+      </div>
+    </div>
+  );
+}
