@@ -105,7 +105,7 @@ export type ScreenshotCritique = z.infer<typeof Critique> & {
   visionModel: string;
 };
 
-export type CritiqueRequest = {
+type CritiqueRequest = {
   ownerEmail: string;
   preferences: LlmPreferences;
   /** The store's id. */

@@ -195,7 +195,7 @@ test('of five negative keywords one is there already: four are added, the fifth 
   expect(await approve(action)).toMatchObject({
     success: true,
     detail:
-      '4 of 5 negative keywords were added. Apple refused "wallpaper" (The keyword "wallpaper" exists already.).',
+      '4 of 5 negative keywords were added. Apple refused "wallpaper" (The keyword "wallpaper" exists already).',
   });
   expect(await approve(action).catch((error: Error) => error.message)).toContain('exists already');
 });

@@ -4,6 +4,7 @@ import { tool } from 'ai';
 import { z } from 'zod';
 import { isoDaysAgo } from '#common/days.ts';
 import { rounded } from '#common/rounded.ts';
+import { timeDaysAgo } from '#common/times.ts';
 import { listAppVersions } from '#integrations/app-store-connect/client/resources.ts';
 import { getAscCredentialsFull } from '#integrations/app-store-connect/credentials.ts';
 import { supabase } from '#server/database/client.ts';
@@ -16,8 +17,6 @@ import { anyAppInput, resolveAppStoreApp } from './store-app.ts';
 import { summarizeSubscriptionDays } from './subscription-days.ts';
 
 type Context = { ownerEmail: string; appId: string };
-
-const DAY_MS = 86_400_000;
 
 const SUBSCRIPTION_COLUMNS =
   'metric_date, mrr_usd, arpu_usd, paying_subscribers, new_subscriptions, canceled_subscriptions, refunded_subscriptions, reactivated_subscriptions, trial_starts, trial_conversions, expired_subscriptions, billing_retries, churn_rate';
@@ -199,7 +198,7 @@ function buildNotificationTools({ ownerEmail, appId: currentAppId }: Context) {
             apple_app_id: app.appId,
             ...(type && { notification_type: type }),
           })
-          .gte('occurred_at', new Date(Date.now() - days * DAY_MS).toISOString())
+          .gte('occurred_at', timeDaysAgo(days))
           .order('occurred_at', { ascending: false })
           .limit(Math.trunc(limit));
         return {

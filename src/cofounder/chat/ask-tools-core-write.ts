@@ -15,9 +15,9 @@ import { cofounderJobs } from '#server/jobs.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { reviewAction } from '../actions/action-review.ts';
 import { followNewCompetitor } from '../agents/competitor-tracking/watch-list.ts';
-import type { RunForApp } from '../brief/run/task/payload.ts';
 import { changedColumns } from '../context/preference-fields.ts';
 import { rights } from '../context/tool-rights.ts';
+import { askForBriefing } from '../orchestration/asked-briefings.ts';
 import { BRIEF_TASK } from '../orchestration/passes.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { findNewKeywords } from './new-keywords.ts';
@@ -118,15 +118,14 @@ export function buildWriteTools({
           analysisDepth: z.enum(PREFERENCE_CHOICES.analysisDepth).optional(),
         }),
         execute: async ({ appId = currentAppId, ...wanted }) => {
-          const order: Partial<RunForApp> = {
+          const triggerRunId = await askForBriefing({
             ownerEmail,
             appId: await resolveCanonicalAppId(ownerEmail, appId),
             triggerSource: 'manual',
             cadence: 'adhoc',
             ...wanted,
-          };
-          const { id } = await cofounderJobs().trigger(BRIEF_TASK, order);
-          return { ok: true, triggered: true, triggerRunId: id };
+          });
+          return { ok: true, triggered: true, triggerRunId };
         },
       }),
     }),

@@ -30,7 +30,7 @@ const PROPOSE_ACTION_TOOL = 'propose_action';
 /** The owner is asked to approve only what this version can carry out. */
 const ChatProposalSchema = chatActionSchemaOf(CHAT_ACTION_TYPES.filter(canBeCarriedOut));
 
-export type ProposalAnswer =
+type ProposalAnswer =
   | {
       ok: true;
       actionId: string;

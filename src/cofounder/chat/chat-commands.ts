@@ -14,6 +14,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
+import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { reviewAction } from '../actions/action-review.ts';
@@ -62,7 +63,7 @@ type ChatCommand = {
 /** A later "yes" answers something else. */
 const GO_AHEAD_WINDOW_MS = 30 * 60_000;
 
-const RCA_WINDOW_MS = 30 * 86_400_000;
+const RCA_WINDOW_MS = 30 * DAY_MS;
 const MAX_EVIDENCE = 3;
 
 const MAX_CANDIDATES = 5;

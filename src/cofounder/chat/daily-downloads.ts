@@ -1,5 +1,6 @@
 /** An app's downloads and store traffic day by day, from two reports that don't reach equally far. */
 
+import { sumOfKnown } from '#common/figures.ts';
 import { storeConversion } from '#common/known-days.ts';
 import { type MissingDays, missingDaysInWords } from '#common/missing-days.ts';
 import { rounded } from '#common/rounded.ts';
@@ -83,9 +84,9 @@ export function buildDailyDownloadsReport({
     window: `${days}d`,
     sources: SOURCES,
     totals: {
-      downloads: total(downloads.values()),
-      impressions: total(impressions.values()),
-      pageViews: total(pageViews.values()),
+      downloads: sumOfKnown([...downloads.values()]),
+      impressions: sumOfKnown([...impressions.values()]),
+      pageViews: sumOfKnown([...pageViews.values()]),
       conversionPct: conversion && rounded(conversion * 100, 2),
     },
     series,
@@ -99,11 +100,6 @@ function sumsByDay(rows: readonly [day: string, value: number | null][]): Map<st
     if (value !== null) sums.set(day, (sums.get(day) ?? 0) + value);
   }
   return sums;
-}
-
-function total(values: Iterable<number>): number | null {
-  const list = [...values];
-  return list.length > 0 ? list.reduce((sum, value) => sum + value, 0) : null;
 }
 
 function noteOn(lastSales: string | undefined, lastTraffic: string | undefined): string {

@@ -17,6 +17,8 @@ type Connection = {
   lastSyncedAt?: string | null;
   lastError?: string | null;
   projects?: (string | null)[];
+  /** Without them some figures can't be read; signing in again asks for them. */
+  missingRights?: string[];
 };
 
 const READERS = {
@@ -54,6 +56,7 @@ const READERS = {
       projects: accounts.map(({ projectName, projectId }) => projectName ?? projectId),
       lastSyncedAt: status.rcLastSyncedAt,
       lastError: status.lastError,
+      ...(status.missingScopes.length > 0 && { missingRights: status.missingScopes }),
     };
   },
   superwall: async (owner: string): Promise<Connection> => ({

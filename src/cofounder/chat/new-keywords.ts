@@ -2,6 +2,7 @@
 
 import { counted } from '#common/counted.ts';
 import { normalizeStoreCountry, parseStorePlatform, storeDevice } from '#common/store-platform.ts';
+import { DAY_MS } from '#common/times.ts';
 import {
   discoverAppKeywords,
   discoverGoogleKeywords,
@@ -10,7 +11,6 @@ import {
 import type { OwnerApp } from '#server/owner-apps.ts';
 
 const REPEATED_AFTER_DAYS = 30;
-const DAY_MS = 86_400_000;
 
 export async function findNewKeywords(app: OwnerApp, themeHint: string | null, where: string) {
   const platform = parseStorePlatform(app.platform);

@@ -1,6 +1,7 @@
 /** What the agent's applied actions of the last weeks brought. */
 
 import { clipText } from '#common/short-text.ts';
+import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 
 export type RecentActionOutcome = {
@@ -29,7 +30,7 @@ export async function loadRecentActionOutcomes(
   appId: string,
   limit = SHOWN_RESULTS,
 ): Promise<RecentActionOutcome[]> {
-  const since = new Date(Date.now() - LOOKBACK_DAYS * 86_400_000).toISOString();
+  const since = timeDaysAgo(LOOKBACK_DAYS);
   const { data: experiments } = await supabase
     .from('cofounder_experiments')
     .select('id, title, changed_at')

@@ -2,6 +2,7 @@
 
 import { tool } from 'ai';
 import { z } from 'zod';
+import { DAY_MS } from '#common/times.ts';
 import { loadAppsOfUser } from '#server/owner-apps.ts';
 import { storeBuildsIn } from '../context/store-builds.ts';
 import { rights } from '../context/tool-rights.ts';
@@ -9,8 +10,6 @@ import { anyAppInput, resolveUser } from './store-app.ts';
 import { countStoreReviews, listStoreReviews, type ReviewFilter } from './store-reviews.ts';
 
 type Context = { ownerEmail: string; appId: string };
-
-const DAY_MS = 86_400_000;
 
 const limitInput = z.number().min(1).max(20).default(5);
 const ratingInput = z.number().min(1).max(5);

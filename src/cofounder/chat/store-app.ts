@@ -23,7 +23,7 @@ export async function resolveUser(
       };
 }
 
-export type AppStoreApp = {
+type AppStoreApp = {
   userId: string;
   appId: string;
   /** For whoever answers from one store alone. */

@@ -20,7 +20,7 @@ import {
 import { supabase } from '#server/database/client.ts';
 import type { StoreBuilds } from '../context/store-builds.ts';
 
-export type StoreReview = {
+type StoreReview = {
   store: 'App Store' | 'Google Play';
   id: string;
   rating: number | null;
@@ -197,7 +197,7 @@ const reviewOnGooglePlay = (review: OwnedReview): StoreReview => ({
   responseState: null,
 });
 
-export type ReviewCounts = {
+type ReviewCounts = {
   store: StoreReview['store'];
   total: number;
   avgRating: number | null;

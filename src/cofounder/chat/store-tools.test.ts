@@ -276,3 +276,12 @@ test('a keyword is tracked once, and a service that doesn’t answer has no empt
     removed: 1,
   });
 });
+
+test('what only the hosted service counts is empty beside it, not broken', async () => {
+  expect(await call('keyword_demand_trend', { keyword: 'tides', days: 30 })).toMatchObject({
+    hasFullWindow: false,
+  });
+  const others = { competitorIds: ['555000111'] };
+  expect(await call('keyword_gap', { ...others, limit: 5 })).toMatchObject({ opportunities: [] });
+  expect(await call('keyword_clusters', others)).toMatchObject({ clusters: [], gaps: [] });
+});

@@ -49,9 +49,9 @@ export function buildDocumentReadTools({ ownerEmail, appId, appIds }: DocumentTo
     search_documents: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "Searches the founder's own notes and documents about the business by meaning, not by keywords. Use it whenever a question touches strategy, positioning, pricing, past decisions or what was decided about something: the answer is often written down. Returns previews; read_document gives the full text.",
+        "Searches the founder's own notes and documents by meaning, not by keywords. Use it whenever a question touches strategy, positioning, pricing or past decisions: the answer is often written down. Returns previews; read_document gives the full text.",
       inputSchema: z.object({
-        query: z.string().describe('What you are looking for, in natural language.'),
+        query: z.string().describe('In natural language.'),
         limit: z.number().optional().describe('Maximum number of results, 6 when left out.'),
       }),
       execute: async ({ query, limit = DEFAULT_RESULTS }) => {
@@ -79,9 +79,9 @@ export function buildDocumentReadTools({ ownerEmail, appId, appIds }: DocumentTo
     read_document: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Reads one document of the library by its exact path. Use it after search_documents, or when a document in your context was cut short and names the path that holds the rest.',
+        'Reads one document of the library by its exact path, such as search_documents gives, or a document in your context that was cut short.',
       inputSchema: z.object({
-        path: z.string().describe('The exact path, as search_documents returned it.'),
+        path: z.string().describe('As search_documents returned it.'),
       }),
       execute: async ({ path }) => {
         const document = await getDocument(ownerEmail, path);
@@ -105,8 +105,7 @@ export function buildDocumentReadTools({ ownerEmail, appId, appIds }: DocumentTo
 
     list_documents: tool({
       metadata: rights({ autonomous: true }),
-      description:
-        'Lists the document library as a tree of paths, without contents. Use it to find your bearings before searching, or to check that a folder exists before writing into it.',
+      description: 'The document library as a tree of paths, without contents.',
       inputSchema: z.object({
         department: z.string().optional().describe(`One folder: ${FOLDERS}.`),
       }),
@@ -137,7 +136,7 @@ export function buildDocumentWriteTools({ ownerEmail, appId }: DocumentToolConte
     write_document: tool({
       metadata: rights({ writes: 'account' }),
       description:
-        'Creates or overwrites a document of the library. For durable notes that are worth keeping: research findings, competitor teardowns, decision records. Never for chat replies, nor for what belongs into memory facts. It replaces the whole document, so read it first when you mean to append. business_context.md and AGENTS.md cannot be written.',
+        'Creates or overwrites a document of the library, for durable notes: research findings, competitor teardowns, decision records. It replaces the whole document, so read it first when you mean to append. business_context.md and AGENTS.md cannot be written.',
       inputSchema: z.object({
         path: z
           .string()
@@ -190,7 +189,7 @@ export function buildDocumentWriteTools({ ownerEmail, appId }: DocumentToolConte
       metadata: rights({ writes: 'account' }),
       description:
         'Deletes a document of the library. Only when the founder explicitly asks for it: a stale document is almost always better than a missing one.',
-      inputSchema: z.object({ path: z.string().describe('The exact path of the document.') }),
+      inputSchema: z.object({ path: z.string().describe('Its exact path.') }),
       execute: async ({ path: asked }) => {
         const path = normalizeDocumentPath(asked);
         if (!path) return refusal('Invalid path.');

@@ -2,6 +2,7 @@
 
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import { localClock } from '#common/time-zones.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { type CofounderSignal, severityAtLeast } from '../orchestration/signals.ts';
 
 export const ALERTABLE_KINDS: readonly string[] = [
@@ -58,6 +59,6 @@ export function isAlertableSignal(
     status === 'open' &&
     !alertedAt &&
     severityAtLeast(severity, minSeverity) &&
-    now.getTime() - Date.parse(createdAt) <= ALERT_MAX_SIGNAL_AGE_HOURS * 3_600_000
+    now.getTime() - Date.parse(createdAt) <= ALERT_MAX_SIGNAL_AGE_HOURS * HOUR_MS
   );
 }

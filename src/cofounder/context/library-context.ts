@@ -24,7 +24,7 @@ const MAX_OMITTED_TITLES = 6;
 
 type LibraryDocument = { path: string; title: string | null; content: string };
 
-export type LibraryContextInput = {
+type LibraryContextInput = {
   /** In the order of the library. */
   alwaysInject?: readonly LibraryDocument[];
   /** Best first. */
@@ -33,7 +33,7 @@ export type LibraryContextInput = {
   retrievedFor?: 'run' | 'question';
 };
 
-export type RunThemeInput = {
+type RunThemeInput = {
   roadmapFocus?: string | null;
   activeGoals?: readonly { label?: string | null; metric: string }[];
   previousBriefing?: {

@@ -22,12 +22,12 @@ export function buildPatchProposalTool({ ownerEmail, appId, origin }: PatchToolC
     propose_context_patch: tool({
       metadata: rights({ writes: 'memory' }),
       description:
-        'Proposes a correction to what the founder has written about the business: the company profile, the profile of this app, or a section of business_context.md. Call it when you learn something durable that contradicts your context or is missing from it, such as a market that is no longer served, a new positioning in the store listing, or a claim about a competitor that no longer holds. Nothing changes until the founder approves, so proposing is safe. Propose only what will still be true in six months: metrics, rankings, test results and plans for this week belong into memory or the briefing.',
+        'Proposes a correction to what the founder has written about the business: the company profile, the profile of this app, or a document. Call it when you learn something durable that contradicts your context or is missing from it, such as a market that is no longer served. Nothing changes until the founder approves. Propose only what will still be true in six months, never metrics, rankings or plans for this week.',
       inputSchema: z.object({
         target: z
           .enum(['company_profile', 'app_profile', 'document'])
           .describe(
-            'company_profile: what holds for the whole company. app_profile: what holds for the app of this conversation. document: a document of the library.',
+            'company_profile holds for the whole company, app_profile for the app of this conversation; or a document of the library.',
           ),
         field: z
           .string()
@@ -51,9 +51,7 @@ export function buildPatchProposalTool({ ownerEmail, appId, origin }: PatchToolC
         rationale: z
           .string()
           .optional()
-          .describe(
-            'One or two sentences: what you observed, and where. A proposal that the founder cannot judge at a glance is ignored.',
-          ),
+          .describe('One or two sentences: what you observed, and where.'),
       }),
       execute: async ({ target, field, path, section, proposed_value: value, rationale }) => {
         if (!value?.trim() || !rationale?.trim()) {

@@ -3,7 +3,11 @@
  * may be the Android one: each store's tools still answer from their own store.
  */
 
-import { isGooglePackageAppId, parseStorePlatform } from '#common/store-platform.ts';
+import {
+  isGooglePackageAppId,
+  parseStorePlatform,
+  type StorePlatform,
+} from '#common/store-platform.ts';
 import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
 import { buildsOf } from '#server/product-groups.ts';
 
@@ -17,6 +21,16 @@ export type StoreBuilds = {
 
 export const storeBuildsOf = async (ownerEmail: string, appId: string): Promise<StoreBuilds> =>
   storeBuildsIn(await loadOwnerApps(ownerEmail), appId);
+
+/** By the id under which the store knows the app. */
+export async function storeIdOf(
+  ownerEmail: string,
+  appId: string,
+  store: StorePlatform,
+): Promise<string> {
+  const { appleId, packageName } = await storeBuildsOf(ownerEmail, appId);
+  return (store === 'google' ? packageName : appleId) ?? appId;
+}
 
 export function storeBuildsIn(apps: readonly OwnerApp[], appId: string): StoreBuilds {
   const app = findOwnerApp(apps, appId);

@@ -12,7 +12,7 @@ type ToolRights = {
   writes?: 'account' | 'memory';
 };
 
-export type ToolTurn = { mayWrite: boolean; isAutonomous: boolean; isDryRun: boolean };
+type ToolTurn = { mayWrite: boolean; isAutonomous: boolean; isDryRun: boolean };
 
 /** Stands in a tool as its `metadata`, which no model sees. */
 export const rights = (given: ToolRights): ToolRights => given;

@@ -25,20 +25,17 @@ export function buildExaSearchTools() {
     web_search: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Searches the open web (forums, Reddit, blogs, news, documentation) and returns the text of the pages. Use it to learn how real users describe a problem or a category in their own words, which is material for store copy; for events outside the store, such as a competitor launch, funding or a viral moment; for emerging demand; or to ground a claim before acting on it. Not for the store metadata of competitors (the competitor tools have it), nor for the share of AI answers (the tools whose names begin with ai_visibility_). A specific question in natural language finds more than keywords.',
+        "Searches the open web (forums, Reddit, blogs, news, documentation) and returns the text of the pages: how users describe a problem in their own words, events outside the store such as a competitor's launch, emerging demand, or proof of a claim. Not for competitors' store pages, which other tools have.",
       inputSchema: z.object({
-        query: z.string().min(2).describe('What to look for, as a specific question or phrase.'),
+        query: z.string().min(2).describe('A specific question finds more than keywords.'),
         numResults: z.int().min(1).max(10).default(5).describe('How many pages to return.'),
-        category: z
-          .enum(EXA_CATEGORIES)
-          .optional()
-          .describe('Prefers pages of this kind. Leave it out for the general web.'),
+        category: z.enum(EXA_CATEGORIES).optional().describe('Prefers pages of this kind.'),
         recentDaysOnly: z
           .int()
           .min(1)
           .max(365)
           .optional()
-          .describe('Only pages published within the last N days, to check trends and events.'),
+          .describe('Only pages published within so many days.'),
       }),
       execute: async ({ query, numResults, category, recentDaysOnly }, { abortSignal }) => {
         const { apiKey } = config.exa;
@@ -56,8 +53,7 @@ export function buildExaSearchTools() {
 
     read_url: tool({
       metadata: rights({ autonomous: true }),
-      description:
-        "Fetches the clean text of one web page whose address you already have: from web_search, from a review, or a competitor's site. Returns the extracted text, not the HTML.",
+      description: 'The text of one web page whose address you have.',
       inputSchema: z.object({ url: z.url().describe('The address of the page.') }),
       execute: async ({ url }, { abortSignal, messages }) => {
         const { apiKey } = config.exa;

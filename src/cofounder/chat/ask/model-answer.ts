@@ -12,7 +12,7 @@ import type { AskMessage } from './types.ts';
 
 type Steps = GenerateTextResult<ToolSet, Record<string, unknown>, never>['steps'];
 
-export type ModelAnswer = {
+type ModelAnswer = {
   answer: string;
   steps: Steps;
   tokens: number;

@@ -1,6 +1,7 @@
 /** The latest briefing as background of a question. */
 
 import { unlessRefused } from '#common/database.ts';
+import { grouped } from '#common/figures.ts';
 import { asRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
 import { supabase } from '#server/database/client.ts';
@@ -79,7 +80,7 @@ function headlineNumbers(report: LooseRecord): string[] {
     score !== undefined && `Visibility score: ${score}`,
     ranks.some((count) => count !== undefined) &&
       `Keyword rankings: top-3=${top3} / top-10=${top10} / top-30=${top30}`,
-    downloads !== undefined && `Downloads (period): ${downloads.toLocaleString('en-US')}`,
-    revenue !== undefined && `Revenue (period): $${revenue.toLocaleString('en-US')}`,
+    downloads !== undefined && `Downloads (period): ${grouped(downloads)}`,
+    revenue !== undefined && `Revenue (period): $${grouped(revenue)}`,
   ].filter((line) => line !== false);
 }

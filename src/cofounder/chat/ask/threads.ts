@@ -8,7 +8,7 @@ import type { AskMessage, AskParams } from './types.ts';
 
 const MAX_HISTORY_TURNS = 6;
 
-export type AnsweredTurn = {
+type AnsweredTurn = {
   answer: string;
   tokens: number;
   costUsd: number;

@@ -30,7 +30,7 @@ import type { AskParams } from './types.ts';
 
 const LIBRARY_DOCS_PER_TURN = 3;
 
-export type TurnPrompt = {
+type TurnPrompt = {
   /** The whole text, for the owner's present settings. */
   instructions: string;
   reportId: string | null;

@@ -21,7 +21,7 @@ export type AskToolSelection = {
   unrouted: string[];
 };
 
-export type AskToolOptions = {
+type AskToolOptions = {
   enabledIntegrations: readonly string[];
   /** As typed. */
   question?: string;

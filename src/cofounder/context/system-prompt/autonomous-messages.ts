@@ -11,7 +11,7 @@ const CHAT_WINDOW_HOURS = 48;
 const CHAT_LIMIT = 3;
 const MINUTE_MS = 60_000;
 
-export type AutonomousMessage = {
+type AutonomousMessage = {
   question: string | null;
   answer: string | null;
   source_channel: string | null;
@@ -62,7 +62,7 @@ export function askHistoryChannels(sourceChannel: string): string[] {
   return ['telegram', 'slack', 'email'].includes(sourceChannel) ? [sourceChannel] : [];
 }
 
-export type StoredAutonomousMarker = LooseRecord & { kind: 'routine' | 'alert' };
+type StoredAutonomousMarker = LooseRecord & { kind: 'routine' | 'alert' };
 
 /** Marks a turn that no owner started; null for the owner's own. */
 export function autonomousMarker(contextUsed: unknown): StoredAutonomousMarker | null {
