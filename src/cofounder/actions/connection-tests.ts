@@ -14,7 +14,7 @@ import { probeOpenClawGateway } from './executors/coding-agents/openclaw.ts';
 import { resolveTeamId } from './executors/linear.ts';
 import { listNotionDatabases } from './executors/slack-webhook-notion/notion.ts';
 
-export type ConnectionTest =
+type ConnectionTest =
   | {
       ok: true;
       /** Settings that the test told, or put right. */

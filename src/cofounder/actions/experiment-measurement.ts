@@ -6,6 +6,7 @@ import type { RowChanges, TableRow } from '#common/database.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import { pMap } from '#common/p-map.ts';
 import { rounded } from '#common/rounded.ts';
+import { DAY_MS, HOUR_MS } from '#common/times.ts';
 import { lookupApp } from '#integrations/store-data/app-store-lookup.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
 import { resolveGooglePlayPackageName } from '#server/app-lookup.ts';
@@ -39,9 +40,6 @@ type Observation = {
 
 const MAX_AT_ONCE = 100;
 const CONCURRENCY = 4;
-
-const HOUR_MS = 3_600_000;
-const DAY_MS = 24 * HOUR_MS;
 
 /** Figures may be synced at any time, while the store is asked once a day. */
 const FIGURES_WAIT_MS = 6 * HOUR_MS;

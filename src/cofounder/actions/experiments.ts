@@ -13,6 +13,7 @@ import type { LooseRecord } from '#common/loose-values.ts';
 import { per } from '#common/per.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
+import { DAY_MS } from '#common/times.ts';
 import { requireMetaAds } from '#integrations/meta-ads/connection-store.ts';
 import { getMetaInsights } from '#integrations/meta-ads/graph-operations.ts';
 import {
@@ -60,7 +61,6 @@ type NewExperiment = Omit<NewRow<'cofounder_experiments'>, 'next_check_at' | 'du
 
 const FIRST_CHECK_DAYS = 7;
 const DUE_DAYS = 30;
-const DAY_MS = 86_400_000;
 
 /** When a change is looked at for the first time, and when it has to be decided. */
 export function checksAfter(changedAt: string): { next_check_at: string; due_at: string } {

@@ -4,6 +4,7 @@
  */
 
 import { cutText } from '#common/short-text.ts';
+import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { classifyProviderError } from './executor-interface.ts';
@@ -22,7 +23,6 @@ export type IntegrationIssue = {
 
 const MAX_MESSAGE_CHARS = 1000;
 const SNOOZE_DAYS = 30;
-const DAY_MS = 86_400_000;
 
 /** What stored errors say, in whatever service's words. */
 const AUTH_PATTERNS =

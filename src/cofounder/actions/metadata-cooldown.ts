@@ -5,6 +5,7 @@
 
 import type { ExternalAction } from '#common/action-schemas.ts';
 import { fieldsOf } from '#common/loose-values.ts';
+import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import type { SkippedAction } from './action-model/action-queue.ts';
@@ -21,14 +22,12 @@ export type MetadataExperimentState = {
   daysSinceLastChange: number | null;
 };
 
-const DAY_MS = 86_400_000;
-
 export async function getMetadataExperimentState(
   ownerEmail: string,
   appId: string,
   country: string,
 ): Promise<MetadataExperimentState> {
-  const since = new Date(Date.now() - FOLLOW_UP_DAYS * DAY_MS).toISOString();
+  const since = timeDaysAgo(FOLLOW_UP_DAYS);
   const [{ data: applied }, { data: unmeasured }] = await Promise.all([
     supabase
       .from('cofounder_actions')

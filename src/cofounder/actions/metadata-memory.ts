@@ -4,6 +4,7 @@ import { createHash } from 'node:crypto';
 import type { ExternalAction } from '#common/action-schemas.ts';
 import { isoDay } from '#common/days.ts';
 import { cutText } from '#common/short-text.ts';
+import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { tryGetWebSupabase } from '#server/web-database.ts';
@@ -47,8 +48,6 @@ export type MetadataChangeSignal = {
   daysSinceChange: number;
   measuredImpact: MetadataImpact | null;
 };
-
-const DAY_MS = 86_400_000;
 
 export const daysSince = (time: string): number =>
   Math.floor((Date.now() - Date.parse(time)) / DAY_MS);

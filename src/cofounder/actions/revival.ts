@@ -1,11 +1,11 @@
 /** What the owner skipped because a connection was broken waits for them again once it is mended. */
 
 import { ACTION_TYPES_BY_PROVIDER, resolveProviderId } from '#common/action-types.ts';
+import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { isConnectionError } from './integration-health.ts';
 
 const WITHIN_DAYS = 14;
-const DAY_MS = 86_400_000;
 const MAX_READ = 100;
 const MAX_REVIVED = 10;
 
@@ -23,7 +23,7 @@ export async function reviveConnectionRejectedActions(
     .eq('status', 'rejected')
     .in('action_type', types)
     .not('last_error', 'is', null)
-    .gte('created_at', new Date(Date.now() - WITHIN_DAYS * DAY_MS).toISOString())
+    .gte('created_at', timeDaysAgo(WITHIN_DAYS))
     .order('created_at', { ascending: false })
     .limit(MAX_READ)
     .overrideTypes<{ payload: { type: string } }>();

@@ -4,6 +4,7 @@ import { z } from 'zod';
 import type { AskResult } from '#common/cofounder-api/ask.ts';
 import type { Routine } from '#common/cofounder-api/routines.ts';
 import { errorMessage } from '#common/error-message.ts';
+import { DAY_MS } from '#common/times.ts';
 import { getTrackedAppsForUser } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
 import { cofounderJobs, type JobPayload } from '#server/jobs.ts';
@@ -23,9 +24,7 @@ import {
 } from '../context/routines.ts';
 import { deliverRoutineResult } from '../messaging/routine-delivery.ts';
 
-export const ROUTINE_RUN_TASK = 'cofounder-routine-run';
-
-const DAY_MS = 86_400_000;
+const ROUTINE_RUN_TASK = 'cofounder-routine-run';
 
 /** To be asked every minute. What can't be started now is due again the next time. */
 export async function startDueRoutines(now = new Date()): Promise<{ started: number }> {

@@ -139,6 +139,11 @@ test('deployed workflows start by the clock of their time zone, and when somethi
   expect(await runWorkflowScheduler(new Date('2026-07-01T08:00:00Z'))).toEqual({ triggered: 0 });
   expect(await runWorkflowScheduler(new Date('2026-07-01T06:00:00Z'))).toEqual({ triggered: 1 });
   expect(started.splice(0)).toEqual([{ workflowId: workflow.id, triggerSource: 'schedule' }]);
+  // Where it is 08:00 at half past two.
+  await save({ ...daily, timezone: 'Asia/Kolkata' });
+  expect(await runWorkflowScheduler(new Date('2026-07-01T02:15:00Z'))).toEqual({ triggered: 0 });
+  expect(await runWorkflowScheduler(new Date('2026-07-01T02:30:00Z'))).toEqual({ triggered: 1 });
+  started.length = 0;
 
   const signal = { ownerEmail: owner, appId: '7', severity: 'low', summary: '' } as const;
   await recordSignal({ ...signal, kind: 'runway_low', fingerprint: 'a' });

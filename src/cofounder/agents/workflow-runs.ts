@@ -24,6 +24,7 @@ import {
   type RunStart,
   TRIGGER_SOURCES,
   WORKFLOW_RUN_TASK,
+  WORKFLOW_UPDATE,
 } from './workflows.ts';
 
 const RUNNER_TIMEOUT_MS = 90_000;
@@ -42,16 +43,22 @@ export function runWorkflowJob(payload: JobPayload, jobId: string): Promise<Work
   return enqueueWorkflowExecution(workflowId, { ...start, triggerRunId: jobId });
 }
 
-/** The hourly task. A workflow that can't be started keeps none of the others from it. */
+const QUARTER_MS = 15 * 60_000;
+
+/**
+ * To be asked every quarter of an hour: so far are the clocks of some time zones from a full one. A
+ * workflow that can't be started keeps none of the others from it.
+ */
 export async function runWorkflowScheduler(now = new Date()): Promise<{ triggered: number }> {
+  const quarter = Math.floor(now.getTime() / QUARTER_MS);
   const started = await Promise.all(
-    (await findDueScheduledWorkflows(now)).map(({ id }) =>
-      optional(
-        `the scheduled run of workflow ${id}`,
-        null,
-        cofounderJobs().trigger(WORKFLOW_RUN_TASK, { workflowId: id, triggerSource: 'schedule' }),
-      ),
-    ),
+    (await findDueScheduledWorkflows(now)).map(({ id }) => {
+      const payload = { workflowId: id, triggerSource: 'schedule' };
+      // Two processes may look at the same moment.
+      const once = { idempotencyKey: ['workflow', id, quarter].join(':') };
+      const trigger = cofounderJobs().trigger(WORKFLOW_RUN_TASK, payload, once);
+      return optional(`the scheduled run of workflow ${id}`, null, trigger);
+    }),
   );
   return { triggered: started.filter(Boolean).length };
 }
@@ -137,7 +144,7 @@ async function tell(
   await recordSignal({
     ownerEmail,
     appId,
-    kind: 'workflow_update',
+    kind: WORKFLOW_UPDATE,
     severity: 'info',
     fingerprint: `workflow:${id}:${runId}`,
     summary: `Workflow “${name}” completed`,

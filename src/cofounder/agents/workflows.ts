@@ -103,6 +103,9 @@ async function listDeployedWorkflowsForSignal({
   return data.map(rowToWorkflow);
 }
 
+/** What a run tells of its end; started by it, a workflow would run for ever. */
+export const WORKFLOW_UPDATE = 'workflow_update';
+
 /** Those that the owner has deployed for such signals. */
 export async function startWorkflowsForSignal(signal: {
   id: string;
@@ -110,7 +113,7 @@ export async function startWorkflowsForSignal(signal: {
   appId: string;
   kind: string;
 }): Promise<void> {
-  if (!hasTaskService()) return;
+  if (!hasTaskService() || signal.kind === WORKFLOW_UPDATE) return;
   for (const { id: workflowId } of await listDeployedWorkflowsForSignal(signal)) {
     const payload = { workflowId, triggerSource: 'signal', signalIds: [signal.id] };
     await cofounderJobs().trigger(WORKFLOW_RUN_TASK, payload);

@@ -5,6 +5,7 @@ import type { ActionStatus } from '#common/action-types.ts';
 import type { ActionDecision, actionRoutes } from '#common/cofounder-api/actions.ts';
 import { unlessRefused } from '#common/database.ts';
 import { errorMessage } from '#common/error-message.ts';
+import { sumOf } from '#common/figures.ts';
 import { asArray } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 import { error, ok, type ServerContext } from '#server/http.ts';
@@ -93,7 +94,7 @@ export const getActionQueueStats: Handler<typeof actionRoutes.getActionQueueStat
       failed += with_error;
     }
   }
-  const total = Object.values(byStatus).reduce((sum, count) => sum + count, 0);
+  const total = sumOf(Object.values(byStatus));
   const { proposed = 0 } = byStatus;
   return ok(c, { total, byStatus, proposed, failed, blocked: proposed > 0 ? failed : 0 });
 };

@@ -12,7 +12,7 @@ import {
 } from '../agents/agent-templates.ts';
 import { canonicalizeSpecialistAgentId } from '../context/specialist-agents.ts';
 import type { Handler } from './http/area.ts';
-import { ownerOf } from './http/requests.ts';
+import { limitOf, ownerOf } from './http/requests.ts';
 
 const TEMPLATES = 50;
 const MAX_TEMPLATES = 100;
@@ -21,10 +21,9 @@ export const listAgentTemplates: Handler<typeof agentTemplateRoutes.listAgentTem
   c,
   { solution, limit },
 ) => {
-  const wanted = Math.trunc(Number(limit ?? TEMPLATES)) || TEMPLATES;
   const templates = await listPublicTemplates({
     solution: trimmedText(solution),
-    limit: Math.min(Math.max(wanted, 1), MAX_TEMPLATES),
+    limit: limitOf(limit, TEMPLATES, MAX_TEMPLATES),
   });
   return ok(c, { count: templates.length, templates: templates.map(withoutAddress) });
 };

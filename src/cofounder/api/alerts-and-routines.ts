@@ -9,6 +9,7 @@ import {
 } from '#common/cofounder-api/routines.ts';
 import type { TableRow } from '#common/database.ts';
 import { trimmedText } from '#common/loose-values.ts';
+import { DAY_MS } from '#common/times.ts';
 import { getTrackedAppsForUser } from '#server/app-eligibility.ts';
 import { isUuid } from '#server/auth/membership.ts';
 import { supabase } from '#server/database/client.ts';
@@ -27,22 +28,19 @@ import {
 import { ROUTINE_TEMPLATES } from '../context/routine-templates.ts';
 import * as store from '../context/routines.ts';
 import type { Handler } from './http/area.ts';
-import { appsOfSeat, ownerOf, refuseSeat } from './http/requests.ts';
+import { appsOfSeat, limitOf, ownerOf, refuseSeat } from './http/requests.ts';
 
 const LISTED = 20;
 const MAX_LISTED = 100;
-
-const DAY_MS = 86_400_000;
-
-const limitOf = (asked: unknown) =>
-  Math.min(Math.max(Math.trunc(Number(asked ?? LISTED)) || LISTED, 1), MAX_LISTED);
 
 export const listAlerts: Handler<typeof alertRoutes.listAlerts> = async (c, { appId, limit }) => {
   const alerts = supabase.from('cofounder_alerts').select().eq('owner_email', ownerOf(c));
   const [seat, app] = [appsOfSeat(c), trimmedText(appId)];
   if (app) alerts.eq('app_id', app);
   if (seat) alerts.in('app_id', seat);
-  const { data } = await alerts.order('created_at', { ascending: false }).limit(limitOf(limit));
+  const { data } = await alerts
+    .order('created_at', { ascending: false })
+    .limit(limitOf(limit, LISTED, MAX_LISTED));
   return ok(c, { alerts: data.map(alertOf) });
 };
 
@@ -242,7 +240,7 @@ export const listRoutineRuns: Handler<typeof routineRoutes.listRoutineRuns> = as
 ) => {
   const isReadable = !isLimited(c) && isUuid(String(routineId));
   const runs = isReadable
-    ? await store.listRoutineRuns(ownerOf(c), String(routineId), limitOf(limit))
+    ? await store.listRoutineRuns(ownerOf(c), String(routineId), limitOf(limit, LISTED, MAX_LISTED))
     : [];
   return ok(c, { runs });
 };

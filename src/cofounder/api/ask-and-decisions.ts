@@ -20,7 +20,7 @@ import { loadDecisionLog } from '../ledger/decision-log.ts';
 import { buildScorecard } from '../memory/action-history.ts';
 import { isKeyMissing } from '../models/llm-providers.ts';
 import type { Handler } from './http/area.ts';
-import { appsOfSeat, isAppOfSeat, ownerOf, pageOf } from './http/requests.ts';
+import { appsOfSeat, isAppOfSeat, ownerOf, pageOf, refuseMissing } from './http/requests.ts';
 
 const CHANNELS = ['web', 'slack', 'telegram', 'api', 'desktop'] as const;
 const HISTORY_TURNS = 4;
@@ -32,7 +32,7 @@ export const askQuestion: Handler<typeof askRoutes.askQuestion> = async (c, give
   const appId = String(given.appId ?? '');
   const question = storableText(String(given.question ?? ''));
   if (!appId || !question.trim()) {
-    return error(c, 'MISSING_PARAM', 'appId and question are required', 400);
+    return refuseMissing(c, 'appId and question are required');
   }
   const sourceChannel = CHANNELS.find((channel) => channel === given.sourceChannel) ?? 'api';
   const isConversation = sourceChannel === 'web' || sourceChannel === 'desktop';
@@ -103,7 +103,7 @@ const SCORECARD_DAYS = 30;
 
 export const getDecisionLog: Handler<typeof decisionRoutes.getDecisionLog> = async (c, given) => {
   const appId = String(given.appId ?? '');
-  if (!appId) return error(c, 'MISSING_PARAM', 'appId is required', 400);
+  if (!appId) return refuseMissing(c, 'appId is required');
   if (!isAppOfSeat(c, appId)) return ok(c, { decisions: [] });
   await measureWhatIsDue(ownerOf(c), appId);
   const lookbackDays = Math.min(daysOf(given.lookbackDays, LOG_DAYS.default), LOG_DAYS.max);

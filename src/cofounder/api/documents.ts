@@ -25,8 +25,10 @@ import type { Handler } from './http/area.ts';
 import {
   isAppOfSeat,
   isReadableBySeat,
+  limitOf,
   ownerOf,
   profileText,
+  refuseMissing,
   refuseSeat,
 } from './http/requests.ts';
 
@@ -42,12 +44,6 @@ const MAX_PATCHES = 200;
 /** They share the room that a prompt has for them. */
 const MAX_ALWAYS_INJECT = 5;
 
-const missing = (c: ServerContext, name: string) =>
-  error(c, 'MISSING_PARAM', `${name} is required`, 400);
-
-const clamped = (value: unknown, fallback: number, most: number) =>
-  Math.min(Math.max(Math.trunc(Number(value)) || fallback, 1), most);
-
 export const listDocuments: Handler<typeof documentRoutes.listDocuments> = async (c, given) => {
   const listed = await library.listDocuments(ownerOf(c), {
     appId: profileText(given.appId),
@@ -61,8 +57,8 @@ export const listDocuments: Handler<typeof documentRoutes.listDocuments> = async
 
 export const searchDocuments: Handler<typeof documentRoutes.searchDocuments> = async (c, given) => {
   const query = profileText(given.q);
-  if (!query) return missing(c, 'q');
-  const limit = clamped(given.limit, DEFAULT_RESULTS, MAX_RESULTS);
+  if (!query) return refuseMissing(c, 'q is required');
+  const limit = limitOf(given.limit, DEFAULT_RESULTS, MAX_RESULTS);
   const appId = profileText(given.appId);
   const matches = await library.searchDocuments(ownerOf(c), appId, query, limit);
   const results = matches
@@ -81,7 +77,7 @@ export const searchDocuments: Handler<typeof documentRoutes.searchDocuments> = a
 
 export const getDocument: Handler<typeof documentRoutes.getDocument> = async (c, given) => {
   const path = profileText(given.path, MAX_PATH_CHARS);
-  if (!path) return missing(c, 'path');
+  if (!path) return refuseMissing(c, 'path is required');
   const document = await library.getDocument(ownerOf(c), path);
   if (!document || !isReadableBySeat(c, document.appId)) {
     return error(c, 'NOT_FOUND', 'no document at that path', 404);
@@ -96,7 +92,7 @@ export const listDocumentRevisions: Handler<typeof documentRoutes.listDocumentRe
   given,
 ) => {
   const id = profileText(given.id);
-  if (!id) return missing(c, 'id');
+  if (!id) return refuseMissing(c, 'id is required');
   const documents = await library.listDocuments(ownerOf(c), { includePrivate: true });
   const isReadable = documents.some((one) => one.id === id && isReadableBySeat(c, one.appId));
   const revisions = isReadable ? await library.listRevisions(ownerOf(c), id, LISTED_REVISIONS) : [];
@@ -112,9 +108,9 @@ type Metadata = {
 
 export const writeDocument: Handler<typeof documentRoutes.writeDocument> = async (c, given) => {
   const asked = profileText(given.path, MAX_PATH_CHARS);
-  if (!asked) return missing(c, 'path');
+  if (!asked) return refuseMissing(c, 'path is required');
   const { content, department } = given;
-  if (typeof content !== 'string') return missing(c, 'content');
+  if (typeof content !== 'string') return refuseMissing(c, 'content is required');
   if (isUnknownVisibility(given.visibility)) return refuseVisibility(c);
   if (content.length > MAX_CONTENT_CHARS) {
     return error(c, 'INVALID_PARAM', 'content exceeds 200,000 characters', 400);
@@ -138,7 +134,7 @@ export const updateDocumentMetadata: Handler<typeof documentRoutes.updateDocumen
   given,
 ) => {
   const asked = profileText(given.path, MAX_PATH_CHARS);
-  if (!asked) return missing(c, 'path');
+  if (!asked) return refuseMissing(c, 'path is required');
   if (isUnknownVisibility(given.visibility)) return refuseVisibility(c);
   const path = library.normalizeDocumentPath(asked);
   if (!path) return refusePath(c);
@@ -193,7 +189,7 @@ async function isWritable(c: ServerContext, path: string, appId?: string | null)
 
 export const deleteDocument: Handler<typeof documentRoutes.deleteDocument> = async (c, given) => {
   const path = profileText(given.path, MAX_PATH_CHARS);
-  if (!path) return missing(c, 'path');
+  if (!path) return refuseMissing(c, 'path is required');
   if (!(await isWritable(c, path))) return refuseSeat(c);
   const isDeleted = await library.deleteDocument(ownerOf(c), path);
   return isDeleted ? ok(c, { deleted: true, path }) : refusePath(c);
@@ -201,7 +197,7 @@ export const deleteDocument: Handler<typeof documentRoutes.deleteDocument> = asy
 
 export const restoreDocument: Handler<typeof documentRoutes.restoreDocument> = async (c, given) => {
   const path = profileText(given.path, MAX_PATH_CHARS);
-  if (!path) return missing(c, 'path');
+  if (!path) return refuseMissing(c, 'path is required');
   if (!isAppOfSeat(c, null)) return refuseSeat(c);
   const document = await library.restoreDocument(ownerOf(c), path);
   return document
@@ -225,7 +221,7 @@ export const listKnowledgePatches: Handler<
     return error(c, 'INVALID_PARAM', message, 400);
   }
   const ownerEmail = ownerOf(c);
-  const limit = clamped(given.limit, 50, MAX_PATCHES);
+  const limit = limitOf(given.limit, 50, MAX_PATCHES);
   const [listed, pendingCount] = await Promise.all([
     listPatches(ownerEmail, { status, appId: profileText(given.appId), limit }),
     countPendingPatches(ownerEmail),

@@ -80,7 +80,9 @@ test('a critical event starts one run, where nobody sends alerts', async () => {
     eventType: 'manual',
   };
   expect([...started.values()]).toEqual([['cofounder-run-for-app', payload]]);
-  // Nor does another event within the half hour.
+  // Nor does another event before that run begins, or within the half hour.
+  await send({ ...crash, fingerprint: 'another' });
+  expect(started.size).toBe(1);
   await client.from('cofounder_runs').insert({
     owner_email: ownerEmail,
     app_id: '7',

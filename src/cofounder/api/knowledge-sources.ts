@@ -28,14 +28,13 @@ import {
   knowledgeFileUpload,
   ownerOf,
   profileText,
+  refuseMissing,
   refuseSeat,
 } from './http/requests.ts';
 
 const MAX_URL_CHARS = 2000;
 const MAX_TEXT_CHARS = 2_000_000;
 const TEXT_FILE = /\.(?:txt|md|markdown|mdx|csv|json|text)$/i;
-
-const missing = (c: ServerContext, message: string) => error(c, 'MISSING_PARAM', message, 400);
 
 /** What the service says goes to the owner as it is. */
 async function answered<Data>(
@@ -70,8 +69,8 @@ export const ingestKnowledge: Handler<typeof knowledgeSourceRoutes.ingestKnowled
   const url = profileText(given.url, MAX_URL_CHARS);
   const kind = SOURCE_KINDS.find((one) => one === given.kind) ?? (url ? 'url' : 'text');
   const text = kind === 'url' ? null : profileText(given.text, MAX_TEXT_CHARS);
-  if (kind === 'url' && !url) return missing(c, 'url is required');
-  if (kind !== 'url' && !text) return missing(c, 'text is required');
+  if (kind === 'url' && !url) return refuseMissing(c, 'url is required');
+  if (kind !== 'url' && !text) return refuseMissing(c, 'text is required');
   const [appId, title] = [profileText(given.appId), profileText(given.title, 200)];
   return ingested(c, { kind, url, text, appId, title });
 };
@@ -80,7 +79,7 @@ export const ingestKnowledgeFile: Handler<
   typeof knowledgeSourceRoutes.ingestKnowledgeFile
 > = async (c) => {
   const { file, fields } = await knowledgeFileUpload(c);
-  if (!file) return missing(c, 'file is required');
+  if (!file) return refuseMissing(c, 'file is required');
   const name = file.name || 'upload.txt';
   const isText = file.type.startsWith('text/') || file.type === 'application/json';
   if (!isText && !TEXT_FILE.test(name)) {
@@ -149,7 +148,7 @@ export const ingestNotionPageController: Handler<
   typeof knowledgeSourceRoutes.ingestNotionPageController
 > = (c, given) => {
   const pageId = profileText(given.pageId);
-  if (!pageId) return missing(c, 'pageId is required');
+  if (!pageId) return refuseMissing(c, 'pageId is required');
   const [appId, title] = [profileText(given.appId), profileText(given.title, 200)];
   if (!isAppOfSeat(c, appId)) return refuseSeat(c);
   const reading = ingestNotionPage({ ownerEmail: ownerOf(c), appId, pageId, title });
@@ -164,7 +163,8 @@ export const subscribeKnowledgeSync: Handler<
     return error(c, 'INVALID_KIND', "kind must be 'notion', 'url', or 'slack_channel'.", 400);
   }
   const { externalId } = given;
-  if (typeof externalId !== 'string' || !externalId) return missing(c, 'externalId is required.');
+  if (typeof externalId !== 'string' || !externalId)
+    return refuseMissing(c, 'externalId is required.');
   if (kind === 'url' && !/^https?:\/\//i.test(externalId.trim())) {
     const message = "externalId must be an http(s) URL for kind 'url'.";
     return error(c, 'INVALID_URL', message, 400);

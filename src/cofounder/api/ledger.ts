@@ -21,11 +21,11 @@ import {
   isReadableBySeat,
   ownerOf,
   profileText,
+  refuseMissing,
   refuseSeat,
 } from './http/requests.ts';
 
 const refuse = (c: ServerContext, message: string) => error(c, 'INVALID_PARAM', message, 400);
-const missing = (c: ServerContext, message: string) => error(c, 'MISSING_PARAM', message, 400);
 const notFound = (c: ServerContext, what: string) =>
   error(c, 'NOT_FOUND', `${what} not found`, 404);
 
@@ -50,7 +50,7 @@ const TAKEN = 'Failed to create goal (a matching active goal may already exist)'
 export const createGoal: Handler<typeof ledgerRoutes.createGoal> = async (c, given) => {
   const scope = given.scope === 'portfolio' ? 'portfolio' : 'app';
   const appId = scope === 'app' ? profileText(given.appId) : null;
-  if (scope === 'app' && !appId) return missing(c, 'appId is required for app-scoped goals');
+  if (scope === 'app' && !appId) return refuseMissing(c, 'appId is required for app-scoped goals');
   const metric = oneOf(GOAL_METRICS, given.metric);
   if (!metric) return refuse(c, `metric must be one of ${GOAL_METRICS.join(', ')}`);
   const targetValue = numberIn(given.targetValue);
@@ -122,7 +122,7 @@ const BAD_DUE_DATE = 'dueAt must be a valid date (YYYY-MM-DD)';
 
 export const createCommitment: Handler<typeof ledgerRoutes.createCommitment> = async (c, given) => {
   const body = profileText(given.body);
-  if (!body) return missing(c, 'body is required');
+  if (!body) return refuseMissing(c, 'body is required');
   const dueAt = dayIn(given.dueAt);
   if (given.dueAt && !dueAt) return refuse(c, BAD_DUE_DATE);
   const appId = profileText(given.appId);
@@ -191,7 +191,7 @@ export const updateFinance: Handler<typeof ledgerRoutes.updateFinance> = async (
 export const createCost: Handler<typeof ledgerRoutes.createCost> = async (c, given) => {
   if (!isAppOfSeat(c, null)) return refuseSeat(c);
   const label = profileText(given.label);
-  if (!label) return missing(c, 'label is required');
+  if (!label) return refuseMissing(c, 'label is required');
   const monthlyAmount = numberIn(given.monthlyAmount);
   if (monthlyAmount === null) return refuse(c, 'monthlyAmount must be a number');
   const cost = await finance.createCost({

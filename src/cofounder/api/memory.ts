@@ -19,13 +19,17 @@ import {
   appsOfSeat,
   isAppOfSeat,
   isReadableBySeat,
+  limitOf,
   ownerOf,
   profileText,
+  refuseMissing,
   refuseSeat,
 } from './http/requests.ts';
 
-const LISTED = { usual: 200, most: 1000 };
-const LISTED_REFLECTIONS = { usual: 25, most: 100 };
+const LISTED = 200;
+const MAX_LISTED = 1000;
+const LISTED_REFLECTIONS = 25;
+const MAX_LISTED_REFLECTIONS = 100;
 const MAX_KEY_CHARS = 128;
 const OWNERS_IMPORTANCE = 0.7;
 
@@ -34,9 +38,6 @@ export const FACT_COLUMNS =
   'id, owner_email, app_id, key, value, previous_value, source, status, kind, confidence, importance, import_batch_id, reflection_id, last_validated_at, expires_at, created_at, updated_at';
 export const EPISODE_COLUMNS =
   'id, owner_email, app_id, action_id, summary, observed_outcome, metric_before, metric_after, outcome_observed_at, follow_up_run_id, import_batch_id, created_at';
-
-const limitIn = (value: unknown, { usual, most }: { usual: number; most: number }) =>
-  Math.min(Math.max(Math.trunc(Number(value)) || usual, 1), most);
 
 export const listMemoryFacts: Handler<typeof memoryRoutes.listMemoryFacts> = async (c, given) => {
   const appId = profileText(given.appId);
@@ -49,7 +50,7 @@ export const listMemoryFacts: Handler<typeof memoryRoutes.listMemoryFacts> = asy
   if (given.includeSuperseded !== 'true') facts.eq('status', 'active');
   const { data } = await facts
     .order('updated_at', { ascending: false })
-    .limit(limitIn(given.limit, LISTED));
+    .limit(limitOf(given.limit, LISTED, MAX_LISTED));
   return ok(c, { facts: data.filter((fact) => isReadableBySeat(c, fact.app_id)) });
 };
 
@@ -69,14 +70,14 @@ export const listMemoryEpisodes: Handler<typeof memoryRoutes.listMemoryEpisodes>
   if (given.onlyWithOutcome === 'true') episodes.not('observed_outcome', 'is', null);
   const { data } = await episodes
     .order('created_at', { ascending: false })
-    .limit(limitIn(given.limit, LISTED));
+    .limit(limitOf(given.limit, LISTED, MAX_LISTED));
   return ok(c, { episodes: data });
 };
 
 export const createMemoryFact: Handler<typeof memoryRoutes.createMemoryFact> = async (c, given) => {
   const key = profileText(given.key, MAX_KEY_CHARS);
   const value = profileText(given.value);
-  if (!key || !value) return error(c, 'MISSING_PARAM', 'key and value are required', 400);
+  if (!key || !value) return refuseMissing(c, 'key and value are required');
   const appId = profileText(given.appId);
   if (!isAppOfSeat(c, appId)) return refuseSeat(c);
   const { importance } = given;
@@ -152,7 +153,7 @@ export const listReflections: Handler<typeof memoryRoutes.listReflections> = asy
     .select('*')
     .eq('owner_email', ownerOf(c))
     .order('created_at', { ascending: false })
-    .limit(limitIn(given.limit, LISTED_REFLECTIONS))
+    .limit(limitOf(given.limit, LISTED_REFLECTIONS, MAX_LISTED_REFLECTIONS))
     .overrideTypes<StoredReflection>();
   return ok(c, { reflections: data.filter((pass) => isReadableBySeat(c, pass.app_id)) });
 };

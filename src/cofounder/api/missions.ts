@@ -17,7 +17,7 @@ import {
 } from '../agents/aso-localization-mission/run.ts';
 import * as store from '../agents/missions.ts';
 import type { Handler } from './http/area.ts';
-import { appsOfSeat, isAppOfSeat, ownerOf } from './http/requests.ts';
+import { appsOfSeat, isAppOfSeat, limitOf, ownerOf } from './http/requests.ts';
 
 const MISSIONS = 50;
 const MAX_MISSIONS = 200;
@@ -26,12 +26,11 @@ export const listMissions: Handler<typeof missionRoutes.listMissions> = async (
   c,
   { appId, status, limit },
 ) => {
-  const wanted = Math.trunc(Number(limit ?? MISSIONS)) || MISSIONS;
   const missions = await store.listMissions(ownerOf(c), {
     appId: trimmedText(appId),
     withinApps: appsOfSeat(c),
     statuses: MISSION_STATUSES.filter((known) => known === status),
-    limit: Math.min(Math.max(wanted, 1), MAX_MISSIONS),
+    limit: limitOf(limit, MISSIONS, MAX_MISSIONS),
   });
   return ok(c, { count: missions.length, missions });
 };

@@ -23,10 +23,14 @@ import { closeHypothesis, findOwnHypothesis } from '../memory/hypotheses.ts';
 import { dismissSignal as dismissSignalOf, getSignalsByIds } from '../orchestration/signals.ts';
 import type { Handler } from './http/area.ts';
 import { sendJobError } from './http/errors.ts';
-import { appsOfSeat, isAppOfSeat, ownerOf, refuseSeat } from './http/requests.ts';
-
-const limitOf = (asked: unknown, usual: number, most: number) =>
-  Math.min(Math.max(Math.trunc(Number(asked)) || usual, 1), most);
+import {
+  appsOfSeat,
+  isAppOfSeat,
+  limitOf,
+  ownerOf,
+  refuseMissing,
+  refuseSeat,
+} from './http/requests.ts';
 
 const SIGNALS = 50;
 const MAX_SIGNALS = 200;
@@ -78,7 +82,7 @@ export const listIntegrationHealth: Handler<
 export const snoozeIntegrationHealth: Handler<
   typeof integrationHealthRoutes.snoozeIntegrationHealth
 > = async (c, { provider, days: asked = SNOOZE_DAYS }) => {
-  const days = Math.min(Math.max(Math.trunc(Number(asked)) || 1, 1), MAX_SNOOZE_DAYS);
+  const days = limitOf(asked, 1, MAX_SNOOZE_DAYS);
   if (await snoozeIntegrationIssue(ownerOf(c), String(provider), days)) {
     return ok(c, { snoozed: true, days });
   }
@@ -177,7 +181,7 @@ export const triggerWhyAgent: Handler<typeof whyRoutes.triggerWhyAgent> = async 
   const isTime = (value: unknown) => !Number.isNaN(Date.parse(String(value ?? '')));
   if (!appId || !metricPath || !isTime(from) || !isTime(to)) {
     const message = 'appId, metricPath, timeRange.from, timeRange.to are required';
-    return error(c, 'MISSING_PARAM', message, 400);
+    return refuseMissing(c, message);
   }
   if (!isAppOfSeat(c, appId)) return refuseSeat(c);
   try {

@@ -23,7 +23,7 @@ import { ensureCofounderPreferences } from '../context/preferences.ts';
 import { bootstrapCompanyContextTask } from '../knowledge/company-context-bootstrap.ts';
 import type { Handler } from './http/area.ts';
 import { sendJobError } from './http/errors.ts';
-import { isAppOfSeat, ownerOf } from './http/requests.ts';
+import { isAppOfSeat, ownerOf, refuseMissing } from './http/requests.ts';
 import { computeCofounderRunEligibility } from './runs-and-reports.ts';
 
 const log = createLogger('cofounder-onboard');
@@ -31,7 +31,7 @@ const log = createLogger('cofounder-onboard');
 export const onboardApp: Handler<typeof onboardingRoutes.onboardApp> = async (c, given) => {
   const appId = Number(given.appId ?? Number.NaN);
   if (!Number.isFinite(appId)) {
-    return error(c, 'MISSING_PARAM', 'appId (number) is required', 400);
+    return refuseMissing(c, 'appId (number) is required');
   }
   const { country = 'us', platform = 'ios', storeAppId } = given;
   const steps = await onboardAppForCofounder(ownerOf(c), String(appId), {

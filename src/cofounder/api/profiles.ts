@@ -30,7 +30,14 @@ import {
   upsertCompanyProfile,
 } from '../knowledge/profiles.ts';
 import type { Handler } from './http/area.ts';
-import { isAppOfSeat, ownerOf, profileList, profileText, refuseSeat } from './http/requests.ts';
+import {
+  isAppOfSeat,
+  ownerOf,
+  profileList,
+  profileText,
+  refuseMissing,
+  refuseSeat,
+} from './http/requests.ts';
 
 const log = createLogger('cofounder:profiles');
 
@@ -111,7 +118,7 @@ export const updateCompanyProfile: Handler<typeof companyRoutes.updateCompanyPro
     }
   }
   const changes = changesIn(given, COMPANY_READERS);
-  if (!changes) return error(c, 'MISSING_PARAM', 'no recognised fields to update', 400);
+  if (!changes) return refuseMissing(c, 'no recognised fields to update');
   return ok(c, { company: await upsertCompanyProfile(ownerOf(c), changes) });
 };
 
@@ -122,7 +129,7 @@ export const updateAppProfile: Handler<typeof companyRoutes.updateAppProfile> = 
   const appId = String(asked);
   if (!isAppOfSeat(c, appId)) return refuseSeat(c);
   const changes = changesIn(given, APP_READERS);
-  if (!changes) return error(c, 'MISSING_PARAM', 'no recognised fields to update', 400);
+  if (!changes) return refuseMissing(c, 'no recognised fields to update');
   return ok(c, { appProfile: await upsertAppProfile(ownerOf(c), appId, changes) });
 };
 
@@ -159,7 +166,7 @@ export const previewCompanyContext: Handler<typeof companyRoutes.previewCompanyC
   given,
 ) => {
   const appId = profileText(given.appId);
-  if (!appId) return error(c, 'MISSING_PARAM', 'appId is required', 400);
+  if (!appId) return refuseMissing(c, 'appId is required');
   if (!isAppOfSeat(c, appId)) return refuseSeat(c);
   const ownerEmail = ownerOf(c);
   const [profiles, library] = await Promise.all([

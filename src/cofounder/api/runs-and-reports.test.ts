@@ -90,12 +90,15 @@ test('an analysis starts for the product, once until it runs', async () => {
       analysisDepth: 'deep',
     },
   });
+  expect(await call('POST', '/runs', { appId: '1' })).toMatchObject({
+    status: 202,
+    data: { triggerRunId: 'job-1' },
+  });
+  expect((await call('GET', '/runs')).data.runs).toMatchObject([{ app_id: '1', status: 'queued' }]);
+  await client.from('cofounder_runs').update({ status: 'failed' }).eq('app_id', '1');
   await call('POST', '/runs', { appId: '1', country: '  ' });
   expect(started[1]?.payload).not.toHaveProperty('country');
-  expect(started[1]?.key).toBe(started[0]?.key);
-  await ran({ status: 'failed', started_at: hoursAgo(1) });
-  await call('POST', '/runs', { appId: '1' });
-  expect(started[2]?.key).not.toBe(started[0]?.key);
+  expect(started[1]?.key).not.toBe(started[0]?.key);
 });
 
 test.each([
@@ -131,6 +134,7 @@ test('a sweep covers each live product, and goes on without one that does not st
   const sweep = () => call('POST', '/runs/portfolio', {});
   expect((await sweep()).data).toMatchObject({ triggered: 2, appCount: 2, digestTriggered: true });
   expect(started.map(({ payload }) => payload.appId)).toEqual(['1', '3', undefined]);
+  await client.from('cofounder_runs').delete().eq('status', 'queued');
   refusal = new Error('busy');
   expect((await sweep()).data).toMatchObject({ triggered: 1, appCount: 2, digestTriggered: true });
   refusal = new JobRunnerError('NOT_CONFIGURED', 'off');

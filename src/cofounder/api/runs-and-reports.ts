@@ -12,7 +12,8 @@ import { error, ok, type ServerContext } from '#server/http.ts';
 import { cofounderJobs, JobRunnerError } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
-import { BRIEF_TASK, DIGESTS } from '../orchestration/passes.ts';
+import { askForBriefing } from '../orchestration/asked-briefings.ts';
+import { DIGESTS } from '../orchestration/passes.ts';
 import { isGood } from '../orchestration/runs-of-today.ts';
 import type { Handler } from './http/area.ts';
 import { sendJobError } from './http/errors.ts';
@@ -119,8 +120,8 @@ export const triggerRun: Handler<typeof runRoutes.triggerRun> = async (c, given)
     ...(analysisDepth ? { analysisDepth } : {}),
   };
   try {
-    const { id } = await start(order, newest?.id);
-    return ok(c, { triggered: true as const, triggerRunId: id }, 202);
+    const triggerRunId = await start(order, newest);
+    return ok(c, { triggered: true as const, triggerRunId }, 202);
   } catch (failure) {
     return sendJobError(c, failure, 'Failed to trigger run');
   }
@@ -150,7 +151,7 @@ export const triggerPortfolioRun: Handler<typeof runRoutes.triggerPortfolioRun> 
     const order = { ...orderOf(ownerEmail, appId, given), cadence: 'weekly_portfolio' };
     try {
       const { newest } = await findLastRuns(ownerEmail, appId);
-      triggerRunIds.push((await start(order, newest?.id)).id);
+      triggerRunIds.push(await start(order, newest));
     } catch (failure) {
       if (failure instanceof JobRunnerError && failure.code === 'NOT_CONFIGURED') {
         return sendJobError(c, failure, 'Failed to trigger portfolio sweep');
@@ -173,17 +174,26 @@ async function startDigest(ownerEmail: string): Promise<boolean> {
 
 const orderOf = (ownerEmail: string, appId: string, { country }: { country?: unknown }) => {
   const storefront = typeof country === 'string' ? country.trim() : '';
-  return { ownerEmail, appId, triggerSource: 'manual', ...(storefront && { country: storefront }) };
+  return {
+    ownerEmail,
+    appId,
+    triggerSource: 'manual' as const,
+    ...(storefront && { country: storefront }),
+  };
 };
 
-/** A second click before the first run begins starts none: until then the newest run is the same. */
-const start = (
-  order: { ownerEmail: string; appId: string; cadence: string },
-  newestRunId = 'first',
-) =>
-  cofounderJobs().trigger(BRIEF_TASK, order, {
-    idempotencyKey: ['manual', order.ownerEmail, order.appId, order.cadence, newestRunId].join(':'),
-  });
+type NewestRun = { id: string; status: string; task_run_id: string | null };
+
+/** Answers the job's id. A second click while the first run waits for its turn starts none. */
+async function start(
+  order: Parameters<typeof askForBriefing>[0],
+  newest: NewestRun | undefined,
+): Promise<string> {
+  if (newest?.status === 'queued' && newest.task_run_id) return newest.task_run_id;
+  const { ownerEmail, appId, cadence } = order;
+  const key = ['manual', ownerEmail, appId, cadence, newest?.id ?? 'first'].join(':');
+  return askForBriefing(order, key);
+}
 
 async function loadPreferences(ownerEmail: string) {
   const { data } = await supabase
@@ -198,7 +208,7 @@ async function loadPreferences(ownerEmail: string) {
 async function findLastRuns(ownerEmail: string, appId: string) {
   const { data } = await supabase
     .from('cofounder_runs')
-    .select('id, status, started_at')
+    .select('id, status, started_at, task_run_id')
     .eq('owner_email', ownerEmail)
     .eq('internal', false)
     .in('app_id', await getProductGroupSiblingAppIds(ownerEmail, appId))
@@ -207,7 +217,9 @@ async function findLastRuns(ownerEmail: string, appId: string) {
   const now = new Date();
   const briefing = data.find(
     ({ status, started_at: startedAt }) =>
-      now.getTime() - Date.parse(startedAt) < COOLDOWN_MS && isGood({ status, startedAt }, now),
+      status !== 'queued' &&
+      now.getTime() - Date.parse(startedAt) < COOLDOWN_MS &&
+      isGood({ status, startedAt }, now),
   );
   return { newest: data[0], briefing };
 }

@@ -9,7 +9,7 @@ import { error, ok } from '#server/http.ts';
 import { cofounderJobs, hasTaskService } from '#server/jobs.ts';
 import * as store from '../agents/workflows.ts';
 import type { Handler } from './http/area.ts';
-import { appsOfSeat, isAppOfSeat, ownerOf, refuseSeat } from './http/requests.ts';
+import { appsOfSeat, isAppOfSeat, limitOf, ownerOf, refuseSeat } from './http/requests.ts';
 
 const WORKFLOWS = 50;
 const MAX_WORKFLOWS = 200;
@@ -19,11 +19,10 @@ export const listWorkflows: Handler<typeof workflowRoutes.listWorkflows> = async
   c,
   { status, limit },
 ) => {
-  const wanted = Math.trunc(Number(limit ?? WORKFLOWS)) || WORKFLOWS;
   const workflows = await store.listWorkflows(ownerOf(c), {
     status: WORKFLOW_STATUSES.find((known) => known === status),
     withinApps: appsOfSeat(c),
-    limit: Math.min(Math.max(wanted, 1), MAX_WORKFLOWS),
+    limit: limitOf(limit, WORKFLOWS, MAX_WORKFLOWS),
   });
   return ok(c, { count: workflows.length, workflows });
 };

@@ -41,7 +41,7 @@ export async function getDocument(
   return row && toDocument(row);
 }
 
-export type DocumentFilter = {
+type DocumentFilter = {
   /** That app's documents and the company-wide ones. */
   appId?: string | null;
   department?: string | null;
@@ -131,7 +131,7 @@ export async function listRevisions(
   return data;
 }
 
-export type LibraryContext = {
+type LibraryContext = {
   /** Company-wide ones first. */
   alwaysInject: CofounderDocument[];
   agentsMd: CofounderDocument | null;

@@ -53,7 +53,7 @@ export async function listNotionPages(
   }));
 }
 
-export type NotionPage = { title: string; url: string | null; text: string };
+type NotionPage = { title: string; url: string | null; text: string };
 
 /** Of a longer page its beginning. */
 export async function readNotionPage(token: string, pageId: string): Promise<NotionPage> {

@@ -38,12 +38,12 @@ export type PatchProposal = Pick<KnowledgePatch, 'targetType' | 'origin'> &
     rationale?: string | null;
   };
 
-export type ProposalOutcome =
+type ProposalOutcome =
   | { status: 'created' | 'duplicate'; patch: KnowledgePatch }
   | { status: 'no_change' }
   | { status: 'rejected'; reason: string };
 
-export type ApplyOutcome =
+type ApplyOutcome =
   | { status: 'applied'; patch: KnowledgePatch }
   | { status: 'stale'; currentValue: string; patch: KnowledgePatch }
   | { status: 'failed'; reason: string };

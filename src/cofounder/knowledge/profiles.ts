@@ -84,7 +84,7 @@ export async function loadCompanyContext(
   return { company, app };
 }
 
-export type WriteOptions = { source?: ProfileSource };
+type WriteOptions = { source?: ProfileSource };
 
 /** Writes the given fields only. */
 export async function upsertCompanyProfile(

@@ -3,8 +3,8 @@
 import { allRows } from '#common/all-rows.ts';
 import type { ExperimentOutcome } from '#common/cofounder-api/actions.ts';
 import type { EvalsSummary, MeasuredExperiment } from '#common/cofounder-api/observations.ts';
+import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
-import { DAY_MS } from '../orchestration/signals.ts';
 
 const DAYS = 90;
 const MAX_DAYS = 365;
@@ -46,7 +46,7 @@ async function loadMeasured(
   appIds: readonly string[] | null,
   days: number,
 ): Promise<MeasuredExperiment[]> {
-  const since = new Date(Date.now() - days * DAY_MS).toISOString();
+  const since = timeDaysAgo(days);
   const experiments = await allRows((from, to) => {
     const own = supabase
       .from('cofounder_experiments')

@@ -1,8 +1,7 @@
 /** Whether a goal will be reached in time, and what prompts are told of it. */
 
 import type { Goal, GoalPace } from '#common/cofounder-api/ledger.ts';
-
-const DAY_MS = 86_400_000;
+import { DAY_MS } from '#common/times.ts';
 
 /** Before that a projection would be a guess. */
 const LEAST_TIME_FRACTION = 0.02;

@@ -6,7 +6,7 @@ import { rounded } from '#common/rounded.ts';
 type Part = { text: string; value: number };
 
 /** Null where one of the two snapshots lacks the figure. */
-export type MetricChange = {
+type MetricChange = {
   /** In US dollars. */
   revenue: Part | null;
   /** In per cent. */

@@ -3,14 +3,13 @@
 import type { ExternalAction } from '#common/action-schemas.ts';
 import { getActionTitle } from '#common/action-types.ts';
 import type { Scorecard, ScoredDecision } from '#common/cofounder-api/decisions.ts';
+import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import type { SkippedAction } from '../actions/action-model/action-queue.ts';
 import { OUTCOME_WORD } from '../actions/action-outcomes.ts';
 import type { Decision } from '../ledger/decision-log.ts';
 import { joinedParts, metricChange } from '../ledger/metric-change.ts';
 import { embedMemoryTexts } from './facts-and-episodes/embeddings.ts';
-
-const DAY_MS = 86_400_000;
 
 const WINDOW_DAYS = { default: 30, min: 7, max: 180 };
 const MAX_DECISIONS = 300;
@@ -53,7 +52,7 @@ export async function buildScorecard({
       'action_id, app_id, action_type, payload, status, proposed_at, applied_at, observed_outcome, metric_before, metric_after',
     )
     .eq('owner_email', ownerEmail)
-    .gte('proposed_at', new Date(Date.now() - windowDays * DAY_MS).toISOString());
+    .gte('proposed_at', timeDaysAgo(windowDays));
   const { data } = await (appIds ? rows.in('app_id', appIds) : rows)
     .order('proposed_at', { ascending: false })
     .limit(MAX_DECISIONS)
@@ -143,7 +142,7 @@ export async function filterSemanticDuplicateActions({
     .eq('owner_email', ownerEmail)
     .eq('app_id', appId)
     .in('status', ['proposed', 'approved', 'applied', 'rejected'])
-    .gte('created_at', new Date(Date.now() - RECENT_WINDOW_DAYS * DAY_MS).toISOString())
+    .gte('created_at', timeDaysAgo(RECENT_WINDOW_DAYS))
     .order('created_at', { ascending: false })
     .limit(MAX_RECENT_CANDIDATES)
     .overrideTypes<{ payload: ExternalAction }>();

@@ -4,6 +4,7 @@ import { type RowChanges, type TableRow, unlessRefused } from '#common/database.
 import { asArray } from '#common/loose-values.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
+import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 
 type Evidence = {
@@ -39,7 +40,6 @@ export type Hypothesis = {
 
 const MAX_CHARS = { statement: 500, originSummary: 1500, other: 1000 } as const;
 const DAYS_TO_VERDICT = 14;
-const DAY_MS = 86_400_000;
 
 /** How much of an id the briefing's tools and texts show. */
 const SHORT_ID_CHARS = 6;
@@ -49,7 +49,7 @@ const EVIDENCE_IN_CONTEXT = 5;
 const MAX_OPEN = 50;
 const FULL_ID_CHARS = 36;
 
-export type NewHypothesis = {
+type NewHypothesis = {
   ownerEmail: string;
   appId: string;
   statement: string;

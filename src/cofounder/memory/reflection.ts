@@ -2,6 +2,7 @@
 
 import type { ReflectionResult } from '#common/cofounder-api/memory.ts';
 import { errorMessage } from '#common/error-message.ts';
+import { DAY_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
 import { createLinks } from '../knowledge/memory-links.ts';
@@ -11,7 +12,7 @@ import { upsertFact } from './facts-and-episodes/facts.ts';
 const EPISODES_PER_PASS = 50;
 const FACT_CONFIDENCE = 0.7;
 const EPISODE_WEIGHT = 0.7;
-const WEEK_MS = 7 * 86_400_000;
+const WEEK_MS = 7 * DAY_MS;
 
 const IMPORTANCE: Readonly<Record<DistilledFact['kind'], number>> = {
   anti_pattern: 0.85,

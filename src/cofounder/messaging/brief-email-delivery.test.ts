@@ -82,7 +82,27 @@ test('a briefing arrives with its figures, without a link that leads nowhere', a
   expect(mail?.html).not.toMatch(/<a |<img /);
   expect(mail?.text).toContain('The whole briefing is in Orvanta Desktop.');
   expect(mail?.text).not.toContain('[Q1]');
+  expect(mail?.text).toContain('Connect Telegram or Slack in Orvanta. Connect GitHub to let');
   expect((await integration()).last_used_at).not.toBeNull();
+});
+
+test('no mail asks to connect what is connected', async () => {
+  await client.from('cofounder_integrations').insert([
+    { owner_email: ownerEmail, provider: 'slack', enabled: true },
+    { owner_email: ownerEmail, provider: 'github', enabled: true },
+  ]);
+  const input = { ...briefing, toEmail: ownerEmail };
+  const ends = { editorial: 'Connect Telegram in Integrations', classic: 'Connect Telegram in' };
+  for (const [layout, end] of Object.entries(ends)) {
+    const mail = await buildCofounderBriefEmail({ ...input, layout: layout as 'classic' });
+    expect(mail.html?.replace(/<[^>]*>/g, '')).toContain(end);
+    expect(`${mail.html}${mail.text}`).not.toMatch(/Connect (?:Slack|GitHub)|or Slack/);
+  }
+  await client
+    .from('cofounder_integrations')
+    .insert({ owner_email: ownerEmail, provider: 'telegram', enabled: true });
+  const { text, html } = await buildCofounderBriefEmail({ ...input, layout: 'classic' });
+  expect(`${text}${html}`).not.toContain('Connect ');
 });
 
 test('a mail that nobody gets is a failure, and the integration tells why', async () => {

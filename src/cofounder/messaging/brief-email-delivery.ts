@@ -18,7 +18,12 @@ import {
   PORTFOLIO,
 } from './brief-email-content.ts';
 import { buildCofounderBriefText } from './brief-email-text.ts';
-import { type BriefEmailProps, DAILY_BRIEFING, titleOf } from './brief-email-words.ts';
+import {
+  type BriefEmailProps,
+  type Connectable,
+  DAILY_BRIEFING,
+  titleOf,
+} from './brief-email-words.ts';
 import { CofounderBriefEmail } from './classic-brief-email.ts';
 import { renderEditorial } from './editorial-brief-email/render.ts';
 
@@ -96,6 +101,7 @@ export async function buildCofounderBriefEmail(input: BriefEmailInput): Promise<
     hasPendingActions: report ? Boolean(report.proposedExternalActions?.length) : undefined,
     pendingApprovals,
     repliesReachCofounder: Boolean(inboundAddress),
+    unconnected: await optional('what could be connected', [], findUnconnected(toEmail)),
   };
   const html =
     layout === 'editorial' && !isClassic
@@ -118,6 +124,20 @@ export async function buildCofounderBriefEmail(input: BriefEmailInput): Promise<
       ...(productUrl && { 'List-ID': `<cofounder-briefings.${new URL(productUrl).hostname}>` }),
     },
   };
+}
+
+const CONNECTABLE = { telegram: 'Telegram', slack: 'Slack', github: 'GitHub' } as const;
+
+async function findUnconnected(ownerEmail: string): Promise<Connectable[]> {
+  const { data } = await supabase
+    .from('cofounder_integrations')
+    .select('provider')
+    .eq('owner_email', normalizeEmail(ownerEmail))
+    .eq('enabled', true);
+  const connected = data.map(({ provider }) => provider);
+  return Object.entries(CONNECTABLE).flatMap(([provider, name]) =>
+    connected.includes(provider) ? [] : name,
+  );
 }
 
 /** Empty where no web page shows briefings. */

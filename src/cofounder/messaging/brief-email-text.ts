@@ -17,6 +17,7 @@ import {
 import {
   type BriefEmailProps,
   callToActionLabel,
+  connectionHints,
   isHiddenBriefSection,
   moreWaiting,
   RECEIVING_REASON,
@@ -29,8 +30,9 @@ export function buildCofounderBriefText(props: BriefEmailProps): string {
   const { pendingApprovals, repliesReachCofounder = false } = props;
   const { dashboardUrl = EMAIL_BRAND.cofounderUrl } = props;
   const { cofounderIntegrationsUrl, supportEmail } = EMAIL_BRAND;
-  const channels =
-    "Prefer briefings in another channel? Connect Telegram or Slack in Orvanta. Connect GitHub to let your co-founder open issues in your repo when there's something to fix or ship";
+  const hints = connectionHints(props)
+    .map(({ before, names, after }) => before + names.join(' or ') + after)
+    .join(' ');
   const lines = [
     titleOf(props),
     '',
@@ -40,8 +42,9 @@ export function buildCofounderBriefText(props: BriefEmailProps): string {
     ...approvalLines(pendingApprovals),
     dashboardUrl ? `${callToActionLabel(props)}: ${dashboardUrl}` : WHOLE_BRIEFING_NOTE,
     '',
-    cofounderIntegrationsUrl ? `${channels}: ${cofounderIntegrationsUrl}` : `${channels}.`,
-    '',
+    ...(hints
+      ? [cofounderIntegrationsUrl ? `${hints} ${cofounderIntegrationsUrl}` : hints, '']
+      : []),
     [
       RECEIVING_REASON,
       repliesReachCofounder && `${REPLY_HINT}.`,

@@ -19,7 +19,30 @@ export type BriefEmailProps = {
   hasPendingActions?: boolean | undefined;
   pendingApprovals: readonly PendingApproval[];
   repliesReachCofounder?: boolean;
+  /** Of the services that a briefing's end speaks of, those that the owner could still connect. */
+  unconnected?: readonly Connectable[];
 };
+
+export type Connectable = 'Telegram' | 'Slack' | 'GitHub';
+
+/** Sentences on them, each in three pieces: what stands before the names, the names, and the rest. */
+export function connectionHints({ unconnected = [] }: Pick<BriefEmailProps, 'unconnected'>) {
+  const channels = unconnected.filter((name) => name !== 'GitHub');
+  const code = unconnected.filter((name) => name === 'GitHub');
+  return [
+    {
+      before: 'Prefer briefings in another channel? Connect ',
+      names: channels,
+      after: ' in Orvanta.',
+    },
+    {
+      before: 'Connect ',
+      names: code,
+      after:
+        " to let your co-founder open issues in your repo when there's something to fix or ship.",
+    },
+  ].filter(({ names }) => names.length > 0);
+}
 
 export const DAILY_BRIEFING = 'Daily briefing';
 

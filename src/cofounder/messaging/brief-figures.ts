@@ -1,5 +1,6 @@
 /** The key figures that open a briefing's e-mail. */
 
+import { grouped } from '#common/figures.ts';
 import { clipText } from '#common/short-text.ts';
 
 export type BriefKpi = {
@@ -34,7 +35,7 @@ export function kpisFromReport({ health, retention, highlights = [] }: BriefRepo
   if (!health) return [];
   const kpis: BriefKpi[] = [];
   if (health.downloadsLast7d != null) {
-    const value = countText(health.downloadsLast7d);
+    const value = grouped(health.downloadsLast7d);
     kpis.push(weekly('Downloads (7d)', value, health.downloadsLast7dDeltaPct));
   }
   if (health.revenueLast7d != null) {
@@ -45,14 +46,14 @@ export function kpisFromReport({ health, retention, highlights = [] }: BriefRepo
   const subscriptions = highlights.find(({ detail }) => /mrr|paying subs/i.test(detail));
   if (subscriptions) {
     const delta = clipText(subscriptions.detail.replace(/^ASC MRR[^·]*·\s*/i, ''), 60);
-    const value = payingSubscribers == null ? '—' : countText(payingSubscribers);
+    const value = payingSubscribers == null ? '—' : grouped(payingSubscribers);
     kpis.push({ label: 'Subscriptions', value, delta, tone: 'neutral' });
   } else if (payingSubscribers != null) {
     const delta =
       churnRatePct == null ? null : `Churn ${churnRatePct}% (30d avg ${avgChurnPct30d ?? '—'}%)`;
     kpis.push({
       label: 'Paying subs',
-      value: countText(payingSubscribers),
+      value: grouped(payingSubscribers),
       delta,
       tone: 'neutral',
     });
@@ -73,8 +74,6 @@ function weekly(label: string, value: string, changePct: Figure): BriefKpi {
   const delta = `${changePct >= 0 ? '+' : ''}${changePct}% vs prior 15d`;
   return { label, value, delta, tone: changePct < 0 ? 'negative' : 'positive' };
 }
-
-const countText = (count: number) => count.toLocaleString('en-US');
 
 function usdText(amount: number): string {
   const digits = amount >= 100 ? 0 : 2;

@@ -9,7 +9,7 @@ export type BriefSection = {
 
 export type ParsedBrief = { intro: string | null; sections: BriefSection[] };
 
-export type BriefRun = { bold: boolean; text: string };
+type BriefRun = { bold: boolean; text: string };
 
 export type SectionKind = 'todo' | 'note' | 'insight' | 'updates' | 'list';
 

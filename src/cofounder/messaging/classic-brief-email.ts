@@ -33,6 +33,7 @@ import {
   type BriefEmailProps,
   buildCofounderBriefPreview,
   callToActionLabel,
+  connectionHints,
   DAILY_BRIEFING,
   isHiddenBriefSection,
   MAX_DESCRIPTION_CHARS,
@@ -73,7 +74,7 @@ export function CofounderBriefEmail(props: BriefEmailProps) {
     dashboardUrl
       ? h(NewsletterButton, { href: dashboardUrl, label: callToActionLabel(props) })
       : h(NewsletterParagraph, null, WHOLE_BRIEFING_NOTE),
-    h(IntegrationsNote),
+    h(IntegrationsNote, props),
   );
 }
 
@@ -244,19 +245,19 @@ function PendingApprovalsBlock({ pendingApprovals }: ApprovalsProps) {
   );
 }
 
-function IntegrationsNote() {
+function IntegrationsNote(props: BriefEmailProps) {
+  const hints = connectionHints(props);
+  if (hints.length === 0) return null;
   const link = (name: string) =>
-    h(NewsletterInlineLink, { href: EMAIL_BRAND.cofounderIntegrationsUrl }, name);
+    h(NewsletterInlineLink, { key: name, href: EMAIL_BRAND.cofounderIntegrationsUrl }, name);
   return h(
     Text,
     { style: { ...small, marginBottom: 24 } },
-    'Prefer briefings in another channel? Connect ',
-    link('Telegram'),
-    ' or ',
-    link('Slack'),
-    ' in Orvanta. Connect ',
-    link('GitHub'),
-    " to let your co-founder open issues in your repo when there's something to fix or ship.",
+    hints.flatMap(({ before, names, after }) => [
+      before,
+      ...names.flatMap((name, place) => (place === 0 ? link(name) : [' or ', link(name)])),
+      `${after} `,
+    ]),
   );
 }
 

@@ -42,6 +42,19 @@ test('everybody reads the newest briefings, and no amount', async () => {
   expect(entries[0].metricsSummary).toEqual({ grade: 'B', revenueDeltaPct: 4 });
 });
 
+test('a diary that is switched off is closed, and open again with it', async () => {
+  await publish('Quiet.');
+  const turn = (on: boolean) =>
+    client
+      .from('cofounder_preferences')
+      .update({ public_diary_enabled: on })
+      .eq('owner_email', ownerEmail);
+  await turn(false);
+  expect(await call('GET', '/diary/oak')).toMatchObject({ status: 404 });
+  await turn(true);
+  expect(await call('GET', '/diary/oak')).toMatchObject({ entries: [{ briefing: 'Quiet.' }] });
+});
+
 test('nothing is published unasked, or where nobody could read it', async () => {
   const silent = { slug: null, published: false };
   setOrvantaApiTransport({ baseUrl: '', headers: () => null, isLocal: true });

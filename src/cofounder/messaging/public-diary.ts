@@ -53,8 +53,14 @@ export async function publishToDiary({
   return { slug, published: true };
 }
 
-/** The newest first. */
+/** The newest first; none of a diary that its owner has switched off. */
 export async function fetchDiaryEntries(slug: string, limit = ENTRIES): Promise<DiaryEntry[]> {
+  const { count } = await supabase
+    .from('cofounder_preferences')
+    .select('id', { count: 'exact', head: true })
+    .eq('public_diary_slug', slug)
+    .eq('public_diary_enabled', true);
+  if (!count) return [];
   const { data } = await supabase
     .from('cofounder_public_diary')
     .select('id, app_name, headline, briefing, metrics_summary, published_at')

@@ -1,9 +1,9 @@
 /** Which app a message is about when it names none. */
 
+import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { listUserAppsForOwner } from '../chat/app-context.ts';
 
-const DAY_MS = 86_400_000;
 const CONVERSATION_MS = 30 * 60_000;
 
 /** The live app of the newest briefing, else the first live one, else that of the newest run. */
@@ -15,7 +15,7 @@ export async function pickCurrentApp(ownerEmail: string): Promise<string | null>
       .from('cofounder_reports')
       .select('app_id')
       .eq('owner_email', ownerEmail)
-      .gte('created_at', new Date(Date.now() - 7 * DAY_MS).toISOString())
+      .gte('created_at', timeDaysAgo(7))
       .order('created_at', { ascending: false })
       .limit(50);
     const briefed = data.find(({ app_id }) => app_id && live.includes(app_id));

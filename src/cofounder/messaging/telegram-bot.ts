@@ -175,7 +175,7 @@ export async function sendMessage(
 /** Go ahead; approve or reject an action; apply or dismiss a suggestion. */
 const VERBS = ['y', 'a', 'r', 'pa', 'pr'] as const;
 
-export type TelegramVerb = (typeof VERBS)[number];
+type TelegramVerb = (typeof VERBS)[number];
 
 /** With verb and id it stays within the 64 bytes that a button may carry. */
 const SIG_LENGTH = 16;

@@ -8,7 +8,7 @@ import { pickCurrentApp } from './telegram-apps.ts';
 import { ownerForChat, pairChat, type TelegramChat, unpairChat } from './telegram-chats.ts';
 import { redeemLinkCode } from './telegram-pairing.ts';
 
-export type CommandReply = { text: string; isRich?: boolean };
+type CommandReply = { text: string; isRich?: boolean };
 
 type Command = (owner: string, argument: string) => Promise<CommandReply | string>;
 

@@ -18,7 +18,7 @@ import {
 } from './telegram-bot.ts';
 import { escapeTelegramHtml } from './telegram-text.ts';
 
-export type TelegramBriefing = {
+type TelegramBriefing = {
   ownerEmail: string;
   chatId: string;
   appName: string;
@@ -27,7 +27,7 @@ export type TelegramBriefing = {
   heading?: string;
 };
 
-export type BriefingSent = {
+type BriefingSent = {
   ok: boolean;
   messageId?: number;
   error?: string;
@@ -86,7 +86,7 @@ export function condenseBriefingForTelegram(markdown: string): string {
   return (kept.length > 0 ? kept : blocks).join('\n\n');
 }
 
-export type TelegramApproval = {
+type TelegramApproval = {
   ownerEmail: string;
   chatId: string;
   actionId: string;

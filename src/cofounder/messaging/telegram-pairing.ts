@@ -7,7 +7,7 @@ import { botOf } from './telegram-bot.ts';
 
 const LINK_TTL_MIN = 15;
 
-export type TelegramLink = { code: string; url: string; expiresAt: string; botUsername: string };
+type TelegramLink = { code: string; url: string; expiresAt: string; botUsername: string };
 
 export async function createLinkCode(ownerEmail: string): Promise<TelegramLink> {
   const bot = await botOf(ownerEmail);

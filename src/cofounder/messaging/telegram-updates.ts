@@ -18,7 +18,7 @@ import { ownerForChat, type TelegramChat } from './telegram-chats.ts';
 import { answerCommand } from './telegram-commands.ts';
 import { handleConversation } from './telegram-conversation.ts';
 
-export type TelegramMessage = {
+type TelegramMessage = {
   message_id: number;
   /** In seconds, as is the date of an edit. */
   date: number;

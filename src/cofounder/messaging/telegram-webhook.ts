@@ -7,7 +7,7 @@ import { callBot, serviceBot } from './telegram-bot.ts';
 
 export const ALLOWED_UPDATES = ['message', 'edited_message', 'callback_query'];
 
-export type WebhookHealth = {
+type WebhookHealth = {
   ok: boolean;
   expectedUrl: string;
   url: string | null;

@@ -5,6 +5,7 @@
  */
 
 import { wrapLanguageModel } from 'ai';
+import type { LooseRecord } from '#common/loose-values.ts';
 import { createLogger } from '#node/logger.ts';
 import {
   classifyProviderError,
@@ -117,9 +118,36 @@ async function ask(llm: ResolvedLlm, role: ModelRole, params: Params): Promise<R
 
 /** What goes without saying, said by a hundred tools, costs thousands of tokens a call. */
 function leanTool<Tool extends NonNullable<Params['tools']>[number]>(tool: Tool): Tool {
-  if (tool.type !== 'function') return tool;
-  const { $schema: _, additionalProperties: __, ...inputSchema } = tool.inputSchema;
-  return { ...tool, inputSchema };
+  return tool.type === 'function' ? { ...tool, inputSchema: leanSchema(tool.inputSchema) } : tool;
+}
+
+function leanSchema<Part>(part: Part): Part {
+  if (Array.isArray(part)) return part.map(leanSchema) as Part;
+  if (typeof part !== 'object' || part === null) return part;
+  const lean: LooseRecord = {};
+  for (const [name, value] of Object.entries(part)) {
+    if (!goesWithoutSaying(name, value, part)) lean[name] = leanSchema(value);
+  }
+  return lean as Part;
+}
+
+/** A tool checks what it is called with, whatever its schema has told. */
+function goesWithoutSaying(name: string, value: unknown, part: object): boolean {
+  switch (name) {
+    case '$schema':
+      return true;
+    case 'additionalProperties':
+      return value === false;
+    case 'minLength':
+      return value === 1;
+    case 'minimum':
+    case 'maximum':
+      return Math.abs(Number(value)) === Number.MAX_SAFE_INTEGER;
+    case 'pattern':
+      return 'format' in part;
+    default:
+      return false;
+  }
 }
 
 /** Anthropic refuses calls of other providers whose ids have points or colons in them. */

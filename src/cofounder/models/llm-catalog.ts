@@ -79,7 +79,7 @@ export async function buildLlmCatalogApiResponse(hasByok: boolean) {
   };
 }
 
-export type LlmSettingsErrorCode =
+type LlmSettingsErrorCode =
   | 'INVALID_PROFILE'
   | 'INVALID_PROVIDER'
   | 'INVALID_MODEL'
@@ -104,7 +104,7 @@ export type LlmSelection = {
   profileId: string | null;
 };
 
-export type LlmChoice = {
+type LlmChoice = {
   llmProfile?: string | null;
   llmProvider?: string | null;
   researchModel?: string | null;

@@ -1,5 +1,6 @@
 /** What a model call costs: an estimate from the model, its token counts and the time it started. */
 
+import { sumOf } from '#common/figures.ts';
 import { asRecord } from '#common/loose-values.ts';
 import { rounded } from '#common/rounded.ts';
 
@@ -159,5 +160,5 @@ export function costOfSteps(steps: readonly PricedStep[], startedAt: Date): numb
       at: startedAt,
     }),
   );
-  return roundCost(costs.reduce((sum, cost) => sum + cost, 0));
+  return roundCost(sumOf(costs));
 }

@@ -62,7 +62,7 @@ const PROVIDER_FALLBACK_ORDER: readonly LlmProviderId[] = [
 ];
 
 /** Nobody's key can pay for the provider: a matter for the owner, not for another try. */
-export class NoModelKey extends Error {
+class NoModelKey extends Error {
   override readonly name = 'NoModelKey';
 
   constructor(provider: LlmProviderId) {

@@ -11,7 +11,7 @@ import { serviceAddress } from '#node/service-addresses.ts';
 import { anthropicFetchWithoutSampling } from './anthropic-fetch.ts';
 
 export type LlmModel = ReturnType<typeof wrapLanguageModel>;
-export type LlmClient = (modelId: string) => LlmModel;
+type LlmClient = (modelId: string) => LlmModel;
 
 const log = createLogger('cofounder:models');
 

@@ -3,7 +3,7 @@
 import type { CofounderAppDeliveryPrefs } from '#server/app-eligibility.ts';
 
 /** The apps of each channel's digest; their own briefings aren't sent there. Empty for no digest. */
-export type DeliveryPlan = { email: string[]; telegram: string[] };
+type DeliveryPlan = { email: string[]; telegram: string[] };
 
 export function computeDailyDeliveryPlan(
   appIds: readonly string[],

@@ -2,9 +2,13 @@
 
 import { fieldsOf } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
+import { cofounderJobs } from '#server/jobs.ts';
 import { reopenSignalsForRun } from './signals.ts';
 
 const INTERRUPTED = 'Interrupted';
+
+/** Sends a briefing that stood when its process ended to where it hadn't been sent yet. */
+export const DELIVERY_TASK = 'cofounder-finish-delivery';
 
 /** Whoever brings the process down every time isn't tried for ever. */
 const MAX_INTERRUPTIONS = 3;
@@ -19,12 +23,13 @@ export async function endInterruptedRuns(ownerEmail: string): Promise<void> {
     .eq('owner_email', ownerEmail)
     .in('status', ['queued', 'running']);
   for (const { id, app_id: appId, started_at: startedAt, metrics } of data) {
-    const briefedAt = appId && (await findBriefing(ownerEmail, appId, startedAt));
-    if (briefedAt) {
+    const briefing = appId && (await findBriefing(ownerEmail, appId, startedAt));
+    if (briefing) {
       await supabase
         .from('cofounder_runs')
-        .update({ status: 'completed', completed_at: briefedAt })
+        .update({ status: 'completed', completed_at: briefing.created_at })
         .eq('id', id);
+      await cofounderJobs().trigger(DELIVERY_TASK, { runId: id, reportId: briefing.id });
       continue;
     }
     const { catchUpAttempt, ...others } = fieldsOf(metrics);
@@ -46,13 +51,13 @@ export async function endInterruptedRuns(ownerEmail: string): Promise<void> {
 async function findBriefing(ownerEmail: string, appId: string, since: string) {
   const { data } = await supabase
     .from('cofounder_reports')
-    .select('created_at')
+    .select('id, created_at')
     .eq('owner_email', ownerEmail)
     .eq('app_id', appId)
     .gte('created_at', since)
     .limit(1)
     .maybeSingle();
-  return data?.created_at ?? null;
+  return data;
 }
 
 /** Within the day before that run. */

@@ -218,5 +218,6 @@ test('a briefing that stood already isn’t written twice', async () => {
     .from('cofounder_reports')
     .insert({ owner_email: ownerEmail, app_id: '1', report: {}, created_at: minutesAgo(230) });
   await endInterruptedRuns(ownerEmail);
+  expect(started.map(({ taskId }) => taskId)).toEqual(['cofounder-finish-delivery']);
   expect(await startedApps(['2'])).toEqual([]);
 });

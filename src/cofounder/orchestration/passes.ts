@@ -31,7 +31,7 @@ export const DIGESTS = {
   portfolio: { task: 'cofounder-portfolio-digest', delay: '20m' },
 } as const;
 
-export type ScheduledBrief = {
+type ScheduledBrief = {
   ownerEmail: string;
   appId: string;
   triggerSource: 'schedule';

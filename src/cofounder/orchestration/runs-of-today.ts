@@ -2,6 +2,7 @@
 
 import { fieldsOf } from '#common/loose-values.ts';
 import { localDay } from '#common/time-zones.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 
 /** What a run notes in its row's `metrics` that decides about further ones. */
@@ -16,7 +17,7 @@ export type RunMarks = {
   };
 };
 
-export type RunOfToday = {
+type RunOfToday = {
   appId: string;
   status: string;
   source: string | null;
@@ -26,7 +27,7 @@ export type RunOfToday = {
 };
 
 /** An app that gets a briefing late, and how often that was tried today. */
-export type CatchUp = { appId: string; attempt: number };
+type CatchUp = { appId: string; attempt: number };
 
 export const MAX_CATCH_UP_ATTEMPTS = 3;
 
@@ -37,7 +38,7 @@ const STALE_RUNNING_MS = 30 * 60_000;
 const RETRY_AFTER_MS = 10 * 60_000;
 
 /** A day that began a moment ago somewhere began less than so long ago everywhere. */
-const LOOK_BACK_MS = 26 * 3_600_000;
+const LOOK_BACK_MS = 26 * HOUR_MS;
 
 /** An analysis that the owner asked for today is that day's briefing too. */
 const BRIEFINGS_OF_THE_DAY = ['schedule', 'manual'];

@@ -1,11 +1,12 @@
 /** An app's signals as the agent reads them, so that it neither asks twice nor calls old news new. */
 
 import { cutText } from '#common/short-text.ts';
+import { DAY_MS, timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { episodeOf } from './signal-episodes.ts';
-import { type CofounderSignal, DAY_MS, rowToSignal } from './signals.ts';
+import { type CofounderSignal, rowToSignal } from './signals.ts';
 
-export type SignalsForContext = { unresolved: CofounderSignal[]; resolved: CofounderSignal[] };
+type SignalsForContext = { unresolved: CofounderSignal[]; resolved: CofounderSignal[] };
 
 const RESOLVED_DAYS = 14;
 
@@ -19,7 +20,7 @@ export async function listSignalsForContext(
     ofApp().in('status', ['open', 'triggered']).order('created_at', { ascending: false }).limit(10),
     ofApp()
       .in('status', ['resolved', 'dismissed'])
-      .gte('resolved_at', new Date(Date.now() - RESOLVED_DAYS * DAY_MS).toISOString())
+      .gte('resolved_at', timeDaysAgo(RESOLVED_DAYS))
       .not('resolution_note', 'is', null)
       .order('resolved_at', { ascending: false })
       .limit(6),

@@ -47,7 +47,9 @@ export async function dispatchSignalNow(signal: CofounderSignal): Promise<boolea
   }
   if (await wasRunLately(ownerEmail, appId)) return false;
   const payload = { ...about, triggerSource: 'event', cadence: 'event', eventType: signal.kind };
-  return isStarted(BRIEF_TASK, payload, [ownerEmail, appId, id]);
+  // Of several events at the same moment none sees a run of the others yet.
+  const halfHour = String(Math.floor(Date.now() / COOLDOWN_MS));
+  return isStarted(BRIEF_TASK, payload, ['event', ownerEmail, appId, halfHour]);
 }
 
 /** The same key never starts anything twice. */

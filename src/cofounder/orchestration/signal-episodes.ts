@@ -1,10 +1,10 @@
 /** An anomaly that lasts is one signal that grows by the day, not a new one every day. */
 
 import { fieldsOf } from '#common/loose-values.ts';
+import { DAY_MS, timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import {
   type CofounderSignal,
-  DAY_MS,
   rowToSignal,
   type SignalSeverity,
   severityAtLeast,
@@ -32,7 +32,7 @@ export async function findOpenEpisodeSignal(
     .eq('kind', 'anomaly')
     .eq('metric_path', of.metricPath)
     .neq('status', 'expired')
-    .gte('created_at', new Date(Date.now() - withinDays * DAY_MS).toISOString())
+    .gte('created_at', timeDaysAgo(withinDays))
     .order('created_at', { ascending: false })
     .limit(CANDIDATES);
   return data.map(rowToSignal).find(({ payload }) => payload.direction === of.direction) ?? null;

@@ -3,6 +3,7 @@
 import { SIGNAL_SEVERITIES, type SignalSeverity } from '#common/cofounder-api/signals.ts';
 import { type TableRow, unlessRefused } from '#common/database.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import { DAY_MS } from '#common/times.ts';
 import { getProductGroupSiblingAppIds } from '#server/app-lookup.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
@@ -33,8 +34,6 @@ export type CofounderSignal = {
   alertedAt: string | null;
   alertId: string | null;
 };
-
-export const DAY_MS = 86_400_000;
 
 /** So often a run may hand a signal back: one that ends every run would come again for ever. */
 const MAX_REOPENINGS = 2;

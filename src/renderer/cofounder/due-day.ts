@@ -1,6 +1,6 @@
 /** By when the owner wants something done. A day lasts until its end where the owner is. */
 
-const DAY_MS = 86_400_000;
+import { DAY_MS } from '#common/times.ts';
 
 const endOf = (day: string): number => new Date(`${day.slice(0, 10)}T23:59:59`).getTime();
 

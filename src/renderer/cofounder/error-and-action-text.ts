@@ -75,7 +75,7 @@ export function parseToolValidationError(raw: string): FormattedCofounderError |
   };
 }
 
-export type ValidationIssue = {
+type ValidationIssue = {
   code?: string;
   path?: (string | number)[];
   maximum?: number;
@@ -252,7 +252,7 @@ function titleByType(type: string, text: (field: string) => string): string | nu
   }
 }
 
-export type MeasuredOutcome = { outcome: string; deltaPct?: number | null; metric?: string | null };
+type MeasuredOutcome = { outcome: string; deltaPct?: number | null; metric?: string | null };
 
 export type OutcomeChip = { label: string; tone: 'positive' | 'negative' | 'neutral' | 'pending' };
 
@@ -300,7 +300,7 @@ export function describeReviewOutcome(
   return result.detail ? `Done. ${result.detail}` : 'Done';
 }
 
-export type ActionSource = {
+type ActionSource = {
   label: string;
   id: string | null;
   profileImageUrl: string | null;

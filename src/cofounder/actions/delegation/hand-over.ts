@@ -1,5 +1,6 @@
 /** Hands an approved task to a coding agent, with what it should know of the repository. */
 
+import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import type { ActionExecutionResult, ActionProvider } from '../executor-interface.ts';
@@ -14,7 +15,7 @@ const MAX_DELEGATIONS_PER_DAY = 10;
 const MAX_INFLIGHT_DELEGATIONS = 3;
 
 /** An agent that said nothing for so long may never end its run, and must not block the next one. */
-const SILENT_MS = 24 * 3_600_000;
+const SILENT_MS = DAY_MS;
 
 type Approved = { ownerEmail: string; appId: string; actionId: string };
 

@@ -9,6 +9,7 @@ import { config } from '#server/config/config.ts';
 import { supabase } from '#server/database/client.ts';
 import { decryptCredentials, encryptCredentials } from '#server/integration-credentials.ts';
 import { optional } from '#server/optional.ts';
+import { renewedElsewhere } from '#server/renewed-elsewhere.ts';
 import { persistIntegrationLastError } from '../executor-interface.ts';
 import { recordIntegrationIssue } from '../integration-health.ts';
 
@@ -53,11 +54,11 @@ async function renewIfNeeded(ownerEmail: string, given: LooseRecord): Promise<Lo
     log.warn(`linear refresh failed for ${ownerEmail}: ${errorMessage(error)}`);
     const isRefused = error instanceof ServiceError && [400, 401].includes(error.status ?? 0);
     if (!isRefused) return credentials;
-    // Another process may have used the token a moment earlier.
-    const latest = await readRow(ownerEmail);
-    if (latest && latest.credentials.refreshToken !== credentials.refreshToken) {
-      return latest.credentials;
-    }
+    const latest = await renewedElsewhere(
+      () => readRow(ownerEmail),
+      (stored) => stored.credentials.refreshToken !== credentials.refreshToken,
+    );
+    if (latest) return latest.credentials;
     // The list of issues goes by what the integration says of itself.
     await persistIntegrationLastError(ownerEmail, 'linear', EXPIRED);
     await recordIntegrationIssue({ ownerEmail, provider: 'linear', message: EXPIRED });

@@ -25,7 +25,7 @@ export type LocaleResult = {
   keywords?: Pick<KeywordChoice, 'country' | 'baseline'>;
 };
 
-export const isPublishing = ({ params }: Mission): boolean => params.publish !== false;
+const isPublishing = ({ params }: Mission): boolean => params.publish !== false;
 
 /** What an earlier run has brought to its end isn't done again. */
 export async function localize(

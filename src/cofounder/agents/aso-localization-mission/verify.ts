@@ -28,7 +28,7 @@ export async function verify(
   return { summary: summaryOf(results, areLive) };
 }
 
-export function summaryOf(results: readonly LocaleResult[], areLive: boolean): string {
+function summaryOf(results: readonly LocaleResult[], areLive: boolean): string {
   const of = (status: LocaleResult['status']) => results.filter((one) => one.status === status);
   const [published, drafts, failed] = [of('published'), of('translated'), of('failed')];
   const parts: string[] = [];

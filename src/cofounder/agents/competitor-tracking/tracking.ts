@@ -6,6 +6,7 @@ import { type TableRow, unlessRefused } from '#common/database.ts';
 import { isoDay } from '#common/days.ts';
 import { pMap } from '#common/p-map.ts';
 import { parseStorePlatform, storeDevice } from '#common/store-platform.ts';
+import { DAY_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import { cofounderJobs, type JobPayload } from '#server/jobs.ts';
 import { loadOwnerApps } from '#server/owner-apps.ts';
@@ -20,14 +21,13 @@ import {
 } from './listing-changes.ts';
 import { type CompetitorListing, scrapeCompetitorListing } from './store-listing.ts';
 
-export const COMPETITOR_TRACK_TASK = 'competitor-track-one';
+const COMPETITOR_TRACK_TASK = 'competitor-track-one';
 
-export type TrackResult =
+type TrackResult =
   | { ok: true; eventsCreated: number; snapshotId: string }
   | { ok: false; eventsCreated: 0; error: string };
 
 const DEFAULT_TRACK_INTERVAL_DAYS = 3;
-const DAY_MS = 86_400_000;
 const TRACKS_AT_ONCE = 4;
 
 const log = createLogger('competitor-track');

@@ -19,7 +19,7 @@ export type Handler<Each extends SomeRoute> =
       ) => Reply<Data> | Promise<Reply<Data>>
     : never;
 
-export type ServedRoute = Pick<SomeRoute, 'method' | 'path'> & {
+type ServedRoute = Pick<SomeRoute, 'method' | 'path'> & {
   handle: (c: ServerContext) => Promise<Response>;
 };
 

@@ -21,6 +21,10 @@ export function pageOf({ limit, offset }: { limit?: unknown; offset?: unknown })
   };
 }
 
+/** How many rows a request asks for: the usual number when it doesn't say, never more than `most`. */
+export const limitOf = (asked: unknown, usual: number, most: number): number =>
+  Math.min(Math.max(Math.trunc(Number(asked)) || usual, 1), most);
+
 const wholeNumber = (value: unknown): number | null =>
   /^\d{1,9}$/.test(String(value)) ? Number(value) : null;
 
@@ -53,6 +57,9 @@ export const refuseSeat = (c: ServerContext) =>
     "Your seat in this workspace is limited to specific apps, so you can't change this.",
     403,
   );
+
+export const refuseMissing = (c: ServerContext, message: string) =>
+  error(c, 'MISSING_PARAM', message, 400);
 
 /** For reads that need more than a viewer's role; null when the caller has it. */
 export function refuseBelow(c: ServerContext, minimum: WorkspaceRole): Reply<never> | null {

@@ -67,6 +67,8 @@ const PRODUCT_RULES =
   'Rules: write the brief for the PRODUCT, not for one store. The headline and "This period" must cover both stores; lead with the store that has more revenue (downloads when revenue is untracked). Label store-specific facts with the store name; never say "the app" when you mean one store. A store whose revenue is "not tracked" is unknown, not $0, and must not be summed into a total.';
 
 /** Null without any; `country` is the briefing's. */
+export const rankLabel = (rank: unknown): string => (rank ? `#${rank}` : 'unranked');
+
 export function formatTrackedKeywords(
   keywords: readonly TrackedKeywordRank[],
   country: string,
@@ -78,12 +80,11 @@ export function formatTrackedKeywords(
   const heading = `## User-Tracked Keywords${isPlain ? '' : ` (storefronts: ${names})`}`;
   const lines = keywords.map((one) => {
     const tag = isPlain ? '' : `[${one.country.toUpperCase()}] `;
-    const rank = one.currentRank === null ? 'unranked' : `#${one.currentRank}`;
     const stats = [
       ...(one.volumeScore === null ? [] : [`vol:${one.volumeScore}`]),
       ...(one.difficultyScore === null ? [] : [`diff:${one.difficultyScore}`]),
     ];
-    return `${tag}"${one.keyword}" ${rank}${trendOf(one)} | ${stats.join(' ')}`;
+    return `${tag}"${one.keyword}" ${rankLabel(one.currentRank)}${trendOf(one)} | ${stats.join(' ')}`;
   });
   return [heading, ...lines].join('\n');
 }

@@ -1,5 +1,7 @@
 /** Whether the dollar amounts of a briefing stand in the data that it was written from. */
 
+import { keepSentences } from './kept-sentences.ts';
+
 export type UnsupportedAmount = {
   /** As the briefing writes it, without blanks. */
   text: string;
@@ -47,20 +49,12 @@ function claimedAmounts(brief: string): { text: string; raw: string }[] {
   });
 }
 
-/** Without the sentences that hold one; a line that has nothing left goes with them. */
+/** Without the sentences that hold one. */
 export function withoutUnsupportedAmounts(brief: string, context: string): string {
   const unsupported = new Set(findUnsupportedAmounts(brief, context).map(({ text }) => text));
   if (unsupported.size === 0) return brief;
   const isSound = (text: string) => !claimedAmounts(text).some((one) => unsupported.has(one.text));
-  const lines = brief.split('\n').flatMap((line) => {
-    if (isSound(line)) return [line];
-    const sentences = line.split(/(?<=[.!?])\s+/).filter(isSound);
-    const bullet = /^\s*(?:[-•*]|\d+\.)\s+/.exec(line)?.[0] ?? '';
-    const rest = sentences.join(' ');
-    if (!/\p{L}/u.test(rest)) return [];
-    return [rest.startsWith(bullet) ? rest : bullet + rest];
-  });
-  return lines.join('\n');
+  return keepSentences(brief, isSound);
 }
 
 /** Rounding is no invention: the fewer decimals the briefing writes, the more a figure may differ. */

@@ -9,7 +9,7 @@ import { scrubInternalIds } from './internal-ids.ts';
 import { LOW_SAMPLE_DOWNLOADS_7D, type MonetizationFacts } from './monetization-facts.ts';
 
 /** How often each guard rewrote a phrase. */
-export type RewriteCounters = Record<string, number>;
+type RewriteCounters = Record<string, number>;
 
 /** The members of a daily report that an owner reads. */
 type GuardedReport = {

@@ -5,7 +5,7 @@
 
 import { cutText } from '#common/short-text.ts';
 
-export type LineFinding = { line: string; reason: string };
+type LineFinding = { line: string; reason: string };
 
 const MAX_LINE_CHARS = 200;
 

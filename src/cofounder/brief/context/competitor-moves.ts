@@ -1,9 +1,9 @@
 /** What the competitors that an owner watches have changed in their store listings lately. */
 
 import type { TableRow } from '#common/database.ts';
+import { timeDaysAgo } from '#common/times.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { tryGetWebSupabase } from '#server/web-database.ts';
-import { DAY_MS } from '../../orchestration/signals.ts';
 import type { BriefedApp } from './owner-conversations.ts';
 
 export type CompetitorChange = { field: string; before: string | null; after: string };
@@ -46,7 +46,7 @@ export async function loadCompetitorMoves(
       .from('competitor_timeline_events')
       .select('user_app_competitor_id, kind, field, significance, title, before_value, after_value')
       .match({ user_app_id: app.id, country: country.toLowerCase() })
-      .gte('detected_at', new Date(Date.now() - RECENT_DAYS * DAY_MS).toISOString())
+      .gte('detected_at', timeDaysAgo(RECENT_DAYS))
       .order('occurred_at', { ascending: false })
       .limit(MAX_EVENTS),
     web

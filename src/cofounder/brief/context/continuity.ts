@@ -6,9 +6,10 @@
 import type { ActionType, ExternalAction } from '#common/action-schemas.ts';
 import { getActionTitle } from '#common/action-types.ts';
 import { asArray, fieldsOf, trimmedText } from '#common/loose-values.ts';
+import { DAY_MS, timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 
-export type PreviousBriefing = {
+type PreviousBriefing = {
   reportId: string;
   createdAt: string;
   headline: string | null;
@@ -16,14 +17,13 @@ export type PreviousBriefing = {
   requestedActions: string[];
 };
 
-export type InterimActivity = {
+type InterimActivity = {
   applied: string[];
   approved: string[];
   rejected: string[];
   filedTickets: string[];
 };
 
-const DAY_MS = 86_400_000;
 const REQUESTED_ACTIONS = 4;
 const FILED_TICKETS_WINDOW_DAYS = 30;
 
@@ -70,7 +70,7 @@ export async function getInterimActivity(
       .eq('owner_email', ownerEmail)
       .eq('app_id', appId)
       .overrideTypes<{ payload: ExternalAction }>();
-  const ticketsSince = new Date(Date.now() - FILED_TICKETS_WINDOW_DAYS * DAY_MS).toISOString();
+  const ticketsSince = timeDaysAgo(FILED_TICKETS_WINDOW_DAYS);
   const [decisions, tickets] = await Promise.all([
     since
       ? actions()

@@ -59,6 +59,8 @@ test('missing days at the end are no fall, and revenue needs their installs to b
     }));
   expect(summaryOf(days(1))).toMatchObject({ deltaDownloadsPct: 400, revenuePerInstall7d: 0.25 });
   expect(summaryOf(days(4))).toMatchObject({ deltaDownloadsPct: 0, revenuePerInstall7d: null });
+  const steady = Array.from({ length: 28 }, (_, index) => ({ age: index + 3, installs: 10 }));
+  expect(summaryOf(steady)).toMatchObject({ deltaDownloadsPct: 0 });
 });
 
 test.each<[string, Day[], unknown]>([

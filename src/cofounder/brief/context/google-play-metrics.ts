@@ -4,7 +4,7 @@
  */
 
 import type { TableRow } from '#common/database.ts';
-import { type DayWindow, isoDay, isoDaysAgo } from '#common/days.ts';
+import { addDays, type DayWindow, daysBetween, isoDay, isoDaysAgo } from '#common/days.ts';
 import { meanOf, percentChange, sumOf } from '#common/figures.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
@@ -133,9 +133,9 @@ export function summarizePlayDays(
   const [weekStart, middle] = [isoDaysAgo(7, now), isoDaysAgo(Math.floor(days / 2), now)];
   const sumFrom = (figures: readonly Figure[], from: string) =>
     sumOf(figures.filter(({ date }) => date >= from).map(({ value }) => value));
-  const change = (figures: readonly Figure[]) => {
+  const change = (figures: readonly Figure[], from = '') => {
     const recent = sumFrom(figures, middle);
-    return percentChange(sumFrom(figures, '') - recent, recent);
+    return percentChange(sumFrom(figures, from) - recent, recent);
   };
   const proxies = installDays.filter(({ kind }) => kind !== 'reported');
   const installsThrough = installDays[0]?.date ?? null;
@@ -151,8 +151,11 @@ export function summarizePlayDays(
     revenue7d: rounded(revenue7d, 2),
     revenue30d: rounded(sumFrom(pricedDays, ''), 2),
     subscriptionsActive: 0,
-    // What is missing at the end is no fall.
-    deltaDownloadsPct: isStale ? 0 : change(installDays),
+    // What is missing at the end is no fall: as many days are compared with as many.
+    deltaDownloadsPct:
+      isStale || !installsThrough
+        ? 0
+        : change(installDays, addDays(middle, -daysBetween(middle, installsThrough).length)),
     deltaRevenuePct: change(pricedDays),
     revenueTracked: pricedDays.length > 0,
     revenueUntrackedReason: null,

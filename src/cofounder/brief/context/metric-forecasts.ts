@@ -6,7 +6,7 @@ import { supabase } from '#server/database/client.ts';
 import { type DailyPoint, holtWintersForecast } from './daily-series-models.ts';
 import { INSTALL_COLUMNS, reportedInstalls } from './google-play-metrics.ts';
 
-export type MetricSeries = {
+type MetricSeries = {
   metricPath: string;
   label: string;
   /** In US dollars, or else a number of people. */

@@ -1,5 +1,6 @@
 /** What a briefing's model reads about the app's money, and how it may speak of it. */
 
+import { grouped } from '#common/figures.ts';
 import type {
   AscMetricsSummary,
   PricingSignal,
@@ -15,7 +16,6 @@ import {
 
 const HEADING = '## 💰 Monetization (authoritative — do not contradict)';
 
-const grouped = (value: number) => value.toLocaleString('en-US');
 const percent = (fraction: number, decimals: number) => `${(fraction * 100).toFixed(decimals)}%`;
 const signed = (value: number, text: string) => (value >= 0 ? `+${text}` : text);
 

@@ -1,6 +1,7 @@
 /** What the owner and the agent have told each other lately, so that a briefing neither asks nor tells twice. */
 
 import { clipText } from '#common/short-text.ts';
+import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { ofAppOrGlobal } from '#server/database/filter-text.ts';
 import { optional } from '#server/optional.ts';
@@ -21,7 +22,7 @@ export type BriefedApp = {
 const dayOf = (time: string) => time.slice(0, 10);
 
 export async function loadOwnerConversationsBlock(app: BriefedApp): Promise<string> {
-  const since = new Date(Date.now() - CONVERSATION_DAYS * 86_400_000).toISOString();
+  const since = timeDaysAgo(CONVERSATION_DAYS);
   const [threads, messages] = await Promise.all([
     optional('the last conversations', [], loadAskThreads(app, since)),
     optional('the chat of the dashboard', [], loadDashboardMessages(app, since)),

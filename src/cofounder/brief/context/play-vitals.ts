@@ -7,7 +7,7 @@ import { getOtherPlatformSiblingListing } from '#server/app-lookup.ts';
 import { supabase } from '#server/database/client.ts';
 
 /** Rates in per cent. */
-export type VitalsMetric = {
+type VitalsMetric = {
   label: string;
   latestPct: number;
   avg7dPct: number;
@@ -17,7 +17,7 @@ export type VitalsMetric = {
   thresholdPct: number | null;
 };
 
-export type PlayVitalsSummary = {
+type PlayVitalsSummary = {
   packageName: string;
   /** The product's Android build, while the brief is about the App Store's. */
   isSibling: boolean;

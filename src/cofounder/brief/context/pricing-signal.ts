@@ -24,7 +24,7 @@ import type { BriefedApp } from './owner-conversations.ts';
 import { loadPlayMonetizationCatalog } from './play-monetization-catalog.ts';
 import { classifyIapName, periodFromName } from './product-names.ts';
 
-export type PricedApp = BriefedApp & {
+type PricedApp = BriefedApp & {
   platform: StorePlatform;
   storeAppId: string;
   country: string;

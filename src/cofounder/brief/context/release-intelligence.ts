@@ -5,20 +5,20 @@ import { meanOf, percentChange } from '#common/figures.ts';
 import { fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { rounded } from '#common/rounded.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
+import { DAY_MS } from '#common/times.ts';
 import { askGithub } from '#integrations/github.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { recordExperimentFromGithubRelease } from '../../actions/experiments.ts';
 import { githubTokenOf } from '../../actions/github-app/access-token.ts';
 import { resolveGithubExecution } from '../../actions/github-app/execution.ts';
-import { DAY_MS } from '../../orchestration/signals.ts';
 import { loadIntegrations } from '../run/actor/integrations.ts';
 import { INSTALL_COLUMNS, reportedInstalls } from './google-play-metrics.ts';
 import type { BriefedApp } from './owner-conversations.ts';
 
 type ReleasedApp = BriefedApp & { userId: string; platform: StorePlatform; storeAppId: string };
 
-export type GithubRelease = {
+type GithubRelease = {
   tag_name: string;
   name: string | null;
   html_url: string;
@@ -29,15 +29,15 @@ export type GithubRelease = {
 };
 
 /** A day's figure; percentages for what is a rate. */
-export type DayFigure = { day: string; measure: Measure; value: number };
+type DayFigure = { day: string; measure: Measure; value: number };
 
 type Measure = 'downloads' | 'revenue' | 'impressions' | 'crash rate' | 'ANR rate';
 
-export type ReviewAt = { at: string; rating: number | null; text: string };
+type ReviewAt = { at: string; rating: number | null; text: string };
 
 type Change = { before: number | null; after: number | null; deltaPct: number | null };
 
-export type ReleaseReport = {
+type ReleaseReport = {
   tagName: string;
   publishedAt: string;
   repo: string;

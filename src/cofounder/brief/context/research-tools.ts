@@ -3,6 +3,7 @@
 import { type ToolSet, tool } from 'ai';
 import { z } from 'zod';
 import { cutText } from '#common/short-text.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { lookUpKeywordRank } from '../../context/keyword-rank.ts';
 import { rights, toolsFor } from '../../context/tool-rights.ts';
 import { searchEpisodes } from '../../memory/facts-and-episodes/episodes.ts';
@@ -14,7 +15,7 @@ import {
   openHypothesis,
 } from '../../memory/hypotheses.ts';
 
-export type ResearchContext = {
+type ResearchContext = {
   ownerEmail: string;
   appId: string;
   country: string;
@@ -30,7 +31,7 @@ const MAX_VALUE_CHARS = 500;
 const RULE_IMPORTANCE = 0.9;
 
 /** What led to a hypothesis can't confirm it as well. */
-const CONFIRMING_AGE_MS = 12 * 3_600_000;
+const CONFIRMING_AGE_MS = 12 * HOUR_MS;
 const UNCONFIRMED =
   "Cannot mark 'confirmed': no evidence recorded from an earlier run. The data that inspired a hypothesis cannot also confirm it. Call update_hypothesis with today's observation and revisit next run, or ask the owner to confirm.";
 

@@ -2,6 +2,7 @@
 
 import type { Retention } from '#common/daily-report-schemas.ts';
 import { isoDay } from '#common/days.ts';
+import { grouped } from '#common/figures.ts';
 import { rounded } from '#common/rounded.ts';
 import { optional } from '#server/optional.ts';
 import { recordSignal } from '../../orchestration/signals.ts';
@@ -132,7 +133,6 @@ export async function evaluateChurnSignal({
   await optional('the signal of a churn spike', null, signal);
 }
 
-const grouped = (value: number) => value.toLocaleString('en-US');
 const percent = (value: number | null) => (value === null ? 'N/A' : `${value.toFixed(1)}%`);
 
 export function formatRetentionForContext(retention: Retention | null): string {

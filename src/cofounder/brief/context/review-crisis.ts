@@ -4,6 +4,7 @@ import { isoDay } from '#common/days.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
+import { DAY_MS, timeDaysAgo } from '#common/times.ts';
 import { syncCustomerReviews } from '#integrations/app-store-connect/customer-reviews.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
@@ -20,7 +21,7 @@ export type CrisisReview = {
   reviewCreatedAt: string;
 };
 
-export type ReviewCrisis = {
+type ReviewCrisis = {
   reviewCount24h: number;
   oneStarCount24h: number;
   /** Shares from 0 to 1; the baseline is that of 30 days. */
@@ -34,7 +35,6 @@ export type ReviewCrisis = {
 };
 
 const WINDOW_DAYS = 30;
-const DAY_MS = 86_400_000;
 const MAX_REVIEWS = 2000;
 
 /** Of fewer reviews nobody can say what is usual. */
@@ -55,7 +55,7 @@ type App = {
 };
 
 export async function detectReviewCrisis(app: App): Promise<ReviewCrisis | null> {
-  const since = new Date(Date.now() - WINDOW_DAYS * DAY_MS).toISOString();
+  const since = timeDaysAgo(WINDOW_DAYS);
   const reviews = await (app.platform === 'google' ? playReviews : appStoreReviews)(app, since);
   return evaluateReviewCrisis(reviews);
 }

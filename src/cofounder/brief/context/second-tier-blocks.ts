@@ -8,6 +8,7 @@ import { getTrackedAppsForUser } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { tryGetWebSupabase } from '#server/web-database.ts';
+import { rankLabel } from './blocks.ts';
 import { type BriefedApp, section } from './owner-conversations.ts';
 
 const TIMELINE_DAYS = 30;
@@ -156,8 +157,7 @@ function alertInWords({ events, event }: Record<string, unknown>): string | null
   }
   const { keyword, country, newRank } = fieldsOf(event);
   if (!trimmedText(keyword)) return null;
-  const rank = newRank ? `#${newRank}` : 'unranked';
-  return `"${keyword}" (${String(country ?? '').toUpperCase()}) now ${rank}`;
+  return `"${keyword}" (${String(country ?? '').toUpperCase()}) now ${rankLabel(newRank)}`;
 }
 
 /** Transactions tell the owner, not the app: whose they are is only certain of a single one. */

@@ -3,12 +3,13 @@
 import type { TableRow } from '#common/database.ts';
 import { addDays, isoDaysAgo } from '#common/days.ts';
 import { medianOf, moneyText, sumOf } from '#common/figures.ts';
+import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { tryGetWebSupabase } from '#server/web-database.ts';
 import { type BriefedApp, section } from './owner-conversations.ts';
 
-export type DownloadDay = { date: string; downloads: number };
+type DownloadDay = { date: string; downloads: number };
 export type Spike = DownloadDay & { median: number };
 
 const SERIES_DAYS = 30;
@@ -224,7 +225,7 @@ async function readNotifications({ ownerEmail, appId }: BriefedApp): Promise<str
     .select('notification_type, subtype')
     .eq('owner_email', ownerEmail)
     .eq('apple_app_id', appId)
-    .gte('received_at', new Date(Date.now() - NOTIFICATION_DAYS * 86_400_000).toISOString())
+    .gte('received_at', timeDaysAgo(NOTIFICATION_DAYS))
     .limit(2000);
   return formatServerNotifications(data);
 }

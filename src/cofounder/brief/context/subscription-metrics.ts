@@ -3,6 +3,7 @@
 import type { TableRow } from '#common/database.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { rounded } from '#common/rounded.ts';
+import { timeDaysAgo } from '#common/times.ts';
 import { subscriptionTotals } from '#integrations/app-store-connect/subscription-totals.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
@@ -48,7 +49,7 @@ async function loadRecentSubscriptionEvents(
     .select('occurred_at, notification_type, subtype, product_id, price_cents, storefront')
     .eq('owner_email', ownerEmail)
     .eq('apple_app_id', appId)
-    .gte('occurred_at', new Date(Date.now() - RECENT_EVENTS_DAYS * 86_400_000).toISOString())
+    .gte('occurred_at', timeDaysAgo(RECENT_EVENTS_DAYS))
     .order('occurred_at', { ascending: false })
     .limit(RECENT_EVENTS_LIMIT);
   return data.map((event) => ({

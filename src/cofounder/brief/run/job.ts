@@ -24,10 +24,10 @@ async function noteUnstarted(payload: JobPayload, jobId: string, cause: unknown)
   const { ownerEmail, appId, triggerSource, cadence, internal, catchUpAttempt } = fieldsOf(payload);
   const owner = trimmedText(ownerEmail);
   const runs = supabase.from('cofounder_runs');
-  const { data: own } = await runs.select('id').eq('task_run_id', jobId).limit(1).maybeSingle();
-  if (own || !owner) return;
+  const { data: own } = await runs.select('status').eq('task_run_id', jobId).maybeSingle();
+  if ((own && own.status !== 'queued') || !owner) return;
   const marks: RunMarks = typeof catchUpAttempt === 'number' ? { catchUpAttempt } : {};
-  await supabase.from('cofounder_runs').insert({
+  const row = {
     owner_email: owner,
     app_id: trimmedText(appId),
     status: 'failed',
@@ -38,5 +38,6 @@ async function noteUnstarted(payload: JobPayload, jobId: string, cause: unknown)
     completed_at: new Date().toISOString(),
     error: `The analysis could not begin: ${errorMessage(cause)}`,
     metrics: marks,
-  });
+  };
+  await supabase.from('cofounder_runs').upsert(row, { onConflict: 'task_run_id' });
 }

@@ -3,6 +3,7 @@
 import { isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import { getTrackedKeywordsForApp } from '#server/app-lookup.ts';
 import { cache } from '#server/cache.ts';
@@ -13,7 +14,7 @@ import { getCompanyProfile } from '../../knowledge/profiles.ts';
 type RunCountrySource =
   'tracked_keywords' | 'revenue' | 'ai_visibility' | 'company_profile' | 'default';
 
-export type RunCountry = { country: string; source: RunCountrySource };
+type RunCountry = { country: string; source: RunCountrySource };
 
 export type RunCountrySignals = {
   trackedKeywordCountries?: readonly unknown[];
@@ -26,7 +27,7 @@ export type RunCountrySignals = {
 const DEFAULT_RUN_COUNTRY = 'us';
 const MAX_RANK_COUNTRIES = 3;
 const SALES_WINDOW_DAYS = 30;
-const CACHE_MS = 3_600_000;
+const CACHE_MS = HOUR_MS;
 
 const log = createLogger('run-country');
 

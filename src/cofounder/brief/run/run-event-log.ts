@@ -48,11 +48,13 @@ type Event = Omit<NewRow<'cofounder_run_events'>, 'run_id' | 'owner_email' | 'se
 export class RunLogger {
   readonly #runId: string;
   readonly #ownerEmail: string;
-  #lastSeq = 0;
+  #lastSeq: number;
 
-  constructor(runId: string, ownerEmail: string) {
+  /** `lastSeq` is the place of the newest event, where there are some already. */
+  constructor(runId: string, ownerEmail: string, lastSeq = 0) {
     this.#runId = runId;
     this.#ownerEmail = ownerEmail;
+    this.#lastSeq = lastSeq;
   }
 
   info(name: string, options: EventOptions = {}): Promise<string | null> {

@@ -7,6 +7,7 @@ import type {
 } from '#common/cofounder-api/knowledge-sources.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
+import { timeDaysAgo } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import { requestJson } from '#node/request.ts';
 import { supabase } from '#server/database/client.ts';
@@ -22,7 +23,6 @@ const log = createLogger('cofounder:sync-sources');
 const COLUMNS =
   'id, ownerEmail:owner_email, appId:app_id, kind, externalId:external_id, title, enabled, lastContentHash:last_content_hash, lastSourceId:last_source_id, lastSyncedAt:last_synced_at, lastError:last_error';
 
-const DAY_MS = 86_400_000;
 const READ_MESSAGES = 100;
 
 const subscriptions = () => supabase.from('cofounder_knowledge_sync_sources');
@@ -85,7 +85,7 @@ export async function syncKnowledgeSources(ownerEmail: string): Promise<number> 
 
 /** Marked as read at once, so that the next pass doesn't read them a second time. */
 async function takeUpDue(ownerEmail: string): Promise<KnowledgeSyncSource[]> {
-  const dayAgo = new Date(Date.now() - DAY_MS).toISOString();
+  const dayAgo = timeDaysAgo(1);
   const { data } = await subscriptions()
     .update({ last_synced_at: new Date().toISOString() })
     .eq('owner_email', ownerEmail)

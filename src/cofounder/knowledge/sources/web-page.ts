@@ -12,7 +12,7 @@ const ASIDE =
 const BLOCKS =
   'address, article, blockquote, dd, div, dt, figcaption, h1, h2, h3, h4, h5, h6, li, main, p, pre, section, td, th, tr';
 
-export type WebPage = { title: string | null; text: string };
+type WebPage = { title: string | null; text: string };
 
 /** Raises a sentence for whoever gave the address. */
 export async function readWebPage(url: string): Promise<WebPage> {

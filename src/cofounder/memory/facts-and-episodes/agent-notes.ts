@@ -1,5 +1,7 @@
 /** What the agent may remember by itself, for how long, and which of its notes say the same. */
 
+import { DAY_MS } from '#common/times.ts';
+
 type Refusal = {
   ok: false;
   reason: 'inaction_log' | 'recomputable_metric' | 'unverified_certainty';
@@ -7,7 +9,7 @@ type Refusal = {
   message: string;
 };
 
-export type AgentFactCheck = { ok: true } | Refusal;
+type AgentFactCheck = { ok: true } | Refusal;
 
 const pattern = (...alternatives: string[]) => new RegExp(`\\b(?:${alternatives.join('|')})`, 'i');
 
@@ -114,7 +116,7 @@ export function expiryForFact(fact: DatedFact, now = Date.now()): string | null 
   const isNote =
     fact.source === 'agent' && (fact.kind ?? 'observation') === 'observation' && !fact.reflectionId;
   if (!isNote || !MOMENT.test(wordsOf(fact.key, fact.value))) return null;
-  return new Date(now + JOURNAL_DAYS * 86_400_000).toISOString();
+  return new Date(now + JOURNAL_DAYS * DAY_MS).toISOString();
 }
 
 const TOKEN_RE = /[\p{L}\p{N}]+/gu;

@@ -1,5 +1,6 @@
 /** Which remembered facts a prompt gets when there are more than it can hold. */
 
+import { DAY_MS } from '#common/times.ts';
 import type { MemoryFact } from './facts.ts';
 
 /** Places within the limit that only what the owner said can take. */
@@ -9,7 +10,6 @@ const OWNER_RULE_SLOTS = 10;
 /** How many short-lived notes may compete. */
 const JOURNAL_CONTEXT_SLOTS = 4;
 
-const DAY_MS = 86_400_000;
 const ASKED_APP_WEIGHT = 1.2;
 const KIND_WEIGHTS: Readonly<Record<string, number>> = { anti_pattern: 1.25, constraint: 1.15 };
 
@@ -19,7 +19,7 @@ export function scoreFactForContext(fact: MemoryFact, now = Date.now()): number 
   return fact.importance * fact.confidence * recency * (KIND_WEIGHTS[fact.kind] ?? 1);
 }
 
-export type RankingOptions = {
+type RankingOptions = {
   limit: number;
   appId?: string | null;
   reserved?: number;

@@ -4,7 +4,7 @@ import { embedMemoryText, toVectorLiteral } from './embeddings.ts';
 
 const SIMILARITY_FLOOR = 0.2;
 
-export type MeaningQuery = {
+type MeaningQuery = {
   ownerEmail: string;
   /** Null searches all of the owner's apps. */
   appId: string | null;

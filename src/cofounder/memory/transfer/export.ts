@@ -2,7 +2,7 @@
 
 import type { MemoryFile, StoredEpisode, StoredFact } from '#common/cofounder-api/memory.ts';
 
-export type ExportedMemory = {
+type ExportedMemory = {
   ownerEmail: string;
   /** Null for the whole memory. */
   appId: string | null;

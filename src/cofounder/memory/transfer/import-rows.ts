@@ -9,7 +9,7 @@ import {
 import { asRecord, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { storableText } from '#common/short-text.ts';
 
-export type ImportedFact = {
+type ImportedFact = {
   /** Null holds for all of the owner's apps. */
   appId: string | null;
   key: string;
@@ -19,7 +19,7 @@ export type ImportedFact = {
   importance: number;
 };
 
-export type ImportedEpisode = {
+type ImportedEpisode = {
   appId: string;
   summary: string;
   observedOutcome: string | null;
@@ -98,7 +98,7 @@ function episodeIn(given: unknown): ImportedEpisode | string {
 }
 
 /** What is there already under a key. */
-export type KnownFact = {
+type KnownFact = {
   app_id: string | null;
   key: string;
   value: string;

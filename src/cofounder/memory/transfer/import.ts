@@ -46,7 +46,7 @@ type OverwrittenFact = {
   before_import: unknown;
 };
 
-export type MemoryImportPlan = {
+type MemoryImportPlan = {
   ownerEmail: string;
   mode: 'active' | 'pending';
   changes: FactChange<OverwrittenFact>[];
@@ -199,7 +199,7 @@ async function embedFacts(written: readonly FactText[]): Promise<void> {
 const vectorsOf = async (texts: readonly string[]): Promise<(string | null)[]> =>
   (await embedMemoryTexts(texts)).map((vector) => vector && toVectorLiteral(vector));
 
-export type ImportUndo = { factsRestored: number; factsDeleted: number; episodesDeleted: number };
+type ImportUndo = { factsRestored: number; factsDeleted: number; episodesDeleted: number };
 
 /** Null for an import that nothing is left of. */
 export async function undoImport(ownerEmail: string, batchId: string): Promise<ImportUndo | null> {

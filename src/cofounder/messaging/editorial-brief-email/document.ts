@@ -13,6 +13,7 @@ import {
   WHOLE_BRIEFING_NOTE,
 } from '../brief-email-content.ts';
 import {
+  type Connectable,
   MAX_DESCRIPTION_CHARS,
   moreWaiting,
   RECEIVING_REASON,
@@ -46,6 +47,7 @@ export type EditorialEmailProps = {
   /** `href` is empty where no web page shows the briefing. */
   cta: { href: string; label: string };
   repliesReachCofounder: boolean;
+  unconnected: readonly Connectable[];
 };
 
 export function CofounderEditorialEmail(props: EditorialEmailProps) {
@@ -202,7 +204,8 @@ function ApprovalRows({ approvals }: { approvals: readonly PendingApproval[] }) 
 const link = { color: text, textDecoration: 'underline' };
 const quietLink = { color: muted, textDecoration: 'underline' };
 
-function BriefFooter({ sources, cta, repliesReachCofounder }: EditorialEmailProps) {
+function BriefFooter(props: EditorialEmailProps) {
+  const { sources, cta, repliesReachCofounder, unconnected } = props;
   const { supportEmail } = EMAIL_BRAND;
   const fine = (top: number) => ({ ...TYPE.small, fontSize: 12, paddingTop: top });
   return h(
@@ -243,7 +246,7 @@ function BriefFooter({ sources, cta, repliesReachCofounder }: EditorialEmailProp
         supportEmail && h('a', { href: `mailto:${supportEmail}`, style: quietLink }, supportEmail),
         supportEmail && '.',
       ),
-      h(Channels, { style: fine(8) }),
+      h(Channels, { unconnected, style: fine(8) }),
     ),
   );
 }
@@ -270,18 +273,23 @@ function SourceRow({ source, name, state, text: status, linkLabel, linkUrl }: Da
   );
 }
 
+const CHOICE = new Intl.ListFormat('en-GB', { type: 'disjunction' });
+
 /** Without pages to link to, the words still say where the channels are. */
-function Channels({ style }: { style: object }) {
+function Channels({ unconnected, style }: { unconnected: readonly Connectable[]; style: object }) {
   const { cofounderIntegrationsUrl, alertsUrl } = EMAIL_BRAND;
+  const isHinting = unconnected.length > 0;
+  if (!isHinting && !alertsUrl) return null;
   const name = 'Integrations';
   return h(
     Block,
     { style },
-    'Prefer another channel? Connect Telegram, Slack or GitHub in ',
-    cofounderIntegrationsUrl
-      ? h('a', { href: cofounderIntegrationsUrl, style: quietLink }, name)
-      : name,
-    alertsUrl && ' · ',
+    isHinting && `Prefer another channel? Connect ${CHOICE.format(unconnected)} in `,
+    isHinting &&
+      (cofounderIntegrationsUrl
+        ? h('a', { href: cofounderIntegrationsUrl, style: quietLink }, name)
+        : name),
+    isHinting && alertsUrl && ' · ',
     alertsUrl && h('a', { href: alertsUrl, style: quietLink }, 'Manage notifications'),
   );
 }

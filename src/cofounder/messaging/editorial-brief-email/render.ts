@@ -36,6 +36,7 @@ export async function renderEditorial(
     sources,
     cta: { href: dashboardUrl, label: callToActionLabel(props) },
     repliesReachCofounder: props.repliesReachCofounder ?? false,
+    unconnected: props.unconnected ?? [],
   });
   return (await renderEmail(email)).html;
 }

@@ -21,7 +21,7 @@ export type PickedApp = StorePlace & { hit: StoreHit };
 type Listed = Pick<UserApp, 'app_id' | 'store_app_id' | 'platform'>;
 
 /** Google Play apps are numbered by the user's own list. */
-export function rowOfPicked<App extends Listed>(
+function rowOfPicked<App extends Listed>(
   { hit, platform }: Pick<PickedApp, 'hit' | 'platform'>,
   apps: readonly App[],
 ): App | undefined {

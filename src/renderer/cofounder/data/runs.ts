@@ -2,7 +2,7 @@ import { keepPreviousData, skipToken, useQuery } from '@tanstack/react-query';
 import { runRoutes } from '#common/cofounder-api/runs.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
-import { pollWhile, useCofounderChange, useCofounderQuery } from './requests.ts';
+import { pollWhile, useCofounderQuery, useShownChange } from './requests.ts';
 
 /** Quick enough to follow a run's steps. */
 const POLL_MS = 1000;
@@ -13,14 +13,14 @@ export const LOCAL_JOBS_KEY = ['cofounder-local-jobs'];
 type RunFilter = {
   appId?: string | undefined;
   limit?: number;
-  isAwaited?: boolean;
   enabled?: boolean;
 };
 
+const UNFINISHED = ['queued', 'running'];
+
 /** Newest first. */
-export function useRuns({ appId, limit = 30, isAwaited = false, enabled = true }: RunFilter = {}) {
+export function useRuns({ appId, limit = 30, enabled = true }: RunFilter = {}) {
   const { data: jobs = 0 } = useQuery<number>({ queryKey: LOCAL_JOBS_KEY, queryFn: skipToken });
-  const isExpected = isAwaited || jobs > 0;
   return useCofounderQuery(
     cofounderKeys.runs,
     runRoutes.listRuns,
@@ -28,15 +28,18 @@ export function useRuns({ appId, limit = 30, isAwaited = false, enabled = true }
     {
       retries: 1,
       enabled,
-      refetchInterval: isExpected
-        ? POLL_MS
-        : pollWhile(POLL_MS, ({ runs }) => runs.some(({ status }) => status === 'running')),
+      refetchInterval:
+        jobs > 0
+          ? POLL_MS
+          : pollWhile(POLL_MS, ({ runs }) =>
+              runs.some(({ status }) => UNFINISHED.includes(status)),
+            ),
     },
   );
 }
 
 export const useTriggerRun = () =>
-  useCofounderChange(callCofounder(runRoutes.triggerRun), cofounderKeys.runs);
+  useShownChange(callCofounder(runRoutes.triggerRun), cofounderKeys.runs);
 
 type ReportFilter = {
   appId?: string | undefined;

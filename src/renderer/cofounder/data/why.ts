@@ -2,19 +2,19 @@ import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { type RcaReportEntry, WHY_TASK, whyRoutes } from '#common/cofounder-api/why.ts';
 import type { CofounderJobNotice } from '#common/cofounder-messages.ts';
+import { HOUR_MS, timeDaysAgo } from '#common/times.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
 import { useCofounderQuery } from './requests.ts';
 
 const REPORTS = 20;
-const DAY_MS = 86_400_000;
 const NOTICE_MS = 500;
 const POLL_MS = 5000;
 
 /** In the cloud an analysis starts at once; on this machine it may wait for several briefings. */
 const HOSTED_WAIT_MS = 3 * 60_000;
-const LOCAL_WAIT_MS = 60 * 60_000;
+const LOCAL_WAIT_MS = HOUR_MS;
 
 export const useRcaReports = (appId: string | null) =>
   useCofounderQuery(
@@ -67,7 +67,7 @@ async function analyse(
   try {
     const now = Date.now();
     const timeRange = {
-      from: new Date(now - days * DAY_MS).toISOString(),
+      from: timeDaysAgo(days, now),
       to: new Date(now).toISOString(),
     };
     const { triggerRunId } = await callCofounder(whyRoutes.triggerWhyAgent)({

@@ -78,7 +78,7 @@ export function CofounderOverviewPage() {
 
 /** Known where the co-founder runs on this machine. */
 function NextBriefing() {
-  const { data: runtime } = useCofounderRuntime();
+  const { data: runtime } = useCofounderRuntime({ isWatched: true });
   return runtime?.mode === 'local' ? scheduleLine(runtime.scheduler) : null;
 }
 

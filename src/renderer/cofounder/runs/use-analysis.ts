@@ -1,7 +1,7 @@
 /** Starting an analysis, and following it until its briefing is there. */
 
 import { useQueryClient } from '@tanstack/react-query';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import type { CofounderRun } from '#common/cofounder-api/runs.ts';
 import { CofounderApiError } from '../data/calls.ts';
 import { cofounderKeys } from '../data/keys.ts';
@@ -23,19 +23,14 @@ const COOLDOWN =
 /** Of one product, or of whichever runs. */
 export function useAnalysis(appId?: string): Analysis {
   const { mutate, isPending, error } = useTriggerRun();
-  /** The newest run when it was asked for; undefined while none is awaited. */
-  const [newestBefore, setNewestBefore] = useState<string | null>();
-  const isAwaited = newestBefore !== undefined;
-  const { data } = useRuns({ appId, limit: 5, isAwaited });
+  const { data } = useRuns({ appId, limit: 5 });
   const newest = data?.runs[0];
-  const newestId = newest?.id ?? null;
-  if (isAwaited && newestId !== newestBefore) setNewestBefore(undefined);
-  useNewsOf(data && `${newestId} ${newest?.status}`);
+  useNewsOf(data && `${newest?.id} ${newest?.status}`);
   return {
     running: data?.runs.find(({ status }) => status === 'running'),
-    isWaiting: isPending || isAwaited,
+    isWaiting: isPending || Boolean(data?.runs.some(({ status }) => status === 'queued')),
     error: error ? refusalOf(error) : newest?.status === 'failed' ? newest.error : null,
-    start: (chosen) => mutate({ appId: chosen }, { onSuccess: () => setNewestBefore(newestId) }),
+    start: (chosen) => mutate({ appId: chosen }),
   };
 }
 
@@ -46,7 +41,7 @@ function useNewsOf(newest: string | undefined): void {
   useEffect(() => {
     const isNew = seen.current !== undefined && newest !== seen.current;
     seen.current = newest;
-    if (isNew && !newest?.endsWith(' running')) {
+    if (isNew && !/ (?:queued|running)$/.test(newest ?? '')) {
       void queryClient.invalidateQueries({ queryKey: cofounderKeys.all });
     }
   }, [newest, queryClient]);

@@ -121,6 +121,7 @@ function LlmSettingsForm({ stored, catalog }: { stored: LlmSettings; catalog: Ll
       <KeyField
         provider={llmProviderLabel(catalog, draft.llmProvider)}
         hasKey={hasKey}
+        isIncluded={catalog.platformAvailable[draft.llmProvider] ?? false}
         draft={draft}
         onChange={change}
       />
@@ -203,11 +204,13 @@ export function ModelSelect({ label, hint, value, models, onChange }: ModelSelec
 type KeyFieldProps = {
   provider: string;
   hasKey: boolean;
+  /** The provider also works without one. */
+  isIncluded: boolean;
   draft: Draft;
   onChange: (part: Partial<Draft>) => void;
 };
 
-function KeyField({ provider, hasKey, draft, onChange }: KeyFieldProps) {
+function KeyField({ provider, hasKey, isIncluded, draft, onChange }: KeyFieldProps) {
   const id = useId();
   return (
     <SettingsFieldStack
@@ -222,7 +225,7 @@ function KeyField({ provider, hasKey, draft, onChange }: KeyFieldProps) {
         type="password"
         autoComplete="off"
         aria-label={`${provider} API key`}
-        placeholder={hasKey ? '•••••••• (saved)' : 'Optional'}
+        placeholder={hasKey ? '•••••••• (saved)' : isIncluded ? 'Optional' : undefined}
         disabled={draft.clearApiKey}
         value={draft.apiKey}
         onChange={(event) => onChange({ apiKey: event.target.value })}

@@ -42,7 +42,7 @@ type Run = WorkflowGraph & {
   hooks: RunHooks;
 };
 
-export type RunResult = {
+type RunResult = {
   lastNodeId: string | null;
   lastOutput: unknown;
   logs: WorkflowRunLog[];

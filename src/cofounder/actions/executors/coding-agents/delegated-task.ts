@@ -8,7 +8,7 @@ import { providerLabel } from '#common/providers.ts';
 
 export type DelegatedTask = ActionOf<'engineering_delegate'>;
 
-export type CodingAgent = (typeof CODING_AGENTS)[number];
+type CodingAgent = (typeof CODING_AGENTS)[number];
 
 const GUARDRAILS = [
   'Explore the target repository before you write code: its manifests and its `services/`, `stores/` and `providers/` folders. Match the patterns that are there.',

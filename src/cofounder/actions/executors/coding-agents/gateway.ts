@@ -11,7 +11,7 @@ import { ServiceError } from '#common/service-error.ts';
 import { assertPublicGatewayUrl, isBlockedHostname } from '#server/public-address.ts';
 import { safePublicFetch, UnsafeFetchError } from '#server/safe-public-fetch.ts';
 
-export type GatewayAgent = 'hermes' | 'openclaw';
+type GatewayAgent = 'hermes' | 'openclaw';
 
 /** Without a key only what everybody may read is asked. */
 export type Gateway = { agent: GatewayAgent; baseUrl: string; key: string | null };

@@ -2,6 +2,7 @@
 
 import { type ProposedText, proposedTextLines } from '#common/action-types.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
+import { grouped } from '#common/figures.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
 import { requestJson } from '#node/request.ts';
@@ -128,7 +129,7 @@ export function formatReportForSlack({
   ];
   if (downloadsLast7d !== null && downloadsLast7d !== undefined) {
     const change = `${(delta ?? -1) >= 0 ? '+' : ''}${delta ?? '?'}%`;
-    lines.push(`*Downloads 7d:* ${downloadsLast7d.toLocaleString('en-US')} (${change})`);
+    lines.push(`*Downloads 7d:* ${grouped(downloadsLast7d)} (${change})`);
   }
   if (highlights.length > 0) {
     const shown = highlights.slice(0, MAX_HIGHLIGHTS);

@@ -1,5 +1,6 @@
 /** An App Store app's new reviews, and those that nobody has answered, as the owner's account has them. */
 
+import { DAY_MS } from '#common/times.ts';
 import { syncCustomerReviews } from '#integrations/app-store-connect/customer-reviews.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
@@ -24,7 +25,7 @@ export async function loadAscReviews(
       .eq('user_id', userId)
       .eq('app_apple_id', appId)
       .order('review_created_at', { ascending: false });
-  const unansweredSince = new Date(Date.now() - UNANSWERED_DAYS * 86_400_000);
+  const unansweredSince = new Date(Date.now() - UNANSWERED_DAYS * DAY_MS);
   const [fresh, unanswered] = await Promise.all([
     reviews().gte('review_created_at', since.toISOString()).limit(MAX_NEW),
     reviews()

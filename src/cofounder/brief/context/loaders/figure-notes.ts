@@ -1,14 +1,13 @@
 /** What the model must know of a store's figures before it judges them. */
 
 import type { StorePlatform } from '#common/store-platform.ts';
+import { DAY_MS } from '#common/times.ts';
 import { getAscCredentialStatus } from '#integrations/app-store-connect/credentials.ts';
 import { getGooglePlayCredentialStatus } from '#integrations/google-play/credentials.ts';
 import type { GooglePlayMetrics } from '../google-play-metrics.ts';
 
 /** The stores publish a day within three. */
 const STALE_AFTER_DAYS = 4;
-
-const DAY_MS = 86_400_000;
 
 const NO_NEWER_DAYS = 'the sync has not added newer days';
 

@@ -1,6 +1,7 @@
 /** Proposals that the owner has left lying for days. */
 
 import { fieldsOf, trimmedText } from '#common/loose-values.ts';
+import { DAY_MS, timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 
 export type StaleAction = {
@@ -18,7 +19,6 @@ export type StaleAction = {
 
 const STALE_AFTER_DAYS = 2;
 const MAX_ACTIONS = 10;
-const DAY_MS = 86_400_000;
 
 /** Newest first. */
 export async function loadStaleActions(
@@ -32,7 +32,7 @@ export async function loadStaleActions(
     .eq('owner_email', ownerEmail)
     .eq('app_id', appId)
     .in('status', ['proposed', 'approved'])
-    .lt('created_at', new Date(now.getTime() - STALE_AFTER_DAYS * DAY_MS).toISOString())
+    .lt('created_at', timeDaysAgo(STALE_AFTER_DAYS, now))
     .order('created_at', { ascending: false })
     .limit(MAX_ACTIONS);
   return data.map((row) => {

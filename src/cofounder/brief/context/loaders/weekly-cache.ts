@@ -1,12 +1,13 @@
 /** Keeps what is slow to get and changes little, such as the judgement of a store listing. */
 
+import { DAY_MS } from '#common/times.ts';
 import { cache } from '#server/cache.ts';
 import { optional } from '#server/optional.ts';
 
-const FOUND_MS = 7 * 86_400_000;
+const FOUND_MS = 7 * DAY_MS;
 
 /** What wasn't there yesterday may be there today. */
-const MISSING_MS = 86_400_000;
+const MISSING_MS = DAY_MS;
 
 export async function weeklyCached<Value>(
   key: string,

@@ -3,6 +3,7 @@
 import type { ExternalAction } from '#common/action-schemas.ts';
 import type { ActionStatus } from '#common/action-types.ts';
 import { unlessRefused } from '#common/database.ts';
+import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
@@ -20,8 +21,6 @@ import { filterIgnoredRecommendations } from '../../../actions/recommendation-fe
 import { filterSemanticDuplicateActions } from '../../../memory/action-history.ts';
 
 type BriefedApp = { ownerEmail: string; appId: string; country: string };
-
-const DAY_MS = 86_400_000;
 
 /** After so many days the same change may be proposed again. */
 const COOLDOWN_DAYS: Readonly<Partial<Record<ActionStatus, number>>> = {

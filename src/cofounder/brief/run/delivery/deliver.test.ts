@@ -12,6 +12,7 @@ import { loadIntegrations } from '../actor/integrations.ts';
 import { RunLogger } from '../run-event-log.ts';
 import { withActionsThisRun } from './actions-this-run.ts';
 import { deliverBriefing } from './deliver.ts';
+import { finishDelivery } from './finish-delivery.ts';
 
 vi.stubEnv('COFOUNDER_CREDENTIALS_SECRET', 'secret');
 const company = createCompany({ days: 1 });
@@ -132,6 +133,40 @@ test('a briefing arrives on every channel, with what waits for the owner', async
 
   await deliver([]);
   expect(slack.messages.at(-1)?.threadTs).toBe(summary?.ts);
+});
+
+test('a delivery that its process cut off goes on where it hadn’t been', async () => {
+  const owner = { owner_email: ownerEmail, app_id: appId };
+  const report = { headline: 'Up', health: {}, highlights: [], prioritizedActions: [] };
+  await client.from('cofounder_preferences').insert({
+    owner_email: ownerEmail,
+    enabled_integrations: Object.keys(connections),
+  });
+  const [{ data: run }, { data: written }] = await Promise.all([
+    client
+      .from('cofounder_runs')
+      .insert({ ...owner, status: 'completed' })
+      .select('id')
+      .single(),
+    client
+      .from('cofounder_reports')
+      .insert({ ...owner, report })
+      .select('id')
+      .single(),
+  ]);
+  const { action } = issue('Fix the alarm');
+  const proposal = { ...owner, report_id: written.id, action_type: action.type, payload: action };
+  await client.from('cofounder_actions').insert([
+    { ...proposal, fingerprint: 'a', status: 'proposed' },
+    { ...proposal, fingerprint: 'b', status: 'rejected' },
+  ]);
+  await new RunLogger(run.id, ownerEmail).info('Sending…', { metadata: { channel: 'telegram' } });
+
+  await finishDelivery({ runId: run.id, reportId: written.id });
+  expect(telegram.messages).toEqual([]);
+  expect(resend.emails).toHaveLength(1);
+  expect(resend.emails[0]?.text.match(/Fix the alarm/g)).toHaveLength(1);
+  expect(slack.messages).toHaveLength(2);
 });
 
 test('what could not be delivered is told, until it can', async () => {

@@ -29,7 +29,7 @@ export async function deliverBriefing(
   for (const { provider, name, send } of CHANNELS) {
     const integration = integrations.find((one) => one.provider === provider && one.enabled);
     if (!integration) continue;
-    await logger.info(`Sending the briefing by ${name}…`);
+    await logger.info(`Sending the briefing by ${name}…`, { metadata: { channel: provider } });
     let failure: string | null = null;
     try {
       for (const id of await send(briefing, integration)) surfaced.add(id);

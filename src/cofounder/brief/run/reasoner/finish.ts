@@ -9,6 +9,7 @@ import { withoutUnsupportedAmounts } from '../../context/briefing-amounts.ts';
 import { applyBriefingGuards } from '../../context/briefing-guards.ts';
 import { stripQueueRefs } from '../../context/briefing-validators.ts';
 import { calibrationMultiplierForAction } from '../../context/calibration.ts';
+import { withoutNeedlessConnecting } from '../../context/connection-advice.ts';
 import type { Thinking } from './thinking.ts';
 
 const REVENUE_METRICS = /revenue|mrr|subscri/i;
@@ -26,7 +27,7 @@ export async function finishReport(
     hasSlack: enabledIntegrations.includes('slack'),
   });
   const { report: onTopic, dropped } = dropExcludedTopics(
-    withCheckedAmounts(bridged, data),
+    withCheckedAmounts(withoutNeedlessConnecting(bridged, thinking.connected), data),
     topics,
   );
   if (dropped > 0) {

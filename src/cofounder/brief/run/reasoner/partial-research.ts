@@ -3,7 +3,7 @@
 import type { StepResult, ToolSet } from 'ai';
 import { cutText } from '#common/short-text.ts';
 
-export type ResearchStep = Pick<StepResult<ToolSet>, 'text' | 'toolCalls' | 'toolResults'>;
+type ResearchStep = Pick<StepResult<ToolSet>, 'text' | 'toolCalls' | 'toolResults'>;
 
 const ARGUMENTS_CHARS = 200;
 const PARTIAL_RESULT_CHARS = 1500;

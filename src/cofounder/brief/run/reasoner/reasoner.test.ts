@@ -63,6 +63,7 @@ async function think(more: Partial<ReasonInput> = {}) {
     country: 'gb',
     cadence: 'daily',
     preferences,
+    connected: [],
     chain: resolveLlmChain({ llmProvider: 'openai' }),
     logger: new RunLogger(runId, ownerEmail),
     parentId: null,

@@ -29,6 +29,8 @@ export type ReasonInput = FailedRun & {
     CofounderPreferences,
     'analysisDepth' | 'enabledIntegrations' | 'briefingExcludeTopics' | 'timezone'
   >;
+  /** The integrations that are, whether or not actions go through them. */
+  connected: readonly string[];
   chain: readonly [ResolvedLlm, ...ResolvedLlm[]];
   logger: RunLogger;
   /** The phase of the run that all events hang under. */

@@ -10,9 +10,11 @@ import { getSuperwallCredentialsFull } from '#integrations/superwall/credentials
 import { getApplicationStatistics } from '#integrations/superwall/reports.ts';
 import { getMetadataExperimentState } from '../../../actions/metadata-cooldown.ts';
 import { loadCurrentMetadata } from '../../../actions/metadata-memory.ts';
+import { critiqueAppScreenshots } from '../../../chat/app-pictures.ts';
 import { getKeywordMovers, getVisibility } from '../../../context/hosted-data/keyword-movers.ts';
 import { getCompetitors } from '../../../context/hosted-data/reviews-and-competitors.ts';
 import { attachedSuperwallAppIdsForProduct } from '../../../context/superwall-apps.ts';
+import type { LlmPreferences } from '../../../models/llm-providers.ts';
 import { formatTrackedKeywords } from '../../context/blocks.ts';
 import { formatCompetitorMoves, loadCompetitorMoves } from '../../context/competitor-moves.ts';
 import { loadAscReviews } from '../../context/loaders/asc-reviews.ts';
@@ -39,14 +41,18 @@ export type Field = {
   facts: MonetizationFacts;
   /** What the owner has connected and can be used. */
   integrations: readonly string[];
+  /** Whose models look at pictures. */
+  preferences: LlmPreferences;
   /** An operator's trial, which leaves nothing with the owner. */
   internal: boolean;
 };
 
-type Section = readonly [title: string, read: (field: Field) => unknown];
+type Section = readonly [title: string, read: (field: Field) => unknown, limitMs?: number];
 
 const MAX_SECTION_CHARS = 12_000;
 const COMPETITORS = 8;
+/** A model looks at ten pictures and writes about them. */
+const CRITIQUE_MS = 90_000;
 const CODING_AGENTS = ['hermes', 'openclaw', 'cursor'];
 
 const UNREAD = "This couldn't be read just now: conclude nothing from it.";
@@ -86,6 +92,7 @@ const SECTIONS: Readonly<Partial<Record<SpecialistAgentId, readonly Section[]>>>
     ],
     ['Visibility in search', forAppStore(({ app }) => getVisibility(app))],
     competitors,
+    ["Icon and screenshots, beside two competitors'", critiquePictures, CRITIQUE_MS],
     ['Texts of the listing', forAppStore(readListing)],
     [
       'Changes of the listing that are still being measured',
@@ -129,8 +136,8 @@ const SECTIONS: Readonly<Partial<Record<SpecialistAgentId, readonly Section[]>>>
 
 /** Each section tells when its source failed, so that silence is never taken for a figure. */
 export async function describeField(agentId: SpecialistAgentId, field: Field): Promise<string> {
-  const sections = (SECTIONS[agentId] ?? []).map(async ([title, read]) => {
-    const data = await collected(title, UNREAD, Promise.resolve(field).then(read));
+  const sections = (SECTIONS[agentId] ?? []).map(async ([title, read, limitMs]) => {
+    const data = await collected(title, UNREAD, Promise.resolve(field).then(read), limitMs);
     const text = textOf(data).trim();
     // What a briefing reads as well has its own heading.
     return text.startsWith('## ') ? text : `## ${title}\n${text}`;
@@ -155,6 +162,10 @@ async function describeReviews({ app, store, since }: Field): Promise<string> {
   const own =
     app.platform === 'apple' ? await loadAscReviews({ ...app, appId: app.storeAppId }, since) : [];
   return formatReviews(store.reviews, own, since);
+}
+
+function critiquePictures({ app, preferences }: Field) {
+  return critiqueAppScreenshots({ ...app, appId: app.storeAppId, preferences });
 }
 
 function readListing({ app, store }: Field) {

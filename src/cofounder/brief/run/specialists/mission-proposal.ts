@@ -8,6 +8,7 @@ import {
 } from '#integrations/growth/localization/mission-planner.ts';
 import { LOCALIZATION_MISSION } from '../../../agents/aso-localization-mission/run.ts';
 import { findOpenMission, listMissions, proposeMission } from '../../../agents/missions.ts';
+import { notifyMissionProposed } from '../../../messaging/mission-notices.ts';
 import type { Field } from './field-data.ts';
 
 type Proposal = NonNullable<SpecialistAgentReport['missionProposal']>;
@@ -45,10 +46,10 @@ ${lines.join('\n') || 'None.'}`;
 export async function storeMissionProposal(
   { title, objective, rationale, estimatedImpact, targetLocales }: Proposal,
   plan: LocalizationMissionPlan,
-  { app: { ownerEmail, appId } }: Field,
+  { app: { ownerEmail, appId, appName } }: Field,
 ): Promise<void> {
   const chosen = plan.targetLocales.filter((locale) => targetLocales.includes(locale));
-  await proposeMission({
+  const { mission, created } = await proposeMission({
     ownerEmail,
     appId,
     agentId: 'aso',
@@ -64,4 +65,5 @@ export async function storeMissionProposal(
       ...(estimatedImpact && { estimatedImpact }),
     },
   });
+  if (mission && created) await notifyMissionProposed(mission, appName);
 }

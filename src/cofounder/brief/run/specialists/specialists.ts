@@ -33,7 +33,7 @@ import {
 } from './mission-proposal.ts';
 import { describeOwnDocuments } from './own-documents.ts';
 
-export type SpecialistsRun = Field & {
+type SpecialistsRun = Field & {
   runId: string;
   preferences: Pick<CofounderPreferences, 'specialistAgents' | 'briefingExcludeTopics'>;
   chain: readonly [ResolvedLlm, ...ResolvedLlm[]];

@@ -53,9 +53,10 @@ export function collected<Value>(
   what: string,
   empty: Value,
   reading: Promise<Value>,
+  limitMs = COLLECTOR_MS,
 ): Promise<Value> {
-  const limit = wait(COLLECTOR_MS, undefined, { ref: false }).then(() => {
-    throw new Error(`no answer within ${COLLECTOR_MS / 1000} seconds`);
+  const limit = wait(limitMs, undefined, { ref: false }).then(() => {
+    throw new Error(`no answer within ${limitMs / 1000} seconds`);
   });
   return optional(what, empty, Promise.race([reading, limit]));
 }

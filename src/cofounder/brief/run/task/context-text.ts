@@ -61,6 +61,10 @@ import {
   getInterimActivity,
   getRecurringResistance,
 } from '../../context/continuity.ts';
+import {
+  formatOpportunitiesForBrief,
+  loadOpportunitiesForBrief,
+} from '../../context/keyword-opportunities.ts';
 import { loadAscReviews } from '../../context/loaders/asc-reviews.ts';
 import { excludeOwnApps, reconcileKeywordMovers } from '../../context/loaders/own-and-tracked.ts';
 import { loadTrackedKeywords } from '../../context/loaders/tracked-keywords.ts';
@@ -163,6 +167,11 @@ const BLOCKS: readonly Block[] = [
   ],
   ['the judgement of the listing', ({ store }) => formatAsoBrief(store.aso)],
   ['keywords', describeKeywords],
+  [
+    'keywords to win',
+    async ({ app: { ownerEmail, appId, platform } }) =>
+      formatOpportunitiesForBrief(await loadOpportunitiesForBrief(ownerEmail, appId, platform)),
+  ],
   ['competitors', describeCompetitors],
   [
     'the moves of competitors',

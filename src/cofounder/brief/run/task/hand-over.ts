@@ -1,10 +1,13 @@
 /** What follows a written briefing: its proposals are dealt with, and the owner hears of it. */
 
+import { getActionTitle } from '#common/action-types.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { writeDelegationSection } from '../../../actions/delegation/briefing-section.ts';
 import { listUnsurfacedPatches } from '../../../knowledge/patches.ts';
 import { recordGoalProgress } from '../../../ledger/goal-progress.ts';
+import { pushActionsAwaitingApproval, pushBriefingReady } from '../../../messaging/mobile-push.ts';
+import { publishToDiary } from '../../../messaging/public-diary.ts';
 import { type ActorResult, runActor } from '../actor/actor.ts';
 import type { ActorContext } from '../actor/actor-context.ts';
 import { withActionsThisRun } from '../delivery/actions-this-run.ts';
@@ -57,8 +60,15 @@ export async function handOver(
     (provider === 'telegram' && suppressTelegramPerApp) ||
     (provider === 'email' && suppressEmailPerApp);
   const channels = integrations.filter(({ provider }) => !isTold(provider));
+  await optional('the public diary', null, publishToDiary(context));
   const { delivered, failures } = await deliverBriefing(briefing, channels, logger);
   if (failures.length > 0) await store(reportWith(failures));
+  // With both left out, the owner gets all apps in one digest.
+  if (!suppressTelegramPerApp || !suppressEmailPerApp) {
+    await pushBriefingReady({ ...context, headline: report.headline });
+  }
+  const waiting = briefing.actions.map(({ id, action }) => ({ id, title: getActionTitle(action) }));
+  await pushActionsAwaitingApproval({ ...context, actions: waiting });
   await optional(
     'the progress of goals',
     undefined,

@@ -10,20 +10,23 @@ import type { RunForApp } from './payload.ts';
 const marksOf = ({ catchUpAttempt }: RunForApp): RunMarks =>
   catchUpAttempt ? { catchUpAttempt } : {};
 
+/** The row of one that the owner asked for has waited for it. */
 export async function openRun(order: RunForApp, taskRunId: string): Promise<string> {
+  const row = {
+    owner_email: order.ownerEmail,
+    app_id: order.appId,
+    status: 'running',
+    trigger_source: order.triggerSource,
+    cadence: order.cadence,
+    country: order.country ?? null,
+    internal: order.internal,
+    task_run_id: taskRunId,
+    started_at: new Date().toISOString(),
+    metrics: marksOf(order),
+  };
   const { data } = await supabase
     .from('cofounder_runs')
-    .insert({
-      owner_email: order.ownerEmail,
-      app_id: order.appId,
-      status: 'running',
-      trigger_source: order.triggerSource,
-      cadence: order.cadence,
-      country: order.country ?? null,
-      internal: order.internal,
-      task_run_id: taskRunId,
-      metrics: marksOf(order),
-    })
+    .upsert(row, { onConflict: 'task_run_id' })
     .select('id')
     .single();
   return data.id;

@@ -12,6 +12,7 @@ import type {
   CompetitorApp,
   StoreReview,
 } from '../../../context/hosted-data/reviews-and-competitors.ts';
+import { rankLabel } from '../../context/blocks.ts';
 import type { AscReview } from '../../context/loaders/asc-reviews.ts';
 import {
   describePlayInstalls,
@@ -129,12 +130,10 @@ export function formatAsoBrief(aso: AsoBrief | null): string {
       .slice(0, MAX_KEYWORDS)
       .map(
         ({ keyword, volume, difficulty, currentRank }) =>
-          `- Opportunity "${keyword}": ${place(currentRank)}, volume ${volume}, difficulty ${difficulty}`,
+          `- Opportunity "${keyword}": ${rankLabel(currentRank)}, volume ${volume}, difficulty ${difficulty}`,
       ),
   ]);
 }
-
-const place = (rank: number | null) => (rank ? `#${rank}` : 'unranked');
 
 export function formatKeywordMovers(movers: KeywordMovers | null): string {
   if (!movers) return '';
@@ -143,7 +142,7 @@ export function formatKeywordMovers(movers: KeywordMovers | null): string {
       .slice(0, MAX_KEYWORDS)
       .map(
         ({ keyword, rankBefore, rankAfter }) =>
-          `"${keyword}" ${place(rankBefore)} → ${place(rankAfter)}`,
+          `"${keyword}" ${rankLabel(rankBefore)} → ${rankLabel(rankAfter)}`,
       );
     return shown.length > 0 ? [`- ${what}: ${shown.join(', ')}`] : [];
   };

@@ -3,6 +3,8 @@ import { isoDaysAgo } from '#common/days.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { setPreRunDataRefresher } from '#server/jobs.ts';
 import { encryptApiKey } from '#server/secret-vault.ts';
+import { startAppStoreLookup } from '../../../../../demo/app-store-lookup.ts';
+import { createCompany } from '../../../../../demo/company.ts';
 import { startModelProviders } from '../../../../../demo/model-providers.ts';
 import { ModelFailure } from '../../../../../demo/models/conversation.ts';
 import { runBriefingJob } from '../job.ts';
@@ -17,7 +19,9 @@ vi.mock('#integrations/growth/localization/mission-planner.ts', async (original)
 vi.stubEnv('COFOUNDER_CREDENTIALS_SECRET', 'secret');
 const { client, clear } = await testDatabase();
 const models = await startModelProviders();
-for (const [name, address] of Object.entries(models.variables)) vi.stubEnv(name, address);
+const store = await startAppStoreLookup(createCompany({ days: 2 }));
+const addresses = { ...models.variables, ...store.variables };
+for (const [name, address] of Object.entries(addresses)) vi.stubEnv(name, address);
 
 const ownerEmail = 'maya@lanternrow.example';
 const userId = '00000000-0000-4000-8000-000000000001';
@@ -203,6 +207,7 @@ test('the specialist of search proposes one mission, in languages that the figur
   await run({ internal: true });
   await run();
   await run();
+  expect(models.conversations.some(({ pictures }) => pictures?.length === 8)).toBe(true);
   const { data } = await client.from('cofounder_missions').select('kind, status, title, params');
   expect(data).toEqual([
     {

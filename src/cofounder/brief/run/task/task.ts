@@ -3,7 +3,7 @@
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { isoDay } from '#common/days.ts';
-import { parseStorePlatform } from '#common/store-platform.ts';
+import { parseStorePlatform, type StorePlatform } from '#common/store-platform.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
 import { getPreRunDataRefresher, type JobPayload } from '#server/jobs.ts';
@@ -39,6 +39,7 @@ import { reason } from '../reasoner/reasoner.ts';
 import { resolveRunCountry } from '../run-country.ts';
 import { RunLogger } from '../run-event-log.ts';
 import { askSpecialists } from '../specialists/specialists.ts';
+import { ensureFreshStoreData } from '../store-freshness.ts';
 import {
   type BriefedListing,
   type Collected,
@@ -181,6 +182,7 @@ async function brief(run: Run): Promise<void> {
       country: app.country,
       cadence: order.cadence,
       preferences: feasible,
+      connected: integrations.flatMap(({ provider, enabled }) => (enabled ? provider : [])),
       chain,
       logger,
       parentId,
@@ -280,14 +282,14 @@ async function refreshFigures(
   logger: RunLogger,
   parentId: string | null,
 ): Promise<void> {
-  const refresh = getPreRunDataRefresher();
-  if (!refresh) return;
+  const refresh =
+    getPreRunDataRefresher() ?? ((store: StorePlatform) => ensureFreshStoreData(ownerEmail, store));
   const builds = buildsOf(await loadOwnerApps(ownerEmail), appId);
   const platforms = new Set([
     platform,
     ...builds.map((build) => parseStorePlatform(build.platform)),
   ]);
-  const results = await Promise.all([...platforms].map(refresh));
+  const results = await Promise.all([...platforms].map((store) => refresh(store)));
   for (const { detail, ...metadata } of results) {
     if (detail) await logger.info(detail, { metadata, parentId });
   }

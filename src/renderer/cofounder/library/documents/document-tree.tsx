@@ -27,7 +27,7 @@ import { Spinner } from '#renderer/ui/states.tsx';
 import { groupByFolder } from './folders.ts';
 import { appNameOf, COMPANY_SCOPE, scopeValue, VISIBILITY_OPTIONS } from './readers.ts';
 
-export type MetadataPatch =
+type MetadataPatch =
   { alwaysInject: boolean } | { visibility: DocumentVisibility } | { appId: string | null };
 
 type DocumentTreeProps = {

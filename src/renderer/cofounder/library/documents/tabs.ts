@@ -3,7 +3,7 @@
 import { create } from 'zustand';
 import { onOwnerChange } from '#renderer/data/session.ts';
 
-export type OpenTabs = { paths: readonly string[]; active: string | null };
+type OpenTabs = { paths: readonly string[]; active: string | null };
 
 const NONE: OpenTabs = { paths: [], active: null };
 

@@ -6,6 +6,7 @@ import { Button, Input, Switch } from '#renderer/ui/controls.tsx';
 import { SettingsGroup, SettingsRow } from '#renderer/ui/settings-page.tsx';
 import type { PreferencesPatch } from '../../preferences-draft.ts';
 import { AppsSubsection } from '../per-app-settings.tsx';
+import { useCofounderRuntime } from '../runtime.ts';
 import { ChoiceRow } from './choice-row.tsx';
 import { type DailySchedule, readDailySchedule, writeDailySchedule } from './daily-schedule.ts';
 import type { PatchPreferences } from './preferences-draft-state.ts';
@@ -131,6 +132,7 @@ type ScheduleRowsProps = {
 };
 
 function ScheduleRows({ crons, onChange }: ScheduleRowsProps) {
+  const runsHere = useCofounderRuntime().data?.mode === 'local';
   const schedule = readDailySchedule(crons);
   if (!schedule) {
     const simple = readDailySchedule(FIRST_SCHEDULE_CRONS);
@@ -160,7 +162,11 @@ function ScheduleRows({ crons, onChange }: ScheduleRowsProps) {
     <>
       <SettingsRow
         label={<label htmlFor="briefs-time">Time of day</label>}
-        hint="It takes a few minutes to write. What was missed comes as soon as Orvanta is open."
+        hint={
+          runsHere
+            ? 'It takes a few minutes to write. What was missed comes as soon as Orvanta is open.'
+            : 'It takes a few minutes to write.'
+        }
       >
         <Input
           id="briefs-time"

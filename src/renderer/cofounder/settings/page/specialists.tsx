@@ -37,7 +37,7 @@ export function Specialists({ draft, onPatch }: SpecialistsProps) {
 }
 
 /** One that was only switched off comes back as it was; one that is removed is forgotten. */
-export function withSpecialist(
+function withSpecialist(
   installs: readonly SpecialistAgentInstall[],
   { id, profileImageUrl }: Pick<SpecialistAgent, 'id' | 'profileImageUrl'>,
   isInstalled: boolean,

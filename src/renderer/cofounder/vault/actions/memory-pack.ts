@@ -4,7 +4,7 @@ import type { ImportPreview, MemoryImport } from '#common/cofounder-api/memory.t
 import { counted } from '#common/counted.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 
-export type MemoryPack = Pick<MemoryImport, 'facts' | 'episodes'>;
+type MemoryPack = Pick<MemoryImport, 'facts' | 'episodes'>;
 
 /** Null for what is no JSON. */
 export function readPack(text: string): MemoryPack | null {

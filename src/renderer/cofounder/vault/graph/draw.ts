@@ -76,7 +76,7 @@ function drawRectNode(
 }
 
 /** As long as it may be on the canvas. */
-export function shortLabel(label: string, max: number): string {
+function shortLabel(label: string, max: number): string {
   return label.length > max ? `${label.slice(0, max - 1)}…` : label;
 }
 

@@ -9,7 +9,7 @@ export const SUGGESTIONS = [
   'Search the store for photo editors',
 ] as const;
 
-export type Interpretation = {
+type Interpretation = {
   kind: Exclude<BlockKind, 'start'>;
   toolName: string;
   argsJson: string;

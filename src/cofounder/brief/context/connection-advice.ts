@@ -1,0 +1,43 @@
+/** Takes out of a briefing what asks its owner to connect what is connected. */
+
+import type { DailyReport } from '#common/daily-report-schemas.ts';
+import { keepSentences } from './kept-sentences.ts';
+
+/** How briefings call what lies behind an integration. */
+const NAMES: Readonly<Record<string, string>> = {
+  asc_write: 'app store connect|asc',
+  google_play_write: 'google play|play console',
+  apple_search_ads: 'apple (?:search )?ads',
+  revenuecat: 'revenuecat',
+  superwall: 'superwall',
+  meta_ads: 'meta ads',
+  tiktok_ads: 'tiktok ads',
+  slack: 'slack',
+  telegram: 'telegram',
+  github: 'github',
+  linear: 'linear',
+  notion: 'notion',
+};
+
+type Advised = Pick<DailyReport, 'highlights' | 'prioritizedActions' | 'briefingMarkdown'>;
+
+export function withoutNeedlessConnecting<Report extends Advised>(
+  report: Report,
+  connected: readonly string[],
+): Report {
+  const names = connected.flatMap((provider) => NAMES[provider] ?? []).join('|');
+  if (!names) return report;
+  // "App Store Connect" is a name, and to connect again may be right.
+  const advice = new RegExp(
+    `(?<!app store |re-)\\bconnect(?:ing)?\\b[^.!?]{0,24}?\\b(?:${names})\\b`,
+    'i',
+  );
+  const isSound = (text: string) => !advice.test(text);
+  const { highlights, prioritizedActions, briefingMarkdown } = report;
+  return {
+    ...report,
+    highlights: highlights.filter(({ title, detail }) => isSound(title) && isSound(detail)),
+    prioritizedActions: prioritizedActions.filter(({ action }) => isSound(action)),
+    ...(briefingMarkdown && { briefingMarkdown: keepSentences(briefingMarkdown, isSound) }),
+  };
+}
