@@ -8,7 +8,7 @@ import { addressVariables } from '#node/service-addresses.ts';
 import type { Company } from './company.ts';
 import { type DemoService, startService } from './service.ts';
 
-export type CloudflareMailService = DemoService & {
+type CloudflareMailService = DemoService & {
   variables: Record<string, string>;
   accountId: string;
   apiToken: string;

@@ -13,7 +13,7 @@ import { type Country, WORLD } from './world.ts';
 export type { Country } from './world.ts';
 export { usdRate } from './world.ts';
 
-export type CompanyOptions = { apps?: number; countries?: number; days?: number };
+type CompanyOptions = { apps?: number; countries?: number; days?: number };
 
 export type Product = {
   id: string;
@@ -149,7 +149,7 @@ function demand(app: CompanyApp, day: string): number {
   return app.size * week * year * Math.max(growth, 0.2);
 }
 
-export type StoreDay = {
+type StoreDay = {
   impressions: number;
   impressionsUnique: number;
   pageViews: number;
@@ -183,17 +183,14 @@ export function storeDay(app: CompanyApp, country: Country, day: string): StoreD
 }
 
 /** Where App Store visits come from, as shares that add up to 1. */
-export const VISIT_SOURCES = [
+const VISIT_SOURCES = [
   { source: 'App Store search', share: 0.62 },
   { source: 'App Store browse', share: 0.21 },
   { source: 'Web referrer', share: 0.11 },
   { source: 'App referrer', share: 0.06 },
 ] as const;
 
-export type Visits = Pick<
-  StoreDay,
-  'impressions' | 'impressionsUnique' | 'pageViews' | 'pageViewsUnique'
->;
+type Visits = Pick<StoreDay, 'impressions' | 'impressionsUnique' | 'pageViews' | 'pageViewsUnique'>;
 
 /** The day's visits by their source; they add up to the day's. */
 export function visitsBySource(day: StoreDay): (Visits & { source: string })[] {
@@ -215,7 +212,7 @@ export function visitsBySource(day: StoreDay): (Visits & { source: string })[] {
   });
 }
 
-export type SubscriptionDay = {
+type SubscriptionDay = {
   /** Paying at the day's end. */
   active: number;
   activeTrials: number;
@@ -495,7 +492,7 @@ export function adDay(
   return { impressions, taps, installs, spend };
 }
 
-export type SearchTermDay = AdDay & {
+type SearchTermDay = AdDay & {
   /** Null for terms that too few people searched for. */
   term: string | null;
 };

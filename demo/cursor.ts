@@ -11,7 +11,7 @@ import { type DemoService, startService } from './service.ts';
 
 type RunStatus = 'CREATING' | 'RUNNING' | 'FINISHED' | 'ERROR' | 'CANCELLED' | 'EXPIRED';
 
-export type CursorAgent = {
+type CursorAgent = {
   id: string;
   runId: string;
   name: string;

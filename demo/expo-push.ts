@@ -6,7 +6,7 @@ import type { LooseRecord } from '#common/loose-values.ts';
 import { addressVariables } from '#node/service-addresses.ts';
 import { type DemoService, startService } from './service.ts';
 
-export type ExpoPushService = DemoService & {
+type ExpoPushService = DemoService & {
   variables: Record<string, string>;
   notices: LooseRecord[];
   /** Tokens of phones on which the application was deleted. */

@@ -15,7 +15,7 @@ import type { Company, CompanyApp } from './company.ts';
 import { consentPage } from './consent-page.ts';
 import { type DemoService, startService } from './service.ts';
 
-export type GitHubIssue = {
+type GitHubIssue = {
   number: number;
   title: string;
   body: string | null;

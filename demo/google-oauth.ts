@@ -9,7 +9,7 @@ import { type GoogleEnv, googleError } from './google-answers.ts';
 const SCOPE_BASE = 'https://www.googleapis.com/auth/';
 const TOKEN_SECONDS = 3599;
 
-export type GoogleAccounts = {
+type GoogleAccounts = {
   /** The key file that the console hands out, as text. */
   serviceAccountJson: string;
   /** `POST /token`. */

@@ -27,7 +27,7 @@ type PlayApp = {
   replies: Map<string, { text: string; time: number }>;
 };
 
-export type PlayStore = {
+type PlayStore = {
   apps: Map<string, PlayApp>;
   /** Drafts of a store entry, by the edit's id. */
   edits: Map<string, StoreEntry>;

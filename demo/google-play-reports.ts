@@ -18,7 +18,7 @@ import {
   usdRate,
 } from './company.ts';
 
-export type ReportFile = {
+type ReportFile = {
   name: string;
   /** Changes with the content: this month's file grows every day. */
   generation: string;
@@ -133,7 +133,7 @@ export function playTotals(company: Company, app: CompanyApp, day: string): Play
 }
 
 /** Whole numbers in the given shares that add up to the total. */
-export function shareOut(total: number, shares: readonly number[]): number[] {
+function shareOut(total: number, shares: readonly number[]): number[] {
   let upTo = 0;
   let given = 0;
   return shares.map((share) => {

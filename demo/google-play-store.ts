@@ -17,7 +17,7 @@ import { type DemoService, startService } from './service.ts';
 import { WORLD } from './world.ts';
 
 /** `id` is the package name. */
-export type PlayListing = StoreListing;
+type PlayListing = StoreListing;
 
 export type GooglePlayStoreService = DemoService & {
   variables: Record<string, string>;

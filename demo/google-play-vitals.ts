@@ -6,7 +6,7 @@ import type { Company } from './company.ts';
 import { type GoogleEnv, googleError, page } from './google-answers.ts';
 import { type AndroidApp, androidApps, playTotals } from './google-play-reports.ts';
 
-export type VitalsDay = {
+type VitalsDay = {
   distinctUsers: number;
   crashRate: number;
   userPerceivedCrashRate: number;

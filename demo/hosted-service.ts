@@ -50,6 +50,7 @@ export async function startHostedService(
     github,
     metaAds,
     tiktokAds,
+    adsPartner,
     resend,
   }: OutsideServices,
 ): Promise<HostedService> {
@@ -87,6 +88,7 @@ export async function startHostedService(
     NOTION_CLIENT_SECRET: notion.oauth.clientSecret,
     META_APP_ID: metaAds.app.id,
     META_APP_SECRET: metaAds.app.secret,
+    ZERNIO_API_KEY: adsPartner.apiKey,
     TIKTOK_APP_ID: tiktokAds.app.id,
     TIKTOK_APP_SECRET: tiktokAds.app.secret,
     REVENUECAT_CLIENT_ID: revenueCat.app.id,

@@ -28,7 +28,7 @@ export const HOSTED_TASKS: JobHandlers = {
 /** In UTC. */
 const SCHEDULES: readonly { cron: string; task: string }[] = [
   { cron: '* * * * *', task: 'cofounder-routine-scheduler' },
-  { cron: '0 * * * *', task: 'cofounder-workflow-scheduler' },
+  { cron: '*/15 * * * *', task: 'cofounder-workflow-scheduler' },
   { cron: '15 * * * *', task: 'store-sync-scheduler' },
 ];
 

@@ -26,7 +26,7 @@ export type LinearService = DemoService & {
 type Team = { id: string; key: string; name: string };
 type Named = { id: string; name: string; team: Team; createdAt: string; updatedAt: string };
 
-export type LinearIssue = {
+type LinearIssue = {
   id: string;
   number: number;
   identifier: string;

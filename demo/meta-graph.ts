@@ -34,7 +34,7 @@ export type MetaGraphService = DemoService & {
 };
 
 type Env = { Bindings: HttpBindings };
-export type GraphItem = Record<string, unknown> & { id: string };
+type GraphItem = Record<string, unknown> & { id: string };
 
 /** What Meta answers to too many requests of one user, with the status 400. */
 export const TOO_MANY_REQUESTS = JSON.stringify({

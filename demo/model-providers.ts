@@ -34,7 +34,7 @@ export type ModelProviders = Record<ModelProvider, DemoService> & {
   close: () => Promise<void>;
 };
 
-export type ModelProviderOptions = {
+type ModelProviderOptions = {
   /** Milliseconds between the pieces of a streamed answer. */
   paceMs?: number;
   /** How much a model can read at once. */

@@ -21,7 +21,7 @@ type Database = {
   isShared: boolean;
 };
 
-export type NotionPage = {
+type NotionPage = {
   id: string;
   databaseId: string;
   properties: LooseRecord;
@@ -29,9 +29,9 @@ export type NotionPage = {
 };
 
 /** Each block with those inside it. */
-export type NotionBlock = { type: string; text: string; children?: NotionBlock[] };
+type NotionBlock = { type: string; text: string; children?: NotionBlock[] };
 
-export type NotionNote = { id: string; title: string; editedAt: string; blocks: NotionBlock[] };
+type NotionNote = { id: string; title: string; editedAt: string; blocks: NotionBlock[] };
 
 export type NotionService = DemoService & {
   variables: Record<string, string>;

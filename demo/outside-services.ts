@@ -28,6 +28,7 @@ import { startTelegram, type TelegramService } from './telegram.ts';
 import { startTikTokBusiness, type TikTokBusinessService } from './tiktok-business.ts';
 import { startWebSearch } from './web-search.ts';
 import { startWebhookReceiver, type WebhookReceiver } from './webhook-receiver.ts';
+import { startZernio } from './zernio.ts';
 
 export type OutsideServices = Awaited<ReturnType<typeof startOutsideServices>>;
 
@@ -45,6 +46,7 @@ export async function startOutsideServices(options: Options = {}) {
   const { company = createCompany(), customersPerProject, hasLimits, paceMs = 0 } = options;
   const limitedMs = hasLimits ? 60_000 : undefined;
   const github = await startGitHub(company);
+  const metaAds = await startMetaGraph(company);
   const services = {
     appStoreConnect: await startAppStoreConnect(company),
     appStore: await startAppStoreLookup(company),
@@ -52,7 +54,8 @@ export async function startOutsideServices(options: Options = {}) {
     adRepository: await startAppleAdRepository(company, {
       limitedMs: hasLimits ? 3000 : undefined,
     }),
-    metaAds: await startMetaGraph(company),
+    metaAds,
+    adsPartner: await startZernio(metaAds),
     tiktokAds: await startTikTokBusiness(company),
     googlePlay: await startGooglePlay(company),
     googlePlayStore: await startGooglePlayStore(company),

@@ -5,7 +5,7 @@ import { sumOf } from '#common/figures.ts';
 import { type Company, type CompanyApp, usdRate } from './company.ts';
 import { between, count } from './noise.ts';
 
-export type SocialStatus = 'ACTIVE' | 'PAUSED';
+type SocialStatus = 'ACTIVE' | 'PAUSED';
 
 export type SocialAd = { id: string; name: string; status: SocialStatus };
 export type SocialAdGroup = SocialAd & { ads: SocialAd[] };
@@ -69,7 +69,7 @@ export type SocialDay = {
   spend: number;
 };
 
-export const NO_DELIVERY: SocialDay = {
+const NO_DELIVERY: SocialDay = {
   impressions: 0,
   reach: 0,
   clicks: 0,
@@ -78,7 +78,7 @@ export const NO_DELIVERY: SocialDay = {
   spend: 0,
 };
 
-export const addDelivery = (one: SocialDay, other: SocialDay): SocialDay => ({
+const addDelivery = (one: SocialDay, other: SocialDay): SocialDay => ({
   impressions: one.impressions + other.impressions,
   reach: one.reach + other.reach,
   clicks: one.clicks + other.clicks,
@@ -89,7 +89,7 @@ export const addDelivery = (one: SocialDay, other: SocialDay): SocialDay => ({
 });
 
 /** One ad on one day. What stands above it has the sum of its ads. */
-export function socialDay(
+function socialDay(
   { currency }: SocialAccount,
   { size }: SocialCampaign,
   ad: SocialAd,

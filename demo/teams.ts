@@ -33,7 +33,7 @@ const MAX_NAME_CHARS = 60;
 const LOG_PAGE = 20;
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
-export type UserOf = (authorization: string) => Promise<RequestUser | null>;
+type UserOf = (authorization: string) => Promise<RequestUser | null>;
 
 export function teamRoutes(database: Promise<LocalDb>, userOf: UserOf): Hono<ServerEnv> {
   async function rowsOf<Row extends object>(sql: string, values: unknown[]): Promise<Row[]> {

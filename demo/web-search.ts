@@ -8,7 +8,7 @@ import { addressVariables } from '#node/service-addresses.ts';
 import type { Company } from './company.ts';
 import { type DemoService, startService } from './service.ts';
 
-export type WebSearchService = DemoService & {
+type WebSearchService = DemoService & {
   variables: Record<string, string>;
   apiKey: string;
   /** The bodies of the searches, in order. */

@@ -33,7 +33,7 @@ test('without a hosted service workflows run here, and say why they are not depl
   await button('Run an ASO audit on my app').click();
   await page.keyboard.press('Control+Enter');
   await log
-    .getByText(/There is no tool "aso_full_audit" on this computer/)
+    .getByText(/No store has an app "orvanta"/)
     .first()
     .waitFor();
   await page.getByLabel('Tool', { exact: true }).fill('search');

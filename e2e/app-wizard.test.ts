@@ -47,6 +47,10 @@ test('a stranger’s app shows what its store tells, and is found again', async 
   await main().getByRole('heading', { name: 'Swell Almanac' }).waitFor();
   const downloads = main().locator('.ui-stat', { hasText: 'Downloads' });
   expect(await downloads.textContent()).toContain('—');
+  await button('View all ads').first().click();
+  await main()
+    .getByRole('radio', { name: /^Meta \d/ })
+    .waitFor();
   await button('Save Report').click();
   await button('Save Report').waitFor({ state: 'detached' });
   await button('App Intelligence').first().click();

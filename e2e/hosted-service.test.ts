@@ -1,40 +1,21 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import path from 'node:path';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { createCompany } from '../demo/company.ts';
-import { type HostedService, startHostedService } from '../demo/hosted-service.ts';
-import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
-import { type Instance, openBrowser, startInstance } from './harness.ts';
+import { openBrowser } from './harness.ts';
+import { besideHostedService } from './hosted.ts';
 import { partsOf } from './screen.ts';
 
 const company = createCompany({ days: 10 });
 const [app, other] = company.apps;
 if (!app || !other) throw new Error('The company has too few apps.');
-const folder = mkdtempSync(path.join(tmpdir(), 'orvanta-hosted-'));
-let outside: OutsideServices;
-let hosted: HostedService;
-let instance: Instance;
+const running = besideHostedService(company);
 
-beforeAll(async () => {
-  outside = await startOutsideServices({ company, customersPerProject: 5 });
-  hosted = await startHostedService(folder, outside);
-  instance = await startInstance({ outside, environment: hosted.variables });
-});
-afterAll(async () => {
-  await instance?.stop();
-  await hosted?.close();
-  await outside?.close();
-  rmSync(folder, { recursive: true, force: true });
-});
-
-const { button, main } = partsOf(() => instance.page);
+const { button, main } = partsOf(() => running.instance.page);
 const section = (name: string) =>
   main().getByRole('navigation', { name: 'Co-founder' }).getByRole('button', { name }).click();
 
 test('Slack is connected by signing in there', async () => {
-  const { page } = instance;
+  const { page } = running.instance;
   await button('Launchmate').click();
   await section('Integrations');
   await main()
@@ -54,14 +35,14 @@ test('Slack is connected by signing in there', async () => {
 
 /** Where the button of the newest message in Slack with one of that name leads. */
 function linkInSlack(name: string): string | undefined {
-  return outside.slack.messages
+  return running.outside.slack.messages
     .toReversed()
     .flatMap(({ blocks }) => blocks.flatMap(({ elements }) => asArray(elements).map(fieldsOf)))
     .flatMap(({ text, url }) => (fieldsOf(text).text === name ? String(url) : []))[0];
 }
 
 test('an action is approved by the link in its message, once, and not by a preview', async () => {
-  const { page } = instance;
+  const { page } = running.instance;
   await section('Overview');
   await button('Run analysis').first().click();
   await page.getByRole('menuitem', { name: app.name }).click();
@@ -72,7 +53,7 @@ test('an action is approved by the link in its message, once, and not by a previ
 
   expect(await (await fetch(link)).text()).toContain('Approve this action?');
   const changes = () =>
-    outside.appStoreConnect.requests.filter((request) => request.startsWith('PATCH '));
+    running.outside.appStoreConnect.requests.filter((request) => request.startsWith('PATCH '));
   expect(changes()).toEqual([]);
   // In another browser, where nobody is signed in.
   const browser = await openBrowser();
@@ -87,11 +68,11 @@ test('an action is approved by the link in its message, once, and not by a previ
   await tab.goto(link);
   await tab.getByText('This action is already applied.').waitFor();
   expect(changes()).toHaveLength(1);
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });
 
 test('a deployed workflow runs without the application', async () => {
-  const { page } = instance;
+  const { page } = running.instance;
   await section('Workflows');
   await button('Deploy').click();
   const dialog = page.getByRole('dialog');
@@ -100,7 +81,7 @@ test('a deployed workflow runs without the application', async () => {
   await dialog.getByRole('button', { name: 'Deploy' }).click();
   await button('Deployed').waitFor();
 
-  const { environment, address } = hosted;
+  const { environment, address } = running.hosted;
   const headers = {
     apikey: environment.SUPABASE_SERVICE_ROLE_KEY ?? '',
     authorization: `Bearer ${environment.TRIGGER_SECRET_KEY}`,
@@ -124,14 +105,14 @@ test('a deployed workflow runs without the application', async () => {
 });
 
 test('a briefing stands in the public diary, without its amounts', async () => {
-  const { page } = instance;
+  const { page } = running.instance;
   await section('Settings');
   await page.getByRole('tab', { name: 'Briefings' }).click();
   await page.getByRole('switch', { name: 'Public diary' }).click();
   await button('Save').click();
   const shown = main().getByText(/\/cofounder\/diary\//);
   await shown.waitFor();
-  await instance.picture('public-diary');
+  await running.instance.picture('public-diary');
   const diary = (await shown.textContent()) ?? '';
   expect((await fetch(diary)).status).toBe(404);
 
@@ -142,5 +123,5 @@ test('a briefing stands in the public diary, without its amounts', async () => {
   const { data } = await (await fetch(diary)).json();
   expect(data.entries).toMatchObject([{ appName: other.name }]);
   expect(data.entries[0].briefing).not.toMatch(/\$ ?\d/);
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });

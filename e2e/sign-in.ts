@@ -9,7 +9,10 @@ export function accessTokenOf(email: string): string {
 /** Signs in as a new or known user of the local service, through its own page. */
 export async function signIn({ page }: Instance, email = 'maren@lanternrow.example') {
   const opened = page.waitForEvent('popup');
-  await page.getByRole('button', { name: 'Continue in your browser' }).click();
+  await page
+    .getByRole('button', { name: /^Continue / })
+    .first()
+    .click();
   const tab = await opened;
   await tab.getByLabel('Name').fill('Maren Holt');
   await tab.getByLabel('E-mail').fill(email);

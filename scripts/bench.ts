@@ -9,7 +9,7 @@ import { readdirSync } from 'node:fs';
 import path from 'node:path';
 
 export type Figure = { name: string; value: number; unit: string; limit: number };
-export type Benchmark = () => Promise<Figure[]>;
+type Benchmark = () => Promise<Figure[]>;
 
 const folder = path.resolve(import.meta.dirname, '..', 'bench');
 const wanted = process.argv.slice(2);

@@ -37,7 +37,7 @@ async function loadStylesheet(id: string, base: string) {
   return { path: file, base: path.dirname(file), content: readFileSync(file, 'utf8') };
 }
 
-export type ForeignClass = { file: string; line: number; name: string };
+type ForeignClass = { file: string; line: number; name: string };
 
 export async function foreignClasses(renderer: string): Promise<ForeignClass[]> {
   const theme = readFileSync(path.join(renderer, 'theme.css'), 'utf8');

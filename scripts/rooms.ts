@@ -48,7 +48,7 @@ const PAGE_FOLDERS = [
 const IMPORT =
   /(?:^|[;\n])\s*(?:import|export)\s+(?:[^'"();]*?\sfrom\s*)?['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]/g;
 
-export type RoomBreach = { file: string; line: number; message: string };
+type RoomBreach = { file: string; line: number; message: string };
 
 /** The breaches in one file, given by its path below `src/`. */
 export function roomBreaches(file: string, text: string): RoomBreach[] {

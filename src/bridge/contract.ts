@@ -155,7 +155,7 @@ export const PUSH_CHANNELS: Readonly<Record<keyof BridgePushes, string>> = {
 };
 
 /** Each subscription returns the function that ends it. */
-export type BridgeSubscriptions = {
+type BridgeSubscriptions = {
   [Method in keyof BridgePushes]: (listener: (push: BridgePushes[Method]) => void) => () => void;
 };
 

@@ -108,7 +108,7 @@ type SubscriptionDay = {
   churn_rate: number;
 };
 
-export type SubscriptionMetrics = DayWindow & {
+type SubscriptionMetrics = DayWindow & {
   appId: string | null;
   totals: {
     /** Of the latest day whose money is known. */

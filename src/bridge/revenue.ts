@@ -115,7 +115,7 @@ export type RoasWorkflowQuery = KeywordIntelligenceQuery & {
 };
 
 /** A part of what RevenueCat attributes to Apple Ads. */
-export type AttributionRow = {
+type AttributionRow = {
   mediaSource: string;
   campaign: null;
   adGroup: null;

@@ -21,8 +21,8 @@ export type Page = {
   onGone: (listener: () => void) => void;
 };
 
-export type RequestHandler = (page: Page, args: unknown[]) => unknown;
-export type MessageListener = (page: Page, args: unknown[]) => void;
+type RequestHandler = (page: Page, args: unknown[]) => unknown;
+type MessageListener = (page: Page, args: unknown[]) => void;
 
 export type BridgeServer = {
   handle: (channel: string, handler: RequestHandler) => void;

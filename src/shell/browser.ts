@@ -22,7 +22,7 @@ export type BrowserOptions = {
   port: number;
 };
 
-export type AppWindow = { path: string; width: number; height: number };
+type AppWindow = { path: string; width: number; height: number };
 
 export type Browser = {
   send: <Result>(method: string, parameters?: object, sessionId?: string) => Promise<Result>;

@@ -1,6 +1,6 @@
 /** What the pages may load and whom they may call. */
 
-export type ContentPolicyOptions = {
+type ContentPolicyOptions = {
   /** Addresses of the services that pages call themselves. */
   services: readonly string[];
   /** Lets the development server's own inline scripts run. */

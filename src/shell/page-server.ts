@@ -20,7 +20,7 @@ export type PageSource = {
   nonce?: string;
 };
 
-export type MediaFile = { path: string; mimeType: string };
+type MediaFile = { path: string; mimeType: string };
 
 export type ReadyApplication = {
   settings: PageSettings;

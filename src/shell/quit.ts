@@ -25,7 +25,7 @@ export function quitWith(steps: () => QuitStep[]): Quit {
   return quit;
 }
 
-export async function runSteps(steps: readonly QuitStep[], limitMs = STEP_MS): Promise<void> {
+async function runSteps(steps: readonly QuitStep[], limitMs = STEP_MS): Promise<void> {
   for (const { name, run } of steps) {
     let timer: NodeJS.Timeout | undefined;
     const limit = new Promise<'late'>((resolve) => {

@@ -16,7 +16,7 @@ import type { Activate, PageServer } from './page-server.ts';
 /** The first instance may still be starting, or ending. */
 const PATIENCE_MS = 15_000;
 
-export type FirstInstance = {
+type FirstInstance = {
   /** `activate` brings the application to the front. */
   answer: (server: PageServer, activate: Activate) => void;
   release: () => void;

@@ -16,7 +16,7 @@ export type SystemTray = {
   destroy: () => Promise<void>;
 };
 
-export type TrayOptions = {
+type TrayOptions = {
   title: string;
   /** An SVG text. */
   icon: string;

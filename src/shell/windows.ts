@@ -14,9 +14,9 @@ import type { PageServer } from './page-server.ts';
 
 const log = createLogger('windows');
 
-export type Bounds = { left: number; top: number; width: number; height: number };
+type Bounds = { left: number; top: number; width: number; height: number };
 
-export type WindowOptions = {
+type WindowOptions = {
   /** Tells the windows apart: the path of the window's page, such as `/`. */
   path: string;
   width: number;

@@ -29,7 +29,7 @@ export const connectApi = <Payload = unknown>(
 
 const FRESH_MS = 60_000;
 
-export const adsConnectKeys = {
+const adsConnectKeys = {
   status: (network: AdNetwork) => ['ads-connect', network],
   accounts: ['ads-connect', 'meta_ads', 'accounts'],
 };

@@ -45,7 +45,7 @@ import {
 } from './store-listing.ts';
 import { APP_TABS, resolveAppDetailTab } from './tabs.tsx';
 
-export type AppDetailProps = {
+type AppDetailProps = {
   userId: string;
   /** The row that the page stands for; null once it isn't in the list any more. */
   app: UserApp | null;

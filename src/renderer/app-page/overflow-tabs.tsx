@@ -2,6 +2,7 @@
 
 import { Check, ChevronDown } from 'lucide-react';
 import { useLayoutEffect, useRef, useState } from 'react';
+import { sumOf } from '#common/figures.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import {
@@ -23,7 +24,7 @@ export const MORE_WIDTH = 120;
 
 /** How many tabs show; the first always does. */
 export function fittingTabs(widths: readonly number[], available: number): number {
-  const total = widths.reduce((sum, width) => sum + width, 0);
+  const total = sumOf(widths);
   if (total <= available) return widths.length;
   let taken = MORE_WIDTH;
   const tooMany = widths.findIndex((width) => {

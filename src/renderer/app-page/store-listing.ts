@@ -2,6 +2,7 @@
 
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
+import { HOUR_MS } from '#common/times.ts';
 import { listStoreListingCountries } from '#renderer/dashboards/storefront-picker.tsx';
 import { desktop } from '#renderer/data/bridge.ts';
 import { supabase } from '#renderer/data/session.ts';
@@ -13,7 +14,7 @@ import {
 import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { getErrorMessage } from '#renderer/ui/states.tsx';
 
-export const STORE_LISTING_SYNC_COOLDOWN_MS = 60 * 60_000;
+export const STORE_LISTING_SYNC_COOLDOWN_MS = HOUR_MS;
 
 /** How long the store isn't asked again; null once it may be. */
 export function getStoreListingSyncCooldownRemainingMs(

@@ -44,7 +44,7 @@ export type AppPage = {
   onRemoveBuild: (build: UserApp) => void;
 };
 
-export type AppTab = {
+type AppTab = {
   /** As links name it. */
   id: string;
   /** What the bar calls it. */

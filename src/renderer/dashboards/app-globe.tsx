@@ -33,7 +33,7 @@ function rankToColor(rank: number): [number, number, number] {
   return rank <= 50 ? [0.94, 0.71, 0.16] : [0.63, 0.63, 0.67];
 }
 
-export type RankedCountry = { countryCode: string; rank: number };
+type RankedCountry = { countryCode: string; rank: number };
 
 export const markersOf = (countries: readonly RankedCountry[]) =>
   countries.flatMap(({ countryCode, rank }) => {

@@ -186,7 +186,7 @@ export function writtenFields(draft: Draft): VersionField[] {
 }
 
 /** The store's texts take the place of those in the draft; what the store doesn't tell stays. */
-export function rebasedTexts(
+function rebasedTexts(
   draft: Draft,
   live: VersionTexts,
   replacesWritten: boolean,

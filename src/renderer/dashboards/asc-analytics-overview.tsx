@@ -117,7 +117,7 @@ const TREND_METRICS: readonly TrendMetric<'impressions' | 'page_views' | 'downlo
   { key: 'downloads', label: 'Downloads' },
 ];
 
-export function keyFigures(
+function keyFigures(
   data: StoreAnalyticsPayload,
   subTotals: SubscriptionTotals | null,
 ): KpiStripItem[] {

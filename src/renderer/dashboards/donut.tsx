@@ -3,7 +3,7 @@ import { ChartContainer, ChartTooltip, ChartTooltipContent } from '#renderer/ui/
 
 const COLOURS = [1, 2, 3, 4, 5, 6].map((place) => `var(--color-series-${place})`);
 
-export type DonutRow = {
+type DonutRow = {
   key: string;
   label: string;
   value: number;

@@ -59,7 +59,7 @@ export function PeriodNote({ provider, from, known_from, series, missing }: Peri
 }
 
 /** Nothing when all days are there. */
-export function MissingDaysNote({ missing }: Pick<PeriodNoteProps, 'missing'>) {
+function MissingDaysNote({ missing }: Pick<PeriodNoteProps, 'missing'>) {
   if (missing.length === 0) return null;
   return (
     <PageMeta className="flex items-start gap-1.5 text-warning">

@@ -29,7 +29,7 @@ import { type ColouredMetric, colourOf } from './metric-colours.ts';
 import { type DailyFigures, fmtPct, shortDay } from './store-figures.ts';
 import { WorldDownloadsMap } from './world-downloads-map.tsx';
 
-export type CardTab = {
+type CardTab = {
   value: string;
   label: ReactNode;
   /** A short figure in the header while the tab is open. */
@@ -83,7 +83,7 @@ export function TabbedCard({ name, tabs, className, bodyClassName }: TabbedCardP
 }
 
 /** Largest first. */
-export type ChannelSource = { key: string; label: string; value: number };
+type ChannelSource = { key: string; label: string; value: number };
 
 type ChannelBodyProps = { sources: readonly ChannelSource[]; emptyNote: string };
 
@@ -103,7 +103,7 @@ export const sumOf = <Key extends string>(
   key: Key,
 ): number => rows.reduce((total, row) => total + row[key], 0);
 
-export type CountryFigure = { country: string; downloads: number };
+type CountryFigure = { country: string; downloads: number };
 
 const countryRows = (countries: readonly CountryFigure[]): BarMeterRow[] =>
   countries.map(({ country, downloads }) => ({

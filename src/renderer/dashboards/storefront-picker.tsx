@@ -14,7 +14,7 @@ import {
   CommandSeparator,
 } from '#renderer/ui/overlays/command.tsx';
 
-export type SyncedStorefront = { country: string; synced_at: string };
+type SyncedStorefront = { country: string; synced_at: string };
 
 type ListingRow = { country: string | null; synced_at: string | null };
 

@@ -29,7 +29,7 @@ const SHAPES = feature(topology, topology.objects.countries).features.map((shape
 
 const nameOf = (code: string) => SHAPES.find((shape) => shape.code === code)?.name || code;
 
-export type CountryInstalls = { country: string | null | undefined; downloads: number | string };
+type CountryInstalls = { country: string | null | undefined; downloads: number | string };
 
 type Sums = { byCountry: ReadonlyMap<string, number>; total: number; max: number };
 

@@ -22,7 +22,7 @@ export {
   TikTok,
 } from '#renderer/ui/brand-marks.tsx';
 
-export type BetaFeatures = {
+type BetaFeatures = {
   features: string[];
   isLoading: boolean;
   hasFeature: (key: string) => boolean;

@@ -122,7 +122,7 @@ export function getStoreCountryOption(code: string): StoreCountryOption | null {
   return STORE_COUNTRY_OPTIONS.find((option) => option.code === wanted) ?? null;
 }
 
-export type StoreLocale = { code: string; name: string; country: string; flag: string };
+type StoreLocale = { code: string; name: string; country: string; flag: string };
 
 /** Languages of App Store listings, each with the country whose flag it shows. */
 export const STORE_LOCALES: readonly StoreLocale[] = (

@@ -1,5 +1,6 @@
 /** One Google Play package's figures, out of answers that hold those of all packages. */
 
+import { meanOf, sumOf } from '#common/figures.ts';
 import { asArray, asRecord, type LooseRecord, parseNumber } from '#common/loose-values.ts';
 
 const recordsOf = (value: unknown): LooseRecord[] =>
@@ -36,27 +37,24 @@ function dayOf(row: LooseRecord) {
 
 type Day = ReturnType<typeof dayOf>;
 
-const sum = (numbers: number[]) => numbers.reduce((total, number) => total + number, 0);
-const mean = (numbers: number[]) => (numbers.length > 0 ? sum(numbers) / numbers.length : null);
-
 function totalsOf(app: LooseRecord | undefined, series: readonly Day[]) {
   const column = (name: keyof Day) =>
     series.flatMap((day) => (typeof day[name] === 'number' ? day[name] : []));
-  const visitors = numberIn(app, 'store_listing_visitors') || sum(column('listing_visitors'));
+  const visitors = numberIn(app, 'store_listing_visitors') || sumOf(column('listing_visitors'));
   const acquisitions =
-    numberIn(app, 'store_listing_acquisitions') || sum(column('listing_acquisitions'));
+    numberIn(app, 'store_listing_acquisitions') || sumOf(column('listing_acquisitions'));
   return {
-    installs: numberIn(app, 'installs') || sum(column('installs')),
+    installs: numberIn(app, 'installs') || sumOf(column('installs')),
     listing_visitors: visitors,
     listing_acquisitions: acquisitions,
     conversion_rate: visitors > 0 ? acquisitions / visitors : 0,
-    uninstalls: sum(column('uninstalls')),
+    uninstalls: sumOf(column('uninstalls')),
     mau: numberIn(app, 'mau') ?? column('mau').at(-1) ?? null,
-    avg_daily_users: mean(column('distinct_users')) ?? 0,
-    avg_crash_rate: mean(column('crash_rate')),
-    avg_anr_rate: mean(column('anr_rate')),
-    avg_user_perceived_crash_rate: mean(column('user_perceived_crash_rate')),
-    avg_user_perceived_anr_rate: mean(column('user_perceived_anr_rate')),
+    avg_daily_users: meanOf(column('distinct_users')) ?? 0,
+    avg_crash_rate: meanOf(column('crash_rate')),
+    avg_anr_rate: meanOf(column('anr_rate')),
+    avg_user_perceived_crash_rate: meanOf(column('user_perceived_crash_rate')),
+    avg_user_perceived_anr_rate: meanOf(column('user_perceived_anr_rate')),
   };
 }
 

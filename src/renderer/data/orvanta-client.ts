@@ -9,7 +9,7 @@ import { mapGooglePlayAnalyticsForPackage } from './google-play-view.ts';
 import { OrvantaApiError } from './hosted-api/error.ts';
 
 /** Members without a value are left out. */
-export type QueryParams = Record<string, string | number | undefined>;
+type QueryParams = Record<string, string | number | undefined>;
 
 export type RequestOptions = {
   method?: string;
@@ -56,7 +56,7 @@ export function createHttpTransport({
   };
 }
 
-export type StoreOptions = { country?: string; platform?: StorePlatform; lang?: string };
+type StoreOptions = { country?: string; platform?: StorePlatform; lang?: string };
 
 /** Google Play answers in a language, the App Store in that of the country. */
 const storeParams = ({ platform, lang }: StoreOptions): QueryParams => ({
@@ -65,8 +65,6 @@ const storeParams = ({ platform, lang }: StoreOptions): QueryParams => ({
 });
 
 const MIN_QUERY_LENGTH = 2;
-
-export type OrvantaClient = ReturnType<typeof createOrvantaClient>;
 
 export function createOrvantaClient(transport: Transport) {
   const get = async (path: string, params: QueryParams, options: StoreOptions) => {
@@ -168,8 +166,6 @@ const superwallParams = ({ applicationId, environment, datePreset }: SuperwallQu
   environment,
   date_preset: datePreset,
 });
-
-export type OrvantaConnectClient = ReturnType<typeof createOrvantaConnectClient>;
 
 /** Data that the hosted service syncs from the user's accounts. */
 export function createOrvantaConnectClient(transport: Transport) {

@@ -182,7 +182,7 @@ export async function getAccessToken(): Promise<string | null> {
   return data.session?.access_token ?? null;
 }
 
-export type SessionAccess = {
+type SessionAccess = {
   session: Session | null;
   user: User | null;
   /** The owner of the workspace in use, whose rows the screens read and write. */

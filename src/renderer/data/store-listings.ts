@@ -13,7 +13,7 @@ export type StoreListing = {
 };
 
 type Told = { listing: StoreListing | null };
-export type ListingRow = { country: string; synced_at: string } & Told;
+type ListingRow = { country: string; synced_at: string } & Told;
 
 const rowsOf = (userAppId: string) =>
   supabase

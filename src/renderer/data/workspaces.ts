@@ -20,7 +20,7 @@ export type WorkspaceSummary = {
   appScope: string[] | null;
 };
 
-export type WorkspaceState = {
+type WorkspaceState = {
   workspaces: WorkspaceSummary[];
   active: WorkspaceSummary | null;
   isLoading: boolean;

@@ -12,7 +12,7 @@ import { ResponsiveContainer, Tooltip } from 'recharts';
 import { cx } from './cx.ts';
 
 /** By data key, or by row name where the rows are the series, as in a pie. */
-export type ChartConfig = Readonly<Record<string, { label?: ReactNode; color?: string }>>;
+type ChartConfig = Readonly<Record<string, { label?: ReactNode; color?: string }>>;
 
 const Config = createContext<ChartConfig>({});
 

@@ -250,7 +250,7 @@ export function DataSourceSecretsSection({
   );
 }
 
-export type SecretRowAction = {
+type SecretRowAction = {
   /** Unique within its row. */
   label: string;
   onSelect: () => void;

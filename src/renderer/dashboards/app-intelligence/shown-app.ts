@@ -92,7 +92,7 @@ export function shownApp(intelligence: LooseRecord, metadata: AppMetadata | null
   };
 }
 
-export type RankedCountry = {
+type RankedCountry = {
   countryCode: string;
   country: string;
   rank: number;

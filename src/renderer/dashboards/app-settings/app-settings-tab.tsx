@@ -134,7 +134,7 @@ function publishedAs(hit: StoreHit, app: UserApp): UserAppChange {
 }
 
 /** The number that an entry begins with, or null. */
-export function leadingAppleId(text: string): number | null {
+function leadingAppleId(text: string): number | null {
   return Number(/^\d+/.exec(text.trim())?.[0]) || null;
 }
 

@@ -65,7 +65,7 @@ export function LinkPlatformDialog({
 }
 
 /** Google Play numbers no apps: only its package name tells that a build is listed already. */
-export async function linkBuild(
+async function linkBuild(
   hit: StoreHit,
   { userId, targetPlatform, productGroupId }: Omit<BuildSearchProps, 'country' | 'setCountry'>,
 ): Promise<UserApp> {

@@ -4,13 +4,14 @@ import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
 import { fieldsOf, parseNumber, trimmedText } from '#common/loose-values.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { getSimilarApps } from '#renderer/data/hosted-api/store-data.ts';
 import { type FoundApp, getCompetitors, getCompetitorTimeline } from './watch-list.ts';
 
 const COMPETITORS_KEY = ['competitors'];
 
-export type WatchListOf = { userId: string; appId: string };
+type WatchListOf = { userId: string; appId: string };
 
 export const useCompetitors = ({ userId, appId }: WatchListOf) =>
   useQuery({
@@ -46,7 +47,7 @@ export function useNewsOfScans(): void {
   );
 }
 
-export type InStore = { platform: StorePlatform; country: string };
+type InStore = { platform: StorePlatform; country: string };
 
 export type SimilarApp = FoundApp & { rating: number | null; reviewsCount: number | null };
 
@@ -66,5 +67,5 @@ export const useSimilarApps = (storeAppId: string, { platform, country }: InStor
     },
     enabled: storeAppId !== '',
     retry: false,
-    staleTime: 60 * 60_000,
+    staleTime: HOUR_MS,
   });

@@ -1,9 +1,9 @@
 /** Where the changes of a competitor stand in its lane of the timeline, and what they are called there. */
 
+import { DAY_MS } from '#common/times.ts';
 import type { StatusTone } from '#renderer/ui/states.tsx';
 import { type CompetitorTimelineEvent, TIMELINE_DAYS } from './watch-list.ts';
 
-const DAY_MS = 86_400_000;
 const PIXELS_A_DAY = 8;
 
 /** The newest changes need room behind them. */
@@ -44,7 +44,7 @@ const TONES: Readonly<Record<string, StatusTone>> = {
 export const eventTone = ({ kind }: Pick<CompetitorTimelineEvent, 'kind'>): StatusTone =>
   TONES[kind] ?? 'success';
 
-export type PlacedEvent<Event> = { event: Event; x: number; level: number };
+type PlacedEvent<Event> = { event: Event; x: number; level: number };
 
 /** Those that would cover each other stand on different levels. */
 export function placeEvents<Event extends Pick<CompetitorTimelineEvent, 'occurred_at'>>(
@@ -64,7 +64,7 @@ export function placeEvents<Event extends Pick<CompetitorTimelineEvent, 'occurre
     });
 }
 
-export type MonthMark = { label: string; x: number };
+type MonthMark = { label: string; x: number };
 
 const monthName = new Intl.DateTimeFormat(undefined, { month: 'short' });
 

@@ -12,7 +12,7 @@ export const useLocalizations = (rowId: string) =>
 const callStore = <Answer>(what: 'pull' | 'publish', body: object) =>
   callOrvantaApi<Answer>('POST', `/connect/localizations/${what}`, body, 'api');
 
-export type LiveTexts = {
+type LiveTexts = {
   locale: string;
   title: string | null;
   subtitle: string | null;

@@ -15,7 +15,7 @@ const ASO_KEY = ['aso'];
 /** Each search of the store takes seconds. */
 const POLL_MS = 4000;
 
-export type ListsOf = {
+type ListsOf = {
   userId: string;
   /** Whose competitors are watched. */
   appId: string;

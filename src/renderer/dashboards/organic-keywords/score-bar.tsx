@@ -3,7 +3,7 @@
 import type { ReactNode } from 'react';
 import { cx } from '#renderer/ui/cx.ts';
 
-export type ScoreTone = 'blue' | 'green' | 'amber';
+type ScoreTone = 'blue' | 'green' | 'amber';
 
 const FILL: Record<ScoreTone, string> = {
   blue: 'bg-info',

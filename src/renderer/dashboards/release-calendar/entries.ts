@@ -31,7 +31,7 @@ export const STATUS_STYLES: Record<VersionStatus, { color: string; label: string
   released: { color: RELEASED_COLOR, label: 'Released' },
 };
 
-export const STORE_COLOR = 'var(--color-series-4)';
+const STORE_COLOR = 'var(--color-series-4)';
 
 const EVENT_COLORS: Readonly<Record<string, string>> = {
   version_release: STORE_COLOR,
@@ -52,7 +52,7 @@ export const formatAppVersionLabel = ({ version_number }: AppVersion): string =>
 export const formatAppVersionDisplayName = ({ version_number }: AppVersion): string =>
   `v${version_number}`;
 
-export const versionDate = (version: AppVersion): string | null =>
+const versionDate = (version: AppVersion): string | null =>
   version.target_date ?? version.released_at ?? version.created_at;
 
 const englishDate = new Intl.DateTimeFormat('en-US', {

@@ -1,6 +1,6 @@
 /** How old a version is, in days, months or years: nothing here happens by the hour. */
 
-const DAY_MS = 86_400_000;
+import { DAY_MS } from '#common/times.ts';
 
 /** "12d ago"; empty for what is no time. */
 export function formatRelative(value: string | null | undefined, now = Date.now()): string {

@@ -50,14 +50,14 @@ export const useRefreshHistory = (rowId: string, country: string) =>
 /** The live texts, as far as a store shows them: never its keywords. */
 export type ProductionMetadata = VersionTexts;
 
-export const listedMetadata = (listing: StoreListing | null): ProductionMetadata => ({
+const listedMetadata = (listing: StoreListing | null): ProductionMetadata => ({
   title: listing?.title ?? null,
   subtitle: listing?.subtitle ?? null,
   description: listing?.description ?? null,
   keywords: null,
 });
 
-export function intelligenceMetadata(
+function intelligenceMetadata(
   record: { app?: unknown; metadata?: unknown },
   listing: StoreListing | null,
 ): ProductionMetadata {

@@ -3,6 +3,7 @@
 import type { RevenueCatTransaction } from '#bridge/revenue.ts';
 import { rounded } from '#common/rounded.ts';
 import { shortSpan } from '#common/time-ago.ts';
+import { DAY_MS } from '#common/times.ts';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
 import { fmtPct } from '../store-figures.ts';
 
@@ -19,8 +20,6 @@ export const sumSeries = (points: readonly { value: number }[]): number =>
 
 export const lastPositive = (points: readonly SeriesPoint[]): number | undefined =>
   points.findLast((point) => point.value > 0)?.value;
-
-const DAY_MS = 86_400_000;
 
 /** "in 2mo", "13d ago". Times come in milliseconds or in seconds. */
 export function epochRelative(time: number | null | undefined, now = Date.now()): string {

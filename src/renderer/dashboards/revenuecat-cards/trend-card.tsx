@@ -18,7 +18,7 @@ const TREND_CONFIG: readonly TrendMetric<TrendKey>[] = [
 type TrendRow = { metric_date: string } & Record<TrendKey, number>;
 
 /** One row for each day of any chart. */
-export function trendRows(series: DashboardSeries): TrendRow[] {
+function trendRows(series: DashboardSeries): TrendRow[] {
   const days = new Map<string, TrendRow>();
   for (const { date } of KPI_CHARTS.flatMap((name) => series[name])) {
     days.set(date, { metric_date: date, revenue: 0, mrr: 0, actives: 0 });

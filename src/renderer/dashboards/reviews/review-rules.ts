@@ -2,10 +2,11 @@
 
 import type { OwnedReview } from '#bridge/reviews.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
+import { DAY_MS } from '#common/times.ts';
 import { alpha3ToAlpha2 } from '#renderer/data/countries.tsx';
 import { langToCountry } from '#renderer/data/language-storefronts.ts';
 
-const WEEK_MS = 7 * 86_400_000;
+const WEEK_MS = 7 * DAY_MS;
 
 export const canReplyViaApi = ({ replyable }: OwnedReview): boolean => replyable;
 

@@ -17,7 +17,7 @@ export function unwrapApiPayload(body: unknown): unknown {
   return record && 'data' in record ? record.data : body;
 }
 
-export function apiError({ status, data }: ApiProxyResult): OrvantaApiError {
+function apiError({ status, data }: ApiProxyResult): OrvantaApiError {
   const body = asRecord(data);
   const error = asRecord(body?.error);
   const message =

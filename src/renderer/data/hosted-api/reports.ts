@@ -69,7 +69,7 @@ export async function deleteReport(id: string): Promise<void> {
   await supabase.from('reports').delete().eq('id', id);
 }
 
-export type ExplorerEntry = TableRow<'app_explorer_history'>;
+type ExplorerEntry = TableRow<'app_explorer_history'>;
 
 export type ExplorerVisit = {
   appId: string;

@@ -140,7 +140,7 @@ export async function getKeywordMetrics(
   return (await client.keywords.metrics(keyword, query)).data;
 }
 
-export type KeywordRanks = { checkedAt: string | null; apps: RankedApp[] };
+type KeywordRanks = { checkedAt: string | null; apps: RankedApp[] };
 
 /** Who comes first in the store's search. */
 export async function getKeywordRanks(
@@ -208,7 +208,7 @@ export type KeywordIdea = {
   competitorRanks: Record<string, number>;
 };
 
-export type AppKeywords = {
+type AppKeywords = {
   keywords: KeywordIdea[];
   /** More are being looked for. */
   discovering: boolean;

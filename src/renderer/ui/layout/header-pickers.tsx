@@ -13,7 +13,7 @@ import {
 } from '../overlays/menu.tsx';
 
 /** The members of a user's app that the pickers read. */
-export type PickableApp = {
+type PickableApp = {
   id: string;
   app_name: string | null;
   store_app_id: string | null;

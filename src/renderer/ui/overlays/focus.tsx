@@ -2,7 +2,7 @@
 
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 
-export type OpenedBy = 'pointer' | 'touch' | 'keyboard';
+type OpenedBy = 'pointer' | 'touch' | 'keyboard';
 
 /** Answers the element to focus; with none, the dialog's first control gets the focus. */
 export type InitialFocus = (openedBy: OpenedBy, surface: HTMLElement) => HTMLElement | null;
