@@ -222,7 +222,7 @@ test.each([
 
   // A save that broke off before its row was written.
   const next = await upsertVaultSecret(null, 'meta', 'token-3');
-  expect([await readVaultSecret(id), await readVaultSecret(next)]).toEqual([null, 'token-3']);
+  expect([next, await readVaultSecret(next)]).toEqual([id, 'token-3']);
   await deleteVaultSecret(next);
   expect(await readVaultSecret(next)).toBeNull();
   await expect(upsertVaultSecret(null, 'meta', ' ')).rejects.toThrow('Secret value is required');

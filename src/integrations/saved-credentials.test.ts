@@ -96,7 +96,8 @@ test.each([
     remove: deleteRevenueCatCredentials,
   },
 ])('$store: a key is saved, replaced in its place and removed', async (store) => {
-  await store.save();
+  // Twice at the same moment, as by a double click.
+  await Promise.all([store.save(), store.save()]);
   expect(await store.read(owner)).toMatchObject(store.saved);
   const places = await secrets();
   await store.save();

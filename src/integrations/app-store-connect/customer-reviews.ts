@@ -25,7 +25,7 @@ export type ReviewResponse = {
   response_last_modified: string | null;
 };
 
-export type CustomerReview = ReviewResponse & {
+type CustomerReview = ReviewResponse & {
   id: string;
   app_apple_id: string;
   rating: number;

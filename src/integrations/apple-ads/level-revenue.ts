@@ -4,11 +4,11 @@
  */
 
 import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
+import { reportCurrencyFor } from './profitability-result.ts';
 import { type AppleAdsMetricRow, type MetricLevel, normalizeKey } from './report-rows.ts';
 import {
   aggregateRevenueByCountryFromKeywordRows,
   joinProfitabilityRows,
-  reportCurrencyFor,
   revenueMapToSegmentLookup,
 } from './revenue-join.ts';
 

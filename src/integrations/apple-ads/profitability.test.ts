@@ -18,7 +18,7 @@ let revenueCat: RevenueCatService;
 let appStore: AppStoreLookupService;
 
 beforeAll(async () => {
-  vi.stubEnv('ORVANTA_USER_DATA', mkdtempSync(path.join(tmpdir(), 'profitability-')));
+  vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'profitability-')));
   apple = await startAppleAds(company);
   revenueCat = await startRevenueCat(company, 2);
   appStore = await startAppStoreLookup(company);

@@ -18,6 +18,13 @@ import { findAppBundles } from './app-bundles.ts';
 import { type ListedCampaign, MAX_PAGE_ROWS, readCampaigns, readPages } from './campaigns.ts';
 import { type AttributionLevel, joinRevenue, type SegmentRevenue } from './level-revenue.ts';
 import {
+  APPLE_REPORTS,
+  type AppleAdsProfitabilityResult,
+  buildProfitabilityInsights,
+  reportCurrencyFor,
+  totalsFor,
+} from './profitability-result.ts';
+import {
   type AppleAdsMetricRow,
   aggregateRows,
   allocateCampaignMetricsToCountries,
@@ -27,15 +34,8 @@ import {
   isSearchTabReportWithoutRowsError,
   type MetricLevel,
   reportRowToMetric,
-  resolveWindow,
 } from './report-rows.ts';
-import {
-  APPLE_REPORTS,
-  type AppleAdsProfitabilityResult,
-  buildProfitabilityInsights,
-  reportCurrencyFor,
-  totalsFor,
-} from './revenue-join.ts';
+import { resolveWindow } from './report-windows.ts';
 import {
   type ReportOptions,
   reportAppleSearchAdsCampaigns,

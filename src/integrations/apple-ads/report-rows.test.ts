@@ -5,14 +5,13 @@ import {
   aggregateRows,
   allocateCampaignMetricsToCountries,
   campaignSupportsKeywordReports,
-  chunkAdsSyncWindows,
   findReportRows,
   isSearchTabReportWithoutRowsError,
   type MetricLevel,
   reportRowToDailyMetrics,
   reportRowToMetric,
-  resolveWindow,
 } from './report-rows.ts';
+import { chunkAdsSyncWindows, resolveWindow } from './report-windows.ts';
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2026-03-10T01:00:00Z') });

@@ -4,7 +4,6 @@
  */
 
 import type { AppleAdsInstallBreakdown } from '#common/ads-payloads.ts';
-import { addDays, type DayWindow, isoDaysAgo } from '#common/days.ts';
 import {
   asArray,
   asRecord,
@@ -19,6 +18,11 @@ import {
 } from '#common/loose-values.ts';
 import { per } from '#common/per.ts';
 import { AppleSearchAdsError } from './access/error.ts';
+import {
+  breakdownOf,
+  parseAppleAdsInstallBreakdown,
+  sumInstallBreakdown,
+} from './install-counts.ts';
 
 export type MetricLevel = 'campaign' | 'adgroup' | 'keyword' | 'search_term' | 'country';
 
@@ -83,42 +87,6 @@ export const isRunning = ({
   !['PAUSED', 'DELETED'].includes(status?.toUpperCase() ?? '') &&
   displayStatus?.toUpperCase() !== 'PAUSED';
 
-// Sync windows
-
-/** Apple keeps two years of daily figures. */
-export const APPLE_ADS_MAX_HISTORY_DAYS = 730;
-
-/** The longest window that one daily report may span. */
-const APPLE_ADS_API_MAX_DAILY_RANGE_DAYS = 90;
-
-const DEFAULT_WINDOW_DAYS = 30;
-
-/** The days cut into windows that one request may ask for, oldest first. */
-export function chunkAdsSyncWindows({ from, to }: DayWindow): DayWindow[] {
-  const windows: DayWindow[] = [];
-  for (let end = to; end >= from; ) {
-    const start = addDays(end, 1 - APPLE_ADS_API_MAX_DAILY_RANGE_DAYS);
-    windows.unshift({ from: start > from ? start : from, to: end });
-    end = addDays(start, -1);
-  }
-  return windows;
-}
-
-function lastDays(days: number): DayWindow {
-  const count = Math.min(Math.max(Math.trunc(days) || 1, 1), APPLE_ADS_MAX_HISTORY_DAYS);
-  return { from: isoDaysAgo(count - 1), to: isoDaysAgo(0) };
-}
-
-/** The given days, or so many that end today. */
-export function resolveWindow(options: {
-  from?: string | undefined;
-  to?: string | undefined;
-  days?: number | undefined;
-}): DayWindow {
-  const { from, to, days = DEFAULT_WINDOW_DAYS } = options;
-  return from && to ? { from, to } : lastDays(days);
-}
-
 // Which reports a campaign has
 
 /** Only ads among search results are sold by keyword. */
@@ -139,116 +107,7 @@ export function isSearchTabReportWithoutRowsError(
   );
 }
 
-// Installs
-
-const INSTALL_COUNTS = [
-  {
-    field: 'installsTapThrough',
-    column: 'installs_tap_through',
-    keys: ['tapInstalls', 'latOffInstalls', 'installsTapThrough'],
-  },
-  {
-    field: 'installsViewThrough',
-    column: 'installs_view_through',
-    keys: ['viewInstalls', 'latOnInstalls', 'installsViewThrough'],
-  },
-  {
-    field: 'newDownloadsTotal',
-    column: 'new_downloads_total',
-    keys: ['totalNewDownloads', 'newDownloads'],
-  },
-  {
-    field: 'redownloadsTotal',
-    column: 'redownloads_total',
-    keys: ['totalRedownloads', 'redownloads'],
-  },
-  {
-    field: 'newDownloadsTapThrough',
-    column: 'new_downloads_tap_through',
-    keys: ['tapNewDownloads', 'newDownloadsTapThrough'],
-  },
-  {
-    field: 'redownloadsTapThrough',
-    column: 'redownloads_tap_through',
-    keys: ['tapRedownloads', 'redownloadsTapThrough'],
-  },
-  {
-    field: 'newDownloadsViewThrough',
-    column: 'new_downloads_view_through',
-    keys: ['viewNewDownloads', 'newDownloadsViewThrough'],
-  },
-  {
-    field: 'redownloadsViewThrough',
-    column: 'redownloads_view_through',
-    keys: ['viewReDownloads', 'redownloadsViewThrough'],
-  },
-  {
-    field: 'preOrdersTotal',
-    column: 'pre_orders_total',
-    keys: ['totalPreOrdersPlaced', 'preOrdersTotal'],
-  },
-  {
-    field: 'preOrdersTapThrough',
-    column: 'pre_orders_tap_through',
-    keys: ['tapPreOrdersPlaced', 'preOrdersTapThrough'],
-  },
-  {
-    field: 'preOrdersViewThrough',
-    column: 'pre_orders_view_through',
-    keys: ['viewPreOrdersPlaced', 'preOrdersViewThrough'],
-  },
-] as const satisfies readonly {
-  field: keyof AppleAdsInstallBreakdown;
-  column: string;
-  keys: readonly string[];
-}[];
-
-function breakdownOf(
-  count: (entry: (typeof INSTALL_COUNTS)[number]) => number,
-): AppleAdsInstallBreakdown {
-  const counts = {} as AppleAdsInstallBreakdown;
-  for (const entry of INSTALL_COUNTS) counts[entry.field] = count(entry);
-  return counts;
-}
-
-export const EMPTY_APPLE_ADS_INSTALL_BREAKDOWN: Readonly<AppleAdsInstallBreakdown> = breakdownOf(
-  () => 0,
-);
-
 type Sources = readonly (LooseRecord | null)[];
-
-function parseAppleAdsInstallBreakdown(sources: Sources): AppleAdsInstallBreakdown {
-  return breakdownOf(({ keys }) => pickNumber(sources, keys));
-}
-
-function sumInstallBreakdown(
-  one: AppleAdsInstallBreakdown,
-  other: AppleAdsInstallBreakdown,
-): AppleAdsInstallBreakdown {
-  return breakdownOf(({ field }) => one[field] + other[field]);
-}
-
-type InstallColumn = (typeof INSTALL_COUNTS)[number]['column'];
-
-export const INSTALL_COLUMNS: readonly InstallColumn[] = INSTALL_COUNTS.map(({ column }) => column);
-
-export type InstallMetricsColumns = Record<InstallColumn, number> & {
-  avg_cpm: number | null;
-  conversion_rate_tap_through: number | null;
-};
-
-/** The columns in which the Apple Ads tables keep a row's breakdown. */
-export function appleAdsInstallBreakdownDbFields(
-  row: AppleAdsInstallBreakdown & Partial<AppleAdsMetricRow>,
-): InstallMetricsColumns {
-  const counts = {} as Record<InstallColumn, number>;
-  for (const { field, column } of INSTALL_COUNTS) counts[column] = row[field];
-  return {
-    ...counts,
-    avg_cpm: row.avgCpm ?? null,
-    conversion_rate_tap_through: row.conversionRateTapThrough ?? null,
-  };
-}
 
 // Campaign schedule
 

@@ -1,17 +1,18 @@
 import { expect, test } from 'vitest';
+import {
+  buildProfitabilityInsights,
+  reportCurrencyFor,
+  totalsFor,
+} from './profitability-result.ts';
 import { type AppleAdsMetricRow, type MetricLevel, reportRowToMetric } from './report-rows.ts';
 import {
-  aggregateRevenueByCountryFromKeywordRows,
-  buildProfitabilityInsights,
   describeRcChartShape,
   extractRevenueBySegment,
   extractRevenueDailyBySegment,
   isProfitabilityAttributionRevenueSegment,
-  joinProfitabilityRows,
-  reportCurrencyFor,
   resolveRevenueSegmentId,
-  totalsFor,
-} from './revenue-join.ts';
+} from './revenue-chart.ts';
+import { aggregateRevenueByCountryFromKeywordRows, joinProfitabilityRows } from './revenue-join.ts';
 
 const segment = (id: string, display_name: string) => ({ id, display_name });
 

@@ -24,8 +24,8 @@ import type { RevenueCatCredentials } from '../revenuecat/credentials.ts';
 import type { AppleAdsCredentials } from './access/token.ts';
 import { readCampaigns } from './campaigns.ts';
 import { getAppleAdsProfitability } from './profitability.ts';
+import type { AppleAdsProfitabilityResult } from './profitability-result.ts';
 import { countryCodes } from './report-rows.ts';
-import type { AppleAdsProfitabilityResult } from './revenue-join.ts';
 import { reviewCountryGate } from './review-gate.ts';
 
 const log = createLogger('roaspilot');

@@ -68,7 +68,7 @@ const verdicts = z.object({
   ),
 });
 
-export type JudgedTerms = {
+type JudgedTerms = {
   relevant: string[];
   /** Worth remembering even where the app isn't found. */
   worthwhile: ReadonlySet<string>;

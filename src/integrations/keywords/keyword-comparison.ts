@@ -26,7 +26,7 @@ const withoutApp = (appId: string, competitorIds: readonly string[]): string[] =
 
 // One competitor
 
-export type ComparedKeyword = {
+type ComparedKeyword = {
   keyword: string;
   yourRank: number | null;
   competitorRank: number | null;

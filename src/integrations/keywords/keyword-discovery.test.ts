@@ -23,7 +23,7 @@ let store: GooglePlayStoreService;
 
 beforeAll(async () => {
   store = await startGooglePlayStore(company);
-  vi.stubEnv('ORVANTA_USER_DATA', mkdtempSync(path.join(tmpdir(), 'keywords-')));
+  vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'keywords-')));
   for (const [name, value] of Object.entries(store.variables)) vi.stubEnv(name, value);
 });
 beforeEach(async () => {

@@ -7,6 +7,7 @@ import { normalizeKeyword } from '#common/keyword.ts';
 import { fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { pMap } from '#common/p-map.ts';
 import { normalizeStoreCountry, type StorePlatform, storeDevice } from '#common/store-platform.ts';
+import { HOUR_MS, timeDaysAgo } from '#common/times.ts';
 import * as appStore from '#integrations/store-data/app-store.ts';
 import * as googlePlay from '#integrations/store-data/google-play.ts';
 import { createLogger } from '#node/logger.ts';
@@ -36,7 +37,6 @@ export type DiscoveryPayload = {
 
 type Progress = (checked: number, total: number) => void;
 
-const DAY_MS = 86_400_000;
 /** More of them would only share the searches that the store allows, and all be late. */
 const RUNS_AT_ONCE = 1;
 const LONGEST_RUN_MS = 15 * 60_000;
@@ -48,7 +48,7 @@ const SUGGESTIONS_A_SEED = 6;
 const SEARCHES_AT_ONCE = 4;
 
 /** A term that was checked since then is left alone. */
-const FRESH_MS = 20 * 3_600_000;
+const FRESH_MS = 20 * HOUR_MS;
 
 /** A competitor that stands so high for a term shows that it belongs to such apps. */
 const TELLING_RANK = 50;
@@ -252,7 +252,7 @@ export async function findRecentBrainstorm(of: {
     .from('keyword_brainstorm_runs')
     .select('started_at, theme_hint, metadata_fingerprint')
     .match({ app_id: of.appId, country: of.country, trigger_reason: of.reason })
-    .gte('started_at', new Date(Date.now() - of.withinDays * DAY_MS).toISOString())
+    .gte('started_at', timeDaysAgo(of.withinDays))
     .order('started_at', { ascending: false })
     .limit(1);
   const { data: row } = await (of.themeHint === null

@@ -1,9 +1,9 @@
 /** How much a term is searched for, and how hard it is to rank for it. */
 
+import { mapChunks } from '#common/chunks.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { meanOf } from '#common/figures.ts';
-import { inParts } from '#common/in-parts.ts';
 import { normalizeKeyword } from '#common/keyword.ts';
 import { pMap } from '#common/p-map.ts';
 import { normalizeStoreCountry, type StorePlatform } from '#common/store-platform.ts';
@@ -185,7 +185,7 @@ export async function readStoredKeywordMetrics(
   country: string,
   platform: StorePlatform = 'apple',
 ): Promise<KeywordMetricsMap> {
-  const rows = await inParts(
+  const rows = await mapChunks(
     [...new Set(keywords.map(normalizeKeyword))].filter(Boolean),
     KEYWORDS_A_REQUEST,
     async (part) => {

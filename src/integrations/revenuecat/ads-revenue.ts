@@ -6,7 +6,7 @@ import {
   extractRevenueDailyBySegment,
   type RevenueDay,
   resolveRevenueSegmentId,
-} from '../apple-ads/revenue-join.ts';
+} from '../apple-ads/revenue-chart.ts';
 import { getChartData, getChartOptions, patientCall, type RevenueCatCall } from './client.ts';
 
 /** The most segments and days that one chart shows. */

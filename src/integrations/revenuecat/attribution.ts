@@ -1,7 +1,7 @@
 /** What led customers to an app, as the app told RevenueCat, and what they have paid since. */
 
 import { asArray, fieldsOf } from '#common/loose-values.ts';
-import { resolveRevenueSegmentId } from '../apple-ads/revenue-join.ts';
+import { resolveRevenueSegmentId } from '../apple-ads/revenue-chart.ts';
 import { getChartOptions, patientCall, readPages } from './client.ts';
 import { listCustomers, ofEachCustomer, readAttributes } from './customers.ts';
 import { customerPath, earned } from './transactions.ts';

@@ -18,7 +18,7 @@ export type RevenueCatCredentials = {
   projectName: string | null;
 };
 
-export type RevenueCatCredentialStatus =
+type RevenueCatCredentialStatus =
   | { connected: false }
   | {
       connected: true;

@@ -26,7 +26,7 @@ const TRANSACTIONS_CACHE_TTL_MS = 60_000;
 
 const cache = new TieredCache();
 
-export type CustomerSummary = {
+type CustomerSummary = {
   customerId: string;
   firstSeenAt: number | null;
   lastSeenAt: number | null;

@@ -40,7 +40,7 @@ const MAX_ERROR = 500;
 
 const inSeconds = (seconds: number) => new Date(Date.now() + seconds * 1000).toISOString();
 
-export type RevenueCatConnectionRow = NonNullable<Awaited<ReturnType<typeof readConnectionRow>>>;
+type RevenueCatConnectionRow = NonNullable<Awaited<ReturnType<typeof readConnectionRow>>>;
 
 export async function readConnectionRow(owner: string) {
   const { data } = await supabase

@@ -4,7 +4,7 @@ import { asArray, asRecord, fieldsOf, parseNumber, trimmedText } from '#common/l
 import { projectPath, rcFetch, readPages } from './client.ts';
 import { embeddedPackages } from './plan-catalog.ts';
 
-export type RcOffering = {
+type RcOffering = {
   id: string;
   lookupKey: string | null;
   displayName: string | null;

@@ -1,5 +1,6 @@
 /** Apple's public records of any app, its search and its charts. */
 
+import { mapChunks } from '#common/chunks.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { normalizeStoreCountry } from '#common/store-platform.ts';
@@ -79,16 +80,12 @@ export async function lookupApp(
 /** Keeps the answer out of the cache: an app can appear at any time. */
 class NotListed extends Error {}
 
-export async function lookupApps(
+export function lookupApps(
   appIds: readonly string[],
   country = 'us',
 ): Promise<AppStoreLookupRecord[]> {
   const storefront = inAppleForm(country);
-  const found: AppStoreLookupRecord[] = [];
-  for (let from = 0; from < appIds.length; from += IDS_A_REQUEST) {
-    found.push(...(await lookUp(appIds.slice(from, from + IDS_A_REQUEST), storefront)));
-  }
-  return found;
+  return mapChunks(appIds, IDS_A_REQUEST, (ids) => lookUp(ids, storefront));
 }
 
 async function lookUp(ids: readonly string[], country: string): Promise<AppStoreLookupRecord[]> {

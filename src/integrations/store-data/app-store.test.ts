@@ -30,7 +30,7 @@ let store: AppStoreLookupService;
 
 beforeAll(async () => {
   store = await startAppStoreLookup(company);
-  vi.stubEnv('ORVANTA_USER_DATA', mkdtempSync(path.join(tmpdir(), 'app-store-')));
+  vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'app-store-')));
   for (const [name, value] of Object.entries(store.variables)) vi.stubEnv(name, value);
 });
 beforeEach(async () => {

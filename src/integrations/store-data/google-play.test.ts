@@ -27,7 +27,7 @@ let store: GooglePlayStoreService;
 
 beforeAll(async () => {
   store = await startGooglePlayStore(company);
-  vi.stubEnv('ORVANTA_USER_DATA', mkdtempSync(path.join(tmpdir(), 'google-play-')));
+  vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'google-play-')));
   for (const [name, value] of Object.entries(store.variables)) vi.stubEnv(name, value);
 });
 beforeEach(async () => {

@@ -1,6 +1,6 @@
 /** Any Google Play app's listing, the apps beside it, and what the store finds and suggests. */
 
-import { load } from 'cheerio';
+import { load } from 'cheerio/slim';
 import { errorMessage } from '#common/error-message.ts';
 import { asArray } from '#common/loose-values.ts';
 import { normalizeStoreCountry } from '#common/store-platform.ts';

@@ -6,7 +6,7 @@
 import { chmodSync, mkdirSync, rmSync } from 'node:fs';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { userDataFolder } from '#node/folders.ts';
+import { connectorFolder } from '#node/folders.ts';
 import { createLogger } from '#node/logger.ts';
 import { getRedis } from '#server/redis.ts';
 
@@ -87,8 +87,9 @@ function openTurns(): DatabaseSync {
   return turns;
 }
 
+/** Every process finds this folder, also one that isn't told where the user's data lie. */
 function openFile(): DatabaseSync | null {
-  const folder = userDataFolder();
+  const folder = connectorFolder();
   const file = path.join(folder, 'store-requests.db');
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });

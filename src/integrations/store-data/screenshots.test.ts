@@ -23,7 +23,7 @@ let google: GooglePlayStoreService;
 beforeAll(async () => {
   apple = await startAppStoreLookup(company);
   google = await startGooglePlayStore(company);
-  vi.stubEnv('ORVANTA_USER_DATA', mkdtempSync(path.join(tmpdir(), 'screenshots-')));
+  vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'screenshots-')));
   for (const [variable, value] of Object.entries({ ...apple.variables, ...google.variables })) {
     vi.stubEnv(variable, value);
   }

@@ -13,7 +13,7 @@ let turns: typeof import('./request-turns.ts');
 beforeEach(async () => {
   store = await startAppStoreLookup(createCompany({ days: 2 }));
   for (const [name, value] of Object.entries(store.variables)) vi.stubEnv(name, value);
-  vi.stubEnv('ORVANTA_USER_DATA', mkdtempSync(path.join(tmpdir(), 'store-access-')));
+  vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'store-access-')));
   vi.resetModules();
   access = await import('./store-access.ts');
   turns = await import('./request-turns.ts');

@@ -1,21 +1,18 @@
 /** Looks at the store page of an app that was just added, saves what it finds, and tells the owner. */
 
 import { z } from 'zod';
-import { isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { createLogger } from '#node/logger.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
 import { isSent, sendEmail } from '#server/email/sending.ts';
-import { cofounderJobs, type JobPayload } from '#server/jobs.ts';
+import type { JobPayload } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
-import { findOwnerApp, loadNewApps, loadOwnerApps } from '#server/owner-apps.ts';
+import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { getWebSupabase } from '#server/web-database.ts';
-import { resolveWebUserIdByEmail } from '#server/web-user.ts';
 import { type AsoAudit, getAsoAudit } from './aso-audit.ts';
+import { ONBOARDING_AUDIT, REPORT_TYPE } from './audit-queue.ts';
 import { buildAsoAuditReadyEmail } from './audit-ready-email.ts';
 import { findOpportunities } from './keyword-opportunities.ts';
-
-const ONBOARDING_AUDIT = 'onboarding-audit';
 
 export type OnboardingAuditResult = {
   appId: number;
@@ -25,7 +22,6 @@ export type OnboardingAuditResult = {
   reason?: 'audit_unavailable';
 };
 
-const REPORT_TYPE = 'aso_audit';
 const TOP = 3;
 
 const log = createLogger(ONBOARDING_AUDIT);
@@ -35,34 +31,6 @@ const payloadOf = z.object({
   appId: z.coerce.number(),
   country: z.string().default('us'),
 });
-
-type NewApp = { ownerEmail: string; appId: string; country: string };
-
-/** Once a day for each app. `delay` gives the search for its keywords time. */
-export const queueOnboardingAudit = ({ ownerEmail, appId, country }: NewApp, delay: string) =>
-  cofounderJobs().trigger(
-    ONBOARDING_AUDIT,
-    { ownerEmail, appId, country },
-    {
-      delay,
-      idempotencyKey: `audit-onboard:${appId}:${country}:${isoDaysAgo(0)}`,
-      tags: [`app:${appId}`, 'reason:onboarding'],
-    },
-  );
-
-/** Audits whose time came while the application was closed. */
-export async function queueMissedAudits(ownerEmail: string): Promise<void> {
-  const userId = await resolveWebUserIdByEmail(ownerEmail);
-  if (!userId) return;
-  const { data: reports } = await getWebSupabase()
-    .from('reports')
-    .select('user_app_id')
-    .match({ user_id: userId, report_type: REPORT_TYPE });
-  const audited = new Set(reports.map((report) => report.user_app_id));
-  for (const { id, appId } of await loadNewApps(userId)) {
-    if (!audited.has(id)) await queueOnboardingAudit({ ownerEmail, appId, country: 'us' }, '1m');
-  }
-}
 
 /** The body of the task. */
 export async function runOnboardingAudit(payload: JobPayload): Promise<OnboardingAuditResult> {

@@ -10,7 +10,8 @@ import {
   startAppStoreLookup,
 } from '../../../../demo/app-store-lookup.ts';
 import { createCompany } from '../../../../demo/company.ts';
-import { queueMissedAudits, runOnboardingAudit } from './audit-task.ts';
+import { queueMissedAudits } from './audit-queue.ts';
+import { runOnboardingAudit } from './audit-task.ts';
 import { findOpportunities } from './keyword-opportunities.ts';
 
 const { client, db, clear } = await testDatabase('hosted');
@@ -24,7 +25,7 @@ let store: AppStoreLookupService;
 
 beforeAll(async () => {
   store = await startAppStoreLookup(company);
-  vi.stubEnv('ORVANTA_USER_DATA', mkdtempSync(path.join(tmpdir(), 'audit-')));
+  vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'audit-')));
   for (const [name, value] of Object.entries(store.variables)) vi.stubEnv(name, value);
 });
 beforeEach(async () => {

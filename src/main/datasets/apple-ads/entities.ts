@@ -7,10 +7,10 @@ import type { AppleAdsInstallBreakdown } from '#common/ads-payloads.ts';
 import { addDays, type DayWindow } from '#common/days.ts';
 import { per } from '#common/per.ts';
 import { rounded } from '#common/rounded.ts';
+import { EMPTY_APPLE_ADS_INSTALL_BREAKDOWN } from '#integrations/apple-ads/install-counts.ts';
 import {
   type AppleAdsMetricRow,
   countryCodes,
-  EMPTY_APPLE_ADS_INSTALL_BREAKDOWN,
   isRunning,
   type MetricLevel,
 } from '#integrations/apple-ads/report-rows.ts';

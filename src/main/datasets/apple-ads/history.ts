@@ -18,11 +18,13 @@ import {
   readPages,
 } from '#integrations/apple-ads/campaigns.ts';
 import {
-  type AppleAdsMetricRow,
   appleAdsInstallBreakdownDbFields,
+  INSTALL_COLUMNS,
+} from '#integrations/apple-ads/install-counts.ts';
+import {
+  type AppleAdsMetricRow,
   campaignSupportsKeywordReports,
   findReportRows,
-  INSTALL_COLUMNS,
   isSearchTabReportWithoutRowsError,
   normalizeKey,
   reportRowToDailyMetrics,

@@ -5,11 +5,14 @@ import type { AdsPerformanceRow, AdsTotals, ProfitabilityInsight } from '#common
 import type { DayWindow } from '#common/days.ts';
 import { joinRevenue } from '#integrations/apple-ads/level-revenue.ts';
 import {
+  buildProfitabilityInsights,
+  totalsFor,
+} from '#integrations/apple-ads/profitability-result.ts';
+import type { MetricLevel } from '#integrations/apple-ads/report-rows.ts';
+import {
   APPLE_ADS_MAX_HISTORY_DAYS,
-  type MetricLevel,
   resolveWindow,
-} from '#integrations/apple-ads/report-rows.ts';
-import { buildProfitabilityInsights, totalsFor } from '#integrations/apple-ads/revenue-join.ts';
+} from '#integrations/apple-ads/report-windows.ts';
 import { readStore, type StoreReader } from '#main/connector/store-reader.ts';
 import { readSegmentRevenue } from '#main/datasets/revenuecat/attribution.ts';
 import type { AnalyticsWindow } from '#main/local-data/store-analytics.ts';

@@ -1,13 +1,14 @@
 /** How profitable the user's Apple Ads are, from what the syncs have stored on this machine. */
 
 import { joinRevenue } from '#integrations/apple-ads/level-revenue.ts';
-import { type MetricLevel, resolveWindow } from '#integrations/apple-ads/report-rows.ts';
 import {
   APPLE_REPORTS,
   type AppleAdsProfitabilityResult,
   buildProfitabilityInsights,
   totalsFor,
-} from '#integrations/apple-ads/revenue-join.ts';
+} from '#integrations/apple-ads/profitability-result.ts';
+import type { MetricLevel } from '#integrations/apple-ads/report-rows.ts';
+import { resolveWindow } from '#integrations/apple-ads/report-windows.ts';
 import { readerOf } from '#main/connector/store-reader.ts';
 import { readSegmentRevenue } from '#main/datasets/revenuecat/attribution.ts';
 import { knownAdsDays, readAdsCampaigns, readAdsEntities } from './entities.ts';

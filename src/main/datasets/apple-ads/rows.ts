@@ -7,8 +7,8 @@ import {
   appleAdsInstallBreakdownDbFields,
   EMPTY_APPLE_ADS_INSTALL_BREAKDOWN,
   type InstallMetricsColumns,
-} from '#integrations/apple-ads/report-rows.ts';
-import type { RevenueDay } from '#integrations/apple-ads/revenue-join.ts';
+} from '#integrations/apple-ads/install-counts.ts';
+import type { RevenueDay } from '#integrations/apple-ads/revenue-chart.ts';
 import { inTransaction } from '#main/connector/store.ts';
 import { writeAttribution } from '#main/datasets/revenuecat/attribution.ts';
 import { revenueCatDb } from '#main/datasets/revenuecat/tables.ts';

@@ -11,12 +11,12 @@ import { AppleSearchAdsError } from '#integrations/apple-ads/access/error.ts';
 import type { AppleAdsCredentials } from '#integrations/apple-ads/access/token.ts';
 import { findAppBundles } from '#integrations/apple-ads/app-bundles.ts';
 import { readCampaigns } from '#integrations/apple-ads/campaigns.ts';
+import { reportCurrencyFor } from '#integrations/apple-ads/profitability-result.ts';
 import {
   APPLE_ADS_MAX_HISTORY_DAYS,
   chunkAdsSyncWindows,
   resolveWindow,
-} from '#integrations/apple-ads/report-rows.ts';
-import { reportCurrencyFor } from '#integrations/apple-ads/revenue-join.ts';
+} from '#integrations/apple-ads/report-windows.ts';
 import { getCredentials, setMeta } from '#main/connector/store.ts';
 import { failureOf } from '#main/datasets/failures.ts';
 import {

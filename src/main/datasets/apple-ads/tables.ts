@@ -1,7 +1,7 @@
 /** Apple Ads' tables in the connector store. Days are `YYYY-MM-DD`, compared as text; ids of the stores are text. */
 
 import type { DatabaseSync } from 'node:sqlite';
-import { INSTALL_COLUMNS } from '#integrations/apple-ads/report-rows.ts';
+import { INSTALL_COLUMNS } from '#integrations/apple-ads/install-counts.ts';
 import { ensureColumn, getDb } from '#main/connector/store.ts';
 
 const ADS_MEASURES = `

@@ -7,7 +7,7 @@ import type { DatabaseSync } from 'node:sqlite';
 import type { DayWindow } from '#common/days.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import type { AttributionLevel, SegmentRevenue } from '#integrations/apple-ads/level-revenue.ts';
-import type { RevenueDay } from '#integrations/apple-ads/revenue-join.ts';
+import type { RevenueDay } from '#integrations/apple-ads/revenue-chart.ts';
 import { readAdsRevenue } from '#integrations/revenuecat/ads-revenue.ts';
 import { listProjectApps } from '#integrations/revenuecat/client.ts';
 import { getMeta, setMeta } from '#main/connector/store.ts';

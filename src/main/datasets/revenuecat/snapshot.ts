@@ -3,7 +3,7 @@
 import { errorMessage } from '#common/error-message.ts';
 import { asArray, type LooseRecord } from '#common/loose-values.ts';
 import { pMap } from '#common/p-map.ts';
-import type { RevenueDay } from '#integrations/apple-ads/revenue-join.ts';
+import type { RevenueDay } from '#integrations/apple-ads/revenue-chart.ts';
 import {
   type ChartPoint,
   chartPointReader,

@@ -125,7 +125,7 @@ function nothingReached(keyCount: number, { failed }: SyncErrors): Error {
 
 // Writing
 
-export type SnapshotsToWrite = {
+type SnapshotsToWrite = {
   /** Those of the attribution. */
   days: DayWindow;
   snapshots: readonly ProjectSnapshot[];

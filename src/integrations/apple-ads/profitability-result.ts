@@ -1,0 +1,161 @@
+/** What an answer about profitable Apple Ads holds beside its rows: totals, insights, and where it comes from. */
+
+import type { AdsPerformanceRow, AdsTotals, ProfitabilityInsight } from '#common/ads-payloads.ts';
+import { per } from '#common/per.ts';
+import { isRunning, type MetricLevel } from './report-rows.ts';
+import { sumUnder } from './revenue-chart.ts';
+import { round, roundKnown } from './revenue-join.ts';
+
+/** The currency in which most was spent. */
+export function reportCurrencyFor(
+  rows: readonly { currency: string; spend: number }[],
+  fallback: string,
+): string {
+  const spend = new Map<string, number>();
+  for (const row of rows) if (row.currency) sumUnder(spend, row.currency, row.spend || 0);
+  let currency = fallback;
+  let most = Number.NEGATIVE_INFINITY;
+  for (const [candidate, sum] of spend) {
+    if (sum > most) [currency, most] = [candidate, sum];
+  }
+  return currency;
+}
+
+export function totalsFor(rows: readonly AdsPerformanceRow[]): Required<AdsTotals> {
+  const sum = (read: (row: AdsPerformanceRow) => number | null | undefined): number =>
+    rows.reduce((total, row) => total + (read(row) || 0), 0);
+  const spend = round(
+    sum((row) => row.spend),
+    2,
+  );
+  const revenue = rows.every((row) => row.revenue !== null)
+    ? round(
+        sum((row) => row.revenue),
+        2,
+      )
+    : null;
+  // A row whose revenue is in another currency than its spend has no profit.
+  const comparable = rows.every((row) => row.profit !== null) ? revenue : null;
+  const installs = sum((row) => row.installs);
+  const taps = sum((row) => row.taps);
+  const impressions = sum((row) => row.impressions);
+  const installsTapThrough = sum((row) => row.installsTapThrough);
+  return {
+    spend,
+    revenue,
+    profit: comparable === null ? null : round(comparable - spend, 2),
+    roas: comparable === null ? null : roundKnown(per(comparable, spend), 4),
+    installs,
+    taps,
+    impressions,
+    avgCpa: roundKnown(per(spend, installs), 2),
+    avgCpt: roundKnown(per(spend, taps), 2),
+    avgCpm: roundKnown(per(spend * 1000, impressions), 2),
+    ttr: roundKnown(per(taps, impressions), 4),
+    conversionRate: roundKnown(per(installs, taps), 4),
+    conversionRateTapThrough:
+      installsTapThrough > 0 ? roundKnown(per(installsTapThrough, taps), 4) : null,
+    installsTapThrough,
+    installsViewThrough: sum((row) => row.installsViewThrough),
+    newDownloadsTotal: sum((row) => row.newDownloadsTotal),
+    redownloadsTotal: sum((row) => row.redownloadsTotal),
+    preOrdersTotal: sum((row) => row.preOrdersTotal),
+  };
+}
+
+export function buildProfitabilityInsights(
+  rows: readonly AdsPerformanceRow[],
+  minSpend: number,
+): ProfitabilityInsight[] {
+  const most = (read: (row: AdsPerformanceRow) => number | null, among = material) =>
+    among.toSorted((one, other) => (read(other) ?? 0) - (read(one) ?? 0));
+  const material = rows.filter((row) => row.spend >= minSpend);
+  // There is nothing to raise or to stop about the others.
+  const running = material.filter(isRunning);
+  const groups: ProfitabilityInsight[] = [
+    {
+      type: 'scale',
+      title: 'Scale candidates',
+      detail: `Rows with ROAS >= 1.5 and at least ${minSpend} spend.`,
+      rows: most((row) => row.roas, running).filter(
+        (row) => (row.roas ?? 0) >= 1.5 && row.installs > 0,
+      ),
+    },
+    {
+      type: 'wasting_spend',
+      title: 'Wasting spend',
+      detail: `Rows spending at least ${minSpend} with weak ROAS or zero installs.`,
+      rows: most((row) => row.spend, running).filter(
+        (row) =>
+          row.revenue !== null &&
+          row.profit !== null &&
+          ((row.roas ?? 0) < 0.7 || row.installs === 0),
+      ),
+    },
+    {
+      type: 'profitable',
+      title: 'Most profitable',
+      detail: 'Highest absolute profit after subtracting Apple Ads spend from RevenueCat revenue.',
+      rows: most((row) => row.profit).filter((row) => (row.profit ?? 0) > 0),
+    },
+    {
+      type: 'no_revenue_attribution',
+      title: 'Revenue attribution unavailable',
+      detail: 'RevenueCat did not expose a matching Apple Search Ads segment for these rows.',
+      rows: rows.filter((row) => row.revenue === null),
+    },
+  ];
+  const found = groups.filter((group) => group.rows.length > 0);
+  if (found.length === 0) {
+    found.push({
+      type: 'needs_more_data',
+      title: 'Needs more data',
+      detail: 'No strong winners or losers crossed the current spend threshold.',
+      rows: most((row) => row.spend, [...rows]),
+    });
+  }
+  return found.map((group) => ({
+    ...group,
+    rows: group.rows
+      .slice(0, 5)
+      .map(({ id, name, campaignName, spend, revenue, profit, roas, installs }) => ({
+        id,
+        name,
+        campaignName,
+        spend,
+        revenue,
+        profit,
+        roas,
+        installs,
+      })),
+  }));
+}
+
+/** From which of Apple's reports the figures of a level come. */
+export const APPLE_REPORTS = {
+  campaign: 'campaigns',
+  adgroup: 'keywords',
+  keyword: 'keywords',
+  search_term: 'searchterms',
+  country: 'countries',
+} as const;
+
+/** The answer to how profitable Apple Ads are at one level, from live reports or from the local store. */
+export type AppleAdsProfitabilityResult = {
+  level: MetricLevel;
+  dateRange: { from: string; to: string };
+  currency: string;
+  campaigns: { id: string; name: string }[];
+  /** Highest spend first. */
+  rows: AdsPerformanceRow[];
+  totals: AdsTotals;
+  insights?: ProfitabilityInsight[];
+  meta: {
+    source: 'live';
+    appleReport: (typeof APPLE_REPORTS)[MetricLevel];
+    revenueSource: 'revenuecat_charts' | null;
+    revenueSegmentId: string | null;
+    revenueAttributionAvailable: boolean;
+    warnings: string[];
+  };
+};
