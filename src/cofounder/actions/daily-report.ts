@@ -2,6 +2,7 @@
 
 import { z } from 'zod';
 import { type ExternalAction, ExternalActionSchema } from '#common/action-schemas.ts';
+import { counted } from '#common/counted.ts';
 import {
   type LlmDailyReport,
   LlmDailyReportObjectSchema,
@@ -85,7 +86,7 @@ export function enforceActionBridge(
   const summary: ExternalAction = {
     type: 'slack_summary',
     channel: options.defaultChannel ?? DEFAULT_CHANNEL,
-    headline: `${urgent.length} high-priority action${urgent.length === 1 ? '' : 's'} need your attention`,
+    headline: `${counted(urgent.length, 'high-priority action')} need your attention`,
     bodyMarkdown: entries.join('\n\n'),
     ...commonActionSource(urgent),
   };

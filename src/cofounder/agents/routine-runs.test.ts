@@ -11,17 +11,22 @@ import { testDatabase } from '#server/database/test-database.ts';
 import { encryptCredentials } from '#server/integration-credentials.ts';
 import { type JobPayload, setCofounderJobRunner } from '#server/jobs.ts';
 import { createCompany } from '../../../demo/company.ts';
+import { startExpoPush } from '../../../demo/expo-push.ts';
 import { startModelProviders } from '../../../demo/model-providers.ts';
 import { startTelegram } from '../../../demo/telegram.ts';
 import { createRoutine, getRoutineById, listRoutineRuns } from '../context/routines.ts';
 import { runRoutineJob, startDueRoutines } from './routine-runs.ts';
 
-const { db, client, clear } = await testDatabase();
+const { db, client, clear } = await testDatabase('hosted');
 const company = createCompany({ days: 1 });
 const { ownerEmail } = company;
-const [models, telegram] = await Promise.all([startModelProviders(), startTelegram(company)]);
-for (const [name, value] of Object.entries({ ...models.variables, ...telegram.variables })) {
-  vi.stubEnv(name, value);
+const [models, telegram, phones] = await Promise.all([
+  startModelProviders(),
+  startTelegram(company),
+  startExpoPush(),
+]);
+for (const { variables } of [models, telegram, phones]) {
+  for (const [name, value] of Object.entries(variables)) vi.stubEnv(name, value);
 }
 
 const started: JobPayload[] = [];
@@ -37,7 +42,7 @@ setCofounderJobRunner({
 });
 afterAll(async () => {
   setCofounderJobRunner(null);
-  await Promise.all([models.close(), telegram.close()]);
+  await Promise.all([models, telegram, phones].map((service) => service.close()));
 });
 
 const userId = '00000000-0000-4000-8000-000000000001';
@@ -98,6 +103,9 @@ test('what is due runs once, also when two processes look at the same moment', a
   });
   expect(await getRoutineById(single.id)).toMatchObject({ status: 'done', runCount: 1 });
   expect(await runsOf(daily)).toMatchObject([{ status: 'completed', output: 'All is well.' }]);
+  // In the chat stands what the owner wrote, without what the model is told besides.
+  const { data: turns } = await client.from('cofounder_ask_threads').select('question');
+  expect(turns).toEqual(Array(2).fill({ question: 'Compare the prices.' }));
 });
 
 test('a run that could not be started is due again', async () => {
@@ -112,13 +120,17 @@ test('a run that could not be started is due again', async () => {
 test('the owner hears of every result, or of those that need them', async () => {
   const routine = await create({ notify: 'always' });
   const quiet = await create({ title: 'Quiet' });
+  const phone = { owner_email: ownerEmail, expo_push_token: 'ExponentPushToken[1]' };
+  await client.from('device_push_tokens').insert(phone);
   models.rules[0] = () => ({ text: 'Nothing new.' });
   await startDueRoutines(now);
   await runStarted();
   expect(telegram.messages.map(({ text }) => text)).toEqual(['Prices\n\nNothing new.']);
-  expect(await runsOf(routine)).toMatchObject([{ channels: ['telegram'], error: null }]);
+  expect(phones.notices).toMatchObject([{ title: 'Prices', body: 'Nothing new.' }]);
+  expect(await runsOf(routine)).toMatchObject([{ channels: ['telegram', 'push'], error: null }]);
   expect(await runsOf(quiet)).toMatchObject([{ channels: [], status: 'completed' }]);
 
+  phones.gone.add(phone.expo_push_token);
   telegram.block();
   models.rules[0] = () => ({ text: 'Two prices fell.' });
   await startDueRoutines(new Date('2026-06-02T10:00:00Z'));

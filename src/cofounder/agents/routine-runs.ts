@@ -133,7 +133,8 @@ async function carryOut({ id, ownerEmail, appId, title, instruction, notify }: R
   return askCofounder({
     ownerEmail,
     appId: firstApp,
-    question: [instruction, notify === 'always' ? note : `${note} ${quietly}`].join('\n\n'),
+    question: instruction,
+    note: notify === 'always' ? note : `${note} ${quietly}`,
     sourceChannel: 'routine',
     scope: appId ? undefined : 'portfolio',
     autonomous: { kind: 'routine', refId: id },

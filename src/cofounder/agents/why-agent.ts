@@ -20,7 +20,7 @@ import { optional } from '#server/optional.ts';
 import { loadCofounderPreferences } from '../context/preferences.ts';
 import { createFailover } from '../models/failover-model.ts';
 import { costOfSteps } from '../models/llm-prices.ts';
-import { LlmProviderError, resolveLlmForRun } from '../models/llm-providers.ts';
+import { LlmProviderError, type ResolvedLlm, resolveLlmForRun } from '../models/llm-providers.ts';
 import { summarizeNoObjectIssues } from '../models/unusable-answer.ts';
 import { buildWhyTools, type WhyToolContext } from './why-tools.ts';
 
@@ -117,7 +117,7 @@ export async function runWhyAgent(
   signal?: AbortSignal,
 ): Promise<WhyAgentResult> {
   const startedAt = new Date();
-  const { ownerEmail, appId, metricPath, timeRange, userQuestion } = input;
+  const { ownerEmail, appId, metricPath } = input;
   const known = await optional('an earlier report', null, loadCachedRca(input));
   if (known) return { ...known, fromCache: true, costUsd: 0, durationMs: 0 };
 
@@ -129,55 +129,41 @@ export async function runWhyAgent(
     userId,
     openedHypothesisId: null,
   };
-  const tools = buildWhyTools(context);
   const preferences = await loadCofounderPreferences(ownerEmail);
-  const failover = createFailover([
-    resolveLlmForRun(preferences ?? {}, preferences?.analysisDepth),
-  ]);
-  const modelFor = (use: 'research' | 'synthesis') =>
-    failover.model({ use, timeoutMs: CALL_TIMEOUT_MS, anthropicOutputTokens: 8000 });
-  const spent = { tokens: 0, costUsd: 0 };
-  const count = ({ steps }: { steps: Parameters<typeof costOfSteps>[0] }) => {
-    spent.costUsd += costOfSteps(steps, startedAt);
-    for (const { usage } of steps) spent.tokens += usage.totalTokens ?? 0;
+  const llm = resolveLlmForRun(preferences ?? {}, preferences?.analysisDepth);
+  const analyst = createAnalyst(llm, context, startedAt, signal);
+  const written = await analyst.write(await investigate(analyst, input, context));
+  const report: RcaReport = {
+    ...written,
+    metricPath,
+    topPick: { ...written.topPick, openHypothesisId: context.openedHypothesisId },
   };
+  const { tokens, costUsd } = analyst.spent;
+  const result = {
+    report,
+    costUsd: rounded(costUsd, 4),
+    durationMs: Date.now() - startedAt.getTime(),
+  };
+  return {
+    ...result,
+    fromCache: false,
+    reportId: await optional('the stored report', '', persistRca(input, { ...result, tokens })),
+  };
+}
 
-  /** Empty after a failure; but a provider that refuses will refuse the report as well. */
-  async function look(
-    what: string,
-    question: Pick<Parameters<typeof generateText>[0], 'model' | 'instructions'> & {
-      prompt: string;
-      steps: number;
-    },
-  ): Promise<string> {
-    const { steps, ...asked } = question;
-    try {
-      const result = await generateText({
-        ...asked,
-        tools,
-        stopWhen: isStepCount(steps),
-        // Else the last step may be a call whose result nobody sums up.
-        prepareStep: ({ stepNumber }) => (stepNumber === steps - 1 ? { toolChoice: 'none' } : {}),
-        maxRetries: 1,
-        ...(signal && { abortSignal: signal }),
-      });
-      count(result);
-      return result.text.trim();
-    } catch (error) {
-      const explained = failover.explain(error);
-      if (signal?.aborted || explained instanceof LlmProviderError) throw explained;
-      log.warn(`[why-agent] ${what} failed`, error);
-      return '';
-    }
-  }
-
+/** Looks for causes, opens a hypothesis where none is certain, and says what the report is written from. */
+async function investigate(
+  analyst: Analyst,
+  { appId, metricPath, timeRange, userQuestion }: WhyAgentInput,
+  context: WhyToolContext,
+): Promise<string> {
   const subject = [
     `Metric: ${metricPath} of the app ${appId}`,
     `Window: ${timeRange.from} → ${timeRange.to}`,
   ];
   const question = userQuestion ? [`User's specific question: ${userQuestion}`] : [];
-  const findings = await look('research', {
-    model: modelFor('research'),
+  const findings = await analyst.look('research', {
+    use: 'research',
     instructions: SYSTEM_PROMPT,
     prompt: blocks(...subject, RESEARCH_TASK, ...question),
     steps: RESEARCH_MAX_STEPS,
@@ -189,14 +175,14 @@ export async function runWhyAgent(
     findings || '(no research findings — be honest about uncertainty in candidateCauses)',
     SYNTHESIS_TASK,
   );
-  const preamble = await look('pre-synthesis', {
-    model: modelFor('synthesis'),
+  const preamble = await analyst.look('pre-synthesis', {
+    use: 'synthesis',
     instructions: blocks(SYSTEM_PROMPT, HYPOTHESIS_TASK),
     prompt: evidence,
     steps: HYPOTHESIS_MAX_STEPS,
   });
   const { openedHypothesisId } = context;
-  const prompt = blocks(
+  return blocks(
     evidence,
     '## Hypothesis link (resolved)',
     openedHypothesisId
@@ -205,55 +191,81 @@ export async function runWhyAgent(
     preamble && `## Preamble notes\n${preamble}`,
     'Return the structured RcaReport object now.',
   );
-  const written = await write(prompt);
-  const report: RcaReport = {
-    ...written,
-    metricPath,
-    topPick: { ...written.topPick, openHypothesisId: openedHypothesisId },
-  };
-  const result = {
-    report,
-    costUsd: rounded(spent.costUsd, 4),
-    durationMs: Date.now() - startedAt.getTime(),
-  };
-  const storing = persistRca(input, { ...result, tokens: spent.tokens });
-  return {
-    ...result,
-    fromCache: false,
-    reportId: await optional('the stored report', '', storing),
+}
+
+type Look = { use: 'research' | 'synthesis'; instructions: string; prompt: string; steps: number };
+
+type Analyst = ReturnType<typeof createAnalyst>;
+
+/** The model, with what it has cost since the start. */
+function createAnalyst(
+  llm: ResolvedLlm,
+  context: WhyToolContext,
+  startedAt: Date,
+  signal: AbortSignal | undefined,
+) {
+  const failover = createFailover([llm]);
+  const tools = buildWhyTools(context);
+  const spent = { tokens: 0, costUsd: 0 };
+  const shared = { maxRetries: 1, ...(signal && { abortSignal: signal }) };
+  const modelFor = (use: Look['use']) =>
+    failover.model({ use, timeoutMs: CALL_TIMEOUT_MS, anthropicOutputTokens: 8000 });
+  const count = ({ steps }: { steps: Parameters<typeof costOfSteps>[0] }) => {
+    spent.costUsd += costOfSteps(steps, startedAt);
+    for (const { usage } of steps) spent.tokens += usage.totalTokens ?? 0;
   };
 
+  /** Empty after a failure; but a provider that refuses will refuse the report as well. */
+  async function look(what: string, { use, steps, ...asked }: Look): Promise<string> {
+    try {
+      const result = await generateText({
+        ...asked,
+        ...shared,
+        model: modelFor(use),
+        tools,
+        stopWhen: isStepCount(steps),
+        // Else the last step may be a call whose result nobody sums up.
+        prepareStep: ({ stepNumber }) => (stepNumber === steps - 1 ? { toolChoice: 'none' } : {}),
+      });
+      count(result);
+      return result.text.trim();
+    } catch (error) {
+      const explained = failover.explain(error);
+      if (signal?.aborted || explained instanceof LlmProviderError) throw explained;
+      log.warn(`[why-agent] ${what} failed`, error);
+      return '';
+    }
+  }
+
   async function write(asked: string): Promise<RcaReport> {
+    const model = wrapLanguageModel({
+      model: modelFor('synthesis'),
+      middleware: extractJsonMiddleware(),
+    });
     let complaint = '';
     for (let attempt = 1; ; attempt += 1) {
       try {
         const answer = await generateText({
-          model: wrapLanguageModel({
-            model: modelFor('synthesis'),
-            middleware: extractJsonMiddleware(),
-          }),
+          ...shared,
+          model,
           output: Output.object({ schema: RcaReportSchema }),
           instructions: SYSTEM_PROMPT,
           prompt: blocks(asked, complaint),
-          maxRetries: 1,
-          ...(signal && { abortSignal: signal }),
         });
         count(answer);
         return answer.output;
       } catch (error) {
         if (!NoObjectGeneratedError.isInstance(error)) throw failover.explain(error);
         if (attempt === ATTEMPTS) {
-          throw new Error(
-            "The model's report didn't have the form that was asked for. Try again.",
-            {
-              cause: error,
-            },
-          );
+          const message = "The model's report didn't have the form that was asked for. Try again.";
+          throw new Error(message, { cause: error });
         }
         complaint = `Your last answer was refused:\n${summarizeNoObjectIssues(error).summary}`;
       }
     }
   }
+
+  return { look, write, spent };
 }
 
 const blocks = (...texts: string[]) => texts.filter(Boolean).join('\n\n');

@@ -13,7 +13,7 @@ export const WORKFLOW_RUN_TASK = 'cofounder-workflow-run';
 
 export const TRIGGER_SOURCES = ['manual', 'schedule', 'signal', 'api'] as const;
 
-export type TriggerSource = (typeof TRIGGER_SOURCES)[number];
+type TriggerSource = (typeof TRIGGER_SOURCES)[number];
 
 const WORKFLOWS = 50;
 

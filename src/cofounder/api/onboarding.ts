@@ -10,17 +10,17 @@ import { isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
-import { queueOnboardingAudit } from '#integrations/growth/onboarding-audit/audit-task.ts';
+import { queueOnboardingAudit } from '#integrations/growth/onboarding-audit/audit-queue.ts';
 import { discoverAppKeywords } from '#integrations/keywords/keyword-discovery.ts';
 import { createLogger } from '#node/logger.ts';
 import { error, ok } from '#server/http.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { getWebSupabase } from '#server/web-database.ts';
-import { queueCompetitorTrack } from '../agents/competitor-tracking/tracking.ts';
+import { queueCompetitorTrack } from '../agents/competitor-tracking/due-tracks.ts';
 import { discoverAndAddCompetitors } from '../agents/competitor-tracking/watch-list.ts';
 import { ensureCofounderPreferences } from '../context/preferences.ts';
-import { bootstrapCompanyContextTask } from '../knowledge/company-context-bootstrap.ts';
+import { queueCompanyContext } from '../knowledge/company-context-queue.ts';
 import type { Handler } from './http/area.ts';
 import { sendJobError } from './http/errors.ts';
 import { isAppOfSeat, ownerOf, refuseMissing } from './http/requests.ts';
@@ -75,7 +75,7 @@ async function onboardAppForCofounder(
         )
       : ('skipped' as const),
     stepOf(queueOnboardingAudit({ ownerEmail, appId, country }, '5m')),
-    stepOf(bootstrapCompanyContextTask.trigger({ ownerEmail, appId, country }, '8m')),
+    stepOf(queueCompanyContext({ ownerEmail, appId, country }, '8m')),
   ]);
   return {
     preferences: 'ensured',

@@ -4,6 +4,7 @@ import type { runRoutes } from '#common/cofounder-api/runs.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { unlessRefused } from '#common/database.ts';
 import { trimmedText } from '#common/loose-values.ts';
+import { DAY_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import { getTrackedAppsForUser } from '#server/app-eligibility.ts';
 import { getProductGroupSiblingAppIds, resolveCanonicalAppId } from '#server/app-lookup.ts';
@@ -19,7 +20,7 @@ import type { Handler } from './http/area.ts';
 import { sendJobError } from './http/errors.ts';
 import { appsOfSeat, isAppOfSeat, ownerOf, pageOf } from './http/requests.ts';
 
-const COOLDOWN_MS = 24 * 3_600_000;
+const COOLDOWN_MS = DAY_MS;
 
 const log = createLogger('cofounder:runs');
 

@@ -110,6 +110,12 @@ export function isIgnoreForeverIntent(text: string): boolean {
   );
 }
 
+/** Whether it answers what the agent offered, or what waits for the owner. */
+export function decides(message: string): boolean {
+  const text = normalizeIntentText(message);
+  return isExecuteIntent(message) || isRejectIntent(text) || isIgnoreForeverIntent(text);
+}
+
 export const meansAll = (text: string): boolean =>
   words('all', 'both', 'everything', 'hepsi', 'hepsini').test(text);
 

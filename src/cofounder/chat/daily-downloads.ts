@@ -6,7 +6,7 @@ import { type MissingDays, missingDaysInWords } from '#common/missing-days.ts';
 import { rounded } from '#common/rounded.ts';
 import { isAscAcquisitionSource } from '#integrations/app-store-connect/sales-reports.ts';
 
-export type SalesDay = { metric_date: string; downloads: number | null };
+type SalesDay = { metric_date: string; downloads: number | null };
 export type AnalyticsDay = {
   metric_date: string;
   source: string;

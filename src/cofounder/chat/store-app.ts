@@ -5,10 +5,7 @@ import { resolveWebUserIdByEmail } from '#server/app-lookup.ts';
 import { loadAppsOfUser } from '#server/owner-apps.ts';
 import { storeBuildsIn } from '../context/store-builds.ts';
 
-export const anyAppInput = z
-  .string()
-  .optional()
-  .describe('An app_id; the current app when left out.');
+export const anyAppInput = z.string().optional().describe('The current app when left out.');
 
 /** Store figures are kept under the id of the owner's account. */
 export async function resolveUser(

@@ -21,7 +21,7 @@ import { rights } from './tool-rights.ts';
 
 export { buildExaSearchTools } from './web-tools.ts';
 
-export type DocumentToolContext = {
+type DocumentToolContext = {
   ownerEmail: string;
   /** The app that the conversation is about. */
   appId: string | null;

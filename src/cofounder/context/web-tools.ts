@@ -3,6 +3,7 @@
 import { tool } from 'ai';
 import { z } from 'zod';
 import { errorMessage } from '#common/error-message.ts';
+import { DAY_MS } from '#common/times.ts';
 import { EXA_CATEGORIES, readWebPage, searchWeb } from '#integrations/exa.ts';
 import { config } from '#server/config/config.ts';
 import { isNamedAddress } from './named-addresses.ts';
@@ -10,7 +11,6 @@ import { rights } from './tool-rights.ts';
 
 const SEARCH_TEXT_CHARS = 1200;
 const READ_TEXT_CHARS = 6000;
-const DAY_MS = 86_400_000;
 
 const NO_KEY = {
   error:

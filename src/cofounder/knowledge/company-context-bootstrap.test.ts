@@ -10,7 +10,8 @@ import { setCofounderJobRunner } from '#server/jobs.ts';
 import { startAppStoreLookup } from '../../../demo/app-store-lookup.ts';
 import { createCompany } from '../../../demo/company.ts';
 import { startModelProviders } from '../../../demo/model-providers.ts';
-import { bootstrapCompanyContextTask, queueMissedDrafts } from './company-context-bootstrap.ts';
+import { bootstrapCompanyContextTask } from './company-context-bootstrap.ts';
+import { queueMissedDrafts } from './company-context-queue.ts';
 import { writeDocument } from './documents.ts';
 import { loadCompanyContext, upsertCompanyProfile } from './profiles.ts';
 

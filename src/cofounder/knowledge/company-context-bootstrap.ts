@@ -11,23 +11,20 @@ import {
   profileFieldFromText,
   profileFieldToText,
 } from '#common/company-profile.ts';
-import { isoDaysAgo } from '#common/days.ts';
 import { normalizeEmail } from '#common/email.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
 import * as appStore from '#integrations/store-data/app-store.ts';
 import * as googlePlay from '#integrations/store-data/google-play.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
-import { cofounderJobs, type JobPayload } from '#server/jobs.ts';
-import { loadNewApps } from '#server/owner-apps.ts';
-import { resolveWebUserIdByEmail } from '#server/web-user.ts';
+import type { JobPayload } from '#server/jobs.ts';
 import { loadCofounderPreferences } from '../context/preferences.ts';
 import { getActiveFactsForContext } from '../memory/facts-and-episodes/facts.ts';
 import { resolveLlmChain } from '../models/llm-providers.ts';
+import { COMPANY_CONTEXT_TASK, queueCompanyContext } from './company-context-queue.ts';
 import { FIELD_FORMS, RULE_FIELDS, readBusinessProse } from './profile-extraction.ts';
 import {
   isCompanyProfileEmpty,
-  listAppProfiles,
   loadCompanyContext,
   upsertAppProfile,
   upsertCompanyProfile,
@@ -42,34 +39,10 @@ const payloadOf = z.object({
 });
 
 export const bootstrapCompanyContextTask = {
-  id: 'bootstrap-company-context',
-  /** Once a day for each app. */
-  trigger: ({ ownerEmail, appId, country }: NewApp, delay: string) =>
-    cofounderJobs().trigger(
-      bootstrapCompanyContextTask.id,
-      { ownerEmail, appId, country, force: false },
-      {
-        delay,
-        idempotencyKey: `company-context:${ownerEmail}:${appId}:${isoDaysAgo(0)}`,
-        tags: [`app:${appId}`, 'reason:onboarding'],
-      },
-    ),
+  id: COMPANY_CONTEXT_TASK,
+  trigger: queueCompanyContext,
   run: bootstrapCompanyContext,
 };
-
-type NewApp = { ownerEmail: string; appId: string; country: string };
-
-/** Drafts whose time came while the application was closed, or before a model had a key. */
-export async function queueMissedDrafts(ownerEmail: string): Promise<void> {
-  const userId = await resolveWebUserIdByEmail(ownerEmail);
-  if (!userId) return;
-  const profiles = await listAppProfiles(ownerEmail);
-  const drafted = new Set(profiles.map(({ appId }) => appId));
-  for (const { appId } of await loadNewApps(userId)) {
-    if (drafted.has(appId)) continue;
-    await bootstrapCompanyContextTask.trigger({ ownerEmail, appId, country: 'us' }, '1m');
-  }
-}
 
 const DRAFTED_FIELDS = {
   company: COMPANY_PATCH_FIELDS.filter((field) => !RULE_FIELDS.includes(field)),

@@ -1,16 +1,8 @@
 /** One question to a model whose answer is a record. */
 
-import {
-  extractJsonMiddleware,
-  generateText,
-  NoObjectGeneratedError,
-  Output,
-  wrapLanguageModel,
-} from 'ai';
 import type { z } from 'zod';
 import { config } from '#server/config/config.ts';
 import { loadCofounderPreferences } from '../context/preferences.ts';
-import { createFailover } from '../models/failover-model.ts';
 import { type ResolvedLlm, resolveLlm, resolveLlmChain } from '../models/llm-providers.ts';
 
 /** Serves where the operator pays. */
@@ -41,14 +33,19 @@ export async function askForRecord<Value>({
   ownerModel = false,
   llm,
 }: RecordQuestion<Value>): Promise<Value> {
+  // Much that starts with a process may ask one day.
+  const [ai, { createFailover }] = await Promise.all([
+    import('ai'),
+    import('../models/failover-model.ts'),
+  ]);
   const { model, explain } = createFailover(llm ? [llm] : await modelsFor(ownerEmail, ownerModel));
   const files = pictures.map((data) => ({ type: 'file' as const, mediaType: 'image', data }));
   const question = {
-    model: wrapLanguageModel({
+    model: ai.wrapLanguageModel({
       model: model({ use: 'synthesis', timeoutMs: TIMEOUT_MS }),
-      middleware: extractJsonMiddleware(),
+      middleware: ai.extractJsonMiddleware(),
     }),
-    output: Output.object({ schema }),
+    output: ai.Output.object({ schema }),
     ...(system && { instructions: system }),
     messages: [
       { role: 'user' as const, content: [{ type: 'text' as const, text: prompt }, ...files] },
@@ -57,9 +54,9 @@ export async function askForRecord<Value>({
   };
   for (let attempt = 1; ; attempt += 1) {
     try {
-      return (await generateText(question)).output;
+      return (await ai.generateText(question)).output;
     } catch (error) {
-      const isUnusable = NoObjectGeneratedError.isInstance(error);
+      const isUnusable = ai.NoObjectGeneratedError.isInstance(error);
       if (!isUnusable) throw explain(error);
       if (attempt < ATTEMPTS) continue;
       const message = "The model's answer didn't have the form that was asked for. Try again.";

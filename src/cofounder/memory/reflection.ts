@@ -6,7 +6,7 @@ import { DAY_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
 import { createLinks } from '../knowledge/memory-links.ts';
-import { type DistilledFact, distillReflection, type ReflectedEpisode } from './distillation.ts';
+import type { DistilledFact, ReflectedEpisode } from './distillation.ts';
 import { upsertFact } from './facts-and-episodes/facts.ts';
 
 const EPISODES_PER_PASS = 50;
@@ -78,6 +78,7 @@ async function reflect(
   const counts = { episodesRead: episodes.length, factsCreated: 0, factsPromoted: 0 };
   if (episodes.length === 0) return { ...counts, notes: 'no episodes to reflect on' };
 
+  const { distillReflection } = await import('./distillation.ts');
   const { facts, notes } = await distillReflection({ ownerEmail, appId, episodes });
   const { data: ownWords } = await supabase
     .from('cofounder_memory_facts')

@@ -27,7 +27,7 @@ import {
 import { CofounderBriefEmail } from './classic-brief-email.ts';
 import { renderEditorial } from './editorial-brief-email/render.ts';
 
-export type BriefingDelivery = {
+type BriefingDelivery = {
   ownerEmail: string;
   /** `portfolio` for the weekly briefing about all apps. */
   appId: string;

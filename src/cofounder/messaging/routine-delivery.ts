@@ -1,4 +1,4 @@
-/** Brings the owner what a routine found out: by Telegram and e-mail, where these are connected. */
+/** Brings the owner what a routine found out: by Telegram, on the phone and by e-mail, where these are connected. */
 
 import type { AskResult } from '#common/cofounder-api/ask.ts';
 import type { Routine } from '#common/cofounder-api/routines.ts';
@@ -6,7 +6,9 @@ import { resolveAppListing } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
 import { PORTFOLIO } from './brief-email-content.ts';
 import { deliverCofounderBriefingEmail } from './brief-email-delivery.ts';
+import { stripBriefInlineMarkdown } from './brief-markdown.ts';
 import { signedActionDecisionUrls } from './decision-links-and-slack.ts';
+import { sendCategorizedPush } from './mobile-push.ts';
 import { botOf } from './telegram-bot.ts';
 import { chatOfOwner } from './telegram-chats.ts';
 import { sendAnswer } from './telegram-conversation.ts';
@@ -16,7 +18,7 @@ export async function deliverRoutineResult(
   routine: Routine,
   result: AskResult,
 ): Promise<{ channels: string[]; error: string | null }> {
-  const ways = { telegram: sendByTelegram, email: sendByEmail };
+  const ways = { telegram: sendByTelegram, push: sendByPush, email: sendByEmail };
   const channels: string[] = [];
   const errors: string[] = [];
   for (const [channel, send] of Object.entries(ways)) {
@@ -37,6 +39,19 @@ async function sendByTelegram(routine: Routine, result: AskResult): Promise<Sent
   const answer = `*${title}*\n\n${result.answer}`;
   // "Do it" would be an answer to the chat's own last turn.
   return sendAnswer(bot, chatId, { ...result, answer, offersAction: false });
+}
+
+async function sendByPush(
+  { id, ownerEmail, title }: Routine,
+  { answer }: AskResult,
+): Promise<Sent | null> {
+  const result = await sendCategorizedPush(ownerEmail, 'cofounder_alert', {
+    title,
+    body: stripBriefInlineMarkdown(answer),
+    data: { type: 'cofounder_routine', routineId: id },
+  });
+  if (!result || result.sent + result.failed === 0) return null;
+  return result.sent > 0 ? { ok: true } : { ok: false, error: 'No phone could be reached.' };
 }
 
 async function sendByEmail(routine: Routine, result: AskResult): Promise<Sent | null> {

@@ -7,7 +7,12 @@ import { clipText } from '#common/short-text.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
 import { resolveAppFromQuestion } from '../chat/app-context.ts';
-import { askCofounder, loadRecentAskHistory, recordAskFailure } from '../chat/ask/ask.ts';
+import {
+  askCofounder,
+  loadAskHistoryUntil,
+  loadRecentAskHistory,
+  recordAskFailure,
+} from '../chat/ask/ask.ts';
 import { storeThread } from '../chat/ask/threads.ts';
 import { maybeHandleChatActionCommand } from '../chat/chat-commands.ts';
 import { appOfConversation, pickCurrentApp } from './telegram-apps.ts';
@@ -35,13 +40,13 @@ type Question = {
   chatId: string;
   messageId: number;
   text: string;
-  /** From a button under the offer, so that it is no command about the queue. */
-  isGoAhead?: boolean;
+  /** The turn whose offer a button accepts, so that this is no command about the queue. */
+  offerId?: string;
 };
 
 export async function handleConversation(
   bot: TelegramBot,
-  { chatId, messageId, text: question, isGoAhead = false }: Question,
+  { chatId, messageId, text: question, offerId }: Question,
 ): Promise<void> {
   const reply = (text: string, options: MessageOptions = {}) =>
     sendMessage(chatId, text, { bot, replyToMessageId: messageId, ...options });
@@ -50,10 +55,12 @@ export async function handleConversation(
     await reply("This chat isn't paired with any account. Send /start to learn how to connect.");
     return;
   }
+  // Newer turns may have offered something else meanwhile.
+  const offer = offerId ? await loadAskHistoryUntil(ownerEmail, offerId, HISTORY_TURNS) : null;
   const [ongoing, current, history] = await Promise.all([
-    appOfConversation(ownerEmail),
+    offer?.appId ?? appOfConversation(ownerEmail),
     pickCurrentApp(ownerEmail),
-    loadRecentAskHistory(ownerEmail, 'telegram', HISTORY_TURNS),
+    offer?.history ?? loadRecentAskHistory(ownerEmail, 'telegram', HISTORY_TURNS),
   ]);
   const usual = ongoing ?? current;
   if (!usual) {
@@ -67,7 +74,7 @@ export async function handleConversation(
   const { appId, appName, apps } = await resolveAppFromQuestion(ownerEmail, question, usual);
   const reportId = await newestReport(ownerEmail, appId);
   const turn = { ownerEmail, appId, question, ...SOURCE };
-  const commandReply = isGoAhead
+  const commandReply = offerId
     ? null
     : await maybeHandleChatActionCommand({
         route: { ownerEmail, appId },

@@ -7,17 +7,19 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { asArray } from '#common/loose-values.ts';
 import { createLogger } from '#node/logger.ts';
 import { persistIntegrationLastError } from '../actions/executor-interface.ts';
+import { decides } from '../chat/chat-intents.ts';
 import { type BotReply, callBot, ownBotOf, sendMessage, type TelegramBot } from './telegram-bot.ts';
-import { processTelegramUpdate, type TelegramUpdate } from './telegram-updates.ts';
+import type { TelegramUpdate } from './telegram-updates.ts';
 import { ALLOWED_UPDATES } from './telegram-webhook.ts';
 
 const POLL_SECONDS = 50;
+const ANSWER_MS = (POLL_SECONDS + 15) * 1000;
 
 /** How soon a bot that was connected meanwhile is noticed. */
 const NO_BOT_MS = 5000;
 const MINUTE_MS = 60_000;
 
-/** An old "yes" would approve something newer. */
+/** Nobody waits for an answer to an older one. */
 const MAX_AGE_MS = 10 * MINUTE_MS;
 
 const log = createLogger('telegram');
@@ -35,6 +37,7 @@ export function startTelegramPolling(ownerEmail: string): () => Promise<void> {
 async function poll(ownerEmail: string, signal: AbortSignal): Promise<void> {
   let known: TelegramBot | null = null;
   let offset = 0;
+  let listeningSince = Date.now();
   let messages = Promise.resolve();
   const pause = (ms: number) => wait(ms, undefined, { signal }).catch(() => undefined);
   while (!signal.aborted) {
@@ -51,13 +54,16 @@ async function poll(ownerEmail: string, signal: AbortSignal): Promise<void> {
         await callBot(bot, 'deleteWebhook');
         known = bot;
       }
+      const askedAt = Date.now();
       const reply = await callBot(
         bot,
         'getUpdates',
         { offset, timeout: POLL_SECONDS, allowed_updates: ALLOWED_UPDATES },
-        { isRead: true, timeoutMs: (POLL_SECONDS + 15) * 1000, signal },
+        { isRead: true, timeoutMs: ANSWER_MS, signal },
       );
       if (signal.aborted) break;
+      // Nothing takes so long but a machine that slept.
+      if (Date.now() - askedAt > ANSWER_MS + MINUTE_MS) listeningSince = Date.now();
       if (!reply.ok) {
         await pause(await afterRefusal(ownerEmail, reply));
         continue;
@@ -69,8 +75,8 @@ async function poll(ownerEmail: string, signal: AbortSignal): Promise<void> {
       // Confirmed first: what a crash cuts off isn't done a second time.
       await callBot(bot, 'getUpdates', { offset, timeout: 0, limit: 1 }, { isRead: true });
       for (const update of updates) {
-        if (update.callback_query) void processTelegramUpdate(update, bot);
-        else messages = messages.then(() => handleInTurn(update, bot));
+        if (update.callback_query) void handle(update, bot);
+        else messages = messages.then(() => handleInTurn(update, bot, listeningSince));
       }
     } catch (error) {
       log.error('asking for news failed', error);
@@ -79,10 +85,23 @@ async function poll(ownerEmail: string, signal: AbortSignal): Promise<void> {
   }
 }
 
-async function handleInTurn(update: TelegramUpdate, bot: TelegramBot): Promise<void> {
+/** Needs all that chats need, which loads with the first message. */
+async function handle(update: TelegramUpdate, bot: TelegramBot): Promise<void> {
+  const { processTelegramUpdate } = await import('./telegram-updates.ts');
+  return processTelegramUpdate(update, bot);
+}
+
+async function handleInTurn(
+  update: TelegramUpdate,
+  bot: TelegramBot,
+  listeningSince: number,
+): Promise<void> {
   const message = update.message ?? update.edited_message;
   const sentAt = 1000 * (message?.edit_date ?? message?.date ?? 0);
-  if (!message || Date.now() - sentAt < MAX_AGE_MS) return processTelegramUpdate(update, bot);
+  // A "yes" to what the owner saw then might now approve something newer.
+  const awakeSince = decides(message?.text ?? '') ? listeningSince : 0;
+  const oldest = Math.max(awakeSince, Date.now() - MAX_AGE_MS);
+  if (!message || sentAt >= oldest) return handle(update, bot);
   await sendMessage(message.chat.id, 'I was switched off when you wrote. Please ask again.', {
     bot,
     replyToMessageId: message.message_id,

@@ -104,7 +104,8 @@ async function handleCallbackQuery(
     callBot(bot, 'editMessageReplyMarkup', { chat_id: chat.id, message_id: messageId });
   if (pressed?.verb === 'y') {
     await Promise.all([acknowledge('On it…'), removeButtons()]);
-    await handleConversation(bot, { chatId, messageId, text: GO_AHEAD_TEXT, isGoAhead: true });
+    const offerId = pressed.actionId;
+    await handleConversation(bot, { chatId, messageId, text: GO_AHEAD_TEXT, offerId });
     return;
   }
   if (!pressed) {

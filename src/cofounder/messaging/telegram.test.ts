@@ -89,10 +89,15 @@ test('a chat is paired once by a link, and unpaired by its owner', async () => {
   await heard("This chat isn't paired with any account.");
 });
 
-test('a question is answered, one from before the machine was on is not', async () => {
+test('what was written while the machine was off approves nothing', async () => {
   await pair();
-  telegram.say('yes', Date.now() - 11 * 60_000);
-  await heard('I was switched off when you wrote.');
+  const isOff = 'I was switched off when you wrote.';
+  telegram.say('How was yesterday?', Date.now() - 11 * 60_000);
+  await heard(isOff);
+  telegram.say('How was yesterday?', Date.now() - 60_000);
+  await heard("I don't have any briefing context yet");
+  telegram.say('yes', Date.now() - 60_000);
+  await heard(isOff);
   telegram.say('How was yesterday?');
   await heard("I don't have any briefing context yet");
   await client

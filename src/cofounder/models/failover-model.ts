@@ -32,7 +32,7 @@ export type ModelRole = {
   anthropicOutputTokens?: number;
 };
 
-export type ProviderSwitch = { from: ProviderAttempt; to: ResolvedLlm; use: ModelRole['use'] };
+type ProviderSwitch = { from: ProviderAttempt; to: ResolvedLlm; use: ModelRole['use'] };
 
 export type FailoverObserver = {
   onFailure?: (attempt: ProviderAttempt) => Promise<void>;

@@ -60,7 +60,7 @@ const PRICES = PRICE_LIST.toSorted(([one], [other]) => other.length - one.length
 const UNKNOWN_MODEL: Price = blended(2);
 const MILLION = 1_000_000;
 
-export type LlmUsage = {
+type LlmUsage = {
   model: string;
   inputTokens?: number | undefined;
   outputTokens?: number | undefined;

@@ -1,10 +1,6 @@
 /** A client for each provider: what turns a model id into a model that can be called. */
 
-import { createAnthropic } from '@ai-sdk/anthropic';
-import { createGoogle } from '@ai-sdk/google';
-import { createOpenAI } from '@ai-sdk/openai';
-import { createOpenAICompatible } from '@ai-sdk/openai-compatible';
-import { type LanguageModelMiddleware, wrapLanguageModel } from 'ai';
+import type { LanguageModelMiddleware, wrapLanguageModel } from 'ai';
 import type { LlmProviderId } from '#common/llm-providers.ts';
 import { createLogger } from '#node/logger.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
@@ -19,25 +15,55 @@ const log = createLogger('cofounder:models');
 globalThis.AI_SDK_LOG_WARNINGS = ({ model, warnings }) =>
   log.debug('model call', { model, warnings });
 
+/** Providers' libraries are large, and an owner needs one: it loads with the first question. */
 export function buildProviderClient(provider: LlmProviderId, apiKey: string): LlmClient {
+  return (modelId) => {
+    const load = async () => (await loadClient(provider, apiKey))(modelId);
+    return {
+      specificationVersion: 'v4',
+      provider,
+      modelId,
+      get supportedUrls() {
+        return load().then((model) => model.supportedUrls);
+      },
+      doGenerate: async (question) => (await load()).doGenerate(question),
+      doStream: async (question) => (await load()).doStream(question),
+    };
+  };
+}
+
+async function loadClient(provider: LlmProviderId, apiKey: string): Promise<LlmClient> {
   switch (provider) {
-    case 'openai':
+    case 'openai': {
+      const { createOpenAI } = await import('@ai-sdk/openai');
       return createOpenAI({ apiKey, baseURL: `${serviceAddress('openai')}/v1` });
-    case 'anthropic':
+    }
+    case 'anthropic': {
+      const { createAnthropic } = await import('@ai-sdk/anthropic');
       return createAnthropic({
         apiKey,
         baseURL: `${serviceAddress('anthropic')}/v1`,
         fetch: anthropicFetchWithoutSampling,
       });
-    case 'google':
+    }
+    case 'google': {
+      const { createGoogle } = await import('@ai-sdk/google');
       return createGoogle({ apiKey, baseURL: `${serviceAddress('google')}/v1beta` });
+    }
     case 'moonshot':
     case 'deepseek':
-      return compatibleClient(provider, apiKey);
+      return loadCompatibleClient(provider, apiKey);
   }
 }
 
-function compatibleClient(provider: 'moonshot' | 'deepseek', apiKey: string): LlmClient {
+async function loadCompatibleClient(
+  provider: 'moonshot' | 'deepseek',
+  apiKey: string,
+): Promise<LlmClient> {
+  const [{ wrapLanguageModel }, { createOpenAICompatible }] = await Promise.all([
+    import('ai'),
+    import('@ai-sdk/openai-compatible'),
+  ]);
   const client = createOpenAICompatible({
     name: provider,
     apiKey,

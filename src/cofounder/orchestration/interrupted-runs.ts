@@ -1,8 +1,11 @@
-/** Runs that ended with their process: when it starts again, none of the owner's can still be going on. */
+/** Runs that ended with their process: nobody else would say so, and the owner could start no other. */
 
+import type { RowChanges } from '#common/database.ts';
 import { fieldsOf } from '#common/loose-values.ts';
+import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { cofounderJobs } from '#server/jobs.ts';
+import { STALE_RUNNING_MS } from './runs-of-today.ts';
 import { reopenSignalsForRun } from './signals.ts';
 
 const INTERRUPTED = 'Interrupted';
@@ -13,38 +16,58 @@ export const DELIVERY_TASK = 'cofounder-finish-delivery';
 /** Whoever brings the process down every time isn't tried for ever. */
 const MAX_INTERRUPTIONS = 3;
 
-const DAY_MS = 86_400_000;
+const UNFINISHED = ['queued', 'running'];
 
-/** Their briefings are still to come, so they don't count as attempts. */
-export async function endInterruptedRuns(ownerEmail: string): Promise<void> {
-  const { data } = await supabase
+const unfinishedRuns = () =>
+  supabase
     .from('cofounder_runs')
-    .select('id, app_id, started_at, metrics')
-    .eq('owner_email', ownerEmail)
-    .in('status', ['queued', 'running']);
-  for (const { id, app_id: appId, started_at: startedAt, metrics } of data) {
-    const briefing = appId && (await findBriefing(ownerEmail, appId, startedAt));
-    if (briefing) {
-      await supabase
-        .from('cofounder_runs')
-        .update({ status: 'completed', completed_at: briefing.created_at })
-        .eq('id', id);
-      await cofounderJobs().trigger(DELIVERY_TASK, { runId: id, reportId: briefing.id });
-      continue;
-    }
-    const { catchUpAttempt, ...others } = fieldsOf(metrics);
-    const earlier = await countInterruptions(ownerEmail, appId ?? '', startedAt);
-    const isLast = earlier + 1 >= MAX_INTERRUPTIONS;
-    await supabase
-      .from('cofounder_runs')
-      .update({
-        status: 'failed',
-        error: INTERRUPTED,
-        metrics: isLast ? { ...others, catchUpAttempt: catchUpAttempt ?? 1 } : others,
-      })
-      .eq('id', id);
-    await reopenSignalsForRun(id);
+    .select('id, owner_email, app_id, started_at, metrics')
+    .in('status', UNFINISHED);
+
+type UnfinishedRun = Awaited<ReturnType<typeof unfinishedRuns>>['data'][number];
+
+/** When the process that works for the owner alone starts, none of theirs can still be going on. */
+export async function endInterruptedRuns(ownerEmail: string): Promise<void> {
+  const { data } = await unfinishedRuns().eq('owner_email', ownerEmail);
+  for (const run of data) await endRun(run);
+}
+
+/** Of all owners: where many processes work, a run is lost that takes longer than any can. */
+export async function endLostRuns(now = new Date()): Promise<void> {
+  const latest = new Date(now.getTime() - STALE_RUNNING_MS).toISOString();
+  const { data } = await unfinishedRuns().lt('started_at', latest);
+  for (const run of data) await endRun(run);
+}
+
+/** Its briefing is still to come, so it doesn't count as an attempt. */
+async function endRun({
+  id,
+  owner_email: ownerEmail,
+  app_id: appId,
+  started_at: startedAt,
+  metrics,
+}: UnfinishedRun): Promise<void> {
+  const end = async (changes: RowChanges<'cofounder_runs'>) => {
+    const ending = supabase.from('cofounder_runs').update(changes).eq('id', id);
+    const { data } = await ending.in('status', UNFINISHED).select('id');
+    return data.length > 0;
+  };
+  const briefing = appId && (await findBriefing(ownerEmail, appId, startedAt));
+  if (briefing) {
+    const isEnded = await end({ status: 'completed', completed_at: briefing.created_at });
+    const delivery = { runId: id, reportId: briefing.id };
+    if (isEnded) await cofounderJobs().trigger(DELIVERY_TASK, delivery);
+    return;
   }
+  const { catchUpAttempt, ...others } = fieldsOf(metrics);
+  const earlier = await countInterruptions(ownerEmail, appId ?? '', startedAt);
+  const isLast = earlier + 1 >= MAX_INTERRUPTIONS;
+  await end({
+    status: 'failed',
+    error: INTERRUPTED,
+    metrics: isLast ? { ...others, catchUpAttempt: catchUpAttempt ?? 1 } : others,
+  });
+  await reopenSignalsForRun(id);
 }
 
 /** The end came when the briefing already stood. */

@@ -4,7 +4,7 @@ import { isoDaysAgo } from '#common/days.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { type JobPayload, type JobTriggerOptions, setCofounderJobRunner } from '#server/jobs.ts';
 import { encryptApiKey } from '#server/secret-vault.ts';
-import { endInterruptedRuns } from './interrupted-runs.ts';
+import { endInterruptedRuns, endLostRuns } from './interrupted-runs.ts';
 import { BRIEF_TASK, loadActivePreferences, runSchedules } from './passes.ts';
 import { giveRefusedRunsAnotherTry, type RunMarks } from './runs-of-today.ts';
 import { recordSignal } from './signals.ts';
@@ -209,6 +209,14 @@ test('a run that its process took along comes again, but not for ever', async ()
   expect(after).toEqual([['1#1'], ['1#1'], []]);
   const { data } = await client.from('cofounder_runs').select('status, error');
   expect(data).toEqual(Array(3).fill({ status: 'failed', error: 'Interrupted' }));
+});
+
+test('where many processes work, a run is lost that takes longer than any can', async () => {
+  await addRun({ started_at: minutesAgo(20) });
+  await addRun({ started_at: minutesAgo(40) });
+  await endLostRuns(now);
+  const { data } = await client.from('cofounder_runs').select('status').order('started_at');
+  expect(data).toEqual([{ status: 'failed' }, { status: 'running' }]);
 });
 
 test('a briefing that stood already isn’t written twice', async () => {

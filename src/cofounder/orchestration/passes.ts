@@ -1,6 +1,7 @@
 /** Starts the briefings that are due, and those that were missed earlier in the day. */
 
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
+import { isoDay } from '#common/days.ts';
 import { localClock } from '#common/time-zones.ts';
 import { createLogger } from '#node/logger.ts';
 import { loadCofounderAppDeliveryPrefs } from '#server/app-eligibility.ts';
@@ -136,7 +137,7 @@ async function jobsOf(owner: CofounderPreferences, options: PassOptions): Promis
         suppressTelegramPerApp: false,
         catchUpAttempt: attempt,
       },
-      `${localClock(now, timezone).toISOString().slice(0, 10)}#${attempt}`,
+      `${isoDay(localClock(now, timezone))}#${attempt}`,
     ),
   );
 }

@@ -32,7 +32,7 @@ type CatchUp = { appId: string; attempt: number };
 export const MAX_CATCH_UP_ATTEMPTS = 3;
 
 /** No run lasts half as long. */
-const STALE_RUNNING_MS = 30 * 60_000;
+export const STALE_RUNNING_MS = 30 * 60_000;
 
 /** A provider in trouble needs a while. */
 const RETRY_AFTER_MS = 10 * 60_000;

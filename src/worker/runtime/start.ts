@@ -6,8 +6,9 @@
 import { randomBytes } from 'node:crypto';
 import type { AddressInfo } from 'node:net';
 import { createAdaptorServer, type ServerType } from '@hono/node-server';
+import { queueMissedTracks } from '#cofounder/agents/competitor-tracking/due-tracks.ts';
 import { endInterruptedMissions } from '#cofounder/agents/missions.ts';
-import { queueMissedDrafts } from '#cofounder/knowledge/company-context-bootstrap.ts';
+import { queueMissedDrafts } from '#cofounder/knowledge/company-context-queue.ts';
 import { startTelegramPolling } from '#cofounder/messaging/telegram-polling.ts';
 import { endInterruptedRuns } from '#cofounder/orchestration/interrupted-runs.ts';
 import type {
@@ -18,7 +19,7 @@ import type {
   ConnectorSyncResponse,
 } from '#common/cofounder-messages.ts';
 import { normalizeEmail } from '#common/email.ts';
-import { queueMissedAudits } from '#integrations/growth/onboarding-audit/audit-task.ts';
+import { queueMissedAudits } from '#integrations/growth/onboarding-audit/audit-queue.ts';
 import { createLogger } from '#node/logger.ts';
 import { LOCAL_TOKEN_HEADER, setLocalIdentity } from '#server/auth/local.ts';
 import type { AccountDatabase } from '#server/database/account-database.ts';
@@ -159,9 +160,10 @@ export async function startLocalCofounder(
     migrations,
     seedOwner: async (seed) => {
       const seeded = await seedLocalOwner(db, user, seed);
-      // The apps of the first seed were added before this start; later ones queue their own.
+      // What the first seed brings was added before this start; later ones queue their own.
       if (!isSeeded) {
         await optional('missed audits', undefined, queueMissedAudits(user.email));
+        await optional('missed looks at competitors', undefined, queueMissedTracks(user.email));
         await optional('missed drafts', undefined, queueMissedDrafts(normalizeEmail(user.email)));
       }
       isSeeded = true;

@@ -181,24 +181,44 @@ export function reviewKeywords(
   signals: KeywordSignals,
   appName: string,
 ): { suggested: ReviewedKeyword[]; good: ReviewedKeyword[] } {
-  const row = (
-    { locale, countryCode }: Pick<LiveListing, 'locale' | 'countryCode'>,
-    keyword: string,
-    op: ReviewedKeyword['op'],
-    reason: KeywordReason,
-    actionId: string | null = null,
-  ): ReviewedKeyword => ({
-    id: `${locale}:${op}:${normalizeKeyword(keyword)}`,
-    locale,
-    countryCode,
-    keyword,
-    op,
-    reason,
-    rank: signals.rank.get(signalKey(countryCode, keyword)) ?? null,
-    popularity: signals.volume.get(signalKey(countryCode, keyword)) ?? null,
-    actionId,
-  });
+  const audited = auditPublished(locales, signals, appName);
+  const proposed = new Map<string, ReviewedKeyword>();
+  for (const { id, change } of proposals) {
+    const given = localeOf(change);
+    const live = localeIn(locales, given);
+    const place = live ?? { locale: given, countryCode: localeToCountry(given) };
+    const current = live?.keywordField ?? change.currentValue ?? null;
+    const { add, remove } = diffKeywordFields(current, change.proposedValue);
+    const reviewed = [
+      ...add.map((keyword) => judgedKeyword(signals, place, keyword, 'add', 'proposed')),
+      ...remove.map((keyword) => {
+        const known = audited.get(auditKey(place.locale, keyword));
+        const reason = known?.op === 'remove' ? known.reason : 'proposed';
+        return judgedKeyword(signals, place, keyword, 'remove', reason);
+      }),
+    ];
+    for (const one of reviewed) {
+      if (!proposed.has(one.id)) proposed.set(one.id, { ...one, actionId: id });
+    }
+  }
+  const decided = [...proposed.values()];
+  for (const { op, locale, keyword } of decided) {
+    if (op === 'remove') audited.delete(auditKey(locale, keyword));
+  }
+  const left = [...audited.values()];
+  const suggested = [...decided, ...left.filter(({ op }) => op === 'remove')];
+  return {
+    suggested: suggested.sort(inReadingOrder),
+    good: left.filter(({ op }) => op === 'keep').sort(inReadingOrder),
+  };
+}
 
+/** What the published terms are worth, as far as that can be said, by `auditKey`. */
+function auditPublished(
+  locales: readonly LiveListing[],
+  signals: KeywordSignals,
+  appName: string,
+): Map<string, ReviewedKeyword> {
   const mainTitle = (localeIn(locales, BASE_LOCALE) ?? locales[0])?.title;
   const ownBrand = extractBrandName(mainTitle ?? appName);
   const audited = new Map<string, ReviewedKeyword>();
@@ -217,38 +237,30 @@ export function reviewKeywords(
       });
       if (!verdict) continue;
       const op = verdict.kind === 'remove' ? 'remove' : 'keep';
-      audited.set(auditKey(live.locale, keyword), row(live, keyword, op, verdict.reason));
+      const row = judgedKeyword(signals, live, keyword, op, verdict.reason);
+      audited.set(auditKey(live.locale, keyword), row);
     }
   }
-
-  const proposed = new Map<string, ReviewedKeyword>();
-  const addOnce = (one: ReviewedKeyword) => {
-    if (!proposed.has(one.id)) proposed.set(one.id, one);
-  };
-  const replaced = new Set<string>();
-  for (const { id, change } of proposals) {
-    const given = localeOf(change);
-    const live = localeIn(locales, given);
-    const place = live ?? { locale: given, countryCode: localeToCountry(given) };
-    const current = live?.keywordField ?? change.currentValue ?? null;
-    const { add, remove } = diffKeywordFields(current, change.proposedValue);
-    for (const keyword of add) addOnce(row(place, keyword, 'add', 'proposed', id));
-    for (const keyword of remove) {
-      const key = auditKey(place.locale, keyword);
-      const known = audited.get(key);
-      addOnce(
-        row(place, keyword, 'remove', known?.op === 'remove' ? known.reason : 'proposed', id),
-      );
-      replaced.add(key);
-    }
-  }
-  const left = [...audited].flatMap(([key, one]) => (replaced.has(key) ? [] : one));
-  const suggested = [...proposed.values(), ...left.filter(({ op }) => op === 'remove')];
-  return {
-    suggested: suggested.sort(inReadingOrder),
-    good: left.filter(({ op }) => op === 'keep').sort(inReadingOrder),
-  };
+  return audited;
 }
+
+const judgedKeyword = (
+  { rank, volume }: KeywordSignals,
+  { locale, countryCode }: Pick<LiveListing, 'locale' | 'countryCode'>,
+  keyword: string,
+  op: ReviewedKeyword['op'],
+  reason: KeywordReason,
+): ReviewedKeyword => ({
+  id: `${locale}:${op}:${normalizeKeyword(keyword)}`,
+  locale,
+  countryCode,
+  keyword,
+  op,
+  reason,
+  rank: rank.get(signalKey(countryCode, keyword)) ?? null,
+  popularity: volume.get(signalKey(countryCode, keyword)) ?? null,
+  actionId: null,
+});
 
 const auditKey = (locale: string, keyword: string) =>
   `${locale.toLowerCase()}|${normalizeKeyword(keyword)}`;

@@ -1,5 +1,6 @@
 /** Hands an approved task to a coding agent, with what it should know of the repository. */
 
+import { isoDaysAgo } from '#common/days.ts';
 import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
@@ -50,7 +51,7 @@ async function whyNotNow(ownerEmail: string): Promise<string | null> {
     .eq('owner_email', ownerEmail)
     .eq('action_type', 'engineering_delegate')
     .eq('status', 'applied')
-    .gte('applied_at', `${new Date().toISOString().slice(0, 10)}T00:00:00Z`);
+    .gte('applied_at', `${isoDaysAgo(0)}T00:00:00Z`);
   if ((count ?? 0) >= MAX_DELEGATIONS_PER_DAY) {
     return `Daily engineering-delegation limit reached (${MAX_DELEGATIONS_PER_DAY}/day). Try again tomorrow or raise the cap.`;
   }

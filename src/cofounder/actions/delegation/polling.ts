@@ -9,7 +9,6 @@ import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { atMostEvery } from '#server/owner-throttle.ts';
 import { decryptCredentials } from '../executor-interface.ts';
-import { PROVIDER_MAP } from '../providers.ts';
 
 const LIMIT = 20;
 const MAX_OUTPUT_CHARS = 8000;
@@ -65,6 +64,8 @@ async function readRun(
   if (payload.type !== 'engineering_delegate') return null;
   const { provider, title, repo = null } = payload;
   const known = { actionId: id, provider, title, repo, externalId };
+  // Schedules ask every minute, and mostly nothing runs.
+  const { PROVIDER_MAP } = await import('../providers.ts');
   const executor = PROVIDER_MAP.get(provider);
   if (!executor?.getRunStatus) return { ...known, state: run_status ?? 'running', output: null };
   const account = await reading;

@@ -26,7 +26,7 @@ const company = createCompany({ days: 2 });
 const models = await startModelProviders();
 const store = await startAppStoreLookup(company);
 const connect = await startAppStoreConnect(company);
-vi.stubEnv('ORVANTA_USER_DATA', mkdtempSync(path.join(tmpdir(), 'missions-')));
+vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'missions-')));
 const services = [models, store, connect];
 for (const [name, value] of services.flatMap((one) => Object.entries(one.variables))) {
   vi.stubEnv(name, value);

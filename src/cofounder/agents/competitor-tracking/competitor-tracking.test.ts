@@ -26,7 +26,7 @@ let adRepository: AppleAdRepository;
 
 beforeAll(async () => {
   store = await startAppStoreLookup(company);
-  vi.stubEnv('ORVANTA_USER_DATA', mkdtempSync(path.join(tmpdir(), 'competitors-')));
+  vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'competitors-')));
   adRepository = await startAppleAdRepository(company);
   const variables = { ...store.variables, ...adRepository.variables };
   for (const [name, value] of Object.entries(variables)) vi.stubEnv(name, value);

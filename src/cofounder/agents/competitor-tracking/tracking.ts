@@ -2,17 +2,23 @@
 
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
-import { type TableRow, unlessRefused } from '#common/database.ts';
 import { isoDay } from '#common/days.ts';
 import { pMap } from '#common/p-map.ts';
 import { parseStorePlatform, storeDevice } from '#common/store-platform.ts';
 import { DAY_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
-import { cofounderJobs, type JobPayload } from '#server/jobs.ts';
+import type { JobPayload } from '#server/jobs.ts';
 import { loadOwnerApps } from '#server/owner-apps.ts';
 import { buildsOf } from '#server/product-groups.ts';
 import { getWebSupabase } from '#server/web-database.ts';
 import { type CompetitorAppleAds, diffAppleAds, fetchCompetitorAppleAds } from './apple-ads.ts';
+import {
+  DEFAULT_TRACK_INTERVAL_DAYS,
+  dueTracks,
+  loadWatchlistRow,
+  saveState,
+  type WatchedRow,
+} from './due-tracks.ts';
 import {
   diffSnapshots,
   type ListingEvent,
@@ -21,62 +27,13 @@ import {
 } from './listing-changes.ts';
 import { type CompetitorListing, scrapeCompetitorListing } from './store-listing.ts';
 
-const COMPETITOR_TRACK_TASK = 'competitor-track-one';
-
 type TrackResult =
   | { ok: true; eventsCreated: number; snapshotId: string }
   | { ok: false; eventsCreated: 0; error: string };
 
-const DEFAULT_TRACK_INTERVAL_DAYS = 3;
 const TRACKS_AT_ONCE = 4;
 
 const log = createLogger('competitor-track');
-
-type WatchedRow = Pick<
-  TableRow<'user_app_competitors'>,
-  | 'id'
-  | 'user_id'
-  | 'user_app_id'
-  | 'competitor_app_id'
-  | 'competitor_store_app_id'
-  | 'competitor_platform'
-  | 'competitor_name'
->;
-
-const WATCHED_COLUMNS =
-  'id, user_id, user_app_id, competitor_app_id, competitor_store_app_id, competitor_platform, competitor_name';
-
-async function loadWatchlistRow(id: string): Promise<WatchedRow | null> {
-  const row = getWebSupabase().from('user_app_competitors').select(WATCHED_COLUMNS).eq('id', id);
-  return (await unlessRefused('no such value', row.maybeSingle()))?.data ?? null;
-}
-
-/** Starts a track at once, in the background. Each asked for by a person runs, whatever ran before. */
-export async function queueCompetitorTrack(
-  userAppCompetitorId: string,
-  country = 'us',
-  reason: 'init' | 'manual' = 'init',
-): Promise<{ queued: true } | { queued: false; reason: 'competitor_not_found' }> {
-  if (!(await loadWatchlistRow(userAppCompetitorId))) {
-    return { queued: false, reason: 'competitor_not_found' };
-  }
-  const storefront = country.toLowerCase();
-  const now = new Date().toISOString();
-  await saveState(userAppCompetitorId, storefront, {
-    interval_days: DEFAULT_TRACK_INTERVAL_DAYS,
-    next_track_at: now,
-    last_error: null,
-  });
-  await cofounderJobs().trigger(
-    COMPETITOR_TRACK_TASK,
-    { userAppCompetitorId, country: storefront },
-    {
-      idempotencyKey: `competitor-track:${reason}:${userAppCompetitorId}:${reason === 'manual' ? Date.now() : storefront}`,
-      tags: [`competitor:${userAppCompetitorId}`, `reason:${reason}`],
-    },
-  );
-  return { queued: true };
-}
 
 const payloadOf = z.object({
   userAppCompetitorId: z.uuid(),
@@ -89,26 +46,6 @@ export async function runCompetitorTrack(payload: JobPayload): Promise<TrackResu
   const result = await trackOneCompetitor(userAppCompetitorId, country);
   if (!result.ok) log.warn('competitor track failed', { userAppCompetitorId, ...result });
   return result;
-}
-
-type TrackState = TableRow<'competitor_track_state'>;
-
-async function saveState(
-  competitorId: string,
-  country: string,
-  changes: Partial<Omit<TrackState, 'user_app_competitor_id' | 'country'>>,
-): Promise<void> {
-  await getWebSupabase()
-    .from('competitor_track_state')
-    .upsert(
-      {
-        updated_at: new Date().toISOString(),
-        ...changes,
-        user_app_competitor_id: competitorId,
-        country,
-      },
-      { onConflict: 'user_app_competitor_id,country' },
-    );
 }
 
 export async function trackOneCompetitor(
@@ -251,21 +188,7 @@ export async function trackDueCompetitors(
   country = 'us',
 ): Promise<void> {
   const builds = buildsOf(await loadOwnerApps(ownerEmail), appId);
-  const { data: watched } = await getWebSupabase()
-    .from('user_app_competitors')
-    .select('id, competitor_track_state(country, next_track_at)')
-    .in(
-      'user_app_id',
-      builds.map(({ id }) => id),
-    );
-  const now = Date.now();
-  const due = watched.flatMap(({ id, competitor_track_state: states }) => {
-    if (states.length === 0) return [{ id, country }];
-    return states
-      .filter(({ next_track_at: next }) => next === null || Date.parse(next) <= now)
-      .map((state) => ({ id, country: state.country }));
-  });
-  await pMap(due, TRACKS_AT_ONCE, async (one) => {
+  await pMap(await dueTracks(builds, country), TRACKS_AT_ONCE, async (one) => {
     try {
       await trackOneCompetitor(one.id, one.country);
     } catch (error) {

@@ -10,7 +10,7 @@ import { lookupApp } from '#integrations/store-data/app-store-lookup.ts';
 import { addCompetitor } from '#integrations/store-data/followed.ts';
 import { createLogger } from '#node/logger.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
-import { queueCompetitorTrack } from './tracking.ts';
+import { queueCompetitorTrack } from './due-tracks.ts';
 
 const log = createLogger('competitors');
 

@@ -1,6 +1,7 @@
 /** The page on which signing in at another service ends, in the owner's own browser. */
 
 import { html, raw } from 'hono/html';
+import { capitalized } from '#common/capitalized.ts';
 
 export type CallbackPage = {
   kind: 'success' | 'denied' | 'error';
@@ -72,7 +73,7 @@ const PROVIDERS: Readonly<Record<string, Provider>> = {
 };
 
 const otherProvider = (id: string): Provider => ({
-  name: id.charAt(0).toUpperCase() + id.slice(1),
+  name: capitalized(id),
   emoji: '🔌',
   accent: '#0ea5e9',
   ability: '',

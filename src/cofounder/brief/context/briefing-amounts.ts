@@ -8,7 +8,7 @@ export type UnsupportedAmount = {
   value: number;
 };
 
-const NUMBER = '(?:\\d{1,3}(?:,\\d{3})+(?!\\d)|\\d+)(?:\\.\\d+)?';
+export const NUMBER = '(?:\\d{1,3}(?:,\\d{3})+(?!\\d)|\\d+)(?:\\.\\d+)?';
 const SCALE = '(?:\\s?(?:thousand|million|billion|bn|[kmb])\\b)?';
 const AMOUNT = new RegExp(`\\$\\s?(${NUMBER}${SCALE})`, 'gi');
 const ANY_NUMBER = new RegExp(`(?<![\\d.])${NUMBER}${SCALE}`, 'gi');
@@ -21,7 +21,7 @@ const FACTORS: Readonly<Record<string, number>> = { t: 1e3, k: 1e3, m: 1e6, b: 1
 const MARK_DISTANCE = 8;
 
 export function findUnsupportedAmounts(brief: string, context: string): UnsupportedAmount[] {
-  const known = valuesOf(context, ANY_NUMBER);
+  const known = numbersIn(context);
   const amounts = valuesOf(context, AMOUNT);
   const gaps = valuesOf(context, GOAL_TARGET).flatMap((target) =>
     amounts.map((amount) => Math.abs(target - amount)),
@@ -64,6 +64,8 @@ export function isSupported(value: number, raw: string, known: readonly number[]
   const tolerance = Math.max(rounding * factorOf(raw), value >= 1000 ? value * 0.005 : 0);
   return known.some((number) => Math.abs(number - value) <= tolerance);
 }
+
+export const numbersIn = (text: string): number[] => valuesOf(text, ANY_NUMBER);
 
 function valuesOf(text: string, pattern: RegExp): number[] {
   return Array.from(text.matchAll(pattern), ([written, raw = written]) => numberIn(raw));

@@ -1,6 +1,7 @@
 /** Keywords that an app could rank for, as the hosted service's own search for them has found them. */
 
 import type { StorePlatform } from '#common/store-platform.ts';
+import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { rankLabel } from './blocks.ts';
 
@@ -30,7 +31,7 @@ export async function loadOpportunitiesForBrief(
   platform: StorePlatform,
   limit = 8,
 ): Promise<KeywordOpportunity[]> {
-  const lastScan = new Date(Date.now() - SCAN_INTERVAL_DAYS * 86_400_000).toISOString();
+  const lastScan = timeDaysAgo(SCAN_INTERVAL_DAYS);
   const { data } = await supabase
     .from('cofounder_keyword_opportunities')
     .select(

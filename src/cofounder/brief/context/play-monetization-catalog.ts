@@ -1,5 +1,6 @@
 /** What an app sells on Google Play, as its owner's Play Console lists it. */
 
+import { counted } from '#common/counted.ts';
 import { errorMessage } from '#common/error-message.ts';
 import {
   asArray,
@@ -197,7 +198,7 @@ const partsOf = (duration: string | null) => {
 
 const durationLabel = (duration: string | null): string | null =>
   partsOf(duration)
-    .map(({ unit, count }) => `${count} ${unit}${count === 1 ? '' : 's'}`)
+    .map(({ unit, count }) => counted(count, unit))
     .join(' ') || duration;
 
 const PERIOD_NAMES: Readonly<Record<string, string>> = {

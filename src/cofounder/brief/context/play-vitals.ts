@@ -1,5 +1,6 @@
 /** How often an app crashes and hangs on Android, which decides how many people Google Play shows it to. */
 
+import { capitalized } from '#common/capitalized.ts';
 import type { TableRow } from '#common/database.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { meanOf, percentChange } from '#common/figures.ts';
@@ -125,5 +126,5 @@ function formatMetric(metric: VitalsMetric): string {
       avg7dPct > thresholdPct ? `ABOVE ${limit} — Play may limit visibility` : `below ${limit}`,
     );
   }
-  return `- ${label.charAt(0).toUpperCase()}${label.slice(1)}: ${parts.join(' | ')}`;
+  return `- ${capitalized(label)}: ${parts.join(' | ')}`;
 }

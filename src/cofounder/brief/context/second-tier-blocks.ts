@@ -4,6 +4,7 @@ import { isoDaysAgo } from '#common/days.ts';
 import { moneyText, sumOf } from '#common/figures.ts';
 import { asArray, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { clipText } from '#common/short-text.ts';
+import { timeDaysAgo } from '#common/times.ts';
 import { getTrackedAppsForUser } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
@@ -134,7 +135,7 @@ async function loadRecentAlerts({ userId }: BriefedApp): Promise<string> {
     .select('payload, sent_at')
     .eq('user_id', userId)
     .eq('status', 'sent')
-    .gte('sent_at', new Date(Date.now() - ALERT_DAYS * 86_400_000).toISOString())
+    .gte('sent_at', timeDaysAgo(ALERT_DAYS))
     .order('sent_at', { ascending: false })
     .limit(10);
   const lines = (alerts?.data ?? []).flatMap(({ payload, sent_at: at }) => {

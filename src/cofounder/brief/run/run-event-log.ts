@@ -19,7 +19,7 @@ const log = createLogger('run-logger');
 
 type EventOptions = { metadata?: LooseRecord; parentId?: string | null | undefined };
 
-export type AiCall = {
+type AiCall = {
   name: string;
   model: string;
   durationMs: number | null;

@@ -3,7 +3,7 @@ import { testDatabase } from '#server/database/test-database.ts';
 import { acceptsOffer, offersChange } from './offers.ts';
 import { detectReplyStyleFeedback, loadReplyStyle, saveReplyStyle } from './reply-style.ts';
 import { buildReportContext, loadReportRow } from './report-context.ts';
-import { loadRecentAskHistory } from './threads.ts';
+import { loadAskHistoryUntil, loadRecentAskHistory } from './threads.ts';
 
 const { client, clear } = await testDatabase();
 beforeEach(clear);
@@ -80,6 +80,31 @@ test('a conversation spans the screens, and only them', async () => {
     { role: 'user', content: 'Two?' },
   ]);
   expect(await loadRecentAskHistory(ownerEmail, 'alert')).toEqual([]);
+});
+
+test('an offer is accepted as it was made, whatever was said since', async () => {
+  const turn = (minute: number, question: string, answer: string) => ({
+    owner_email: ownerEmail,
+    app_id: String(minute),
+    source_channel: 'telegram',
+    created_at: `2026-01-01T10:0${minute}:00Z`,
+    ...{ question, answer },
+  });
+  const { data } = await client
+    .from('cofounder_ask_threads')
+    .insert([
+      turn(1, 'Hello', 'Hello!'),
+      turn(2, 'And Tidewatch?', 'Want me to pause its campaign?'),
+      turn(3, 'And Notes?', 'Want me to delete its page?'),
+    ])
+    .select('id, app_id');
+  const offer = data?.find(({ app_id }) => app_id === '2');
+  const { appId, history } = (await loadAskHistoryUntil(ownerEmail, offer?.id ?? '', 2)) ?? {};
+  expect(appId).toBe('2');
+  expect(history?.map(({ content }) => content)).toEqual([
+    ...['Hello', 'Hello!', 'And Tidewatch?', 'Want me to pause its campaign?'],
+  ]);
+  expect(await loadAskHistoryUntil('max@example.com', offer?.id ?? '')).toBeNull();
 });
 
 test('the briefing that is asked about, else the latest of the app', async () => {

@@ -19,7 +19,7 @@ import type { AskMessage, AskParams } from './types.ts';
 
 export { askHistoryChannels } from '../../context/system-prompt/autonomous-messages.ts';
 export { recordAskFailure } from './failures.ts';
-export { loadRecentAskHistory, selectThreads } from './threads.ts';
+export { loadAskHistoryUntil, loadRecentAskHistory, selectThreads } from './threads.ts';
 export type {
   AskParams,
   AskSourceChannel,
@@ -67,13 +67,13 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
   };
   // What a "Do it" is about stands in the answer before it.
   const routingText = isGoAhead ? `${theme} ${conversationHistory.at(-1)?.content}` : theme;
-  const notes = [...(newStyle ? [STYLE_SAVED_NOTE] : []), ...(isGoAhead ? [EXECUTE_NOTE] : [])];
+  const notes = [params.note, newStyle && STYLE_SAVED_NOTE, isGoAhead && EXECUTE_NOTE];
   const { steps, ...reply } = await writeAnswer({
     chain: resolveLlmChain(prefs),
     instructions: prompt.instructions,
     messages: [
       ...conversationHistory.map(shortened),
-      { role: 'user', content: [question, ...notes].join('\n\n') },
+      { role: 'user', content: [question, ...notes].filter(Boolean).join('\n\n') },
     ],
     tools: buildAskTools(context, question, routingText),
     maxSteps: autonomous ? AUTONOMOUS_TOOL_STEPS : MAX_TOOL_STEPS,

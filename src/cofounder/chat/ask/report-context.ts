@@ -9,7 +9,7 @@ import { supabase } from '#server/database/client.ts';
 const BRIEFING_EXCERPT_CHARS = 800;
 const COLUMNS = 'id, report, period_from, period_to, country';
 
-export type ReportRow = {
+type ReportRow = {
   id: string;
   report: unknown;
   period_from: string | null;

@@ -71,7 +71,29 @@ export async function loadRecentAskHistory(
     .in('source_channel', channels)
     .order('created_at', { ascending: false })
     .limit(limit);
-  const messages = data.toReversed().flatMap(({ question, answer }): AskMessage[] => [
+  return messagesOf(data.toReversed());
+}
+
+/** The conversation as it stood when that turn ended, and its app; null when the turn is gone. */
+export async function loadAskHistoryUntil(
+  ownerEmail: string,
+  threadId: string,
+  limit = MAX_HISTORY_TURNS,
+): Promise<{ appId: string | null; history: AskMessage[] } | null> {
+  const { data: last } = await selectThreads(ownerEmail, null).eq('id', threadId).maybeSingle();
+  if (!last) return null;
+  const { data: earlier } = await selectThreads(ownerEmail, null)
+    .in('source_channel', askHistoryChannels(last.source_channel ?? ''))
+    .lt('created_at', last.created_at)
+    .order('created_at', { ascending: false })
+    .limit(limit - 1);
+  return { appId: last.app_id, history: messagesOf([...earlier.toReversed(), last]) };
+}
+
+type Turn = { question: string | null; answer: string | null };
+
+function messagesOf(turns: readonly Turn[]): AskMessage[] {
+  const messages = turns.flatMap(({ question, answer }): AskMessage[] => [
     { role: 'user', content: question?.trim() ?? '' },
     { role: 'assistant', content: answer?.trim() ?? '' },
   ]);

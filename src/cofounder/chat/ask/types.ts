@@ -26,6 +26,8 @@ export type AskParams = AppLimit & {
   /** The active app. */
   appId: string;
   question: string;
+  /** Goes to the model with the question, and nowhere else. */
+  note?: string | undefined;
   /** The briefing that the question refers to; otherwise the app's latest. */
   reportId?: string | undefined;
   sourceChannel: AskSourceChannel;

@@ -7,8 +7,10 @@ import { toolsFor } from '../../context/tool-rights.ts';
 import type { AskToolContext } from '../ask/types.ts';
 import { limitToApps } from './app-limit.ts';
 import { selectAskTools } from './select-tools.ts';
+import { withShortSchemas } from './short-schemas.ts';
 import { withFailures } from './tool-failures.ts';
 import { buildAskToolGroups } from './tool-groups.ts';
+import { tellsTopics } from './topics.ts';
 
 const log = createLogger('cofounder-ask');
 
@@ -27,13 +29,14 @@ export function buildAskTools(
     ...group,
     tools: toolsFor(turn, group.tools),
   }));
+  const text = normalizeIntentText(routingText ?? '');
   const { tools, trimmed } = selectAskTools(groups, {
     enabledIntegrations: ctx.prefs.enabledIntegrations,
     question,
-    routingText: routingText === null ? null : normalizeIntentText(routingText),
+    routingText: tellsTopics(text) ? text : null,
   });
   if (trimmed.length > 0) {
-    log.warn('ask tools over provider limit, trimmed', { trimmed, ownerEmail: ctx.ownerEmail });
+    log.info('no room for all tools, trimmed', { trimmed, ownerEmail: ctx.ownerEmail });
   }
-  return withFailures(ctx.appIds ? limitToApps(tools, ctx.appIds) : tools);
+  return withShortSchemas(withFailures(ctx.appIds ? limitToApps(tools, ctx.appIds) : tools));
 }

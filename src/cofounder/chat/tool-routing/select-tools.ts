@@ -8,7 +8,7 @@ export type AskToolGroup = {
   integration?: string;
   /** Offered only when the normalized message matches. */
   topic?: RegExp;
-  /** May be left out for want of room, though last when the question matches. */
+  /** May be left out for want of room, though last when the message matches. */
   trimmable?: RegExp;
   tools: ToolSet;
 };
@@ -30,8 +30,11 @@ type AskToolOptions = {
   limit?: number;
 };
 
+/** The definitions are read with every question, so they are to stay below 50 kB. */
+const ASK_TOOL_LIMIT = 90;
+
 /** The least that any of the providers takes in one request. */
-const ASK_TOOL_LIMIT = 128;
+const PROVIDER_LIMIT = 128;
 
 /** The order of the groups decides: the last ones give way first. */
 export function selectAskTools(
@@ -40,7 +43,8 @@ export function selectAskTools(
     enabledIntegrations,
     question = '',
     routingText = question,
-    limit = ASK_TOOL_LIMIT,
+    // Where no words tell what it is about, none may be taken away for want of them.
+    limit = routingText === null ? PROVIDER_LIMIT : ASK_TOOL_LIMIT,
   }: AskToolOptions,
 ): AskToolSelection {
   const allowed = groups.filter(
@@ -60,7 +64,8 @@ export function selectAskTools(
       trimmed.push(group.id);
     }
   };
-  trim(({ trimmable }) => trimmable !== undefined && !trimmable.test(question));
+  const said = `${question} ${routingText ?? ''}`;
+  trim(({ trimmable }) => trimmable !== undefined && !trimmable.test(said));
   trim(({ trimmable }) => trimmable !== undefined);
 
   const tools = Object.entries(merged(kept));

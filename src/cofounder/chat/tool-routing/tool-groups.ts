@@ -40,8 +40,13 @@ import type { AskToolGroup } from './select-tools.ts';
 import {
   ADS_TOPIC,
   anyOf,
+  DOCUMENT_TOPIC,
+  FINANCE_TOPIC,
   GROWTH_TOPIC,
+  KEYWORD_TOPIC,
+  LOCALIZATION_TOPIC,
   MONEY_TOPIC,
+  REPORT_TOPIC,
   ROUTINE_TOPIC,
   SCREENSHOT_TOPIC,
   WEB_TOPIC,
@@ -56,7 +61,11 @@ export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
     { id: 'commitments', tools: ctx.appIds ? {} : buildCommitmentTools(ctx) },
     // The whole team would hear what a member of some apps made it remember.
     { id: 'signals', tools: ctx.appIds ? {} : buildSignalTools(ctx) },
-    { id: 'finance', tools: ctx.appIds ? {} : buildFinanceTools(ctx) },
+    {
+      id: 'finance',
+      trimmable: FINANCE_TOPIC,
+      tools: ctx.appIds ? {} : buildFinanceTools(ctx),
+    },
     { id: 'asc', tools: { ...buildAscReadTools(ctx), ...buildAscWriteTools(ctx) } },
     {
       id: 'apple_ads',
@@ -86,7 +95,11 @@ export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
         ? {}
         : { ...buildTikTokAdsReadTools(ctx), ...buildTikTokAdsWriteTools(ctx) },
     },
-    { id: 'keyword_intel', tools: buildKeywordIntelReadTools(ctx) },
+    {
+      id: 'keyword_intel',
+      trimmable: KEYWORD_TOPIC,
+      tools: buildKeywordIntelReadTools(ctx),
+    },
     { id: 'web', topic: WEB_TOPIC, tools: buildExaSearchTools() },
     { id: 'screenshots', topic: SCREENSHOT_TOPIC, tools: buildScreenshotReadTools(ctx) },
     {
@@ -119,9 +132,10 @@ export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
     },
     {
       id: 'localizations',
+      trimmable: LOCALIZATION_TOPIC,
       tools: { ...buildLocalizationReadTools(ctx), ...buildLocalizationWriteTools(ctx) },
     },
-    { id: 'reports', tools: buildReportsReadTools(ctx) },
+    { id: 'reports', trimmable: REPORT_TOPIC, tools: buildReportsReadTools(ctx) },
     {
       id: 'google_play',
       ...(!ctx.isOnGooglePlay && { topic: anyOf('android', 'google play', /\bplay\b/) }),
@@ -129,6 +143,7 @@ export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
     },
     {
       id: 'documents',
+      trimmable: DOCUMENT_TOPIC,
       tools: {
         ...buildDocumentReadTools(ctx),
         // The library belongs to the whole company, so a member of some apps only reads it.

@@ -1,4 +1,4 @@
-import { tool } from 'ai';
+import { asSchema, tool } from 'ai';
 import { expect, test } from 'vitest';
 import { z } from 'zod';
 import { mapPreferences } from '../../context/preferences.ts';
@@ -53,6 +53,7 @@ const WEB = ['web_search', 'read_url'];
 test.each<[string, object, string[]]>([
   ['How did my apps do?', {}, []],
   ['What does https://a.test say?', {}, WEB],
+  ['Was steht in der Presse über uns?', {}, WEB],
   ['Hello', { agent_mode: 'write' }, WRITES],
 ])('"%s" with %j', (question, row, expected) => {
   const prefs = mapPreferences({ ...row });
@@ -62,4 +63,33 @@ test.each<[string, object, string[]]>([
   expect(names.filter((name) => [...WRITES, ...WEB].includes(name)).sort()).toEqual(
     expected.toSorted(),
   );
+});
+
+const everything =
+  'our ads on Android, revenue, competitors, screenshots, bugs in Linear and the web';
+
+test.each<[string, string[]]>([
+  ['How did ad spend do against revenue?', ['meta_ads_set_budget', 'revenuecat_chart']],
+  [`Tell me about ${everything}`, ['linear_get_issue', 'compare_competitor_screenshots']],
+  ['Did ads earn more than the German translation?', ['generate_localization']],
+  ['Do our ads and our prices fit the strategy that I wrote down?', ['search_documents']],
+])('what is offered for "%s" stays below 50 kB', async (question, needed) => {
+  const enabled_integrations = [
+    ...['apple_search_ads', 'meta_ads', 'tiktok_ads'],
+    ...['revenuecat', 'superwall', 'linear'],
+  ];
+  const prefs = mapPreferences({ agent_mode: 'write', enabled_integrations });
+  const ctx = { ownerEmail: 'a@b.c', appId: '1', country: 'us', isOnGooglePlay: true, prefs };
+  const tools = Object.entries(buildAskTools(ctx, question));
+  const sent = await Promise.all(
+    tools.map(async ([name, { description, inputSchema }]) => ({
+      name,
+      description,
+      input_schema: await asSchema(inputSchema).jsonSchema,
+    })),
+  );
+  expect(sent.map(({ name }) => name)).toEqual(
+    expect.arrayContaining(['propose_action', 'propose_context_patch', ...needed]),
+  );
+  expect(JSON.stringify(sent).length).toBeLessThan(50_000);
 });

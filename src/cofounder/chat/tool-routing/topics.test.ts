@@ -2,12 +2,12 @@ import { expect, test } from 'vitest';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import * as topics from './topics.ts';
 
-const { anyOf, ...named } = topics;
+const { anyOf, tellsTopics, ...named } = topics;
 
 test.each([
   ['What did we spend on installs last week?', ['ADS_TOPIC']],
   ['Reklam bütçesini artır', ['ADS_TOPIC']],
-  ['Update the metadata', []],
+  ['Update the metadata', ['LOCALIZATION_TOPIC']],
   ['How are my downloads?', []],
   ["What's our MRR, and who cancelled?", ['MONEY_TOPIC']],
   ['Abonelik fiyatı ne kadar?', ['MONEY_TOPIC']],
@@ -15,7 +15,7 @@ test.each([
   ['What does https://a.test say?', ['WEB_TOPIC']],
   ['Compare our icon with the rival’s', ['SCREENSHOT_TOPIC']],
   ['Remind me tomorrow to answer the reviews', ['ROUTINE_TOPIC']],
-  ['Her sabah yorumları özetle', ['ROUTINE_TOPIC']],
+  ['Her sabah yorumları özetle', ['ROUTINE_TOPIC', 'REPORT_TOPIC']],
   ['Does ChatGPT recommend us?', ['AI_VISIBILITY_TOPIC']],
   ['Any new opportunities in our subreddits?', ['GROWTH_TOPIC']],
 ])('"%s" is about %j', (message, expected) => {
@@ -28,4 +28,15 @@ test('a group can have words of its own beside a topic', () => {
   const topic = anyOf(topics.ADS_TOPIC, /\bmeta\b/, 'instagram');
   const texts = ['our campaigns', 'meta', 'instagrammers', 'metadata'];
   expect(texts.filter((text) => topic.test(text))).toEqual(texts.slice(0, 3));
+});
+
+test.each([
+  ['How did the ads do?', true],
+  ['Reklamlar geçen hafta nasıldı?', true],
+  ['MRR', true],
+  ['Wie viel haben wir für Werbung ausgegeben?', false],
+  ['¿Cuánto gastamos en anuncios?', false],
+  ['先月の広告費は？', false],
+])('whether the words of "%s" tell its topics: %s', (message, expected) => {
+  expect(tellsTopics(normalizeIntentText(message))).toBe(expected);
 });

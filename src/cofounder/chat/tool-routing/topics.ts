@@ -5,6 +5,17 @@
 
 const wordsLike = (...words: string[]) => new RegExp(`\\b(?:${words.join('|')})\\b`, 'i');
 
+/** Words that hardly a sentence of these two languages lacks, and that others don't have. */
+const COMMON_WORDS = wordsLike(
+  'the|is|are|hows?|whats?|which|who|why|where|when|my|our|we|you|your|and|of|for|with|did|does|have',
+  'it|this|that|these|those|by|at|us|from|please|show|give|tell|can|should|last|any|yes|all',
+  'bir|ve|kac|nasil|icin|bu|neden|hangi|kadar|nedir|olan|ile|benim|bana|bizim|hafta\\w*|gecen|her',
+);
+
+/** In any other language no topic is found, whatever the message is about. */
+export const tellsTopics = (text: string): boolean =>
+  COMMON_WORDS.test(text) || /^[a-z\d]+(?: [a-z\d]+)?$/.test(text);
+
 /** Matches what any of them matches; a plain word matches anywhere, also within a longer one. */
 export const anyOf = (...topics: (RegExp | string)[]) =>
   new RegExp(
@@ -55,6 +66,38 @@ export const ROUTINE_TOPIC = wordsLike(
   '(?:every|each) (?:\\w+ )?(?:hour|day|morning|noon|evening|night|week|month|quarter|\\w+day)s?|hourly|daily|weekly|monthly',
   'tomorrow|next (?:week|month|\\w+day)|later|in (?:an?|\\w+) (?:hour|day|week|month)s?|check (?:back|again)|keep an eye',
   'her (?:gun|sabah|aksam|hafta|ay)|gunluk|haftalik|yarin|sonra',
+);
+
+/** What the company has and pays. */
+export const FINANCE_TOPIC = wordsLike(
+  'financ\\w*|cash|bank|burn\\w*|runway|costs?|bills?|expens\\w*|margins?|profit\\w*|thresholds?',
+  'nakit|banka|gider\\w*|maliyet\\w*|fatura\\w*|kar(?:li\\w*)?',
+);
+
+/** How searches in the stores go. */
+export const KEYWORD_TOPIC = wordsLike(
+  'keywords?|aso|rank\\w*|search (?:terms?|volumes?|demand|results?)|trending|popularity',
+  'anahtar kelime\\w*|siralama\\w*|arama\\w*',
+);
+
+/** The app's texts in other languages. */
+export const LOCALIZATION_TOPIC = wordsLike(
+  'locali[sz]\\w*|locales?|translat\\w*|languages?|metadata|descriptions?|subtitles?',
+  'german|french|spanish|italian|portuguese|dutch|turkish|japanese|korean|chinese|arabic|russian',
+  'cevir\\w*|ceviri\\w*|dil(?:e|i|ler\\w*)?|yerellestir\\w*|aciklama\\w*',
+);
+
+/** What was reported before. */
+export const REPORT_TOPIC = wordsLike(
+  'reports?|reported|brief(?:s|ings?)?|audits?|you (?:said|wrote|told)',
+  'rapor\\w*|brifing\\w*|ozet\\w*',
+);
+
+/** The owner's notes, and what may stand in them. */
+export const DOCUMENT_TOPIC = wordsLike(
+  'documents?|docs?|notes?|files?|folders?|librar(?:y|ies)|writ(?:e|es|ing|ten)|wrote|interviews?|research',
+  'strateg\\w*|positioning|roadmap|decisions?|decided?|plan(?:s|ned)?|pric(?:e|es|ing)',
+  'belge\\w*|dosya\\w*|notlar\\w*|strateji\\w*|karar\\w*|yaz(?:di|dim|ili)\\w*',
 );
 
 /** How AI assistants mention or recommend the app. */

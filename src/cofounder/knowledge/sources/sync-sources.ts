@@ -15,7 +15,7 @@ import { quotedValue } from '#server/database/filter-text.ts';
 import { decryptCredentials } from '#server/integration-credentials.ts';
 import { optional } from '#server/optional.ts';
 import { notionToken, readNotionPage } from '../notion-pages.ts';
-import { deleteSource, hashOf, type IngestInput, ingestKnowledge } from './sources.ts';
+import type { IngestInput } from './sources.ts';
 import { readWebPage } from './web-page.ts';
 
 const log = createLogger('cofounder:sync-sources');
@@ -103,6 +103,7 @@ async function keep({ id }: KnowledgeSyncSource, outcome: Outcome): Promise<void
 }
 
 async function sync(subscription: KnowledgeSyncSource): Promise<boolean> {
+  const { deleteSource, hashOf, ingestKnowledge } = await import('./sources.ts');
   const { ownerEmail, appId, kind, lastContentHash, lastSourceId } = subscription;
   const { text, ...told } = await READERS[kind](subscription);
   const hash = hashOf(text);

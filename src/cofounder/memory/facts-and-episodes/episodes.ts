@@ -1,5 +1,6 @@
 /** What was done for an app, with its figures before and, once measured, what came of it. */
 
+import type { StoredEpisode } from '#common/cofounder-api/memory.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 import { embedMemoryText, episodeEmbedInput, toVectorLiteral } from './embeddings.ts';
@@ -21,19 +22,7 @@ export type MemoryEpisode = {
   createdAt: string;
 };
 
-type EpisodeRow = {
-  id: string;
-  owner_email: string;
-  app_id: string;
-  action_id: string | null;
-  summary: string;
-  observed_outcome: string | null;
-  metric_before: LooseRecord | null;
-  metric_after: LooseRecord | null;
-  outcome_observed_at: string | null;
-  follow_up_run_id: string | null;
-  created_at: string;
-};
+type EpisodeRow = Omit<StoredEpisode, 'import_batch_id'>;
 
 const COLUMNS =
   'id, owner_email, app_id, action_id, summary, observed_outcome, metric_before, metric_after, outcome_observed_at, follow_up_run_id, created_at';

@@ -1,7 +1,8 @@
 /** What the co-founder remembers: short statements about one app, or about all of the owner's. */
 
-import type { FactKind, FactStatus, MemoryFact } from '#common/cofounder-api/memory.ts';
+import type { FactKind, FactStatus, MemoryFact, StoredFact } from '#common/cofounder-api/memory.ts';
 import type { RowChanges } from '#common/database.ts';
+import { isoDaysAgo } from '#common/days.ts';
 import { supabase } from '#server/database/client.ts';
 import { containing, ofAppOrGlobal, quotedValue } from '#server/database/filter-text.ts';
 import {
@@ -31,24 +32,7 @@ export type FactInput = {
   reflectionId?: string | null;
 };
 
-type FactRow = {
-  id: string;
-  owner_email: string;
-  app_id: string | null;
-  key: string;
-  value: string;
-  previous_value: string | null;
-  source: string;
-  status: FactStatus;
-  kind: FactKind;
-  confidence: number | null;
-  importance: number | null;
-  import_batch_id: string | null;
-  reflection_id: string | null;
-  expires_at: string | null;
-  created_at: string;
-  updated_at: string;
-};
+type FactRow = Omit<StoredFact, 'last_validated_at'>;
 
 /** All but the vector, which is long and of no use outside the database. */
 const COLUMNS =
@@ -163,7 +147,7 @@ const isApp = (appId: string | null) => ['app_id', appId === null ? 'is' : 'eq',
 async function findSameDayAgentDuplicate(input: FactInput): Promise<FactText | null> {
   const { ownerEmail, appId = null, key, value, source = 'agent', kind } = input;
   if (source !== 'agent' || (kind ?? 'observation') !== 'observation') return null;
-  const today = `${new Date().toISOString().slice(0, 10)}T00:00:00Z`;
+  const today = `${isoDaysAgo(0)}T00:00:00Z`;
   // Only notes: a note must never take the place of a rule that the agent wrote down for the owner.
   const { data } = await supabase
     .from('cofounder_memory_facts')
@@ -209,6 +193,13 @@ export async function getActiveFactsForContext(
     active()
       .eq('source', 'agent')
       .is('expires_at', null)
+      .order('importance', newestFirst)
+      .order('updated_at', newestFirst)
+      .limit(2 * limit),
+    // A rule holds however much has been learned since.
+    active()
+      .or(`expires_at.is.null,expires_at.gt.${now}`)
+      .in('kind', ['constraint', 'anti_pattern'])
       .order('importance', newestFirst)
       .order('updated_at', newestFirst)
       .limit(2 * limit),

@@ -93,6 +93,22 @@ test('a prompt gets the active facts of the app and the global ones', async () =
   expect(valuesOf(await getActiveFactsForContext(ownerEmail, null))).not.toContain('Of the app');
 });
 
+test('a rule is in every prompt, however much has been learned since', async () => {
+  const rule = { source: 'user', kind: 'constraint' } as const;
+  await remember({ ...rule, key: 'markets', value: 'Never localize to Japan' });
+  await client.from('cofounder_memory_facts').insert(
+    Array.from({ length: 100 }, (_, place) => ({
+      owner_email: ownerEmail,
+      key: `learned_${place}`,
+      value: 'Something newer',
+      source: 'user',
+      updated_at: new Date(Date.now() + 1000).toISOString(),
+    })),
+  );
+  const facts = valuesOf(await getActiveFactsForContext(ownerEmail, '1'));
+  expect(facts).toContain('Never localize to Japan');
+});
+
 test('the owner’s decisions move a fact in and out of use', async () => {
   const { id } = await remember({ value: 'Waiting', status: 'pending' });
   await activateFact(id);

@@ -1,13 +1,13 @@
 /** Brings facts and episodes in from a file, and takes a whole import back. */
 
 import { allRows } from '#common/all-rows.ts';
+import { mapChunks } from '#common/chunks.ts';
 import type {
   FactKind,
-  FactStatus,
   ImportPreview,
   ImportResult,
+  StoredFact,
 } from '#common/cofounder-api/memory.ts';
-import { inParts } from '#common/in-parts.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import {
@@ -28,21 +28,7 @@ const PART = 200;
 const OVERWRITTEN =
   'id, app_id, key, value, previous_value, source, status, kind, confidence, importance, import_batch_id, reflection_id, expires_at, last_validated_at, before_import';
 
-type OverwrittenFact = {
-  id: string;
-  app_id: string | null;
-  key: string;
-  value: string;
-  previous_value: string | null;
-  source: string;
-  status: FactStatus;
-  kind: FactKind;
-  confidence: number | null;
-  importance: number | null;
-  import_batch_id: string | null;
-  reflection_id: string | null;
-  expires_at: string | null;
-  last_validated_at: string | null;
+type OverwrittenFact = Omit<StoredFact, 'owner_email' | 'created_at' | 'updated_at'> & {
   before_import: unknown;
 };
 
@@ -128,7 +114,7 @@ async function write(
 ): Promise<Pick<ImportResult, 'factsWritten' | 'episodesWritten'>> {
   const now = new Date().toISOString();
   const changed = changes.filter(({ action }) => action !== 'noop');
-  const written = await inParts(changed, PART, async (part) => {
+  const written = await mapChunks(changed, PART, async (part) => {
     const { data } = await facts()
       .upsert(
         part.map(({ fact, known }) => ({
@@ -154,7 +140,7 @@ async function write(
       .select(EMBEDDED);
     return data;
   });
-  await inParts(added, PART, async (part) => {
+  await mapChunks(added, PART, async (part) => {
     const vectors = await vectorsOf(
       part.map((one) => episodeEmbedInput(one.summary, one.observedOutcome)),
     );
@@ -186,7 +172,7 @@ type FactText = { id: string; owner_email: string; key: string; value: string };
 
 /** After the facts count already: texts are found by their words until then. */
 async function embedFacts(written: readonly FactText[]): Promise<void> {
-  await inParts(written, PART, async (part) => {
+  await mapChunks(written, PART, async (part) => {
     const vectors = await vectorsOf(part.map(({ key, value }) => factEmbedInput(key, value)));
     const embedded = part.flatMap((fact, place) =>
       vectors[place] ? { ...fact, embedding: vectors[place] } : [],
@@ -213,7 +199,7 @@ export async function undoImport(ownerEmail: string, batchId: string): Promise<I
       .range(from, to)
       .overrideTypes<{ before_import: OverwrittenFact }>(),
   );
-  const restored = await inParts(overwritten, PART, async (part) => {
+  const restored = await mapChunks(overwritten, PART, async (part) => {
     const { data } = await facts()
       .upsert(
         part.map(({ before_import: before }) => ({

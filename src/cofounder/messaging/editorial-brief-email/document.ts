@@ -37,7 +37,7 @@ export type EditorialHero = {
   credit: string;
 };
 
-export type EditorialEmailProps = {
+type EditorialEmailProps = {
   title: string;
   preview: string;
   hero: EditorialHero;

@@ -41,7 +41,7 @@ export async function renderEditorial(
   return (await renderEmail(email)).html;
 }
 
-export type EditorialEmailContext = {
+type EditorialEmailContext = {
   hero: EditorialHero;
   icons: ReadonlyMap<string, string>;
   sources: readonly DataSourceLine[];

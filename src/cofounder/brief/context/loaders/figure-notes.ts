@@ -1,5 +1,7 @@
 /** What the model must know of a store's figures before it judges them. */
 
+import { capitalized } from '#common/capitalized.ts';
+import { isoDay } from '#common/days.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { DAY_MS } from '#common/times.ts';
 import { getAscCredentialStatus } from '#integrations/app-store-connect/credentials.ts';
@@ -14,7 +16,7 @@ const NO_NEWER_DAYS = 'the sync has not added newer days';
 /** Null while the newest day is as new as it can be. */
 function staleSince(freshThrough: string | null, now: Date): { day: string; age: number } | null {
   const day = freshThrough?.slice(0, 10) ?? '';
-  const today = Date.parse(now.toISOString().slice(0, 10));
+  const today = Date.parse(isoDay(now));
   const age = Math.round((today - Date.parse(day)) / DAY_MS);
   // False for what is no date, too.
   return age >= STALE_AFTER_DAYS ? { day, age } : null;
@@ -42,7 +44,7 @@ export function staleFiguresNote(
 ): StaleFigures | null {
   const stale = staleSince(freshThrough, now);
   if (!stale) return null;
-  const detail = `${cause.charAt(0).toUpperCase()}${cause.slice(1)}`;
+  const detail = capitalized(cause);
   return { title: `The ${store} figures end on ${stale.day}`, detail };
 }
 

@@ -1,5 +1,6 @@
 /** How a briefing greets its owner; without a sure first name it greets nobody by name. */
 
+import { capitalized } from '#common/capitalized.ts';
 import { optional } from '#server/optional.ts';
 import { tryGetWebSupabase } from '#server/web-database.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
@@ -14,8 +15,6 @@ const ROLE_MAILBOXES = new Set(
 );
 
 const HIDDEN_ADDRESS_DOMAIN = 'privaterelay.appleid.com';
-
-const capitalized = (word: string) => word.charAt(0).toUpperCase() + word.slice(1);
 
 export async function loadFirstName(ownerEmail: string, appName: string): Promise<string> {
   const fullName = await optional("the owner's name", null, loadOwnerFullName(ownerEmail));

@@ -10,6 +10,7 @@ import { applyBriefingGuards } from '../../context/briefing-guards.ts';
 import { stripQueueRefs } from '../../context/briefing-validators.ts';
 import { calibrationMultiplierForAction } from '../../context/calibration.ts';
 import { withoutNeedlessConnecting } from '../../context/connection-advice.ts';
+import { withoutWrongDownloads } from '../../context/weekly-downloads.ts';
 import type { Thinking } from './thinking.ts';
 
 const REVENUE_METRICS = /revenue|mrr|subscri/i;
@@ -73,9 +74,10 @@ export async function finishReport(
   };
 }
 
-/** What the revision has left of made-up amounts goes without asking. */
+/** What the revision has left of made-up figures goes without asking. */
 function withCheckedAmounts(report: LlmDailyReport, data: string): LlmDailyReport {
-  const checked = (text: string) => withoutUnsupportedAmounts(text, data);
+  const checked = (text: string) =>
+    withoutWrongDownloads(withoutUnsupportedAmounts(text, data), data);
   const highlights = report.highlights
     .map(({ detail, ...highlight }) => ({ ...highlight, detail: checked(detail) }))
     .filter(({ title, detail }) => detail && checked(title));

@@ -145,7 +145,7 @@ export async function describeField(agentId: SpecialistAgentId, field: Field): P
   return (await Promise.all(sections)).join('\n\n');
 }
 
-export function textOf(data: unknown): string {
+function textOf(data: unknown): string {
   const isMissing = !data || (Array.isArray(data) && data.length === 0);
   if (isMissing) return NOTHING;
   const text = typeof data === 'string' ? data : JSON.stringify(data, null, 2);

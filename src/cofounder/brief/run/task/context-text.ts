@@ -7,6 +7,7 @@ import type {
   SpecialistAgentReport,
   UnitEconomics,
 } from '#common/daily-report-schemas.ts';
+import { DAY_MS } from '#common/times.ts';
 import { formatAdNetworkSummaries } from '#integrations/ad-network-summaries.ts';
 import { formatAppleAdsSummary } from '#integrations/apple-ads/summary.ts';
 import { formatLocalizationSignal } from '#integrations/growth/localization/signal-text.ts';
@@ -310,7 +311,7 @@ async function describeContinuity({ app, memory: { lastBriefing } }: Known): Pro
 
 /** The refs let code tell which of the lines that ask for the owner are backed by an action. */
 function describeQueue({ queue }: Recalled): string {
-  const days = (since: string) => Math.floor((Date.now() - Date.parse(since)) / 86_400_000);
+  const days = (since: string) => Math.floor((Date.now() - Date.parse(since)) / DAY_MS);
   const lines = waitingActions(queue).map(
     ({ displayTitle, createdAt }, place) =>
       `- ${queueRef(place)} ${displayTitle}, waiting for ${counted(days(createdAt), 'day')}`,

@@ -23,6 +23,9 @@ export async function openRun(order: RunForApp, taskRunId: string): Promise<stri
     task_run_id: taskRunId,
     started_at: new Date().toISOString(),
     metrics: marksOf(order),
+    // Of an earlier attempt at the same job.
+    completed_at: null,
+    error: null,
   };
   const { data } = await supabase
     .from('cofounder_runs')

@@ -1,5 +1,7 @@
 /** What the stores say of an app, as the model that writes the briefing reads it. */
 
+import { isoDay } from '#common/days.ts';
+import { grouped } from '#common/figures.ts';
 import type { KeywordMover, KeywordMovers } from '#common/keyword-movers.ts';
 import { type MissingDays, missingDaysInWords } from '#common/missing-days.ts';
 import { clipText } from '#common/short-text.ts';
@@ -30,7 +32,6 @@ const MAX_REVIEW_CHARS = 240;
 
 const STORE_NAMES = { apple: 'App Store', google: 'Google Play' } as const;
 
-const count = (value: number) => value.toLocaleString('en-US');
 const money = (value: number) => `$${value.toLocaleString('en-US', CENTS)}`;
 const CENTS = { minimumFractionDigits: 2, maximumFractionDigits: 2 } as const;
 const change = (percent: number) => `${percent >= 0 ? '+' : ''}${percent}% vs prior 15d`;
@@ -45,7 +46,7 @@ export function formatStoreFigures(
 ): string {
   if (!metrics) return '';
   const lines = [
-    `${STORE_NAMES[platform]} downloads 7d: ${count(metrics.downloads7d)} | 30d: ${count(metrics.downloads30d)} (${change(metrics.deltaDownloadsPct)})`,
+    `${STORE_NAMES[platform]} downloads 7d: ${grouped(metrics.downloads7d)} | 30d: ${grouped(metrics.downloads30d)} (${change(metrics.deltaDownloadsPct)})`,
     `${STORE_NAMES[platform]} ${revenueOf(metrics)}`,
     ...('installsThrough' in metrics ? [describePlayInstalls(metrics)] : []),
     ...(analytics ? [visitsLine(platform, analytics)] : []),
@@ -83,11 +84,11 @@ function visitsLine(
 ): string {
   const share = conversionRate7d === null ? '' : ` (${conversionRate7d}%)`;
   if (platform === 'google') {
-    return `Store listing 7d: ${count(impressions7d)} visitors, ${count(pageViews7d)} acquisitions${share}`;
+    return `Store listing 7d: ${grouped(impressions7d)} visitors, ${grouped(pageViews7d)} acquisitions${share}`;
   }
-  const sources = topSources.map(({ source, impressions }) => `${source} ${count(impressions)}`);
+  const sources = topSources.map(({ source, impressions }) => `${source} ${grouped(impressions)}`);
   const from = sources.length > 0 ? `; impressions by source: ${sources.join(', ')}` : '';
-  return `Store page 7d: ${count(impressions7d)} impressions, ${count(pageViews7d)} page views${share}${from}`;
+  return `Store page 7d: ${grouped(impressions7d)} impressions, ${grouped(pageViews7d)} page views${share}${from}`;
 }
 
 const MAX_TEXT_CHARS = 600;
@@ -178,7 +179,7 @@ export function formatReviews(
     );
   return (
     section(
-      `Reviews since ${since.toISOString().slice(0, 10)}`,
+      `Reviews since ${isoDay(since)}`,
       shown.length > 0 ? shown : [none],
       rest > 0 ? `(${rest} more)` : '',
     ) + section('Reviews that nobody has answered (last 90 days)', unanswered)

@@ -155,6 +155,9 @@ test('each installed specialist reports on its own field, and one that fails say
   await sell();
   const config = { instructions: 'Never localize to Japan.' };
   await client
+    .from('cofounder_company_profile')
+    .insert({ owner_email: ownerEmail, constraints: ['Never show ads'] });
+  await client
     .from('cofounder_preferences')
     .update({
       specialist_agents: [
@@ -173,6 +176,7 @@ test('each installed specialist reports on its own field, and one that fails say
   const asked = models.conversations.filter(({ system }) => /You are the \w+ .*Agent/.test(system));
   const product = asked.find(({ system }) => system.includes('Product Intelligence Agent'));
   expect(product?.question).toContain('## What the owner told you\nNever localize to Japan.');
+  expect(product?.question).toContain('### Rules never to break\n- Never show ads');
   expect(product?.question).toContain('App Store downloads 7d: 91');
   const [briefing] = await reports();
   expect(briefing?.report).toMatchObject({

@@ -4,6 +4,7 @@ import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { isoDay } from '#common/days.ts';
 import { parseStorePlatform, type StorePlatform } from '#common/store-platform.ts';
+import { DAY_MS } from '#common/times.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
 import { getPreRunDataRefresher, type JobPayload } from '#server/jobs.ts';
@@ -56,7 +57,6 @@ import { completeRun, failRun, getLastRunAt, openRun } from './run-rows.ts';
 import { mainTextsOf, staleFiguresOf } from './store-blocks.ts';
 
 const RUN_MS = 900_000;
-const DAY_MS = 86_400_000;
 
 /** How far back a briefing looks for what is new: to the last one, within these. */
 const LOOK_BACK = { least: DAY_MS, most: 7 * DAY_MS };
@@ -154,6 +154,7 @@ async function brief(run: Run): Promise<void> {
     since,
     store,
     facts,
+    memory,
     integrations: feasible.enabledIntegrations,
     internal,
     runId,

@@ -1,0 +1,103 @@
+/** The apps that owners watch, when each is due for another look, and the queue of looks. */
+
+import { type TableRow, unlessRefused } from '#common/database.ts';
+import { cofounderJobs } from '#server/jobs.ts';
+import { loadOwnerApps } from '#server/owner-apps.ts';
+import { getWebSupabase } from '#server/web-database.ts';
+
+const COMPETITOR_TRACK_TASK = 'competitor-track-one';
+
+export const DEFAULT_TRACK_INTERVAL_DAYS = 3;
+
+export type WatchedRow = Pick<
+  TableRow<'user_app_competitors'>,
+  | 'id'
+  | 'user_id'
+  | 'user_app_id'
+  | 'competitor_app_id'
+  | 'competitor_store_app_id'
+  | 'competitor_platform'
+  | 'competitor_name'
+>;
+
+const WATCHED_COLUMNS =
+  'id, user_id, user_app_id, competitor_app_id, competitor_store_app_id, competitor_platform, competitor_name';
+
+export async function loadWatchlistRow(id: string): Promise<WatchedRow | null> {
+  const row = getWebSupabase().from('user_app_competitors').select(WATCHED_COLUMNS).eq('id', id);
+  return (await unlessRefused('no such value', row.maybeSingle()))?.data ?? null;
+}
+
+/** Starts a track at once, in the background. Each asked for by a person runs, whatever ran before. */
+export async function queueCompetitorTrack(
+  userAppCompetitorId: string,
+  country = 'us',
+  reason: 'init' | 'manual' = 'init',
+): Promise<{ queued: true } | { queued: false; reason: 'competitor_not_found' }> {
+  if (!(await loadWatchlistRow(userAppCompetitorId))) {
+    return { queued: false, reason: 'competitor_not_found' };
+  }
+  const storefront = country.toLowerCase();
+  const now = new Date().toISOString();
+  await saveState(userAppCompetitorId, storefront, {
+    interval_days: DEFAULT_TRACK_INTERVAL_DAYS,
+    next_track_at: now,
+    last_error: null,
+  });
+  await cofounderJobs().trigger(
+    COMPETITOR_TRACK_TASK,
+    { userAppCompetitorId, country: storefront },
+    {
+      idempotencyKey: `competitor-track:${reason}:${userAppCompetitorId}:${reason === 'manual' ? Date.now() : storefront}`,
+      tags: [`competitor:${userAppCompetitorId}`, `reason:${reason}`],
+    },
+  );
+  return { queued: true };
+}
+
+/** Whatever became due while the application was closed, or was cut off by a quit. */
+export async function queueMissedTracks(ownerEmail: string): Promise<void> {
+  for (const { id, country } of await dueTracks(await loadOwnerApps(ownerEmail))) {
+    await queueCompetitorTrack(id, country);
+  }
+}
+
+export async function dueTracks(
+  builds: readonly { id: string }[],
+  firstCountry = 'us',
+): Promise<{ id: string; country: string }[]> {
+  const { data: watched } = await getWebSupabase()
+    .from('user_app_competitors')
+    .select('id, competitor_track_state(country, next_track_at)')
+    .in(
+      'user_app_id',
+      builds.map(({ id }) => id),
+    );
+  const now = Date.now();
+  return watched.flatMap(({ id, competitor_track_state: states }) => {
+    if (states.length === 0) return [{ id, country: firstCountry }];
+    return states
+      .filter(({ next_track_at: next }) => next === null || Date.parse(next) <= now)
+      .map((state) => ({ id, country: state.country }));
+  });
+}
+
+type TrackState = TableRow<'competitor_track_state'>;
+
+export async function saveState(
+  competitorId: string,
+  country: string,
+  changes: Partial<Omit<TrackState, 'user_app_competitor_id' | 'country'>>,
+): Promise<void> {
+  await getWebSupabase()
+    .from('competitor_track_state')
+    .upsert(
+      {
+        updated_at: new Date().toISOString(),
+        ...changes,
+        user_app_competitor_id: competitorId,
+        country,
+      },
+      { onConflict: 'user_app_competitor_id,country' },
+    );
+}
