@@ -169,16 +169,10 @@ function Step({ step: { title, status, detail } }: { step: PlaybookStep }) {
   return (
     <li className="flex items-start gap-2">
       <StepIcon aria-label={status} className={`mt-0.5 size-4 shrink-0 ${colour}`} />
-      {status === 'complete' ? (
-        <p className="min-w-0 truncate" title={detail}>
-          {title} <span className="ml-1 text-label text-muted">{detail}</span>
-        </p>
-      ) : (
-        <div className="min-w-0">
-          <p className="font-medium">{title}</p>
-          <p className="text-label text-muted">{detail}</p>
-        </div>
-      )}
+      <div className="min-w-0">
+        <p className="font-medium">{title}</p>
+        <p className="text-label text-muted">{detail}</p>
+      </div>
     </li>
   );
 }

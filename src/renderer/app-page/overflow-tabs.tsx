@@ -12,7 +12,7 @@ import {
   DropdownMenuTrigger,
 } from '#renderer/ui/overlays/menu.tsx';
 
-export type TabDescriptor = {
+type TabDescriptor = {
   value: string;
   label: React.ReactNode;
   /** In the menu, and on its button. */

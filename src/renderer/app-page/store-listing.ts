@@ -41,6 +41,18 @@ const languagesOf = (listing: StoreListing | null) => [
   ...new Set((listing?.languageCodes ?? []).map((code) => code.slice(0, 2))),
 ];
 
+async function readFromStore(
+  rowId: string,
+  country: string,
+  refresh: boolean,
+): Promise<StoreListing | null> {
+  const { data } = await supabase.auth.getSession();
+  if (!data.session) throw new Error('Not signed in.');
+  const session = { ...data.session };
+  const reply = await desktop().syncStoreListing({ rowId, country, refresh, session });
+  return (reply as { listing?: StoreListing }).listing ?? null;
+}
+
 /** Of one store build. */
 export function useStoreListing(rowId: string, onAppsChanged: () => Promise<void>) {
   const queryClient = useQueryClient();
@@ -57,7 +69,11 @@ export function useStoreListing(rowId: string, onAppsChanged: () => Promise<void
       const row =
         (await getCachedListingExact(rowId, storeCountry)) ??
         (await getCachedListing(rowId, storeCountry));
-      return row?.listing ?? null;
+      if (row) return row.listing;
+      // An app that isn't in the store yet has no page there.
+      const first = await readFromStore(rowId, storeCountry, false).catch(() => null);
+      if (first) await queryClient.invalidateQueries({ queryKey: storefrontsKey(rowId) });
+      return first;
     },
   });
   const { data: listing = null } = snapshot;
@@ -66,15 +82,8 @@ export function useStoreListing(rowId: string, onAppsChanged: () => Promise<void
 
   const refresh = useMutation({
     mutationFn: async () => {
-      const { data } = await supabase.auth.getSession();
-      if (!data.session) throw new Error('Not signed in.');
-      const reply = (await desktop().syncStoreListing({
-        rowId,
-        country: storeCountry,
-        refresh: true,
-        session: { ...data.session },
-      })) as { listing?: StoreListing };
-      if (reply.listing) queryClient.setQueryData(listingKey(rowId, storeCountry), reply.listing);
+      const newest = await readFromStore(rowId, storeCountry, true);
+      if (newest) queryClient.setQueryData(listingKey(rowId, storeCountry), newest);
       await queryClient.invalidateQueries({ queryKey: storefrontsKey(rowId) });
       await onAppsChanged();
     },

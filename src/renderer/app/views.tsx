@@ -15,6 +15,7 @@ import {
   TextSearch,
 } from 'lucide-react';
 import { isAdNetwork } from '#common/ad-connections.ts';
+import { capitalized } from '#common/capitalized.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { lazyScreen } from '#renderer/ui/screen.tsx';
 import type { AreaPlaces, DashboardView, Screen, Shell } from './shell.ts';
@@ -199,5 +200,5 @@ export const navItems = VIEWS.filter((view) => !view.isUnlisted);
 export function getDashboardPageTitle(view: string, localDatasetLabel: string): string {
   if (view === 'local-data') return localDatasetLabel;
   const entry = VIEWS.find(({ id }) => id === view);
-  return entry?.label ?? view.charAt(0).toUpperCase() + view.slice(1);
+  return entry?.label ?? capitalized(view);
 }

@@ -17,8 +17,8 @@ import {
   BreakdownCard,
   CARD_HEIGHT,
   ChannelBody,
+  columnSum,
   GeoCard,
-  sumOf,
   TabbedCard,
   TrendCard,
   type TrendMetric,
@@ -196,7 +196,7 @@ export function AcquisitionCard({ appId, totals, sources }: AcquisitionCardProps
     label: 'Channel',
     trailing: (
       <>
-        <ShortFigure value={sumOf(sources, 'impressions')} /> impressions, all sources
+        <ShortFigure value={columnSum(sources, 'impressions')} /> impressions, all sources
       </>
     ),
     content: (

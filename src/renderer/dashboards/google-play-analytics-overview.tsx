@@ -28,8 +28,8 @@ import {
   BreakdownCard,
   CARD_HEIGHT,
   ChannelBody,
+  columnSum,
   GeoCard,
-  sumOf,
   TabbedCard,
   TrendCard,
   type TrendMetric,
@@ -208,7 +208,7 @@ export function AcquisitionCard({ totals, trafficSources, searchTerms }: Listing
           label: 'Channel',
           trailing: (
             <>
-              <ShortFigure value={sumOf(trafficSources, 'visitors')} /> visitors
+              <ShortFigure value={columnSum(trafficSources, 'visitors')} /> visitors
             </>
           ),
           content: (

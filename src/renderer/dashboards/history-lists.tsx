@@ -22,7 +22,12 @@ import {
   type Report,
   reportDisplayTitle,
 } from '#renderer/data/hosted-api/reports.ts';
-import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
+import {
+  appTitle,
+  normalizePlatform,
+  platformLabel,
+  type UserApp,
+} from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
@@ -138,11 +143,12 @@ const REPORT_ICONS: Readonly<Record<string, Icon>> = {
   app_intelligence: Eye,
 };
 
-/** Country, device and keyword of the analysis, as far as it had them. */
+/** Country, store, device and keyword of the analysis, as far as it had them. */
 export function formatInputSummary({ input_params }: Pick<Report, 'input_params'>): string {
-  const { country, device, keyword } = input_params ?? {};
+  const { country, platform, device, keyword } = input_params ?? {};
   return [
     country && String(country).toUpperCase(),
+    platform && platformLabel(normalizePlatform(String(platform))),
     device && String(device),
     keyword && `"${keyword}"`,
   ]

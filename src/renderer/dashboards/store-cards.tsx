@@ -90,7 +90,7 @@ type ChannelBodyProps = { sources: readonly ChannelSource[]; emptyNote: string }
 export function ChannelBody({ sources, emptyNote }: ChannelBodyProps) {
   const [largest] = sources;
   if (!largest) return <EmptyNote>{emptyNote}</EmptyNote>;
-  const total = sumOf(sources, 'value');
+  const total = columnSum(sources, 'value');
   const rows = sources.map((source) => ({
     ...source,
     share: total > 0 ? fmtPct(source.value / total, 0) : '—',
@@ -98,7 +98,7 @@ export function ChannelBody({ sources, emptyNote }: ChannelBodyProps) {
   return <Donut rows={rows} figure={formatCompact(largest.value)} />;
 }
 
-export const sumOf = <Key extends string>(
+export const columnSum = <Key extends string>(
   rows: readonly Readonly<Record<Key, number>>[],
   key: Key,
 ): number => rows.reduce((total, row) => total + row[key], 0);
@@ -137,7 +137,7 @@ export function BreakdownCard({ countries, sources, captions }: BreakdownCardPro
     label,
     trailing: (
       <>
-        All (<ShortFigure value={sumOf(rows, 'value')} />)
+        All (<ShortFigure value={columnSum(rows, 'value')} />)
       </>
     ),
     content: (
@@ -177,7 +177,7 @@ type GeoCardProps = {
 };
 
 export function GeoCard({ countries, unit, className }: GeoCardProps) {
-  const total = sumOf(countries, 'downloads');
+  const total = columnSum(countries, 'downloads');
   const trailing = (
     <>
       <ShortFigure value={total} /> {unit}

@@ -21,7 +21,7 @@ export function PlatformBadge({ platform, className }: PlatformBadgeProps) {
     <Badge
       size="sm"
       variant={isGoogle ? 'success' : 'info'}
-      className={cx('shrink-0 uppercase', className)}
+      className={cx('shrink-0', className)}
     >
       {isGoogle ? 'Android' : 'iOS'}
     </Badge>
@@ -92,7 +92,7 @@ export function AppPicker({ apps, value, onChange }: AppPickerProps) {
   const selected = apps.find((app) => String(app.app_id) === value);
   return (
     <Select value={value} onValueChange={onChange}>
-      <SelectTrigger size="sm" aria-label="App" className="w-60">
+      <SelectTrigger size="sm" aria-label="App" className="max-w-60">
         <SelectValue placeholder="Select an app">
           {selected && <PickedApp app={selected} />}
         </SelectValue>

@@ -4,6 +4,8 @@ import {
   getStoreCountryOption,
   ISO_NUMERIC_TO_ALPHA2,
   iso2ToFlagEmoji,
+  localeCountry,
+  localeLabel,
   numericToAlpha2,
   STORE_COUNTRY_OPTIONS,
   STORE_LOCALES,
@@ -35,3 +37,12 @@ test('map shapes and odd codes find their country', () => {
   expect(['kr', 'Worldwide'].map(countryDisplayName)).toEqual(['South Korea', 'Worldwide']);
   expect(STORE_LOCALES).toHaveLength(39);
 });
+
+test.each([
+  ['pt-BR', 'Portuguese (Brazil)', 'BR'],
+  ['en-IN', 'English (India)', 'IN'],
+  ['sv-SE', 'Swedish (Sweden)', 'SE'],
+  ['all texts', 'all texts', ''],
+])('the language %s is "%s" and shows the flag of "%s"', (code, label, country) =>
+  expect([localeLabel(code), localeCountry(code)]).toEqual([label, country]),
+);

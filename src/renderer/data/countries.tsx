@@ -172,7 +172,24 @@ export const STORE_LOCALES: readonly StoreLocale[] = (
 export const getStoreLocale = (code: string): StoreLocale | null =>
   STORE_LOCALES.find((locale) => locale.code === code) ?? null;
 
-export const localeLabel = (code: string): string => getStoreLocale(code)?.name ?? code;
+const languageNames = new Intl.DisplayNames('en', { type: 'language' });
+
+/** Google Play has more languages than the App Store, and writes some differently. */
+export const localeLabel = (code: string): string =>
+  getStoreLocale(code)?.name ?? (languageTag(code) && languageNames.of(code)) ?? code;
+
+/** The country whose flag a language shows; empty where it has none. */
+export const localeCountry = (code: string): string =>
+  getStoreLocale(code)?.country ?? languageTag(code)?.maximize().region ?? '';
+
+function languageTag(code: string): Intl.Locale | null {
+  try {
+    return new Intl.Locale(code);
+  } catch {
+    // Not everything that a store or a model names is a language.
+    return null;
+  }
+}
 
 type CountryComboboxProps = {
   /** A storefront code in any case, or an empty text. */

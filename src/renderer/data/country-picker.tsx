@@ -55,7 +55,7 @@ export function CountryPicker({
         <Button
           ref={trigger}
           type="button"
-          variant="outline"
+          variant={size === 'sm' ? 'secondary' : 'outline'}
           size={size}
           disabled={disabled}
           aria-label={`${name}: ${label || 'none'}`}

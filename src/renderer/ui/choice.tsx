@@ -9,6 +9,8 @@ type ChoiceProps<Value extends string> = {
   id?: string;
   'aria-label'?: string;
   'aria-describedby'?: string;
+  /** `sm` in headers and bars. */
+  size?: 'default' | 'sm';
   align?: 'start' | 'end';
   className?: string;
 };

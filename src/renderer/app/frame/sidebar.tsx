@@ -98,7 +98,7 @@ export function Sidebar({ shell, view, onSearch }: SidebarProps) {
       </div>
       <div
         className={cx(
-          'flex gap-1 border-t border-border p-2.5',
+          'flex gap-0.5 border-t border-border p-2.5',
           isCollapsed ? 'flex-col items-center' : 'items-center',
         )}
       >

@@ -1,4 +1,5 @@
 import { Check, ChevronsUpDown } from 'lucide-react';
+import { counted } from '#common/counted.ts';
 import {
   switchWorkspace,
   useWorkspaceStore,
@@ -20,7 +21,7 @@ export function describeWorkspace(workspace: WorkspaceSummary): string {
   if (workspace.isOwn) return 'Your workspace';
   const role = ROLE_LABELS[workspace.role] ?? workspace.role;
   const apps = workspace.appScope?.length;
-  const scope = apps === undefined ? [] : [`${apps} ${apps === 1 ? 'app' : 'apps'}`];
+  const scope = apps === undefined ? [] : [counted(apps, 'app')];
   return [workspace.ownerEmail, role, ...scope].join(' · ');
 }
 
@@ -33,7 +34,7 @@ export function WorkspaceSwitcher({ isCollapsed }: { isCollapsed: boolean }) {
         <DropdownMenuTrigger
           aria-label={`Workspace: ${active.name}`}
           className={cx(
-            'flex min-w-0 items-center gap-2 rounded-control p-1 text-left transition-colors hover:bg-muted',
+            'flex min-w-0 items-center gap-1.5 rounded-control p-1 text-left transition-colors hover:bg-muted',
             !isCollapsed && 'flex-1',
           )}
         >

@@ -3,6 +3,7 @@
 import type { ReactNode } from 'react';
 import type { ExternalAction } from '#common/action-schemas.ts';
 import { type ProposedText, proposedTextOf } from '#common/action-types.ts';
+import { capitalized } from '#common/capitalized.ts';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
 import { Markdown } from '#renderer/ui/chat/markdown.tsx';
 import { cx } from '#renderer/ui/cx.ts';
@@ -51,7 +52,7 @@ export function ActionTypePayloadFull({ action: { payload } }: { action: Shown }
   if (text.before === undefined) return <Markdown>{text.after}</Markdown>;
   const field = 'field' in payload ? payload.field.replaceAll('_', ' ') : '';
   return (
-    <Figure caption={field ? `${field.charAt(0).toUpperCase()}${field.slice(1)} change` : 'Change'}>
+    <Figure caption={field ? `${capitalized(field)} change` : 'Change'}>
       <p className="bg-destructive/5 px-3 py-2 whitespace-pre-wrap text-muted">
         <Label>Before</Label>
         {text.before ?? 'Not known'}

@@ -15,7 +15,7 @@ export function SpecialistAgentAvatar({
   size = 'md',
   className,
 }: SpecialistAgentAvatarProps) {
-  const look = cx('shrink-0 rounded-full', SIZE_CLASS[size], className);
+  const look = cx('block shrink-0 rounded-full', SIZE_CLASS[size], className);
   if (src)
     return <img src={src} alt="" className={cx('border border-border object-cover', look)} />;
   return (

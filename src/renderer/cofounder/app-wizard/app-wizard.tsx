@@ -3,7 +3,6 @@
 import { ChevronRight, X } from 'lucide-react';
 import { Dialog } from 'radix-ui';
 import { type ReactNode, useState } from 'react';
-import type { OnboardingResult } from '#common/cofounder-api/onboarding.ts';
 import { StoreAppFinder, type StorePlace } from '#renderer/data/store-app-finder.tsx';
 import { type StoreHit, StoreHitRow } from '#renderer/data/store-hits.tsx';
 import { platformLabel } from '#renderer/data/user-apps.ts';
@@ -12,7 +11,7 @@ import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Badge, FeedbackBanner, Progress, Spinner } from '#renderer/ui/states.tsx';
 import { HOME_NAV, useCofounderNav } from '../navigation.tsx';
 import { ResultStep } from './result-step.tsx';
-import { type PickedApp, useSetup } from './use-setup.ts';
+import { type PickedApp, type SetUpApp, useSetup } from './use-setup.ts';
 
 const TOTAL_STEPS = 3;
 
@@ -50,7 +49,7 @@ function WizardFlow({ onClose }: { onClose: () => void }) {
   const { navigate } = useCofounderNav();
   const [place, setPlace] = useState<StorePlace>({ platform: 'apple', country: 'us' });
   const [picked, setPicked] = useState<PickedApp | null>(null);
-  const [done, setDone] = useState<{ appId: number; result: OnboardingResult } | null>(null);
+  const [done, setDone] = useState<SetUpApp | null>(null);
   const setup = useSetup();
   const startAgain = () => {
     setPicked(null);
@@ -64,8 +63,7 @@ function WizardFlow({ onClose }: { onClose: () => void }) {
         <ProgressHeader step={3} />
         <ResultStep
           app={picked}
-          appId={String(done.appId)}
-          result={done.result}
+          {...done}
           onDone={() => {
             onClose();
             navigate(HOME_NAV);

@@ -2,17 +2,22 @@
 
 import { FileText } from 'lucide-react';
 import type { OnboardingResult } from '#common/cofounder-api/onboarding.ts';
+import { counted } from '#common/counted.ts';
+import { useCompetitors, useNewsOfScans } from '#renderer/dashboards/competitors/queries.ts';
+import { nameOf } from '#renderer/dashboards/competitors/timeline-panel.tsx';
+import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Spinner, Status } from '#renderer/ui/states.tsx';
 import { CofounderErrorMessage } from '../cofounder-error.tsx';
-import { useTriggerRun } from '../data/runs.ts';
+import { useRuns, useTriggerRun } from '../data/runs.ts';
 import { StepHeading } from './app-wizard.tsx';
 import type { PickedApp } from './use-setup.ts';
 
 type ResultStepProps = {
   app: PickedApp;
-  appId: string;
+  /** Its row in the list. */
+  added: UserApp;
   result: OnboardingResult;
   onDone: () => void;
   onAddAnother: () => void;
@@ -20,15 +25,23 @@ type ResultStepProps = {
 
 export function ResultStep({
   app: { hit, country },
-  appId,
+  added,
   result: { steps },
   onDone,
   onAddAnother,
 }: ResultStepProps) {
+  const appId = String(added.app_id);
   const run = useTriggerRun();
+  const { data } = useRuns({ appId, limit: 1 });
+  // The first briefing may begin by itself.
+  const newest = data?.runs[0];
+  const isWritten = newest?.status === 'completed';
+  const isRunning = newest
+    ? newest.status === 'running' || newest.status === 'queued'
+    : run.isSuccess;
+  const failure = run.error ? run.error.message || 'Failed to start the briefing.' : newest?.error;
   const { eligible, reason } = steps.cofounderRun;
   const isFinding = steps.keywords === 'queued';
-  const isLooking = steps.competitors === 'queued';
   return (
     <>
       <StepHeading title="Your co-founder is set up">
@@ -42,21 +55,13 @@ export function ResultStep({
             detail="Enabled with sensible defaults."
           />
           <StepLine
-            state={isFinding ? 'done' : 'skipped'}
+            state={isFinding ? 'started' : 'skipped'}
             label="Keyword discovery"
             detail={
               isFinding ? 'Discovering keywords in the background.' : 'Skipped for this platform.'
             }
           />
-          <StepLine
-            state={isLooking ? 'running' : 'skipped'}
-            label="Competitor tracking"
-            detail={
-              isLooking
-                ? 'No competitors discovered yet — the agent will keep looking.'
-                : 'Skipped for this platform.'
-            }
-          />
+          <CompetitorLine added={added} isLooking={steps.competitors === 'queued'} />
         </ul>
       </Panel>
       <Panel tone="default" className="flex flex-row items-center gap-4">
@@ -68,8 +73,9 @@ export function ResultStep({
           </p>
           {!eligible && <p className="text-label text-muted">{reason}</p>}
         </div>
-        {run.isSuccess && <Status tone="success">Running… (~3 min)</Status>}
-        {eligible && !run.isSuccess && (
+        {isRunning && <Status tone="success">Running… (~3 min)</Status>}
+        {isWritten && <Status tone="success">Done</Status>}
+        {eligible && !isRunning && !isWritten && (
           <Button
             type="button"
             variant="soft"
@@ -82,10 +88,8 @@ export function ResultStep({
           </Button>
         )}
       </Panel>
-      {run.error && (
-        <CofounderErrorMessage error={run.error.message || 'Failed to start the briefing.'} />
-      )}
-      {run.isSuccess && (
+      {!isRunning && !isWritten && <CofounderErrorMessage error={failure ?? null} />}
+      {isRunning && (
         <p className="text-label text-muted">
           It runs in the background and takes a few minutes. The briefing appears on the
           co-founder's page: no need to wait here.
@@ -103,7 +107,35 @@ export function ResultStep({
   );
 }
 
-type StepLineProps = { state: 'done' | 'running' | 'skipped'; label: string; detail: string };
+const NAMED = 3;
+
+/** They are found within seconds. */
+function CompetitorLine({ added, isLooking }: { added: UserApp; isLooking: boolean }) {
+  useNewsOfScans();
+  const { data: found = [] } = useCompetitors({ userId: added.user_id, appId: added.id });
+  const names = found.slice(0, NAMED).map(nameOf).join(', ');
+  const more = found.length > NAMED ? '…' : '';
+  const waiting = isLooking
+    ? 'No competitors discovered yet — the agent will keep looking.'
+    : 'Skipped for this platform.';
+  return found.length > 0 ? (
+    <StepLine
+      state="done"
+      label="Competitor tracking"
+      detail={`Tracking ${counted(found.length, 'competitor')}: ${names}${more}`}
+    />
+  ) : (
+    <StepLine
+      state={isLooking ? 'running' : 'skipped'}
+      label="Competitor tracking"
+      detail={waiting}
+    />
+  );
+}
+
+const STATES = { done: 'Done', started: 'Started', skipped: 'Skipped' };
+
+type StepLineProps = { state: keyof typeof STATES | 'running'; label: string; detail: string };
 
 const StepLine = ({ state, label, detail }: StepLineProps) => (
   <li className="flex items-center justify-between gap-4 px-4 py-3">
@@ -111,8 +143,10 @@ const StepLine = ({ state, label, detail }: StepLineProps) => (
       <span className="font-medium">{label}</span>
       <span className="text-label text-muted">{detail}</span>
     </span>
-    {state === 'running' && <Spinner className="text-muted" />}
-    {state === 'done' && <Status tone="success">Done</Status>}
-    {state === 'skipped' && <Status>Skipped</Status>}
+    {state === 'running' ? (
+      <Spinner className="text-muted" />
+    ) : (
+      <Status tone={state === 'skipped' ? 'muted' : 'success'}>{STATES[state]}</Status>
+    )}
   </li>
 );

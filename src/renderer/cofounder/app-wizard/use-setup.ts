@@ -18,6 +18,8 @@ import { useCofounderRuntime } from '../settings/runtime.ts';
 
 export type PickedApp = StorePlace & { hit: StoreHit };
 
+export type SetUpApp = { added: UserApp; result: OnboardingResult };
+
 type Listed = Pick<UserApp, 'app_id' | 'store_app_id' | 'platform'>;
 
 /** Google Play apps are numbered by the user's own list. */
@@ -40,7 +42,7 @@ export function useSetup() {
   const { mutateAsync: onboard } = useCofounderOnboard();
   const isLocal = useCofounderRuntime().data?.mode === 'local';
   return useMutation({
-    mutationFn: async (picked: PickedApp): Promise<{ appId: number; result: OnboardingResult }> => {
+    mutationFn: async (picked: PickedApp): Promise<SetUpApp> => {
       if (!userId) throw new Error('Not signed in.');
       const { hit, platform, country } = picked;
       const app =
@@ -55,7 +57,7 @@ export function useSetup() {
         platform: toPersistPlatform(platform),
         ...(app.store_app_id && { storeAppId: app.store_app_id }),
       });
-      return { appId: app.app_id, result };
+      return { added: app, result };
     },
     onSuccess: () => queryClient.invalidateQueries({ queryKey: ['aso'] }),
   });

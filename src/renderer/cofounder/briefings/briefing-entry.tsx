@@ -1,4 +1,5 @@
 import { ChevronRight } from 'lucide-react';
+import { capitalized } from '#common/capitalized.ts';
 import type { BriefingSummary } from '#common/cofounder-api/runs.ts';
 import { AppIcon } from '#renderer/data/app-labels.tsx';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
@@ -8,7 +9,7 @@ import { CofounderLink, cofounderPath } from '../navigation.tsx';
 /** "Weekly portfolio", "Ad hoc". */
 export function cadenceInWords(cadence: string | null): string {
   const words = cadence === 'adhoc' ? 'ad hoc' : (cadence ?? 'briefing').replaceAll('_', ' ');
-  return words.charAt(0).toUpperCase() + words.slice(1);
+  return capitalized(words);
 }
 
 export const appsById = (apps: readonly UserApp[]): ReadonlyMap<string, UserApp> =>

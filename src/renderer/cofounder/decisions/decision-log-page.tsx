@@ -10,6 +10,7 @@ import { useSession } from '#renderer/data/session.ts';
 import { useProductApps } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';
+import { DaysSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -43,18 +44,7 @@ export function DecisionsPage() {
     extraActions: (
       <>
         <AppPicker apps={apps} value={appId} onChange={setChosen} />
-        <select
-          aria-label="Range"
-          value={lookback}
-          onChange={(event) => setLookback(Number(event.target.value))}
-          className="ui-field ui-native-select"
-        >
-          {LOOKBACK_OPTIONS.map(({ days, label }) => (
-            <option key={days} value={days}>
-              {label}
-            </option>
-          ))}
-        </select>
+        <DaysSelect options={LOOKBACK_OPTIONS} value={lookback} onChange={setLookback} />
       </>
     ),
     onRefresh: async () => {

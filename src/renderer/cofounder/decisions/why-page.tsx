@@ -7,8 +7,10 @@ import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { AppPicker } from '#renderer/data/app-labels.tsx';
 import { useSession } from '#renderer/data/session.ts';
 import { normalizePlatform, useProductApps } from '#renderer/data/user-apps.ts';
+import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';
+import { DaysSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import {
@@ -25,10 +27,10 @@ import { useCofounderBreadcrumb } from '../navigation.tsx';
 import { IntelligencePanels } from './intelligence-panels.tsx';
 
 const STORE_METRICS = [
-  { path: 'asc.revenue', label: 'Revenue' },
-  { path: 'asc.downloads', label: 'Downloads' },
+  { value: 'asc.revenue', label: 'Revenue' },
+  { value: 'asc.downloads', label: 'Downloads' },
 ];
-const METRIC_OPTIONS = [...STORE_METRICS, { path: 'asc.churn', label: 'Churn' }];
+const METRIC_OPTIONS = [...STORE_METRICS, { value: 'asc.churn', label: 'Churn' }];
 
 const WINDOW_OPTIONS = [
   { days: 7, label: 'Last 7 days' },
@@ -50,7 +52,7 @@ export function WhyPage() {
   const app = apps.find((one) => String(one.app_id) === appId);
   // Google Play tells of no churn.
   const metrics = normalizePlatform(app?.platform) === 'google' ? STORE_METRICS : METRIC_OPTIONS;
-  const metricPath = metrics.some(({ path }) => path === metric) ? metric : 'asc.revenue';
+  const metricPath = metrics.some(({ value }) => value === metric) ? metric : 'asc.revenue';
   const reports = useRcaReports(appId);
   const analysis = useAnalysis((id) => id && setOpenReportId(id));
   return (
@@ -67,38 +69,22 @@ export function WhyPage() {
         }}
       >
         <AppPicker apps={apps} value={appId} onChange={setChosen} />
-        <select
+        <Choice
           aria-label="Metric"
+          size="sm"
+          options={metrics}
           value={metricPath}
-          onChange={(event) => setMetric(event.target.value)}
-          className="ui-field ui-native-select"
-        >
-          {metrics.map(({ path, label }) => (
-            <option key={path} value={path}>
-              {label}
-            </option>
-          ))}
-        </select>
-        <select
-          aria-label="Window"
-          value={days}
-          onChange={(event) => setDays(Number(event.target.value))}
-          className="ui-field ui-native-select"
-        >
-          {WINDOW_OPTIONS.map((option) => (
-            <option key={option.days} value={option.days}>
-              {option.label}
-            </option>
-          ))}
-        </select>
+          onChange={setMetric}
+        />
+        <DaysSelect aria-label="Window" options={WINDOW_OPTIONS} value={days} onChange={setDays} />
         <Input
           aria-label="Question"
           value={question}
           onChange={(event) => setQuestion(event.target.value)}
           placeholder="Optional: sharpen the question (e.g. 'why did US revenue drop after v2.4?')"
-          className="min-w-64 flex-1"
+          className="h-7 min-w-48 flex-1 text-label"
         />
-        <Button type="submit" disabled={!appId || analysis.isPending}>
+        <Button type="submit" size="sm" disabled={!appId || analysis.isPending}>
           {analysis.isPending && <Spinner />}
           {analysis.isPending ? 'Analyzing…' : 'Run analysis'}
         </Button>

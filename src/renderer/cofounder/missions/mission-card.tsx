@@ -134,7 +134,7 @@ function Controls({
   if (status !== 'proposed') return null;
   return (
     <footer className="flex flex-wrap items-center gap-2">
-      <Button type="button" size="sm" disabled={disabled} onClick={onApprove}>
+      <Button type="button" variant="soft" size="sm" disabled={disabled} onClick={onApprove}>
         {busy === 'approve' && <Spinner />}
         {busy === 'approve' ? 'Approving…' : 'Approve & run'}
       </Button>

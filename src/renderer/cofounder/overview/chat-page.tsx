@@ -132,6 +132,7 @@ function BeforeTheFirstTurn({ chat, onSend }: BeforeTheFirstTurnProps) {
     >
       {() => (
         <EmptyState
+          tone="plain"
           icon={Bot}
           title="Ask your co-founder anything"
           description="Reviews, keywords, revenue, competitors — it answers with your real data."
@@ -165,6 +166,7 @@ function HistoryLoading() {
 
 const NoApp = () => (
   <EmptyState
+    tone="plain"
     icon={MessagesSquare}
     title="Pick an app"
     description="Your co-founder answers from the figures of your apps."

@@ -1,6 +1,7 @@
 import { CircleAlert, CircleCheck, Cloud, CloudOff } from 'lucide-react';
 import { type FormEvent, type ReactNode, useState } from 'react';
 import type { CofounderRuntimeStatus, CofounderRuntimeUpdate } from '#bridge/cofounder.ts';
+import { capitalized } from '#common/capitalized.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
@@ -30,7 +31,7 @@ const modes = () =>
     },
     {
       value: 'local',
-      title: sentence(THIS_MACHINE),
+      title: capitalized(THIS_MACHINE),
       blurb: 'Works here, on its own database, while Orvanta is open.',
     },
   ] as const;
@@ -39,9 +40,6 @@ const STORAGES = [
   { value: 'embedded', title: 'Built in', blurb: `A database in a folder on ${THIS_MACHINE}.` },
   { value: 'postgres', title: 'Your own Postgres', blurb: 'A database server that you run.' },
 ] as const;
-
-/** With a capital letter. */
-const sentence = (words: string) => words.charAt(0).toUpperCase() + words.slice(1);
 
 const SAVED = '•••••••• (saved)';
 

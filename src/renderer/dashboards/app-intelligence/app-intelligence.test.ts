@@ -66,6 +66,7 @@ test.each([
 
 test.each([
   [report({ country: 'us', device: 'iphone', keyword: 'tide' }), 'US · iphone · "tide"'],
+  [report({ country: 'de', platform: 'google', source: 'onboarding' }), 'DE · Google Play'],
   [report({ appId: '7', source: 'search' }), ''],
   [report(null), ''],
 ])('%j is summed up as %s', (saved, text) => expect(formatInputSummary(saved)).toBe(text));

@@ -8,6 +8,7 @@ test.each([
   ['metadata_update', 'subtitle', 'Subtitle updated', 'subtitle'],
   ['metadata_update', null, 'Subtitle updated', 'Meta'],
   ['promotional_content', 'promotional_text', 'Promotional text updated', 'Promo'],
+  ['apple_ads', 'apple_ads', 'Running Apple Ads', 'Apple Ads'],
   ['description_rewrite', 'description', 'Description rewrite', 'Description '],
 ])('a %s of %s stands as "%s" → "%s"', (kind, field, title, label) => {
   expect(eventBadgeLabel({ kind, field, title })).toBe(label);

@@ -1,6 +1,7 @@
 /** Apps that could be watched: what a search of the store shows, and what stands beside the own app there. */
 
 import type { StoreSearchHit } from '#bridge/local-data.ts';
+import { rounded } from '#common/rounded.ts';
 import { StoreHitRow } from '#renderer/data/store-hits.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatCompact } from '#renderer/ui/formatters.ts';
@@ -137,4 +138,4 @@ export function SimilarAppsTable({
 }
 
 /** A half goes up. */
-const oneDecimal = (rating: number) => (Math.round(rating * 10) / 10).toFixed(1);
+const oneDecimal = (rating: number) => rounded(rating, 1).toFixed(1);

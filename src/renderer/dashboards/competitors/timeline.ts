@@ -29,6 +29,7 @@ const LABELS: Readonly<Record<string, (event: Labelled) => string>> = {
   promotional_content: () => 'Promo',
   rating_change: () => 'Rating',
   price_change: () => 'Price',
+  apple_ads: () => 'Apple Ads',
 };
 
 export const eventBadgeLabel = (event: Labelled): string =>

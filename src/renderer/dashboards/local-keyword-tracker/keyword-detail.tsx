@@ -2,6 +2,7 @@
 
 import { lazy, Suspense, useEffect } from 'react';
 import type { LocalKeywordRow } from '#bridge/keyword-tracker.ts';
+import { counted } from '#common/counted.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { formatDate } from '#renderer/ui/formatters.ts';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
@@ -95,6 +96,6 @@ export function whyNoChart(
   if (ranked >= 2) return null;
   if (ranked === 1) return `Refresh again to build rank history for “${keyword}”.`;
   if (history.length === 0) return `Refresh to fetch the first rank for “${keyword}”.`;
-  const times = `${history.length} time${history.length === 1 ? '' : 's'}`;
+  const times = counted(history.length, 'time');
   return `Not ranking in the top 200 for “${keyword}” (${country.toUpperCase()}). It has been checked ${times} — try a more specific keyword.`;
 }

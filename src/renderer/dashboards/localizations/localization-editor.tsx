@@ -9,15 +9,9 @@ import { platformLabel } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogTitle,
-} from '#renderer/ui/overlays/dialog.tsx';
 import { Badge, FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
 import { fieldsDiffer } from '../app-versions-store.ts';
-import { LeaveQuestion } from '../leave-question.tsx';
+import { DraftsDialog } from '../drafts-dialog.tsx';
 import { ReadOnlyText, StoreTextField } from '../store-text-field.tsx';
 import { LocaleBadges, LocaleFlag } from './marks.tsx';
 import { sendToStore, useLocalizationChange } from './queries.ts';
@@ -73,7 +67,6 @@ export function LocalizationEditor({
   const [active, setActive] = useState(firstLocale);
   /** By language: going from one to another loses nothing. */
   const [edits, setEdits] = useState<Record<string, Edits>>({});
-  const [isLeaving, setIsLeaving] = useState(false);
   const rowOf = (locale: string) => rows.find((row) => row.locale === locale);
   const row = rowOf(active);
   const production = productionOf(active);
@@ -107,95 +100,42 @@ export function LocalizationEditor({
     if (!change.isPending) change.reset();
     setEdits({ ...edits, [active]: { ...edits[active], [name]: text } });
   };
+  const hasUnsaved = Object.keys(edits).some((locale) => Object.keys(unsavedOf(locale)).length > 0);
   const started = new Set([firstLocale, active, ...Object.keys(edits)]);
   return (
-    <Dialog
-      open
-      onOpenChange={(isOpen) => {
-        if (isOpen || change.isPending) return;
-        const hasUnsaved = Object.keys(edits).some(
-          (locale) => Object.keys(unsavedOf(locale)).length > 0,
-        );
-        if (hasUnsaved) setIsLeaving(true);
-        else onClose();
-      }}
-    >
-      <DialogContent className="h-[85vh] max-w-6xl gap-0 overflow-hidden p-0">
-        <header className="flex h-14 shrink-0 items-center gap-3 border-b border-border px-5">
-          <DialogTitle>Localizations</DialogTitle>
-          <DialogDescription className="sr-only">
-            Write each language's store texts beside the live ones.
-          </DialogDescription>
-        </header>
-        <div className="flex min-h-0 flex-1">
-          <nav
-            aria-label="Locales"
-            className="w-56 shrink-0 overflow-y-auto border-r border-border p-2"
-          >
-            {[...started]
-              .filter((locale) => !rowOf(locale))
-              .map((locale) => (
-                <LocaleRow
-                  key={locale}
-                  store={store}
-                  locale={locale}
-                  isActive={locale === active}
-                  onSelect={() => select(locale)}
-                />
-              ))}
-            {rows.map((one) => (
+    <DraftsDialog
+      title="Localizations"
+      description="Write each language's store texts beside the live ones."
+      listLabel="Locales"
+      listClassName="w-56"
+      list={
+        <>
+          {[...started]
+            .filter((locale) => !rowOf(locale))
+            .map((locale) => (
               <LocaleRow
-                key={one.id}
+                key={locale}
                 store={store}
-                locale={one.locale}
-                row={one}
-                isActive={one.locale === active}
-                onSelect={() => select(one.locale)}
-                onDelete={() => onDelete(one)}
+                locale={locale}
+                isActive={locale === active}
+                onSelect={() => select(locale)}
               />
             ))}
-          </nav>
-          <section
-            key={active}
-            aria-label="Draft"
-            className="grid min-w-0 flex-1 content-start gap-3 overflow-y-auto p-5"
-          >
-            <PaneHeader label="Draft" badge={active} isMuted={!row || !hasDraft(row)} />
-            {fields.map(({ name, label, limit, rows: lines }) => (
-              <StoreTextField
-                key={name}
-                label={label}
-                limit={limit}
-                maxLength={limit}
-                rows={lines}
-                value={textOf(name)}
-                production={production?.[name] ?? null}
-                placeholder={`${label} in ${localeLabel(active)}`}
-                onChange={edit(name)}
-                readOnly={false}
-              />
-            ))}
-          </section>
-          <section
-            aria-label="Production"
-            className="grid min-w-0 flex-1 content-start gap-3 overflow-y-auto border-l border-border p-5"
-          >
-            <PaneHeader
-              label="Production"
-              badge={production ? platformLabel(store) : 'not in the store'}
-              isMuted={!production}
+          {rows.map((one) => (
+            <LocaleRow
+              key={one.id}
+              store={store}
+              locale={one.locale}
+              row={one}
+              isActive={one.locale === active}
+              onSelect={() => select(one.locale)}
+              onDelete={() => onDelete(one)}
             />
-            {fields.map((field) => (
-              <ProductionField
-                key={field.name}
-                field={field}
-                value={production?.[field.name] ?? ''}
-                draft={textOf(field.name)}
-              />
-            ))}
-          </section>
-        </div>
-        <footer className="flex min-h-13 shrink-0 items-center gap-2 border-t border-border px-5 py-2">
+          ))}
+        </>
+      }
+      footer={
+        <>
           <div className="min-w-0 flex-1">
             {change.error && (
               <FeedbackBanner>{change.error.message || 'Failed to save draft.'}</FeedbackBanner>
@@ -228,10 +168,52 @@ export function LocalizationEditor({
             {change.isPending && <Spinner />}
             Save draft
           </Button>
-        </footer>
-        <LeaveQuestion open={isLeaving} onStay={() => setIsLeaving(false)} onLeave={onClose} />
-      </DialogContent>
-    </Dialog>
+        </>
+      }
+      hasUnsaved={hasUnsaved}
+      isBusy={change.isPending}
+      onClose={onClose}
+    >
+      <section
+        key={active}
+        aria-label="Draft"
+        className="grid min-w-0 flex-1 content-start gap-3 overflow-y-auto p-5"
+      >
+        <PaneHeader label="Draft" badge={active} isMuted={!row || !hasDraft(row)} />
+        {fields.map(({ name, label, limit, rows: lines }) => (
+          <StoreTextField
+            key={name}
+            label={label}
+            limit={limit}
+            maxLength={limit}
+            rows={lines}
+            value={textOf(name)}
+            production={production?.[name] ?? null}
+            placeholder={`${label} in ${localeLabel(active)}`}
+            onChange={edit(name)}
+            readOnly={false}
+          />
+        ))}
+      </section>
+      <section
+        aria-label="Production"
+        className="grid min-w-0 flex-1 content-start gap-3 overflow-y-auto border-l border-border p-5"
+      >
+        <PaneHeader
+          label="Production"
+          badge={production ? platformLabel(store) : 'not in the store'}
+          isMuted={!production}
+        />
+        {fields.map((field) => (
+          <ProductionField
+            key={field.name}
+            field={field}
+            value={production?.[field.name] ?? ''}
+            draft={textOf(field.name)}
+          />
+        ))}
+      </section>
+    </DraftsDialog>
   );
 }
 

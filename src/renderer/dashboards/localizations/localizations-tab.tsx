@@ -80,6 +80,7 @@ export function LocalizationsTab({ userId, app, builds, onPlatformChange }: Loca
               </span>
             )}
             <PlatformSelect
+              size="sm"
               value={store}
               options={builds.map((build) => normalizePlatform(build.platform))}
               onChange={onPlatformChange}

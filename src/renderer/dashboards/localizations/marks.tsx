@@ -2,13 +2,13 @@
 
 import { Globe } from 'lucide-react';
 import type { StorePlatform } from '#common/store-platform.ts';
-import { getStoreLocale } from '#renderer/data/countries.tsx';
+import { localeCountry } from '#renderer/data/countries.tsx';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
 import { type AppLocalization, hasDraft, isLive } from './store.ts';
 
 export const LocaleFlag = ({ code }: { code: string }) => (
-  <CountryFlag code={getStoreLocale(code)?.country ?? ''} />
+  <CountryFlag code={localeCountry(code)} />
 );
 
 const IMPORTED: Readonly<Record<StorePlatform, string>> = { apple: 'ASC', google: 'Play' };

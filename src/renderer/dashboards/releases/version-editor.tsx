@@ -7,12 +7,6 @@ import { cx } from '#renderer/ui/cx.ts';
 import { Field } from '#renderer/ui/field.tsx';
 import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogTitle,
-} from '#renderer/ui/overlays/dialog.tsx';
 import { Badge, FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
 import {
   type AppVersion,
@@ -24,7 +18,7 @@ import {
   type VersionField,
   versionStatusLabel,
 } from '../app-versions-store.ts';
-import { LeaveQuestion } from '../leave-question.tsx';
+import { DraftsDialog } from '../drafts-dialog.tsx';
 import { formatRelative } from './age.ts';
 import { useProductionMetadata, useReleasesChange } from './queries.ts';
 import { VersionHistoryDiff } from './version-diff.tsx';
@@ -70,7 +64,6 @@ export function VersionEditor({
   const [selectedId, setSelectedId] = useState(firstVersionId);
   /** By version: going from one to another loses nothing. */
   const [edits, setEdits] = useState<Record<string, Edits>>({});
-  const [isLeaving, setIsLeaving] = useState(false);
   const production = useProductionMetadata(liveAppId, storeCountry, listing);
   const selected = versions.find(({ id }) => id === selectedId) ?? versions[0];
 
@@ -109,71 +102,25 @@ export function VersionEditor({
     VERSION_FIELDS.map((field) => [field, textOf(field)]),
   ) as Record<VersionField, string>;
   return (
-    <Dialog
-      open
-      onOpenChange={(isOpen) => {
-        if (isOpen) return;
-        if (!hasUnsaved) onClose();
-        else if (!change.isPending) setIsLeaving(true);
-      }}
-    >
-      <DialogContent className="h-[85vh] max-w-6xl gap-0 overflow-hidden p-0">
-        <header className="flex h-14 shrink-0 items-center gap-3 border-b border-border px-5">
-          <DialogTitle>Metadata versions</DialogTitle>
-          <DialogDescription className="sr-only">
-            Edit drafts against the live texts and record releases.
-          </DialogDescription>
-        </header>
-        <div className="flex min-h-0 flex-1">
-          <nav
-            aria-label="Versions"
-            className="w-44 shrink-0 overflow-y-auto border-r border-border p-2"
-          >
-            {versions.map((version) => (
-              <VersionEntry
-                key={version.id}
-                version={version}
-                isSelected={version === selected}
-                isUnsaved={!isEmpty(unsaved(version, edits[version.id]))}
-                onSelect={() => {
-                  change.reset();
-                  setSelectedId(version.id);
-                }}
-              />
-            ))}
-          </nav>
-          <div className="min-w-0 flex-1 overflow-y-auto p-5">
-            <VersionFieldsPane
-              label={isDraft ? 'Draft' : 'Released'}
-              versionNumber={selected.version_number}
-              statusLabel={label}
-              fields={fields}
-              readOnly={!isDraft}
-            />
-            <div className="pt-4">
-              <Field label="Notes">
-                {(described) => (
-                  <Textarea
-                    rows={3}
-                    readOnly={!isDraft}
-                    value={textOf('notes')}
-                    onChange={(event) => edit('notes')(event.target.value)}
-                    {...described}
-                  />
-                )}
-              </Field>
-            </div>
-          </div>
-          <div className="min-w-0 flex-1 overflow-y-auto border-l border-border p-5">
-            <VersionHistoryDiff
-              versionNumber={selected.version_number}
-              statusLabel={label}
-              texts={shownTexts}
-              production={production}
-            />
-          </div>
-        </div>
-        <footer className="flex min-h-13 shrink-0 items-center gap-2 border-t border-border px-5 py-2">
+    <DraftsDialog
+      title="Metadata versions"
+      description="Edit drafts against the live texts and record releases."
+      listLabel="Versions"
+      listClassName="w-44"
+      list={versions.map((version) => (
+        <VersionEntry
+          key={version.id}
+          version={version}
+          isSelected={version === selected}
+          isUnsaved={!isEmpty(unsaved(version, edits[version.id]))}
+          onSelect={() => {
+            change.reset();
+            setSelectedId(version.id);
+          }}
+        />
+      ))}
+      footer={
+        <>
           <ConfirmAction
             trigger={
               <Button type="button" variant="destructive" disabled={change.isPending}>
@@ -232,10 +179,43 @@ export function VersionEditor({
               Revert to draft
             </Button>
           )}
-        </footer>
-        <LeaveQuestion open={isLeaving} onStay={() => setIsLeaving(false)} onLeave={onClose} />
-      </DialogContent>
-    </Dialog>
+        </>
+      }
+      hasUnsaved={hasUnsaved}
+      isBusy={change.isPending && hasUnsaved}
+      onClose={onClose}
+    >
+      <div className="min-w-0 flex-1 overflow-y-auto p-5">
+        <VersionFieldsPane
+          label={isDraft ? 'Draft' : 'Released'}
+          versionNumber={selected.version_number}
+          statusLabel={label}
+          fields={fields}
+          readOnly={!isDraft}
+        />
+        <div className="pt-4">
+          <Field label="Notes">
+            {(described) => (
+              <Textarea
+                rows={3}
+                readOnly={!isDraft}
+                value={textOf('notes')}
+                onChange={(event) => edit('notes')(event.target.value)}
+                {...described}
+              />
+            )}
+          </Field>
+        </div>
+      </div>
+      <div className="min-w-0 flex-1 overflow-y-auto border-l border-border p-5">
+        <VersionHistoryDiff
+          versionNumber={selected.version_number}
+          statusLabel={label}
+          texts={shownTexts}
+          production={production}
+        />
+      </div>
+    </DraftsDialog>
   );
 }
 

@@ -3,6 +3,7 @@
 import { MessageSquareText, Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { DesktopOverview } from '#bridge/sync.ts';
+import { providerLabel } from '#common/providers.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { useAddAppDialog } from '#renderer/data/add-app-context.tsx';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
@@ -17,8 +18,9 @@ import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { type RefreshHandler, usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
-import { QueryView } from '#renderer/ui/query-view.tsx';
+import { QueryView, useLoadError } from '#renderer/ui/query-view.tsx';
 import { EmptyState, InlineError, Skeleton } from '#renderer/ui/states.tsx';
+import { isConnected } from '../local-data/sync-action.tsx';
 import {
   type AppReview,
   type ReviewsResult,
@@ -96,7 +98,7 @@ function StoreReviews({ userId, overview, apps, onConnect, registerRefresh }: St
     inlineMeta: data && <PageMeta>{buildReviewsSourceDetail(platform, data)}</PageMeta>,
     extraActions: (
       <>
-        <PlatformSelect value={platform} options={stores} onChange={setStore} />
+        <PlatformSelect size="sm" value={platform} options={stores} onChange={setStore} />
         {ofStore.length > 1 && (
           <HeaderAppSelect apps={ofStore} value={app?.id ?? ALL} onChange={setApp} />
         )}
@@ -111,6 +113,23 @@ function StoreReviews({ userId, overview, apps, onConnect, registerRefresh }: St
   }, [registerRefresh, refetch]);
 
   const provider = platform === 'google' ? 'google_play' : 'app_store_connect';
+  const loadError = useLoadError(query);
+  if (loadError && scope.mode === 'local' && !isConnected(provider, overview.connections)) {
+    return (
+      <EmptyState
+        tone="plain"
+        className="mt-6"
+        icon={MessageSquareText}
+        title="No reviews yet"
+        description={`With your key of ${providerLabel(provider)}, what customers write appears here, and you can answer it.`}
+        action={
+          <Button type="button" size="sm" onClick={() => onConnect(provider)}>
+            Connect {providerLabel(provider)}
+          </Button>
+        }
+      />
+    );
+  }
   return (
     <QueryView
       query={query}

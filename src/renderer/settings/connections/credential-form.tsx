@@ -1,4 +1,4 @@
-import { useMutation, useQuery } from '@tanstack/react-query';
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { Eye, EyeOff } from 'lucide-react';
 import { useState } from 'react';
 import type { ConnectionFormState } from '#bridge/connections.ts';
@@ -23,6 +23,7 @@ type CredentialSettingsProps = {
 };
 
 export function CredentialSettings({ provider, form, onSaved }: CredentialSettingsProps) {
+  const queryClient = useQueryClient();
   const { data, error, refetch, isFetching } = useQuery({
     queryKey: ['connection-form', provider],
     queryFn: () => desktop().getConnectionForm(provider),
@@ -32,6 +33,8 @@ export function CredentialSettings({ provider, form, onSaved }: CredentialSettin
   if (data) {
     const reload = async () => {
       await onSaved();
+      // What pages have read with the key before, or without any, is out of date.
+      void queryClient.invalidateQueries();
       await refetch();
     };
     return <CredentialFields form={form} saved={data} onSaved={reload} />;

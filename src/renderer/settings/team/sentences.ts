@@ -1,15 +1,14 @@
 /** What the members may see, and what has happened in their workspace, in words. */
 
+import { counted } from '#common/counted.ts';
 import { asArray } from '#common/loose-values.ts';
 import type { AppScope, WorkspaceApp, WorkspaceAuditEntry } from '#common/workspace-team.ts';
 import { ROLE_LABELS } from './role-labels.ts';
 
-const countOfApps = (count: number) => `${count} ${count === 1 ? 'app' : 'apps'}`;
-
 export function describeAppScope(scope: AppScope, apps: readonly WorkspaceApp[]): string {
   if (!scope) return 'All apps';
   const only = scope.length === 1 && apps.find(({ id }) => id === scope[0]);
-  return only ? only.name : countOfApps(scope.length);
+  return only ? only.name : counted(scope.length, 'app');
 }
 
 /** Where nothing more is to be told. */
@@ -46,5 +45,5 @@ const labelOf = (role: unknown): string => ROLE_LABELS[String(role)] ?? String(r
 
 function scopeOf(to: unknown): string {
   if (!to) return 'all apps';
-  return Array.isArray(to) ? countOfApps(asArray(to).length) : 'selected apps';
+  return Array.isArray(to) ? counted(asArray(to).length, 'app') : 'selected apps';
 }

@@ -2,8 +2,8 @@
 
 import { ChevronDown } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { Choice } from '../choice.tsx';
 import { Button } from '../controls.tsx';
-import { cx } from '../cx.ts';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -155,6 +155,34 @@ export const ANALYTICS_RANGE_OPTIONS = [
   { days: 180, label: 'Last 180 days' },
 ] as const;
 
+type DaysSelectProps = {
+  options: readonly { days: number; label: string }[];
+  value: number;
+  onChange: (days: number) => void;
+  'aria-label'?: string;
+  className?: string;
+};
+
+/** How many days back a view looks. */
+export function DaysSelect({
+  options,
+  value,
+  onChange,
+  'aria-label': name = 'Range',
+  className,
+}: DaysSelectProps) {
+  return (
+    <Choice
+      aria-label={name}
+      size="sm"
+      options={options.map(({ days, label }) => ({ value: String(days), label }))}
+      value={String(value)}
+      onChange={(days) => onChange(Number(days))}
+      className={className}
+    />
+  );
+}
+
 type AnalyticsRangeSelectProps = {
   /** In days. */
   value: number;
@@ -164,26 +192,11 @@ type AnalyticsRangeSelectProps = {
 };
 
 export function AnalyticsRangeSelect({
-  value,
-  onChange,
   hideAllTime = false,
-  className,
+  ...select
 }: AnalyticsRangeSelectProps) {
   const options = ANALYTICS_RANGE_OPTIONS.filter(
     (option) => !hideAllTime || option.days < ALL_TIME_DAYS,
   );
-  return (
-    <select
-      aria-label="Range"
-      value={value}
-      onChange={(event) => onChange(Number(event.target.value))}
-      className={cx('ui-field ui-native-select', className)}
-    >
-      {options.map((option) => (
-        <option key={option.days} value={option.days}>
-          {option.label}
-        </option>
-      ))}
-    </select>
-  );
+  return <DaysSelect options={options} {...select} />;
 }

@@ -110,6 +110,7 @@ export function PageEmptyState({
 }) {
   return (
     <EmptyState
+      tone="plain"
       leading={<IconSquare icon={icon} />}
       title={title}
       description={description}

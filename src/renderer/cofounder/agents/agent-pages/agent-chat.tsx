@@ -61,6 +61,7 @@ export function AgentChat({ agentId, instructions }: AgentChatProps) {
       <ConversationScroller state={`${turns.length} ${isPending}`}>
         {turns.length === 0 ? (
           <EmptyState
+            tone="plain"
             leading={<SpecialistAgentAvatar agentId={agentId} src={agent?.profileImageUrl} />}
             title={agent?.title ?? agentId}
             description={agent?.summary}

@@ -35,6 +35,19 @@ const LANGUAGES: readonly Option<PreferencesPatch['briefingLanguage']>[] = [
   { value: 'ja', label: '日本語' },
 ];
 
+const EVENTS: readonly Option<PreferencesPatch['proactiveMode']>[] = [
+  { value: 'off', label: 'Leave them out' },
+  { value: 'mixed', label: 'Take them up' },
+  { value: 'event_only', label: 'Write about them alone' },
+];
+
+const SEVERITIES: readonly Option<PreferencesPatch['minSignalSeverity']>[] = [
+  { value: 'low', label: 'Small' },
+  { value: 'medium', label: 'Medium' },
+  { value: 'high', label: 'Serious' },
+  { value: 'critical', label: 'Critical' },
+];
+
 type BriefingsTabProps = { draft: PreferencesPatch; onPatch: PatchPreferences };
 
 export function BriefingsTab({ draft, onPatch }: BriefingsTabProps) {
@@ -106,11 +119,40 @@ export function BriefingsTab({ draft, onPatch }: BriefingsTabProps) {
             onCheckedChange={(isOn) => onPatch('briefingExcludeTopics', isOn ? [] : ['revenue'])}
           />
         </SettingsRow>
+        <EventRows draft={draft} onPatch={onPatch} />
         <PublicDiaryRow
           isOn={draft.publicDiaryEnabled}
           onChange={(isOn) => onPatch('publicDiaryEnabled', isOn)}
         />
       </SettingsGroup>
+    </>
+  );
+}
+
+/** What was found out since the last briefing. */
+function EventRows({ draft: { proactiveMode, minSignalSeverity }, onPatch }: BriefingsTabProps) {
+  const runsHere = useCofounderRuntime().data?.mode === 'local';
+  return (
+    <>
+      <ChoiceRow
+        label="Events"
+        hint="What stands out in between, such as a churn spike or a wave of bad reviews."
+        // Only the cloud writes at any hour.
+        options={EVENTS.filter(
+          ({ value }) => !runsHere || value !== 'event_only' || value === proactiveMode,
+        )}
+        value={proactiveMode}
+        onChange={(mode) => onPatch('proactiveMode', mode)}
+      />
+      {proactiveMode !== 'off' && (
+        <ChoiceRow
+          label="From which weight on"
+          hint="Smaller events are left out."
+          options={SEVERITIES}
+          value={minSignalSeverity}
+          onChange={(severity) => onPatch('minSignalSeverity', severity)}
+        />
+      )}
     </>
   );
 }

@@ -1,6 +1,5 @@
 /** Who the co-founder is, how it speaks, and what it may do without asking. */
 
-import { useId } from 'react';
 import type { Option } from '#renderer/ui/choice.tsx';
 import { Textarea } from '#renderer/ui/controls.tsx';
 import { RadioGrid, SettingsGroup, SettingsRow } from '#renderer/ui/settings-page.tsx';
@@ -86,23 +85,14 @@ export function GeneralTab({ draft, onPatch }: GeneralTabProps) {
 const TIMEZONES = ['UTC', ...Intl.supportedValuesOf('timeZone')];
 
 function TimezoneRow({ value, onChange }: { value: string; onChange: (zone: string) => void }) {
-  const id = useId();
   const zones = TIMEZONES.includes(value) ? TIMEZONES : [value, ...TIMEZONES];
   return (
-    <SettingsRow
-      label={<label htmlFor={id}>Time zone</label>}
+    <ChoiceRow
+      label="Time zone"
       hint="What the co-founder takes for today."
-    >
-      <select
-        id={id}
-        value={value}
-        onChange={(event) => onChange(event.target.value)}
-        className="ui-field ui-native-select h-8 w-52 text-body"
-      >
-        {zones.map((zone) => (
-          <option key={zone}>{zone}</option>
-        ))}
-      </select>
-    </SettingsRow>
+      options={zones.map((zone) => ({ value: zone, label: zone }))}
+      value={value}
+      onChange={onChange}
+    />
   );
 }

@@ -1,4 +1,4 @@
-import { type ChangeEvent, useMemo, useState } from 'react';
+import { type ChangeEvent, type ClipboardEvent, useMemo, useState } from 'react';
 import type { ImportPreview, ImportResult, MemoryImport } from '#common/cofounder-api/memory.ts';
 import { counted } from '#common/counted.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
@@ -26,6 +26,9 @@ const MODES = [
   { value: 'active', label: 'At once' },
 ] as const satisfies { value: Mode; label: string }[];
 
+/** A whole memory is more than a text field can lay out in time. */
+const MOST_IN_FIELD = 20_000;
+
 type ImportDialogProps = { apps: readonly UserApp[]; onClose: () => void };
 
 export function ImportDialog({ apps, onClose }: ImportDialogProps) {
@@ -43,15 +46,19 @@ export function ImportDialog({ apps, onClose }: ImportDialogProps) {
       reset();
       change(value);
     };
+  const take = (content: string, name: string | null) => {
+    changing(setText)(content);
+    setFileName(name);
+  };
   const readFile = async ({ target: { files } }: ChangeEvent<HTMLInputElement>) => {
     const file = files?.[0];
-    if (!file) return;
-    changing(setText)(await file.text());
-    setFileName(file.name);
+    if (file) take(await file.text(), file.name);
   };
-  const removeFile = () => {
-    changing(setText)('');
-    setFileName(null);
+  const readPasted = (event: ClipboardEvent) => {
+    const pasted = event.clipboardData.getData('text');
+    if (pasted.length <= MOST_IN_FIELD) return;
+    event.preventDefault();
+    take(pasted, 'What you pasted');
   };
 
   if (result && 'batchId' in result) return <Imported result={result} onClose={onClose} />;
@@ -81,12 +88,11 @@ export function ImportDialog({ apps, onClose }: ImportDialogProps) {
           }
         >
           {(described) =>
-            // A whole memory is more than a text field can lay out in time.
             fileName ? (
               <div className="flex items-center gap-2 rounded-control bg-muted py-1 pr-1 pl-3">
                 <span className="min-w-0 flex-1 truncate">{fileName}</span>
                 <span className="text-label text-muted">{formatBytes(text.length)}</span>
-                <Button type="button" variant="ghost" size="xs" onClick={removeFile}>
+                <Button type="button" variant="ghost" size="xs" onClick={() => take('', null)}>
                   Remove
                 </Button>
               </div>
@@ -100,6 +106,7 @@ export function ImportDialog({ apps, onClose }: ImportDialogProps) {
                 placeholder='{ "facts": […], "episodes": […] }'
                 className="font-mono text-label"
                 value={text}
+                onPaste={readPasted}
                 onChange={(event) => changing(setText)(event.target.value)}
               />
             )
@@ -170,28 +177,33 @@ function Preview({ preview }: { preview: ImportPreview }) {
 function Imported({ result, onClose }: { result: ImportResult; onClose: () => void }) {
   const { factsWritten, episodesWritten, batchId, mode } = result;
   const { mutate, isPending, error } = useUndoMemoryImport();
+  const isNew = factsWritten + episodesWritten > 0;
   const waits = mode === 'pending' && factsWritten > 0;
   return (
     <Dialog open onOpenChange={(isOpen) => !isOpen && onClose()}>
       <DialogContent>
         <DialogHeader>
-          <DialogTitle>Imported</DialogTitle>
+          <DialogTitle>{isNew ? 'Imported' : 'Nothing new'}</DialogTitle>
           <DialogDescription>
-            {counted(factsWritten, 'fact')} and {counted(episodesWritten, 'episode')}.
+            {isNew
+              ? `${counted(factsWritten, 'fact')} and ${counted(episodesWritten, 'episode')}.`
+              : 'Your co-founder remembers all of it already.'}
             {waits && ' The facts wait for your approval: they are the yellow boxes of the graph.'}
           </DialogDescription>
         </DialogHeader>
         {error && <FeedbackBanner>{error.message}</FeedbackBanner>}
         <DialogFooter>
-          <Button
-            type="button"
-            variant="outline"
-            disabled={isPending}
-            onClick={() => mutate({ batchId }, { onSuccess: onClose })}
-          >
-            {isPending && <Spinner />}
-            Take it back
-          </Button>
+          {isNew && (
+            <Button
+              type="button"
+              variant="outline"
+              disabled={isPending}
+              onClick={() => mutate({ batchId }, { onSuccess: onClose })}
+            >
+              {isPending && <Spinner />}
+              Take it back
+            </Button>
+          )}
           <Button type="button" onClick={onClose}>
             Done
           </Button>

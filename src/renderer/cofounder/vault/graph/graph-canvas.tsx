@@ -2,6 +2,7 @@ import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react
 import ForceGraph, { type ForceGraphMethods } from 'react-force-graph-2d';
 import type { VaultGraph, VaultLink, VaultNode } from './build-graph.ts';
 import { drawLabels, drawNode, paintPressArea } from './draw.ts';
+import { repulsion } from './repulsion.ts';
 
 const FIRST_SIZE = { width: 800, height: 560 };
 const FIT = { durationMs: 400, margin: 56 };
@@ -9,9 +10,8 @@ const FORCES = {
   causalDistance: 120,
   distance: 160,
   linkStrength: 0.28,
-  charge: -320,
   /** Apps have no link with each other: without an end to it the charge drives them far apart. */
-  chargeReach: 400,
+  charge: { strength: 320, reach: 400 },
 };
 
 const isCausal = ({ kind }: Partial<VaultLink>) => kind === 'causal';
@@ -41,9 +41,7 @@ export function GraphCanvas({ data, selectedId, onNodeClick }: GraphCanvasProps)
     const link = view.current?.d3Force('link');
     link?.distance?.((one: VaultLink) => (isCausal(one) ? FORCES.causalDistance : FORCES.distance));
     link?.strength?.(FORCES.linkStrength);
-    const charge = view.current?.d3Force('charge');
-    charge?.strength?.(FORCES.charge);
-    charge?.distanceMax?.(FORCES.chargeReach);
+    view.current?.d3Force('charge', repulsion(FORCES.charge));
   }, [data]);
   return (
     <div ref={frame} className="absolute inset-0 overflow-hidden">
