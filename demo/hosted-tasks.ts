@@ -5,6 +5,10 @@ import { HANDLERS, type JobHandlers, type LocalJobRunner } from '#worker/job-run
 
 export const HOSTED_TASKS: JobHandlers = {
   ...HANDLERS,
+  'cofounder-lost-runs': async () => {
+    const { endLostRuns } = await import('#cofounder/orchestration/interrupted-runs.ts');
+    return () => endLostRuns();
+  },
   'cofounder-routine-run': async () =>
     (await import('#cofounder/agents/routine-runs.ts')).runRoutineJob,
   'cofounder-routine-scheduler': async () => {
@@ -27,6 +31,7 @@ export const HOSTED_TASKS: JobHandlers = {
 
 /** In UTC. */
 const SCHEDULES: readonly { cron: string; task: string }[] = [
+  { cron: '*/5 * * * *', task: 'cofounder-lost-runs' },
   { cron: '* * * * *', task: 'cofounder-routine-scheduler' },
   { cron: '*/15 * * * *', task: 'cofounder-workflow-scheduler' },
   { cron: '15 * * * *', task: 'store-sync-scheduler' },

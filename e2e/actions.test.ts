@@ -1,39 +1,27 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { createCompany } from '../demo/company.ts';
-import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
-import { type Instance, startInstance } from './harness.ts';
+import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
 
-let outside: OutsideServices;
-let instance: Instance;
+const running = besideOutsideServices({ company: createCompany({ days: 20 }) });
 
-beforeAll(async () => {
-  outside = await startOutsideServices({ company: createCompany({ days: 20 }) });
-  instance = await startInstance({ outside });
-  await button('Launchmate').click();
-});
-afterAll(async () => {
-  await instance?.stop();
-  await outside?.close();
-});
+beforeAll(() => button('Launchmate').click());
 
-const { button, main } = partsOf(() => instance.page);
-const section = (name: string) =>
-  main().getByRole('navigation', { name: 'Co-founder' }).getByRole('button', { name }).click();
+const { button, main, section } = partsOf(() => running.instance.page);
 const column = (name: string) => main().getByRole('region', { name });
-const filed = () => outside.linear.issues.map(({ title }) => title);
+const filed = () => running.outside.linear.issues.map(({ title }) => title);
 
 async function propose(question: string, title: string) {
   await section('Chat');
-  await instance.page.getByLabel('Question').fill(question);
-  await instance.page.keyboard.press('Enter');
+  await running.instance.page.getByLabel('Question').fill(question);
+  await running.instance.page.keyboard.press('Enter');
   const proposals = main().getByRole('list', { name: 'Proposed actions' });
   await proposals.getByText(title).first().waitFor();
 }
 
 /** In the middle of what it is called by. */
 async function drag(title: string, ...columns: string[]) {
-  const { mouse } = instance.page;
+  const { mouse } = running.instance.page;
   const middleOf = async (name: string) => {
     const { x = 0, width = 0 } = (await column(name).boundingBox()) ?? {};
     return x + width / 2;
@@ -48,18 +36,18 @@ async function drag(title: string, ...columns: string[]) {
 test('with a pasted key an approved issue is filed, and the log has its number', async () => {
   await section('Integrations');
   await button(/^Linear/).click();
-  await instance.page.getByLabel('API key').fill(outside.linear.apiKey);
-  await instance.page.getByLabel('Team').fill('ENG');
+  await running.instance.page.getByLabel('API key').fill(running.outside.linear.apiKey);
+  await running.instance.page.getByLabel('Team').fill('ENG');
   await button('Connect Linear').click();
   await button('Disconnect').waitFor();
-  expect(await main().innerHTML()).not.toContain(outside.linear.apiKey);
+  expect(await main().innerHTML()).not.toContain(running.outside.linear.apiKey);
 
   const before = filed().length;
   await propose('Create an issue in Linear to fix the widget', 'Fix the widget');
   await button('Approve').click();
   await main().getByText('Done').waitFor();
   expect(filed().slice(before)).toEqual(['Fix the widget']);
-  const { identifier } = outside.linear.issues.at(-1) ?? {};
+  const { identifier } = running.outside.linear.issues.at(-1) ?? {};
   await section('Decisions');
   await main().getByText(`ref ${identifier}`).waitFor();
 });
@@ -67,7 +55,7 @@ test('with a pasted key an approved issue is filed, and the log has its number',
 test('a card dragged over Approved and dropped on Declined is not carried out', async () => {
   const before = filed();
   await propose('Create an issue in Linear to fix the alarm', 'Fix the alarm');
-  await button(/1 pending$/, instance.page).click();
+  await button(/1 pending$/, running.instance.page).click();
   await drag('Fix the alarm', 'Approved', 'Declined');
   await column('Declined').getByRole('button', { name: 'Restore' }).click();
   // Until that is done the card can't be dragged.
@@ -76,7 +64,7 @@ test('a card dragged over Approved and dropped on Declined is not carried out', 
 });
 
 test('a revoked key keeps the action, and a new one lets it be tried again', async () => {
-  const newKey = outside.linear.revoke();
+  const newKey = running.outside.linear.revoke();
   await drag('Fix the alarm', 'Approved');
   const retry = column('Approved').getByRole('button', { name: 'Retry' });
   await retry.waitFor();
@@ -84,7 +72,7 @@ test('a revoked key keeps the action, and a new one lets it be tried again', asy
   await main().getByText('Connections need attention (1)').waitFor();
   await button('Reconnect').click();
   await button('Reconnect').click();
-  await instance.page.getByLabel('API key').fill(newKey);
+  await running.instance.page.getByLabel('API key').fill(newKey);
   await button('Connect Linear').click();
   await button('Disconnect').waitFor();
   await section('Integrations');
@@ -97,14 +85,14 @@ test('a revoked key keeps the action, and a new one lets it be tried again', asy
   await retry.click();
   await column('Applied').getByRole('button', { name: 'Fix the alarm' }).waitFor();
   expect(filed().filter((title) => title === 'Fix the alarm')).toHaveLength(1);
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });
 
 test('an issue for GitHub is opened in the repository that the owner picked for the app', async () => {
-  const { page } = instance;
+  const { page } = running.instance;
   await section('Integrations');
   await button(/^GitHub/).click();
-  await page.getByLabel('Access token').fill(outside.github.token);
+  await page.getByLabel('Access token').fill(running.outside.github.token);
   await button('Connect GitHub').click();
   await main().getByText('3 repositories available').waitFor();
   await button('Add mapping').click();
@@ -117,7 +105,7 @@ test('an issue for GitHub is opened in the repository that the owner picked for 
   await propose('Create an issue on GitHub to fix the calendar', 'Fix the calendar');
   await button('Approve').click();
   await main().getByText('Done').last().waitFor();
-  const [tidewatch] = outside.github.repositories;
+  const [tidewatch] = running.outside.github.repositories;
   expect(tidewatch?.issues.at(-1)).toMatchObject({ title: 'Fix the calendar' });
 });
 
@@ -125,7 +113,7 @@ test('an approved subtitle goes into the next version, and the owner reads which
   await propose('Change the subtitle to "Tides, surf and wind"', 'Update subtitle');
   await button('Approve').click();
   await main().getByText('in the App Store once version 2.1.1 is released').waitFor();
-  const texts = outside.appStoreConnect.resources.all('appInfoLocalizations');
+  const texts = running.outside.appStoreConnect.resources.all('appInfoLocalizations');
   const subtitles = texts.map(({ attributes }) => attributes.subtitle);
   expect(subtitles).toContain('Tides, surf and wind');
 });

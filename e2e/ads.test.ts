@@ -1,27 +1,17 @@
 import { readFileSync } from 'node:fs';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { adDay, adRevenue, type Campaign, campaignsOf, createCompany } from '../demo/company.ts';
-import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
-import { type Instance, startInstance } from './harness.ts';
+import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
 
 const company = createCompany({ days: 30 });
 const campaigns = campaignsOf(company);
 const discovery = campaigns[1]?.id;
-let outside: OutsideServices;
-let instance: Instance;
+const running = besideOutsideServices({ company, customersPerProject: 5 });
 
-beforeAll(async () => {
-  outside = await startOutsideServices({ company, customersPerProject: 5 });
-  instance = await startInstance({ outside });
-  await button('Ads Intelligence').click();
-});
-afterAll(async () => {
-  await instance?.stop();
-  await outside?.close();
-});
+beforeAll(() => button('Ads Intelligence').click());
 
-const { button, main } = partsOf(() => instance.page);
+const { button, main, section } = partsOf(() => running.instance.page);
 const row = (name: string) => main().getByRole('row').filter({ hasText: name });
 
 /** Of the newest 28 days, today among them. */
@@ -51,9 +41,9 @@ test('after a sync every campaign has the return that RevenueCat knows of it', a
 });
 
 test('the rows on the screen become a file', async () => {
-  await instance.page.getByLabel('Filter by name').fill('brand');
+  await running.instance.page.getByLabel('Filter by name').fill('brand');
   const [download] = await Promise.all([
-    instance.page.waitForEvent('download'),
+    running.instance.page.waitForEvent('download'),
     button('Export CSV').click(),
   ]);
   expect(download.suggestedFilename()).toMatch(/^apple-ads-campaigns-\d{4}-\d\d-\d\d\.csv$/);
@@ -62,12 +52,9 @@ test('the rows on the screen become a file', async () => {
   expect(lines[0]).toMatch(/^\u{FEFF}Countries,Name,Campaign,Status,Daily budget,Spend/u);
 });
 
-const section = (name: string) =>
-  main().getByRole('navigation', { name: 'Co-founder' }).getByRole('button', { name }).click();
-
 async function approve(question: string) {
-  await instance.page.getByLabel('Question').fill(question);
-  await instance.page.keyboard.press('Enter');
+  await running.instance.page.getByLabel('Question').fill(question);
+  await running.instance.page.keyboard.press('Enter');
   await button('Approve').click();
   await button('Approve').waitFor({ state: 'detached' });
 }
@@ -76,7 +63,8 @@ test('what the owner approves is done in Apple Ads, and what Apple refused is na
   await button('Launchmate').click();
   await section('Chat');
   await approve('Pause Tidewatch · Discovery');
-  const paused = () => outside.appleAds.campaigns.find(({ id }) => id === discovery)?.status;
+  const paused = () =>
+    running.outside.appleAds.campaigns.find(({ id }) => id === discovery)?.status;
   await expect.poll(paused).toBe('PAUSED');
 
   await approve(
@@ -84,9 +72,9 @@ test('what the owner approves is done in Apple Ads, and what Apple refused is na
   );
   await section('Actions');
   await main().getByText('4 of 5 negative keywords were added.').first().waitFor();
-  const added = outside.appleAds.negativeKeywords.filter(
+  const added = running.outside.appleAds.negativeKeywords.filter(
     ({ campaignId }) => String(campaignId) === discovery,
   );
   expect(added).toHaveLength(5);
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });

@@ -1,29 +1,17 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { createCompany } from '../demo/company.ts';
-import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
-import { type Instance, startInstance } from './harness.ts';
+import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
 
 const company = createCompany({ days: 20 });
-let outside: OutsideServices;
-let instance: Instance;
+const running = besideOutsideServices({ company });
 
-beforeAll(async () => {
-  outside = await startOutsideServices({ company });
-  instance = await startInstance({ outside });
-  await button('Launchmate').click();
-});
-afterAll(async () => {
-  await instance?.stop();
-  await outside?.close();
-});
+beforeAll(() => button('Launchmate').click());
 
-const { button, main } = partsOf(() => instance.page);
-const section = (name: string) =>
-  main().getByRole('navigation', { name: 'Co-founder' }).getByRole('button', { name }).click();
+const { button, main, section } = partsOf(() => running.instance.page);
 
 test('without a hosted service workflows run here, and say why they are not deployed', async () => {
-  const { page } = instance;
+  const { page } = running.instance;
   await section('Workflows');
   const log = main().getByRole('region', { name: 'Run log' });
   await button('Run').click();
@@ -52,11 +40,11 @@ test('without a hosted service workflows run here, and say why they are not depl
   );
   await page.keyboard.press('Escape');
   // The browser tells of refused requests itself.
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });
 
 test('an agent is installed, told what to do, asked, and switched off', async () => {
-  const { page } = instance;
+  const { page } = running.instance;
   await section('Agents');
   const card = main().getByRole('listitem').filter({ hasText: 'ASO Agent' });
   await button('Install', card).click();
@@ -82,11 +70,11 @@ test('an agent is installed, told what to do, asked, and switched off', async ()
   await section('Agents');
   await button('Open studio', card).click();
   expect(await page.getByLabel('Instructions').inputValue()).toMatch(/^Look after/);
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });
 
 test('one approval brings an app’s store page into a new language', async () => {
-  const { page } = instance;
+  const { page } = running.instance;
   await section('Missions');
   await main().getByText('No missions yet').waitFor();
   await page.getByLabel('New languages').fill('de-DE');
@@ -95,7 +83,7 @@ test('one approval brings an app’s store page into a new language', async () =
   await main()
     .getByText(/^Published 1 locale\(s\) to App Store Connect: de-DE/)
     .waitFor({ timeout: 60_000 });
-  const texts = outside.appStoreConnect.resources.all('appInfoLocalizations');
+  const texts = running.outside.appStoreConnect.resources.all('appInfoLocalizations');
   expect(texts.some(({ attributes }) => attributes.locale === 'de-DE')).toBe(true);
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });

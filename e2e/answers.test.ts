@@ -1,33 +1,22 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { isoDaysAgo } from '#common/days.ts';
 import { createCompany } from '../demo/company.ts';
-import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
-import { type Instance, startInstance } from './harness.ts';
+import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
 
 const company = createCompany({ days: 40 });
-let outside: OutsideServices;
-let instance: Instance;
+const running = besideOutsideServices({ company, customersPerProject: 5 });
 
-beforeAll(async () => {
-  outside = await startOutsideServices({ company, customersPerProject: 5 });
-  instance = await startInstance({ outside });
-});
-afterAll(async () => {
-  await instance?.stop();
-  await outside?.close();
-});
-
-const { button, main } = partsOf(() => instance.page);
+const { button, main } = partsOf(() => running.instance.page);
 
 async function ask(question: string, answer: string | RegExp) {
-  await instance.page.getByLabel('Question').fill(question);
-  await instance.page.keyboard.press('Enter');
+  await running.instance.page.getByLabel('Question').fill(question);
+  await running.instance.page.keyboard.press('Enter');
   await main().getByText(answer).first().waitFor();
 }
 
 test('the co-founder answers with the figures of the screens', async () => {
-  const { call } = instance;
+  const { call } = running.instance;
   for (const [provider, capability] of [
     ['google_play', 'reports'],
     ['revenuecat', 'revenue'],
@@ -61,5 +50,5 @@ test('the co-founder answers with the figures of the screens', async () => {
     const inDollars = mrr.toLocaleString('en', { style: 'currency', currency: 'USD' });
     await main().getByText(`${projectName}: ${inDollars}`).waitFor();
   }
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });

@@ -1,27 +1,17 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { createCompany, storeDay } from '../demo/company.ts';
 import { playTotals } from '../demo/google-play-reports.ts';
-import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
-import { type Instance, startInstance } from './harness.ts';
+import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
 
 const company = createCompany({ days: 40 });
 const [tidewatch, orchard] = company.apps;
 if (!tidewatch || !orchard) throw new Error('The company has too few apps.');
-let outside: OutsideServices;
-let instance: Instance;
+const running = besideOutsideServices({ company, customersPerProject: 5 });
 
-beforeAll(async () => {
-  outside = await startOutsideServices({ company, customersPerProject: 5 });
-  instance = await startInstance({ outside });
-  await button(tidewatch.name).click();
-});
-afterAll(async () => {
-  await instance?.stop();
-  await outside?.close();
-});
+beforeAll(() => button(tidewatch.name).click());
 
-const { button, main } = partsOf(() => instance.page);
+const { button, main } = partsOf(() => running.instance.page);
 /** The page's own: cards below have tabs too. */
 const tab = (name: string) => main().getByRole('tab', { name, exact: true }).first();
 
@@ -38,7 +28,7 @@ const downloadsOf = (app: typeof tidewatch) => (day: string) =>
 test('an app without figures gets them at a press, in both stores and for each range', async () => {
   await main().getByRole('button', { name: 'Sync' }).click();
   await tile('Downloads', 28, downloadsOf(tidewatch));
-  await instance.page.getByRole('radio', { name: '7D' }).click();
+  await running.instance.page.getByRole('radio', { name: '7D' }).click();
   await tile('Downloads', 7, downloadsOf(tidewatch));
   await main().getByRole('button', { name: 'Impressions' }).click();
   await main().getByRole('img', { name: 'Impressions a day' }).waitFor();
@@ -65,11 +55,11 @@ test('charts, reviews and revenue have their place', async () => {
 
 test('the listing follows the storefront whose reviews show', async () => {
   await tab('Reviews').click();
-  await instance.page.getByText(`Version ${tidewatch.version} · updated 13d ago`).waitFor();
+  await running.instance.page.getByText(`Version ${tidewatch.version} · updated 13d ago`).waitFor();
   await button('Storefront: United States').click();
-  await instance.page.keyboard.type('germany');
-  await instance.page.keyboard.press('Enter');
-  await instance.page.getByText('Version 1.9.4 · updated 2mo ago').waitFor();
+  await running.instance.page.keyboard.type('germany');
+  await running.instance.page.keyboard.press('Enter');
+  await running.instance.page.getByText('Version 1.9.4 · updated 2mo ago').waitFor();
 });
 
 test('a planned release keeps what was written, and is recorded once it is out', async () => {
@@ -77,32 +67,35 @@ test('a planned release keeps what was written, and is recorded once it is out',
   const plan = async () => {
     await button('New release').click();
     await button('Create draft').click();
-    await instance.page.getByRole('dialog').waitFor({ state: 'detached' });
+    await running.instance.page.getByRole('dialog').waitFor({ state: 'detached' });
   };
-  const editor = instance.page.getByRole('dialog', { name: 'Metadata versions' });
+  const editor = running.instance.page.getByRole('dialog', { name: 'Metadata versions' });
   const subtitle = editor.getByRole('textbox', { name: 'subtitle' });
   await plan();
   await button(/^v1 .+ Draft$/).click();
   await subtitle.fill('Tides, surf and wind');
   await editor.getByRole('button', { name: 'Save draft' }).click();
   await editor.getByText('Not saved yet').waitFor({ state: 'detached' });
-  await instance.page.keyboard.press('Escape');
+  await running.instance.page.keyboard.press('Escape');
   await plan();
   await button(/^v1 .+ Draft$/).click();
   expect(await subtitle.inputValue()).toBe('Tides, surf and wind');
   await editor.getByRole('button', { name: 'Mark as released' }).click();
   await editor.getByRole('button', { name: 'Revert to draft' }).waitFor();
-  await instance.page.keyboard.press('Escape');
+  await running.instance.page.keyboard.press('Escape');
   await tab('Overview').click();
 });
 
 test('a language’s next texts go to the store, which shows the old ones until then', async () => {
   await tab('Localizations').click();
   await main().getByRole('row', { name: /en-US/ }).click();
-  const editor = instance.page.getByRole('dialog', { name: 'Localizations' });
+  const editor = running.instance.page.getByRole('dialog', { name: 'Localizations' });
   await editor.getByRole('textbox', { name: 'Subtitle' }).fill('Tides for every coast');
   await editor.getByRole('button', { name: /^Send to App Store/ }).click();
-  await instance.page.getByRole('alertdialog').getByRole('button', { name: 'Send' }).click();
+  await running.instance.page
+    .getByRole('alertdialog')
+    .getByRole('button', { name: 'Send' })
+    .click();
   await editor.getByText(/once version .+ is released/).waitFor();
   await editor.getByRole('button', { name: 'Close' }).click();
   await main()
@@ -112,10 +105,10 @@ test('a language’s next texts go to the store, which shows the old ones until 
 });
 
 test('a competitor’s ads stand there, of both networks', async () => {
-  const { name, ads } = outside.adRepository.largest;
+  const { name, ads } = running.outside.adRepository.largest;
   await tab('Competitors').click();
   await main().getByLabel('Find a competitor').fill(name);
-  await instance.page.keyboard.press('Enter');
+  await running.instance.page.keyboard.press('Enter');
   await button('Add', main()).first().click();
   await tab('Ads').click();
   await main()
@@ -126,8 +119,8 @@ test('a competitor’s ads stand there, of both networks', async () => {
     .getByRole('button', { name: /Search results/ })
     .first()
     .click();
-  await instance.page.getByRole('dialog').getByLabel('Language').waitFor();
-  await instance.page.keyboard.press('Escape');
+  await running.instance.page.getByRole('dialog').getByLabel('Language').waitFor();
+  await running.instance.page.keyboard.press('Escape');
   await main()
     .getByRole('radio', { name: /^Meta \d/ })
     .click();
@@ -140,7 +133,7 @@ test('a competitor’s ads stand there, of both networks', async () => {
 test('a build, then the whole app leaves the list', async () => {
   const remove = async (item: string) => {
     await button('App actions').click();
-    await instance.page.getByRole('menuitem', { name: item }).click();
+    await running.instance.page.getByRole('menuitem', { name: item }).click();
     await button('Remove').click();
   };
   await remove('Remove Google Play build…');
@@ -149,5 +142,5 @@ test('a build, then the whole app leaves the list', async () => {
   await main().getByText('Your apps').waitFor();
   expect(await button(tidewatch.name).count()).toBe(0);
   expect(await button(orchard.name).count()).toBe(1);
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });

@@ -1,30 +1,19 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { createCompany } from '../demo/company.ts';
-import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
-import { type Instance, startInstance } from './harness.ts';
+import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
 
 const company = createCompany({ days: 2 });
-let outside: OutsideServices;
-let instance: Instance;
+const running = besideOutsideServices({ company, customersPerProject: 5 });
 
-beforeAll(async () => {
-  outside = await startOutsideServices({ company, customersPerProject: 5 });
-  instance = await startInstance({ outside });
-});
-afterAll(async () => {
-  await instance?.stop();
-  await outside?.close();
-});
-
-const { button, main } = partsOf(() => instance.page);
+const { button, main } = partsOf(() => running.instance.page);
 
 test('a new app is set up, and its keywords and competitors come by themselves', async () => {
   await button('Launchmate').click();
   await button('Get started').click();
-  const wizard = instance.page.getByRole('dialog', { name: 'Launchmate setup wizard' });
+  const wizard = running.instance.page.getByRole('dialog', { name: 'Launchmate setup wizard' });
   await wizard.getByRole('textbox').fill('harbor tides');
-  await instance.page.keyboard.press('Enter');
+  await running.instance.page.keyboard.press('Enter');
   await wizard.getByRole('button', { name: 'Choose Harbor Tides' }).click();
   await wizard.getByRole('button', { name: 'Set up my co-founder' }).click();
   await wizard.getByText('Discovering keywords in the background.').waitFor();
@@ -42,7 +31,7 @@ test('a new app is set up, and its keywords and competitors come by themselves',
 
 test('a stranger’s app shows what its store tells, and is found again', async () => {
   await button('App Intelligence').click();
-  await instance.page.getByRole('searchbox').fill('swell almanac');
+  await running.instance.page.getByRole('searchbox').fill('swell almanac');
   await main().getByRole('button', { name: 'Open' }).first().click();
   await main().getByRole('heading', { name: 'Swell Almanac' }).waitFor();
   const downloads = main().locator('.ui-stat', { hasText: 'Downloads' });
@@ -56,5 +45,5 @@ test('a stranger’s app shows what its store tells, and is found again', async 
   await button('App Intelligence').first().click();
   await main().getByText('Recent (1)').waitFor();
   await main().getByText('Reports (1)').waitFor();
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });

@@ -1,34 +1,23 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { isoDaysAgo } from '#common/days.ts';
 import { createCompany } from '../demo/company.ts';
-import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
-import { type Instance, startInstance } from './harness.ts';
+import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
 
 const company = createCompany({ days: 40 });
 const [app] = company.apps;
 if (!app) throw new Error('The company has no app.');
-let outside: OutsideServices;
-let instance: Instance;
+const running = besideOutsideServices({ company, customersPerProject: 5 });
 
-beforeAll(async () => {
-  outside = await startOutsideServices({ company, customersPerProject: 5 });
-  instance = await startInstance({ outside });
-});
-afterAll(async () => {
-  await instance?.stop();
-  await outside?.close();
-});
-
-const { button, main } = partsOf(() => instance.page);
-const section = (name: string) =>
-  main().getByRole('navigation', { name: 'Co-founder' }).getByRole('button', { name }).click();
+const { button, main, section } = partsOf(() => running.instance.page);
 
 test('with a model key the first briefing is a click away, and has the store’s figures', async () => {
   await button('Launchmate').click();
   // The co-founder starts when it is first asked for something, which takes a while on a busy machine.
   await button('Manual setup').click({ timeout: 90_000 });
-  await instance.page.getByLabel('DeepSeek API key', { exact: true }).fill(outside.models.apiKey);
+  await running.instance.page
+    .getByLabel('DeepSeek API key', { exact: true })
+    .fill(running.outside.models.apiKey);
   await button('Save').click();
   await main()
     .getByText(/^Saved$/)
@@ -44,16 +33,19 @@ test('with a model key the first briefing is a click away, and has the store’s
 
   await section('Overview');
   await button('Run analysis').first().click();
-  await instance.page.getByRole('menuitem', { name: app.name }).click();
+  await running.instance.page.getByRole('menuitem', { name: app.name }).click();
   await main().getByText("Fetching the stores' newest figures…").waitFor();
   const title = 'Your subtitle has room for what people search';
   await main().getByText(title).first().click({ timeout: 60_000 });
 
   const days = { from: isoDaysAgo(7), to: isoDaysAgo(1) };
-  const { totals } = await instance.call('getStoreAnalytics', { appId: app.appleId, ...days });
+  const { totals } = await running.instance.call('getStoreAnalytics', {
+    appId: app.appleId,
+    ...days,
+  });
   const downloads = `App Store downloads 7d: ${totals.downloads.toLocaleString('en-US')}`;
   await main().getByText(downloads).waitFor();
   await main().getByText('Engineering Intelligence Agent').waitFor();
   await main().getByRole('list', { name: 'Waiting for you' }).getByText('Approve').waitFor();
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });

@@ -1,37 +1,25 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { createCompany } from '../demo/company.ts';
-import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
-import { type Instance, startInstance } from './harness.ts';
+import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
 
-let outside: OutsideServices;
-let instance: Instance;
+const running = besideOutsideServices({ company: createCompany({ days: 20 }) });
 
-beforeAll(async () => {
-  outside = await startOutsideServices({ company: createCompany({ days: 20 }) });
-  instance = await startInstance({ outside });
-  await button('Launchmate').click();
-});
-afterAll(async () => {
-  await instance?.stop();
-  await outside?.close();
-});
+beforeAll(() => button('Launchmate').click());
 
-const { button, main } = partsOf(() => instance.page);
-const section = (name: string) =>
-  main().getByRole('navigation', { name: 'Co-founder' }).getByRole('button', { name }).click();
+const { button, main, section } = partsOf(() => running.instance.page);
 
 async function connect(name: string, label: string, key: string) {
   await section('Integrations');
   await button(new RegExp(`^${name}`)).click();
-  await instance.page.getByLabel(label).fill(key);
+  await running.instance.page.getByLabel(label).fill(key);
   await button(`Connect ${name}`).click();
   await button('Disconnect').waitFor();
 }
 
 test('a task that a briefing proposes is built by Cursor, and its pull request is on the card', async () => {
-  const { page } = instance;
-  await connect('GitHub', 'Access token', outside.github.token);
+  const { page } = running.instance;
+  await connect('GitHub', 'Access token', running.outside.github.token);
   await main().getByText('3 repositories available').waitFor();
   await button('Add mapping').click();
   await button(/^Repository/).click();
@@ -39,7 +27,7 @@ test('a task that a briefing proposes is built by Cursor, and its pull request i
   await page.keyboard.press('Enter');
   await button('Save').click();
   await main().getByRole('listitem').getByText('lanternrow/tidewatch').waitFor();
-  await connect('Cursor', 'API key', outside.cursor.apiKey);
+  await connect('Cursor', 'API key', running.outside.cursor.apiKey);
 
   await section('Overview');
   await button('Run analysis').first().click();
@@ -60,11 +48,11 @@ test('a task that a briefing proposes is built by Cursor, and its pull request i
       .filter({ hasText: 'Tidewatch' });
   await card('Pending').getByRole('button', { name: 'Approve' }).click();
   await card('Applied').getByText('cursor run').waitFor();
-  expect(outside.cursor.agents).toMatchObject([{ repository: 'lanternrow/tidewatch' }]);
+  expect(running.outside.cursor.agents).toMatchObject([{ repository: 'lanternrow/tidewatch' }]);
   for (const state of ['Running', 'Running', 'Completed']) {
     await card('Applied').getByRole('button', { name: 'Refresh' }).click();
     await card('Applied').getByText(state).waitFor();
   }
   await card('Applied').getByText('PR: https://github.com/lanternrow/tidewatch/pull/').waitFor();
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });

@@ -1,43 +1,31 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { createCompany } from '../demo/company.ts';
-import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
-import { type Instance, startInstance } from './harness.ts';
+import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
 
 const company = createCompany({ days: 20 });
 const [tidewatch, orchard] = company.apps;
 if (!tidewatch || !orchard) throw new Error('The company has too few apps.');
-let outside: OutsideServices;
-let instance: Instance;
+const running = besideOutsideServices({ company });
 
-beforeAll(async () => {
-  outside = await startOutsideServices({ company });
-  instance = await startInstance({ outside });
-  await button('Launchmate').click();
-});
-afterAll(async () => {
-  await instance?.stop();
-  await outside?.close();
-});
+beforeAll(() => button('Launchmate').click());
 
-const { button, main } = partsOf(() => instance.page);
+const { button, main, section } = partsOf(() => running.instance.page);
 const text = (words: string | RegExp) => main().getByText(words).last();
-const section = (name: string) =>
-  main().getByRole('navigation', { name: 'Co-founder' }).getByRole('button', { name }).click();
 
 async function settings(tab: string) {
   await section('Settings');
-  await instance.page.getByRole('tab', { name: tab }).click();
+  await running.instance.page.getByRole('tab', { name: tab }).click();
 }
 
 async function ask(question: string) {
-  await instance.page.getByLabel('Question').fill(question);
-  await instance.page.keyboard.press('Enter');
+  await running.instance.page.getByLabel('Question').fill(question);
+  await running.instance.page.keyboard.press('Enter');
 }
 
 async function pickApp(name: string) {
-  await instance.page.getByRole('combobox', { name: 'App' }).click();
-  await instance.page.getByRole('option', { name }).click();
+  await running.instance.page.getByRole('combobox', { name: 'App' }).click();
+  await running.instance.page.getByRole('option', { name }).click();
 }
 
 test('without a cloud the co-founder runs here by itself, and answers from the synced figures', async () => {
@@ -47,7 +35,10 @@ test('without a cloud the co-founder runs here by itself, and answers from the s
   await text(/^No Orvanta cloud is connected/).waitFor();
   await button(/^This computer/).click();
   await text('Running on this computer.').waitFor({ timeout: 60_000 });
-  await instance.call('runLocalSync', { provider: 'app_store_connect', capability: 'analytics' });
+  await running.instance.call('runLocalSync', {
+    provider: 'app_store_connect',
+    capability: 'analytics',
+  });
   await text(/^[1-9][\d,]* rows from \d+ tables, imported just now\.$/).waitFor();
 
   await section('Chat');
@@ -57,13 +48,13 @@ test('without a cloud the co-founder runs here by itself, and answers from the s
 
 test('the owner decides when briefings come', async () => {
   await settings('Briefings');
-  await instance.page.getByLabel('Time of day').fill('06:30');
+  await running.instance.page.getByLabel('Time of day').fill('06:30');
   await button('Sat').click();
   await button('Save').click();
   await text(/^Saved$/).waitFor();
-  await instance.page.reload();
+  await running.instance.page.reload();
   await settings('Briefings');
-  expect(await instance.page.getByLabel('Time of day').inputValue()).toBe('06:30');
+  expect(await running.instance.page.getByLabel('Time of day').inputValue()).toBe('06:30');
   expect(await button('Sat').getAttribute('aria-pressed')).toBe('false');
   await section('Chat');
 });
@@ -84,7 +75,7 @@ test('a proposal takes one decision, and says what came of it', async () => {
   await ask('Report a bug about the alarm');
   await proposals.getByText('The alarm', { exact: true }).waitFor();
   // It waits for whoever closes the window first.
-  await instance.page.reload();
+  await running.instance.page.reload();
   await pickApp(orchard.name);
   await proposals.getByRole('button', { name: 'Approve' }).click();
   const outcome = 'Blocked: Linear: not connected, so nothing was changed.';
@@ -98,34 +89,36 @@ test('a proposal takes one decision, and says what came of it', async () => {
 test('a question that a revoked key has stopped waits until the key is mended', async () => {
   const saveKey = async (key: string, answer: RegExp) => {
     await settings('Models');
-    await instance.page.getByLabel('OpenAI API key', { exact: true }).fill(key);
+    await running.instance.page.getByLabel('OpenAI API key', { exact: true }).fill(key);
     await button('Save').click();
     await text(answer).waitFor();
   };
   const saveGoodKey = async () => {
-    await saveKey(outside.models.apiKey, /^Saved$/);
-    expect(await instance.page.getByLabel('OpenAI API key', { exact: true }).inputValue()).toBe('');
+    await saveKey(running.outside.models.apiKey, /^Saved$/);
+    expect(
+      await running.instance.page.getByLabel('OpenAI API key', { exact: true }).inputValue(),
+    ).toBe('');
     await section('Chat');
   };
   await settings('Models');
-  await instance.page.getByRole('combobox', { name: 'Provider' }).click();
-  await instance.page.getByRole('option', { name: 'OpenAI' }).click();
+  await running.instance.page.getByRole('combobox', { name: 'Provider' }).click();
+  await running.instance.page.getByRole('option', { name: 'OpenAI' }).click();
   await saveKey('sk-wrong', /^OpenAI refuses this key/);
   await saveGoodKey();
-  outside.models.openai.fail({ status: 401, times: 100 });
+  running.outside.models.openai.fail({ status: 401, times: 100 });
   await ask('How are my apps?');
   await text(/^Your OpenAI API key was rejected/).waitFor();
 
-  const box = instance.page.getByRole('textbox', { name: 'Question' });
+  const box = running.instance.page.getByRole('textbox', { name: 'Question' });
   await box.fill('And what about');
-  await instance.page.reload();
+  await running.instance.page.reload();
   expect(await box.inputValue()).toBe('And what about');
   await box.fill('');
   await text(/^Your OpenAI API key was rejected/).waitFor();
 
   // It fails again while its owner looks at another app, and is there when they come back.
-  outside.models.openai.recover();
-  outside.models.openai.fail({ status: 401, times: 100, delayMs: 1000 });
+  running.outside.models.openai.recover();
+  running.outside.models.openai.fail({ status: 401, times: 100, delayMs: 1000 });
   await button('Try again').click();
   await pickApp(tidewatch.name);
   await box.fill('Meanwhile');
@@ -134,10 +127,10 @@ test('a question that a revoked key has stopped waits until the key is mended', 
   await box.fill('');
   await pickApp(orchard.name);
   await text(/^Your OpenAI API key was rejected/).waitFor();
-  outside.models.openai.recover();
+  running.outside.models.openai.recover();
   await saveGoodKey();
   await button('Try again').click();
   await text(/^Over the last 7 days your apps had/).waitFor();
   expect(await button('Try again').count()).toBe(0);
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });

@@ -1,23 +1,12 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { createCompany } from '../demo/company.ts';
-import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
-import { type Instance, startInstance } from './harness.ts';
+import { besideOutsideServices } from './outside.ts';
 
 const company = createCompany({ days: 10 });
-let outside: OutsideServices;
-let instance: Instance;
-
-beforeAll(async () => {
-  outside = await startOutsideServices({ company, customersPerProject: 5 });
-  instance = await startInstance({ outside });
-});
-afterAll(async () => {
-  await instance?.stop();
-  await outside?.close();
-});
+const running = besideOutsideServices({ company, customersPerProject: 5 });
 
 test('the demo starts with its owner signed in, the apps listed and every key saved', async () => {
-  const { page, call } = instance;
+  const { page, call } = running.instance;
   for (const app of company.apps) await page.getByRole('row', { name: app.name }).waitFor();
   const { connections } = await call('getDesktopOverview');
   const connected = connections.filter(({ status }) => status === 'connected');
@@ -28,5 +17,5 @@ test('the demo starts with its owner signed in, the apps listed and every key sa
     'revenuecat',
     'superwall',
   ]);
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });

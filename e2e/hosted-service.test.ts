@@ -10,9 +10,7 @@ const [app, other] = company.apps;
 if (!app || !other) throw new Error('The company has too few apps.');
 const running = besideHostedService(company);
 
-const { button, main } = partsOf(() => running.instance.page);
-const section = (name: string) =>
-  main().getByRole('navigation', { name: 'Co-founder' }).getByRole('button', { name }).click();
+const { button, main, section } = partsOf(() => running.instance.page);
 
 test('Slack is connected by signing in there', async () => {
   const { page } = running.instance;

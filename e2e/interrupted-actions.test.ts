@@ -22,9 +22,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-const { button, main } = partsOf(() => instance.page);
-const section = (name: string) =>
-  main().getByRole('navigation', { name: 'Co-founder' }).getByRole('button', { name }).click();
+const { button, main, section } = partsOf(() => instance.page);
 
 async function connect(name: string, entries: Record<string, string>) {
   await section('Integrations');

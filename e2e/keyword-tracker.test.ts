@@ -1,31 +1,20 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { searchListings } from '../demo/app-store-listings.ts';
 import { createCompany } from '../demo/company.ts';
-import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
-import { type Instance, startInstance } from './harness.ts';
+import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
 
 const company = createCompany({ days: 40 });
 const [tidewatch] = company.apps;
 if (!tidewatch) throw new Error('The company has no app.');
-let outside: OutsideServices;
-let instance: Instance;
+const running = besideOutsideServices({ company, customersPerProject: 5 });
 
-beforeAll(async () => {
-  outside = await startOutsideServices({ company, customersPerProject: 5 });
-  instance = await startInstance({ outside });
-});
-afterAll(async () => {
-  await instance?.stop();
-  await outside?.close();
-});
-
-const { button, main } = partsOf(() => instance.page);
+const { button, main } = partsOf(() => running.instance.page);
 
 test('a tracked keyword shows the place that its app has in the store', async () => {
   await button('Local Keyword').click();
   await button('App', main()).click();
-  await instance.page.getByRole('menuitem', { name: `${tidewatch.name} iOS` }).click();
+  await running.instance.page.getByRole('menuitem', { name: `${tidewatch.name} iOS` }).click();
   for (const keyword of ['Tide chart', 'plant care']) {
     await main().getByRole('textbox', { name: 'Keyword' }).fill(keyword);
     await button('Track').click();
@@ -33,7 +22,7 @@ test('a tracked keyword shows the place that its app has in the store', async ()
   }
   await button('Local Keyword 2').waitFor();
   await button('Refresh all').click();
-  const order = searchListings(outside.appStore.listings, 'tide chart').map(({ id }) => id);
+  const order = searchListings(running.outside.appStore.listings, 'tide chart').map(({ id }) => id);
   const rank = `#${order.indexOf(tidewatch.appleId) + 1}`;
   await main().getByRole('row', { name: 'tide chart' }).getByText(rank).waitFor();
   await main().getByRole('row', { name: 'plant care' }).getByText('Not in top 200').waitFor();
@@ -44,5 +33,5 @@ test('a tracked keyword shows the place that its app has in the store', async ()
   await button('Local Keyword').click();
   await main().getByRole('row', { name: 'plant care' }).getByRole('button').last().click();
   await button('Local Keyword 1').waitFor();
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });

@@ -1,30 +1,18 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { createCompany } from '../demo/company.ts';
-import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
-import { type Instance, startInstance } from './harness.ts';
+import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
 
-let outside: OutsideServices;
-let instance: Instance;
+const running = besideOutsideServices({ company: createCompany({ days: 20 }) });
 
-beforeAll(async () => {
-  outside = await startOutsideServices({ company: createCompany({ days: 20 }) });
-  instance = await startInstance({ outside });
-  await button('Launchmate').click();
-});
-afterAll(async () => {
-  await instance?.stop();
-  await outside?.close();
-});
+beforeAll(() => button('Launchmate').click());
 
-const { button, main } = partsOf(() => instance.page);
-const section = (name: string) =>
-  main().getByRole('navigation', { name: 'Co-founder' }).getByRole('button', { name }).click();
-const field = (label: string) => instance.page.getByLabel(label, { exact: true });
+const { button, main, section } = partsOf(() => running.instance.page);
+const field = (label: string) => running.instance.page.getByLabel(label, { exact: true });
 
 async function openBusiness() {
   await section('Settings');
-  await instance.page.getByRole('tab', { name: 'Business' }).click();
+  await running.instance.page.getByRole('tab', { name: 'Business' }).click();
 }
 
 test('the chat holds to what the owner has ruled out', async () => {
@@ -39,23 +27,23 @@ test('the chat holds to what the owner has ruled out', async () => {
 
   await section('Chat');
   await field('Question').fill('Write the store texts in Japanese');
-  await instance.page.keyboard.press('Enter');
+  await running.instance.page.keyboard.press('Enter');
   await main().getByText('your rules say "Never localize to Japan"').waitFor();
 
   // What wasn't saved is still there, and went nowhere.
   await openBusiness();
   expect(await field('Mission').inputValue()).toBe('Half a thought');
-  await instance.page.reload();
+  await running.instance.page.reload();
   await button('Launchmate').click();
   await openBusiness();
   await expect.poll(() => field('Constraints').inputValue()).toBe('Never localize to Japan');
   expect(await field('Mission').inputValue()).toBe('');
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });
 
 test('what the chat writes into a document and what the owner adds are both there', async () => {
   await section('Settings');
-  await instance.page.getByRole('tab', { name: 'General' }).click();
+  await running.instance.page.getByRole('tab', { name: 'General' }).click();
   await button(/^Do what I say/).click();
   await button('Save').click();
   await main().getByText('Saved').waitFor();
@@ -63,27 +51,27 @@ test('what the chat writes into a document and what the owner adds are both ther
   await section('Library');
   await button('New document').click();
   await field('Name').fill('Surf season');
-  await instance.page.keyboard.press('Enter');
+  await running.instance.page.keyboard.press('Enter');
   const text = field('Document body');
   await text.click();
-  await instance.page.keyboard.type('Begins in December');
+  await running.instance.page.keyboard.type('Begins in December');
   await main().getByText('Saved').waitFor();
 
   await section('Chat');
   await field('Question').fill('Write "Begins in March" into research/surf-season.md');
-  await instance.page.keyboard.press('Enter');
+  await running.instance.page.keyboard.press('Enter');
   await main().getByText('Noted. I will come back to it.').waitFor();
 
   await section('Library');
   await text.getByText('Begins in March').click();
-  await instance.page.keyboard.press('End');
-  await instance.page.keyboard.type('!');
+  await running.instance.page.keyboard.press('End');
+  await running.instance.page.keyboard.type('!');
   // Whoever leaves at once loses nothing.
   await section('Signals');
   await section('Library');
   await text.getByText('Begins in March!').waitFor();
   await main().getByText('revision 4').waitFor();
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });
 
 test('what a text teaches stands in the vault until the text is taken back', async () => {
@@ -91,7 +79,7 @@ test('what a text teaches stands in the vault until the text is taken back', asy
   await button('Ingest').click();
   await field('Text').fill('Surfers open the app at six. Yearly plans are kept twice as long.');
   await button('Read it').click();
-  const { page } = instance;
+  const { page } = running.instance;
   await page.getByText('2 facts learned').waitFor();
   await page.keyboard.press('Escape');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
@@ -105,5 +93,5 @@ test('what a text teaches stands in the vault until the text is taken back', asy
   await page.getByText('What it has read').waitFor({ state: 'detached' });
   await page.keyboard.press('Escape');
   await main().getByText('The vault is empty').waitFor();
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });

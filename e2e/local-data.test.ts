@@ -1,30 +1,20 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { createCompany, storeDay } from '../demo/company.ts';
 import { playTotals } from '../demo/google-play-reports.ts';
-import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
 import { CHARTS, chartDays } from '../demo/revenuecat-figures.ts';
-import { type Instance, startInstance } from './harness.ts';
+import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
 
 const company = createCompany({ days: 40 });
 const [tidewatch, orchard] = company.apps;
 if (!tidewatch || !orchard) throw new Error('The company has too few apps.');
-let outside: OutsideServices;
-let instance: Instance;
+const running = besideOutsideServices({ company, customersPerProject: 40 });
 
-beforeAll(async () => {
-  outside = await startOutsideServices({ company, customersPerProject: 40 });
-  instance = await startInstance({ outside });
-  await button('Local Data').click();
-});
-afterAll(async () => {
-  await instance?.stop();
-  await outside?.close();
-});
+beforeAll(() => button('Local Data').click());
 
-const { button, main } = partsOf(() => instance.page);
+const { button, main } = partsOf(() => running.instance.page);
 /** A control of the page's header. */
-const control = (name: string) => button(name, instance.page.getByRole('banner'));
+const control = (name: string) => button(name, running.instance.page.getByRole('banner'));
 
 /** The sum over the newest days, as a tile writes it. */
 function summed(
@@ -42,7 +32,7 @@ const tile = (label: string, figure: string) =>
 
 async function choose(picker: string, choice: string) {
   await control(picker).click();
-  await instance.page.getByRole('menuitemradio', { name: choice }).click();
+  await running.instance.page.getByRole('menuitemradio', { name: choice }).click();
 }
 
 test('RevenueCat: an empty store fills at a press, for every project and range', async () => {
@@ -58,7 +48,7 @@ test('RevenueCat: an empty store fills at a press, for every project and range',
   await tile('Revenue', `$${revenue(28)}`);
   await choose('RevenueCat project', orchard.name);
   await tile('Revenue', `$${revenue(28, [orchard])}`);
-  await instance.page.getByRole('radio', { name: '7D' }).click();
+  await running.instance.page.getByRole('radio', { name: '7D' }).click();
   await tile('Revenue', `$${revenue(7, [orchard])}`);
 });
 
@@ -76,18 +66,20 @@ test('a sync that ends redraws the figures in place; one that fails says why and
   await button('Stop').waitFor();
   await button('Stop').waitFor({ state: 'detached' });
 
-  outside.revenueCat.fail({ on: '/projects', status: 503, times: 100 });
+  running.outside.revenueCat.fail({ on: '/projects', status: 503, times: 100 });
   await control('Sync').click();
   await main().getByText('could not be synced').waitFor();
-  outside.revenueCat.recover();
+  running.outside.revenueCat.recover();
   expect(await main().locator('.ui-stat').allInnerTexts()).toEqual(before);
-  expect(await instance.page.evaluate(() => Reflect.get(window, 'placeholders'))).toEqual([]);
+  expect(await running.instance.page.evaluate(() => Reflect.get(window, 'placeholders'))).toEqual(
+    [],
+  );
 });
 
 test('both stores: each shows its own builds, and says which days it lacks', async () => {
   await button(/^ASC Store Analytics/).click();
   const lacking = `reportDate%5D=${company.lastDay}`;
-  outside.appStoreConnect.fail({ on: lacking, status: 500, times: 100 });
+  running.outside.appStoreConnect.fail({ on: lacking, status: 500, times: 100 });
   await main().getByRole('button', { name: 'Sync' }).click();
   await main()
     .getByText(/^Downloads and proceeds.+ could not be read/)
@@ -95,7 +87,7 @@ test('both stores: each shows its own builds, and says which days it lacks', asy
   await main()
     .getByText(/^Sales of 1 day: /)
     .waitFor();
-  outside.appStoreConnect.recover();
+  running.outside.appStoreConnect.recover();
   await control('Sync').click();
   await main().getByText('could not be read').waitFor({ state: 'detached' });
   const downloads = (app = tidewatch) =>
@@ -115,5 +107,5 @@ test('both stores: each shows its own builds, and says which days it lacks', asy
     summed(28, (day) => playTotals(company, tidewatch, day).installs),
   );
   await tile('Crash rate', '—');
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });

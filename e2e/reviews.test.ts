@@ -1,35 +1,24 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { createCompany, reviewsOf } from '../demo/company.ts';
-import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
-import { type Instance, startInstance } from './harness.ts';
+import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
 
 const company = createCompany({ days: 400 });
 const [tidewatch] = company.apps;
 if (!tidewatch) throw new Error('The company has no app.');
-let outside: OutsideServices;
-let instance: Instance;
+const running = besideOutsideServices({ company, customersPerProject: 5 });
 
-beforeAll(async () => {
-  outside = await startOutsideServices({ company, customersPerProject: 5 });
-  instance = await startInstance({ outside });
-});
-afterAll(async () => {
-  await instance?.stop();
-  await outside?.close();
-});
-
-const { button, main } = partsOf(() => instance.page);
+const { button, main } = partsOf(() => running.instance.page);
 const reviews = () => main().getByRole('article');
 
 test("reviews come with the owner's key alone, and a refused key says why", async () => {
-  outside.appStoreConnect.fail({ on: 'customerReviews', status: 401, times: 30 });
+  running.outside.appStoreConnect.fail({ on: 'customerReviews', status: 401, times: 30 });
   await button('Reviews').click();
   await main().getByText('Your reviews did not load').waitFor();
   await main()
     .getByText(/Provide a properly configured/)
     .waitFor();
-  outside.appStoreConnect.recover();
+  running.outside.appStoreConnect.recover();
   await button('Try again').click();
   await reviews().first().waitFor();
   const newest = company.apps.flatMap((app) => reviewsOf(company, app, 'apple').slice(0, 50));
@@ -38,19 +27,19 @@ test("reviews come with the owner's key alone, and a refused key says why", asyn
 
 test('an answer stands in the store', async () => {
   await button('All apps').click();
-  await instance.page.getByRole('menuitemradio', { name: tidewatch.name }).click();
+  await running.instance.page.getByRole('menuitemradio', { name: tidewatch.name }).click();
   await main().getByRole('button', { name: 'Reply', exact: true }).first().click();
-  await instance.page.keyboard.type('Thank you. It is mended in 2.2.');
+  await running.instance.page.keyboard.type('Thank you. It is mended in 2.2.');
   await button('Send reply').click();
   await reviews().filter({ hasText: 'It is mended in 2.2.' }).getByText('Replied').waitFor();
 
   await button('Android').click();
-  await instance.page.getByText(/from live API \(last 7 days\)/).waitFor();
+  await running.instance.page.getByText(/from live API \(last 7 days\)/).waitFor();
   await main().getByRole('button', { name: 'Edit reply' }).first().click();
-  await instance.page.getByRole('textbox', { name: 'Your reply' }).fill('x'.repeat(351));
+  await running.instance.page.getByRole('textbox', { name: 'Your reply' }).fill('x'.repeat(351));
   expect(await button('Update reply').isDisabled()).toBe(true);
-  await instance.page.getByRole('textbox', { name: 'Your reply' }).fill('Thanks again');
+  await running.instance.page.getByRole('textbox', { name: 'Your reply' }).fill('Thanks again');
   await button('Update reply').click();
   await main().getByText('Thanks again').waitFor();
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });

@@ -6,11 +6,15 @@ import type { Locator, Page } from 'playwright-core';
 import { findProgram } from '#shell/browser-program.ts';
 
 /** Asks for the page at each use: an instance that starts anew has another. */
-export const partsOf = (page: () => Page) => ({
-  button: (name: string | RegExp, within: Page | Locator = page()) =>
-    within.getByRole('button', { name, exact: typeof name === 'string' }),
-  main: () => page().getByRole('main'),
-});
+export function partsOf(page: () => Page) {
+  const main = () => page().getByRole('main');
+  const button = (name: string | RegExp, within: Page | Locator = page()) =>
+    within.getByRole('button', { name, exact: typeof name === 'string' });
+  /** Opens a page of the co-founder. */
+  const section = (name: string) =>
+    main().getByRole('navigation', { name: 'Co-founder' }).getByRole('button', { name }).click();
+  return { main, button, section };
+}
 
 export type Screen = { display: string; end: () => void };
 

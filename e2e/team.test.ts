@@ -72,7 +72,7 @@ test('invited teammates join with the role and the apps that they were given', a
     await page.getByRole('option', { name: role }).click();
     if (role === 'Editor') {
       await page.getByRole('radio', { name: 'Only selected apps' }).click();
-      await page.getByRole('checkbox', { name: app.name }).click();
+      await page.getByRole('checkbox', { name: app.name, exact: true }).click();
     }
     await button('Send invite').click();
     await main().getByText(`Invite sent to ${email}.`).waitFor();

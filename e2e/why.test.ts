@@ -1,28 +1,15 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { createCompany } from '../demo/company.ts';
 import { ModelFailure } from '../demo/models/conversation.ts';
-import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
-import { type Instance, startInstance } from './harness.ts';
+import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
 
 const company = createCompany({ days: 20 });
 const [app] = company.apps;
 if (!app) throw new Error('The company has no app.');
-let outside: OutsideServices;
-let instance: Instance;
+const running = besideOutsideServices({ company });
 
-beforeAll(async () => {
-  outside = await startOutsideServices({ company });
-  instance = await startInstance({ outside });
-});
-afterAll(async () => {
-  await instance?.stop();
-  await outside?.close();
-});
-
-const { button, main } = partsOf(() => instance.page);
-const section = (name: string) =>
-  main().getByRole('navigation', { name: 'Co-founder' }).getByRole('button', { name }).click();
+const { button, main, section } = partsOf(() => running.instance.page);
 
 const written = {
   schemaVersion: 1,
@@ -45,15 +32,15 @@ const written = {
 };
 
 test('asked behind a briefing an analysis says that it waits, then opens its report', async () => {
-  const { page } = instance;
+  const { page } = running.instance;
   await button('Launchmate').click();
   await button('Manual setup').click({ timeout: 90_000 });
-  await page.getByLabel('DeepSeek API key', { exact: true }).fill(outside.models.apiKey);
+  await page.getByLabel('DeepSeek API key', { exact: true }).fill(running.outside.models.apiKey);
   await button('Save').click();
   await main()
     .getByText(/^Saved$/)
     .waitFor();
-  outside.models.rules.push(({ schema }) =>
+  running.outside.models.rules.push(({ schema }) =>
     JSON.stringify(schema ?? '').includes('candidateCauses')
       ? { text: JSON.stringify(written) }
       : undefined,
@@ -63,30 +50,31 @@ test('asked behind a briefing an analysis says that it waits, then opens its rep
   await button('Run analysis').first().click();
   await page.getByRole('menuitem', { name: app.name }).click();
   await section('Why');
-  await page.getByLabel('Metric').selectOption('Downloads');
+  await page.getByRole('combobox', { name: 'Metric' }).click();
+  await page.getByRole('option', { name: 'Downloads' }).click();
   await page.getByLabel('Question').fill('Why did downloads drop?');
   await button('Run analysis').click();
   await main()
     .getByText(/^The co-founder is busy/)
     .waitFor();
   await main().getByText('Most likely (86% confidence)').waitFor({ timeout: 60_000 });
-  await instance.picture('why');
+  await running.instance.picture('why');
 
   // The same question within minutes has its answer already.
   await button('Run analysis').click();
   await expect.poll(() => button('Run analysis').isEnabled()).toBe(true);
   expect(await main().getByRole('list', { name: 'Analyses' }).getByRole('time').count()).toBe(1);
-  expect(instance.problems).toEqual([]);
+  expect(running.instance.problems).toEqual([]);
 });
 
 test('a refused key is named within seconds', async () => {
-  outside.models.rules.unshift(() => {
+  running.outside.models.rules.unshift(() => {
     throw new ModelFailure(401, 'Incorrect API key provided.');
   });
-  await instance.page.getByLabel('Question').fill('And in Japan?');
+  await running.instance.page.getByLabel('Question').fill('And in Japan?');
   await button('Run analysis').click();
   await main()
     .getByText(/DeepSeek.* key/)
     .waitFor({ timeout: 5000 });
-  await instance.picture('why-refused');
+  await running.instance.picture('why-refused');
 });

@@ -16,7 +16,6 @@ const OPTIONS = {
   minWidth: 800,
   minHeight: 600,
   background: '#030304',
-  isHidden: false,
 };
 
 describe.skipIf(!canShowWindows)('windows of the shell', () => {
@@ -55,7 +54,7 @@ describe.skipIf(!canShowWindows)('windows of the shell', () => {
 
   async function open(options: Partial<typeof OPTIONS> = {}): Promise<ShellWindow> {
     const window = windows.open({ ...OPTIONS, ...options });
-    if (!options.isHidden) await isShown(options.path ?? '/');
+    await isShown(options.path ?? '/');
     return window;
   }
 
@@ -68,11 +67,7 @@ describe.skipIf(!canShowWindows)('windows of the shell', () => {
     act(screen, 'windowsize', shown('/')[0] ?? '', '500', '400');
     await expect.poll(geometry).toMatch(/WIDTH=800\nHEIGHT=6\d\d/);
 
-    const other = await open({ path: '/other', isHidden: true });
-    await wait(1500);
-    expect(shown('/other')).toEqual([]);
-    await other.show();
-    await isShown('/other');
+    const other = await open({ path: '/other' });
     await main.show();
     await expect.poll(() => act(screen, 'getactivewindow')).toBe(shown('/')[0]);
 

@@ -10,7 +10,7 @@ const ABOUT_QUEUE = /\bpending\b|\baction queue\b/i;
 const ISSUE_WANTED =
   /\b(?:add|create|file|make|open|report|write)\b.*?\b(?:bug|issue|ticket)\b(?: (?:in|on) (?:linear|github))?(?: (?:about|for|that|to))?\b(.*)/i;
 const SUBTITLE_WANTED =
-  /\b(?:change|improve|propose|queue|suggest|update|write)\b.*\bsubtitle\b|^do it\b/i;
+  /\b(?:change|improve|propose|queue|suggest|update|write)\b.*\bsubtitle\b|^(?:yes, )?do it\b/i;
 const IDEA_WANTED =
   /\bwhat (?:can|could|should|would) (?:(?:i|we) do|(?:i|we|you) (?:change|improve))\b|\bhow (?:can|could|do|should) (?:i|we) (?:get|grow|improve)\b|\bany (?:ideas|suggestions)\b/i;
 
@@ -36,7 +36,8 @@ export function changeTalk(conversation: Conversation): Answer | undefined {
   const issue = ISSUE_WANTED.exec(question);
   if (issue) return newIssue(conversation, issue[1] ?? '');
   if (!takes(conversation, 'asc_metadata_update')) {
-    if (/^do it\b/i.test(question)) return newIssue(conversation, 'make the widget larger');
+    if (/^(?:yes, )?do it\b/i.test(question))
+      return newIssue(conversation, 'make the widget larger');
     if (SUBTITLE_WANTED.test(question)) {
       const subtitle = subtitleFor(activeAppName(system));
       return { text: `How about "${subtitle}"? From here I can't change it in the store.` };

@@ -238,7 +238,7 @@ export type ActionType = ExternalAction['type'];
 export type ActionOf<Type extends ActionType> = Extract<ExternalAction, { type: Type }>;
 
 /** An action of any of the types, of which there must be one. */
-export const actionSchemaOf = (types: readonly ActionType[]) =>
+const actionSchemaOf = (types: readonly ActionType[]) =>
   z.discriminatedUnion(
     'type',
     types.map((type) => ACTION_SCHEMAS[type]) as [ActionSchema, ...ActionSchema[]],

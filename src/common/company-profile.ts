@@ -1,5 +1,7 @@
 /** What the owner says about the company, and about each app: the fields, and what text they take. */
 
+import { capitalized } from './capitalized.ts';
+
 export const PROFILE_STAGES = ['idea', 'pre_launch', 'launched', 'scaling'] as const;
 export const PROFILE_BUSINESS_MODELS = [
   'subscription',
@@ -91,7 +93,7 @@ export function isListField(field: ProfileField): boolean {
 /** `primaryMarkets` reads "Primary markets". */
 export function wordsOfField(field: string): string {
   const words = field.replace(/([a-z\d])([A-Z])/g, '$1 $2').toLowerCase();
-  return words.charAt(0).toUpperCase() + words.slice(1);
+  return capitalized(words);
 }
 
 /** Lists have one entry a line. */

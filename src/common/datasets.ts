@@ -4,6 +4,7 @@
  * in `src/main/datasets/`.
  */
 
+import { capitalized } from './capitalized.ts';
 import { byProvider, type DataMode, type SyncTarget } from './providers.ts';
 import type { StorePlatform } from './store-platform.ts';
 
@@ -188,9 +189,7 @@ const NAMES: readonly [start: string, name: string][] = [
 function inWords(table: string): string {
   const words = table.replaceAll('_', ' ');
   const known = NAMES.find(([start]) => words.startsWith(`${start} `));
-  return known
-    ? known[1] + words.slice(known[0].length)
-    : words.charAt(0).toUpperCase() + words.slice(1);
+  return known ? known[1] + words.slice(known[0].length) : capitalized(words);
 }
 
 export function datasetRowCount(

@@ -1,5 +1,7 @@
 /** Outside services by id: their names and those of what they offer. */
 
+import { capitalized } from './capitalized.ts';
+
 export type DataMode = 'cloud' | 'local';
 
 /** In the order of lists that go by provider. */
@@ -53,6 +55,6 @@ const CAPABILITY_LABELS = new Map([
 ]);
 
 export const capabilityLabel = (capability: string): string =>
-  CAPABILITY_LABELS.get(capability) ?? capability.charAt(0).toUpperCase() + capability.slice(1);
+  CAPABILITY_LABELS.get(capability) ?? capitalized(capability);
 
 export type SyncTarget = { provider: string; capability: string };

@@ -2,7 +2,7 @@
 
 import { lookup } from 'node:dns';
 import type { LookupFunction } from 'node:net';
-import { Agent } from 'undici';
+import type { Agent } from 'undici';
 import {
   arePrivateAddressesAllowed,
   assertPublicGatewayUrl,
@@ -40,7 +40,12 @@ const lookupPublic: LookupFunction = (hostname, options, callback) => {
   });
 };
 
-const dispatcher = new Agent({ connect: { lookup: lookupPublic } });
+let agent: Promise<Agent> | null = null;
+
+async function createAgent(): Promise<Agent> {
+  const undici = await import('undici');
+  return new undici.Agent({ connect: { lookup: lookupPublic } });
+}
 
 /** The answer of the last hop, whatever its status. The time-out is the `signal` of `init`. */
 export async function safePublicFetch(
@@ -83,6 +88,8 @@ async function checked(
 }
 
 async function send(url: URL, init: RequestInit): Promise<Response> {
+  agent ??= createAgent();
+  const dispatcher = await agent;
   const options: RequestInit & { dispatcher: Agent } = { ...init, redirect: 'manual', dispatcher };
   try {
     return await fetch(url, options);

@@ -45,8 +45,6 @@ export async function upsertVaultSecret(
     await supabase.rpc('update_asc_secret', { ...stored, p_secret_id: secretId });
     return secretId;
   }
-  // A save that broke off may have left one behind, and names are unique.
-  await supabase.rpc('delete_asc_secret_by_name', { p_name: name });
   const { data } = await supabase.rpc('create_asc_secret', stored);
   if (!data) throw new Error('The secret could not be stored.');
   return data;

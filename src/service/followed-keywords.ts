@@ -1,8 +1,12 @@
-/** Where apps stand for the terms that are followed, looked up once a day: a change needs two readings. */
+/**
+ * Where apps stand for the terms in their owners' lists, looked up once a day: a change needs two
+ * readings.
+ */
 
+import { allRows } from '#common/all-rows.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import { HOUR_MS } from '#common/times.ts';
-import { readKeywordRanks } from '#integrations/keywords/app-store-keywords.ts';
+import { type RankReading, readKeywordRanks } from '#integrations/keywords/app-store-keywords.ts';
 import { checkKeyword, findWatchedApp } from '#integrations/keywords/keyword-check.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
@@ -11,6 +15,7 @@ import { finishing } from '#server/running-work.ts';
 /** The start belongs to the owner. */
 const FIRST_ROUND_MS = HOUR_MS / 6;
 const FRESH_MS = 24 * HOUR_MS;
+const FOLLOWED_DAYS = 30;
 
 const log = createLogger('followed-keywords');
 
@@ -28,30 +33,70 @@ export function keepRanksFresh(): void {
 
 /** One after another, so that whoever searches a store meanwhile needn't wait. */
 export async function measureFollowedKeywords(): Promise<void> {
-  const { data } = await supabase
-    .from('user_tracked_keywords')
-    .select('keyword, country, is_active, user_apps!inner(app_id, store_app_id, platform)');
-  const active = data.filter((row) => row.is_active !== false);
-  const followed = Map.groupBy(active, ({ country, user_apps: app }) =>
-    [app.platform, app.store_app_id ?? app.app_id, country ?? 'us'].join(' '),
+  const { data: apps } = await supabase
+    .from('user_apps')
+    .select('id, app_id, store_app_id, platform');
+  const buildOf = new Map(apps.map((app) => [app.id, app]));
+  const lists = Map.groupBy(await listedTerms(), ({ userAppId, country }) =>
+    [userAppId, country].join(' '),
   );
-  for (const rows of followed.values()) {
-    const [{ country, user_apps: app }] = rows as [(typeof rows)[0]];
+  for (const terms of lists.values()) {
+    const [{ userAppId, country }] = terms as [ListedTerm];
+    const app = buildOf.get(userAppId);
+    if (!app) continue;
     const storeAppId = app.store_app_id ?? String(app.app_id);
-    const watched = await findWatchedApp(
-      parseStorePlatform(app.platform),
-      storeAppId,
-      country ?? 'us',
-    );
-    const keywords = rows.map(({ keyword }) => keyword);
-    const readings = await readKeywordRanks(watched, 2, keywords);
-    const fresh = new Set(
-      readings
-        .filter(({ scrapedAt }) => Date.parse(scrapedAt) > Date.now() - FRESH_MS)
-        .map(({ keyword }) => keyword),
-    );
-    for (const keyword of keywords) {
-      if (!fresh.has(keyword)) await finishing(checkKeyword(watched, keyword));
+    const watched = await findWatchedApp(parseStorePlatform(app.platform), storeAppId, country);
+    const readings = await readKeywordRanks(watched, FOLLOWED_DAYS);
+    for (const keyword of dueTerms(terms, readings)) {
+      await finishing(checkKeyword(watched, keyword));
     }
   }
 }
+
+type ListedTerm = { userAppId: string; keyword: string; country: string; isHidden: boolean };
+
+/** Those that the owners have chosen come before those under which their apps were found. */
+async function listedTerms(): Promise<ListedTerm[]> {
+  const { data: tracked } = await supabase
+    .from('user_tracked_keywords')
+    .select('user_app_id, keyword, country, is_active')
+    .order('created_at');
+  const ranked = await allRows((from, to) =>
+    supabase
+      .from('app_keyword_rankings')
+      .select('user_app_id, keyword, country, is_dismissed')
+      .order('rank')
+      .order('id')
+      .range(from, to),
+  );
+  return [
+    ...tracked.filter((row) => row.is_active !== false).map((row) => termOf(row, false)),
+    ...ranked.map((row) => termOf(row, row.is_dismissed)),
+  ];
+}
+
+const termOf = (
+  row: { user_app_id: string | null; keyword: string; country: string | null },
+  isHidden: boolean,
+): ListedTerm => ({
+  userAppId: row.user_app_id ?? '',
+  keyword: row.keyword,
+  country: row.country ?? 'us',
+  isHidden,
+});
+
+/** An app that is no longer found under a term leaves that list, and may be found again. */
+function dueTerms(terms: readonly ListedTerm[], readings: readonly RankReading[]): Set<string> {
+  const { hidden = [], shown = [] } = Object.groupBy(terms, (term) =>
+    term.isHidden ? 'hidden' : 'shown',
+  );
+  const found = readings.filter(({ rank }) => rank !== null);
+  const startOfFresh = Date.now() - FRESH_MS;
+  const measured = readings.filter(({ scrapedAt }) => Date.parse(scrapedAt) > startOfFresh);
+  return keywordsOf(shown)
+    .union(keywordsOf(found).difference(keywordsOf(hidden)))
+    .difference(keywordsOf(measured));
+}
+
+const keywordsOf = (rows: readonly { keyword: string }[]) =>
+  new Set(rows.map(({ keyword }) => keyword));

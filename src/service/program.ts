@@ -9,9 +9,11 @@ import { giveIdleMemoryBack } from '#node/idle-memory.ts';
 import { onNotice, takeNotices } from '#node/notices.ts';
 import { listenToParent, sendToParent } from '#node/parent-process.ts';
 import { answerQuestions } from '#node/process-questions.ts';
+import { optional } from '#server/optional.ts';
 import { accountsOfLocalService, setStoreAccountSource } from '#server/store-accounts.ts';
 import { keepRanksFresh } from './followed-keywords.ts';
 import { type LocalService, startLocalService } from './server.ts';
+import { resumeDiscoveries } from './web-api/keyword-searches.ts';
 
 const tell = (message: FromLocalService) => sendToParent(message);
 onNotice(() => {
@@ -30,6 +32,11 @@ listenToParent<ToLocalService>((message, door) => {
   if (message.type === 'secret') secret.resolve(message.secret);
   else if (message.type === 'start' && door) {
     service = startLocalService({ ...message, door, secret: secret.promise });
+    void optional(
+      'cut-off keyword searches',
+      undefined,
+      service.database().then(resumeDiscoveries),
+    );
     keepRanksFresh();
   }
 });

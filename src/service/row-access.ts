@@ -37,7 +37,9 @@ begin
     join pg_attribute a on a.attname = owner.name and not a.attisdropped;
 
   -- Earlier versions looked at one column of a written row.
-  for found in select polrelid::regclass as name from pg_policy where polwithcheck is null
+  for found in
+    select polrelid::regclass as name from pg_policy
+    where polname = 'own_rows' and polwithcheck is null
   loop
     execute format('drop policy own_rows on %s', found.name);
   end loop;
@@ -62,7 +64,9 @@ begin
       ) as other_rules
       from pg_class t
       where t.relnamespace = 'public'::regnamespace and t.relkind = 'r'
-        and not exists (select from pg_policy p where p.polrelid = t.oid)
+        and not exists (
+          select from pg_policy p where p.polrelid = t.oid and p.polname = 'own_rows'
+        )
     loop
       continue when found.rule is null;
       is_done := false;

@@ -75,12 +75,18 @@ test('the unchanged client signs in, works as its user, and stays signed in over
   const history = await supabase.from('app_explorer_history').select('user_id');
   expect(history.data).toEqual([{ user_id: data.user?.id }]);
 
+  // A hosted service has rules of its own beside these.
+  const rule = 'create policy team on app_explorer_history to account using (false)';
+  await (await service.database()).exec(rule);
   const { address } = service;
   await service.close();
   service = await start();
   expect(service.address).toBe(address);
   const restarted = client(storage);
   expect((await restarted.auth.refreshSession()).error).toBeNull();
+  expect((await restarted.from('app_explorer_history').select('user_id')).data).toEqual(
+    history.data,
+  );
   expect((await restarted.auth.getUser()).data.user?.user_metadata.full_name).toBe('Maya');
 
   await restarted.auth.signOut();

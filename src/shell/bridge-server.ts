@@ -29,8 +29,8 @@ export type BridgeServer = {
   listen: (channel: string, listener: MessageListener) => void;
   /** Says that something here pushes on the channel, so that pages can subscribe to it. */
   offer: (channel: string) => void;
-  /** Sends to every page, or to those of one window. */
-  push: (channel: string, payload: unknown, window?: string) => void;
+  /** Sends to every page. */
+  push: (channel: string, payload: unknown) => void;
   /** The page that the user used last. */
   activePage: () => Page | null;
   /** Of the page's methods, those that something here answers. */
@@ -102,10 +102,8 @@ export function createBridgeServer(): BridgeServer {
       listeners.set(channel, listener);
     },
     offer: (channel) => offered.add(channel),
-    push: (channel, payload, window) => {
-      for (const page of pages.values()) {
-        if (window === undefined || page.window === window) page.push(channel, payload);
-      }
+    push: (channel, payload) => {
+      for (const page of pages.values()) page.push(channel, payload);
     },
     activePage: () => active ?? [...pages.values()].at(-1) ?? null,
     answered: (settings) => ({

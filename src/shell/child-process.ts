@@ -5,7 +5,7 @@ import type { Server } from 'node:net';
 import { createInterface } from 'node:readline';
 import type { Logger } from '#node/logger.ts';
 
-export type ChildOptions = {
+type ChildOptions = {
   /** Path of the worker's program. */
   program: string;
   folder: string;

@@ -25,14 +25,11 @@ type WindowOptions = {
   minHeight: number;
   /** Drawn until the page draws itself, as `#rrggbb`. */
   background: string;
-  /** A hidden window is a minimised one. */
-  isHidden: boolean;
 };
 
 export type ShellWindow = {
   /** Brings the window to the front, wherever it was. */
   show: () => Promise<void>;
-  hide: () => Promise<void>;
   setBounds: (bounds: Partial<Bounds>) => Promise<void>;
   close: () => Promise<void>;
   isOpen: () => boolean;
@@ -63,7 +60,6 @@ export function addressWindows(): Windows {
   return {
     open: () => ({
       show: nothing,
-      hide: nothing,
       setBounds: nothing,
       close: nothing,
       isOpen: () => true,
@@ -247,7 +243,6 @@ export function browserWindows(
         isOpen: () => open.get(windowOptions.path) === window,
         onClosed: (listener) => closedListeners.push(listener),
         setBounds: (bounds) => setBounds(window, bounds),
-        hide: () => setBounds(window, { windowState: 'minimized' }),
         show: () => show(window),
         close: async () => {
           const { browser } = await window.page.promise;
@@ -259,7 +254,7 @@ export function browserWindows(
   };
 
   async function appear(browser: Browser, window: OpenWindow): Promise<void> {
-    const { background, isHidden } = window.options;
+    const { background } = window.options;
     const { sessionId } = await browser.send<{ sessionId: string }>('Target.attachToTarget', {
       targetId: window.targetId,
       flatten: true,
@@ -268,7 +263,6 @@ export function browserWindows(
     const [r, g, b] = [1, 3, 5].map((at) => Number.parseInt(background.slice(at, at + 2), 16));
     const color = { r, g, b, a: 1 };
     await browser.send('Emulation.setDefaultBackgroundColorOverride', { color }, sessionId);
-    if (isHidden) await setBounds(window, { windowState: 'minimized' });
   }
 }
 

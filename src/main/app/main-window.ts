@@ -11,8 +11,6 @@ export const MAIN_PATH = '/';
 export type MainWindow = {
   /** Brings the window to the front, opening it when it is closed. */
   show: () => void;
-  /** Makes sure that the page exists without bringing it to the front. */
-  openHidden: () => void;
   isOpen: () => boolean;
   onClosed: (listener: () => void) => void;
   /** Null while the window is closed, and where the shell draws none. */
@@ -23,7 +21,7 @@ export function createMainWindow(windows: Windows): MainWindow {
   const closedListeners: (() => void)[] = [];
   let window: ShellWindow | null = null;
 
-  const open = ({ isHidden = false } = {}) => {
+  const open = () => {
     window = windows.open({
       path: MAIN_PATH,
       width: 1180,
@@ -31,7 +29,6 @@ export function createMainWindow(windows: Windows): MainWindow {
       minWidth: 980,
       minHeight: 640,
       background: '#030304',
-      isHidden,
     });
     window.onClosed(() => {
       window = null;
@@ -42,9 +39,6 @@ export function createMainWindow(windows: Windows): MainWindow {
     show: () => {
       if (window) window.show().catch((error) => log.debug('the window closed meanwhile', error));
       else open();
-    },
-    openHidden: () => {
-      if (!window) open({ isHidden: true });
     },
     isOpen: () => window !== null,
     onClosed: (listener) => closedListeners.push(listener),

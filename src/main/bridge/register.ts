@@ -41,12 +41,12 @@ export function registerMessages<M extends keyof BridgeMessages>(
   }
 }
 
-/** Returns the function that pushes to every page, or to those of one window. */
+/** Returns the function that pushes to every page. */
 export function pushesOf<M extends keyof BridgePushes>(
   bridge: BridgeServer,
   method: M,
-): (payload: BridgePushes[M], window?: string) => void {
-  return (payload, window) => bridge.push(PUSH_CHANNELS[method], payload, window);
+): (payload: BridgePushes[M]) => void {
+  return (payload) => bridge.push(PUSH_CHANNELS[method], payload);
 }
 
 export function pageSettings(hostedService: HostedService | null): PageSettings {

@@ -11,7 +11,7 @@ const appId = company.apps[0]?.appleId ?? '';
 let store: AppStoreLookupService;
 
 beforeAll(async () => {
-  vi.stubEnv('ORVANTA_USER_DATA', mkdtempSync(path.join(tmpdir(), 'store-lookups-')));
+  vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'store-lookups-')));
   store = await startAppStoreLookup(company);
   for (const [name, value] of Object.entries(store.variables)) vi.stubEnv(name, value);
 });

@@ -26,6 +26,7 @@ test.each([
   ['/cofounder/integrations/telegram/link', true, true],
   ['/cofounder/integrations', false, true],
   ['/connect/meta-ads/advertisers', false, true],
+  ['/connect/revenuecat/oauth/start', false, true],
   ['/v1', false, false],
 ])('%s: personal %s, account-level %s', (path, isPersonal, isAccountLevel) => {
   expect(isPersonalPath({ path })).toBe(isPersonal);

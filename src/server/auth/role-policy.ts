@@ -34,7 +34,7 @@ const PERSONAL_PATHS =
 const ACCOUNT_LEVEL_PATHS = [
   /^\/auth\/(create-key|regenerate-key|update-scopes|keys)/,
   /^\/connect\/(credentials|[a-z-]+\/credentials|revenuecat\/webhook\/|social\/accounts)/,
-  /^\/connect\/(meta-ads|tiktok-ads|apple-ads)\/(oauth|accounts|advertisers)/,
+  /^\/connect\/(meta-ads|tiktok-ads|apple-ads|revenuecat)\/(oauth|accounts|advertisers)/,
   /^\/(cofounder|growth\/connect|seo\/settings|routing)\//,
 ];
 

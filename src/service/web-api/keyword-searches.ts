@@ -2,6 +2,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { errorMessage } from '#common/error-message.ts';
+import { parseStorePlatform } from '#common/store-platform.ts';
 import { DAY_MS } from '#common/times.ts';
 import {
   type DiscoveryPayload,
@@ -9,6 +10,7 @@ import {
   discoverGoogleKeywords,
 } from '#integrations/keywords/keyword-discovery.ts';
 import { createLogger } from '#node/logger.ts';
+import { supabase } from '#server/database/client.ts';
 import { finishing } from '#server/running-work.ts';
 import type { StoreQuery } from './store-query.ts';
 
@@ -86,4 +88,15 @@ export function startDiscovery(store: StoreQuery, payload: DiscoveryPayload): vo
     .finally(() => {
       progress.running -= 1;
     });
+}
+
+/** What the last quit has cut off goes on: the terms that were searched by then are known. */
+export async function resumeDiscoveries(): Promise<void> {
+  const { data: cutOff } = await supabase
+    .from('keyword_discovery_jobs')
+    .select('app_id, country, device')
+    .eq('status', 'running');
+  for (const { app_id: appId, country, device } of cutOff) {
+    startDiscovery({ platform: parseStorePlatform(device), country }, { appId });
+  }
 }

@@ -4,7 +4,6 @@
  */
 
 import { Hono } from 'hono';
-import { trackOneCompetitor } from '#cofounder/agents/competitor-tracking/tracking.ts';
 import { unlessRefused } from '#common/database.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { trimmedText } from '#common/loose-values.ts';
@@ -53,7 +52,7 @@ export const ownListRoutes = new Hono<WebApiEnv>()
       if (!storeAppId) return error(c, 'MISSING_PARAM', 'competitorAppId is required', 400);
       const name = trimmedText(competitorName);
       const added = await addCompetitor(app, { storeAppId, name, country: 'us' });
-      if (added) void optional('a first look at a competitor', null, trackOneCompetitor(added.id));
+      if (added) void optional('a first look at a competitor', undefined, lookAt(added.id));
       return ok(c, added ?? { alreadyTracked: true, competitor_store_app_id: storeAppId });
     }),
   )
@@ -214,6 +213,11 @@ function windowOf(c: WebApiContext) {
     since: isoDaysAgo(Number(sinceDays) || 120),
     limit: Number(limit) || 200,
   };
+}
+
+async function lookAt(competitorId: string): Promise<void> {
+  const { trackOneCompetitor } = await import('#cofounder/agents/competitor-tracking/tracking.ts');
+  await trackOneCompetitor(competitorId);
 }
 
 /** Newest first. */

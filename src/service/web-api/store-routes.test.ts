@@ -8,6 +8,7 @@ import { searchListings } from '../../../demo/app-store-listings.ts';
 import { type AppStoreLookupService, startAppStoreLookup } from '../../../demo/app-store-lookup.ts';
 import { createCompany } from '../../../demo/company.ts';
 import { measureFollowedKeywords } from '../followed-keywords.ts';
+import { resumeDiscoveries } from './keyword-searches.ts';
 import { webApi } from './web-api.ts';
 
 const { client, clear } = await testDatabase('hosted');
@@ -20,7 +21,7 @@ let rowId = '';
 
 beforeAll(async () => {
   store = await startAppStoreLookup(company);
-  vi.stubEnv('ORVANTA_USER_DATA', mkdtempSync(path.join(tmpdir(), 'web-api-')));
+  vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'web-api-')));
   for (const [name, value] of Object.entries(store.variables)) vi.stubEnv(name, value);
 });
 beforeEach(async () => {
@@ -66,20 +67,38 @@ test('a rank is measured once a day, and is the store’s own', async () => {
   expect(unknown.status).toBe(500);
 });
 
-test('followed keywords are measured without anybody asking, once a day', async () => {
+test('the keywords in the owner’s lists are measured without anybody asking, once a day', async () => {
   const followed = { user_id: maya, user_app_id: rowId };
   await client.from('user_tracked_keywords').insert([
     { ...followed, keyword: 'tide chart' },
     { ...followed, keyword: 'harbor', country: 'de' },
     { ...followed, keyword: 'moon', is_active: false },
   ]);
+  const found = { user_app_id: rowId, country: 'us' };
+  await client.from('app_keyword_rankings').insert([
+    { ...found, keyword: 'surf', rank: 4, is_dismissed: false },
+    { ...found, keyword: 'swell', rank: 2, is_dismissed: true },
+  ]);
   await measureFollowedKeywords();
   await measureFollowedKeywords();
   const ranks = client.from('app_store_keyword_ranks').select('keyword, country');
   expect((await ranks.order('keyword')).data).toEqual([
     { keyword: 'harbor', country: 'de' },
+    { keyword: 'surf', country: 'us' },
     { keyword: 'tide chart', country: 'us' },
   ]);
+});
+
+test('a search for keywords that a quit has cut off is taken up at the next start', async () => {
+  const job = { app_id: appId, country: 'us', device: 'iphone', status: 'running' };
+  await client.from('keyword_discovery_jobs').insert(job);
+  // So that it ends at once.
+  store.fail({ status: 404, times: 99 });
+  await resumeDiscoveries();
+  await vi.waitFor(async () => {
+    const { data: found } = await client.from('keyword_discovery_jobs').select('status').single();
+    expect(found.status).toBe('failed');
+  });
 });
 
 test('a look at the own listing notes each release and each change once', async () => {

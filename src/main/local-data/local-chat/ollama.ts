@@ -5,7 +5,6 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { promisify } from 'node:util';
-import { Agent, request } from 'undici';
 import type { LocalLlmModel, LocalLlmStatus } from '#bridge/local-chat.ts';
 import { asArray, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
@@ -87,7 +86,7 @@ export const withoutReasoning = (content: string): string =>
   content.replace(/<think>[\s\S]*?(<\/think>|$)/, '').trim();
 
 /** The server answers with the model's first word, which `fetch` waits for no longer than five minutes. */
-const patient = new Agent({ headersTimeout: 0, bodyTimeout: 0 });
+const PATIENT = { headersTimeout: 0, bodyTimeout: 0 };
 
 /** Completes with the whole answer; the reasoning stands between its marks. */
 export async function callOllamaChatStream(
@@ -101,12 +100,13 @@ export async function callOllamaChatStream(
     answer += piece;
     onDelta(piece);
   };
+  const { request } = await import('undici');
   try {
     const { statusCode, body } = await request(`${serviceAddress('ollama')}/api/chat`, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
       body: JSON.stringify({ model, messages, stream: true, options: OLLAMA_GENERATION_OPTIONS }),
-      dispatcher: patient,
+      ...PATIENT,
       signal,
     });
     if (statusCode !== 200) throw refusal(await body.text(), statusCode);
