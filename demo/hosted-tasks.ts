@@ -7,7 +7,8 @@ export const HOSTED_TASKS: JobHandlers = {
   ...HANDLERS,
   'cofounder-lost-runs': async () => {
     const { endLostRuns } = await import('#cofounder/orchestration/interrupted-runs.ts');
-    return () => endLostRuns();
+    const { endLostMissions } = await import('#cofounder/agents/missions.ts');
+    return () => Promise.all([endLostRuns(), endLostMissions()]);
   },
   'cofounder-routine-run': async () =>
     (await import('#cofounder/agents/routine-runs.ts')).runRoutineJob,

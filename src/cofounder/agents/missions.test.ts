@@ -5,6 +5,7 @@ import {
   approveMission,
   cancelMission,
   endInterruptedMissions,
+  endLostMissions,
   findOpenMission,
   getMission,
   listMissions,
@@ -82,4 +83,14 @@ test('what a quit interrupted can be retried, unless another has taken its place
   });
   await propose();
   expect(await reopenMissionForRetry(id, ownerEmail)).toBeNull();
+});
+
+test('a mission is lost when its process writes nothing for long', async () => {
+  const { id } = await propose();
+  await approveMission(id, ownerEmail, ownerEmail);
+  await markMissionRunning(id, 'run', steps);
+  await endLostMissions();
+  expect(await getMission(id)).toMatchObject({ status: 'running' });
+  await endLostMissions(new Date(Date.now() + 21 * 60_000));
+  expect(await getMission(id)).toMatchObject({ status: 'failed' });
 });

@@ -19,6 +19,7 @@ const MAX_SUMMARY_CHARS = 2000;
 const MAX_ERROR_CHARS = 1000;
 const MISSIONS = 50;
 
+const MAX_SILENCE_MS = 20 * 60_000;
 const INTERRUPTED = 'Interrupted. Retry goes on where it stopped.';
 
 const missions = () => supabase.from(TABLE);
@@ -226,15 +227,23 @@ async function changeRun(
 /** When the process that runs them starts, none can still be going on, and nobody would begin them. */
 export async function endInterruptedMissions(ownerEmail: string): Promise<void> {
   await missions()
-    .update({
-      status: 'failed',
-      last_error: INTERRUPTED,
-      completed_at: now(),
-      updated_at: now(),
-    })
+    .update(interrupted())
     .eq('owner_email', ownerEmail)
     .in('status', ['approved', 'running']);
 }
+
+/** Of all owners: where many processes work, one that writes nothing for so long has lost its own. */
+export async function endLostMissions(at = new Date()): Promise<void> {
+  const latest = new Date(at.getTime() - MAX_SILENCE_MS).toISOString();
+  await missions().update(interrupted()).eq('status', 'running').lt('updated_at', latest);
+}
+
+const interrupted = (): RowChanges<typeof TABLE> => ({
+  status: 'failed',
+  last_error: INTERRUPTED,
+  completed_at: now(),
+  updated_at: now(),
+});
 
 const missionOf = (row: TableRow<typeof TABLE>): Mission => ({
   id: row.id,
