@@ -1,6 +1,6 @@
 /** What ads on Meta and TikTok cost and brought lately, as blocks of the agent's context. */
 
-import type { AdNetwork } from '#common/ad-connections.ts';
+import type { AdNetwork, MetaAdsConnection } from '#common/ad-connections.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { grouped, sumOf } from '#common/figures.ts';
 import { asArray, fieldsOf, type LooseRecord, parseNumber } from '#common/loose-values.ts';
@@ -8,8 +8,9 @@ import { per } from '#common/per.ts';
 import { providerLabel } from '#common/providers.ts';
 import { rounded } from '#common/rounded.ts';
 import { clipText } from '#common/short-text.ts';
-import { listingGroupKey, loadOwnerAppListingsStrict } from '#server/app-lookup.ts';
+import { loadOwnerAppListingsStrict } from '#server/app-lookup.ts';
 import { cache } from '#server/cache.ts';
+import { listingGroupKey } from '#server/product-groups.ts';
 import { inDollars } from './apple-ads/summary.ts';
 import {
   fetchMetaAdsScopeInputs,
@@ -20,11 +21,7 @@ import {
   campaignIdFromInsightRow,
   campaignNameFromInsightRow,
 } from './meta-ads/campaign-attribution.ts';
-import {
-  getChosenMetaAdAccounts,
-  getMetaAdsConnectionFull,
-  type MetaAdsConnection,
-} from './meta-ads/connection-store.ts';
+import { getChosenMetaAdAccounts, getMetaAdsConnectionFull } from './meta-ads/connection-store.ts';
 import { getMetaInsights } from './meta-ads/graph-operations.ts';
 import { readAllPages } from './meta-ads/transport.ts';
 import {

@@ -4,7 +4,7 @@ import { createHash, randomBytes } from 'node:crypto';
 import { jwtVerify, SignJWT } from 'jose';
 import { BETA_FEATURES } from '#common/beta-features.ts';
 import { normalizeEmail } from '#common/email.ts';
-import type { LocalDb } from '#server/database/local-database.ts';
+import type { LocalDb } from '#server/database/connection.ts';
 
 const ACCESS_SECONDS = 3600;
 

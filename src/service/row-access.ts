@@ -1,6 +1,6 @@
 /** Which rows an account reaches over the database's interface: its own, and what no one owns. */
 
-import type { LocalDb, Statements } from '#server/database/local-database.ts';
+import type { LocalDb, Statements } from '#server/database/connection.ts';
 
 /**
  * Runs at every start and looks only at tables that are new to it. Whose a row is says its own column,

@@ -19,12 +19,10 @@ import { createLogger } from '#node/logger.ts';
 import { addNotice } from '#node/notices.ts';
 import { applyWorkspaceContext } from '#server/auth/request-auth.ts';
 import { createLocalSupabaseClient, setSupabaseClient } from '#server/database/client.ts';
+import type { LocalDb } from '#server/database/connection.ts';
 import { createLocalPostgrestFetch } from '#server/database/endpoint.ts';
-import {
-  type LocalDb,
-  loadHostedSchema,
-  openEmbeddedDatabase,
-} from '#server/database/local-database.ts';
+import { openEmbeddedDatabase } from '#server/database/local-database.ts';
+import { loadHostedSchema } from '#server/database/migrations.ts';
 import { SchemaCache } from '#server/database/schema-cache.ts';
 import { DatabaseUnusable, explained } from '#server/database/unusable.ts';
 import { error as errorReply, jsonBody, type ServerContext, type ServerEnv } from '#server/http.ts';

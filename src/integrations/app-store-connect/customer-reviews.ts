@@ -38,7 +38,7 @@ type CustomerReview = ReviewResponse & {
   review_created_at: string;
 };
 
-export type ReviewsPage = { reviews: CustomerReview[]; nextCursor?: string };
+type ReviewsPage = { reviews: CustomerReview[]; nextCursor?: string };
 
 type ResponsesById = ReadonlyMap<string, AscResource>;
 

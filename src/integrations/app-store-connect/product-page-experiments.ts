@@ -6,8 +6,8 @@ import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { requestBytes } from '#node/request.ts';
 import { safePublicFetch, UnsafeFetchError } from '#server/safe-public-fetch.ts';
 import { AppStoreConnectError } from './client/error.ts';
-import type { AscSingle } from './client/resources.ts';
 import {
+  type AscSingle,
   commitScreenshot,
   createExperiment,
   createScreenshotSet,

@@ -36,7 +36,7 @@ type ComparedKeyword = {
   difficulty: number | null;
 };
 
-export type KeywordComparison = {
+type KeywordComparison = {
   appId: string;
   competitorId: string;
   country: string;

@@ -235,7 +235,7 @@ async function searchTerms(
   if (failures.length > 0 && failures.length === terms.length) throw failures[0];
 }
 
-export type RecentBrainstorm = {
+type RecentBrainstorm = {
   startedAt: string;
   themeHint: string | null;
   metadataFingerprint: string | null;

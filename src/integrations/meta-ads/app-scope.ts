@@ -1,8 +1,9 @@
 /** What of an ad account is about one app, and what it says of the rest. */
 
 import { type LooseRecord, pickString } from '#common/loose-values.ts';
-import { listingGroupKey, loadOwnerAppListings } from '#server/app-lookup.ts';
+import { loadOwnerAppListings } from '#server/app-lookup.ts';
 import { optional } from '#server/optional.ts';
+import { listingGroupKey } from '#server/product-groups.ts';
 import {
   classifyMetaCampaign,
   extractMetaGraphRows,

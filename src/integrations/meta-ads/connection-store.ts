@@ -23,12 +23,6 @@ import {
   plainMetaAdAccountId,
 } from './transport.ts';
 
-export type {
-  MetaAdAccount,
-  MetaAdsConnection,
-  MetaAdsConnectionStatus,
-} from '#common/ad-connections.ts';
-
 /** Tokens of the partner platform. */
 const PARTNER = 'zernio';
 

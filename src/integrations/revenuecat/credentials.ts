@@ -123,7 +123,7 @@ export async function getRevenueCatCredentialStatus(
   };
 }
 
-export type RevenueCatKeyToSave = {
+type RevenueCatKeyToSave = {
   ownerEmail: string;
   secretKey: string;
   /** Found by the key, where it has but one. */

@@ -26,7 +26,7 @@ export async function listOfferings(credential: string, projectId: string): Prom
   }));
 }
 
-export type RcExperiment = { id: string; name: string | null; status: string | null };
+type RcExperiment = { id: string; name: string | null; status: string | null };
 
 export async function listExperiments(
   credential: string,

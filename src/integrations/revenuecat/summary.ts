@@ -5,9 +5,10 @@ import { sumOf, sumOfKnown } from '#common/figures.ts';
 import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { rounded } from '#common/rounded.ts';
 import { HOUR_MS } from '#common/times.ts';
-import { listingGroupKey, loadOwnerAppListings } from '#server/app-lookup.ts';
+import { loadOwnerAppListings } from '#server/app-lookup.ts';
 import { cache } from '#server/cache.ts';
 import { optional } from '#server/optional.ts';
+import { listingGroupKey } from '#server/product-groups.ts';
 import {
   encodeRevenueCatAppFilter,
   findRevenueCatAppFilterName,

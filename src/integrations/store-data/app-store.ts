@@ -1,8 +1,7 @@
 /** Any App Store app's listing, the apps beside it, and what the store suggests to those who search. */
 
-import { XMLParser } from 'fast-xml-parser';
 import { errorMessage } from '#common/error-message.ts';
-import { asArray, fieldsOf } from '#common/loose-values.ts';
+import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { normalizeStoreCountry } from '#common/store-platform.ts';
 import { HOUR_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
@@ -77,10 +76,14 @@ export async function getOrFetchApp(
 
 export type KeywordSuggestion = { term: string; suggestRank: number };
 
-const propertyList = new XMLParser({
-  parseTagValue: false,
-  isArray: (name) => name === 'dict' || name === 'string',
-});
+async function readPropertyList(text: string): Promise<LooseRecord> {
+  const { XMLParser } = await import('fast-xml-parser');
+  const parser = new XMLParser({
+    parseTagValue: false,
+    isArray: (name) => name === 'dict' || name === 'string',
+  });
+  return fieldsOf(fieldsOf(parser.parse(text)).plist);
+}
 
 export function getKeywordSuggestions(term: string, country = 'us'): Promise<KeywordSuggestion[]> {
   const storefront = normalizeStoreCountry(country, 'apple');
@@ -95,8 +98,8 @@ export function getKeywordSuggestions(term: string, country = 'us'): Promise<Key
       headers: { 'X-Apple-Store-Front': header },
     });
     if (!ok) throw new Error(`The App Store gave no suggestions (${status}).`);
-    const answer = fieldsOf(fieldsOf(propertyList.parse(text)).plist);
-    const { array } = fieldsOf(asArray(answer.dict)[0]);
+    const { dict } = await readPropertyList(text);
+    const { array } = fieldsOf(asArray(dict)[0]);
     return asArray(fieldsOf(array).dict).flatMap((hint, place) => {
       const [suggested] = asArray(fieldsOf(hint).string);
       return typeof suggested === 'string' ? [{ term: suggested, suggestRank: place + 1 }] : [];

@@ -1,6 +1,5 @@
 /** Any Google Play app's listing, the apps beside it, and what the store finds and suggests. */
 
-import { load } from 'cheerio/slim';
 import { errorMessage } from '#common/error-message.ts';
 import { asArray } from '#common/loose-values.ts';
 import { normalizeStoreCountry } from '#common/store-platform.ts';
@@ -49,7 +48,7 @@ export async function readPlayListing(
 ): Promise<StoreAppRecord> {
   const locale = localeOf(country, lang);
   const page = await readPlayPage(appPath(packageName), locale);
-  const record = page && recordOn(page, packageName);
+  const record = page && (await recordOn(page, packageName));
   if (!record) throw new Error('the store shows no such app');
   await storeApp('google', locale.country, record);
   return record;
@@ -76,7 +75,7 @@ export async function getOrFetchApp(
 }
 
 /** Null where the page has changed: nobody may take that for an empty listing. */
-function recordOn({ blocks }: PlayPage, appId: string): StoreAppRecord | null {
+async function recordOn({ blocks }: PlayPage, appId: string): Promise<StoreAppRecord | null> {
   const app = blocks
     .map((block) => at(block, 1, 2))
     .find((one) => textAt(one, 0, 0) && textAt(one, 68, 0));
@@ -98,7 +97,7 @@ function recordOn({ blocks }: PlayPage, appId: string): StoreAppRecord | null {
     metadata: {
       title,
       summary: textAt(app, 73, 0, 1),
-      description: plainText(textAt(app, 12, 0, 0, 1) ?? textAt(app, 72, 0, 1)),
+      description: await plainText(textAt(app, 12, 0, 0, 1) ?? textAt(app, 72, 0, 1)),
       version: textAt(further(140, 0, 0, 0)),
       rating: numberAt(app, 51, 0, 1),
       ratings: numberAt(app, 51, 2, 1),
@@ -106,7 +105,7 @@ function recordOn({ blocks }: PlayPage, appId: string): StoreAppRecord | null {
       price,
       free: price === 0,
       currency: textAt(offer, 1),
-      recentChanges: plainText(textAt(further(144, 1, 1))),
+      recentChanges: await plainText(textAt(further(144, 1, 1))),
       genre: textAt(app, 79, 0, 0, 0),
       genreId: textAt(app, 79, 0, 0, 2),
       updated: updated && updated * 1000,
@@ -117,13 +116,11 @@ function recordOn({ blocks }: PlayPage, appId: string): StoreAppRecord | null {
   };
 }
 
-function plainText(html: string | null): string | null {
-  return (
-    html &&
-    load(html.replaceAll(/<br\s*\/?>/g, '\n'))
-      .text()
-      .trim()
-  );
+async function plainText(html: string | null): Promise<string | null> {
+  if (!html) return html;
+  const { load } = await import('cheerio/slim');
+  const page = load(html.replaceAll(/<br\s*\/?>/g, '\n'));
+  return page.text().trim();
 }
 
 type PlaySearchResult = ListedApp & { reviews: null };

@@ -2,7 +2,8 @@
 
 import { errorMessage } from '#common/error-message.ts';
 import { createLogger } from '#node/logger.ts';
-import { isSent, sendEmail } from '#server/email/sending.ts';
+import { isSent } from '#server/email/message.ts';
+import { sendEmail } from '#server/email/sending.ts';
 import { getRedis } from '#server/redis.ts';
 import {
   isAscApiKeyScopeError,

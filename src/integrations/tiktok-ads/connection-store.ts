@@ -22,12 +22,6 @@ import {
 } from '../ad-connections.ts';
 import { refreshTikTokAccessToken, TikTokMarketingError } from './marketing-client.ts';
 
-export type {
-  TikTokAdsConnection,
-  TikTokAdsConnectionStatus,
-  TikTokAdvertiser,
-} from '#common/ad-connections.ts';
-
 /** So long before its end a token is renewed. */
 const RENEWED_BEFORE_MS = 5 * 60_000;
 

@@ -7,7 +7,7 @@ import type { LocalConnection } from '#bridge/connections.ts';
 import type { SyncRun } from '#bridge/sync.ts';
 import { getLocalDataset } from '#common/datasets.ts';
 import type { SyncTarget } from '#common/providers.ts';
-import type { StorePlatform } from '#common/store-platform.ts';
+import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { timeAgo } from '#common/time-ago.ts';
 import type { CofounderNav } from '#renderer/cofounder/navigation.tsx';
 import { LinkPlatformDialog } from '#renderer/dashboards/app-settings/link-platform-dialog.tsx';
@@ -16,12 +16,7 @@ import { FillDatasetAction } from '#renderer/dashboards/local-data/sync-action.t
 import { StorefrontCombobox } from '#renderer/dashboards/storefront-picker.tsx';
 import { CountryCombobox } from '#renderer/data/countries.tsx';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
-import {
-  appTitle,
-  normalizePlatform,
-  platformLabel,
-  type UserApp,
-} from '#renderer/data/user-apps.ts';
+import { appTitle, normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatBytes } from '#renderer/ui/formatters.ts';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';

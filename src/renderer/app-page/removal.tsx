@@ -2,12 +2,11 @@
 
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
-import type { StorePlatform } from '#common/store-platform.ts';
+import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import {
   appTitle,
   normalizePlatform,
-  platformLabel,
   removeUserAppByRowId,
   type UserApp,
 } from '#renderer/data/user-apps.ts';

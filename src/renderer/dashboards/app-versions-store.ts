@@ -5,7 +5,8 @@
 
 import type { TableRow } from '#common/database.ts';
 import { ASC_METADATA_LIMITS } from '#common/store-text-limits.ts';
-import { callOrvantaApi, OrvantaApiError } from '#renderer/data/hosted-api/calls.ts';
+import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
+import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
 import { getOwnerIdentity, supabase } from '#renderer/data/session.ts';
 import { getCachedListingExact } from '#renderer/data/store-listings.ts';
 import { dayKey, timeOf } from './calendar-days.ts';

@@ -14,6 +14,7 @@ import {
 } from 'lucide-react';
 import { useState } from 'react';
 import { asRecord, trimmedText } from '#common/loose-values.ts';
+import { platformLabel } from '#common/store-platform.ts';
 import {
   changeReport,
   deleteAppExplorerHistoryEntry,
@@ -22,12 +23,7 @@ import {
   type Report,
   reportDisplayTitle,
 } from '#renderer/data/hosted-api/reports.ts';
-import {
-  appTitle,
-  normalizePlatform,
-  platformLabel,
-  type UserApp,
-} from '#renderer/data/user-apps.ts';
+import { appTitle, normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
@@ -366,7 +362,7 @@ function ReportDialog({ kind, report, apps, recentUserAppIds, onClose }: ReportD
           )}
           {save.error && <InlineError>{save.error.message}</InlineError>}
           <DialogFooter>
-            <Button type="button" variant="ghost" onClick={onClose}>
+            <Button type="button" variant="outline" onClick={onClose}>
               Cancel
             </Button>
             <Button type="submit" disabled={save.isPending || !title.trim()}>

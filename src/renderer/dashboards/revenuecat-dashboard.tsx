@@ -20,8 +20,11 @@ import { formatShortUsd } from '#renderer/ui/money.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { FIRST_RANGE, RangePills } from './date-ranges.tsx';
-import type { DatasetPanelProps } from './local-data/panel-header.tsx';
-import { LocalBadge, useLocalDataRefresh } from './local-data/panel-header.tsx';
+import {
+  type DatasetPanelProps,
+  LocalBadge,
+  useLocalDataRefresh,
+} from './local-data/panel-header.tsx';
 import { SyncFailures } from './local-data/sync-run-note.tsx';
 import { PeriodNote } from './period-note.tsx';
 import { CountryCard } from './revenuecat-cards/country-card.tsx';

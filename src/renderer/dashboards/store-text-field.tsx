@@ -43,7 +43,7 @@ export function StoreTextField({
   return (
     <div className="grid gap-1">
       <div className="flex items-baseline justify-between">
-        <label htmlFor={onChange && id} className="font-mono text-caption text-muted">
+        <label htmlFor={onChange && id} className="text-label text-muted">
           {label}
         </label>
         {!readOnly && <Counter value={value} limit={limit} />}

@@ -2,12 +2,12 @@
 
 import { Hono } from 'hono';
 import { ownerOf } from '#cofounder/api/http/requests.ts';
+import type { MetaAdsConnection } from '#common/ad-connections.ts';
 import { asArray, trimmedText } from '#common/loose-values.ts';
 import {
   deleteMetaAdsConnection,
   getMetaAdsConnectionStatus,
   getStoredMetaAdAccounts,
-  type MetaAdsConnection,
   type MetaConnectionToSave,
   requireMetaAds,
   saveMetaAdsConnection,

@@ -15,7 +15,7 @@ import {
   executeAscVersionCreate,
   publishAscLocalization,
 } from './changes.ts';
-import { pullAscLocalizations } from './live-texts.ts';
+import { pullAscLocalizations, pullWaitingLocales } from './live-texts.ts';
 import { clampAtWordBoundary, findLocalizationLimitViolations } from './text-limits.ts';
 import { nextAscVersionString } from './versions.ts';
 
@@ -117,6 +117,7 @@ test('a language is published as a whole, and the live texts stay what they are'
   expect(await pullAscLocalizations(OWNER, released)).toMatchObject([
     { locale: 'en-US', title, subtitle, whatsNew: 'Small improvements.' },
   ]);
+  expect(await pullWaitingLocales(OWNER, released)).toEqual(['en-US', 'fr-FR']);
 });
 
 test('an experiment gets its pictures and waits for App Review', async () => {

@@ -37,6 +37,17 @@ export async function pullAscLocalizations(
   return [...byLocale.values()].map(textsOf);
 }
 
+/** The languages that the next release brings, or keeps. */
+export async function pullWaitingLocales(
+  ownerEmail: string,
+  appAppleId: string,
+): Promise<string[]> {
+  const key = await loadAscCredentials(ownerEmail);
+  const { next } = await iosVersionsOf(key, appAppleId);
+  const texts = next && (await listAppStoreVersionLocalizations(key, next.id));
+  return (texts?.data ?? []).flatMap((one) => localeOf(one) ?? []);
+}
+
 function textsOf(parts: AscResource[]): LiveTexts {
   const textOf = (attribute: string) =>
     parts.map(({ attributes }) => trimmedText(attributes?.[attribute])).find(Boolean) ?? null;

@@ -24,6 +24,8 @@ const LIVE_STATES: ReadonlySet<unknown> = new Set([
   'REMOVED_FROM_SALE',
 ]);
 
+const REPLACED = 'REPLACED_WITH_NEW_VERSION';
+
 /** App information has the newer name for its state, versions the older. */
 const stateOf = ({ attributes }: AscResource) => attributes?.state ?? attributes?.appStoreState;
 const isEditable = (resource: AscResource) => EDITABLE_STATES.has(stateOf(resource));
@@ -39,6 +41,8 @@ export async function iosVersionsOf(key: AscCredentials, appId: string) {
     editable:
       editable.find((version) => stateOf(version) === 'PREPARE_FOR_SUBMISSION') ?? editable[0],
     live: versions.find(isLive),
+    /** In preparation, in review, or approved and not released yet. */
+    next: versions.find((version) => !isLive(version) && stateOf(version) !== REPLACED),
   };
 }
 

@@ -1,7 +1,6 @@
 /** Access tokens, granted for a client secret that the owner's API key signs. */
 
 import { createHash, createPrivateKey, type KeyObject } from 'node:crypto';
-import { SignJWT } from 'jose';
 import { type RequestFailure, requestJson } from '#node/request.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
 import { normalizePemPrivateKey } from '#server/config/private-key.ts';
@@ -43,8 +42,9 @@ export function parseAppleSearchAdsPrivateKey(text: string): KeyObject {
 const REFUSED_CLIENT_MESSAGE =
   'Apple Ads does not know this API key. Check that client ID, team ID, key ID and private key belong together.';
 
-function buildClientSecretJwt(credentials: AppleAdsCredentials): Promise<string> {
+async function buildClientSecretJwt(credentials: AppleAdsCredentials): Promise<string> {
   const key = parseAppleSearchAdsPrivateKey(credentials.privateKey);
+  const { SignJWT } = await import('jose');
   const now = Math.floor(Date.now() / 1000);
   return new SignJWT({
     sub: credentials.clientId.trim(),

@@ -10,7 +10,7 @@ import { type GooglePlayListing, listListings } from '#integrations/google-play/
 import { getGooglePlayCredentialsFull } from '#integrations/google-play/credentials.ts';
 import { languageCodesFromApp, lookupApp } from '#integrations/store-data/app-store-lookup.ts';
 import { createLogger } from '#node/logger.ts';
-import { MemoryCache } from '#server/cache.ts';
+import { MemoryCache } from '#server/memory-cache.ts';
 import { getWebSupabase } from '#server/web-database.ts';
 import { resolveUserAppByAppleId } from './drafts.ts';
 

@@ -1,7 +1,8 @@
 /** Into which languages a mission translates an app's page in the App Store. */
 
+import { pullWaitingLocales } from '#integrations/app-store-connect/listing/live-texts.ts';
 import { optional } from '#server/optional.ts';
-import { COUNTRY_TO_LOCALE } from './localized-markets.ts';
+import { COUNTRY_TO_LOCALE, localeCovered } from './localized-markets.ts';
 import { buildLocalizationSignal, type CountryOpportunity } from './signal.ts';
 
 export type LocalizationMissionPlan = {
@@ -14,19 +15,27 @@ export type LocalizationMissionPlan = {
 
 const MAX_LOCALES_PER_RUN = 10;
 
-/** Null when no country without a page in its language is worth a mission. */
+/** Null when no country without a page in its language, now or from the next release on, is worth a mission. */
 export async function planLocalizationMission(
   ownerEmail: string,
   appId: string,
 ): Promise<LocalizationMissionPlan | null> {
   const reading = buildLocalizationSignal(ownerEmail, appId);
   const signal = await optional('the countries of a mission', null, reading);
-  const opportunities = (signal?.topOpportunities ?? [])
+  if (!signal || signal.topOpportunities.length === 0) return null;
+  const waiting = await optional(
+    'the languages of the next release',
+    [],
+    pullWaitingLocales(ownerEmail, appId),
+  );
+  const written = new Set(waiting.map((locale) => locale.toLowerCase()));
+  const opportunities = signal.topOpportunities
     .flatMap(({ hasLocalization: _, roiScore: __, ...market }) => {
       const locale = COUNTRY_TO_LOCALE[market.country];
       return locale ? [{ ...market, locale }] : [];
     })
-    .filter(({ locale }, place, all) => all.findIndex((one) => one.locale === locale) === place);
+    .filter(({ locale }, place, all) => all.findIndex((one) => one.locale === locale) === place)
+    .filter(({ locale }) => !localeCovered(written, locale));
   if (opportunities.length === 0) return null;
   const markets = opportunities.map(
     ({ country, downloadsShare, locale }) =>

@@ -11,9 +11,10 @@ const OWNER = 'maya@lanternrow.example';
 const userId = crypto.randomUUID();
 
 const texts = { description: null, keywords: null, promotionalText: null, whatsNew: null };
-const live = vi.hoisted(() => ({ pull: vi.fn() }));
+const live = vi.hoisted(() => ({ pull: vi.fn(), waiting: vi.fn(async () => ['en-US']) }));
 vi.mock('#integrations/app-store-connect/listing/live-texts.ts', () => ({
   pullAscLocalizations: live.pull,
+  pullWaitingLocales: live.waiting,
 }));
 vi.mock('#integrations/store-data/app-store-lookup.ts', () => ({
   lookupApp: async () => null,
@@ -73,6 +74,8 @@ test('a briefing reads where downloads come from, and what a draft would do to t
     rationale: expect.stringContaining('JP (25.0% of downloads → ja).'),
   });
   expect(live.pull).toHaveBeenCalledTimes(1);
+  live.waiting.mockResolvedValue(['en-US', 'ja']);
+  expect(await planLocalizationMission(OWNER, '7')).toBeNull();
 });
 
 test('Google Play counts countries alone, and without any language nothing is an opportunity', async () => {

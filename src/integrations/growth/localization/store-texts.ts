@@ -1,7 +1,7 @@
 /** Sends what the owner drafted for a language to the app's store. */
 
 import { ServiceError } from '#common/service-error.ts';
-import { parseStorePlatform } from '#common/store-platform.ts';
+import { parseStorePlatform, platformLabel } from '#common/store-platform.ts';
 import { type AscTextField, PAGE_TEXT_LIMITS } from '#common/store-text-limits.ts';
 import { publishAscLocalization } from '#integrations/app-store-connect/listing/changes.ts';
 import { findByLocale } from '#integrations/app-store-connect/listing/localizations.ts';
@@ -14,8 +14,6 @@ import type { OwnerApp } from '#server/owner-apps.ts';
 import { getDraftSource } from './drafts.ts';
 import { readLiveTexts } from './live-import.ts';
 
-const STORE_NAMES = { apple: 'App Store', google: 'Google Play' } as const;
-
 /** Raises what the owner or the store has against it. A text that is sent stays a draft until the store shows it. */
 export async function publishStoreTexts(
   ownerEmail: string,
@@ -23,7 +21,7 @@ export async function publishStoreTexts(
   locale: string,
 ): Promise<{ detail?: string }> {
   const platform = parseStorePlatform(app.platform);
-  const store = STORE_NAMES[platform];
+  const store = platformLabel(platform);
   const refused = (code: string, message: string, status = 400) =>
     new ServiceError(store, status, code, message, { kind: 'rejected' });
   const draft = await getDraftSource(app.id, locale);

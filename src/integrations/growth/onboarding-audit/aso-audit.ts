@@ -42,8 +42,6 @@ import {
   wordsIn,
 } from './aso-scores.ts';
 
-export type { AsoAudit } from '#common/aso-audit.ts';
-
 const ASO_CACHE_TTL_MS = 15 * 60_000;
 const ASO_PENDING_CACHE_TTL_MS = 60_000;
 const SHOWN_DESCRIPTION = 300;

@@ -1,15 +1,17 @@
 /** Looks at the store page of an app that was just added, saves what it finds, and tells the owner. */
 
 import { z } from 'zod';
+import type { AsoAudit } from '#common/aso-audit.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { createLogger } from '#node/logger.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
-import { isSent, sendEmail } from '#server/email/sending.ts';
+import { isSent } from '#server/email/message.ts';
+import { sendEmail } from '#server/email/sending.ts';
 import type { JobPayload } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { getWebSupabase } from '#server/web-database.ts';
-import { type AsoAudit, getAsoAudit } from './aso-audit.ts';
+import { getAsoAudit } from './aso-audit.ts';
 import { ONBOARDING_AUDIT, REPORT_TYPE } from './audit-queue.ts';
 import { buildAsoAuditReadyEmail } from './audit-ready-email.ts';
 import { findOpportunities } from './keyword-opportunities.ts';

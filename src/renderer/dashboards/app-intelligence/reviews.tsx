@@ -9,8 +9,7 @@ import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { DashboardSection, Panel } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState } from '#renderer/ui/states.tsx';
-
-const STARS = 5;
+import { StarRow } from '../reviews/review-row.tsx';
 
 type ReviewsProps = { storeAppId: string; country: string; countryPicker: ReactNode };
 
@@ -36,7 +35,7 @@ export function Reviews({ storeAppId, country, countryPicker }: ReviewsProps) {
             {reviews.map((review) => (
               <article key={`${review.author} ${review.date}`} className="grid gap-1 px-4 py-3">
                 <header className="flex flex-wrap items-baseline gap-x-3">
-                  <Stars rating={review.rating} />
+                  <StarRow rating={review.rating} />
                   <h3 className="font-medium">{review.title}</h3>
                   <span className="ml-auto text-label text-muted">
                     {review.author} · {formatDateLong(review.date)}
@@ -63,14 +62,5 @@ export function Reviews({ storeAppId, country, countryPicker }: ReviewsProps) {
         </Button>
       )}
     </DashboardSection>
-  );
-}
-
-function Stars({ rating }: { rating: number }) {
-  return (
-    <span role="img" aria-label={`${rating} of ${STARS} stars`} className="text-warning">
-      {'★'.repeat(rating)}
-      <span className="text-faint">{'☆'.repeat(Math.max(0, STARS - rating))}</span>
-    </span>
   );
 }

@@ -2,13 +2,12 @@
 
 import { useMutation } from '@tanstack/react-query';
 import { type FormEvent, useState } from 'react';
-import type { StorePlatform } from '#common/store-platform.ts';
+import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { useSearchApps } from '#renderer/data/hosted-api/store-data.ts';
 import { type StoreHit, StoreHitRow } from '#renderer/data/store-hits.tsx';
 import {
   appTitle,
   normalizePlatform,
-  platformLabel,
   type UserApp,
   type UserAppChange,
   updateUserApp,

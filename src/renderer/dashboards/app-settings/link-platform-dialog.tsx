@@ -2,7 +2,7 @@
 
 import { useMutation } from '@tanstack/react-query';
 import { type FormEvent, type ReactNode, useState } from 'react';
-import type { StorePlatform } from '#common/store-platform.ts';
+import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { CountryCombobox } from '#renderer/data/countries.tsx';
 import { useSearchApps } from '#renderer/data/hosted-api/store-data.ts';
 import {
@@ -13,7 +13,7 @@ import {
   useStoreHit,
 } from '#renderer/data/store-hits.tsx';
 import { parseAppStoreUrl, parsePlayStoreUrl } from '#renderer/data/store-links.ts';
-import { addUserApp, getUserApps, platformLabel, type UserApp } from '#renderer/data/user-apps.ts';
+import { addUserApp, getUserApps, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';

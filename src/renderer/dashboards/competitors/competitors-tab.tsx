@@ -4,7 +4,7 @@ import { Search, Telescope } from 'lucide-react';
 import { type FormEvent, type ReactNode, useState } from 'react';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { resolveTrendsAppId, useSearchApps } from '#renderer/data/hosted-api/store-data.ts';
-import { normalizePlatform, platformLabel, type UserApp } from '#renderer/data/user-apps.ts';
+import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import {
   AlertDialog,
@@ -118,7 +118,6 @@ export function CompetitorsTab({
             value={platform}
             options={builds.map((build) => normalizePlatform(build.platform))}
             onChange={onPlatformChange}
-            getLabel={platformLabel}
           />
           {countryPicker}
         </div>

@@ -13,16 +13,21 @@ const COMPETITORS_KEY = ['competitors'];
 
 type WatchListOf = { userId: string; appId: string };
 
+/** Store pages are read in the background, also while another page shows. */
+const ALWAYS_STALE = { staleTime: 0 };
+
 export const useCompetitors = ({ userId, appId }: WatchListOf) =>
   useQuery({
     queryKey: [...COMPETITORS_KEY, 'list', userId, appId],
     queryFn: () => getCompetitors(userId, appId),
+    ...ALWAYS_STALE,
   });
 
 export const useCompetitorTimeline = ({ userId, appId }: WatchListOf) =>
   useQuery({
     queryKey: [...COMPETITORS_KEY, 'timeline', userId, appId],
     queryFn: () => getCompetitorTimeline(userId, appId),
+    ...ALWAYS_STALE,
   });
 
 /** A change is done only when list and timeline show it. */

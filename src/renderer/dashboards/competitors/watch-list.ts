@@ -1,8 +1,7 @@
 /** The apps that an owner watches beside an own one, and what has changed in their store pages. */
 
-import type { TableRow } from '#common/database.ts';
-import { unlessRefused } from '#common/database.ts';
-import type { StorePlatform } from '#common/store-platform.ts';
+import { type TableRow, unlessRefused } from '#common/database.ts';
+import { type StorePlatform, toPersistPlatform } from '#common/store-platform.ts';
 import { supabase } from '#renderer/data/session.ts';
 
 export type Competitor = Omit<
@@ -117,7 +116,7 @@ export const competitorFrom = (
 ): NewCompetitor => ({
   competitorAppId: platform === 'google' ? now : Number(storeId),
   competitorStoreAppId: storeId,
-  competitorPlatform: platform === 'google' ? 'android' : 'ios',
+  competitorPlatform: toPersistPlatform(platform),
   competitorName: title,
   competitorIconUrl: iconUrl,
   competitorDeveloper: developer,

@@ -1,8 +1,7 @@
-import { Database, Plus } from 'lucide-react';
-import { useAddAppDialog } from '#renderer/data/add-app-context.tsx';
+import { Database } from 'lucide-react';
+import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { normalizePlatform } from '#renderer/data/user-apps.ts';
-import { Button } from '#renderer/ui/controls.tsx';
 import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { DashboardPageContent, PageEmptyState } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
@@ -11,8 +10,7 @@ import { LoadingState } from '#renderer/ui/states.tsx';
 import { AscStoreAnalyticsView } from '../asc-analytics-overview.tsx';
 import { FIRST_RANGE, RangePills } from '../date-ranges.tsx';
 import { useAscSubscriptions } from '../store-analytics/queries.ts';
-import type { DatasetPanelProps } from './panel-header.tsx';
-import { LocalBadge, useLocalDataRefresh } from './panel-header.tsx';
+import { type DatasetPanelProps, LocalBadge, useLocalDataRefresh } from './panel-header.tsx';
 import { SyncFailures } from './sync-run-note.tsx';
 
 export function AscAnalyticsPanel({
@@ -28,7 +26,6 @@ export function AscAnalyticsPanel({
   const [chosenId, setChosenId] = useKeptChoice<string | null>('app-store app', null);
   const app = apps.find(({ id }) => id === chosenId) ?? apps[0];
   const [rangeDays, setRangeDays] = useKeptChoice('app-store range', FIRST_RANGE);
-  const addApp = useAddAppDialog();
   const subscriptions = useAscSubscriptions(app?.store_app_id, rangeDays);
   useLocalDataRefresh(onRegisterRefresh);
   usePageHeaderExtension({
@@ -65,10 +62,7 @@ export function AscAnalyticsPanel({
               title="No App Store apps yet"
               description="Add an app that is in the App Store to see its figures here."
             >
-              <Button type="button" size="sm" onClick={() => addApp?.setOpen(true)}>
-                <Plus aria-hidden />
-                Add an app
-              </Button>
+              <AddAppButton />
             </PageEmptyState>
           )}
         </QueryView>

@@ -11,8 +11,7 @@ import { LoadingState } from '#renderer/ui/states.tsx';
 import { FIRST_RANGE, RangePills } from '../date-ranges.tsx';
 import { GooglePlayStoreAnalyticsView } from '../google-play-analytics-overview.tsx';
 import { localDataKeys } from '../store-analytics/queries.ts';
-import type { DatasetPanelProps } from './panel-header.tsx';
-import { LocalBadge, useLocalDataRefresh } from './panel-header.tsx';
+import { type DatasetPanelProps, LocalBadge, useLocalDataRefresh } from './panel-header.tsx';
 import { SyncFailures } from './sync-run-note.tsx';
 
 /** Every package that the local store has figures of, newest data first. */

@@ -2,9 +2,8 @@
 
 import { ChevronDown, Plus } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import type { StorePlatform } from '#common/store-platform.ts';
+import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { CountryCombobox } from '#renderer/data/countries.tsx';
-import { platformLabel } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import {
   DropdownMenu,
@@ -51,13 +50,7 @@ export function AddKeyword({ apps, onAdded }: AddKeywordProps) {
       <CountryCombobox value={country} onValueChange={setCountry} triggerClassName="w-40" />
       <AppDropdown apps={apps} value={chosen} onChange={setChosen} />
       {!chosen && (
-        <PlatformSelect
-          size="sm"
-          value={store}
-          options={['apple', 'google']}
-          onChange={setStore}
-          getLabel={platformLabel}
-        />
+        <PlatformSelect size="sm" value={store} options={['apple', 'google']} onChange={setStore} />
       )}
       <Button type="submit" variant="soft" size="sm" disabled={!keyword.trim() || adding.isPending}>
         <Plus aria-hidden />
@@ -79,7 +72,7 @@ export function AppDropdown({ apps, value, onChange }: AppDropdownProps) {
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button type="button" variant="outline" size="sm" aria-label="App" className="max-w-48">
+        <Button type="button" variant="secondary" size="sm" aria-label="App" className="max-w-48">
           {value && <AppPicture src={value.iconUrl} className="size-4" />}
           <span className="truncate">{value?.name ?? 'No app (optional)'}</span>
           <ChevronDown aria-hidden className="text-muted" />
@@ -96,7 +89,7 @@ export function AppDropdown({ apps, value, onChange }: AppDropdownProps) {
               {app.name}
             </span>
             <Badge variant="muted" size="sm" className="ml-auto">
-              {app.platform === 'google' ? 'Play' : 'iOS'}
+              {platformLabel(app.platform)}
             </Badge>
           </DropdownMenuItem>
         ))}

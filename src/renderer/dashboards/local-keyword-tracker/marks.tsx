@@ -1,8 +1,8 @@
 /** How a keyword's store, app and rank look wherever they stand. */
 
 import { useState } from 'react';
-import type { StorePlatform } from '#common/store-platform.ts';
-import { platformLabel } from '#renderer/data/user-apps.ts';
+import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
+
 import { AppStore, GooglePlay } from '#renderer/ui/brand-marks.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Delta } from '#renderer/ui/states.tsx';

@@ -1,7 +1,8 @@
 /** The apps that a store's search shows first for a keyword. */
 
 import type { LocalKeywordRow, RankedApp } from '#bridge/keyword-tracker.ts';
-import { platformLabel } from '#renderer/data/user-apps.ts';
+import { platformLabel } from '#common/store-platform.ts';
+
 import {
   DashboardTablePanel,
   TableBody,

@@ -2,10 +2,10 @@
 
 import { Trash2 } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
-import type { StorePlatform } from '#common/store-platform.ts';
+import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import type { AscTextField } from '#common/store-text-limits.ts';
 import { localeLabel } from '#renderer/data/countries.tsx';
-import { platformLabel } from '#renderer/data/user-apps.ts';
+
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
@@ -296,7 +296,7 @@ type ProductionFieldProps = { field: LocalizationFieldDef; value: string; draft:
 function ProductionField({ field: { label, privateOnStore }, value, draft }: ProductionFieldProps) {
   return (
     <div className="grid gap-1">
-      <span className="font-mono text-caption text-muted">{label}</span>
+      <span className="text-label text-muted">{label}</span>
       <ReadOnlyText
         value={value}
         isChanged={value !== '' && fieldsDiffer(draft, value)}

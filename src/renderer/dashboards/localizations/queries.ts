@@ -1,7 +1,8 @@
 /** What the localizations tab reads and changes, here and in the App Store. */
 
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
-import { callOrvantaApi, OrvantaApiError } from '#renderer/data/hosted-api/calls.ts';
+import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
+import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
 import { listLocalizations } from './store.ts';
 
 const rowsKey = (rowId: string) => ['localizations', rowId, 'rows'];

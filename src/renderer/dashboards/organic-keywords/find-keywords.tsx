@@ -357,9 +357,11 @@ function FindKeywordLine({ row, isPicked, onToggle, showCompetitorRank }: FindKe
           onCheckedChange={onToggle}
         />
       </TableCell>
-      <TableCell>
+      <TableCell className="w-full max-w-0">
         <span className="flex items-center gap-2">
-          <span className="truncate text-body font-medium">{keyword}</span>
+          <span title={keyword} className="truncate text-body font-medium">
+            {keyword}
+          </span>
           {isTracked && (
             <Badge variant="muted" size="sm">
               Tracking

@@ -4,7 +4,7 @@ import { Search } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { resolveTrendsAppId } from '#renderer/data/hosted-api/store-data.ts';
-import { normalizePlatform, platformLabel, type UserApp } from '#renderer/data/user-apps.ts';
+import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -103,7 +103,6 @@ export function OrganicKeywordsTab({
             value={platform}
             options={builds.map((build) => normalizePlatform(build.platform))}
             onChange={onPlatformChange}
-            getLabel={platformLabel}
           />
           {view !== 'tracked' && countryPicker}
           {view !== 'tracked' && storeAppId && (

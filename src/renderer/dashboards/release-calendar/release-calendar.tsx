@@ -21,8 +21,6 @@ import { ReleaseEventDialog } from './event-dialog.tsx';
 import { MiniMonth, monthCaption, WEEKDAYS } from './mini-month.tsx';
 import { ReleaseVersionsSidebar } from './versions-sidebar.tsx';
 
-export type { StoreLastRelease } from './entries.ts';
-
 const VIEWS = [
   { value: 'week', label: 'Week' },
   { value: 'month', label: 'Month' },

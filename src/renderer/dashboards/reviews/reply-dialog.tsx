@@ -92,7 +92,7 @@ function ReplyForm({ review, scope, onClose }: ReplyFormProps) {
         </div>
       </div>
       <DialogFooter>
-        <Button type="button" variant="ghost" disabled={sending.isPending} onClick={onClose}>
+        <Button type="button" variant="outline" disabled={sending.isPending} onClick={onClose}>
           Cancel
         </Button>
         <Button type="submit" disabled={sending.isPending || isTooLong || !text.trim()}>

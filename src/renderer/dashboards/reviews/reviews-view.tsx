@@ -1,18 +1,13 @@
 /** What customers write of the owner's apps, newest first, and the owner's answers. */
 
-import { MessageSquareText, Plus } from 'lucide-react';
+import { MessageSquareText } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { DesktopOverview } from '#bridge/sync.ts';
 import { providerLabel } from '#common/providers.ts';
-import type { StorePlatform } from '#common/store-platform.ts';
-import { useAddAppDialog } from '#renderer/data/add-app-context.tsx';
+import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
+import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
-import {
-  type AppsQuery,
-  normalizePlatform,
-  platformLabel,
-  type UserApp,
-} from '#renderer/data/user-apps.ts';
+import { type AppsQuery, normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
@@ -46,7 +41,6 @@ type ReviewsViewProps = {
 
 export function ReviewsView({ appsQuery, apps: allApps, ...offered }: ReviewsViewProps) {
   const apps = allApps.filter((app) => app.store_app_id?.trim());
-  const addApp = useAddAppDialog();
   return (
     <DashboardPageContent maxWidth="5xl" className="py-0">
       <QueryView
@@ -62,12 +56,7 @@ export function ReviewsView({ appsQuery, apps: allApps, ...offered }: ReviewsVie
             icon={MessageSquareText}
             title="No apps in a store yet"
             description="Add an app that is in the App Store or on Google Play to read and answer its reviews here."
-            action={
-              <Button type="button" size="sm" onClick={() => addApp?.setOpen(true)}>
-                <Plus aria-hidden />
-                Add an app
-              </Button>
-            }
+            action={<AddAppButton />}
           />
         }
       >

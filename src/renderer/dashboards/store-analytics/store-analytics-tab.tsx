@@ -1,8 +1,8 @@
 /** A product's figures in the store that the user looks at. */
 
 import type { ReactNode } from 'react';
-import type { StorePlatform } from '#common/store-platform.ts';
-import { normalizePlatform, platformLabel, type UserApp } from '#renderer/data/user-apps.ts';
+import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
+import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import { EmptyState } from '#renderer/ui/states.tsx';

@@ -3,10 +3,10 @@
 import { Database } from 'lucide-react';
 import { lazy, type ReactNode, Suspense, useDeferredValue, useState } from 'react';
 import type { GooglePlayAnalyticsPayload, StoreAnalyticsPayload } from '#bridge/local-data.ts';
-import type { StorePlatform } from '#common/store-platform.ts';
+import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
-import { platformLabel, type UserApp } from '#renderer/data/user-apps.ts';
+import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatCompact, formatUsd } from '#renderer/ui/formatters.ts';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
