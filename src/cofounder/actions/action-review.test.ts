@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TableName } from '#common/database.ts';
 import { testDatabase } from '#server/database/test-database.ts';
+import { encryptCredentials } from '#server/integration-credentials.ts';
 import { reviewAction } from './action-review.ts';
-import { type ActionProvider, encryptCredentials } from './executor-interface.ts';
+import type { ActionProvider } from './executor-interface.ts';
 import { PROVIDER_MAP } from './providers.ts';
 
 const { db, client, clear } = await testDatabase();

@@ -9,6 +9,7 @@ import { providerLabel } from '#common/providers.ts';
 import { cutText } from '#common/short-text.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
+import { decryptCredentials } from '#server/integration-credentials.ts';
 import { optional } from '#server/optional.ts';
 import { finishing } from '#server/running-work.ts';
 import { CUT_OFF_MS, cutOffError, markCutOff } from '#server/stale-action-errors.ts';
@@ -18,7 +19,6 @@ import {
   type ActionExecutionResult,
   classifyProviderError,
   classOfServiceError,
-  decryptCredentials,
   formatProviderErrorMessage,
   persistIntegrationLastError,
 } from './executor-interface.ts';

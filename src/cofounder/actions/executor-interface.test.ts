@@ -1,10 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { ServiceError } from '#common/service-error.ts';
+import { decryptCredentials, encryptCredentials } from '#server/integration-credentials.ts';
 import {
   classifyProviderError,
   classOfServiceError,
-  decryptCredentials,
-  encryptCredentials,
   formatProviderErrorMessage,
 } from './executor-interface.ts';
 

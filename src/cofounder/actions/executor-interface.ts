@@ -9,8 +9,6 @@ import { isPassingFailure, ServiceError } from '#common/service-error.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 
-export { decryptCredentials, encryptCredentials } from '#server/integration-credentials.ts';
-
 /** The last two deliver messages and data, and carry out nothing. */
 export type IntegrationProviderId = ActionProviderId | 'telegram' | 'superwall';
 

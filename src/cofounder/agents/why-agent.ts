@@ -13,14 +13,15 @@ import { z } from 'zod';
 import type { RcaReport } from '#common/cofounder-api/why.ts';
 import { rounded } from '#common/rounded.ts';
 import { createLogger } from '#node/logger.ts';
-import { resolveWebUserIdByEmail } from '#server/app-lookup.ts';
 import { supabase } from '#server/database/client.ts';
 import type { JobPayload } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
+import { resolveWebUserIdByEmail } from '#server/web-user.ts';
 import { loadCofounderPreferences } from '../context/preferences.ts';
 import { createFailover } from '../models/failover-model.ts';
 import { costOfSteps } from '../models/llm-prices.ts';
-import { LlmProviderError, type ResolvedLlm, resolveLlmForRun } from '../models/llm-providers.ts';
+import { type ResolvedLlm, resolveLlmForRun } from '../models/llm-providers.ts';
+import { LlmProviderError } from '../models/provider-failures.ts';
 import { summarizeNoObjectIssues } from '../models/unusable-answer.ts';
 import { buildWhyTools, type WhyToolContext } from './why-tools.ts';
 

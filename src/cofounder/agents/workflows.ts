@@ -146,7 +146,7 @@ export async function markWorkflowRunStarted(
   return data.id;
 }
 
-export type RunEnd = {
+type RunEnd = {
   status: 'completed' | 'failed';
   logs: readonly unknown[];
   output: unknown;

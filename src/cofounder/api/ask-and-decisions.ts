@@ -1,20 +1,17 @@
 /** Questions to the co-founder and those that it answered, and what became of its proposals. */
 
-import { setTimeout as wait } from 'node:timers/promises';
 import type { askRoutes } from '#common/cofounder-api/ask.ts';
 import type { decisionRoutes } from '#common/cofounder-api/decisions.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { storableText } from '#common/short-text.ts';
+import { within } from '#common/within.ts';
 import { createLogger } from '#node/logger.ts';
 import { error, ok } from '#server/http.ts';
 import { optional } from '#server/optional.ts';
 import { measureDueExperiments } from '../actions/experiment-measurement.ts';
-import {
-  askCofounder,
-  loadRecentAskHistory,
-  recordAskFailure,
-  selectThreads,
-} from '../chat/ask/ask.ts';
+import { askCofounder } from '../chat/ask/ask.ts';
+import { recordAskFailure } from '../chat/ask/failures.ts';
+import { loadRecentAskHistory, selectThreads } from '../chat/ask/threads.ts';
 import { loadOpenProposals } from '../chat/ask-tools-proposals.ts';
 import { loadDecisionLog } from '../ledger/decision-log.ts';
 import { buildScorecard } from '../memory/action-history.ts';
@@ -130,5 +127,5 @@ const MAX_WAIT_MS = 2000;
 /** A store that takes long to tell of a release holds up no page: the next reading has it. */
 async function measureWhatIsDue(ownerEmail: string, appId: string | null): Promise<void> {
   const measured = optional('what is due', undefined, measureDueExperiments(ownerEmail, appId));
-  await Promise.race([measured, wait(MAX_WAIT_MS, undefined, { ref: false })]);
+  await within(MAX_WAIT_MS, measured);
 }

@@ -17,7 +17,8 @@ import { jsonBody, type ServerEnv } from '#server/http.ts';
 import { encryptApiKey } from '#server/secret-vault.ts';
 import { startModelProviders } from '../../../demo/model-providers.ts';
 import { ModelFailure } from '../../../demo/models/conversation.ts';
-import { type AskParams, askCofounder } from '../chat/ask/ask.ts';
+import { askCofounder } from '../chat/ask/ask.ts';
+import type { AskParams } from '../chat/ask/types.ts';
 import { errorHandler } from './http/errors.ts';
 import { registerCofounderRoutes } from './http/routes.ts';
 

@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { config } from '#server/config/config.ts';
 import { testDatabase } from '#server/database/test-database.ts';
-import { type ActionProvider, encryptCredentials } from '../actions/executor-interface.ts';
+import { encryptCredentials } from '#server/integration-credentials.ts';
+import type { ActionProvider } from '../actions/executor-interface.ts';
 import { PROVIDER_MAP } from '../actions/providers.ts';
 import { getPatch, proposePatch } from '../knowledge/patches.ts';
 import {

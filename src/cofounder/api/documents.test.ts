@@ -30,6 +30,14 @@ test('documents are written, found and read with their history', async () => {
   expect(results[0].snippet).toHaveLength(300);
 });
 
+test('what an agent has written since the editor opened stays', async () => {
+  const base = 'One\n\nTwo';
+  await write('plan', base);
+  await write('plan', 'One\n\nTwo\n\nThree');
+  const { document } = await write('plan', 'One!\n\nTwo', { base });
+  expect(document.content).toBe('One!\n\nTwo\n\nThree');
+});
+
 test.each([
   ['PUT', { content: 'x' }, 'path is required'],
   ['PUT', { path: 'a' }, 'content is required'],

@@ -13,6 +13,8 @@ import type { LooseRecord } from '#common/loose-values.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText, storableText } from '#common/short-text.ts';
 import { error, ok, type Reply, type ServerContext } from '#server/http.ts';
+import { normalizeDocumentPath } from '../knowledge/document-defaults.ts';
+import * as writes from '../knowledge/document-writes.ts';
 import * as library from '../knowledge/documents.ts';
 import {
   applyPatch,
@@ -109,21 +111,22 @@ type Metadata = {
 export const writeDocument: Handler<typeof documentRoutes.writeDocument> = async (c, given) => {
   const asked = profileText(given.path, MAX_PATH_CHARS);
   if (!asked) return refuseMissing(c, 'path is required');
-  const { content, department } = given;
+  const { content, base, department } = given;
   if (typeof content !== 'string') return refuseMissing(c, 'content is required');
   if (isUnknownVisibility(given.visibility)) return refuseVisibility(c);
   if (content.length > MAX_CONTENT_CHARS) {
     return error(c, 'INVALID_PARAM', 'content exceeds 200,000 characters', 400);
   }
-  const path = library.normalizeDocumentPath(asked);
+  const path = normalizeDocumentPath(asked);
   if (!path) return refusePath(c);
   const metadata = metadataIn(given);
   const refusal = await refusalOf(c, path, metadata);
   if (refusal) return refusal;
-  const document = await library.writeDocument(ownerOf(c), {
+  const document = await writes.writeDocument(ownerOf(c), {
     ...metadata,
     path,
     content: storableText(content),
+    ...(typeof base === 'string' && { base: storableText(base) }),
     ...(department !== undefined && { department: profileText(department, 40) }),
   });
   return document ? ok(c, { document }) : refusePath(c);
@@ -136,12 +139,12 @@ export const updateDocumentMetadata: Handler<typeof documentRoutes.updateDocumen
   const asked = profileText(given.path, MAX_PATH_CHARS);
   if (!asked) return refuseMissing(c, 'path is required');
   if (isUnknownVisibility(given.visibility)) return refuseVisibility(c);
-  const path = library.normalizeDocumentPath(asked);
+  const path = normalizeDocumentPath(asked);
   if (!path) return refusePath(c);
   const metadata = metadataIn(given);
   const refusal = await refusalOf(c, path, metadata);
   if (refusal) return refusal;
-  const document = await library.updateDocumentMetadata(ownerOf(c), path, metadata);
+  const document = await writes.updateDocumentMetadata(ownerOf(c), path, metadata);
   return document ? ok(c, { document }) : error(c, 'NOT_FOUND', `no document at ${path}`, 404);
 };
 
@@ -191,7 +194,7 @@ export const deleteDocument: Handler<typeof documentRoutes.deleteDocument> = asy
   const path = profileText(given.path, MAX_PATH_CHARS);
   if (!path) return refuseMissing(c, 'path is required');
   if (!(await isWritable(c, path))) return refuseSeat(c);
-  const isDeleted = await library.deleteDocument(ownerOf(c), path);
+  const isDeleted = await writes.deleteDocument(ownerOf(c), path);
   return isDeleted ? ok(c, { deleted: true, path }) : refusePath(c);
 };
 
@@ -199,7 +202,7 @@ export const restoreDocument: Handler<typeof documentRoutes.restoreDocument> = a
   const path = profileText(given.path, MAX_PATH_CHARS);
   if (!path) return refuseMissing(c, 'path is required');
   if (!isAppOfSeat(c, null)) return refuseSeat(c);
-  const document = await library.restoreDocument(ownerOf(c), path);
+  const document = await writes.restoreDocument(ownerOf(c), path);
   return document
     ? ok(c, { document })
     : error(c, 'NOT_FOUND', 'no document was deleted there', 404);
@@ -207,7 +210,7 @@ export const restoreDocument: Handler<typeof documentRoutes.restoreDocument> = a
 
 export const seedDocuments: Handler<typeof documentRoutes.seedDocuments> = async (c) => {
   if (!isAppOfSeat(c, null)) return refuseSeat(c);
-  const created = await library.seedWorkspaceLibrary(ownerOf(c));
+  const created = await writes.seedWorkspaceLibrary(ownerOf(c));
   return ok(c, { created, seeded: created.length > 0 });
 };
 

@@ -11,18 +11,13 @@ import {
   unlessRefused,
 } from '#common/database.ts';
 import { isLlmProviderId } from '#common/llm-providers.ts';
-import type { LooseRecord } from '#common/loose-values.ts';
-import { trimmedText } from '#common/loose-values.ts';
+import { type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 import { error, ok, type Reply, type ServerContext } from '#server/http.ts';
 import { optional } from '#server/optional.ts';
 import { encryptApiKey } from '#server/secret-vault.ts';
-import { changedColumns } from '../context/preference-fields.ts';
-import {
-  mapPreferences,
-  sanitizePreferencesForApi,
-  withProfileModels,
-} from '../context/preferences.ts';
+import { changedColumns, mapPreferences } from '../context/preference-fields.ts';
+import { sanitizePreferencesForApi, withProfileModels } from '../context/preferences.ts';
 import { refusalOfKey } from '../models/key-check.ts';
 import {
   buildLlmCatalogApiResponse,

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { testDatabase } from '#server/database/test-database.ts';
-import { writeDocument } from '../knowledge/documents.ts';
+import { writeDocument } from '../knowledge/document-writes.ts';
 import { upsertAppProfile, upsertCompanyProfile } from '../knowledge/profiles.ts';
 import { testApi } from './http/test-api.ts';
 

@@ -18,10 +18,12 @@ import { formatLibraryContextForContext } from '../context/library-context.ts';
 import { loadLibraryContext } from '../knowledge/documents.ts';
 import { extractProfileFromDocument } from '../knowledge/profile-extraction.ts';
 import {
-  confirmAppProfile,
-  confirmCompanyProfile as confirmCompany,
   estimateContextTokens,
   formatCompanyContextForContext,
+} from '../knowledge/profile-text.ts';
+import {
+  confirmAppProfile,
+  confirmCompanyProfile as confirmCompany,
   isCompanyProfileEmpty,
   listAppProfiles,
   loadCompanyContext,

@@ -13,6 +13,8 @@ import { error, ok, type ServerContext } from '#server/http.ts';
 import { cofounderJobs, JobRunnerError } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
+import { withoutExcludedFigures } from '../context/brief-topics.ts';
+import { loadCofounderPreferences } from '../context/preferences.ts';
 import { askForBriefing } from '../orchestration/asked-briefings.ts';
 import { DIGESTS } from '../orchestration/passes.ts';
 import { isGood } from '../orchestration/runs-of-today.ts';
@@ -271,7 +273,10 @@ export const getReport: Handler<typeof runRoutes.getReport> = async (c, { report
     .eq('owner_email', ownerOf(c))
     .maybeSingle();
   const briefing = (await unlessRefused('no such value', query))?.data;
-  return briefing && isAppOfSeat(c, briefing.app_id)
-    ? ok(c, { ...briefing, report: briefing.report as DailyReport })
-    : error(c, 'NOT_FOUND', 'Report not found', 404);
+  if (!briefing || !isAppOfSeat(c, briefing.app_id)) {
+    return error(c, 'NOT_FOUND', 'Report not found', 404);
+  }
+  const topics = (await loadCofounderPreferences(ownerOf(c)))?.briefingExcludeTopics ?? [];
+  const report = withoutExcludedFigures(briefing.report as DailyReport, topics);
+  return ok(c, { ...briefing, report });
 };

@@ -9,7 +9,7 @@ import type { workflowStepRoutes } from '#common/cofounder-api/workflow-steps.ts
 import { errorMessage } from '#common/error-message.ts';
 import { asRecord, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
-import { isGooglePackageAppId, parseStorePlatform } from '#common/store-platform.ts';
+import { isGooglePackageAppId, parseStorePlatform, platformLabel } from '#common/store-platform.ts';
 import { getAsoAudit } from '#integrations/growth/onboarding-audit/aso-audit.ts';
 import { rankIn, searchKeyword } from '#integrations/keywords/keyword-search.ts';
 import { getOrFetchApp } from '#integrations/store-data/app-store.ts';
@@ -21,7 +21,8 @@ import { ensureStoreIntegrations } from '../actions/store-integrations.ts';
 import { writeAnswer } from '../chat/ask/model-answer.ts';
 import { selectAskTools } from '../chat/tool-routing/select-tools.ts';
 import { buildAskToolGroups } from '../chat/tool-routing/tool-groups.ts';
-import { loadCofounderPreferences, mapPreferences } from '../context/preferences.ts';
+import { mapPreferences } from '../context/preference-fields.ts';
+import { loadCofounderPreferences } from '../context/preferences.ts';
 import { toolsFor } from '../context/tool-rights.ts';
 import { resolveLlmChain } from '../models/llm-providers.ts';
 import type { Handler } from './http/area.ts';
@@ -132,7 +133,7 @@ const listed = ({ app_id, store_app_id, app_name, platform, bundle_id, is_live }
   appId: app_id,
   storeAppId: store_app_id ?? app_id,
   name: app_name,
-  store: parseStorePlatform(platform) === 'google' ? 'Google Play' : 'App Store',
+  store: platformLabel(parseStorePlatform(platform)),
   bundleId: bundle_id,
   isLive: is_live,
 });

@@ -2,14 +2,13 @@ import { beforeEach, expect, test } from 'vitest';
 import { isoDaysAgo } from '#common/days.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import {
-  cleanChatReply,
   formatAppsContextForAsk,
-  formatRecentResults,
-  loadRecentActionOutcomes,
   type PortfolioApp,
   resolveAppFromQuestion,
   scoreAppMatch,
 } from './app-context.ts';
+import { cleanChatReply } from './chat-reply.ts';
+import { formatRecentResults, loadRecentActionOutcomes } from './recent-results.ts';
 
 const { db, client, clear } = await testDatabase();
 beforeEach(clear);

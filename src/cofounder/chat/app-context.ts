@@ -4,14 +4,6 @@ import { normalizeIntentText } from '#common/intent-text.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import { loadOwnerApps } from '#server/owner-apps.ts';
 
-export { cleanChatReply } from './chat-reply.ts';
-export {
-  formatRecentResults,
-  loadRecentActionOutcomes,
-  pickRecentOutcomes,
-  type RecentActionOutcome,
-} from './recent-results.ts';
-
 export type PortfolioApp = {
   appId: string;
   appName: string | null;

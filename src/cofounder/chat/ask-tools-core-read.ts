@@ -3,10 +3,11 @@
 import { tool } from 'ai';
 import { z } from 'zod';
 import { asRecord } from '#common/loose-values.ts';
-import { resolveWebUserIdByEmail, tryGetWebSupabase } from '#server/app-lookup.ts';
 import { supabase } from '#server/database/client.ts';
 import { containing, ofAppOrGlobal } from '#server/database/filter-text.ts';
 import { loadAppsOfUser } from '#server/owner-apps.ts';
+import { tryGetWebSupabase } from '#server/web-database.ts';
+import { resolveWebUserIdByEmail } from '#server/web-user.ts';
 import { isStoreIntegration } from '../actions/store-integrations.ts';
 import { getCompetitors } from '../context/hosted-data/reviews-and-competitors.ts';
 import { lookUpKeywordRank } from '../context/keyword-rank.ts';

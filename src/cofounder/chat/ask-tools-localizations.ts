@@ -11,7 +11,7 @@ import {
 import { importLiveTexts } from '#integrations/growth/localization/live-import.ts';
 import { translateMetadata } from '#integrations/growth/localization/metadata-translation.ts';
 import { publishStoreTexts } from '#integrations/growth/localization/store-texts.ts';
-import { getWebSupabase } from '#server/app-lookup.ts';
+import { getWebSupabase } from '#server/web-database.ts';
 import { rights } from '../context/tool-rights.ts';
 import { askForRecord } from '../knowledge/structured-call.ts';
 import type { AskToolContext } from './ask/types.ts';

@@ -2,6 +2,7 @@
 
 import { tool } from 'ai';
 import { z } from 'zod';
+import type { MetaAdAccount, MetaAdsConnection } from '#common/ad-connections.ts';
 import {
   type AdsPerformanceRow,
   type AdsTotals,
@@ -20,8 +21,6 @@ import {
 import { metaBudgetCurrency } from '#integrations/meta-ads/budgets.ts';
 import {
   getChosenMetaAdAccounts,
-  type MetaAdAccount,
-  type MetaAdsConnection,
   requireMetaAds,
 } from '#integrations/meta-ads/connection-store.ts';
 import {

@@ -1,7 +1,7 @@
 import type { ToolSet } from 'ai';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { testDatabase } from '#server/database/test-database.ts';
-import { mapPreferences } from '../context/preferences.ts';
+import { mapPreferences } from '../context/preference-fields.ts';
 import { listRoutines } from '../context/routines.ts';
 import type { AutonomousMarker } from './ask/types.ts';
 import { buildRoutineTools } from './ask-tools-routines.ts';

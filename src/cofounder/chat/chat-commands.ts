@@ -38,8 +38,6 @@ import {
   wantsLinearIssue,
 } from './chat-intents.ts';
 
-export { isExecuteIntent } from './chat-intents.ts';
-
 /** The commands reach the actions of this app alone. */
 export type ChatRoute = { ownerEmail: string; appId: string };
 

@@ -7,7 +7,7 @@ import { rounded } from '#common/rounded.ts';
 import { isAscAcquisitionSource } from '#integrations/app-store-connect/sales-reports.ts';
 
 type SalesDay = { metric_date: string; downloads: number | null };
-export type AnalyticsDay = {
+type AnalyticsDay = {
   metric_date: string;
   source: string;
   impressions_unique: number | null;

@@ -1,8 +1,8 @@
 /** Which app of a store a tool call means, and whose figures those are. */
 
 import { z } from 'zod';
-import { resolveWebUserIdByEmail } from '#server/app-lookup.ts';
 import { loadAppsOfUser } from '#server/owner-apps.ts';
+import { resolveWebUserIdByEmail } from '#server/web-user.ts';
 import { storeBuildsIn } from '../context/store-builds.ts';
 
 export const anyAppInput = z.string().optional().describe('The current app when left out.');

@@ -1,7 +1,7 @@
 /** The keywords that the owner tracks, as the dashboard lists them. */
 
-import { getWebSupabase } from '#server/app-lookup.ts';
 import { findOwnerApp, loadAppsOfUser } from '#server/owner-apps.ts';
+import { getWebSupabase } from '#server/web-database.ts';
 
 /** Of one app: some owners track thousands, and a model reads no more than it must. */
 const MAX_LISTED = 200;

@@ -12,13 +12,11 @@ import { testDatabase } from '#server/database/test-database.ts';
 import { createCompany } from '../../../demo/company.ts';
 import { startModelProviders } from '../../../demo/model-providers.ts';
 import { startWebSearch } from '../../../demo/web-search.ts';
-import { getDocument, writeDocument } from '../knowledge/documents.ts';
-import { buildProviderClient } from '../models/llm-providers.ts';
-import {
-  buildDocumentReadTools,
-  buildDocumentWriteTools,
-  buildExaSearchTools,
-} from './agent-tools.ts';
+import { writeDocument } from '../knowledge/document-writes.ts';
+import { getDocument } from '../knowledge/documents.ts';
+import { buildProviderClient } from '../models/provider-clients.ts';
+import { buildDocumentReadTools, buildDocumentWriteTools } from './agent-tools.ts';
+import { buildExaSearchTools } from './web-tools.ts';
 
 const { clear } = await testDatabase();
 const web = await startWebSearch(createCompany());

@@ -8,18 +8,10 @@ import { z } from 'zod';
 import { DEPARTMENTS, isProtectedPath } from '#common/cofounder-api/documents.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
-import {
-  deleteDocument,
-  getDocument,
-  listDocuments,
-  normalizeDocumentPath,
-  restoreDocument,
-  searchDocuments,
-  writeDocument,
-} from '../knowledge/documents.ts';
+import { normalizeDocumentPath } from '../knowledge/document-defaults.ts';
+import { deleteDocument, restoreDocument, writeDocument } from '../knowledge/document-writes.ts';
+import { getDocument, listDocuments, searchDocuments } from '../knowledge/documents.ts';
 import { rights } from './tool-rights.ts';
-
-export { buildExaSearchTools } from './web-tools.ts';
 
 type DocumentToolContext = {
   ownerEmail: string;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { CofounderSignal } from '../orchestration/signals.ts';
 import { alertPrefsFrom, isAlertableSignal, isQuietHour } from './alert-policy.ts';
-import { mapPreferences } from './preferences.ts';
+import { mapPreferences } from './preference-fields.ts';
 
 const prefs = (row = {}) => alertPrefsFrom(mapPreferences({ timezone: 'Asia/Tokyo', ...row }));
 

@@ -6,6 +6,7 @@ import {
   formatExcludedTopicsDirective,
   parseBriefTopics,
   stripTopicsFromContext,
+  withoutExcludedFigures,
 } from './brief-topics.ts';
 
 test('only known topics count, once', () => {
@@ -84,4 +85,14 @@ test('the model is told what to leave out and which lines still have it', () => 
   const sentence = describeExcludedTopicLines(lines, ['revenue']);
   expect(sentence).toContain('5 line(s) mention it: "aaa');
   expect(sentence.endsWith(`; "${'d'.repeat(120)}"`)).toBe(true);
+});
+
+test('the figures of a briefing come without money when that is excluded', () => {
+  const health = { downloadsLast7d: 4, revenueLast7d: 9, economics: { cacUsd: 1 } };
+  const report = { headline: 'Up', health, retention: { churnRatePct: 1 } } as never;
+  expect(withoutExcludedFigures(report, [])).toBe(report);
+  expect(withoutExcludedFigures(report, ['revenue'])).toEqual({
+    headline: 'Up',
+    health: { downloadsLast7d: 4 },
+  });
 });

@@ -1,6 +1,7 @@
 /** Topics that an owner keeps out of their briefings: out of what the model reads and what it writes. */
 
 import { BRIEF_TOPICS, type BriefTopic } from '#common/cofounder-preferences.ts';
+import type { DailyReport } from '#common/daily-report-schemas.ts';
 
 const WORD = '[\\p{L}\\p{N}_]';
 
@@ -131,4 +132,14 @@ export function dropExcludedTopics<Report extends BriefedReport>(
     );
   }
   return { report: filtered, dropped };
+}
+
+/** As the owner sees it. What is stored keeps its money: goals and the outcomes of actions rest on it. */
+export function withoutExcludedFigures<Report extends Pick<DailyReport, 'health' | 'retention'>>(
+  report: Report,
+  topics: readonly BriefTopic[],
+): Report {
+  if (!topics.includes('revenue')) return report;
+  const { economics: _, revenueLast7d, revenueLast7dDeltaPct, ...health } = report.health;
+  return { ...report, health, retention: undefined };
 }

@@ -3,7 +3,8 @@
 import { ALWAYS_ON_CHAR_BUDGET } from '#common/cofounder-api/documents.ts';
 import { cutText } from '#common/short-text.ts';
 import { optional } from '#server/optional.ts';
-import { type DocumentMatch, searchDocuments } from '../knowledge/documents.ts';
+import type { DocumentMatch } from '../knowledge/document-rows.ts';
+import { searchDocuments } from '../knowledge/documents.ts';
 
 /** Characters of document text, unless said. */
 const LIMITS = {

@@ -2,10 +2,10 @@ import { beforeEach, expect, test } from 'vitest';
 import { testDatabase } from '#server/database/test-database.ts';
 import { invalidateLlmCatalogCache } from '../models/llm-catalog.ts';
 import { normalizePolicyRules } from './policy-rules.ts';
+import { mapPreferences } from './preference-fields.ts';
 import {
   ensureCofounderPreferences,
   loadCofounderPreferences,
-  mapPreferences,
   sanitizePreferencesForApi,
 } from './preferences.ts';
 

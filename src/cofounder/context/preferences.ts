@@ -5,8 +5,6 @@ import { supabase } from '#server/database/client.ts';
 import { type LlmCatalogSnapshot, loadLlmCatalog } from '../models/llm-catalog.ts';
 import { mapPreferences } from './preference-fields.ts';
 
-export { mapPreferences } from './preference-fields.ts';
-
 /** What every answer of the API carries: whether there is a key, never the key. */
 export function sanitizePreferencesForApi(prefs: CofounderPreferences): ApiPreferences {
   const { llmApiKeyEncrypted, ...shown } = prefs;

@@ -4,8 +4,8 @@ import {
   formatSpecialistAgentWorkerBrief,
   getEnabledSpecialistAgents,
   normalizeSpecialistAgents,
-  SPECIALIST_AGENT_REGISTRY,
 } from './specialist-agents.ts';
+import { SPECIALIST_AGENT_REGISTRY } from './specialist-registry.ts';
 
 test('retired agents live on in their successors', () => {
   expect(['aso', 'pricing', 'toString', 7].map(canonicalizeSpecialistAgentId)).toEqual([

@@ -8,12 +8,6 @@ import {
   type SpecialistAgentDefinition,
 } from './specialist-registry.ts';
 
-export {
-  SPECIALIST_AGENT_DEPARTMENTS,
-  SPECIALIST_AGENT_REGISTRY,
-  type SpecialistAgentDefinition,
-} from './specialist-registry.ts';
-
 export type EnabledSpecialistAgent = SpecialistAgentInstall & {
   definition: SpecialistAgentDefinition;
 };

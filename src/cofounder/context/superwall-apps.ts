@@ -2,7 +2,8 @@
 
 import { listAccessibleApps } from '#integrations/superwall/client.ts';
 import { getSuperwallCredentialsFull } from '#integrations/superwall/credentials.ts';
-import { listingGroupKey, loadOwnerAppListings } from '#server/app-lookup.ts';
+import { loadOwnerAppListings } from '#server/app-lookup.ts';
+import { listingGroupKey } from '#server/product-groups.ts';
 
 /** Those linked to any of its builds; else those that Superwall knows by a build's store or bundle id. */
 export async function attachedSuperwallAppIdsForProduct(

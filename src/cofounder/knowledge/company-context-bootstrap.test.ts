@@ -12,7 +12,7 @@ import { createCompany } from '../../../demo/company.ts';
 import { startModelProviders } from '../../../demo/model-providers.ts';
 import { bootstrapCompanyContextTask } from './company-context-bootstrap.ts';
 import { queueMissedDrafts } from './company-context-queue.ts';
-import { writeDocument } from './documents.ts';
+import { writeDocument } from './document-writes.ts';
 import { loadCompanyContext, upsertCompanyProfile } from './profiles.ts';
 
 const { client, db, clear } = await testDatabase('hosted');

@@ -27,7 +27,12 @@ export type DocumentFields = {
   frontmatter?: LooseRecord | null;
 };
 
-export type DocumentInput = DocumentFields & { path: string; content: string };
+export type DocumentInput = DocumentFields & {
+  path: string;
+  content: string;
+  /** What `content` was made from, where others may have written since. */
+  base?: string;
+};
 
 export type SummaryRow = {
   id: string;

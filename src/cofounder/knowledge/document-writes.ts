@@ -29,13 +29,14 @@ import {
   readRow,
   toDocument,
 } from './document-rows.ts';
+import { mergedText } from './merged-text.ts';
 
 const MAX_ATTEMPTS = 4;
 
 /** Keeps what the document said before as a revision. Null for an invalid path. */
 export async function writeDocument(
   ownerEmail: string,
-  input: DocumentInput,
+  { base, ...input }: DocumentInput,
   { author = 'user' }: { author?: string } = {},
 ): Promise<CofounderDocument | null> {
   const path = normalizeDocumentPath(input.path);
@@ -43,7 +44,10 @@ export async function writeDocument(
   return untilUndisturbed(async () => {
     const stored = await readKeptRow(ownerEmail, path);
     if (!stored) return create(ownerEmail, path, input, author);
-    return change(stored, stored.deleted_at ? { ...DEFAULTS, ...input } : input, author);
+    if (stored.deleted_at) return change(stored, { ...DEFAULTS, ...input }, author);
+    const text = input.content;
+    const content = base === undefined ? text : mergedText({ text, base, stored: stored.content });
+    return change(stored, { ...input, content }, author);
   });
 }
 

@@ -8,18 +8,20 @@ vi.hoisted(() => {
 import type { CofounderDocument } from '#common/cofounder-api/documents.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { startModelProviders } from '../../../demo/model-providers.ts';
+import { normalizeDocumentPath } from './document-defaults.ts';
 import {
   deleteDocument,
+  restoreDocument,
+  seedWorkspaceLibrary,
+  updateDocumentMetadata,
+  writeDocument,
+} from './document-writes.ts';
+import {
   getDocument,
   listDocuments,
   listRevisions,
   loadLibraryContext,
-  normalizeDocumentPath,
-  restoreDocument,
   searchDocuments,
-  seedWorkspaceLibrary,
-  updateDocumentMetadata,
-  writeDocument,
 } from './documents.ts';
 
 const { clear } = await testDatabase();

@@ -21,16 +21,6 @@ import {
   toSummary,
 } from './document-rows.ts';
 
-export { normalizeDocumentPath } from './document-defaults.ts';
-export type { DocumentMatch } from './document-rows.ts';
-export {
-  deleteDocument,
-  restoreDocument,
-  seedWorkspaceLibrary,
-  updateDocumentMetadata,
-  writeDocument,
-} from './document-writes.ts';
-
 /** Private ones too. */
 export async function getDocument(
   ownerEmail: string,

@@ -13,7 +13,6 @@ import {
 } from '#integrations/notion.ts';
 import { supabase } from '#server/database/client.ts';
 import { decryptCredentials } from '#server/integration-credentials.ts';
-import { ingestKnowledge } from './sources/sources.ts';
 
 const MAX_PAGES = 50;
 
@@ -82,5 +81,6 @@ export async function ingestNotionPage({
   if (!page.text) throw new Error('That Notion page has no readable text.');
   const { url, text } = page;
   const given = { title: title || page.title || null, url, text };
+  const { ingestKnowledge } = await import('./sources/sources.ts');
   return ingestKnowledge({ ...owned, ...given, kind: 'note', trust: 'owner' });
 }

@@ -1,7 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { testDatabase } from '#server/database/test-database.ts';
 import { sectionText, withSection } from './document-sections.ts';
-import { getDocument, writeDocument } from './documents.ts';
+import { writeDocument } from './document-writes.ts';
+import { getDocument } from './documents.ts';
 import {
   applyPatch,
   countPendingPatches,

@@ -18,7 +18,8 @@ import { cutText } from '#common/short-text.ts';
 import { supabase } from '#server/database/client.ts';
 import { ofAppOrGlobal } from '#server/database/filter-text.ts';
 import { sectionText, withSection } from './document-sections.ts';
-import { getDocument, writeDocument } from './documents.ts';
+import { writeDocument } from './document-writes.ts';
+import { getDocument } from './documents.ts';
 import {
   getAppProfile,
   getCompanyProfile,

@@ -7,14 +7,11 @@ vi.hoisted(() => {
 
 import { testDatabase } from '#server/database/test-database.ts';
 import { startModelProviders } from '../../../demo/model-providers.ts';
-import { writeDocument } from './documents.ts';
+import { writeDocument } from './document-writes.ts';
 import { listPatches } from './patches.ts';
 import { extractProfileFromDocument } from './profile-extraction.ts';
-import {
-  formatCompanyContextForContext,
-  loadCompanyContext,
-  upsertCompanyProfile,
-} from './profiles.ts';
+import { formatCompanyContextForContext } from './profile-text.ts';
+import { loadCompanyContext, upsertCompanyProfile } from './profiles.ts';
 
 const { clear } = await testDatabase();
 const models = await startModelProviders();

@@ -2,11 +2,10 @@ import { beforeEach, expect, test } from 'vitest';
 import { profileFieldFromText, profileFieldToText } from '#common/company-profile.ts';
 import { DatabaseError } from '#common/database.ts';
 import { testDatabase } from '#server/database/test-database.ts';
+import { estimateContextTokens, formatCompanyContextForContext } from './profile-text.ts';
 import {
   confirmAppProfile,
   confirmCompanyProfile,
-  estimateContextTokens,
-  formatCompanyContextForContext,
   getAppProfile,
   getCompanyProfile,
   isCompanyProfileEmpty,

@@ -16,8 +16,6 @@ import {
 import type { LooseRecord } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 
-export { estimateContextTokens, formatCompanyContextForContext } from './profile-text.ts';
-
 export type CompanyContext = { company: CompanyProfile | null; app: AppProfile | null };
 
 const columnOf = (field: ProfileField) =>

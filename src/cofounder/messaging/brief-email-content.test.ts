@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
-import { briefHeroLabels, buildDataSourceLines, kpisFromReport } from './brief-email-content.ts';
+import { briefHeroLabels } from './brief-dates.ts';
+import { buildDataSourceLines } from './brief-email-content.ts';
+import { kpisFromReport } from './brief-figures.ts';
 
 test.each([
   { report: { retention: { payingSubscribers: 12 } }, kpis: [] },

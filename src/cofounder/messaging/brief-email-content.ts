@@ -10,22 +10,6 @@ import { optional } from '#server/optional.ts';
 import { loadOwnerApps } from '#server/owner-apps.ts';
 import { dateText, shortDate } from './brief-dates.ts';
 
-export { briefHeroLabels, type HeroLabels, shortDate } from './brief-dates.ts';
-export { type BriefKpi, type BriefReport, kpisFromReport } from './brief-figures.ts';
-export {
-  type BriefItem,
-  type BriefSection,
-  classifyBriefSection,
-  formatBriefSectionTitle,
-  isReviewsAnchorBullet,
-  type ParsedBrief,
-  parseCofounderBriefMarkdown,
-  type SectionKind,
-  splitBriefInlineMarkdown,
-  splitBriefItem,
-  stripBriefInlineMarkdown,
-} from './brief-markdown.ts';
-
 export type PendingApproval = {
   title: string;
   description?: string | null;

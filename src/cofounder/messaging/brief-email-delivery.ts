@@ -6,13 +6,13 @@ import { clipText } from '#common/short-text.ts';
 import { createLogger } from '#node/logger.ts';
 import { config } from '#server/config/config.ts';
 import { supabase } from '#server/database/client.ts';
-import { EMAIL_BRAND, renderEmail } from '#server/email/layout.ts';
-import { type EmailMessage, isSent, sendEmail } from '#server/email/sending.ts';
+import { EMAIL_BRAND } from '#server/email/brand.ts';
+import { renderEmail } from '#server/email/layout.ts';
+import { type EmailMessage, isSent } from '#server/email/message.ts';
+import { sendEmail } from '#server/email/sending.ts';
 import { optional } from '#server/optional.ts';
 import { addIntegration } from '../actions/store-integrations.ts';
 import {
-  type BriefReport,
-  kpisFromReport,
   loadReviewsForBriefEmail,
   type PendingApproval,
   PORTFOLIO,
@@ -24,6 +24,7 @@ import {
   DAILY_BRIEFING,
   titleOf,
 } from './brief-email-words.ts';
+import { type BriefReport, kpisFromReport } from './brief-figures.ts';
 import { CofounderBriefEmail } from './classic-brief-email.ts';
 import { renderEditorial } from './editorial-brief-email/render.ts';
 

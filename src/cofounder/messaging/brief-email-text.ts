@@ -2,16 +2,11 @@
 
 import { EMAIL_BRAND } from '#server/email/brand.ts';
 import {
-  type BriefSection,
   changeOf,
   DECIDE_NOTE,
-  formatBriefSectionTitle,
   formatReviewLines,
-  isReviewsAnchorBullet,
   MAX_EMAIL_APPROVALS,
   type PendingApproval,
-  parseCofounderBriefMarkdown,
-  stripBriefInlineMarkdown,
   WHOLE_BRIEFING_NOTE,
 } from './brief-email-content.ts';
 import {
@@ -25,6 +20,13 @@ import {
   supportHint,
   titleOf,
 } from './brief-email-words.ts';
+import {
+  type BriefSection,
+  formatBriefSectionTitle,
+  isReviewsAnchorBullet,
+  parseCofounderBriefMarkdown,
+  stripBriefInlineMarkdown,
+} from './brief-markdown.ts';
 
 export function buildCofounderBriefText(props: BriefEmailProps): string {
   const { pendingApprovals, repliesReachCofounder = false } = props;

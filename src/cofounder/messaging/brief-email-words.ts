@@ -2,7 +2,8 @@
 
 import { clipText } from '#common/short-text.ts';
 import { EMAIL_BRAND } from '#server/email/brand.ts';
-import type { BriefKpi, BriefReview, PendingApproval } from './brief-email-content.ts';
+import type { BriefReview, PendingApproval } from './brief-email-content.ts';
+import type { BriefKpi } from './brief-figures.ts';
 import { parseCofounderBriefMarkdown, stripBriefInlineMarkdown } from './brief-markdown.ts';
 
 export type BriefEmailProps = {

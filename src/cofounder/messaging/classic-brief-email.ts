@@ -15,18 +15,12 @@ import {
   Text,
 } from '#server/email/layout.ts';
 import {
-  type BriefKpi,
   type BriefReview,
-  type BriefSection,
   changeOf,
   DECIDE_NOTE,
-  formatBriefSectionTitle,
   formatStars,
-  isReviewsAnchorBullet,
   MAX_EMAIL_APPROVALS,
   type PendingApproval,
-  parseCofounderBriefMarkdown,
-  splitBriefInlineMarkdown,
   WHOLE_BRIEFING_NOTE,
 } from './brief-email-content.ts';
 import {
@@ -43,6 +37,14 @@ import {
   supportHint,
   titleOf,
 } from './brief-email-words.ts';
+import type { BriefKpi } from './brief-figures.ts';
+import {
+  type BriefSection,
+  formatBriefSectionTitle,
+  isReviewsAnchorBullet,
+  parseCofounderBriefMarkdown,
+  splitBriefInlineMarkdown,
+} from './brief-markdown.ts';
 
 const h = createElement;
 const { text, muted, border, fontFamily } = NEWSLETTER_STYLES;

@@ -180,6 +180,9 @@ type TelegramVerb = (typeof VERBS)[number];
 /** With verb and id it stays within the 64 bytes that a button may carry. */
 const SIG_LENGTH = 16;
 
+/** The id is that of a turn, an action or a suggestion. */
+export type TelegramPress = { verb: TelegramVerb; actionId: string };
+
 type Signed = { verb: TelegramVerb; id: string; chatId: string | number };
 
 /** A button is good for its own chat, verb and id. */
@@ -198,7 +201,7 @@ export function parseTelegramCallbackData(
   bot: TelegramBot,
   data: string,
   chatId: string | number,
-): { verb: TelegramVerb; actionId: string } | null {
+): TelegramPress | null {
   const [mark, name, id = '', signature = '', ...others] = data.split(':');
   const verb = VERBS.find((one) => one === name);
   if (mark !== 'cf' || !verb || others.length > 0) return null;

@@ -1,9 +1,10 @@
 /** What the bot does at a slash command. Every reply is a text for the chat. */
 
+import type { FactKind } from '#common/cofounder-api/memory.ts';
 import { supabase } from '#server/database/client.ts';
 import { EMAIL_BRAND } from '#server/email/brand.ts';
 import { searchEpisodes } from '../memory/facts-and-episodes/episodes.ts';
-import { type FactKind, searchFacts, upsertFact } from '../memory/facts-and-episodes/facts.ts';
+import { searchFacts, upsertFact } from '../memory/facts-and-episodes/facts.ts';
 import { pickCurrentApp } from './telegram-apps.ts';
 import { ownerForChat, pairChat, type TelegramChat, unpairChat } from './telegram-chats.ts';
 import { redeemLinkCode } from './telegram-pairing.ts';

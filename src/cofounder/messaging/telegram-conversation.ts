@@ -7,13 +7,9 @@ import { clipText } from '#common/short-text.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
 import { resolveAppFromQuestion } from '../chat/app-context.ts';
-import {
-  askCofounder,
-  loadAskHistoryUntil,
-  loadRecentAskHistory,
-  recordAskFailure,
-} from '../chat/ask/ask.ts';
-import { storeThread } from '../chat/ask/threads.ts';
+import { askCofounder } from '../chat/ask/ask.ts';
+import { recordAskFailure } from '../chat/ask/failures.ts';
+import { loadAskHistoryUntil, loadRecentAskHistory, storeThread } from '../chat/ask/threads.ts';
 import { maybeHandleChatActionCommand } from '../chat/chat-commands.ts';
 import { appOfConversation, pickCurrentApp } from './telegram-apps.ts';
 import {

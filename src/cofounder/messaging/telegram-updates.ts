@@ -13,6 +13,7 @@ import {
   sendMessage,
   serviceBot,
   type TelegramBot,
+  type TelegramPress,
 } from './telegram-bot.ts';
 import { ownerForChat, type TelegramChat } from './telegram-chats.ts';
 import { answerCommand } from './telegram-commands.ts';
@@ -87,6 +88,9 @@ async function handleMessage(bot: TelegramBot, message: TelegramMessage): Promis
   } else await handleConversation(bot, { chatId: String(chat.id), messageId, text });
 }
 
+/** What was pressed and isn't done yet: many a thumb taps twice. */
+const underWay = new Set<string>();
+
 async function handleCallbackQuery(
   bot: TelegramBot,
   { id, data = '', message }: NonNullable<TelegramUpdate['callback_query']>,
@@ -97,19 +101,37 @@ async function handleCallbackQuery(
     await acknowledge();
     return;
   }
-  const { message_id: messageId, chat } = message;
-  const chatId = String(chat.id);
-  const pressed = parseTelegramCallbackData(bot, data, chatId);
-  const removeButtons = () =>
-    callBot(bot, 'editMessageReplyMarkup', { chat_id: chat.id, message_id: messageId });
-  if (pressed?.verb === 'y') {
-    await Promise.all([acknowledge('On it…'), removeButtons()]);
-    const offerId = pressed.actionId;
-    await handleConversation(bot, { chatId, messageId, text: GO_AHEAD_TEXT, offerId });
-    return;
-  }
+  const pressed = parseTelegramCallbackData(bot, data, String(message.chat.id));
   if (!pressed) {
     await acknowledge('This button is no longer valid.');
+    return;
+  }
+  const { actionId } = pressed;
+  if (underWay.has(actionId)) {
+    await acknowledge('On it…');
+    return;
+  }
+  underWay.add(actionId);
+  try {
+    await handlePress(bot, pressed, message, acknowledge);
+  } finally {
+    underWay.delete(actionId);
+  }
+}
+
+async function handlePress(
+  bot: TelegramBot,
+  { verb, actionId }: TelegramPress,
+  { message_id: messageId, chat }: TelegramMessage,
+  acknowledge: (text: string) => Promise<unknown>,
+): Promise<void> {
+  const chatId = String(chat.id);
+  const removeButtons = () =>
+    callBot(bot, 'editMessageReplyMarkup', { chat_id: chat.id, message_id: messageId });
+  if (verb === 'y') {
+    await Promise.all([acknowledge('On it…'), removeButtons()]);
+    const offer = { chatId, messageId, text: GO_AHEAD_TEXT, offerId: actionId };
+    await handleConversation(bot, offer);
     return;
   }
   const ownerEmail = await ownerForChat(chatId);
@@ -117,10 +139,10 @@ async function handleCallbackQuery(
     await acknowledge("This chat isn't paired anymore.");
     return;
   }
-  const isSuggestion = pressed.verb === 'pa' || pressed.verb === 'pr';
+  const isSuggestion = verb === 'pa' || verb === 'pr';
   const find = isSuggestion ? findSuggestion : findAction;
-  const isAccepted = pressed.verb === 'a' || pressed.verb === 'pa';
-  const asked = await find(ownerEmail, pressed.actionId, isAccepted);
+  const isAccepted = verb === 'a' || verb === 'pa';
+  const asked = await find(ownerEmail, actionId, isAccepted);
   if (!asked) {
     await acknowledge(isSuggestion ? 'Suggestion not found.' : 'Action not found.');
     return;

@@ -137,7 +137,9 @@ test('a card decides its action once, and only in its own chat', async () => {
   telegram.press(sent?.id ?? 0, foreign);
   await vi.waitFor(() => expect(telegram.notices).toEqual(['This button is no longer valid.']));
   telegram.press(sent?.id ?? 0, approve?.callback_data ?? '');
+  telegram.press(sent?.id ?? 0, approve?.callback_data ?? '');
   await heard('✅ Done: Crash <on> start. Id: ENG-7.');
+  expect(answers().filter((text) => text.includes('Blocked'))).toEqual([]);
   expect(sent?.buttons).toEqual([]);
   telegram.press(sent?.id ?? 0, reject?.callback_data ?? '');
   await vi.waitFor(() => expect(telegram.notices.at(-1)).toBe('Already applied.'));

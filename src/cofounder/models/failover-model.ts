@@ -8,15 +8,17 @@ import { wrapLanguageModel } from 'ai';
 import type { LooseRecord } from '#common/loose-values.ts';
 import { createLogger } from '#node/logger.ts';
 import {
-  classifyProviderError,
-  type LlmModel,
-  LlmProviderError,
-  type ProviderAttempt,
-  type ProviderFailure,
   providerOptionsForModel,
   type ResolvedLlm,
   requiresDefaultTemperature,
 } from './llm-providers.ts';
+import type { LlmModel } from './provider-clients.ts';
+import {
+  classifyProviderError,
+  LlmProviderError,
+  type ProviderAttempt,
+  type ProviderFailure,
+} from './provider-failures.ts';
 
 const log = createLogger('cofounder:failover');
 

@@ -10,9 +10,6 @@ import { BUILT_IN_CATALOG, type LlmCatalog, type LlmProfile } from './built-in-c
 import { catalogFromRows } from './catalog-rows.ts';
 import { replaceRetiredModelId } from './model-ids.ts';
 
-export { type LlmCatalogModel, type LlmProfile, MODEL_CATALOG } from './built-in-catalog.ts';
-export { replaceRetiredModelId } from './model-ids.ts';
-
 export type LlmCatalogSnapshot = LlmCatalog & {
   /** Whether the operator's own key pays for a provider. */
   readonly platformAvailable: Readonly<Record<string, boolean>>;

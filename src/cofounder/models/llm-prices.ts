@@ -115,7 +115,7 @@ const CACHED_TOKEN_NAMES = [
 ];
 
 /** The part of a model call's result that may tell of cached tokens; every provider names them anew. */
-export type LlmResultMetadata = {
+type LlmResultMetadata = {
   providerMetadata?: unknown;
   response?: { body?: unknown } | undefined;
   /** The client's own count, where it knows the provider's. */

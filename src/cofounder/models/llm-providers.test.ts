@@ -13,15 +13,17 @@ vi.hoisted(() => {
 
 import {
   buildProviderChain,
-  classifyProviderError,
-  LlmProviderError,
-  type ProviderAttempt,
   resolveApiKey,
   resolveLlm,
   resolveLlmChain,
   resolveLlmForRun,
   resolveProviderModels,
 } from './llm-providers.ts';
+import {
+  classifyProviderError,
+  LlmProviderError,
+  type ProviderAttempt,
+} from './provider-failures.ts';
 
 const chainOf = (...arguments_: Parameters<typeof resolveLlmChain>) =>
   resolveLlmChain(...arguments_).map(({ provider, researchModelId, usingByok }) => [

@@ -21,15 +21,6 @@ import {
 import { buildProviderClient, type LlmModel } from './provider-clients.ts';
 import { LlmProviderError } from './provider-failures.ts';
 
-export { LLM_PROVIDER_LABELS, type LlmProviderId } from '#common/llm-providers.ts';
-export { buildProviderClient, type LlmModel } from './provider-clients.ts';
-export {
-  classifyProviderError,
-  LlmProviderError,
-  type ProviderAttempt,
-  type ProviderFailure,
-} from './provider-failures.ts';
-
 /** What of an owner's preferences decides about models. */
 export type LlmPreferences = {
   llmProvider?: string | null;

@@ -157,7 +157,8 @@ test.each<[string, Partial<TableRow<'cofounder_runs'>>, string | null]>([
   ['failed a moment ago', failed(3), null],
   ['failed this morning', failed(200), '1#1'],
   ['a provider’s failure', failed(60, { catchUpAttempt: 1, failure: { provider } }), '1#2'],
-  ['the last attempt', failed(60, { catchUpAttempt: 3, failure: { provider } }), null],
+  ['a third failure', failed(60, { catchUpAttempt: 3, failure: { provider } }), null],
+  ['a third one long ago', failed(90, { catchUpAttempt: 3, failure: { provider } }), '1#4'],
   ['another failure', failed(60, { catchUpAttempt: 1 }), null],
   ['a wrong key', failed(60, { failure: { provider, isOwnKeyRefused: true } }), null],
 ])('after %s: %o comes %s', async (_, run, next) => {

@@ -7,7 +7,7 @@ import { createLogger } from '#node/logger.ts';
 import { loadCofounderAppDeliveryPrefs } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
 import { cofounderJobs, type JobTriggerOptions } from '#server/jobs.ts';
-import { mapPreferences } from '../context/preferences.ts';
+import { mapPreferences } from '../context/preference-fields.ts';
 import { resolveLlmChain } from '../models/llm-providers.ts';
 import { loadBriefedApps } from './briefed-apps.ts';
 import { computeDailyDeliveryPlan } from './delivery-plan.ts';

@@ -29,13 +29,14 @@ type RunOfToday = {
 /** An app that gets a briefing late, and how often that was tried today. */
 type CatchUp = { appId: string; attempt: number };
 
-export const MAX_CATCH_UP_ATTEMPTS = 3;
+/** With the growing waits between them they reach into the evening. */
+export const MAX_CATCH_UP_ATTEMPTS = 6;
 
 /** No run lasts half as long. */
 export const STALE_RUNNING_MS = 30 * 60_000;
 
-/** A provider in trouble needs a while. */
-const RETRY_AFTER_MS = 10 * 60_000;
+/** A provider in trouble needs a while, and so does an owner without a network: each time twice as long. */
+const FIRST_RETRY_MS = 10 * 60_000;
 
 /** A day that began a moment ago somewhere began less than so long ago everywhere. */
 const LOOK_BACK_MS = 26 * HOUR_MS;
@@ -124,6 +125,7 @@ export async function giveRefusedRunsAnotherTry(ownerEmail: string): Promise<voi
 /** Too fresh to be tried again, or without hope. */
 function isFinal({ completedAt, status, marks }: RunOfToday, now: Date): boolean {
   if (marks.failure?.isOwnKeyRefused) return true;
-  const isFresh = completedAt && now.getTime() - Date.parse(completedAt) < RETRY_AFTER_MS;
+  const waitMs = FIRST_RETRY_MS * 2 ** (marks.catchUpAttempt ?? 0);
+  const isFresh = completedAt && now.getTime() - Date.parse(completedAt) < waitMs;
   return status === 'failed' && Boolean(isFresh);
 }

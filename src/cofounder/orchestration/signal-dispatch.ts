@@ -7,7 +7,7 @@ import { config } from '#server/config/config.ts';
 import { supabase } from '#server/database/client.ts';
 import { cofounderJobs, type JobPayload } from '#server/jobs.ts';
 import { ALERTABLE_KINDS, alertPrefsFrom, isAlertableSignal } from '../context/alert-policy.ts';
-import { mapPreferences } from '../context/preferences.ts';
+import { mapPreferences } from '../context/preference-fields.ts';
 import { BRIEF_TASK } from './passes.ts';
 import { type CofounderSignal, severityAtLeast } from './signals.ts';
 

@@ -41,6 +41,14 @@ test.each<[raw: string, summary: string, detail?: string]>([
     'Your OpenAI API key was rejected (Incorrect API key provided). Update it in Co-founder settings.',
     'OpenAI refused your API key.',
   ],
+  [
+    'Your DeepSeek API key was rejected (Insufficient Balance). Update it in Co-founder settings.',
+    'Your account with DeepSeek has no credit left.',
+  ],
+  [
+    "Your DeepSeek API key is temporarily unavailable (Cannot connect to API). We'll retry shortly.",
+    "The model's provider couldn't be reached.",
+  ],
   ['GitHub: 401, after the rate limit', 'An integration token expired or was revoked.'],
   [
     "Couldn't reach the Co-founder API — the request never completed. Try again in a moment.",

@@ -182,6 +182,12 @@ const PROVIDER_RULES: readonly ProviderRule[] = [
     detail: 'Try again — if it keeps happening, use a shorter analysis depth.',
   },
   {
+    when: /^Your .+ API key is temporarily unavailable/,
+    summary: "The model's provider couldn't be reached.",
+    detail:
+      'A scheduled briefing is tried again by itself. Check your connection if it stays away.',
+  },
+  {
     when: /^failed to fetch$|couldn't reach/i,
     summary: "Couldn't reach the co-founder service.",
     detail: 'Check your connection and try again.',
@@ -189,17 +195,23 @@ const PROVIDER_RULES: readonly ProviderRule[] = [
 ];
 
 /** Of a model's provider; the rules below are about other services. */
-const MODEL_KEY_REFUSED = /^Your (.+) API key was rejected\b/;
+const MODEL_KEY_REFUSED = /^Your (.+) API key was rejected\b(.*)/;
+const UNPAID = /balance|credit|quota|billing/i;
 
 export function parseProviderError(raw: string): FormattedCofounderError | null {
   const technical = raw.trim();
-  const provider = MODEL_KEY_REFUSED.exec(technical)?.[1];
+  const [, provider, reason = ''] = MODEL_KEY_REFUSED.exec(technical) ?? [];
   if (provider) {
-    return {
-      summary: `${provider} refused your API key.`,
-      detail: 'Save another one under Settings → Models, then run the analysis again.',
-      technical,
-    };
+    const [summary, detail] = UNPAID.test(reason)
+      ? [
+          `Your account with ${provider} has no credit left.`,
+          'Top it up, then run the analysis again.',
+        ]
+      : [
+          `${provider} refused your API key.`,
+          'Save another one under Settings → Models, then run the analysis again.',
+        ];
+    return { summary, detail, technical };
   }
   const rule = PROVIDER_RULES.find(({ when }) => when.test(technical));
   return rule ? { summary: rule.summary, detail: rule.detail, technical } : null;

@@ -1,7 +1,12 @@
 import { ErrorBoundary } from '#renderer/ui/error-boundary.tsx';
 import { AppWizardProvider } from './app-wizard/context.tsx';
-import type { AreaLink, CofounderSection } from './navigation.tsx';
-import { type CofounderNav, CofounderNavProvider, HOME_NAV } from './navigation.tsx';
+import {
+  type AreaLink,
+  type CofounderNav,
+  CofounderNavProvider,
+  type CofounderSection,
+  HOME_NAV,
+} from './navigation.tsx';
 import { SECTIONS } from './sections.tsx';
 import { DamagedDatabase } from './settings/damaged-database.tsx';
 import { useCofounderRuntime } from './settings/runtime.ts';

@@ -1,4 +1,4 @@
-import { type ReactNode, useSyncExternalStore } from 'react';
+import { type ReactNode, useLayoutEffect, useRef, useSyncExternalStore } from 'react';
 import { SidebarBetaBadge } from '#renderer/data/beta-and-brands.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { SIDEBAR_ROW } from '#renderer/ui/layout/sidebar-row.ts';
@@ -10,6 +10,12 @@ import { SECTIONS, type SectionEntry } from './sections.tsx';
 export function CofounderShell({ children }: { children: ReactNode }) {
   const { nav } = useCofounderNav();
   const isCollapsed = useIsNarrow();
+  const page = useRef<HTMLDivElement>(null);
+  const shown = [nav.section, nav.runId, nav.reportId, nav.agentId, nav.provider].join(' ');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another page begins at its top
+  useLayoutEffect(() => {
+    page.current?.scrollTo(0, 0);
+  }, [shown]);
   return (
     <div className="flex h-full">
       <nav
@@ -28,7 +34,9 @@ export function CofounderShell({ children }: { children: ReactNode }) {
           />
         ))}
       </nav>
-      <div className="min-w-0 flex-1 overflow-y-auto">{children}</div>
+      <div ref={page} className="min-w-0 flex-1 overflow-y-auto">
+        {children}
+      </div>
     </div>
   );
 }

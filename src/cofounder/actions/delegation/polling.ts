@@ -6,9 +6,9 @@ import { OPEN_RUN_STATES } from '#common/delegation-runs.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
 import { supabase } from '#server/database/client.ts';
+import { decryptCredentials } from '#server/integration-credentials.ts';
 import { optional } from '#server/optional.ts';
 import { atMostEvery } from '#server/owner-throttle.ts';
-import { decryptCredentials } from '../executor-interface.ts';
 
 const LIMIT = 20;
 const MAX_OUTPUT_CHARS = 8000;

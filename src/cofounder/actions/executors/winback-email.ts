@@ -3,7 +3,8 @@
  * itself.
  */
 
-import { isSent, sendEmail } from '#server/email/sending.ts';
+import { isSent } from '#server/email/message.ts';
+import { sendEmail } from '#server/email/sending.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import type { ActionProvider } from '../executor-interface.ts';
 import { refusal } from './unanswered.ts';

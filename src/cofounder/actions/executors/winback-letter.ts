@@ -3,8 +3,8 @@
 import { Markdown } from '@react-email/components';
 import { Fragment, createElement as h } from 'react';
 import type { ActionOf } from '#common/action-schemas.ts';
+import { EMAIL_BRAND } from '#server/email/brand.ts';
 import {
-  EMAIL_BRAND,
   EmailLayout,
   NEWSLETTER_STYLES,
   NewsletterButton,
@@ -13,7 +13,7 @@ import {
   renderEmail,
   Section,
 } from '#server/email/layout.ts';
-import type { EmailMessage } from '#server/email/sending.ts';
+import type { EmailMessage } from '#server/email/message.ts';
 
 type Winback = ActionOf<'lifecycle_campaign'>;
 

@@ -1,6 +1,6 @@
 import type { LooseRecord } from '#common/loose-values.ts';
 import { mintGithubInstallationToken } from '#integrations/github.ts';
-import { MemoryCache } from '#server/cache.ts';
+import { MemoryCache } from '#server/memory-cache.ts';
 import { personalTokenOf } from './execution.ts';
 
 /** They are good for an hour. */

@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { isoDay } from '#common/days.ts';
 import { pMap } from '#common/p-map.ts';
-import { parseStorePlatform, storeDevice } from '#common/store-platform.ts';
+import { parseStorePlatform, platformLabel, storeDevice } from '#common/store-platform.ts';
 import { DAY_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import type { JobPayload } from '#server/jobs.ts';
@@ -59,7 +59,7 @@ export async function trackOneCompetitor(
   const storeId = watched.competitor_store_app_id ?? String(watched.competitor_app_id);
   const listing = await scrapeCompetitorListing(storeId, storefront, platform);
   if (!listing) {
-    const store = platform === 'google' ? 'Google Play' : 'App Store';
+    const store = platformLabel(platform);
     const error = `Failed to fetch competitor listing from ${store}`;
     await saveState(watched.id, storefront, { last_error: error });
     return failed(error);

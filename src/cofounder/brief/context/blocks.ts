@@ -1,7 +1,7 @@
 /** Blocks of the text that the model reads before it writes a briefing. */
 
 import type { SpecialistAgentReport } from '#common/daily-report-schemas.ts';
-import type { StorePlatform } from '#common/store-platform.ts';
+import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import type { AiVisibilitySnapshot } from '../../context/hosted-data/ai-visibility.ts';
 import type { StoreReview } from '../../context/hosted-data/reviews-and-competitors.ts';
 import type { AscMetricsSummary, GooglePlayMetrics } from './collected-records.ts';
@@ -18,9 +18,6 @@ type StoreView = {
   recentReviews: readonly StoreReview[] | null;
 };
 
-const storeLabel = ({ platform }: StoreView) =>
-  platform === 'google' ? 'Google Play' : 'App Store';
-
 const trackedRevenue = ({ platform, metrics }: StoreView): number | null => {
   const isTracked = platform === 'google' ? metrics?.revenueTracked : true;
   return metrics && isTracked ? metrics.revenue7d : null;
@@ -31,7 +28,7 @@ export function formatProductView(own: StoreView, sibling: SiblingSnapshot): str
   const rows = [own, sibling].map((store) => {
     const { storeAppId, metrics, recentReviews } = store;
     const cells = [
-      `${storeLabel(store)} (${storeAppId})`,
+      `${platformLabel(store.platform)} (${storeAppId})`,
       metrics?.downloads7d ?? 'no data',
       revenueCell(store),
       recentReviews?.length ?? 'not read',
@@ -43,7 +40,7 @@ export function formatProductView(own: StoreView, sibling: SiblingSnapshot): str
     '| Store | Downloads 7d | Revenue 7d | New reviews |',
     '|---|---|---|---|',
     ...rows,
-    `Lead store this period: ${storeLabel(isLeading(sibling, own) ? sibling : own)}.`,
+    `Lead store this period: ${platformLabel((isLeading(sibling, own) ? sibling : own).platform)}.`,
     PRODUCT_RULES,
   ].join('\n');
 }

@@ -2,7 +2,7 @@
 
 import { keepSentences } from './kept-sentences.ts';
 
-export type UnsupportedAmount = {
+type UnsupportedAmount = {
   /** As the briefing writes it, without blanks. */
   text: string;
   value: number;

@@ -2,6 +2,7 @@
 
 import type { Forecast } from '#common/daily-report-schemas.ts';
 import { isoDaysAgo } from '#common/days.ts';
+import { moneyText } from '#common/figures.ts';
 import { supabase } from '#server/database/client.ts';
 import { type DailyPoint, holtWintersForecast } from './daily-series-models.ts';
 import { INSTALL_COLUMNS, reportedInstalls } from './google-play-metrics.ts';
@@ -107,8 +108,8 @@ export function forecastOf({ metricPath, label, isMoney, values }: MetricSeries)
   const [baseline, end] = [values.at(-1)?.value ?? 0, projection?.points.at(-1)];
   if (!projection?.isConfident || !end) return null;
   const change = baseline === 0 ? null : ((end.value - baseline) / baseline) * 100;
-  const perDay = (value: number) => `${isMoney ? money(value) : number(value)}/day`;
-  const range = `${isMoney ? money(end.lo80) : number(end.lo80)}–${perDay(end.hi80)}`;
+  const perDay = (value: number) => `${isMoney ? moneyText(value) : number(value)}/day`;
+  const range = `${isMoney ? moneyText(end.lo80) : number(end.lo80)}–${perDay(end.hi80)}`;
   const course =
     change === null
       ? 'stays roughly flat (~'
@@ -125,7 +126,6 @@ export function forecastOf({ metricPath, label, isMoney, values }: MetricSeries)
 }
 
 const number = (value: number) => value.toLocaleString('en-US', { maximumFractionDigits: 0 });
-const money = (value: number) => `$${value.toFixed(2)}`;
 
 /** Of a change in per cent; null is one from nothing. */
 function describeDirection(change: number | null): string {

@@ -3,6 +3,7 @@
  * The briefing's model reads it, and what the model writes is held against it.
  */
 
+import { platformLabel } from '#common/store-platform.ts';
 import type {
   AscMetricsSummary,
   MonetizationCatalog,
@@ -146,7 +147,7 @@ function siblingFacts(
   const play = sibling?.platform === 'google' ? sibling : null;
   return {
     siblingRevenueMissing: play !== null && isAppStoreOnly && !play.metrics?.revenueTracked,
-    siblingPlatformLabel: sibling ? (play ? 'Google Play' : 'App Store') : null,
+    siblingPlatformLabel: sibling ? platformLabel(sibling.platform) : null,
     playSubscriptionRevenue30d: play?.metrics?.playSubscriptionRevenue30d ?? null,
   } as const;
 }

@@ -6,8 +6,9 @@ import { cutText } from '#common/short-text.ts';
 import { HOUR_MS } from '#common/times.ts';
 import { lookUpKeywordRank } from '../../context/keyword-rank.ts';
 import { rights, toolsFor } from '../../context/tool-rights.ts';
+import { checkAgentFact } from '../../memory/facts-and-episodes/agent-notes.ts';
 import { searchEpisodes } from '../../memory/facts-and-episodes/episodes.ts';
-import { checkAgentFact, searchFacts, upsertFact } from '../../memory/facts-and-episodes/facts.ts';
+import { searchFacts, upsertFact } from '../../memory/facts-and-episodes/facts.ts';
 import {
   appendEvidence,
   closeHypothesis,

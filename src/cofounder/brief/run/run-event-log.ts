@@ -34,7 +34,7 @@ type AiCall = {
   parentId?: string | null | undefined;
 };
 
-export type ToolCallEvent = {
+type ToolCallEvent = {
   name: string;
   input: unknown;
   output: unknown;

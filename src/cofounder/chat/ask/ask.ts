@@ -5,7 +5,8 @@ import { cutText } from '#common/short-text.ts';
 import { optional } from '#server/optional.ts';
 import { ensureStoreIntegrations } from '../../actions/store-integrations.ts';
 import { buildAskTheme } from '../../context/library-context.ts';
-import { loadCofounderPreferences, mapPreferences } from '../../context/preferences.ts';
+import { mapPreferences } from '../../context/preference-fields.ts';
+import { loadCofounderPreferences } from '../../context/preferences.ts';
 import { storeBuildsOf } from '../../context/store-builds.ts';
 import { resolveLlmChain } from '../../models/llm-providers.ts';
 import { loadOpenProposals, queuedActionIds } from '../ask-tools-proposals.ts';
@@ -16,16 +17,6 @@ import { detectReplyStyleFeedback, STYLE_SAVED_NOTE, saveReplyStyle } from './re
 import { storeThread } from './threads.ts';
 import { buildTurnPrompt } from './turn-prompt.ts';
 import type { AskMessage, AskParams } from './types.ts';
-
-export { askHistoryChannels } from '../../context/system-prompt/autonomous-messages.ts';
-export { recordAskFailure } from './failures.ts';
-export { loadAskHistoryUntil, loadRecentAskHistory, selectThreads } from './threads.ts';
-export type {
-  AskParams,
-  AskSourceChannel,
-  AskToolContext,
-  AutonomousMarker,
-} from './types.ts';
 
 /** Model steps, the answer among them. */
 const MAX_TOOL_STEPS = 5;

@@ -11,14 +11,11 @@ import {
   loadRecentAutonomousMessages,
 } from '../../context/system-prompt/autonomous-messages.ts';
 import { loadLibraryContext } from '../../knowledge/documents.ts';
-import { formatCompanyContextForContext, loadCompanyContext } from '../../knowledge/profiles.ts';
+import { formatCompanyContextForContext } from '../../knowledge/profile-text.ts';
+import { loadCompanyContext } from '../../knowledge/profiles.ts';
 import { getActiveFactsForContext } from '../../memory/facts-and-episodes/facts.ts';
-import {
-  formatAppsContextForAsk,
-  formatRecentResults,
-  listUserAppsForOwner,
-  loadRecentActionOutcomes,
-} from '../app-context.ts';
+import { formatAppsContextForAsk, listUserAppsForOwner } from '../app-context.ts';
+import { formatRecentResults, loadRecentActionOutcomes } from '../recent-results.ts';
 import {
   formatReplyStyle,
   loadReplyStyle,

@@ -10,7 +10,7 @@ import { selectAskTools } from './select-tools.ts';
 import { withShortSchemas } from './short-schemas.ts';
 import { withFailures } from './tool-failures.ts';
 import { buildAskToolGroups } from './tool-groups.ts';
-import { tellsTopics } from './topics.ts';
+import { isForeign } from './topics.ts';
 
 const log = createLogger('cofounder-ask');
 
@@ -33,7 +33,7 @@ export function buildAskTools(
   const { tools, trimmed } = selectAskTools(groups, {
     enabledIntegrations: ctx.prefs.enabledIntegrations,
     question,
-    routingText: tellsTopics(text) ? text : null,
+    routingText: routingText === null || isForeign(text) ? null : text,
   });
   if (trimmed.length > 0) {
     log.info('no room for all tools, trimmed', { trimmed, ownerEmail: ctx.ownerEmail });

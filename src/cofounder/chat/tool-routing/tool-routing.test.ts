@@ -1,7 +1,7 @@
 import { asSchema, tool } from 'ai';
 import { expect, test } from 'vitest';
 import { z } from 'zod';
-import { mapPreferences } from '../../context/preferences.ts';
+import { mapPreferences } from '../../context/preference-fields.ts';
 import type { AskToolContext } from '../ask/types.ts';
 import { buildAskTools } from './ask-tools.ts';
 import { type AskToolGroup, selectAskTools } from './select-tools.ts';

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import * as topics from './topics.ts';
 
-const { anyOf, tellsTopics, ...named } = topics;
+const { anyOf, isForeign, ...named } = topics;
 
 test.each([
   ['What did we spend on installs last week?', ['ADS_TOPIC']],
@@ -31,12 +31,14 @@ test('a group can have words of its own beside a topic', () => {
 });
 
 test.each([
-  ['How did the ads do?', true],
-  ['Reklamlar geçen hafta nasıldı?', true],
-  ['MRR', true],
-  ['Wie viel haben wir für Werbung ausgegeben?', false],
-  ['¿Cuánto gastamos en anuncios?', false],
-  ['先月の広告費は？', false],
-])('whether the words of "%s" tell its topics: %s', (message, expected) => {
-  expect(tellsTopics(normalizeIntentText(message))).toBe(expected);
+  ['How did the ads do?', false],
+  ['Track “harbour tides”', false],
+  ['Reklamlar geçen hafta nasıldı? 👍', false],
+  ['Wie viel haben wir für Werbung ausgegeben?', true],
+  ['¿Cuánto gastamos en anuncios?', true],
+  ['Quels mots-clés montent ?', true],
+  ['Quantas pessoas cancelaram?', true],
+  ['先月の広告費は？', true],
+])('whether "%s" is in a language without topics: %s', (message, expected) => {
+  expect(isForeign(normalizeIntentText(message))).toBe(expected);
 });

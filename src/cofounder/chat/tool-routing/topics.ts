@@ -5,16 +5,17 @@
 
 const wordsLike = (...words: string[]) => new RegExp(`\\b(?:${words.join('|')})\\b`, 'i');
 
-/** Words that hardly a sentence of these two languages lacks, and that others don't have. */
-const COMMON_WORDS = wordsLike(
-  'the|is|are|hows?|whats?|which|who|why|where|when|my|our|we|you|your|and|of|for|with|did|does|have',
-  'it|this|that|these|those|by|at|us|from|please|show|give|tell|can|should|last|any|yes|all',
-  'bir|ve|kac|nasil|icin|bu|neden|hangi|kadar|nedir|olan|ile|benim|bana|bizim|hafta\\w*|gecen|her',
+/** Words that hardly a question lacks in German, Spanish, French and Portuguese. */
+const FOREIGN_WORDS = wordsLike(
+  'der|das|und|ist|sind|wie|wir|ich|mein\\w*|unser\\w*|haben|fur|welche\\w*|warum|zeige?|viele?',
+  'el|los|las|que|cuant\\w*|como|nuestr\\w*|por|para|del|cual\\w*|tenemos|muestra\\w*',
+  'le|les|des|combien|nous|notre|quel\\w*|pour|pourquoi|avec|montre\\w*',
+  'quant\\w*|nossos?|nossas?|meus?|minhas?|qual|quais|nao|uma|mostr[ae]',
 );
 
-/** In any other language no topic is found, whatever the message is about. */
-export const tellsTopics = (text: string): boolean =>
-  COMMON_WORDS.test(text) || /^[a-z\d]+(?: [a-z\d]+)?$/.test(text);
+/** No topic is found in such a message, whatever it is about. */
+export const isForeign = (text: string): boolean =>
+  FOREIGN_WORDS.test(text) || /[^\p{Script=Latin}\p{N} ]/u.test(text);
 
 /** Matches what any of them matches; a plain word matches anywhere, also within a longer one. */
 export const anyOf = (...topics: (RegExp | string)[]) =>

@@ -1,14 +1,10 @@
 import { expect, test } from 'vitest';
-import { mapPreferences } from '../preferences.ts';
-import type { PromptFact } from './memory-context.ts';
-import {
-  BASE_INSTRUCTIONS,
-  buildAskSystemPrompt,
-  buildEnabledIntegrationsNote,
-  buildMemoryContext,
-  buildSystemPrompt,
-  type StaleAction,
-} from './system-prompt.ts';
+import { mapPreferences } from '../preference-fields.ts';
+import { buildAskSystemPrompt } from './ask-prompt.ts';
+import { BASE_INSTRUCTIONS } from './base-instructions.ts';
+import { buildEnabledIntegrationsNote } from './integrations-note.ts';
+import { buildMemoryContext, type PromptFact } from './memory-context.ts';
+import { buildSystemPrompt, type StaleAction } from './system-prompt.ts';
 
 const fact = (key: string, value: string, more: Partial<PromptFact> = {}): PromptFact => ({
   key,

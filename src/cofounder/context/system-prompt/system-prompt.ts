@@ -15,18 +15,6 @@ import {
   personaSections,
 } from './presets.ts';
 
-export { buildAskSystemPrompt } from './ask-prompt.ts';
-export {
-  askHistoryChannels,
-  autonomousMarker,
-  formatRecentAutonomousMessages,
-  loadRecentAutonomousMessages,
-} from './autonomous-messages.ts';
-export { BASE_INSTRUCTIONS } from './base-instructions.ts';
-export { buildEnabledIntegrationsNote } from './integrations-note.ts';
-export { buildMemoryContext, type PromptFact } from './memory-context.ts';
-export type { Cadence } from './presets.ts';
-
 export type StaleAction = {
   priority: string;
   /** How many days it has waited. */

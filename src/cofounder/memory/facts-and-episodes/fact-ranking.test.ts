@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import type { MemoryFact } from '#common/cofounder-api/memory.ts';
 import { rankFactsForContext, scoreFactForContext } from './fact-ranking.ts';
-import type { MemoryFact } from './facts.ts';
 
 const now = Date.parse('2026-07-01T00:00:00Z');
 const daysFromNow = (days: number) => new Date(now + days * 86_400_000).toISOString();

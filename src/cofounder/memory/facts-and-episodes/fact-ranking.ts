@@ -1,7 +1,7 @@
 /** Which remembered facts a prompt gets when there are more than it can hold. */
 
+import type { MemoryFact } from '#common/cofounder-api/memory.ts';
 import { DAY_MS } from '#common/times.ts';
-import type { MemoryFact } from './facts.ts';
 
 /** Places within the limit that only what the owner said can take. */
 const OWNER_FACT_RESERVED_SLOTS = 5;

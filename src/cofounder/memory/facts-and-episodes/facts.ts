@@ -15,9 +15,6 @@ import { embedMemoryText, factEmbedInput, toVectorLiteral } from './embeddings.t
 import { rankFactsForContext } from './fact-ranking.ts';
 import { searchByMeaning } from './search-by-meaning.ts';
 
-export type { FactKind, FactStatus, MemoryFact } from '#common/cofounder-api/memory.ts';
-export { checkAgentFact } from './agent-notes.ts';
-
 export type FactInput = {
   ownerEmail: string;
   appId?: string | null;

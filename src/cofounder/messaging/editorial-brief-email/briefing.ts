@@ -1,10 +1,11 @@
 /** One app's briefing: headline, key figures, its sections drawn by their kind, and the latest reviews. */
 
 import { Fragment, createElement as h, type ReactNode } from 'react';
+import { type BriefReview, starCount } from '../brief-email-content.ts';
+import { isHiddenBriefSection } from '../brief-email-words.ts';
+import type { BriefKpi } from '../brief-figures.ts';
 import {
   type BriefItem,
-  type BriefKpi,
-  type BriefReview,
   type BriefSection,
   classifyBriefSection,
   formatBriefSectionTitle,
@@ -12,9 +13,7 @@ import {
   parseCofounderBriefMarkdown,
   type SectionKind,
   splitBriefItem,
-  starCount,
-} from '../brief-email-content.ts';
-import { isHiddenBriefSection } from '../brief-email-words.ts';
+} from '../brief-markdown.ts';
 import {
   BlendWrap,
   Block,

@@ -4,8 +4,8 @@ import { createElement } from 'react';
 import { EMAIL_BRAND } from '#server/email/brand.ts';
 import { renderEmail } from '#server/email/layout.ts';
 import { optional } from '#server/optional.ts';
+import { briefHeroLabels } from '../brief-dates.ts';
 import {
-  briefHeroLabels,
   type DataSourceLine,
   loadAppIconUrls,
   loadDataSourceLines,

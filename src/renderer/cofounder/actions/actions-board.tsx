@@ -141,7 +141,7 @@ const NoActions = () => (
     title="Nothing to decide"
     description="What your co-founder wants to change waits here for your approval. Ask it what to do next."
     action={
-      <Button asChild>
+      <Button asChild size="sm">
         <CofounderLink href={cofounderPath({ section: 'chat' })}>Open the chat</CofounderLink>
       </Button>
     }

@@ -3,9 +3,10 @@
 import { ChevronRight, X } from 'lucide-react';
 import { Dialog } from 'radix-ui';
 import { type ReactNode, useState } from 'react';
+import { platformLabel } from '#common/store-platform.ts';
 import { StoreAppFinder, type StorePlace } from '#renderer/data/store-app-finder.tsx';
 import { type StoreHit, StoreHitRow } from '#renderer/data/store-hits.tsx';
-import { platformLabel } from '#renderer/data/user-apps.ts';
+
 import { Button } from '#renderer/ui/controls.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Badge, FeedbackBanner, Progress, Spinner } from '#renderer/ui/states.tsx';

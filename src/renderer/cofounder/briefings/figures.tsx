@@ -25,15 +25,20 @@ export function HealthStrip({ health }: Pick<DailyReport, 'health'>) {
       value: shown(health.downloadsLast7d, whole),
       change: health.downloadsLast7dDeltaPct,
     },
-    {
-      label: 'Store revenue, 7 days',
-      value: isKnown(health.revenueLast7d) ? (
-        <ShortFigure value={health.revenueLast7d} format={formatUsd} />
-      ) : (
-        '—'
-      ),
-      change: health.revenueLast7dDeltaPct,
-    },
+    // Missing where the owner wants no money in briefings.
+    ...(health.revenueLast7d === undefined
+      ? []
+      : [
+          {
+            label: 'Store revenue, 7 days',
+            value: isKnown(health.revenueLast7d) ? (
+              <ShortFigure value={health.revenueLast7d} format={formatUsd} />
+            ) : (
+              '—'
+            ),
+            change: health.revenueLast7dDeltaPct,
+          },
+        ]),
     {
       label: 'ASO score',
       value: shown(health.asoScore, String),

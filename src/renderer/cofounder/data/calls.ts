@@ -1,7 +1,8 @@
 /** The co-founder's API. Whether it answers from here or from the cloud, pages don't notice. */
 
 import type { Route } from '#common/cofounder-api/route.ts';
-import { OrvantaApiError, sendCofounder } from '#renderer/data/hosted-api/calls.ts';
+import { sendCofounder } from '#renderer/data/hosted-api/calls.ts';
+import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
 
 /** A refusal in the API's own words; screens tell refusals apart by `code`. */
 export class CofounderApiError extends Error {

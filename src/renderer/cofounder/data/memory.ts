@@ -4,8 +4,8 @@ import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
 import { useCofounderChange, useCofounderQuery, useShownChange } from './requests.ts';
 
-/** The most that one answer holds. */
-const MOST = 1000;
+/** The most that one answer holds: the newest. */
+export const MOST_MEMORIES = 1000;
 
 /** All but an old list while another app's loads: a graph that empties would have to begin anew. */
 const KEPT = { placeholderData: keepPreviousData, staleTime: 30_000 };
@@ -17,7 +17,7 @@ export const useMemoryFacts = (filter: AppFilter) =>
   useCofounderQuery(
     cofounderKeys.memoryFacts,
     memoryRoutes.listMemoryFacts,
-    { ...filter, limit: MOST, includeSuperseded: true },
+    { ...filter, limit: MOST_MEMORIES, includeSuperseded: true },
     KEPT,
   );
 
@@ -25,7 +25,7 @@ export const useMemoryEpisodes = (filter: AppFilter) =>
   useCofounderQuery(
     cofounderKeys.memoryEpisodes,
     memoryRoutes.listMemoryEpisodes,
-    { ...filter, limit: MOST },
+    { ...filter, limit: MOST_MEMORIES },
     KEPT,
   );
 

@@ -4,6 +4,7 @@ import { type RcaReportEntry, WHY_TASK, whyRoutes } from '#common/cofounder-api/
 import type { CofounderJobNotice } from '#common/cofounder-messages.ts';
 import { HOUR_MS, timeDaysAgo } from '#common/times.ts';
 import { desktop } from '#renderer/data/bridge.ts';
+import { wait } from '#renderer/ui/wait.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
 import { useCofounderQuery } from './requests.ts';
@@ -78,7 +79,7 @@ async function analyse(
     });
     let polledAt = Date.now();
     for (;;) {
-      await new Promise((resolve) => setTimeout(resolve, NOTICE_MS));
+      await wait(NOTICE_MS);
       const notice = notices.get(triggerRunId);
       onQueued(notice?.status === 'queued');
       if (notice?.status === 'failed') throw new Error(notice.error ?? 'The analysis failed.');

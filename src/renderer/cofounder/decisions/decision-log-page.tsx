@@ -53,7 +53,7 @@ export function DecisionsPage() {
     refreshing: log.isFetching,
   });
   return (
-    <DashboardPageContent maxWidth="5xl" className="grid content-start gap-6">
+    <DashboardPageContent maxWidth="5xl" className="gap-6">
       <p className="text-muted">
         Every action the agent proposed — what you decided, and (when measurable) what happened
         next.{' '}

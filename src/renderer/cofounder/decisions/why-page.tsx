@@ -56,7 +56,7 @@ export function WhyPage() {
   const reports = useRcaReports(appId);
   const analysis = useAnalysis((id) => id && setOpenReportId(id));
   return (
-    <DashboardPageContent maxWidth="5xl" className="grid content-start gap-6">
+    <DashboardPageContent maxWidth="5xl" className="gap-6">
       <p className="text-muted">
         Root-cause analysis. Ask "why did this metric move?" — the agent digs through releases,
         reviews, keywords, and competitor moves, then ranks candidate causes with evidence.

@@ -3,8 +3,7 @@
 import { Check, ExternalLink } from 'lucide-react';
 import { type FormEvent, type ReactNode, useState } from 'react';
 import type { IntegrationRow } from '#common/cofounder-api/integrations.ts';
-import type { Integration, IntegrationField } from '#common/integrations.ts';
-import { getProvider } from '#common/integrations.ts';
+import { getProvider, type Integration, type IntegrationField } from '#common/integrations.ts';
 import { providerLabel } from '#common/providers.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';

@@ -73,7 +73,7 @@ function TabContent({ app }: { app: UserApp }) {
           advice="Once the app's store is synced, your co-founder writes one every morning."
         >
           {(briefings) => (
-            <Table>
+            <Table containerClassName="rounded-panel border border-border">
               <TableHeader>
                 <TableRow>
                   <TableHead>Briefing</TableHead>
@@ -107,9 +107,11 @@ function BriefingTableRows({ briefing }: { briefing: BriefingSummary }) {
   const { id, headline, created_at: createdAt } = briefing;
   const href = cofounderPath({ section: 'report-detail', reportId: id });
   const report = useReport(id).data?.report;
+  const highlights = report?.highlights.slice(0, HIGHLIGHTS) ?? [];
+  const withoutRule = (place: number) => (place < highlights.length ? 'border-b-0' : undefined);
   return (
     <>
-      <TableRow>
+      <TableRow className={withoutRule(0)}>
         <TableCell className="whitespace-normal">
           <CofounderLink href={href} className="line-clamp-3 font-medium hover:underline">
             {headline || 'Untitled briefing'}
@@ -120,9 +122,9 @@ function BriefingTableRows({ briefing }: { briefing: BriefingSummary }) {
           {formatRelativeTime(createdAt)}
         </TableCell>
       </TableRow>
-      {report?.highlights.slice(0, HIGHLIGHTS).map(({ title, detail, impact }) => (
-        <TableRow key={`${title}${detail}`}>
-          <TableCell colSpan={3} className="whitespace-normal">
+      {highlights.map(({ title, detail, impact }, index) => (
+        <TableRow key={`${title}${detail}`} className={withoutRule(index + 1)}>
+          <TableCell colSpan={3} className="max-w-0">
             <CofounderLink href={href} className="flex items-center gap-2 text-muted">
               <span
                 role="img"
@@ -130,7 +132,10 @@ function BriefingTableRows({ briefing }: { briefing: BriefingSummary }) {
                 title={`${impact} impact`}
                 className={cx('size-1.5 shrink-0 rounded-full', DOT[impact])}
               />
-              <span className="line-clamp-2">{title}</span>
+              <span className="shrink-0">{title}</span>
+              <span title={detail} className="min-w-0 truncate text-foreground">
+                {detail}
+              </span>
             </CofounderLink>
           </TableCell>
         </TableRow>

@@ -1,7 +1,8 @@
 /** Where the area opens: what the co-founder does, what it wrote, and what waits for the owner. */
 
+import type { BriefingSummary } from '#common/cofounder-api/runs.ts';
 import { useSession } from '#renderer/data/session.ts';
-import { useProductApps } from '#renderer/data/user-apps.ts';
+import { appTitle, type UserApp, useProductApps } from '#renderer/data/user-apps.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
@@ -71,7 +72,7 @@ export function CofounderOverviewPage() {
       </DashboardSection>
       <GoalsProgressPanel appById={known} />
       <CommitmentsPanel />
-      <BusinessPanels reportId={reports.data?.reports[0]?.id ?? null} />
+      <BusinessPanels briefing={reports.data?.reports[0]} apps={known} />
     </DashboardPageContent>
   );
 }
@@ -83,20 +84,31 @@ function NextBriefing() {
 }
 
 /** Of the newest briefing; nothing while its figures tell nothing. */
-function BusinessPanels({ reportId }: { reportId: string | null }) {
-  const report = useReport(reportId).data?.report;
+function BusinessPanels({
+  briefing,
+  apps,
+}: {
+  briefing: BriefingSummary | undefined;
+  apps: ReadonlyMap<string, UserApp>;
+}) {
+  const report = useReport(briefing?.id ?? null).data?.report;
+  const app = apps.get(briefing?.app_id ?? '');
+  const name = app && appTitle(app);
   const economics = economicsTiles(report?.health.economics);
   const retention = retentionTiles(report?.retention);
   const severity = report?.retention?.churnCrisisSeverity;
   return (
     <>
       {economics.length > 0 && (
-        <DashboardSection title="Unit economics">
+        <DashboardSection title="Unit economics" description={name}>
           <FigureStrip tiles={economics} />
         </DashboardSection>
       )}
       {retention.length > 0 && (
-        <DashboardSection title={severity ? `Retention · churn spike (${severity})` : 'Retention'}>
+        <DashboardSection
+          title={severity ? `Retention · churn spike (${severity})` : 'Retention'}
+          description={name}
+        >
           <FigureStrip tiles={retention} />
         </DashboardSection>
       )}

@@ -20,6 +20,8 @@ type AppChoiceProps = {
   /** What "no single app" is called in the list, and once it is chosen. */
   none: readonly [option: string, chosen: string];
   id?: string;
+  /** `sm` in headers and bars. */
+  size?: 'default' | 'sm';
   className?: string;
 };
 
@@ -30,7 +32,8 @@ export function AppChoice({
   onChange,
   none: [option, chosen],
   id,
-  className = 'w-44',
+  size = 'default',
+  className = size === 'sm' ? 'max-w-60' : 'w-44',
 }: AppChoiceProps) {
   const app = apps.find(({ app_id }) => String(app_id) === value);
   return (
@@ -38,7 +41,7 @@ export function AppChoice({
       value={value ?? NONE}
       onValueChange={(picked) => onChange(picked === NONE ? null : picked)}
     >
-      <SelectTrigger id={id} aria-label={id ? undefined : 'App'} className={className}>
+      <SelectTrigger id={id} size={size} aria-label={id ? undefined : 'App'} className={className}>
         <SelectValue>{app ? <PickedApp app={app} /> : chosen}</SelectValue>
       </SelectTrigger>
       <SelectContent>

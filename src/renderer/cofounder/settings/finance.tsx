@@ -92,7 +92,9 @@ function CashCard({ cashOnHand, currency: storedCurrency }: CashCardProps) {
         update.mutate({ cashOnHand: cash, currency: currency.trim() || FIRST_CURRENCY })
       }
     >
-      <NumberField label="Amount" placeholder="e.g. 42000" text={amount} onChange={setAmount} />
+      <div className="min-w-0 flex-1">
+        <NumberField label="Amount" placeholder="e.g. 42000" text={amount} onChange={setAmount} />
+      </div>
       <div className="w-24">
         <Field label="Currency">
           {(described) => (

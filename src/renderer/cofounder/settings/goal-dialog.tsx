@@ -28,7 +28,7 @@ export const METRIC_LABELS: Readonly<Record<GoalMetric, string>> = {
 const METRICS = GOAL_METRICS.map((value) => ({ value, label: METRIC_LABELS[value] }));
 
 const METRIC_HINTS: Readonly<Record<GoalMetric, string>> = {
-  downloads: 'All downloads since the launch.',
+  downloads: 'All downloads from the first synced day on.',
   mrr: 'Monthly recurring revenue.',
   revenue: 'Of seven days.',
   ltv_cac: 'What a customer brings, for each dollar that winning one costs.',
@@ -108,6 +108,12 @@ export function GoalDialog({ apps, existing, onClose }: GoalDialogProps) {
               </>
             )}
             <NumberField label="Target" text={target} onChange={setTarget} />
+            <NumberField
+              label="Starting point"
+              hint="0 when left empty."
+              text={baseline}
+              onChange={setBaseline}
+            />
             <Field label="Deadline">
               {(described) => (
                 <Input
@@ -118,12 +124,6 @@ export function GoalDialog({ apps, existing, onClose }: GoalDialogProps) {
                 />
               )}
             </Field>
-            <NumberField
-              label="Starting point"
-              hint="0 when left empty."
-              text={baseline}
-              onChange={setBaseline}
-            />
             {existing && (
               <NumberField
                 label="Where it stands now"
@@ -132,18 +132,20 @@ export function GoalDialog({ apps, existing, onClose }: GoalDialogProps) {
                 onChange={setCurrent}
               />
             )}
+            <div className={existing ? 'col-span-2' : undefined}>
+              <Field label="Name (optional)">
+                {(described) => (
+                  <Input
+                    {...described}
+                    maxLength={120}
+                    placeholder="e.g. 10,000 MRR by end of Q3"
+                    value={label}
+                    onChange={(event) => setLabel(event.target.value)}
+                  />
+                )}
+              </Field>
+            </div>
           </div>
-          <Field label="Name (optional)">
-            {(described) => (
-              <Input
-                {...described}
-                maxLength={120}
-                placeholder="e.g. 10,000 MRR by end of Q3"
-                value={label}
-                onChange={(event) => setLabel(event.target.value)}
-              />
-            )}
-          </Field>
           {error && <FeedbackBanner>{error.message}</FeedbackBanner>}
           <DialogFooter>
             <Button type="button" variant="outline" disabled={isSaving} onClick={onClose}>

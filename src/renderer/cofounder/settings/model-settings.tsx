@@ -63,6 +63,12 @@ function LlmSettingsForm({ stored, catalog }: { stored: LlmSettings; catalog: Ll
     ...NO_KEY_CHANGE,
   });
   const change = (part: Partial<Draft>) => setDraft((now) => ({ ...now, ...part }));
+  const isDirty =
+    draft.llmProvider !== llmProvider ||
+    draft.researchModel !== researchModel ||
+    draft.synthesisModel !== synthesisModel ||
+    draft.apiKey.trim() !== '' ||
+    draft.clearApiKey;
   const update = useUpdateLlmSettings();
   const [isSaved, showSaved] = useSavedMark();
 
@@ -126,7 +132,11 @@ function LlmSettingsForm({ stored, catalog }: { stored: LlmSettings; catalog: Ll
         onChange={change}
       />
       <div className="flex items-center gap-3">
-        <Button type="submit" disabled={update.isPending}>
+        <Button
+          type="submit"
+          variant={isDirty ? 'default' : 'soft'}
+          disabled={!isDirty || update.isPending}
+        >
           {update.isPending && <Spinner />}
           Save
         </Button>

@@ -7,7 +7,7 @@ import { testDatabase } from '#server/database/test-database.ts';
 import type { ActionProvider } from '../../../actions/executor-interface.ts';
 import { PROVIDER_MAP } from '../../../actions/providers.ts';
 import { evaluateActionPolicies } from '../../../context/policy-rules.ts';
-import { mapPreferences } from '../../../context/preferences.ts';
+import { mapPreferences } from '../../../context/preference-fields.ts';
 import { withActionsThisRun, withoutAwaitingApprovalLines } from '../delivery/actions-this-run.ts';
 import { RunLogger } from '../run-event-log.ts';
 import { runActor } from './actor.ts';

@@ -2,7 +2,7 @@
 
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
-import { decryptCredentials } from '../../../actions/executor-interface.ts';
+import { decryptCredentials } from '#server/integration-credentials.ts';
 
 export type OwnerIntegration = {
   provider: string;

@@ -8,6 +8,7 @@ import { resolveAppListing } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
 import type { JobPayload } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
+import { withoutExcludedFigures } from '../../../context/brief-topics.ts';
 import { ensureCofounderPreferences } from '../../../context/preferences.ts';
 import { listUnsurfacedPatches } from '../../../knowledge/patches.ts';
 import { loadIntegrations } from '../actor/integrations.ts';
@@ -34,7 +35,8 @@ export async function finishDelivery(payload: JobPayload): Promise<void> {
     .order('seq', { ascending: false });
   // One that was under way may have arrived, and twice is worse than in the application alone.
   const tried = events.map(({ metadata }) => fieldsOf(metadata).channel);
-  const { agentMode, enabledIntegrations } = await ensureCofounderPreferences(ownerEmail);
+  const { agentMode, enabledIntegrations, briefingExcludeTopics } =
+    await ensureCofounderPreferences(ownerEmail);
   const integrations = await loadIntegrations(ownerEmail, enabledIntegrations);
   const { appName } = await resolveAppListing(ownerEmail, appId);
   const briefing = {
@@ -43,7 +45,7 @@ export async function finishDelivery(payload: JobPayload): Promise<void> {
     appName: appName ?? `App ${appId}`,
     runId,
     reportId,
-    report,
+    report: withoutExcludedFigures(report, briefingExcludeTopics),
     agentMode,
     actions: await listWaitingActions(reportId),
     suggestions: await optional('suggestions', [], listUnsurfacedPatches(ownerEmail, appId)),

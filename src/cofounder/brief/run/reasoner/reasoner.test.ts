@@ -17,8 +17,9 @@ import { buildMonetizationFacts } from '../../context/monetization-facts.ts';
 import { buildTools } from '../../context/research-tools.ts';
 import { RunLogger } from '../run-event-log.ts';
 import { formatPartialResearch, isDraftReport } from './partial-research.ts';
-import { type ReasonInput, reason } from './reasoner.ts';
+import { reason } from './reasoner.ts';
 import { formatOwnerRulesForCritic, revisionCollapse } from './review.ts';
+import type { ReasonInput } from './thinking.ts';
 
 const { client, clear } = await testDatabase();
 const models = await startModelProviders();

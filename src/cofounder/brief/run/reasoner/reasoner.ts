@@ -2,15 +2,14 @@
 
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { stripTopicsFromContext } from '../../../context/brief-topics.ts';
-import type { ProviderAttempt, ResolvedLlm } from '../../../models/llm-providers.ts';
+import type { ResolvedLlm } from '../../../models/llm-providers.ts';
+import type { ProviderAttempt } from '../../../models/provider-failures.ts';
 import { createRunFailover, formatTodayForPrompt } from '../model-failover.ts';
 import { finishReport } from './finish.ts';
 import { type Research, research } from './research.ts';
 import { review } from './review.ts';
 import { synthesise } from './synthesis.ts';
 import type { ReasonInput, Thinking } from './thinking.ts';
-
-export type { ReasonInput } from './thinking.ts';
 
 export type ReasonResult = {
   report: DailyReport;

@@ -5,7 +5,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { cutText } from '#common/short-text.ts';
 import { createLogger } from '#node/logger.ts';
 import { getDailyReportSchema } from '../../../actions/daily-report.ts';
-import { LlmProviderError } from '../../../models/llm-providers.ts';
+import { LlmProviderError } from '../../../models/provider-failures.ts';
 import { type AnswerIssues, summarizeNoObjectIssues } from '../../../models/unusable-answer.ts';
 import { type Thinking, writeObject } from './thinking.ts';
 

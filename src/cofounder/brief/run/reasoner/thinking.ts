@@ -2,6 +2,7 @@
 
 import { extractJsonMiddleware, generateText, Output, type ToolSet, wrapLanguageModel } from 'ai';
 import type { z } from 'zod';
+import type { MemoryFact } from '#common/cofounder-api/memory.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import type {
   Forecast,
@@ -9,8 +10,7 @@ import type {
   SpecialistAgentReport,
   UnitEconomics,
 } from '#common/daily-report-schemas.ts';
-import type { Cadence } from '../../../context/system-prompt/system-prompt.ts';
-import type { MemoryFact } from '../../../memory/facts-and-episodes/facts.ts';
+import type { Cadence } from '../../../context/system-prompt/presets.ts';
 import type { FailedRun } from '../../../models/billing-alert.ts';
 import type { Failover } from '../../../models/failover-model.ts';
 import { costOfSteps } from '../../../models/llm-prices.ts';

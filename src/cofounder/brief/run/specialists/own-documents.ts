@@ -2,7 +2,7 @@
 
 import type { SpecialistAgentId } from '#common/cofounder-preferences.ts';
 import { cutText } from '#common/short-text.ts';
-import { SPECIALIST_AGENT_DEPARTMENTS } from '../../../context/specialist-agents.ts';
+import { SPECIALIST_AGENT_DEPARTMENTS } from '../../../context/specialist-registry.ts';
 import { getDocument, listDocuments } from '../../../knowledge/documents.ts';
 
 const DOCUMENTS = 3;

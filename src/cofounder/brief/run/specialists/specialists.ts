@@ -11,6 +11,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
+import { platformLabel } from '#common/store-platform.ts';
 import type { LocalizationMissionPlan } from '#integrations/growth/localization/mission-planner.ts';
 import { createLogger } from '#node/logger.ts';
 import { optional } from '#server/optional.ts';
@@ -22,7 +23,7 @@ import {
   getEnabledSpecialistAgents,
 } from '../../../context/specialist-agents.ts';
 import { buildMemoryContext } from '../../../context/system-prompt/memory-context.ts';
-import { formatCompanyContextForContext } from '../../../knowledge/profiles.ts';
+import { formatCompanyContextForContext } from '../../../knowledge/profile-text.ts';
 import type { ResolvedLlm } from '../../../models/llm-providers.ts';
 import { summarizeNoObjectIssues } from '../../../models/unusable-answer.ts';
 import { createRunFailover } from '../model-failover.ts';
@@ -186,7 +187,7 @@ async function promptFor(
     buildMemoryContext(memory.facts).trim(),
     documents,
     `## The app
-${app.appName} (app_id ${app.appId}), ${app.platform === 'google' ? 'Google Play' : 'App Store'}, storefront ${app.country.toUpperCase()}
+${app.appName} (app_id ${app.appId}), ${platformLabel(app.platform)}, storefront ${app.country.toUpperCase()}
 The last briefing was on ${isoDay(since)}; today is ${isoDaysAgo(0)}.`,
     data,
     plan && (await describeMissionToPropose(plan, run)),

@@ -7,6 +7,7 @@ import type {
   SpecialistAgentReport,
   UnitEconomics,
 } from '#common/daily-report-schemas.ts';
+import { platformLabel } from '#common/store-platform.ts';
 import { DAY_MS } from '#common/times.ts';
 import { formatAdNetworkSummaries } from '#integrations/ad-network-summaries.ts';
 import { formatAppleAdsSummary } from '#integrations/apple-ads/summary.ts';
@@ -38,7 +39,7 @@ import {
   retrieveLibrary,
 } from '../../../context/library-context.ts';
 import { loadLibraryContext } from '../../../knowledge/documents.ts';
-import { formatCompanyContextForContext } from '../../../knowledge/profiles.ts';
+import { formatCompanyContextForContext } from '../../../knowledge/profile-text.ts';
 import { listOpenCommitmentsForContext } from '../../../ledger/commitments.ts';
 import { formatGoalsForContext } from '../../../ledger/goal-pace.ts';
 import { listGoals } from '../../../ledger/goals.ts';
@@ -211,7 +212,7 @@ export async function writeContext(known: Known): Promise<string> {
 }
 
 function describeApp({ app }: Known): string {
-  const store = app.platform === 'google' ? 'Google Play' : 'App Store';
+  const store = platformLabel(app.platform);
   return `# ${app.appName} (app_id ${app.appId})\n${store}, storefront ${app.country.toUpperCase()}`;
 }
 

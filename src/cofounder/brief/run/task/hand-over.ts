@@ -4,6 +4,7 @@ import { getActionTitle } from '#common/action-types.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { writeDelegationSection } from '../../../actions/delegation/briefing-section.ts';
+import { withoutExcludedFigures } from '../../../context/brief-topics.ts';
 import { listUnsurfacedPatches } from '../../../knowledge/patches.ts';
 import { recordGoalProgress } from '../../../ledger/goal-progress.ts';
 import { pushActionsAwaitingApproval, pushBriefingReady } from '../../../messaging/mobile-push.ts';
@@ -48,10 +49,16 @@ export async function handOver(
     supabase.from('cofounder_reports').update({ report: changed }).eq('id', reportId);
   const handled = reportWith([]);
   await store(handled);
+  await optional(
+    'the progress of goals',
+    undefined,
+    recordGoalProgress({ ownerEmail, appId, report }),
+  );
 
+  const { briefingExcludeTopics: topics } = prefs;
   const briefing = {
     ...context,
-    report: handled,
+    report: withoutExcludedFigures(handled, topics),
     agentMode: prefs.agentMode,
     actions: acted?.pending ?? [],
     suggestions: await optional('suggestions', [], listUnsurfacedPatches(ownerEmail, appId)),
@@ -60,7 +67,8 @@ export async function handOver(
     (provider === 'telegram' && suppressTelegramPerApp) ||
     (provider === 'email' && suppressEmailPerApp);
   const channels = integrations.filter(({ provider }) => !isTold(provider));
-  await optional('the public diary', null, publishToDiary(context));
+  const told = { ...context, report: withoutExcludedFigures(report, topics) };
+  await optional('the public diary', null, publishToDiary(told));
   const { delivered, failures } = await deliverBriefing(briefing, channels, logger);
   if (failures.length > 0) await store(reportWith(failures));
   // With both left out, the owner gets all apps in one digest.
@@ -69,10 +77,5 @@ export async function handOver(
   }
   const waiting = briefing.actions.map(({ id, action }) => ({ id, title: getActionTitle(action) }));
   await pushActionsAwaitingApproval({ ...context, actions: waiting });
-  await optional(
-    'the progress of goals',
-    undefined,
-    recordGoalProgress({ ownerEmail, appId, report }),
-  );
   return { ...acted?.result, delivered };
 }

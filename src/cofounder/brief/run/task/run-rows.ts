@@ -3,7 +3,7 @@
 import type { RowChanges } from '#common/database.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { supabase } from '#server/database/client.ts';
-import { LlmProviderError } from '../../../models/llm-providers.ts';
+import { LlmProviderError } from '../../../models/provider-failures.ts';
 import type { RunMarks } from '../../../orchestration/runs-of-today.ts';
 import type { RunForApp } from './payload.ts';
 

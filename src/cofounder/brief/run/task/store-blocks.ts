@@ -5,7 +5,7 @@ import { grouped } from '#common/figures.ts';
 import type { KeywordMover, KeywordMovers } from '#common/keyword-movers.ts';
 import { type MissingDays, missingDaysInWords } from '#common/missing-days.ts';
 import { clipText } from '#common/short-text.ts';
-import type { StorePlatform } from '#common/store-platform.ts';
+import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { ASC_METADATA_LIMITS } from '#common/store-text-limits.ts';
 import type { LiveTexts } from '#integrations/app-store-connect/listing/live-texts.ts';
 import type { AscAnalyticsSummary } from '../../../context/hosted-data/asc-figures.ts';
@@ -30,8 +30,6 @@ const MAX_REVIEWS = 12;
 const MAX_COMPETITORS = 10;
 const MAX_REVIEW_CHARS = 240;
 
-const STORE_NAMES = { apple: 'App Store', google: 'Google Play' } as const;
-
 const money = (value: number) => `$${value.toLocaleString('en-US', CENTS)}`;
 const CENTS = { minimumFractionDigits: 2, maximumFractionDigits: 2 } as const;
 const change = (percent: number) => `${percent >= 0 ? '+' : ''}${percent}% vs prior 15d`;
@@ -46,8 +44,8 @@ export function formatStoreFigures(
 ): string {
   if (!metrics) return '';
   const lines = [
-    `${STORE_NAMES[platform]} downloads 7d: ${grouped(metrics.downloads7d)} | 30d: ${grouped(metrics.downloads30d)} (${change(metrics.deltaDownloadsPct)})`,
-    `${STORE_NAMES[platform]} ${revenueOf(metrics)}`,
+    `${platformLabel(platform)} downloads 7d: ${grouped(metrics.downloads7d)} | 30d: ${grouped(metrics.downloads30d)} (${change(metrics.deltaDownloadsPct)})`,
+    `${platformLabel(platform)} ${revenueOf(metrics)}`,
     ...('installsThrough' in metrics ? [describePlayInstalls(metrics)] : []),
     ...(analytics ? [visitsLine(platform, analytics)] : []),
     ...(missingDays.length > 0
@@ -55,7 +53,7 @@ export function formatStoreFigures(
       : []),
   ];
   return section(
-    `${STORE_NAMES[platform]} figures (AUTHORITATIVE, through ${metrics.freshThrough})`,
+    `${platformLabel(platform)} figures (AUTHORITATIVE, through ${metrics.freshThrough})`,
     lines.map((line) => `- ${line}`),
     staleDataGapReason(metrics.freshThrough, new Date(), syncTrouble) ?? '',
   );
@@ -68,7 +66,8 @@ export const staleFiguresOf = ({
   own: StoreFigures;
   syncTrouble?: string | undefined;
 }): StaleFigures | null =>
-  metrics && staleFiguresNote(STORE_NAMES[platform], metrics.freshThrough, new Date(), syncTrouble);
+  metrics &&
+  staleFiguresNote(platformLabel(platform), metrics.freshThrough, new Date(), syncTrouble);
 
 function revenueOf(metrics: NonNullable<StoreFigures['metrics']>): string {
   if ('revenueTracked' in metrics && !metrics.revenueTracked) {

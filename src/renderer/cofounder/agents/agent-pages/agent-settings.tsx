@@ -69,7 +69,10 @@ export function AgentSettings({
     >
       <div className="grid gap-5 p-4">
         <div className="grid gap-2">
-          <Field label="Instructions" hint="They go with every question you ask it here, and into its report for each briefing.">
+          <Field
+            label="Instructions"
+            hint="They go with every question you ask it here, and into its report for each briefing."
+          >
             {(described) => (
               <Textarea
                 {...described}

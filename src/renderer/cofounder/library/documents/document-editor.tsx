@@ -29,7 +29,7 @@ export function DocumentEditor({ path, apps }: DocumentEditorProps) {
   const [draft, setDraft] = useState(() => findDraft(path));
   const document = query.data?.document;
   if (!draft && document) {
-    setDraft(createDraft(document.content, (content) => write({ path, content })));
+    setDraft(createDraft(document.content, (content, base) => write({ path, content, base })));
   }
   useEffect(() => (draft ? keepDraft(path, draft) : undefined), [path, draft]);
   if (loadError) {
@@ -83,8 +83,8 @@ function DraftEditor({ draft, document, apps }: DraftEditorProps) {
           <MarkdownEditorLoader value={text} onChange={draft.change} chrome="flush" />
         </Suspense>
       </div>
-      <footer className="flex h-9 shrink-0 items-center gap-4 border-t border-border px-4 text-label whitespace-nowrap text-muted tabular-nums">
-        <div className="flex min-w-0 flex-1 items-center gap-4 overflow-x-auto">
+      <footer className="flex min-h-9 shrink-0 items-center gap-4 border-t border-border px-4 py-2 text-label whitespace-nowrap text-muted tabular-nums">
+        <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-4 gap-y-1">
           <span>
             {text.length.toLocaleString()} chars · ~{estimateTokens(text.length).toLocaleString()}{' '}
             tokens · revision {document.revision}

@@ -12,7 +12,7 @@ export type SaveState = 'idle' | 'dirty' | 'saving' | 'saved' | 'error';
 
 type DraftState = {
   text: string;
-  /** What the library holds. */
+  /** What the library holds, but for what others have written since. */
   stored: string;
   save: SaveState;
   error: string | null;
@@ -29,7 +29,11 @@ export type Draft = Pick<StoreApi<DraftState>, 'getState' | 'getInitialState' | 
 
 const AUTOSAVE_DELAY_MS = 800;
 
-export function createDraft(stored: string, write: (text: string) => Promise<unknown>): Draft {
+export function createDraft(
+  stored: string,
+  /** `base` is what the library got, or gave, before. */
+  write: (text: string, base: string) => Promise<unknown>,
+): Draft {
   const store = createStore<DraftState>(() => ({
     text: stored,
     stored,
@@ -47,10 +51,10 @@ export function createDraft(stored: string, write: (text: string) => Promise<unk
   /** One save after the other, so that an earlier text never lands last. */
   async function saveAll() {
     while (!isStored()) {
-      const { text } = store.getState();
+      const { text, stored: base } = store.getState();
       store.setState({ save: 'saving' });
       try {
-        await write(text);
+        await write(text, base);
       } catch (error) {
         store.setState({ save: 'error', error: getErrorMessage(error) ?? 'Save failed' });
         return;

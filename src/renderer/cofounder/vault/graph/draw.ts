@@ -75,9 +75,16 @@ function drawRectNode(
   context.strokeRect(x - width / 2, y - height / 2, width, height);
 }
 
-/** As long as it may be on the canvas. */
-function shortLabel(label: string, max: number): string {
-  return label.length > max ? `${label.slice(0, max - 1)}…` : label;
+const LINE_CHARS = { anchor: 36, other: 24 };
+
+/** In two lines at most. Keys join their words by underscores. */
+function labelLines(label: string, max: number): string[] {
+  if (label.length <= max) return [label];
+  const start = label.slice(0, max + 1);
+  const end = Math.max(start.lastIndexOf(' '), start.lastIndexOf('_', max - 1) + 1);
+  const first = label.slice(0, end > 0 ? end : max);
+  const second = label.slice(first.length).trimStart();
+  return [first, second.length > max ? `${second.slice(0, max - 1)}…` : second];
 }
 
 type Box = { left: number; right: number; top: number; bottom: number };
@@ -109,21 +116,26 @@ export function drawLabels(
 function labelOf(context: Context, node: VaultNode, { scale, selected }: Look) {
   const { x = 0, y = 0, kind, val, color } = node;
   const anchor = isAnchor(node);
-  const size = (anchor ? 10 : 8) / scale;
-  const text = shortLabel(node.label, anchor ? 36 : 22);
+  const size = (anchor ? 12 : 11) / scale;
+  const lineHeight = size * 1.3;
+  const lines = labelLines(node.label, anchor ? LINE_CHARS.anchor : LINE_CHARS.other);
   const half = kind === 'app' ? appNodeRadius(val) : rectNodeSize(val).height / 2;
   const top = y + half + (anchor ? 5 : 3) / scale;
-  context.font = `${anchor || selected ? 600 : 500} ${size}px ui-monospace, SFMono-Regular, Menlo, monospace`;
-  const side = context.measureText(text).width / 2 + 3 / scale;
+  context.font = `${anchor || selected ? 600 : 500} ${size}px 'Inter Variable', sans-serif`;
+  const width = Math.max(...lines.map((line) => context.measureText(line).width));
+  const side = width / 2 + 3 / scale;
   const edge = 1.5 / scale;
-  const box = { left: x - side, right: x + side, top: top - edge, bottom: top + size + edge };
+  const bottom = top + lineHeight * lines.length + edge;
+  const box = { left: x - side, right: x + side, top: top - edge, bottom };
   const draw = () => {
     context.fillStyle = 'rgba(0,0,0,0.62)';
     context.fillRect(box.left, box.top, box.right - box.left, box.bottom - box.top);
     context.textAlign = 'center';
     context.textBaseline = 'top';
     context.fillStyle = selected ? SELECTED : kind === 'app' ? '#e2e8f0' : color;
-    context.fillText(text, x, top);
+    for (const [place, line] of lines.entries()) {
+      context.fillText(line, x, top + place * lineHeight);
+    }
   };
   return { box, draw };
 }

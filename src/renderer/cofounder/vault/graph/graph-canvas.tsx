@@ -2,16 +2,17 @@ import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react
 import ForceGraph, { type ForceGraphMethods } from 'react-force-graph-2d';
 import type { VaultGraph, VaultLink, VaultNode } from './build-graph.ts';
 import { drawLabels, drawNode, paintPressArea } from './draw.ts';
-import { repulsion } from './repulsion.ts';
+import { gravity, repulsion } from './forces.ts';
 
 const FIRST_SIZE = { width: 800, height: 560 };
 const FIT = { durationMs: 400, margin: 56 };
 const FORCES = {
   causalDistance: 120,
-  distance: 160,
+  distance: 110,
   linkStrength: 0.28,
   /** Apps have no link with each other: without an end to it the charge drives them far apart. */
   charge: { strength: 320, reach: 400 },
+  gravity: 0.05,
 };
 
 const isCausal = ({ kind }: Partial<VaultLink>) => kind === 'causal';
@@ -42,6 +43,7 @@ export function GraphCanvas({ data, selectedId, onNodeClick }: GraphCanvasProps)
     link?.distance?.((one: VaultLink) => (isCausal(one) ? FORCES.causalDistance : FORCES.distance));
     link?.strength?.(FORCES.linkStrength);
     view.current?.d3Force('charge', repulsion(FORCES.charge));
+    view.current?.d3Force('gravity', gravity(FORCES.gravity));
   }, [data]);
   return (
     <div ref={frame} className="absolute inset-0 overflow-hidden">
@@ -74,8 +76,8 @@ export function GraphCanvas({ data, selectedId, onNodeClick }: GraphCanvasProps)
         onRenderFramePost={(context, scale) => drawLabels(context, data.nodes, scale, selectedId)}
         nodePointerAreaPaint={(node, colour, context) => paintPressArea(context, node, colour)}
         onNodeClick={onNodeClick}
-        linkColor={(link) => (isCausal(link) ? 'rgba(167,139,250,0.5)' : 'rgba(100,116,139,0.22)')}
-        linkWidth={(link) => (isCausal(link) ? 1.1 : 0.5)}
+        linkColor={(link) => (isCausal(link) ? 'rgba(167,139,250,0.5)' : 'rgba(100,116,139,0.6)')}
+        linkWidth={(link) => (isCausal(link) ? 1.1 : 0.8)}
         linkDirectionalParticles={(link) => (isCausal(link) ? 2 : 0)}
         linkDirectionalParticleWidth={1.4}
         linkDirectionalParticleSpeed={0.006}

@@ -9,6 +9,7 @@ import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { EmptyState, ErrorState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import {
+  MOST_MEMORIES,
   useMemoryEpisodes,
   useMemoryFacts,
   useMemoryLinks,
@@ -91,7 +92,7 @@ export function VaultPage() {
           value={appId}
           onChange={setAppId}
           none={['All apps', 'All apps']}
-          className="w-40"
+          size="sm"
         />
       </PageBar>
       {failure && <FeedbackBanner className="m-4">Nothing was learned: {failure}</FeedbackBanner>}
@@ -99,7 +100,10 @@ export function VaultPage() {
         {memory.graph ? (
           <>
             <VaultGraphView graph={memory.graph} />
-            <SupersededSwitch checked={hasSuperseded} onChange={setSuperseded} />
+            <div className="absolute bottom-4 left-6 flex items-center gap-4 text-label text-muted">
+              <SupersededSwitch checked={hasSuperseded} onChange={setSuperseded} />
+              {memory.isCut && <span>{`The newest ${MOST_MEMORIES.toLocaleString()} only`}</span>}
+            </div>
           </>
         ) : memory.error ? (
           <ErrorState
@@ -151,6 +155,7 @@ function useMemory(apps: readonly UserApp[], appId: string | null, hasSuperseded
   return {
     graph,
     isEmpty: graph === null,
+    isCut: [facts, episodes].some((listed) => listed?.length === MOST_MEMORIES),
     error: errors.find(Boolean),
     isLoading: queries.some(({ isFetching }) => isFetching),
     reload: () => {
@@ -201,7 +206,7 @@ function VaultGraphView({ graph }: { graph: VaultGraph }) {
 type SupersededSwitchProps = { checked: boolean; onChange: (isOn: boolean) => void };
 
 const SupersededSwitch = ({ checked, onChange }: SupersededSwitchProps) => (
-  <Label className="absolute bottom-4 left-6 text-muted">
+  <Label className="text-muted">
     <Switch size="sm" checked={checked} onCheckedChange={onChange} />
     Superseded facts too
   </Label>
@@ -224,10 +229,10 @@ function VaultEmptyState({ hasFilter, onAddFact, onImport }: VaultEmptyStateProp
       description="The agent fills this automatically as it runs (it records an episode every time it proposes an action and a fact whenever it observes something stable). You can also seed it manually now to make the very first run smarter."
       action={
         <>
-          <Button type="button" variant="outline" onClick={onAddFact}>
+          <Button type="button" size="sm" onClick={onAddFact}>
             Add your first fact
           </Button>
-          <Button type="button" variant="outline" onClick={onImport}>
+          <Button type="button" variant="outline" size="sm" onClick={onImport}>
             Import a JSON pack
           </Button>
         </>

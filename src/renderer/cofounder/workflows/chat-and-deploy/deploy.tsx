@@ -5,7 +5,6 @@ import { type ReactNode, useState } from 'react';
 import { type WorkflowStatus, workflowRoutes } from '#common/cofounder-api/workflows.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { Button, Input, Switch } from '#renderer/ui/controls.tsx';
-import { cx } from '#renderer/ui/cx.ts';
 import { Field } from '#renderer/ui/field.tsx';
 import {
   Dialog,
@@ -130,16 +129,12 @@ function DeployDialog({ onDone }: { onDone: () => void }) {
         </Field>
         <Choices
           label="Schedule"
-          className="grid gap-1"
-          itemClass="w-full justify-start"
           options={CRON_PRESETS}
           chosen={deploy.scheduleCrons}
           onChange={(scheduleCrons) => setDeploy({ scheduleCrons })}
         />
         <Choices
           label="Run on signals"
-          className="flex flex-wrap gap-1.5"
-          itemClass="rounded-full"
           options={WORKFLOW_SIGNAL_OPTIONS}
           chosen={deploy.triggerSignalKinds}
           onChange={(triggerSignalKinds) => setDeploy({ triggerSignalKinds })}
@@ -178,19 +173,17 @@ function DeployDialog({ onDone }: { onDone: () => void }) {
 
 type ChoicesProps = {
   label: string;
-  className: string;
-  itemClass: string;
   options: readonly { label: string; value: string }[];
   chosen: readonly string[];
   onChange: (chosen: string[]) => void;
 };
 
 /** Any number of them, in the order in which they were switched on. */
-function Choices({ label, className, itemClass, options, chosen, onChange }: ChoicesProps) {
+function Choices({ label, options, chosen, onChange }: ChoicesProps) {
   return (
     <fieldset>
       <legend className="ui-label mb-1.5">{label}</legend>
-      <div className={className}>
+      <div className="flex flex-wrap gap-1.5">
         {options.map(({ label: name, value }) => {
           const isOn = chosen.includes(value);
           return (
@@ -200,7 +193,7 @@ function Choices({ label, className, itemClass, options, chosen, onChange }: Cho
               variant={isOn ? 'soft' : 'outline'}
               size="xs"
               aria-pressed={isOn}
-              className={cx(itemClass, !isOn && 'text-muted')}
+              className={isOn ? undefined : 'text-muted'}
               onClick={() =>
                 onChange(isOn ? chosen.filter((one) => one !== value) : [...chosen, value])
               }

@@ -134,7 +134,7 @@ function InputForm({ input, onChange }: InputFormProps) {
               onChange({ ...input, type: (type || 'string') as StartInput['type'] })
             }
           >
-            <SelectTrigger {...described}>
+            <SelectTrigger {...described} className="w-full">
               <SelectValue />
             </SelectTrigger>
             <SelectContent>

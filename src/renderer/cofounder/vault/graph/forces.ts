@@ -1,13 +1,14 @@
-/**
- * Pushes all nodes apart. The graph view's own force estimates that with a tree which it builds anew at
- * each tick; for as many nodes as the vault shows, plain sums are exact and take a fifth of the time.
- */
+/** What moves the nodes of the graph, beside the links between them. */
 
 import type { VaultNode } from './build-graph.ts';
 
 type Body = Pick<VaultNode, 'x' | 'y'> & { vx?: number; vy?: number };
 
-/** Nodes further apart than `reach` leave each other alone. */
+/**
+ * Pushes apart what is nearer than `reach`. The graph view's own force estimates that with a tree which
+ * it builds anew at each tick; for as many nodes as the vault shows, plain sums are exact and take a
+ * fifth of the time.
+ */
 export function repulsion({ strength, reach }: { strength: number; reach: number }) {
   let nodes: readonly Body[] = [];
   const push = (heat: number) => {
@@ -38,4 +39,20 @@ export function repulsion({ strength, reach }: { strength: number; reach: number
     nodes = given;
   };
   return Object.assign(push, { initialize });
+}
+
+/** Draws all nodes to the middle, so that a few of them lie together. */
+export function gravity(strength: number) {
+  let nodes: readonly Body[] = [];
+  const pull = (heat: number) => {
+    for (const node of nodes) {
+      const { x = 0, y = 0, vx = 0, vy = 0 } = node;
+      node.vx = vx - x * strength * heat;
+      node.vy = vy - y * strength * heat;
+    }
+  };
+  const initialize = (given: readonly Body[]) => {
+    nodes = given;
+  };
+  return Object.assign(pull, { initialize });
 }
