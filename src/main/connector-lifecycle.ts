@@ -10,6 +10,7 @@ import type { ConnectorStatus } from '#bridge/connector.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { inTurn } from '#common/in-turn.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import { within } from '#common/within.ts';
 import { isOwnPort, listeningProcesses } from '#node/listening-processes.ts';
 import { getCurrentPairingCode, refreshPairingCode } from './connector/pairing.ts';
 import { ALLOWED_ORIGINS, CONNECTOR_SERVICE, connectorPort, HOST } from './connector/store.ts';
@@ -152,7 +153,7 @@ export function createLocalConnectorServer(
     syncFromServer: async () => {
       // The first page asks while the connector is starting.
       const hasStarted = inOrder(async () => undefined);
-      await Promise.race([hasStarted, wait(REFRESH_MS, undefined, { ref: false })]);
+      await within(REFRESH_MS, hasStarted);
       if (status.state !== 'running' || !status.port) return;
       const { holder, health } = await probePort(status.port, REFRESH_MS, server !== null);
       if (holder === 'connector') applyHealth(health);

@@ -3,6 +3,7 @@
 import { mkdirSync } from 'node:fs';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
+import { setTimeout as wait } from 'node:timers/promises';
 
 /** Returns what gives the lock back, or null while another holder has it. */
 export function takeLock(file: string): (() => void) | null {
@@ -23,6 +24,6 @@ export async function waitForLock(file: string, patienceMs: number): Promise<(()
   for (const start = Date.now(); ; ) {
     const release = takeLock(file);
     if (release || Date.now() - start >= patienceMs) return release;
-    await new Promise((resolve) => setTimeout(resolve, 100));
+    await wait(100);
   }
 }

@@ -18,9 +18,9 @@ import {
   loadOwnerAppListingsStrict,
   resolveCanonicalAppId,
   resolveGooglePlayPackageName,
-  resolveWebUserIdByEmail,
 } from './app-lookup.ts';
 import { testDatabase } from './database/test-database.ts';
+import { resolveWebUserIdByEmail } from './web-user.ts';
 
 const { db, client, clear } = await testDatabase();
 

@@ -5,6 +5,7 @@ import {
   normalizeStoreCountry,
   parseStorePlatform,
   type StorePlatform,
+  toPersistPlatform,
 } from '#common/store-platform.ts';
 import { findOwnerApp, loadAppsOfUser, loadOwnerApps, type OwnerApp } from './owner-apps.ts';
 import {
@@ -16,10 +17,6 @@ import {
 } from './product-groups.ts';
 import { tryGetWebSupabase } from './web-database.ts';
 import { resolveWebUserIdByEmail } from './web-user.ts';
-
-export { listingGroupKey, type OwnerAppListing } from './product-groups.ts';
-export { getWebSupabase, setWebSupabaseClient, tryGetWebSupabase } from './web-database.ts';
-export { resolveWebUserIdByEmail } from './web-user.ts';
 
 type WebUserApp = {
   appId: string;
@@ -49,7 +46,7 @@ export async function getUserApp(userId: string, appId: string): Promise<WebUser
     app && {
       appId: app.app_id,
       storeAppId: app.store_app_id ?? app.app_id,
-      platform: parseStorePlatform(app.platform) === 'google' ? 'android' : 'ios',
+      platform: toPersistPlatform(parseStorePlatform(app.platform)),
       name: app.app_name,
     }
   );

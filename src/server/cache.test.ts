@@ -1,7 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { type KeyValueStore, startKeyValueStore } from '../../demo/key-value-store.ts';
-import { connectRedis, getRedis, MemoryCache, TieredCache } from './cache.ts';
+import { TieredCache } from './cache.ts';
+import { MemoryCache } from './memory-cache.ts';
+import { connectRedis, getRedis } from './redis.ts';
 
 test('a full cache gives up what has expired, else what was used longest ago', () => {
   vi.useFakeTimers({ now: 0 });

@@ -11,9 +11,6 @@ import { createLogger } from '#node/logger.ts';
 import { MemoryCache, type MemoryCacheStats } from './memory-cache.ts';
 import { getRedis } from './redis.ts';
 
-export { MemoryCache } from './memory-cache.ts';
-export { connectRedis, getRedis } from './redis.ts';
-
 const KEY_PREFIX = 'orvanta:cache:';
 const POLL_MS = 300;
 const SCAN_BATCH = 100;

@@ -1,6 +1,6 @@
 /** Work that a process must not leave half done: whoever closes it waits a moment. */
 
-import { setTimeout as wait } from 'node:timers/promises';
+import { within } from '#common/within.ts';
 
 const running = new Set<Promise<unknown>>();
 
@@ -13,5 +13,5 @@ export function finishing<Result>(work: Promise<Result>): Promise<Result> {
 
 export async function runningWorkDone(maxMs: number): Promise<void> {
   if (running.size === 0) return;
-  await Promise.race([Promise.allSettled(running), wait(maxMs, undefined, { ref: false })]);
+  await within(maxMs, Promise.allSettled(running));
 }

@@ -8,6 +8,7 @@ import { EventEmitter } from 'node:events';
 import { existsSync } from 'node:fs';
 import path from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
 import { createLogger } from '#node/logger.ts';
 import { writePrivateFile } from '#node/private-files.ts';
 import { PAGE_HOST } from './access.ts';
@@ -52,7 +53,7 @@ export async function startBrowser(options: BrowserOptions, first: AppWindow): P
     if (attempt === START_ATTEMPTS) {
       throw new Error(`The browser ${options.program} does not start: run it by hand to see why.`);
     }
-    await new Promise((resolve) => setTimeout(resolve, ATTEMPT_PAUSE_MS));
+    await wait(ATTEMPT_PAUSE_MS);
   }
 }
 

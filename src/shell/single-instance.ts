@@ -7,6 +7,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, statfsSync } from 'node:fs';
 import path from 'node:path';
 import { text } from 'node:stream/consumers';
+import { setTimeout as wait } from 'node:timers/promises';
 import { parseRecord } from '#common/parse-record.ts';
 import { takeLock } from '#node/lock-file.ts';
 import { readPrivateFile, writePrivateFile } from '#node/private-files.ts';
@@ -38,7 +39,7 @@ async function withPatience<Result>(attempt: () => Promise<Result | null>): Prom
   for (const start = Date.now(); Date.now() - start < PATIENCE_MS; ) {
     const result = await attempt();
     if (result !== null) return result;
-    await new Promise((resolve) => setTimeout(resolve, 200));
+    await wait(200);
   }
   throw new Error('Orvanta Desktop is running but does not answer: end it, then start it again.');
 }

@@ -9,7 +9,7 @@ import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setImmediate } from 'node:timers/promises';
 import { LOCAL_DATASETS } from '#common/datasets.ts';
-import type { LocalDb } from '#server/database/local-database.ts';
+import type { LocalDb } from '#server/database/connection.ts';
 import { type ColumnInfo, describeTable } from './table-description.ts';
 
 const SYNCED_TABLES = LOCAL_DATASETS.flatMap(({ tables }) => Object.keys(tables));

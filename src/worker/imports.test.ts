@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { afterAll, beforeEach, expect, test } from 'vitest';
-import { resolveWebUserIdByEmail } from '#server/app-lookup.ts';
 import { testDatabase } from '#server/database/test-database.ts';
+import { resolveWebUserIdByEmail } from '#server/web-user.ts';
 import { importConnector, importConnectorRows } from './connector-import.ts';
 import { seedLocalOwner } from './owner-seed.ts';
 

@@ -53,7 +53,7 @@ export const HANDLERS: JobHandlers = {
     (await import('#integrations/growth/onboarding-audit/audit-task.ts')).runOnboardingAudit,
 };
 
-/** Nobody waits for these. */
+/** Nobody waits for these. They go one by one too, but none waits for those of another kind. */
 const UNHURRIED: ReadonlySet<string> = new Set([
   'competitor-track-one',
   'discover-app-keywords',
@@ -79,7 +79,7 @@ export function createLocalJobRunner(
 ): LocalJobRunner {
   const jobs = new Map<string, LocalJob>();
   const idsByKey = new Map<string, string>();
-  const turns = { awaited: inTurn(), unhurried: inTurn() };
+  const turns = new Map<string, ReturnType<typeof inTurn>>();
   let unfinished = 0;
   const end = new AbortController();
 
@@ -93,7 +93,8 @@ export function createLocalJobRunner(
 
   function enqueue(job: LocalJob, payload: JobPayload): void {
     unfinished += 1;
-    const takeTurn = UNHURRIED.has(job.taskId) ? turns.unhurried : turns.awaited;
+    const lane = UNHURRIED.has(job.taskId) ? job.taskId : 'awaited';
+    const takeTurn = turns.getOrInsertComputed(lane, () => inTurn());
     takeTurn(() => run(job, payload)).finally(() => {
       unfinished -= 1;
     });

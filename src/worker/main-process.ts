@@ -12,7 +12,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { giveIdleMemoryBack } from '#node/idle-memory.ts';
 import { createLogger } from '#node/logger.ts';
 import { askMainProcess, listenToParent, sendToParent } from '#node/parent-process.ts';
-import { loadLocalSchema } from '#server/database/local-database.ts';
+import { loadLocalSchema } from '#server/database/migrations.ts';
 import { DatabaseUnusable } from '#server/database/unusable.ts';
 import { accountsOfMainProcess, setStoreAccountSource } from '#server/store-accounts.ts';
 import { type LocalCofounderHandle, startLocalCofounder } from './runtime/start.ts';

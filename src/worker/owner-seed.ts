@@ -1,7 +1,7 @@
 /** Makes the signed-in user and their apps known to the agent's own database. */
 
 import type { CofounderSeed } from '#common/cofounder-messages.ts';
-import type { LocalDb, Statements } from '#server/database/local-database.ts';
+import type { LocalDb, Statements } from '#server/database/connection.ts';
 import { describeTable } from './table-description.ts';
 
 type Owner = { id: string; email: string };

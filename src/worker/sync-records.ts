@@ -1,8 +1,7 @@
 /** Notes how the main process's syncs ended, where briefs and mails look for it. */
 
 import type { FreshenedTarget } from '#common/cofounder-messages.ts';
-import type { SyncId } from '#common/datasets.ts';
-import { syncRouteKey } from '#common/datasets.ts';
+import { type SyncId, syncRouteKey } from '#common/datasets.ts';
 import { HOUR_MS } from '#common/times.ts';
 import { getGooglePlayCredentialsFull } from '#integrations/google-play/credentials.ts';
 import {

@@ -1,6 +1,6 @@
 /** What an import must know of a local table: imports write what source and table have in common. */
 
-import type { Statements } from '#server/database/local-database.ts';
+import type { Statements } from '#server/database/connection.ts';
 
 export type ColumnInfo = { name: string; dataType: string; notNull: boolean; hasDefault: boolean };
 

@@ -19,8 +19,6 @@ import {
 import type { ConnectorCredentials } from './credentials.ts';
 import { quoted, tableColumns } from './schema.ts';
 
-export { ensureColumn } from './schema.ts';
-
 const log = createLogger('connector-store');
 
 /** In the order of every list that shows them. */

@@ -1,7 +1,7 @@
 /** The tables of the desktop database and the rows that it begins with. */
 
 import type { DatabaseSync } from 'node:sqlite';
-import { ensureColumn } from '#main/connector/store.ts';
+import { ensureColumn } from '#main/connector/schema.ts';
 
 /** In the order of every list that counts them. */
 export const TABLES = [

@@ -13,6 +13,7 @@ import type {
   StoreConnection,
   StoreProvider,
 } from '#common/store-accounts.ts';
+import { within } from '#common/within.ts';
 import { parseServiceAccountJson } from '#integrations/google-play/access-token.ts';
 import { getCredentials } from '#main/connector/store.ts';
 import {
@@ -130,14 +131,11 @@ async function fromKeychain<Saved>(
   provider: StoreProvider,
   read: () => Promise<Saved | null>,
 ): Promise<Saved> {
-  const limit = Promise.withResolvers<null>();
-  const timer = setTimeout(() => limit.resolve(null), KEYCHAIN_LIMIT_MS);
   let cause: unknown;
-  const saved = await Promise.race([read(), limit.promise]).catch((error) => {
+  const saved = await within(KEYCHAIN_LIMIT_MS, read()).catch((error) => {
     cause = error;
     return null;
   });
-  clearTimeout(timer);
   if (saved && !(Array.isArray(saved) && saved.length === 0)) return saved;
   throw new Error(
     `Your ${providerLabel(provider)} key is saved, but your keychain doesn't answer. Unlock the keychain and try again.`,

@@ -6,8 +6,8 @@
 import type { MiddlewareHandler } from 'hono';
 import { normalizeEmail } from '#common/email.ts';
 import { roleAtLeast, type WorkspaceRole } from '#common/workspace-roles.ts';
-import { resolveWebUserIdByEmail } from '../app-lookup.ts';
 import { error, type RequestUser, type ServerContext, type ServerEnv } from '../http.ts';
+import { resolveWebUserIdByEmail } from '../web-user.ts';
 import { scopesAllow, validateApiKey } from './api-keys.ts';
 import { authenticateLocalRequest } from './local.ts';
 import { isUuid, resolveWorkspaceMembership } from './membership.ts';

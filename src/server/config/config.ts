@@ -8,8 +8,6 @@ import { serviceAddress } from '#node/service-addresses.ts';
 import { loadEnvironmentFiles } from './environment-files.ts';
 import { normalizePemPrivateKey } from './private-key.ts';
 
-export { normalizePemPrivateKey } from './private-key.ts';
-
 type ReadOnly<Value> = { readonly [Key in keyof Value]: ReadOnly<Value[Key]> };
 export type ServerConfig = ReadOnly<ReturnType<typeof readConfig>>;
 

@@ -3,8 +3,9 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { createLocalSupabaseClient } from './client.ts';
+import type { LocalDb } from './connection.ts';
 import { createLocalPostgrestFetch } from './endpoint.ts';
-import { type LocalDb, openPostgres } from './local-database.ts';
+import { openPostgres } from './local-database.ts';
 import { testDatabase } from './test-database.ts';
 import { startTestServer } from './test-server.ts';
 

@@ -6,8 +6,6 @@ import { config, validateConfig } from '#server/config/config.ts';
 import { type AccountDatabase, createAccountFetch } from './account-database.ts';
 import { createLocalPostgrestFetch, type EndpointOptions } from './endpoint.ts';
 
-export { LOCAL_CLOUD_ONLY_RPCS, LOCAL_CLOUD_ONLY_TABLES } from './cloud-only.ts';
-
 const STATELESS = { autoRefreshToken: false, persistSession: false, detectSessionInUrl: false };
 
 /** Names the local database in the client's requests, which never leave the process. */

@@ -1,11 +1,6 @@
 import { expect, test } from 'vitest';
-import {
-  createLocalSupabaseClient,
-  LOCAL_CLOUD_ONLY_RPCS,
-  LOCAL_CLOUD_ONLY_TABLES,
-  setSupabaseClient,
-  supabase,
-} from './client.ts';
+import { createLocalSupabaseClient, setSupabaseClient, supabase } from './client.ts';
+import { LOCAL_CLOUD_ONLY_RPCS, LOCAL_CLOUD_ONLY_TABLES } from './cloud-only.ts';
 import { testDatabase } from './test-database.ts';
 
 const { db } = await testDatabase();

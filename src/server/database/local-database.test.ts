@@ -3,17 +3,15 @@ import fs, { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { LocalDb } from './connection.ts';
+import { openEmbeddedDatabase, openLocalDatabase, openPostgres } from './local-database.ts';
 import {
-  type LocalDb,
+  applyMigrations,
   type LocalMigration,
   loadHostedSchema,
   loadLocalSchema,
   type MigrationReport,
-  openEmbeddedDatabase,
-  openLocalDatabase,
-  openPostgres,
-} from './local-database.ts';
-import { applyMigrations } from './migrations.ts';
+} from './migrations.ts';
 import { startTestServer } from './test-server.ts';
 
 const folder = mkdtempSync(path.join(tmpdir(), 'orvanta-local-database-'));
@@ -145,8 +143,11 @@ test('a loop of statements lets the rest of the process run', async () => {
 
 test('a killed process loses nothing that it had saved', async () => {
   const dataDir = path.join(folder, 'killed');
+  const importOf = (module: string) =>
+    `await import(${JSON.stringify(path.join(import.meta.dirname, module))})`;
   const program = `
-    const { openEmbeddedDatabase, loadLocalSchema } = await import(${JSON.stringify(path.join(import.meta.dirname, 'local-database.ts'))});
+    const { openEmbeddedDatabase } = ${importOf('local-database.ts')};
+    const { loadLocalSchema } = ${importOf('migrations.ts')};
     const { db } = await openEmbeddedDatabase(${JSON.stringify(dataDir)}, loadLocalSchema());
     await db.exec('create table t (i integer, text text)');
     for (let i = 1; ; i += 1) {

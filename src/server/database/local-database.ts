@@ -9,10 +9,6 @@ import { applyMigrations, type LocalMigration, type MigrationReport } from './mi
 import { connectServer } from './postgres-server.ts';
 import { explained } from './unusable.ts';
 
-export type { LocalDb, Statements } from './connection.ts';
-export type { LocalMigration, MigrationReport } from './migrations.ts';
-export { loadHostedSchema, loadLocalSchema } from './migrations.ts';
-
 type OpenedDatabase = { db: LocalDb; migrations: MigrationReport };
 
 /** A process that is ending still writes for a moment. */

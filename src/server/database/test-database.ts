@@ -4,14 +4,11 @@ import path from 'node:path';
 import { inject } from 'vitest';
 import type { Database } from '#common/database.ts';
 import { setWebSupabaseClient } from '../web-database.ts';
-import {
-  createLocalSupabaseClient,
-  LOCAL_CLOUD_ONLY_RPCS,
-  LOCAL_CLOUD_ONLY_TABLES,
-  setSupabaseClient,
-  supabase,
-} from './client.ts';
-import { type LocalDb, loadHostedSchema, openEmbeddedDatabase } from './local-database.ts';
+import { createLocalSupabaseClient, setSupabaseClient, supabase } from './client.ts';
+import { LOCAL_CLOUD_ONLY_RPCS, LOCAL_CLOUD_ONLY_TABLES } from './cloud-only.ts';
+import type { LocalDb } from './connection.ts';
+import { openEmbeddedDatabase } from './local-database.ts';
+import { loadHostedSchema } from './migrations.ts';
 
 type TestDatabase = {
   /** For rows and checks that go past the services. */

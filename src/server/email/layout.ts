@@ -23,7 +23,6 @@ import {
 import { EMAIL_BRAND } from './brand.ts';
 
 export { Body, Head, Html, Link, Preview, Section, Text } from '@react-email/components';
-export { EMAIL_BRAND } from './brand.ts';
 
 export const NEWSLETTER_STYLES = {
   bodyBg: '#ffffff',

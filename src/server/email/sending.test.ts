@@ -6,9 +6,9 @@ import { startCloudflareMail } from '../../../demo/cloudflare-mail.ts';
 import { createCompany } from '../../../demo/company.ts';
 import { startResend } from '../../../demo/resend.ts';
 import { failoverDecision, sendWithFailover } from './failover.ts';
-import { nobody } from './message.ts';
+import { isSent, nobody } from './message.ts';
 import { cloudflareProvider, resendProvider } from './providers.ts';
-import { allowedRecipients, isSent, providersOf, sendEmail } from './sending.ts';
+import { allowedRecipients, providersOf, sendEmail } from './sending.ts';
 
 const company = createCompany({ days: 1 });
 const owner = { address: company.ownerEmail };

@@ -16,8 +16,6 @@ import {
 } from './message.ts';
 import { cloudflareProvider, resendProvider } from './providers.ts';
 
-export { type EmailAddress, type EmailMessage, type EmailSendResult, isSent } from './message.ts';
-
 type Settings = ServerConfig['email'];
 
 /** Reaches only the address of the Resend account itself, but needs no domain. */

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { PROVIDER_MAP } from '#cofounder/actions/providers.ts';
-import { loadLocalSchema } from '#server/database/local-database.ts';
+import { loadLocalSchema } from '#server/database/migrations.ts';
 import { cofounderJobs, getPreRunDataRefresher, runsJobsInProcess } from '#server/jobs.ts';
 import { startLocalCofounder } from './start.ts';
 

@@ -23,18 +23,11 @@ import { queueMissedAudits } from '#integrations/growth/onboarding-audit/audit-q
 import { createLogger } from '#node/logger.ts';
 import { LOCAL_TOKEN_HEADER, setLocalIdentity } from '#server/auth/local.ts';
 import type { AccountDatabase } from '#server/database/account-database.ts';
-import {
-  createLocalSupabaseClient,
-  LOCAL_CLOUD_ONLY_RPCS,
-  LOCAL_CLOUD_ONLY_TABLES,
-  setSupabaseClient,
-} from '#server/database/client.ts';
-import {
-  type LocalDb,
-  type LocalMigration,
-  type MigrationReport,
-  openLocalDatabase,
-} from '#server/database/local-database.ts';
+import { createLocalSupabaseClient, setSupabaseClient } from '#server/database/client.ts';
+import { LOCAL_CLOUD_ONLY_RPCS, LOCAL_CLOUD_ONLY_TABLES } from '#server/database/cloud-only.ts';
+import type { LocalDb } from '#server/database/connection.ts';
+import { openLocalDatabase } from '#server/database/local-database.ts';
+import type { LocalMigration, MigrationReport } from '#server/database/migrations.ts';
 import { setCofounderJobRunner, setPreRunDataRefresher } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
 import { runningWorkDone } from '#server/running-work.ts';
