@@ -10,7 +10,7 @@ import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import {
   isAppStoreId,
   placementLabel,
-  platformLabel,
+  publisherLabel,
   useAppleAds,
   useMetaAds,
 } from './competitor-ads.ts';
@@ -101,7 +101,7 @@ export function AppleAdsCard({ appId, onViewAds }: AppAdsCardProps) {
         title={places.join(', ')}
       />
       <KpiTile
-        label="Last Seen"
+        label="Last seen"
         value={formatDateLong(data?.summary.lastImpressionDate)}
         meta={`First seen ${formatDateLong(data?.summary.firstImpressionDate)}`}
       />
@@ -138,7 +138,7 @@ export function MetaAdsCard({
       <KpiTile
         label="Platforms"
         value={platforms.length}
-        meta={platforms.slice(0, 3).map(platformLabel).join(', ')}
+        meta={platforms.slice(0, 3).map(publisherLabel).join(', ')}
       />
       <KpiTile
         label="Last seen"

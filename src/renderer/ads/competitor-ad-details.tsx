@@ -25,7 +25,7 @@ import {
   assetUrls,
   linkDomain,
   placementLabel,
-  platformLabel,
+  publisherLabel,
   refinementLabel,
   useAppleAdVariations,
 } from './competitor-ads.ts';
@@ -130,6 +130,7 @@ function Variations({ ad, detail }: VariationsProps) {
       <div className="flex flex-wrap gap-2">
         {variation && (
           <Choice
+            size="sm"
             aria-label="Language"
             options={languages.map(({ languageTag, languageDisplayName }) => ({
               value: languageTag,
@@ -144,6 +145,7 @@ function Variations({ ad, detail }: VariationsProps) {
         )}
         {shown && devices.length > 1 && (
           <Choice
+            size="sm"
             aria-label="Device"
             options={devices.map(({ previewDevice }) => ({
               value: previewDevice,
@@ -211,7 +213,7 @@ export function MetaAdDetailDialog({ ad, onClose }: { ad: MetaLibraryAd; onClose
             ...(ad.deliveryStopTime
               ? [['Ended', formatDateLong(ad.deliveryStopTime)] as const]
               : []),
-            ['Platforms', ad.platforms.map(platformLabel).join(', ') || '—'],
+            ['Platforms', ad.platforms.map(publisherLabel).join(', ') || '—'],
           ]}
         />
         <Panel tone="default" padding="none" className="shrink-0 overflow-hidden">

@@ -62,7 +62,13 @@ export function AppAdsTab({ userId, app, builds, country }: AppAdsTabProps) {
             appId={shown.value}
             country={country}
             picker={
-              <Choice aria-label="App" options={apps} value={shown.value} onChange={setChosen} />
+              <Choice
+                size="sm"
+                aria-label="App"
+                options={apps}
+                value={shown.value}
+                onChange={setChosen}
+              />
             }
           />
         ) : (
@@ -149,6 +155,7 @@ export function AdsOfApp({ appId, country, picker }: AdsOfAppProps) {
         />
         {source !== 'apple' && (
           <Choice
+            size="sm"
             aria-label="Meta status"
             options={META_AD_STATUSES.map((value) => ({ value, label: STATUS_LABELS[value] }))}
             value={status}
@@ -157,6 +164,7 @@ export function AdsOfApp({ appId, country, picker }: AdsOfAppProps) {
         )}
         {source !== 'meta' && storefronts.length > 1 && (
           <Choice
+            size="sm"
             aria-label="Storefront"
             options={[
               { value: 'all', label: 'Apple · All EU countries' },

@@ -86,7 +86,7 @@ export const useMetaAds = (appId: string, country: string, status: MetaAdStatus)
     enabled: appId !== '',
   });
 
-const PLATFORM_LABELS: Readonly<Record<string, string>> = {
+const PUBLISHER_LABELS: Readonly<Record<string, string>> = {
   FACEBOOK: 'Facebook',
   INSTAGRAM: 'Instagram',
   MESSENGER: 'Messenger',
@@ -95,7 +95,7 @@ const PLATFORM_LABELS: Readonly<Record<string, string>> = {
   WHATSAPP: 'WhatsApp',
 };
 
-export const platformLabel = (platform: string): string => PLATFORM_LABELS[platform] ?? platform;
+export const publisherLabel = (platform: string): string => PUBLISHER_LABELS[platform] ?? platform;
 
 /** What the footer of a post calls its link. */
 export function linkDomain({ creative }: MetaLibraryAd): string | null {

@@ -9,6 +9,7 @@ import type {
 } from '#common/ad-connections.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
+import { wait } from '#renderer/ui/wait.ts';
 
 export type AdsConnectStatus = {
   meta_ads: MetaAdsConnectionStatus;
@@ -109,7 +110,7 @@ export async function connectInBrowser(
   if (!address) throw new Error(`${name} did not return a connect URL.`);
   await desktop().openExternal(address);
   for (let poll = 0; poll < MAX_POLLS; poll += 1) {
-    await new Promise((resolve) => setTimeout(resolve, POLL_MS));
+    await wait(POLL_MS);
     if (isLeft() || (await readStatus(network)).connected) return;
   }
 }

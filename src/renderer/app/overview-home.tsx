@@ -5,17 +5,18 @@ import {
   HardDrive,
   ListTree,
   MonitorCheck,
-  Plus,
   TriangleAlert,
 } from 'lucide-react';
 import { type DesktopOverview, SYNC_STOPPED, type SyncRun } from '#bridge/sync.ts';
+import { capitalized } from '#common/capitalized.ts';
 import { providerLabel } from '#common/providers.ts';
+import { platformLabel } from '#common/store-platform.ts';
+import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { AppMark } from '#renderer/data/app-mark.tsx';
 import {
   type AppsQuery,
   appTitle,
   normalizePlatform,
-  platformLabel,
   type UserApp,
 } from '#renderer/data/user-apps.ts';
 import { countRoutes, hasRoutes } from '#renderer/settings/routes.ts';
@@ -42,7 +43,6 @@ type OverviewHomeProps = {
   /** One row a product. */
   apps: readonly UserApp[];
   appsQuery: AppsQuery;
-  onAddApp: () => void;
   onSelectApp?: (rowId: string) => void;
   onOpenConnections: () => void;
 };
@@ -87,7 +87,7 @@ function StateTiles({ overview }: { overview: DesktopOverview }) {
       <KpiTile
         icon={MonitorCheck}
         label="Connector"
-        value={connector.state}
+        value={capitalized(connector.state)}
         meta={<span title={connectorNote}>{connectorNote}</span>}
       />
       <KpiTile
@@ -105,7 +105,7 @@ function StateTiles({ overview }: { overview: DesktopOverview }) {
 
 type AppsProps = Omit<OverviewHomeProps, 'overview' | 'onOpenConnections'>;
 
-function YourApps({ apps, appsQuery, onAddApp, onSelectApp }: AppsProps) {
+function YourApps({ apps, appsQuery, onSelectApp }: AppsProps) {
   if (apps.length === 0) {
     return (
       <DashboardSection title="Your apps">
@@ -121,12 +121,7 @@ function YourApps({ apps, appsQuery, onAddApp, onSelectApp }: AppsProps) {
               dense
               title="No apps yet"
               description="Your apps and their figures will be here."
-              action={
-                <Button type="button" size="sm" onClick={onAddApp}>
-                  <Plus aria-hidden />
-                  Add an app
-                </Button>
-              }
+              action={<AddAppButton />}
             />
           )}
         </QueryView>
@@ -241,26 +236,26 @@ function RecentSync({ syncRuns, onOpenConnections }: RecentSyncProps) {
 
 const OUTCOMES = {
   success: {
-    words: 'success',
+    words: 'Success',
     mark: <CircleCheck aria-hidden className="size-3.5" />,
     colour: 'text-success',
   },
   partial: {
-    words: 'in part',
+    words: 'In part',
     mark: <TriangleAlert aria-hidden className="size-3.5" />,
     colour: 'text-warning',
   },
   error: {
-    words: 'error',
+    words: 'Error',
     mark: <CircleX aria-hidden className="size-3.5" />,
     colour: 'text-destructive',
   },
   stopped: {
-    words: 'stopped',
+    words: 'Stopped',
     mark: <CircleStop aria-hidden className="size-3.5" />,
     colour: 'text-muted',
   },
-  running: { words: 'syncing', mark: <Spinner />, colour: 'text-warning' },
+  running: { words: 'Syncing', mark: <Spinner />, colour: 'text-warning' },
 };
 
 function outcomeOf({ status, message, failures }: SyncRun): keyof typeof OUTCOMES {

@@ -6,13 +6,9 @@ import { createRoot } from 'react-dom/client';
 import { KEYCHAIN_CLOSED } from '#bridge/hosted-service.ts';
 import { asRecord } from '#common/loose-values.ts';
 import { CofounderLocalBootstrap } from '#renderer/cofounder/local-sync.ts';
+import { migrateLegacyAuthStorage } from '#renderer/data/auth-storage.ts';
 import { useReachability } from '#renderer/data/reachability.ts';
-import {
-  initSupabase,
-  migrateLegacyAuthStorage,
-  onOwnerChange,
-  renewSession,
-} from '#renderer/data/session.ts';
+import { initSupabase, onOwnerChange, renewSession } from '#renderer/data/session.ts';
 import { bindSyncActivityIpc } from '#renderer/data/sync-activity.ts';
 import { bindUpdateStatus } from '#renderer/data/update-status.ts';
 import { bindLocalChat } from '#renderer/settings/local-chat/conversation.ts';

@@ -3,8 +3,9 @@
 import { useCallback, useMemo, useRef } from 'react';
 import { dedupeUserAppsByProduct } from '#common/products.ts';
 import type { AreaLink } from '#renderer/cofounder/navigation.tsx';
-import { loadWorkspaces, signOut, supabase, useSession } from '#renderer/data/session.ts';
+import { signOut, supabase, useSession } from '#renderer/data/session.ts';
 import { useUserApps } from '#renderer/data/user-apps.ts';
+import { loadWorkspaces } from '#renderer/data/workspaces.ts';
 import type { RefreshHandler } from '#renderer/ui/layout/page-header.tsx';
 import { followLink } from './navigation.ts';
 import type { DashboardView, Shell } from './shell.ts';

@@ -65,7 +65,6 @@ export const VIEWS: readonly ViewEntry[] = [
           overview,
           apps: shell.apps,
           appsQuery: shell.appsQuery,
-          onAddApp: shell.openAddApp,
           onSelectApp: hasView('app') ? selectApp : undefined,
           onOpenConnections: () => shell.openSettings('connections'),
         },

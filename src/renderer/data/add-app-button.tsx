@@ -6,9 +6,9 @@ import { useAddAppDialog } from './add-app-context.tsx';
 export function AddAppButton() {
   const dialog = useAddAppDialog();
   return (
-    <Button type="button" variant="outline" size="sm" onClick={() => dialog?.setOpen(true)}>
+    <Button type="button" size="sm" onClick={() => dialog?.setOpen(true)}>
       <Plus aria-hidden />
-      Add app
+      Add an app
     </Button>
   );
 }

@@ -18,11 +18,7 @@ type PlatformBadgeProps = { platform: string | null | undefined; className?: str
 export function PlatformBadge({ platform, className }: PlatformBadgeProps) {
   const isGoogle = parseStorePlatform(platform) === 'google';
   return (
-    <Badge
-      size="sm"
-      variant={isGoogle ? 'success' : 'info'}
-      className={cx('shrink-0', className)}
-    >
+    <Badge size="sm" variant={isGoogle ? 'success' : 'info'} className={cx('shrink-0', className)}>
       {isGoogle ? 'Android' : 'iOS'}
     </Badge>
   );
@@ -90,6 +86,7 @@ type AppPickerProps = {
 
 export function AppPicker({ apps, value, onChange }: AppPickerProps) {
   const selected = apps.find((app) => String(app.app_id) === value);
+  if (apps.length === 0) return null;
   return (
     <Select value={value} onValueChange={onChange}>
       <SelectTrigger size="sm" aria-label="App" className="max-w-60">

@@ -13,15 +13,6 @@ import {
 import { cx } from '#renderer/ui/cx.ts';
 import { supabase, useSession } from './session.ts';
 
-export {
-  Apple,
-  AppStore,
-  GooglePlay,
-  Meta,
-  RevenueCat,
-  TikTok,
-} from '#renderer/ui/brand-marks.tsx';
-
 type BetaFeatures = {
   features: string[];
   isLoading: boolean;

@@ -1,12 +1,8 @@
 import type { Session } from '@supabase/supabase-js';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { ACTIVE_WORKSPACE_KEY, type ApiProxyResult } from '#bridge/hosted-service.ts';
-import {
-  activeWorkspaceHeaders,
-  callOrvantaApi,
-  fetchPublicWebApi,
-  OrvantaApiError,
-} from './hosted-api/calls.ts';
+import { activeWorkspaceHeaders, callOrvantaApi, fetchPublicWebApi } from './hosted-api/calls.ts';
+import { OrvantaApiError } from './hosted-api/error.ts';
 import { resolveTrendsAppId, resolveTrendsCountry } from './hosted-api/store-data.ts';
 import { getOwnerIdentity, initSupabase, signOut, supabase, useSessionStore } from './session.ts';
 

@@ -23,15 +23,6 @@ import {
   useWorkspaceStore,
 } from './workspaces.ts';
 
-export { migrateLegacyAuthStorage } from './auth-storage.ts';
-export {
-  listWorkspaces,
-  loadWorkspaces,
-  switchWorkspace,
-  useWorkspaceStore,
-  type WorkspaceSummary,
-} from './workspaces.ts';
-
 type SessionState = {
   session: Session | null;
   isLoading: boolean;

@@ -2,7 +2,7 @@
 
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { dedupeUserAppsByProduct } from '#common/products.ts';
-import { parseStorePlatform, type StorePlatform } from '#common/store-platform.ts';
+import { parseStorePlatform, platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { supabase } from './session.ts';
 import {
   addUserApp as addRow,
@@ -94,9 +94,6 @@ export const useSetCofounderIndividualDelivery = (userId: string) =>
 
 export const normalizePlatform = (platform: string | null | undefined): StorePlatform =>
   parseStorePlatform(platform);
-
-export const platformLabel = (platform: StorePlatform): string =>
-  platform === 'google' ? 'Google Play' : 'App Store';
 
 type Named = Pick<UserApp, 'app_name' | 'bundle_id' | 'store_app_id'>;
 

@@ -4,7 +4,14 @@ import type { LocalConnection } from '#bridge/connections.ts';
 import type { DesktopOverview } from '#bridge/sync.ts';
 import { isAdNetwork } from '#common/ad-connections.ts';
 import { providerLabel } from '#common/providers.ts';
-import { AppStore, GooglePlay, Meta, RevenueCat, TikTok } from '#renderer/ui/brand-marks.tsx';
+import {
+  Apple,
+  AppStore,
+  GooglePlay,
+  Meta,
+  RevenueCat,
+  TikTok,
+} from '#renderer/ui/brand-marks.tsx';
 import { panelVariants } from '#renderer/ui/layout/panel.tsx';
 import {
   type ConnectionState,
@@ -121,7 +128,7 @@ function ConnectionRow({ connection, state, isOpen, onToggle, children }: Connec
 
 const LOGOS: Readonly<Record<string, typeof AppStore>> = {
   app_store_connect: AppStore,
-  apple_search_ads: AppStore,
+  apple_search_ads: Apple,
   google_play: GooglePlay,
   revenuecat: RevenueCat,
   meta_ads: Meta,

@@ -1,5 +1,6 @@
 import { LogOut, Wifi } from 'lucide-react';
 import type { DesktopOverview } from '#bridge/sync.ts';
+import { capitalized } from '#common/capitalized.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatBytes } from '#renderer/ui/formatters.ts';
 import { Badge } from '#renderer/ui/states.tsx';
@@ -29,7 +30,7 @@ export function GeneralSettings({ overview, userEmail, onSignOut }: GeneralSetti
           className={connector.state === 'running' ? 'text-success' : 'text-warning'}
         >
           <Wifi aria-hidden />
-          {connector.state}
+          {capitalized(connector.state)}
         </Badge>
       </SettingsRow>
       {hasRoutes() && (

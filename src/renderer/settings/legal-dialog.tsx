@@ -16,8 +16,6 @@ import {
   type LegalSection,
 } from './legal-documents.ts';
 
-export { getLegalDocument, LEGAL_DOCUMENTS } from './legal-documents.ts';
-
 /** The screen places `dialog` among its own elements. */
 export function useLegalDialog(): {
   openTerms: () => void;

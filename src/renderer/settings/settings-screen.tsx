@@ -61,7 +61,7 @@ function SettingsNav({ shell, current, onSelect }: SettingsNavProps) {
   return (
     <aside
       aria-label="Settings"
-      className="flex w-55 shrink-0 flex-col border-r border-border bg-card"
+      className="flex w-60 shrink-0 flex-col border-r border-border bg-card"
     >
       <div className="grid gap-2 px-2.5 pt-3.5 pb-2">
         <Button

@@ -3,6 +3,7 @@ import { CloudDownload } from 'lucide-react';
 import { useState } from 'react';
 import type { DesktopOverview, SyncRun } from '#bridge/sync.ts';
 import { isAdNetwork } from '#common/ad-connections.ts';
+import { capitalized } from '#common/capitalized.ts';
 import { LOCAL_DATASETS, syncRouteKey } from '#common/datasets.ts';
 import { capabilityLabel, providerLabel, type SyncTarget } from '#common/providers.ts';
 import { isConnected } from '#renderer/dashboards/local-data/sync-action.tsx';
@@ -252,6 +253,6 @@ const STATUS_LOOK = {
 
 const StatusBadge = ({ status }: { status: SyncRun['status'] }) => (
   <Badge size="sm" {...STATUS_LOOK[status]}>
-    {status}
+    {capitalized(status)}
   </Badge>
 );

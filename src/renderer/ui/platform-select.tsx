@@ -3,7 +3,10 @@ import { AppStore, GooglePlay } from './brand-marks.tsx';
 import { cx } from './cx.ts';
 
 const MARK = { apple: AppStore, google: GooglePlay };
-const LABEL: Readonly<Record<StorePlatform, string>> = { apple: 'iOS', google: 'Android' };
+const LABEL: Readonly<Record<StorePlatform, string>> = {
+  apple: 'App Store',
+  google: 'Google Play',
+};
 
 type PlatformSelectProps = {
   value: StorePlatform;

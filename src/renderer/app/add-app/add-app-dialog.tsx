@@ -21,13 +21,6 @@ import { LiveAppStep } from './live-app-step.tsx';
 import { ManualAppStep } from './manual-app-step.tsx';
 import { OptionCard } from './option-card.tsx';
 
-export { AddAppDialogProvider, useAddAppDialog } from '#renderer/data/add-app-context.tsx';
-export {
-  parseAppStoreUrl,
-  parsePlayStoreUrl,
-  sizedStoreImageUrl,
-} from '#renderer/data/store-links.ts';
-
 const STEPS = ['Get Started', 'Add App', 'Done'] as const;
 
 type AddAppDialogProps = {

@@ -3,6 +3,7 @@ import { useRef, useState } from 'react';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
 import { Spinner } from '#renderer/ui/states.tsx';
+import { wait } from '#renderer/ui/wait.ts';
 
 /** A shorter turn would look like a flicker. */
 const SHORTEST_SPIN_MS = 400;
@@ -26,7 +27,7 @@ export function PageRefreshButton({
     if (isLocked.current) return;
     isLocked.current = true;
     setIsSpinning(true);
-    const shortest = new Promise((resolve) => setTimeout(resolve, SHORTEST_SPIN_MS));
+    const shortest = wait(SHORTEST_SPIN_MS);
     await Promise.allSettled([(async () => onRefresh())(), shortest]);
     setIsSpinning(false);
     isLocked.current = false;

@@ -4,7 +4,7 @@ import {
   switchWorkspace,
   useWorkspaceStore,
   type WorkspaceSummary,
-} from '#renderer/data/session.ts';
+} from '#renderer/data/workspaces.ts';
 import { ROLE_LABELS } from '#renderer/settings/team/role-labels.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { SidebarTooltip } from '#renderer/ui/layout/sidebar-tooltip.tsx';

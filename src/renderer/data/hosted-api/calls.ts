@@ -6,10 +6,9 @@
 import type { ApiProxyResult } from '#bridge/hosted-service.ts';
 import { asRecord, trimmedText } from '#common/loose-values.ts';
 import { desktop } from '../bridge.ts';
-import { getAccessToken, useWorkspaceStore } from '../session.ts';
+import { getAccessToken } from '../session.ts';
+import { useWorkspaceStore } from '../workspaces.ts';
 import { OrvantaApiError } from './error.ts';
-
-export { OrvantaApiError } from './error.ts';
 
 /** The hosted APIs wrap what they answer in `data`, some of them. */
 export function unwrapApiPayload(body: unknown): unknown {

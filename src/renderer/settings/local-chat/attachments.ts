@@ -1,8 +1,8 @@
 /** Which data a question may bring along, and how an "@" in it chooses them. */
 
 import type { LocalChatAppContext } from '#bridge/local-chat.ts';
-import { parseStorePlatform } from '#common/store-platform.ts';
-import { appTitle, platformLabel, type UserApp } from '#renderer/data/user-apps.ts';
+import { parseStorePlatform, platformLabel } from '#common/store-platform.ts';
+import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
 import type { Attachment } from './conversation.ts';
 
 export type AttachmentOption = {

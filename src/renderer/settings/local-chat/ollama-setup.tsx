@@ -5,6 +5,7 @@ import { desktop } from '#renderer/data/bridge.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { wait } from '#renderer/ui/wait.ts';
 import { runInNewTab } from '../terminal/store.ts';
 import { statusQuery } from './chats.ts';
 import { NOT_INSTALLED, useConversation } from './conversation.ts';
@@ -74,7 +75,7 @@ function useStep(step: Step) {
       runInNewTab(step.tab, `${ollamaCommand(status)} ${step.command}`);
       for (const start = Date.now(); Date.now() - start < step.waitMs; status = await look()) {
         if (step.isDone(status)) return;
-        await new Promise((resolve) => setTimeout(resolve, LOOK_AGAIN_MS));
+        await wait(LOOK_AGAIN_MS);
       }
       say(step.late);
     },

@@ -1,7 +1,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { WorkspaceRoster } from '#common/workspace-team.ts';
-import { switchWorkspace, useWorkspaceStore } from '#renderer/data/session.ts';
+import { switchWorkspace, useWorkspaceStore } from '#renderer/data/workspaces.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import {
   AlertDialog,

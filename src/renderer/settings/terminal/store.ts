@@ -3,6 +3,7 @@
 import { create } from 'zustand';
 import { asArray, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { desktop } from '#renderer/data/bridge.ts';
+import { wait } from '#renderer/ui/wait.ts';
 
 export type TerminalTab = { id: string; title: string };
 
@@ -161,8 +162,6 @@ const FIRST_PROMPT_MS = 450;
 /** For one that has no prompt. */
 const LONGEST_START_MS = 10_000;
 
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
-
 /** In the open tab, as if it were typed there; in a new one where no shell listens. */
 export function runCommand(command: string): void {
   const text = command.endsWith('\n') ? command : `${command}\r`;
@@ -176,8 +175,8 @@ export function runCommand(command: string): void {
 }
 
 async function typeInto(id: string, text: string): Promise<void> {
-  const answer = Promise.race([shells.get(id)?.promise, pause(LONGEST_START_MS)]);
-  await Promise.all([answer, pause(FIRST_PROMPT_MS)]);
+  const answer = Promise.race([shells.get(id)?.promise, wait(LONGEST_START_MS)]);
+  await Promise.all([answer, wait(FIRST_PROMPT_MS)]);
   desktop().terminalWrite(id, text);
 }
 

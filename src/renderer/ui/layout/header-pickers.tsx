@@ -21,7 +21,7 @@ type PickableApp = {
   app_icon_url: string | null;
 };
 
-type Choice = { value: string; label: string; icon?: string | null };
+type PickerChoice = { value: string; label: string; icon?: string | null };
 
 type HeaderPickerProps = {
   /** What is chosen here, for those who don't see the header. */
@@ -30,7 +30,7 @@ type HeaderPickerProps = {
   label: string;
   icon?: string | null;
   value: string;
-  choices: readonly Choice[];
+  choices: readonly PickerChoice[];
   onChoose: (value: string) => void;
 };
 
@@ -125,7 +125,7 @@ export function HeaderPackageSelect({
   onSelect,
 }: HeaderPackageSelectProps) {
   if (packages.length === 0) return null;
-  const describe = (packageName: string): Choice => {
+  const describe = (packageName: string): PickerChoice => {
     const app = apps.find(
       (candidate) => candidate.store_app_id === packageName || candidate.bundle_id === packageName,
     );

@@ -59,7 +59,7 @@ export function DashboardPageHeader({
   const secondRow = appPicker || meta;
   return (
     <header className="ui-page-header">
-      <div className="flex min-h-8 flex-wrap items-center justify-between gap-x-4 gap-y-2">
+      <div className="flex min-h-7 flex-wrap items-center justify-between gap-x-4 gap-y-2">
         <div className="flex min-w-0 flex-1 basis-80 items-center gap-2.5">
           <h1 className="shrink-0 text-title">{title}</h1>
           {inlineMeta}
