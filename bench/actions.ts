@@ -8,13 +8,10 @@ import { reviewAction } from '#cofounder/actions/action-review.ts';
 import { PROVIDER_MAP } from '#cofounder/actions/providers.ts';
 import { registerCofounderRoutes } from '#cofounder/api/http/routes.ts';
 import type { WorkspaceContext } from '#server/auth/workspace.ts';
-import {
-  createLocalSupabaseClient,
-  LOCAL_CLOUD_ONLY_RPCS,
-  LOCAL_CLOUD_ONLY_TABLES,
-  setSupabaseClient,
-} from '#server/database/client.ts';
-import { loadLocalSchema, openEmbeddedDatabase } from '#server/database/local-database.ts';
+import { createLocalSupabaseClient, setSupabaseClient } from '#server/database/client.ts';
+import { LOCAL_CLOUD_ONLY_RPCS, LOCAL_CLOUD_ONLY_TABLES } from '#server/database/cloud-only.ts';
+import { openEmbeddedDatabase } from '#server/database/local-database.ts';
+import { loadLocalSchema } from '#server/database/migrations.ts';
 import type { ServerEnv } from '#server/http.ts';
 import { setStoreAccountSource } from '#server/store-accounts.ts';
 import { setWebSupabaseClient } from '#server/web-database.ts';

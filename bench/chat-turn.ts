@@ -64,7 +64,7 @@ insert into asc_country_metrics (user_id, app_apple_id, metric_date, country, do
   from generate_series(1, 3) app, generate_series(1, 365) day, generate_series(0, 59) country`;
 
 async function measure(folder: string): Promise<number> {
-  const { loadLocalSchema } = await import('#server/database/local-database.ts');
+  const { loadLocalSchema } = await import('#server/database/migrations.ts');
   const { startLocalCofounder } = await import('#worker/runtime/start.ts');
   const cofounder = await startLocalCofounder({
     storage: { kind: 'embedded', dataDir: path.join(folder, 'data') },

@@ -6,7 +6,8 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { isoDaysAgo } from '#common/days.ts';
 import { createLocalSupabaseClient } from '#server/database/client.ts';
-import { loadLocalSchema, openEmbeddedDatabase } from '#server/database/local-database.ts';
+import { openEmbeddedDatabase } from '#server/database/local-database.ts';
+import { loadLocalSchema } from '#server/database/migrations.ts';
 import type { Figure } from '../scripts/bench.ts';
 
 const ROWS_SQL = `
@@ -47,7 +48,8 @@ async function ratio(work: Work, baseline: Work, rounds: number): Promise<number
 /** In a process of its own, which has the engine still to load. */
 function secondsToOpen(dataDir: string): number {
   const program = `
-    const { loadLocalSchema, openEmbeddedDatabase } = await import('#server/database/local-database.ts');
+    const { openEmbeddedDatabase } = await import('#server/database/local-database.ts');
+    const { loadLocalSchema } = await import('#server/database/migrations.ts');
     const start = performance.now();
     const { db } = await openEmbeddedDatabase(process.argv[1], loadLocalSchema());
     console.log((performance.now() - start) / 1000);

@@ -1,12 +1,10 @@
 import { generateText, Output, stepCountIs, streamText, tool } from 'ai';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { z } from 'zod';
-import {
-  buildProviderClient,
-  classifyProviderError,
-  providerOptionsForModel,
-} from '#cofounder/models/llm-providers.ts';
+import { providerOptionsForModel } from '#cofounder/models/llm-providers.ts';
 import { DEFAULT_MODELS_BY_PROVIDER } from '#cofounder/models/model-ids.ts';
+import { buildProviderClient } from '#cofounder/models/provider-clients.ts';
+import { classifyProviderError } from '#cofounder/models/provider-failures.ts';
 import { LLM_PROVIDER_IDS } from '#common/llm-providers.ts';
 import { type ModelProviders, startModelProviders } from './model-providers.ts';
 

@@ -4,8 +4,8 @@
  * belong to an app follow it.
  */
 
+import type { LocalDb } from '#server/database/connection.ts';
 import { createLocalPostgrestFetch } from '#server/database/endpoint.ts';
-import type { LocalDb } from '#server/database/local-database.ts';
 import { SchemaCache } from '#server/database/schema-cache.ts';
 import { statementsOf } from '#service/row-access.ts';
 

@@ -5,14 +5,15 @@ import { html, raw } from 'hono/html';
 import { Fragment, createElement as h } from 'react';
 import type { InviteResult } from '#common/workspace-team.ts';
 import { browserPageLook } from '#node/browser-pages.ts';
-import type { LocalDb } from '#server/database/local-database.ts';
+import type { LocalDb } from '#server/database/connection.ts';
 import {
   EmailLayout,
   NewsletterButton,
   NewsletterParagraph,
   renderEmail,
 } from '#server/email/layout.ts';
-import { isSent, sendEmail } from '#server/email/sending.ts';
+import { isSent } from '#server/email/message.ts';
+import { sendEmail } from '#server/email/sending.ts';
 import { createAccounts } from '#service/accounts.ts';
 
 type Invitation = { to: string; from: string; workspace: string; inviteUrl: string };

@@ -17,7 +17,7 @@ import type {
 } from '#common/workspace-team.ts';
 import { applyWorkspaceContext } from '#server/auth/request-auth.ts';
 import { cache } from '#server/cache.ts';
-import type { LocalDb } from '#server/database/local-database.ts';
+import type { LocalDb } from '#server/database/connection.ts';
 import {
   error,
   jsonBody,

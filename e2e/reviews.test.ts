@@ -33,7 +33,10 @@ test('an answer stands in the store', async () => {
   await button('Send reply').click();
   await reviews().filter({ hasText: 'It is mended in 2.2.' }).getByText('Replied').waitFor();
 
-  await button('Android').click();
+  await running.instance.page
+    .getByRole('group', { name: 'Store' })
+    .getByText('Google Play')
+    .click();
   await running.instance.page.getByText(/from live API \(last 7 days\)/).waitFor();
   await main().getByRole('button', { name: 'Edit reply' }).first().click();
   await running.instance.page.getByRole('textbox', { name: 'Your reply' }).fill('x'.repeat(351));

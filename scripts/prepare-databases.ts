@@ -1,7 +1,7 @@
 /** Makes the databases that new ones are copied from. */
 
 import { prepareDataFolder } from '#server/database/data-folder.ts';
-import { loadHostedSchema, loadLocalSchema } from '#server/database/local-database.ts';
+import { loadHostedSchema, loadLocalSchema } from '#server/database/migrations.ts';
 
 await prepareDataFolder(loadLocalSchema());
 await prepareDataFolder(loadHostedSchema());

@@ -4,12 +4,9 @@ import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import {
-  type LocalDb,
-  loadHostedSchema,
-  openEmbeddedDatabase,
-} from '#server/database/local-database.ts';
-import { checksum } from '#server/database/migrations.ts';
+import type { LocalDb } from '#server/database/connection.ts';
+import { openEmbeddedDatabase } from '#server/database/local-database.ts';
+import { checksum, loadHostedSchema } from '#server/database/migrations.ts';
 
 const root = path.resolve(import.meta.dirname, '..');
 const TYPES_FILE = path.join(root, 'src', 'schema', 'types.ts');

@@ -6,9 +6,12 @@
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { subtitleFor } from './change-talk.ts';
 import type { Answer, Conversation } from './conversation.ts';
+import { ruleAgainst } from './knowledge-talk.ts';
 import { valueForSchema } from './schema-value.ts';
 
 const MAX_LINE = 180;
+
+const LANGUAGES = new Intl.DisplayNames(['en'], { type: 'language' });
 
 export function briefTalk({
   schema,
@@ -58,11 +61,14 @@ function briefing(data: string, codingAgent?: string): LooseRecord {
     country: 'us',
     headline: 'Your subtitle has room for what people search',
     health: {},
-    highlights: figures.map((detail) => ({
-      title: detail.split(/[:(|]/)[0]?.trim() || 'Figures',
-      detail,
-      impact: /-\d|↓/.test(detail) ? 'negative' : 'positive',
-    })),
+    highlights: figures.map((line) => {
+      const [title = ''] = line.split(/[:(|]/);
+      return {
+        title: title.trim() || 'Figures',
+        detail: line.slice(title.length).replace(/^[:|\s]+/, '') || line,
+        impact: /-\d|↓/.test(line) ? 'negative' : 'positive',
+      };
+    }),
     prioritizedActions: [
       {
         priority: 'high',
@@ -109,7 +115,10 @@ function specialistReport(data: string): LooseRecord {
   // Who asks, and about which app, stands before.
   const figures = /\btoday is [\d-]+\.([\s\S]*)/.exec(data)?.[1] ?? data;
   const found = linesAbout(figures, /\d/);
-  const languages = /^Worthwhile languages: (.+)$/m.exec(data)?.[1];
+  const worthwhile = /^Worthwhile languages: (.+)$/m.exec(data)?.[1]?.split(', ') ?? [];
+  const languages = worthwhile
+    .filter((locale) => !ruleAgainst(LANGUAGES.of(locale) ?? '', data))
+    .join(', ');
   return {
     status: found.length > 0 || languages ? 'completed' : 'skipped',
     summary:
@@ -119,13 +128,15 @@ function specialistReport(data: string): LooseRecord {
         : 'The data holds too little evidence.'),
     findings: found.map((detail) => ({ title: 'In the data', detail })),
     recommendedActions: [],
-    missionProposal: languages && {
-      kind: 'asc_localization',
-      title: `Bring the App Store page into ${languages}`,
-      objective: 'People there already download the app, and read its page in English.',
-      targetLocales: languages.split(', '),
-      rationale: 'These countries bring downloads without a page in their language.',
-    },
+    missionProposal: languages
+      ? {
+          kind: 'asc_localization',
+          title: `Bring the App Store page into ${languages}`,
+          objective: 'People there already download the app, and read its page in English.',
+          targetLocales: languages.split(', '),
+          rationale: 'These countries bring downloads without a page in their language.',
+        }
+      : undefined,
   };
 }
 
@@ -146,6 +157,6 @@ const cleaned = (line: string): string =>
     .replaceAll('**', '')
     .trim();
 
-/** Its first figure stands out; the days of a window, as in "7d", are none. */
+/** Its first figure stands out; a date is none, nor are the days of a window, as in "7d". */
 const emphasized = (line: string): string =>
-  line.replace(/(?<![\w.])[$€£]?\d[\d,]*(?:\.\d+)?%?(?!\w)/, '**$&**');
+  line.replace(/(?<![\w.-])[$€£]?\d[\d,]*(?:\.\d+)?%?(?![\w-])/, '**$&**');

@@ -131,20 +131,27 @@ function lessonsIn(prompt: string): LooseRecord {
 function heldBack({ system, question, tools }: Conversation): Answer | undefined {
   // Every chat has it; other tasks in words don't.
   if (!tools.some(({ name }) => name === 'list_apps')) return undefined;
+  const broken = ruleAgainst(question, system);
+  return broken
+    ? {
+        text: `I won't do that: your rules say "${broken}". Change the rule first if you mean it.`,
+      }
+    : undefined;
+}
+
+/** The rule of the owner in a prompt that forbids what somebody wants. */
+export function ruleAgainst(wanted: string, prompt: string): string | undefined {
   const rules =
-    system
+    prompt
       .split(RULES_HEADING)[1]
       ?.split('\n\n')[0]
       ?.match(/^- .+$/gm) ?? [];
-  const asked = wordsOf(question);
-  const broken = rules.find(
-    (rule) => /\b(?:never|no|don't)\b/i.test(rule) && wordsOf(rule).intersection(asked).size > 0,
-  );
-  return broken
-    ? {
-        text: `I won't do that: your rules say "${broken.slice(2)}". Change the rule first if you mean it.`,
-      }
-    : undefined;
+  const asked = wordsOf(wanted);
+  return rules
+    .find(
+      (rule) => /\b(?:never|no|don't)\b/i.test(rule) && wordsOf(rule).intersection(asked).size > 0,
+    )
+    ?.slice(2);
 }
 
 type Note = { about: RegExp; tool: string; input: (said: string, match: string) => LooseRecord };

@@ -99,7 +99,7 @@ function structuredAnswer(conversation: Conversation): Answer | undefined {
 function briefResearch(conversation: Conversation): Answer | undefined {
   const { schema, system, results, question } = conversation;
   if (schema || !/\bbriefing about one of their apps\b/.test(system)) return undefined;
-  const asked = { ...conversation, question: 'How are downloads, revenue, reviews and keywords?' };
+  const asked = { ...conversation, question: 'How are downloads, revenue and reviews?' };
   const calls = fittingCalls({ ...asked, system: `${system}\n${question}` });
   return calls ?? (results.length > 0 ? report(asked) : { text: 'The data holds what I need.' });
 }

@@ -46,7 +46,7 @@ function storeFigures({ question, results, system, tools }: Conversation): Answe
   const installs = play ? `${Number(play.installs ?? 0).toLocaleString('en')} installs` : '';
   if (apps.length === 0) {
     return {
-      text: `Over the last ${days} days ${active?.app_name} had ${installs} on Google Play.`,
+      text: `${periodOf(days)} ${active?.app_name} had ${installs} on Google Play.`,
     };
   }
 
@@ -66,7 +66,7 @@ function storeFigures({ question, results, system, tools }: Conversation): Answe
   const [only] = active ? figures : [];
   return {
     text: [
-      `Over the last ${days} days ${only?.name ?? 'your apps'} had ${inWords(sum('downloads'), sum('revenue'))}${installs && ` in the App Store, and ${installs} on Google Play`}.`,
+      `${periodOf(days)} ${only?.name ?? 'your apps'} had ${inWords(sum('downloads'), sum('revenue'))}${installs && ` in the App Store, and ${installs} on Google Play`}.`,
       '',
       ...(only
         ? []
@@ -95,8 +95,11 @@ function callsFor({ app_id: id }: LooseRecord, days: number): ToolCall[] {
 /** The tools look back 90 days at most. */
 export function daysAsked(question: string): number {
   const asked = Number(/\b(\d+)[- ]days?\b/i.exec(question)?.[1]);
+  if (/\byesterday\b/i.test(question)) return 1;
   return Math.min(asked || (/\bmonth\b/i.test(question) ? 30 : 7), 90);
 }
+
+const periodOf = (days: number) => (days === 1 ? 'Yesterday' : `Over the last ${days} days`);
 
 const inWords = (downloads: number, revenue: number) =>
   `${downloads.toLocaleString('en')} downloads and ${revenue.toLocaleString('en', { style: 'currency', currency: 'USD' })} of revenue`;

@@ -17,6 +17,10 @@ export function toPersistPlatform(platform: StorePlatform): 'ios' | 'android' {
   return platform === 'google' ? 'android' : 'ios';
 }
 
+/** The name of its store. */
+export const platformLabel = (platform: StorePlatform): 'App Store' | 'Google Play' =>
+  platform === 'google' ? 'Google Play' : 'App Store';
+
 export function isValidStoreAppId(text: string, platform: StorePlatform): boolean {
   return (platform === 'google' ? PACKAGE_NAME : DIGITS).test(text);
 }

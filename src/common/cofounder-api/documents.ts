@@ -108,10 +108,11 @@ export const documentRoutes = {
     'GET',
     '/documents/revisions',
   ),
-  writeDocument: route<Metadata & { content: string; department?: string | null }, WrittenDocument>(
-    'PUT',
-    '/documents',
-  ),
+  /** What others have written since `base`, from which `content` was made, stays in the document. */
+  writeDocument: route<
+    Metadata & { content: string; base?: string; department?: string | null },
+    WrittenDocument
+  >('PUT', '/documents'),
   updateDocumentMetadata: route<Metadata, WrittenDocument>('PATCH', '/documents'),
   deleteDocument: route<{ path: string }, { deleted: true; path: string }>('DELETE', '/documents'),
   restoreDocument: route<{ path: string }, WrittenDocument>('POST', '/documents/restore'),
