@@ -151,7 +151,8 @@ export const INTEGRATIONS: readonly Integration[] = [
     id: 'slack',
     blurb: 'Briefings in a channel of your choice.',
     category: 'essentials',
-    intro: 'Paste the bot token of a Slack app in your workspace.',
+    intro:
+      'Paste the bot token of a Slack app in your workspace. A first message in the channel shows that it works.',
     connectFields: [
       {
         key: 'botToken',

@@ -56,7 +56,7 @@ export function searchWeb(
 }
 
 /** Null when nothing can be read there. */
-export async function readWebPage(
+export async function readPageByExa(
   url: string,
   maxCharacters: number,
   access: Access,

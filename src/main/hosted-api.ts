@@ -222,7 +222,10 @@ async function send(url: string, init: RequestInit): Promise<{ response: Respons
     return { response, text: await response.text() };
   } catch (error) {
     if (error instanceof Error && error.name === 'TimeoutError') {
-      throw new Error('Orvanta took too long to answer. Please try again.', { cause: error });
+      const late = new Error('Orvanta took too long to answer. Please try again.', {
+        cause: error,
+      });
+      throw Object.assign(late, { code: 'TIMEOUT' });
     }
     throw new Error(`Orvanta could not be reached: ${requestFailure(error)}`, { cause: error });
   }

@@ -15,7 +15,7 @@ const LOOK_MS = 1000;
 const QUIET = 0.1;
 
 /** Less isn't worth the pause, which somebody might just then notice. */
-const WORTH_BYTES = 32 * 1024 * 1024;
+const WORTH_BYTES = 16 * 1024 * 1024;
 
 export function giveIdleMemoryBack(): void {
   setFlagsFromString('--expose-gc');

@@ -6,11 +6,11 @@ import { getWebSupabase, tryGetWebSupabase } from './web-database.ts';
 import { resolveWebUserIdByEmail } from './web-user.ts';
 
 const COLUMNS =
-  'id, user_id, app_id, store_app_id, product_group_id, platform, app_name, app_icon_url, developer_name, bundle_id, is_live, cofounder_enabled, cofounder_individual_email, cofounder_individual_telegram, revenuecat_app_ids, superwall_app_ids';
+  'id, user_id, app_id, store_app_id, product_group_id, platform, app_name, category, app_icon_url, developer_name, bundle_id, is_live, cofounder_enabled, cofounder_individual_email, cofounder_individual_telegram, revenuecat_app_ids, superwall_app_ids';
 
 export type OwnerApp = Omit<
   TableRow<'user_apps'>,
-  'app_id' | 'subtitle' | 'description' | 'category' | 'languages' | 'created_at'
+  'app_id' | 'subtitle' | 'description' | 'languages' | 'created_at'
 > & {
   /** As text: models copy an id as they find it. */
   app_id: string;

@@ -3,9 +3,9 @@
 import type { LocalDb, Statements } from '#server/database/connection.ts';
 
 /**
- * Runs at every start and looks only at tables that are new to it. Whose a row is says its own column,
- * or the row to which it belongs; whoever writes one must be its owner by every such column. The
- * service's own statements go past all this.
+ * Runs whenever the schema has changed, and looks only at tables that are new to it. Whose a row is says
+ * its own column, or the row to which it belongs; whoever writes one must be its owner by every such
+ * column. The service's own statements go past all this.
  */
 export const ROW_ACCESS_SQL = `
 do $$

@@ -22,16 +22,16 @@ import { createLocalSupabaseClient, setSupabaseClient } from '#server/database/c
 import type { LocalDb } from '#server/database/connection.ts';
 import { createLocalPostgrestFetch } from '#server/database/endpoint.ts';
 import { openEmbeddedDatabase } from '#server/database/local-database.ts';
-import { loadHostedSchema } from '#server/database/migrations.ts';
 import { SchemaCache } from '#server/database/schema-cache.ts';
 import { DatabaseUnusable, explained } from '#server/database/unusable.ts';
 import { error as errorReply, jsonBody, type ServerContext, type ServerEnv } from '#server/http.ts';
 import { setWebSupabaseClient } from '#server/web-database.ts';
-import { ACCOUNTS_SQL, type Accounts, createAccounts } from './accounts.ts';
+import { type Accounts, createAccounts } from './accounts.ts';
 import { readAdAccounts } from './connect/ad-accounts.ts';
 import { adsCallbackRoutes } from './connect/ads-sign-in.ts';
 import { connectRoutes } from './connect/routes.ts';
-import { ROW_ACCESS_SQL, statementsOf } from './row-access.ts';
+import { statementsOf } from './row-access.ts';
+import { loadServiceSchema } from './schema.ts';
 import { refuseSession, signInRoutes } from './sign-in.ts';
 import { webApi } from './web-api/web-api.ts';
 
@@ -173,12 +173,12 @@ function coreApi(signedIn: MiddlewareHandler, accounts: () => Promise<Accounts>)
 }
 
 const LOST =
-  'The database of your account on this machine was missing, and a new one was made: please sign in and add your apps again.';
+  'The database of your account on this computer was missing, and a new one was made: please sign in and add your apps again.';
 
 /** A database that is damaged must not keep the user from signing in: it makes room for a new one. */
 async function openDatabase(folder: string): Promise<{ db: LocalDb; wasMissing: boolean }> {
   const open = async () => {
-    const { db, isNew } = await openEmbeddedDatabase(folder, loadHostedSchema());
+    const { db, isNew } = await openEmbeddedDatabase(folder, loadServiceSchema());
     return { db, wasMissing: isNew };
   };
   try {
@@ -189,7 +189,7 @@ async function openDatabase(folder: string): Promise<{ db: LocalDb; wasMissing: 
     keepDamagedFile(
       folder,
       (copy) =>
-        `Your account on this machine was damaged and is kept as ${copy}: please sign in and add your apps again.`,
+        `Your account on this computer was damaged and is kept as ${copy}: please sign in and add your apps again.`,
     );
     return { ...(await open()), wasMissing: false };
   }
@@ -203,7 +203,6 @@ async function openData(folder: string, signingSecret: Promise<string>): Promise
     isLossKnown = true;
   };
   try {
-    await db.exec(ACCOUNTS_SQL + ROW_ACCESS_SQL);
     const client = createLocalSupabaseClient({ db });
     setSupabaseClient(client);
     setWebSupabaseClient(client);

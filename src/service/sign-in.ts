@@ -44,7 +44,7 @@ export function signInRoutes({ accounts, callbackUrl, clientKey }: SignInOptions
       return refuse(c, 400, 'This page is too old. Please sign in again in the application.');
     if (!name.trim() || !/^[^\s@]+@[^\s@]+$/.test(email.trim())) {
       const again = put(pages, { challenge: page.challenge }, PAGE_MS);
-      return signInPage(c, callbackUrl, again, 'Please enter your name and an e-mail address.');
+      return signInPage(c, callbackUrl, again, 'Please enter your name and an email address.');
     }
     const user = await (await accounts()).enter(name, email);
     const address = new URL(callbackUrl);
@@ -137,12 +137,12 @@ async function signInPage(c: Context, callbackUrl: string, flow: string, problem
     <main>
       <img src="${logo}" alt="Orvanta">
       <h1>Sign in to Orvanta</h1>
-      <p>Your account stays on this machine.</p>
+      <p>Your account stays on this computer.</p>
       ${problem ? html`<p role="alert">${problem}</p>` : ''}
       <form method="post" action="authorize">
         <input type="hidden" name="flow" value="${flow}">
         <label>Name<input name="name" autocomplete="name" required autofocus></label>
-        <label>E-mail<input name="email" type="email" autocomplete="email" required></label>
+        <label>Email<input name="email" type="email" autocomplete="email" required></label>
         <button>Continue</button>
       </form>
     </main>

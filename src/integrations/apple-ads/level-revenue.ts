@@ -5,9 +5,10 @@
 
 import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
 import { reportCurrencyFor } from './profitability-result.ts';
-import { type AppleAdsMetricRow, type MetricLevel, normalizeKey } from './report-rows.ts';
+import { type MetricLevel, normalizeKey } from './report-rows.ts';
 import {
   aggregateRevenueByCountryFromKeywordRows,
+  type EarningRow,
   joinProfitabilityRows,
   revenueMapToSegmentLookup,
 } from './revenue-join.ts';
@@ -29,14 +30,14 @@ type Stored = {
   campaigns: ReadonlyMap<string, { projectId: string | null; countries: readonly string[] }>;
   segments: (level: AttributionLevel) => readonly SegmentRevenue[];
   /** Those of the same campaigns. */
-  keywords: () => readonly AppleAdsMetricRow[];
+  keywords: () => readonly EarningRow[];
 };
 
 type Joined = { rows: AdsPerformanceRow[]; currency: string; warnings: string[] };
 
 export function joinRevenue(
   level: MetricLevel,
-  rows: readonly AppleAdsMetricRow[],
+  rows: readonly EarningRow[],
   stored: Stored,
 ): Joined {
   if (level === 'country') return joinCountries(rows, stored);
@@ -49,7 +50,7 @@ export function joinRevenue(
 
 function joinProjects(
   level: AttributionLevel,
-  rows: readonly AppleAdsMetricRow[],
+  rows: readonly EarningRow[],
   { campaigns, segments }: Stored,
 ): Joined {
   const adsCurrency = reportCurrencyFor(rows, 'USD');
@@ -60,8 +61,7 @@ function joinProjects(
     : (all[0]?.currency ?? adsCurrency);
   const known = all.filter((segment) => segment.currency === currency);
   const revenue = Map.groupBy(known, (segment) => segment.projectId);
-  const projectOf = ({ campaignId }: AppleAdsMetricRow) =>
-    campaigns.get(campaignId)?.projectId ?? '';
+  const projectOf = ({ campaignId }: EarningRow) => campaigns.get(campaignId)?.projectId ?? '';
   return {
     rows: [...Map.groupBy(rows, projectOf)].flatMap(([projectId, own]) =>
       joinProfitabilityRows(own, revenueByKey(revenue.get(projectId) ?? []), currency),
@@ -76,7 +76,7 @@ function joinProjects(
   };
 }
 
-function foreignWarning(rows: readonly AppleAdsMetricRow[]): string[] {
+function foreignWarning(rows: readonly EarningRow[]): string[] {
   const names = new Set(rows.map((row) => row.appName || row.campaignName || row.campaignId));
   if (names.size === 0) return [];
   return [
@@ -85,7 +85,7 @@ function foreignWarning(rows: readonly AppleAdsMetricRow[]): string[] {
 }
 
 /** RevenueCat knows no countries of ads: they share what the keywords of their campaigns brought. */
-function joinCountries(rows: readonly AppleAdsMetricRow[], stored: Stored): Joined {
+function joinCountries(rows: readonly EarningRow[], stored: Stored): Joined {
   const { rows: keywords, currency, warnings } = joinProjects('keyword', stored.keywords(), stored);
   const targeted = keywords.map(({ campaignId, revenue }) => ({
     revenue,
@@ -101,7 +101,7 @@ function joinCountries(rows: readonly AppleAdsMetricRow[], stored: Stored): Join
   const unknown = new Set(
     targeted.flatMap((row) => (row.revenue === null ? row.countriesOrRegions : [])),
   );
-  const isKnown = (row: AppleAdsMetricRow) => keywords.length > 0 && !unknown.has(row.id);
+  const isKnown = (row: EarningRow) => keywords.length > 0 && !unknown.has(row.id);
   for (const row of rows.filter(isKnown)) byCountry.getOrInsert(normalizeKey(row.id), 0);
   return {
     rows: rows.flatMap((row) =>

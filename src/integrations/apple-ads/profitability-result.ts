@@ -1,10 +1,22 @@
-/** What an answer about profitable Apple Ads holds beside its rows: totals, insights, and where it comes from. */
+/** What is asked about profitable Apple Ads, and what the answer holds beside its rows. */
 
 import type { AdsPerformanceRow, AdsTotals, ProfitabilityInsight } from '#common/ads-payloads.ts';
 import { per } from '#common/per.ts';
 import { isRunning, type MetricLevel } from './report-rows.ts';
 import { sumUnder } from './revenue-chart.ts';
 import { round, roundKnown } from './revenue-join.ts';
+
+export type ProfitabilityQuery = {
+  level?: MetricLevel | undefined;
+  from?: string | undefined;
+  to?: string | undefined;
+  days?: number | undefined;
+  /** What a row must have cost to count for the insights. */
+  minSpend?: number | undefined;
+  includeInsights?: boolean | undefined;
+};
+
+export const DEFAULT_MIN_SPEND = 20;
 
 /** The currency in which most was spent. */
 export function reportCurrencyFor(

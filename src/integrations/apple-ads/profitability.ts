@@ -21,6 +21,8 @@ import {
   APPLE_REPORTS,
   type AppleAdsProfitabilityResult,
   buildProfitabilityInsights,
+  DEFAULT_MIN_SPEND,
+  type ProfitabilityQuery,
   reportCurrencyFor,
   totalsFor,
 } from './profitability-result.ts';
@@ -45,24 +47,16 @@ import {
 } from './search-ads-reads.ts';
 import type { V5ReportResponse } from './v5-shapes.ts';
 
-type ProfitabilityRequest = {
+type ProfitabilityRequest = ProfitabilityQuery & {
   credentials: AppleAdsCredentials;
   /** One a project; without any, nothing is known of revenue. */
   revenueCat: readonly RevenueCatCredentials[];
-  level?: MetricLevel | undefined;
-  from?: string | undefined;
-  to?: string | undefined;
-  days?: number | undefined;
-  /** What a row must have cost to count for the insights. */
-  minSpend?: number | undefined;
-  includeInsights?: boolean | undefined;
   /** Only what is spent there. */
   country?: string | null | undefined;
 };
 
 const CACHE_TTL_MS = 10 * 60_000;
 const CAMPAIGN_REPORT_CONCURRENCY = 6;
-const DEFAULT_MIN_SPEND = 20;
 
 const NO_REVENUECAT =
   'RevenueCat not connected — revenue, profit and ROAS are omitted. Connect RevenueCat in Settings for subscription attribution.';

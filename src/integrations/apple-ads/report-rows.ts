@@ -34,51 +34,48 @@ export type CampaignSchedule = {
 };
 
 /** One entity of a level, in total or on one day. */
-export type AppleAdsMetricRow = AppleAdsInstallBreakdown & {
-  id: string;
-  name: string;
-  level: MetricLevel;
-  campaignId: string;
-  campaignName?: string | undefined;
-  adGroupId?: string | undefined;
-  adGroupName?: string | undefined;
-  keywordId?: string | undefined;
-  keyword?: string | undefined;
-  matchType?: string | undefined;
-  status: string | null;
-  displayStatus: string | null;
-  servingStatus: string | null;
-  /** Of a campaign, its daily budget. */
-  defaultBid: number | null;
-  countryOrRegion: string | null;
-  countriesOrRegions?: string[] | undefined;
-  appName: string | null;
-  appAdamId: string | null;
-  spend: number;
-  installs: number;
-  taps: number;
-  impressions: number;
-  revenue: number | null;
-  profit: number | null;
-  roas: number | null;
-  avgCpa: number | null;
-  avgCpt: number | null;
-  avgCpm: number | null;
-  ttr: number | null;
-  conversionRate: number | null;
-  conversionRateTapThrough: number | null;
-  campaignStartDate: string | null;
-  campaignEndDate: string | null;
-  biddingStrategy: string | null;
-  targetCpa: number | null;
-  currency: string;
-  revenueMatched: boolean;
-  /** How many report rows were merged into this one. */
-  sourceRows: number;
-  /** Texts under which revenue may be attributed to this row. */
-  revenueCandidates: string[];
-  metricDate?: string;
-};
+export type AppleAdsMetricRow = AppleAdsInstallBreakdown &
+  CampaignSchedule & {
+    id: string;
+    name: string;
+    level: MetricLevel;
+    campaignId: string;
+    campaignName?: string | undefined;
+    adGroupId?: string | undefined;
+    adGroupName?: string | undefined;
+    keywordId?: string | undefined;
+    keyword?: string | undefined;
+    matchType?: string | undefined;
+    status: string | null;
+    displayStatus: string | null;
+    servingStatus: string | null;
+    /** Of a campaign, its daily budget. */
+    defaultBid: number | null;
+    countryOrRegion: string | null;
+    countriesOrRegions?: string[] | undefined;
+    appName: string | null;
+    appAdamId: string | null;
+    spend: number;
+    installs: number;
+    taps: number;
+    impressions: number;
+    revenue: number | null;
+    profit: number | null;
+    roas: number | null;
+    avgCpa: number | null;
+    avgCpt: number | null;
+    avgCpm: number | null;
+    ttr: number | null;
+    conversionRate: number | null;
+    conversionRateTapThrough: number | null;
+    currency: string;
+    revenueMatched: boolean;
+    /** How many report rows were merged into this one. */
+    sourceRows: number;
+    /** Texts under which revenue may be attributed to this row. */
+    revenueCandidates: string[];
+    metricDate?: string;
+  };
 
 export const isRunning = ({
   status,

@@ -6,10 +6,14 @@ import { per } from '#common/per.ts';
 import { type AppleAdsMetricRow, countryCodes, normalizeKey } from './report-rows.ts';
 import { sumUnder, usableText } from './revenue-chart.ts';
 
+/** Rows that are stored have no further texts under which revenue may be attributed to them. */
+export type EarningRow = Omit<AppleAdsMetricRow, 'revenueCandidates'> &
+  Partial<Pick<AppleAdsMetricRow, 'revenueCandidates'>>;
+
 /** Amounts by the normalised id or name of what they belong to. */
 type RevenueMap = ReadonlyMap<string, number>;
 
-const LOOKUP_MEMBERS: Readonly<Record<string, readonly (keyof AppleAdsMetricRow)[]>> = {
+const LOOKUP_MEMBERS: Readonly<Record<string, readonly (keyof EarningRow)[]>> = {
   keyword: ['keyword', 'keywordId', 'id', 'name'],
   search_term: ['keyword', 'keywordId', 'id', 'name'],
   campaign: ['campaignId', 'campaignName', 'id', 'name'],
@@ -17,12 +21,12 @@ const LOOKUP_MEMBERS: Readonly<Record<string, readonly (keyof AppleAdsMetricRow)
   country: ['countryOrRegion', 'id', 'name'],
 };
 
-export function revenueLookupCandidates(row: AppleAdsMetricRow): string[] {
+export function revenueLookupCandidates(row: EarningRow): string[] {
   const members = LOOKUP_MEMBERS[row.level] ?? ['name', 'id'];
   const texts = [
     ...members.map((member) => usableText(row[member])),
     ...(row.level === 'country' ? (row.countriesOrRegions ?? []) : []),
-    ...row.revenueCandidates,
+    ...(row.revenueCandidates ?? []),
   ];
   return [...new Set(texts.map(normalizeKey).filter(Boolean))];
 }
@@ -30,10 +34,7 @@ export function revenueLookupCandidates(row: AppleAdsMetricRow): string[] {
 type Allocation = { revenue: number | null; matched: boolean };
 
 /** Rows that match the same segment share its revenue by their installs, else by their spend. */
-export function allocateRevenue(
-  rows: readonly AppleAdsMetricRow[],
-  revenue: RevenueMap,
-): Allocation[] {
+export function allocateRevenue(rows: readonly EarningRow[], revenue: RevenueMap): Allocation[] {
   if (revenue.size === 0) return rows.map(() => ({ revenue: null, matched: false }));
   const keys = rows.map((row) => revenueLookupCandidates(row).find((key) => revenue.has(key)));
   const groups = new Map<string, { installs: number; spend: number; rows: number }>();
@@ -72,12 +73,13 @@ export const roundKnown = (value: number | null, digits: number): number | null 
  * but never set off against it.
  */
 export function joinProfitabilityRows(
-  rows: readonly AppleAdsMetricRow[],
+  rows: readonly EarningRow[],
   revenue: RevenueMap,
   revenueCurrency?: string,
 ): AdsPerformanceRow[] {
   const allocations = allocateRevenue(rows, revenue);
-  return rows.map(({ revenueCandidates: _, ...row }, index) => {
+  return rows.map((given, index) => {
+    const row = withoutCandidates(given);
     const allocated = allocations[index]?.revenue ?? null;
     const isComparable = !revenueCurrency || revenueCurrency === row.currency;
     const comparable = isComparable ? allocated : null;
@@ -100,6 +102,13 @@ export function joinProfitabilityRows(
       revenueMatched: allocations[index]?.matched ?? false,
     };
   });
+}
+
+/** To copy all members but one takes as long as the query did, so rows without it stay as they are. */
+function withoutCandidates(row: EarningRow): Omit<EarningRow, 'revenueCandidates'> {
+  if (!row.revenueCandidates) return row;
+  const { revenueCandidates: _, ...others } = row;
+  return others;
 }
 
 // Revenue by country

@@ -120,7 +120,7 @@ const byVolume = (one: ComparedKeyword, other: ComparedKeyword) =>
 
 // All of them
 
-export type KeywordGap = {
+type KeywordGap = {
   appId: string;
   competitorIds: string[];
   country: string;

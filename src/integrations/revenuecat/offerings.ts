@@ -44,7 +44,7 @@ export async function listExperiments(
   }));
 }
 
-export type RcExperimentResults = {
+type RcExperimentResults = {
   experimentId: string;
   status: string | null;
   /** The one that earned most. */

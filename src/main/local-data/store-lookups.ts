@@ -1,7 +1,12 @@
 /** What Apple tells anybody about an App Store app: its page, reviews, search and charts. */
 
-import type { AppReviewPage, CountryRankings, StoreSearchHit } from '#bridge/local-data.ts';
-import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import type {
+  AppMetadata,
+  AppReviewPage,
+  CountryRankings,
+  StoreSearchHit,
+} from '#bridge/local-data.ts';
+import { fieldsOf } from '#common/loose-values.ts';
 import {
   lookupApp,
   readAppChart,
@@ -22,16 +27,6 @@ const STOREFRONTS = (
 const CHART_LENGTH = 100;
 
 const countryNames = new Intl.DisplayNames('en', { type: 'region' });
-
-type AppMetadata = {
-  iconUrl: string | null;
-  title: string | null;
-  developer: string | null;
-  averageUserRating: number | null;
-  userRatingCount: number | null;
-  /** Everything that the store says of the app. */
-  metadata: LooseRecord;
-};
 
 const isAppId = (appId: string) => /^\d+$/.test(appId);
 

@@ -12,6 +12,18 @@ const log = createLogger('cofounder:local-db');
  */
 const PAGE_MEMORY = '16MB';
 
+/**
+ * There is one connection, and no other process that works for it: room for the hundred that a server
+ * expects takes 4 MB. The locks are for a transaction that touches every table.
+ */
+const ONE_CONNECTION = [
+  ...['-c', 'max_connections=4'],
+  ...['-c', 'autovacuum_worker_slots=1'],
+  ...['-c', 'max_wal_senders=0'],
+  ...['-c', 'max_replication_slots=0'],
+  ...['-c', 'max_locks_per_transaction=1024'],
+];
+
 export async function connectEmbedded(folder: string): Promise<Connection> {
   const [{ PGlite, parse, protocol }, { vector }, { DURABLE_PARAMETERS, durableFiles }] =
     await Promise.all([
@@ -28,6 +40,7 @@ export async function connectEmbedded(folder: string): Promise<Connection> {
     startParams: [
       ...PGlite.defaultStartParams,
       ...DURABLE_PARAMETERS,
+      ...ONE_CONNECTION,
       ...['-c', `shared_buffers=${PAGE_MEMORY}`],
       ...['-c', `log_line_prefix=${LINE_PREFIX}`],
     ],

@@ -22,7 +22,7 @@ import {
 } from 'react';
 import { EMAIL_BRAND } from './brand.ts';
 
-export { Body, Head, Html, Link, Preview, Section, Text } from '@react-email/components';
+export { Head, Html, Link, Preview, Section, Text } from '@react-email/components';
 
 export const NEWSLETTER_STYLES = {
   bodyBg: '#ffffff',

@@ -50,7 +50,9 @@ export async function runOnboardingAudit(payload: JobPayload): Promise<Onboardin
   const inputParams = { country, platform, source: 'onboarding' };
   const saving = saveReport(ownerEmail, String(appId), inputParams, audit);
   const reportSaved = await optional(`the saved audit of ${appId}`, false, saving);
-  const emailSent = await tellOwner(ownerEmail, audit, found?.opportunities ?? []);
+  // A product in both stores has two audits.
+  const appName = `${audit.app.title}${platform === 'google' ? ' on Google Play' : ''}`;
+  const emailSent = await tellOwner(ownerEmail, appName, audit, found?.opportunities ?? []);
   return { appId, audited: true, reportSaved, emailSent };
 }
 
@@ -78,14 +80,15 @@ async function saveReport(
 
 async function tellOwner(
   ownerEmail: string,
-  { app, asoScore, gradeLabel, recommendations }: AsoAudit,
+  appName: string,
+  { asoScore, gradeLabel, recommendations }: AsoAudit,
   opportunities: readonly { keyword: string; opportunityScore: number }[],
 ): Promise<boolean> {
   try {
     const sent = await sendEmail(
       await buildAsoAuditReadyEmail({
         toEmail: ownerEmail,
-        appName: app.title,
+        appName,
         asoScore,
         gradeLabel,
         // They come most urgent first.

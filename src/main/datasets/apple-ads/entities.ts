@@ -30,8 +30,10 @@ export const ADS_TABLES = [CAMPAIGNS, KEYWORDS, SEARCH_TERMS] as const;
 export function knownAdsDays(store: StoreReader, window: DayWindow): DayWindow {
   const { first, last, active } =
     store.get<Record<'first' | 'last' | 'active', string | null>>(
-      `SELECT MIN(metric_date) AS first, MAX(metric_date) AS last,
-         MAX(CASE WHEN impressions > 0 THEN metric_date END) AS active FROM ${CAMPAIGNS}`,
+      `SELECT (SELECT MIN(metric_date) FROM ${CAMPAIGNS}) AS first,
+         (SELECT MAX(metric_date) FROM ${CAMPAIGNS}) AS last,
+         (SELECT metric_date FROM ${CAMPAIGNS} WHERE impressions > 0
+          ORDER BY metric_date DESC LIMIT 1) AS active`,
     ) ?? {};
   if (!first || !last) return window;
   // A day that has just begun may have no figures yet; longer silence is that of paused campaigns.
@@ -156,7 +158,7 @@ function trendOf(dailySpend: string): number[] {
   return trend.map((spend) => rounded(spend, 2));
 }
 
-type AdsEntity = AppleAdsMetricRow & { trend: number[] };
+type AdsEntity = Omit<AppleAdsMetricRow, 'revenueCandidates'> & { trend: number[] };
 
 type Stored = Pick<AppleAdsMetricRow, 'id' | 'name' | 'campaignId' | 'currency' | 'sourceRows'> &
   Pick<AppleAdsMetricRow, 'spend' | 'impressions' | 'taps' | 'installs'> &
@@ -219,7 +221,6 @@ export function readAdsEntities(
       conversionRate: per(installs, taps),
       conversionRateTapThrough: installsTapThrough > 0 ? per(installsTapThrough, taps) : null,
       trend: trendOf(stored.trend),
-      revenueCandidates: [],
     };
   });
 }

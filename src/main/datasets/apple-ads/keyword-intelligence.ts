@@ -6,6 +6,7 @@ import type { DayWindow } from '#common/days.ts';
 import { joinRevenue } from '#integrations/apple-ads/level-revenue.ts';
 import {
   buildProfitabilityInsights,
+  DEFAULT_MIN_SPEND,
   totalsFor,
 } from '#integrations/apple-ads/profitability-result.ts';
 import type { MetricLevel } from '#integrations/apple-ads/report-rows.ts';
@@ -25,7 +26,6 @@ import {
 } from './entities.ts';
 
 const DEFAULT_DAYS = 14;
-const DEFAULT_MIN_SPEND = 20;
 
 // Windows
 

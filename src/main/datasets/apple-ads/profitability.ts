@@ -5,6 +5,8 @@ import {
   APPLE_REPORTS,
   type AppleAdsProfitabilityResult,
   buildProfitabilityInsights,
+  DEFAULT_MIN_SPEND,
+  type ProfitabilityQuery,
   totalsFor,
 } from '#integrations/apple-ads/profitability-result.ts';
 import type { MetricLevel } from '#integrations/apple-ads/report-rows.ts';
@@ -13,17 +15,6 @@ import { readerOf } from '#main/connector/store-reader.ts';
 import { readSegmentRevenue } from '#main/datasets/revenuecat/attribution.ts';
 import { knownAdsDays, readAdsCampaigns, readAdsEntities } from './entities.ts';
 import { appleAdsDb } from './tables.ts';
-
-type ProfitabilityQuery = {
-  level?: MetricLevel | undefined;
-  from?: string | undefined;
-  to?: string | undefined;
-  days?: number | undefined;
-  minSpend?: number | undefined;
-  includeInsights?: boolean | undefined;
-};
-
-const DEFAULT_MIN_SPEND = 20;
 
 export function computeLocalProfitability(query: ProfitabilityQuery): AppleAdsProfitabilityResult {
   const { level = 'keyword', minSpend = DEFAULT_MIN_SPEND, includeInsights = true } = query;
