@@ -13,6 +13,7 @@ import { probeHermesGateway } from './executors/coding-agents/hermes.ts';
 import { probeOpenClawGateway } from './executors/coding-agents/openclaw.ts';
 import { resolveTeamId } from './executors/linear.ts';
 import { listNotionDatabases } from './executors/slack-webhook-notion/notion.ts';
+import { postViaBot } from './executors/slack-webhook-notion/slack.ts';
 
 type ConnectionTest =
   | {
@@ -37,11 +38,24 @@ const TESTS: Readonly<Record<string, (connection: Connection) => Promise<Connect
     return probe.ok ? { ok: true, config: { botUsername: probe.bot.username } } : probe;
   },
 
-  async slack({ credentials }) {
-    const headers = { Authorization: `Bearer ${credentials.botToken}` };
+  async slack({ credentials, config }) {
+    const botToken = String(credentials.botToken);
+    const headers = { Authorization: `Bearer ${botToken}` };
     const asked = { method: 'POST', headers, isRead: true } as const;
     const { ok, error } = await requestJson('slack', '/auth.test', asked);
-    return ok ? { ok: true } : refused(`Slack refused the token: ${error}`);
+    if (!ok) return refused(`Slack refused the token: ${error}`);
+    const channel = trimmedText(config.defaultChannel);
+    if (!channel) return { ok: true };
+    // What may write in a channel may not look whether there is one.
+    const text = 'Your co-founder can write here now.';
+    const blocks = [{ type: 'section', text: { type: 'plain_text', text } }];
+    const first = await postViaBot(botToken, channel, { text, blocks });
+    if (first.success) return { ok: true };
+    return refused(
+      /channel_not_found|not_in_channel/.test(first.error)
+        ? `Your Slack app can't write to ${channel}. Check the name, and invite the app there.`
+        : first.error,
+    );
   },
 
   async linear({ credentials, config }) {

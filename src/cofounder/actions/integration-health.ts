@@ -3,23 +3,16 @@
  * piece of configuration. One issue a provider, which resolves itself once the integration works again.
  */
 
+import type { IntegrationIssue as ShownIssue } from '#common/cofounder-api/integrations.ts';
 import { cutText } from '#common/short-text.ts';
 import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { classifyProviderError } from './executor-interface.ts';
 
-type IssueType = 'auth_revoked' | 'config_missing' | 'error';
+export type IntegrationIssue = Omit<ShownIssue, 'providerLabel'>;
 
-export type IntegrationIssue = {
-  provider: string;
-  issueType: IssueType;
-  message: string | null;
-  status: 'open' | 'snoozed';
-  firstSeen: string;
-  lastSeen: string;
-  snoozedUntil: string | null;
-};
+type IssueType = IntegrationIssue['issueType'];
 
 const MAX_MESSAGE_CHARS = 1000;
 const SNOOZE_DAYS = 30;

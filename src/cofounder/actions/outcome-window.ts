@@ -10,7 +10,7 @@ import { resolveAppListing } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
 import { readMissingDays } from '#server/missing-days.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
-import { INSTALL_COLUMNS, reportedInstalls } from '../brief/context/google-play-metrics.ts';
+import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../brief/context/google-play-metrics.ts';
 
 /** How long a change is measured, and the app left alone. */
 export const FOLLOW_UP_DAYS = 14;
@@ -160,7 +160,7 @@ async function readGooglePlayDays(
   const [{ data: rows }, { data: listing }] = await Promise.all([
     supabase
       .from('google_play_daily_metrics')
-      .select(`metric_date, ${INSTALL_COLUMNS}, estimated_revenue`)
+      .select(`metric_date, ${PLAY_INSTALL_COLUMNS}, estimated_revenue`)
       .eq('owner_email', ownerEmail)
       .eq('package_name', packageName)
       .gte('metric_date', from),

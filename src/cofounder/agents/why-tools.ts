@@ -10,7 +10,7 @@ import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { tryGetWebSupabase } from '#server/web-database.ts';
-import { INSTALL_COLUMNS, reportedInstalls } from '../brief/context/google-play-metrics.ts';
+import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../brief/context/google-play-metrics.ts';
 import { searchEpisodes } from '../memory/facts-and-episodes/episodes.ts';
 import { searchFacts } from '../memory/facts-and-episodes/facts.ts';
 import { openHypothesis } from '../memory/hypotheses.ts';
@@ -182,7 +182,7 @@ async function salesDays(userId: string, storeAppId: string, from: string) {
 async function playDays(ownerEmail: string, storeAppId: string, from: string) {
   const { data } = await supabase
     .from('google_play_daily_metrics')
-    .select(`metric_date, estimated_revenue, ${INSTALL_COLUMNS}`)
+    .select(`metric_date, estimated_revenue, ${PLAY_INSTALL_COLUMNS}`)
     .eq('owner_email', ownerEmail)
     .eq('package_name', storeAppId)
     .gte('metric_date', from)

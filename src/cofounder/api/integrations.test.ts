@@ -87,6 +87,15 @@ test.each([
   ['slack', {}, 400, 'credentials are required when creating a slack integration'],
   ['slack', { credentials: { botToken: ' ' } }, 400, 'credentials.botToken is required for slack'],
   ['slack', { credentials: { botToken: 'xoxb-1' } }, 422, 'Slack refused the token: invalid_auth'],
+  [
+    'slack',
+    {
+      credentials: { botToken: 'xoxb-2222222222-lanternrow' },
+      integrationConfig: { defaultChannel: '#nowhere' },
+    },
+    422,
+    /^Your Slack app can't write to #nowhere/,
+  ],
   ['notion', { credentials: { token: 'ntn_1' } }, 422, "Notion doesn't accept this key."],
   ['email', { credentials: { apiKey: 're_1' } }, 422, /key/i],
   ['telegram', { credentials: { botToken: '1:a' } }, 422, /^Telegram does not know this token/],

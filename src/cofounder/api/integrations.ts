@@ -85,8 +85,10 @@ export const upsertIntegration: Handler<typeof integrationRoutes.upsertIntegrati
     );
   }
   const change: RowChanges<typeof TABLE> = {};
-  // The key goes to another host from then on.
-  const isMoved = config.baseUrl !== fieldsOf(stored?.config).baseUrl;
+  // The key goes to another host from then on, or the messages to another channel.
+  const before = fieldsOf(stored?.config);
+  const isMoved =
+    config.baseUrl !== before.baseUrl || config.defaultChannel !== before.defaultChannel;
   // Saving clears its error, so it has to work again; a broken one can still be switched off.
   const mustWorkAgain = Boolean(stored?.last_error) && given.enabled !== false;
   if (bringsCredentials || isMoved || mustWorkAgain) {

@@ -85,6 +85,7 @@ export function buildLocalizationWriteTools(context: Context) {
           sourceLocale,
           targetLocale,
           appName: app.app_name,
+          category: app.category,
           ask: (question) => askForRecord({ ownerEmail, ...question }),
         });
         await saveLocalizationDraft({

@@ -11,7 +11,7 @@ import {
 import type { MissingDays } from '#common/missing-days.ts';
 import { supabase } from '#server/database/client.ts';
 import { readMissingDays } from '#server/missing-days.ts';
-import { INSTALL_COLUMNS, reportedInstalls } from '../brief/context/google-play-metrics.ts';
+import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../brief/context/google-play-metrics.ts';
 
 export type GooglePlayFigures = {
   packageName: string;
@@ -33,7 +33,9 @@ export async function readGooglePlayFigures({
   const [{ data: statistics }, { data: listing }, { data: vitals }, missing] = await Promise.all([
     supabase
       .from('google_play_daily_metrics')
-      .select(`metric_date, ${INSTALL_COLUMNS}, daily_device_uninstalls, mau, crash_rate, anr_rate`)
+      .select(
+        `metric_date, ${PLAY_INSTALL_COLUMNS}, daily_device_uninstalls, mau, crash_rate, anr_rate`,
+      )
       .match({ owner_email: ownerEmail, package_name: packageName })
       .gte('metric_date', from)
       .lte('metric_date', to),

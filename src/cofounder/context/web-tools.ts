@@ -4,7 +4,7 @@ import { tool } from 'ai';
 import { z } from 'zod';
 import { errorMessage } from '#common/error-message.ts';
 import { DAY_MS } from '#common/times.ts';
-import { EXA_CATEGORIES, readWebPage, searchWeb } from '#integrations/exa.ts';
+import { EXA_CATEGORIES, readPageByExa, searchWeb } from '#integrations/exa.ts';
 import { config } from '#server/config/config.ts';
 import { isNamedAddress } from './named-addresses.ts';
 import { rights } from './tool-rights.ts';
@@ -60,7 +60,7 @@ export function buildExaSearchTools() {
         if (!apiKey) return NO_KEY;
         if (!isNamedAddress(url, messages)) return { url, error: NOT_NAMED };
         try {
-          const page = await readWebPage(url, READ_TEXT_CHARS, { apiKey, signal: abortSignal });
+          const page = await readPageByExa(url, READ_TEXT_CHARS, { apiKey, signal: abortSignal });
           if (!page) return { url, error: 'No content could be extracted from that URL.' };
           return { url: page.url, title: page.title, text: page.text };
         } catch (error) {

@@ -8,7 +8,7 @@ import { sumOf } from '#common/figures.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import { supabase } from '#server/database/client.ts';
 import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
-import { INSTALL_COLUMNS, reportedInstalls } from '../brief/context/google-play-metrics.ts';
+import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../brief/context/google-play-metrics.ts';
 import { recordSignal } from '../orchestration/signals.ts';
 import { computeGoalPace } from './goal-pace.ts';
 import { listGoals } from './goals.ts';
@@ -70,7 +70,7 @@ async function downloadsOf(ownerEmail: string, app: OwnerApp): Promise<number | 
     const days = await allRows((from, to) =>
       supabase
         .from('google_play_daily_metrics')
-        .select(INSTALL_COLUMNS)
+        .select(PLAY_INSTALL_COLUMNS)
         .eq('owner_email', ownerEmail)
         .in('package_name', ids)
         .order('metric_date')

@@ -44,8 +44,7 @@ type BriefingDelivery = {
   pendingApprovals?: readonly PendingApproval[];
 };
 
-export type BriefingDeliveryResult =
-  { ok: true; messageId: string | null } | { ok: false; error: string };
+type BriefingDeliveryResult = { ok: true; messageId: string | null } | { ok: false; error: string };
 
 const MAX_SUBJECT_CHARS = 120;
 

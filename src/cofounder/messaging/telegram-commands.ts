@@ -7,25 +7,27 @@ import { searchEpisodes } from '../memory/facts-and-episodes/episodes.ts';
 import { searchFacts, upsertFact } from '../memory/facts-and-episodes/facts.ts';
 import { pickCurrentApp } from './telegram-apps.ts';
 import { ownerForChat, pairChat, type TelegramChat, unpairChat } from './telegram-chats.ts';
+import { auditNewestSource, reflectNow, type Say, saveSource } from './telegram-learning.ts';
 import { redeemLinkCode } from './telegram-pairing.ts';
 
 type CommandReply = { text: string; isRich?: boolean };
 
-type Command = (owner: string, argument: string) => Promise<CommandReply | string>;
+type Command = (owner: string, argument: string, say: Say) => Promise<CommandReply | string>;
 
 const NOT_PAIRED = "This chat isn't paired. Send /start.";
 
-/** Null for a text that is no command. */
+/** Null for a text that is no command. What takes a while says so first. */
 export async function answerCommand(
   text: string,
   chat: TelegramChat,
+  say: Say,
 ): Promise<CommandReply | null> {
   const [, name = '', argument = ''] = /^\/(\w+)(?:\s+(.*))?$/s.exec(text) ?? [];
-  const reply = await run(name, argument.trim(), chat);
+  const reply = await run(name, argument.trim(), chat, say);
   return typeof reply === 'string' ? { text: reply } : reply;
 }
 
-async function run(name: string, argument: string, chat: TelegramChat) {
+async function run(name: string, argument: string, chat: TelegramChat, say: Say) {
   const chatId = String(chat.id);
   if (name === 'start') return argument ? startWithCode(argument, chat) : greeting();
   if (name === 'help') return HELP;
@@ -33,7 +35,7 @@ async function run(name: string, argument: string, chat: TelegramChat) {
   const command = COMMANDS[name];
   if (!command) return null;
   const owner = await ownerForChat(chatId);
-  return owner ? command(owner, argument) : NOT_PAIRED;
+  return owner ? command(owner, argument, say) : NOT_PAIRED;
 }
 
 function greeting(): string {
@@ -70,6 +72,9 @@ const HELP = [
   '/memory <query>  — semantic search over what I remember',
   '/remember <key>: <value>  — teach me a fact (high confidence)',
   '/pending  — show imported facts waiting for your approval',
+  '/reflect  — distill recent outcomes into stable facts now',
+  '/ingest <url or text>  — save an article/note into your second brain',
+  '/audit  — check your latest saved source against your playbook',
   '/disconnect  — unpair this chat',
   '',
   'Natural-language shortcuts:',
@@ -149,6 +154,10 @@ const COMMANDS: Readonly<Record<string, Command>> = {
     const lines = data.map(({ key, value }) => `• ${key}: ${value}`);
     return ['⏳ Pending facts (approve in dashboard → Vault):', ...lines].join('\n');
   },
+
+  reflect: (owner, _argument, say) => reflectNow(owner, say),
+  ingest: saveSource,
+  audit: (owner, _argument, say) => auditNewestSource(owner, say),
 };
 
 const factKey = (text: string): string =>

@@ -81,7 +81,8 @@ async function handleMessage(bot: TelegramBot, message: TelegramMessage): Promis
     await sendMessage(chat.id, notice, { bot });
     return;
   }
-  const reply = await answerCommand(text, chat);
+  const say = (notice: string) => sendMessage(chat.id, notice, { bot });
+  const reply = await answerCommand(text, chat, say);
   if (reply) {
     const parseMode = reply.isRich ? 'rich' : 'none';
     await sendMessage(chat.id, reply.text, { bot, parseMode, replyToMessageId: messageId });

@@ -1,14 +1,8 @@
 /** The models and profiles that are offered without a catalog in the database. */
 
+import type { LlmCatalogModel, LlmCatalogReply } from '#common/cofounder-api/preferences.ts';
 import { LLM_PROVIDER_LABELS, type LlmProviderId } from '#common/llm-providers.ts';
 import { DEFAULT_MODELS_BY_PROVIDER } from './model-ids.ts';
-
-export type LlmCatalogModel = {
-  id: string;
-  label: string;
-  supportsTools: boolean;
-  supportsThinking?: boolean;
-};
 
 /** A model choice with a name. */
 export type LlmProfile = {
@@ -26,15 +20,11 @@ export type LlmProfile = {
 };
 
 /** Everything that an owner may choose from; shared by all readers, so never changed. */
-export type LlmCatalog = {
-  readonly providers: readonly string[];
-  readonly providerLabels: Readonly<Record<string, string>>;
-  readonly catalog: Readonly<Record<string, readonly LlmCatalogModel[]>>;
-  readonly defaults: Readonly<Record<string, { research: string; synthesis: string }>>;
-  /** Each provider's page about its models. */
-  readonly docs: Readonly<Record<string, string>>;
+export type LlmCatalog = Pick<
+  LlmCatalogReply,
+  'providers' | 'providerLabels' | 'catalog' | 'defaults' | 'docs' | 'defaultProfileId'
+> & {
   readonly profiles: readonly LlmProfile[];
-  readonly defaultProfileId: string;
   readonly source: 'db' | 'static';
 };
 

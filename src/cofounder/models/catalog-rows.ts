@@ -1,11 +1,11 @@
 /** The catalog of the database's tables, with the built-in one filling what they leave out. */
 
+import type { LlmCatalogModel } from '#common/cofounder-api/preferences.ts';
 import type { TableRow } from '#common/database.ts';
 import {
   BUILT_IN_CATALOG,
   DEFAULT_PROFILE_ID,
   type LlmCatalog,
-  type LlmCatalogModel,
   type LlmProfile,
 } from './built-in-catalog.ts';
 import { isRetiredModelId, replaceRetiredModelId } from './model-ids.ts';

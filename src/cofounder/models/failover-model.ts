@@ -36,7 +36,7 @@ export type ModelRole = {
 
 type ProviderSwitch = { from: ProviderAttempt; to: ResolvedLlm; use: ModelRole['use'] };
 
-export type FailoverObserver = {
+type FailoverObserver = {
   onFailure?: (attempt: ProviderAttempt) => Promise<void>;
   onSwitch?: (change: ProviderSwitch) => Promise<void>;
 };

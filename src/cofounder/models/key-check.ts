@@ -1,4 +1,3 @@
-import { generateText } from 'ai';
 import { LLM_PROVIDER_LABELS, type LlmProviderId } from '#common/llm-providers.ts';
 import { buildProviderClient } from './provider-clients.ts';
 import { classifyProviderError } from './provider-failures.ts';
@@ -10,6 +9,7 @@ export async function refusalOfKey(
   modelId: string,
 ): Promise<string | null> {
   const name = LLM_PROVIDER_LABELS[provider];
+  const { generateText } = await import('ai');
   try {
     const model = buildProviderClient(provider, apiKey)(modelId);
     await generateText({ model, prompt: 'Answer OK.', maxOutputTokens: 16, maxRetries: 0 });

@@ -59,6 +59,7 @@ async function localizeInto(
       sourceLocale,
       targetLocale: locale,
       appName: app?.app_name,
+      category: app?.category,
       ask: (question) => askForRecord({ ownerEmail, ...question }),
     });
     const choosing = chooseKeywords(storeAppId, locale, translated);

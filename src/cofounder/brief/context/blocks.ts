@@ -1,6 +1,8 @@
 /** Blocks of the text that the model reads before it writes a briefing. */
 
 import type { SpecialistAgentReport } from '#common/daily-report-schemas.ts';
+import { asArray } from '#common/loose-values.ts';
+import type { Mission, MissionStatus } from '#common/missions.ts';
 import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import type { AiVisibilitySnapshot } from '../../context/hosted-data/ai-visibility.ts';
 import type { StoreReview } from '../../context/hosted-data/reviews-and-competitors.ts';
@@ -63,9 +65,9 @@ function isLeading(store: StoreView, other: StoreView): boolean {
 const PRODUCT_RULES =
   'Rules: write the brief for the PRODUCT, not for one store. The headline and "This period" must cover both stores; lead with the store that has more revenue (downloads when revenue is untracked). Label store-specific facts with the store name; never say "the app" when you mean one store. A store whose revenue is "not tracked" is unknown, not $0, and must not be summed into a total.';
 
-/** Null without any; `country` is the briefing's. */
 export const rankLabel = (rank: unknown): string => (rank ? `#${rank}` : 'unranked');
 
+/** Null without any; `country` is the briefing's. */
 export function formatTrackedKeywords(
   keywords: readonly TrackedKeywordRank[],
   country: string,
@@ -92,6 +94,40 @@ function trendOf({ rankHistory }: TrackedKeywordRank): string {
   const fallen = last.rank - first.rank;
   if (fallen === 0) return ' →';
   return fallen < 0 ? ` ↑${-fallen}` : ` ↓${fallen}`;
+}
+
+const MISSION_STATES: Readonly<Record<MissionStatus, string>> = {
+  proposed: 'PROPOSED — waiting for founder approval',
+  approved: 'APPROVED — queued for execution',
+  running: 'RUNNING',
+  completed: 'COMPLETED',
+  failed: 'FAILED',
+  cancelled: 'CANCELLED',
+};
+
+export function formatMissions(missions: readonly Mission[]): string | null {
+  if (missions.length === 0) return null;
+  const lines = missions.map((mission) => {
+    const { status, title, kind, agentId, params, resultSummary, lastError } = mission;
+    const locales = asArray(params.targetLocales);
+    return [
+      `- [${MISSION_STATES[status]}] ${title} (${kind}, ${agentId} agent)`,
+      locales.length > 0 ? ` — target locales: ${locales.join(', ')}` : '',
+      status === 'running' ? stepOf(mission) : '',
+      resultSummary ? `\n  Outcome: ${resultSummary}` : '',
+      lastError ? `\n  Error: ${lastError}` : '',
+    ].join('');
+  });
+  return `## Autonomous specialist missions (ground truth — do not invent status)
+Founder-approved multi-step jobs the ASO agent runs end-to-end. Mention PROPOSED missions as awaiting the founder's one-time approval (dashboard → Missions), report RUNNING progress, and fold COMPLETED/FAILED outcomes into the briefing. Do NOT create duplicate actions for work a mission already covers.
+
+${lines.join('\n')}`;
+}
+
+function stepOf({ steps, currentStepIndex }: Mission): string {
+  if (steps.length === 0) return '';
+  const place = Math.min(currentStepIndex + 1, steps.length);
+  return ` (step ${place}/${steps.length}: ${steps[place - 1]?.label ?? ''})`;
 }
 
 export function formatSpecialistReports(reports: readonly SpecialistAgentReport[]): string | null {

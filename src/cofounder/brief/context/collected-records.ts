@@ -84,7 +84,7 @@ export type RevenueCatHealth = {
 export type SuperwallSummary = {
   applicationId: string;
   datePreset: string;
-  metrics: { key: string; name: string; type: string; value: unknown }[];
+  metrics: { key: string; name: string; type: string; value: number | string }[];
   mrr: number | null;
   /** Of the last 30 days. */
   proceeds: number | null;

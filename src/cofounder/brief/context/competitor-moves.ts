@@ -1,6 +1,7 @@
 /** What the competitors that an owner watches have changed in their store listings lately. */
 
 import type { TableRow } from '#common/database.ts';
+import { clipText } from '#common/short-text.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { tryGetWebSupabase } from '#server/web-database.ts';
@@ -27,12 +28,16 @@ type TimelineEvent = Pick<
   | 'after_value'
 >;
 
+/** The id is the store's. */
 type WatchedName = { id: string; name: string };
+
+type WebDatabase = NonNullable<ReturnType<typeof tryGetWebSupabase>>;
 
 const RECENT_DAYS = 14;
 const MAX_EVENTS = 100;
 const MAX_RELEASES = 3;
 const MAX_TEXT_CHARS = 80;
+const MAX_DESCRIPTION_CHARS = 1500;
 
 export async function loadCompetitorMoves(
   { ownerEmail, appId }: BriefedApp,
@@ -41,7 +46,7 @@ export async function loadCompetitorMoves(
   const web = tryGetWebSupabase();
   const app = findOwnerApp(await loadOwnerApps(ownerEmail), appId);
   if (!web || !app) return [];
-  const [{ data: events }, { data: watched }] = await Promise.all([
+  const [{ data: events }, watched] = await Promise.all([
     web
       .from('competitor_timeline_events')
       .select('user_app_competitor_id, kind, field, significance, title, before_value, after_value')
@@ -49,16 +54,49 @@ export async function loadCompetitorMoves(
       .gte('detected_at', timeDaysAgo(RECENT_DAYS))
       .order('occurred_at', { ascending: false })
       .limit(MAX_EVENTS),
-    web
-      .from('user_app_competitors')
-      .select('id, competitor_app_id, competitor_store_app_id, competitor_name')
-      .eq('user_app_id', app.id),
+    loadWatched(web, app.id),
   ]);
-  const names = watched.map((row) => {
+  return movesFrom(events, watched);
+}
+
+/** By the ids of their rows. */
+async function loadWatched(web: WebDatabase, userAppId: string): Promise<Map<string, WatchedName>> {
+  const { data } = await web
+    .from('user_app_competitors')
+    .select('id, competitor_app_id, competitor_store_app_id, competitor_name')
+    .eq('user_app_id', userAppId);
+  const names = data.map((row) => {
     const id = row.competitor_store_app_id ?? String(row.competitor_app_id);
     return [row.id, { id, name: row.competitor_name ?? `App ${id}` }] as const;
   });
-  return movesFrom(events, new Map(names));
+  return new Map(names);
+}
+
+/** What the store page of a watched app said when it was last read; null for one that isn't watched. */
+export async function loadCompetitorDetail(
+  { ownerEmail, appId }: Pick<BriefedApp, 'ownerEmail' | 'appId'>,
+  country: string,
+  competitorId: string,
+) {
+  const web = tryGetWebSupabase();
+  const app = findOwnerApp(await loadOwnerApps(ownerEmail), appId);
+  const watched = web && app ? [...(await loadWatched(web, app.id))] : [];
+  const [rowId, competitor] = watched.find(([, { id }]) => id === competitorId) ?? [];
+  if (!web || !rowId || !competitor) return null;
+  const { data: page } = await web
+    .from('competitor_track_snapshots')
+    .select(
+      'capture_date, developer, subtitle, keywords, version, rating, review_count, price_cents, currency, description',
+    )
+    .match({ user_app_competitor_id: rowId, country: country.toLowerCase() })
+    .order('capture_date', { ascending: false })
+    .limit(1)
+    .maybeSingle();
+  if (!page) return { ...competitor, note: 'Its store page has not been read yet.' };
+  const { capture_date: readOn, review_count: reviewCount, price_cents: cents, ...texts } = page;
+  const description = clipText(page.description ?? '', MAX_DESCRIPTION_CHARS);
+  const price = cents === null ? null : cents / 100;
+  return { ...competitor, readOn, ...texts, reviewCount, price, description };
 }
 
 /** The events come newest first. */

@@ -53,7 +53,7 @@ const INSTALLS = [
   'user_acquisitions',
 ] as const;
 
-export const INSTALL_COLUMNS =
+export const PLAY_INSTALL_COLUMNS =
   'installs, daily_device_installs, device_acquisitions, daily_user_installs, user_acquisitions';
 
 /** Null for a day whose statistics aren't there. */
@@ -85,7 +85,7 @@ export async function getGooglePlayMetrics(
     supabase
       .from('google_play_daily_metrics')
       .select(
-        `metric_date, ${INSTALL_COLUMNS}, estimated_revenue, subscription_revenue, sales_orders`,
+        `metric_date, ${PLAY_INSTALL_COLUMNS}, estimated_revenue, subscription_revenue, sales_orders`,
       )
       .eq('owner_email', ownerEmail)
       .eq('package_name', packageName)

@@ -5,7 +5,7 @@ import { isoDaysAgo } from '#common/days.ts';
 import { moneyText } from '#common/figures.ts';
 import { supabase } from '#server/database/client.ts';
 import { type DailyPoint, holtWintersForecast } from './daily-series-models.ts';
-import { INSTALL_COLUMNS, reportedInstalls } from './google-play-metrics.ts';
+import { PLAY_INSTALL_COLUMNS, reportedInstalls } from './google-play-metrics.ts';
 
 type MetricSeries = {
   metricPath: string;
@@ -73,7 +73,7 @@ async function loadGooglePlaySeries({
 }): Promise<MetricSeries[]> {
   const { data } = await supabase
     .from('google_play_daily_metrics')
-    .select(`metric_date, ${INSTALL_COLUMNS}, estimated_revenue`)
+    .select(`metric_date, ${PLAY_INSTALL_COLUMNS}, estimated_revenue`)
     .eq('owner_email', ownerEmail)
     .eq('package_name', packageName)
     .gte('metric_date', isoDaysAgo(LOOK_BACK_DAYS))

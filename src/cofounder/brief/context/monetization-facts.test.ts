@@ -11,6 +11,7 @@ import {
   formatMonetizationSection,
   formatMrrScopeLines,
 } from './monetization-section.ts';
+import { formatSuperwallSummary, summarizeStatistics } from './superwall-summary.ts';
 
 const subscriptionMetrics = {
   latestDate: '2026-07-10',
@@ -124,6 +125,32 @@ test('a connection that brings nothing is the fault of the sync', () => {
       `RevenueCat is CONNECTED via api_key (project "Tides") but returned no data for this brief — never synced; last error: "${'x'.repeat(120)}". Tell`,
     ),
   ]);
+});
+
+test('paywalls tell of themselves, not of the whole app', () => {
+  const money = (key: string, value: number | null) => ({
+    ...{ key, chart: key, name: key, description: '' },
+    value:
+      value === null
+        ? { type: 'error' as const, value: 'Missing Value' }
+        : { type: 'currency' as const, value },
+  });
+  const statistics = [money('mrr', null), money('activeMrr', 120), money('netProceeds', 900)];
+  const paywalls = { applicationId: '5', datePreset: 'last_30_days' as const, statistics };
+  const summary = summarizeStatistics(paywalls);
+  expect(formatSuperwallSummary(summary).split('\n').slice(1)).toEqual([
+    'Application 5 · last 30 days',
+    '- Net/gross proceeds: $900',
+    '- MRR: $120',
+  ]);
+  expect(buildMonetizationFacts({ superwall: summary }).revenueSource).toBe('superwall');
+  const sales = { ...ascMetrics, revenue30d: 1000 } as MonetizationInput['ascMetrics'];
+  expect(buildMonetizationFacts({ superwall: summary, ascMetrics: sales })).toMatchObject({
+    revenueSource: 'asc',
+    mrrSource: 'superwall',
+  });
+  const nothing = summarizeStatistics({ ...paywalls, statistics: [money('mrr', null)] });
+  expect(formatSuperwallSummary(nothing)).toBe('');
 });
 
 test('what the other store earns is missing until it is read', () => {

@@ -81,7 +81,9 @@ export function buildMonetizationFacts(input: MonetizationInput): MonetizationFa
   const mrrUsd = Math.max(subscriptionMetrics?.mrrUsd ?? 0, rcMrr, superwallMrr);
   const mrrSource = mrrSourceOf(mrrUsd, { rcMrr, superwallMrr });
   const rcRevenue = revenueCat?.revenue7d ?? null;
-  const proceeds = superwall?.proceeds ?? null;
+  // Less than one store has sold can't be all.
+  const isPart = (superwall?.proceeds ?? 0) < (ascMetrics?.revenue30d ?? 0);
+  const proceeds = isPart ? null : (superwall?.proceeds ?? null);
   const revenueSource = rcRevenue !== null ? 'revenuecat' : proceeds !== null ? 'superwall' : 'asc';
   const revenue7d = rcRevenue ?? proceeds ?? ascMetrics?.revenue7d ?? 0;
   const revenueKnown = revenueSource !== 'asc' || Boolean(ascMetrics);

@@ -13,7 +13,7 @@ import { recordExperimentFromGithubRelease } from '../../actions/experiments.ts'
 import { githubTokenOf } from '../../actions/github-app/access-token.ts';
 import { resolveGithubExecution } from '../../actions/github-app/execution.ts';
 import { loadIntegrations } from '../run/actor/integrations.ts';
-import { INSTALL_COLUMNS, reportedInstalls } from './google-play-metrics.ts';
+import { PLAY_INSTALL_COLUMNS, reportedInstalls } from './google-play-metrics.ts';
 import type { BriefedApp } from './owner-conversations.ts';
 
 type ReleasedApp = BriefedApp & { userId: string; platform: StorePlatform; storeAppId: string };
@@ -178,7 +178,7 @@ async function readPlayFigures(
   const [{ data: days }, { data: vitals }] = await Promise.all([
     supabase
       .from('google_play_daily_metrics')
-      .select(`metric_date, ${INSTALL_COLUMNS}, estimated_revenue`)
+      .select(`metric_date, ${PLAY_INSTALL_COLUMNS}, estimated_revenue`)
       .match(own)
       .gte('metric_date', from)
       .lt('metric_date', to),

@@ -37,9 +37,30 @@ test('what led to a hypothesis cannot confirm it too', async () => {
   expect(await update('Late.')).toEqual({ ok: false, error: `Hypothesis not found: ${id}` });
 });
 
+test('a competitor is told of as its store page was last read', async () => {
+  const user_id = crypto.randomUUID();
+  const [user_app_id, watched] = [crypto.randomUUID(), crypto.randomUUID()];
+  await client.from('user_apps').insert({ id: user_app_id, user_id, app_id: 7, platform: 'ios' });
+  await client.from('asc_app_index').insert({ owner_email: app.ownerEmail, apple_app_id: '7' });
+  const day = { user_id, app_apple_id: '7', metric_date: '2026-03-01' };
+  await client.from('asc_daily_metrics').insert(day);
+  const row = { id: watched, user_id, user_app_id, competitor_app_id: 9, competitor_name: 'Surf' };
+  await client.from('user_app_competitors').insert(row);
+  const page = { user_id, user_app_id, user_app_competitor_id: watched, country: 'us' };
+  await client.from('competitor_track_snapshots').insert([
+    { ...page, capture_date: '2026-03-01', subtitle: 'Waves' },
+    { ...page, capture_date: '2026-03-08', subtitle: 'Waves & wind', price_cents: 299 },
+  ]);
+  const ask = (competitorAppId: string) =>
+    call(buildFor(false), 'get_competitor_detail', { competitorAppId });
+  expect(await ask('9')).toMatchObject({ name: 'Surf', subtitle: 'Waves & wind', price: 2.99 });
+  expect(await ask('8')).toEqual({ error: 'Competitor 8 not found in tracked list' });
+});
+
 test('runs that the owner never sees remember nothing', () => {
   expect(Object.keys(buildFor(false))).toEqual([
     'get_keyword_movement',
+    'get_competitor_detail',
     'search_memory',
     'search_past_actions',
   ]);

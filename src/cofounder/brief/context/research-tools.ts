@@ -15,6 +15,7 @@ import {
   findHypothesis,
   openHypothesis,
 } from '../../memory/hypotheses.ts';
+import { loadCompetitorDetail } from './competitor-moves.ts';
 
 type ResearchContext = {
   ownerEmail: string;
@@ -52,6 +53,18 @@ export function buildTools({
       inputSchema: z.object({ keyword: z.string(), period: z.enum(['7d', '30d', '90d']) }),
       execute: ({ keyword, period }) =>
         lookUpKeywordRank({ ownerEmail, appId, country }, keyword, period),
+    }),
+
+    get_competitor_detail: tool({
+      description:
+        "What a watched competitor's store page says: its texts, version, rating and price, as they were last read.",
+      inputSchema: z.object({
+        competitorAppId: z.string().describe('As the list of competitors shows it.'),
+      }),
+      execute: async ({ competitorAppId: id }) =>
+        (await loadCompetitorDetail({ ownerEmail, appId }, country, id)) ?? {
+          error: `Competitor ${id} not found in tracked list`,
+        },
     }),
 
     search_memory: tool({

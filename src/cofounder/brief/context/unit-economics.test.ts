@@ -23,6 +23,7 @@ const figures: MoneyFigures = {
   // A tenth leaves within 30 days.
   subscriptions: { arpuUsd: 3, avgChurnPct30d: 1 - 0.9 ** (1 / 30), mrrUsd: 1 },
   revenueCat: { revenue30d: 1000 },
+  superwall: null,
   storeRevenue30d: 800,
 };
 const finance: CostsAndCash = {

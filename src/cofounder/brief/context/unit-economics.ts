@@ -12,7 +12,7 @@ import type { RevenueCatSummary } from '#integrations/revenuecat/summary.ts';
 import { optional } from '#server/optional.ts';
 import { getFinance, type OwnerFinance, setFinanceSignalFlags } from '../../ledger/finance.ts';
 import { listUnresolvedSignals, recordSignal, resolveSignal } from '../../orchestration/signals.ts';
-import type { SubscriptionMetricsSummary } from './collected-records.ts';
+import type { SubscriptionMetricsSummary, SuperwallSummary } from './collected-records.ts';
 
 export type MoneyFigures = {
   appleAds: Pick<
@@ -25,6 +25,7 @@ export type MoneyFigures = {
   >[];
   subscriptions: Pick<SubscriptionMetricsSummary, 'arpuUsd' | 'avgChurnPct30d' | 'mrrUsd'> | null;
   revenueCat: Pick<RevenueCatSummary, 'revenue30d'> | null;
+  superwall: Pick<SuperwallSummary, 'proceeds'> | null;
   /** Null where the store tells of none. */
   storeRevenue30d: number | null;
 };
@@ -58,8 +59,12 @@ export function economicsNetworks({ appleAds, adNetworks }: MoneyFigures) {
     .map(({ label, spend30d, installs30d }) => ({ label, spend30d, installs30d }));
 }
 
-const monthlyRevenue = ({ revenueCat, storeRevenue30d, subscriptions }: MoneyFigures): number =>
-  revenueCat?.revenue30d ?? storeRevenue30d ?? subscriptions?.mrrUsd ?? 0;
+function monthlyRevenue(figures: MoneyFigures): number {
+  const { revenueCat, superwall, storeRevenue30d, subscriptions } = figures;
+  // A store may sell past the paywalls, and these in other stores too.
+  const sold = Math.max(superwall?.proceeds ?? 0, storeRevenue30d ?? 0);
+  return revenueCat?.revenue30d ?? (sold || storeRevenue30d) ?? subscriptions?.mrrUsd ?? 0;
+}
 
 /** `companyRunway`: the app is all that the company earns from. */
 export function computeEconomics(

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { testDatabase } from '#server/database/test-database.ts';
+import { formatBusinessTotals } from './business-totals.ts';
 import { acceptsOffer, offersChange } from './offers.ts';
 import { detectReplyStyleFeedback, loadReplyStyle, saveReplyStyle } from './reply-style.ts';
 import { buildReportContext, loadReportRow } from './report-context.ts';
@@ -149,4 +150,23 @@ test('a briefing is background, cut to its beginning', () => {
   expect(context({ briefingMarkdown: 'x'.repeat(801) })).toContain(`\n${'x'.repeat(800)}\n…\n`);
   expect(context({ briefingMarkdown: ` ${'x'.repeat(800)} ` })).not.toContain('…');
   expect(context({})).not.toContain('###');
+});
+
+const figure = (id: string, value: number) => ({ id, value });
+
+test.each([
+  [null, 'Money numbers'],
+  [{ metrics: [figure('active_trials', 3)] }, 'Money numbers'],
+  [
+    {
+      metrics: [figure('mrr', 1204.5), figure('active_trials', 0)],
+      activeSubscriptions: 12_345,
+      churnRatePct: 2.36,
+      netSubscribers30d: 0,
+    },
+    'MRR $1204.50 · active subscriptions 12,345 · active trials 0 · churn 2.4% · net subscribers 30d +0\n',
+  ],
+  [{ metrics: [figure('active_subscriptions', 7)] }, '\nactive subscriptions 7\n'],
+])('the totals of a product %#', (summary, told) => {
+  expect(formatBusinessTotals(summary)).toContain(told);
 });

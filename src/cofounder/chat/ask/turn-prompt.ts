@@ -16,6 +16,7 @@ import { loadCompanyContext } from '../../knowledge/profiles.ts';
 import { getActiveFactsForContext } from '../../memory/facts-and-episodes/facts.ts';
 import { formatAppsContextForAsk, listUserAppsForOwner } from '../app-context.ts';
 import { formatRecentResults, loadRecentActionOutcomes } from '../recent-results.ts';
+import { businessTotalsFor } from './business-totals.ts';
 import {
   formatReplyStyle,
   loadReplyStyle,
@@ -47,22 +48,27 @@ export async function buildTurnPrompt(
   const unread: string[] = [];
   const part = <Value>(what: string, empty: Value, reading: Promise<Value>) =>
     optional(what, empty, reading, () => unread.push(what));
-  const [facts, ownerApps, style, report, results, messages, library, profile] = await Promise.all([
-    part('what you remember', [], getActiveFactsForContext(ownerEmail, appId)),
-    params.portfolioApps ??
-      part("the list of the owner's apps", [], listUserAppsForOwner(ownerEmail)),
-    newStyle ?? part('how long answers are to be', null, loadReplyStyle(ownerEmail)),
-    part('the latest briefing', null, loadReportRow(ownerEmail, appId, params.reportId, appIds)),
-    part('what came of recent changes', [], loadRecentActionOutcomes(ownerEmail, appId)),
-    // Those may be about every app.
-    appIds ? [] : part('your latest messages', [], loadRecentAutonomousMessages(ownerEmail, appId)),
-    part("the owner's documents", '', libraryFor(ownerEmail, appId, theme)),
-    part(
-      "the company's profile and its rules",
-      { company: null, app: null },
-      loadCompanyContext(ownerEmail, appId),
-    ),
-  ]);
+  const [facts, ownerApps, style, report, results, messages, library, profile, totals] =
+    await Promise.all([
+      part('what you remember', [], getActiveFactsForContext(ownerEmail, appId)),
+      params.portfolioApps ??
+        part("the list of the owner's apps", [], listUserAppsForOwner(ownerEmail)),
+      newStyle ?? part('how long answers are to be', null, loadReplyStyle(ownerEmail)),
+      part('the latest briefing', null, loadReportRow(ownerEmail, appId, params.reportId, appIds)),
+      part('what came of recent changes', [], loadRecentActionOutcomes(ownerEmail, appId)),
+      // Those may be about every app.
+      appIds
+        ? []
+        : part('your latest messages', [], loadRecentAutonomousMessages(ownerEmail, appId)),
+      part("the owner's documents", '', libraryFor(ownerEmail, appId, theme)),
+      part(
+        "the company's profile and its rules",
+        { company: null, app: null },
+        loadCompanyContext(ownerEmail, appId),
+      ),
+      // The company's money is no matter of a member of some apps.
+      appIds ? '' : businessTotalsFor(theme, ownerEmail, scope === 'portfolio' ? null : appId),
+    ]);
   const apps = appIds ? ownerApps.filter((app) => appIds.includes(app.appId)) : ownerApps;
   const instructions = [
     buildAskSystemPrompt(
@@ -74,6 +80,7 @@ export async function buildTurnPrompt(
     formatAppsContextForAsk(apps, appId, scope === 'portfolio' ? 'portfolio' : 'active') ||
       `\n\n## App\nThis conversation is about ${appName || 'the app'} (app_id: ${appId}).`,
     report ? buildReportContext(report) : '',
+    totals,
     formatRecentResults(results),
     formatRecentAutonomousMessages(messages),
     library,

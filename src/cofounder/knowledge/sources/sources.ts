@@ -96,6 +96,7 @@ export async function ingestKnowledge(input: IngestInput): Promise<IngestResult>
     content_hash: contentHash,
     status: 'pending',
     error: null,
+    updated_at: new Date().toISOString(),
   });
   try {
     return await learnFrom(source, input);

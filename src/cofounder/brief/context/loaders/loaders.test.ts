@@ -3,10 +3,11 @@ import { isoDaysAgo } from '#common/days.ts';
 import type { KeywordMover } from '#common/keyword-movers.ts';
 import { cache } from '#server/cache.ts';
 import { testDatabase } from '#server/database/test-database.ts';
-import { formatProductView, formatTrackedKeywords } from '../blocks.ts';
+import { formatMissions, formatProductView, formatTrackedKeywords } from '../blocks.ts';
 import type { GooglePlayMetrics } from '../google-play-metrics.ts';
 import { describePlayInstalls, staleDataGapReason, staleFiguresNote } from './figure-notes.ts';
 import { excludeOwnApps, reconcileKeywordMovers } from './own-and-tracked.ts';
+import { loadRecentMissions } from './recent-missions.ts';
 import { loadSiblingPlatformSnapshot } from './sibling-platform.ts';
 import { loadStaleActions } from './stale-actions.ts';
 import { weeklyCached } from './weekly-cache.ts';
@@ -64,6 +65,31 @@ test('the other store is told of, and what nobody could read isn’t nothing', a
     'Lead store this period: App Store.',
   ]);
   expect(await loadSiblingPlatformSnapshot({ ...context, appId: '9' }, since)).toBeNull();
+});
+
+test('open missions are told of, and those of the last week', async () => {
+  const ended = (days: number) => new Date(Date.now() - days * 86_400_000).toISOString();
+  const row = { owner_email: ownerEmail, app_id: '1', kind: 'asc_localization' };
+  await client.from('cofounder_missions').insert(
+    [
+      { title: 'Old', status: 'completed', completed_at: ended(8) },
+      { title: 'Off', status: 'cancelled', completed_at: ended(1) },
+      { title: 'Done', status: 'completed', completed_at: ended(6), result_summary: 'Two live.' },
+      {
+        title: 'Now',
+        status: 'running',
+        params: { targetLocales: ['de-DE', 'fr-FR'] },
+        steps: [{ label: 'Analyse' }, { label: 'Localize' }],
+        current_step_index: 5,
+      },
+    ].map((one) => ({ ...row, ...one, fingerprint: one.title })),
+  );
+  const text = formatMissions(await loadRecentMissions(ownerEmail, '1'));
+  expect(text?.split('\n').slice(3).toSorted()).toEqual([
+    '  Outcome: Two live.',
+    '- [COMPLETED] Done (asc_localization, aso agent)',
+    '- [RUNNING] Now (asc_localization, aso agent) — target locales: de-DE, fr-FR (step 2/2: Localize)',
+  ]);
 });
 
 test('proposals count as left lying after two days', async () => {

@@ -1,11 +1,13 @@
 /** What one app's Apple Ads cost and brought, keyword by keyword, for the specialist of ads. */
 
+import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { getAppleAdsCredentialsFull } from '#integrations/apple-ads/access/credential-store.ts';
 import { getAppleAdsProfitability } from '#integrations/apple-ads/profitability.ts';
 import { getRoaspilotRecommendations } from '#integrations/apple-ads/roaspilot-playbook.ts';
 import { getAllRevenueCatCredentialsFull } from '#integrations/revenuecat/credentials.ts';
 import { supabase } from '#server/database/client.ts';
+import { optional } from '#server/optional.ts';
 import { deriveMetrics } from '../../../chat/ask-tools-apple-ads-read.ts';
 import type { BriefedListing } from '../task/collect.ts';
 
@@ -15,6 +17,7 @@ const DAYS = 30;
 const KEYWORDS = 30;
 const TERMS = 40;
 const RETURNS = 15;
+const COUNTRIES = 20;
 
 /** An account's other apps may hold most of its rows. */
 const READ_ROWS = 1000;
@@ -78,22 +81,19 @@ export async function readAppleAdsReturns({ ownerEmail, storeAppId }: BriefedLis
   ]);
   if (!account || revenueCat.length === 0) return null;
   const { ownerEmail: _, ...credentials } = account;
-  const [byCampaign, playbook] = await Promise.all([
-    getAppleAdsProfitability({ credentials, revenueCat, level: 'campaign', days: DAYS }),
+  const returnsBy = (level: 'campaign' | 'country') =>
+    getAppleAdsProfitability({ credentials, revenueCat, level, days: DAYS });
+  const [byCampaign, byCountry, playbook] = await Promise.all([
+    returnsBy('campaign'),
+    optional('what Apple Ads earn by country', null, returnsBy('country')),
     getRoaspilotRecommendations({ credentials, revenueCat, appId: storeAppId }),
   ]);
   return {
     campaigns: byCampaign.rows
       .filter(({ appAdamId }) => appAdamId === storeAppId)
       .slice(0, RETURNS)
-      .map(({ name, currency, spend, installs, revenue, roas }) => ({
-        name,
-        currency,
-        spend,
-        installs,
-        revenue,
-        roas,
-      })),
+      .map(returnsOf),
+    countriesOfWholeAdAccount: byCountry?.rows.slice(0, COUNTRIES).map(returnsOf),
     countriesThatRateItLow: playbook.reviewGate?.warnings.map(({ country, rating }) => ({
       country,
       rating,
@@ -102,3 +102,12 @@ export async function readAppleAdsReturns({ ownerEmail, storeAppId }: BriefedLis
     warnings: [...byCampaign.meta.warnings, ...playbook.failures],
   };
 }
+
+const returnsOf = ({ name, currency, spend, installs, revenue, roas }: AdsPerformanceRow) => ({
+  name,
+  currency,
+  spend,
+  installs,
+  revenue,
+  roas,
+});

@@ -6,17 +6,18 @@ import { formatAdNetworkSummaries } from '#integrations/ad-network-summaries.ts'
 import { formatAppleAdsSummary } from '#integrations/apple-ads/summary.ts';
 import { formatLocalizationSignal } from '#integrations/growth/localization/signal-text.ts';
 import { formatRevenueCatSummary } from '#integrations/revenuecat/summary.ts';
-import { getSuperwallCredentialsFull } from '#integrations/superwall/credentials.ts';
-import { getApplicationStatistics } from '#integrations/superwall/reports.ts';
 import { getMetadataExperimentState } from '../../../actions/metadata-cooldown.ts';
 import { loadCurrentMetadata } from '../../../actions/metadata-memory.ts';
 import { critiqueAppScreenshots } from '../../../chat/app-pictures.ts';
 import { getKeywordMovers, getVisibility } from '../../../context/hosted-data/keyword-movers.ts';
 import { getCompetitors } from '../../../context/hosted-data/reviews-and-competitors.ts';
-import { attachedSuperwallAppIdsForProduct } from '../../../context/superwall-apps.ts';
 import type { LlmPreferences } from '../../../models/llm-providers.ts';
 import { formatTrackedKeywords } from '../../context/blocks.ts';
-import { formatCompetitorMoves, loadCompetitorMoves } from '../../context/competitor-moves.ts';
+import {
+  formatCompetitorMoves,
+  loadCompetitorDetail,
+  loadCompetitorMoves,
+} from '../../context/competitor-moves.ts';
 import { loadAscReviews } from '../../context/loaders/asc-reviews.ts';
 import { loadTrackedKeywords } from '../../context/loaders/tracked-keywords.ts';
 import type { MonetizationFacts } from '../../context/monetization-facts.ts';
@@ -24,6 +25,7 @@ import { formatMonetizationSection } from '../../context/monetization-section.ts
 import { formatPricingSignal } from '../../context/pricing-signal.ts';
 import { collectReleaseReports, formatReleaseReports } from '../../context/release-intelligence.ts';
 import { formatCrisisSignal } from '../../context/review-crisis.ts';
+import { formatSuperwallSummary } from '../../context/superwall-summary.ts';
 import { type BriefedListing, type Collected, collected } from '../task/collect.ts';
 import {
   formatAsoBrief,
@@ -115,7 +117,7 @@ const SECTIONS: Readonly<Partial<Record<SpecialistAgentId, readonly Section[]>>>
     ],
     ["Prices, beside the competitors'", ({ store }) => formatPricingSignal(store.pricing)],
     ['RevenueCat', ({ store }) => formatRevenueCatSummary(store.revenueCat)],
-    ['Superwall (30 days)', readSuperwall],
+    ['Superwall', ({ store }) => formatSuperwallSummary(store.superwall)],
     [
       'Countries and languages',
       ({ store }) => formatLocalizationSignal(store.localization, store.textDrafts),
@@ -154,8 +156,14 @@ function textOf(data: unknown): string {
   return missing > 0 ? `${shown}\n...[truncated ${missing} chars]` : text;
 }
 
+/** With what their store pages said when they were last read. */
 async function readCompetitors({ app }: Field) {
-  return (await getCompetitors(app.ownerEmail, app.appId))?.slice(0, COMPETITORS);
+  const watched = (await getCompetitors(app.ownerEmail, app.appId)) ?? [];
+  return Promise.all(
+    watched
+      .slice(0, COMPETITORS)
+      .map(async (one) => (await loadCompetitorDetail(app, app.country, one.appId)) ?? one),
+  );
 }
 
 async function describeReviews({ app, store, since }: Field): Promise<string> {
@@ -175,13 +183,6 @@ function readListing({ app, store }: Field) {
 /** They are written down for the owner as they are read. */
 async function describeReleases({ app, internal }: Field): Promise<string | null> {
   return internal ? null : formatReleaseReports(await collectReleaseReports(app), app.platform);
-}
-
-async function readSuperwall({ app: { ownerEmail, appId } }: Field) {
-  const credentials = await getSuperwallCredentialsFull(ownerEmail);
-  if (!credentials) return null;
-  const [applicationId] = await attachedSuperwallAppIdsForProduct(ownerEmail, appId);
-  return applicationId ? getApplicationStatistics(credentials.secretKey, { applicationId }) : null;
 }
 
 function describeCodingAgents({ integrations }: Field): string {

@@ -142,7 +142,7 @@ async function askSpecialist(
     const reason = timeout.aborted
       ? `no answer within ${SPECIALIST_MS / 60_000} minutes`
       : describeFailure(error);
-    const summary = cutText(`This specialist couldn't report: ${reason}`, MAX_SUMMARY_CHARS);
+    const summary = cutText(`Specialist run failed: ${reason}`, MAX_SUMMARY_CHARS);
     const nothing = { findings: [], recommendedActions: [] };
     return reportOf({ status: 'failed', summary, confidence: 'low', ...nothing });
   }

@@ -31,6 +31,7 @@ import { collectPlayVitalsSummary } from '../../context/play-vitals.ts';
 import { buildPricingSignal } from '../../context/pricing-signal.ts';
 import { detectReviewCrisis } from '../../context/review-crisis.ts';
 import { collectSubscriptionMetrics } from '../../context/subscription-metrics.ts';
+import { collectSuperwallSummary } from '../../context/superwall-summary.ts';
 import type { MoneyFigures } from '../../context/unit-economics.ts';
 
 export type BriefedListing = BriefedApp & {
@@ -111,6 +112,7 @@ export function collect(app: BriefedListing, since: Date) {
     pricing: unread('prices', readPrices()),
     revenueCat: unread("RevenueCat's figures", collectRevenueCatSummary(ownerEmail, appId)),
     revenueCatHealth: unread("RevenueCat's connection", loadRevenueCatHealth(app)),
+    superwall: unread("Superwall's figures", collectSuperwallSummary(app)),
     appleAds: isGoogle ? null : unread('Apple Ads', collectAppleAdsSummary(ownerEmail, storeAppId)),
     metaAds: collected('Meta Ads', [], collectMetaAdsSummaries(app)),
     tikTokAds: collected('TikTok Ads', [], collectTikTokAdsSummaries(ownerEmail)),
@@ -152,5 +154,10 @@ export const moneyOf = ({ own, ...store }: Collected): MoneyFigures => ({
 });
 
 /** Nothing to write about: a model would make it up, and the owner would pay for it. */
-export const isEmpty = ({ own, sibling, subscriptions, revenueCat, reviews }: Collected): boolean =>
-  !own.metrics && !sibling?.metrics && !subscriptions && !revenueCat && !reviews?.length;
+export const isEmpty = ({ own, sibling, reviews, ...store }: Collected): boolean =>
+  !own.metrics &&
+  !sibling?.metrics &&
+  !store.subscriptions &&
+  !store.revenueCat &&
+  !store.superwall &&
+  !reviews?.length;

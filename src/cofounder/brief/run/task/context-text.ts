@@ -51,6 +51,7 @@ import {
 import { getSignalsByIds } from '../../../orchestration/signals.ts';
 import {
   formatAiVisibility,
+  formatMissions,
   formatProductView,
   formatSpecialistReports,
   formatTrackedKeywords,
@@ -69,6 +70,7 @@ import {
 } from '../../context/keyword-opportunities.ts';
 import { loadAscReviews } from '../../context/loaders/asc-reviews.ts';
 import { excludeOwnApps, reconcileKeywordMovers } from '../../context/loaders/own-and-tracked.ts';
+import { loadRecentMissions } from '../../context/loaders/recent-missions.ts';
 import { loadTrackedKeywords } from '../../context/loaders/tracked-keywords.ts';
 import type { MonetizationFacts } from '../../context/monetization-facts.ts';
 import {
@@ -86,6 +88,7 @@ import {
   loadSecondTierContext,
 } from '../../context/second-tier-blocks.ts';
 import { loadServerNotifications, loadSpikeChecks } from '../../context/spike-checks.ts';
+import { formatSuperwallSummary } from '../../context/superwall-summary.ts';
 import { economicsNetworks, formatEconomicsForContext } from '../../context/unit-economics.ts';
 import { type BriefedListing, type Collected, collected, moneyOf } from './collect.ts';
 import type { RunForApp } from './payload.ts';
@@ -146,6 +149,7 @@ const BLOCKS: readonly Block[] = [
   ],
   ['prices', ({ store }) => formatPricingSignal(store.pricing)],
   ['RevenueCat', ({ store }) => formatRevenueCatSummary(store.revenueCat)],
+  ['Superwall', ({ store }) => formatSuperwallSummary(store.superwall)],
   ['Apple Ads', ({ store }) => formatAppleAdsSummary(store.appleAds)],
   ['Meta Ads', ({ store }) => formatAdNetworkSummaries(store.metaAds)],
   ['TikTok Ads', ({ store }) => formatAdNetworkSummaries(store.tikTokAds)],
@@ -183,6 +187,10 @@ const BLOCKS: readonly Block[] = [
   ['changes of the listing', describeListingChanges],
   ['releases', describeReleases],
   ['the specialists', ({ specialistReports }) => formatSpecialistReports(specialistReports)],
+  [
+    'missions',
+    async ({ app }) => formatMissions(await loadRecentMissions(app.ownerEmail, app.appId)),
+  ],
   ['unusual days', ({ app }) => (app.platform === 'apple' ? loadSpikeChecks(app) : null)],
   ['notifications', ({ app }) => (app.platform === 'apple' ? loadServerNotifications(app) : null)],
   ['what else is known', ({ app }) => loadSecondTierContext(app)],

@@ -188,5 +188,5 @@ export function formatReviews(
 export const formatCompetitors = (competitors: readonly CompetitorApp[]): string =>
   section(
     'Competitors that the owner watches',
-    competitors.slice(0, MAX_COMPETITORS).map(({ name }) => `- ${name}`),
+    competitors.slice(0, MAX_COMPETITORS).map(({ name, appId }) => `- ${name} (${appId})`),
   );

@@ -182,7 +182,11 @@ test('each installed specialist reports on its own field, and one that fails say
   expect(briefing?.report).toMatchObject({
     specialistReports: [
       { agentId: 'product_intelligence', title: 'Product Intelligence Agent', status: 'completed' },
-      { agentId: 'aso', status: 'failed', summary: expect.stringContaining("couldn't report") },
+      {
+        agentId: 'aso',
+        status: 'failed',
+        summary: expect.stringContaining('Specialist run failed'),
+      },
     ],
   });
   const writer = models.conversations.find(({ system }) => system.includes('First name: Maya.'));

@@ -124,12 +124,13 @@ async function brief(run: Run): Promise<void> {
   );
   if (isEmpty(store)) throw new Error(`${NOTHING_KNOWN} ${app.appName}. ${CONNECT_STORE}`);
 
-  const { own, sibling, subscriptions, revenueCat, revenueCatHealth } = store;
+  const { own, sibling, subscriptions, revenueCat, revenueCatHealth, superwall } = store;
   const facts = buildMonetizationFacts({
     subscriptionMetrics: subscriptions,
     ascMetrics: own.platform === 'apple' || own.metrics?.revenueTracked ? own.metrics : null,
     pricing: store.pricing,
     revenueCat,
+    superwall,
     siblingPlatform: sibling,
     revenueCatHealth,
   });

@@ -1,0 +1,77 @@
+/** What an app's paywalls earn, as Superwall tells it. */
+
+import { grouped } from '#common/figures.ts';
+import { rounded } from '#common/rounded.ts';
+import { getSuperwallCredentialsFull } from '#integrations/superwall/credentials.ts';
+import { getApplicationStatistics } from '#integrations/superwall/reports.ts';
+import { attachedSuperwallAppIdsForProduct } from '../../context/superwall-apps.ts';
+import type { SuperwallSummary } from './collected-records.ts';
+
+type Statistics = Awaited<ReturnType<typeof getApplicationStatistics>>;
+
+const MRR = ['mrr', 'activeMrr'];
+const PROCEEDS = ['netProceeds', 'grossProceeds'];
+const MAX_OTHERS = 8;
+
+/** Null without Superwall, and for an app that sells nothing there. */
+export async function collectSuperwallSummary({
+  ownerEmail,
+  appId,
+}: {
+  ownerEmail: string;
+  appId: string;
+}): Promise<SuperwallSummary | null> {
+  const credentials = await getSuperwallCredentialsFull(ownerEmail);
+  if (!credentials) return null;
+  const [applicationId] = await attachedSuperwallAppIdsForProduct(ownerEmail, appId);
+  if (!applicationId) return null;
+  const { secretKey } = credentials;
+  return summarizeStatistics(await getApplicationStatistics(secretKey, { applicationId }));
+}
+
+export function summarizeStatistics({
+  applicationId,
+  datePreset,
+  statistics,
+}: Pick<Statistics, 'applicationId' | 'datePreset' | 'statistics'>): SuperwallSummary {
+  /** Of the first name that has one. */
+  const amountOf = (names: readonly string[]): number | null => {
+    const values = names.flatMap((name) =>
+      statistics.filter(({ key, chart }) => key === name || chart === name),
+    );
+    return values.flatMap(({ value }) => (value.type === 'error' ? [] : value.value))[0] ?? null;
+  };
+  return {
+    applicationId,
+    datePreset,
+    metrics: statistics.map(({ key, name, value }) => ({ key, name, ...value })),
+    mrr: amountOf(MRR),
+    // That no paywall has sold anything doesn't say that nothing was sold.
+    proceeds: amountOf(PROCEEDS) || null,
+  };
+}
+
+/** The prompt's block. */
+export function formatSuperwallSummary(summary: SuperwallSummary | null): string {
+  if (!summary) return '';
+  const { applicationId, datePreset, metrics, mrr, proceeds } = summary;
+  const money = (amount: number) => `$${grouped(rounded(amount, 2))}`;
+  const others = metrics
+    .filter(({ key, type }) => ![...MRR, ...PROCEEDS].includes(key) && type !== 'error')
+    .slice(0, MAX_OTHERS)
+    .map(({ name, type, value }) => {
+      const isMoney = type === 'currency' && typeof value === 'number';
+      return `- ${name}: ${isMoney ? money(value) : value}`;
+    });
+  const lines = [
+    ...(proceeds === null ? [] : [`- Net/gross proceeds: ${money(proceeds)}`]),
+    ...(mrr === null ? [] : [`- MRR: ${money(mrr)}`]),
+    ...others,
+  ];
+  if (lines.length === 0) return '';
+  return [
+    '## Superwall (this product only — paywall proceeds. Do NOT copy onto other apps.)',
+    `Application ${applicationId} · ${datePreset.replaceAll('_', ' ')}`,
+    ...lines,
+  ].join('\n');
+}
