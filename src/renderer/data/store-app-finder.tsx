@@ -145,7 +145,7 @@ function SearchAnswer({ query, platform, rowOf, search }: SearchAnswerProps) {
   if (search.data.length === 0) {
     return <p className="py-10 text-center text-muted">No app found for “{query}”.</p>;
   }
-  return <ul className="max-h-80 overflow-y-auto">{search.data.map(rowOf)}</ul>;
+  return <ul className="max-h-86 overflow-y-auto">{search.data.map(rowOf)}</ul>;
 }
 
 function NamedApp({ id, platform, country, rowOf }: ResultsProps & { id: string }) {

@@ -122,7 +122,7 @@ export const LEGAL_DOCUMENTS: Readonly<Record<LegalDocumentId, LegalDocument>> =
         title: 'What our servers keep',
         paragraphs: ['For your account we store:'],
         bullets: [
-          'your name and e-mail address, as the service you sign in with gives them to us;',
+          'your name and email address, as the service you sign in with gives them to us;',
           'the apps in your list, with their store listings;',
           'your workspaces and their members;',
           'reports that you save, and data of sources that you route to the cloud.',

@@ -1,12 +1,8 @@
-import type { StorePlatform } from '#common/store-platform.ts';
+import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { AppStore, GooglePlay } from './brand-marks.tsx';
 import { cx } from './cx.ts';
 
 const MARK = { apple: AppStore, google: GooglePlay };
-const LABEL: Readonly<Record<StorePlatform, string>> = {
-  apple: 'App Store',
-  google: 'Google Play',
-};
 
 type PlatformSelectProps = {
   value: StorePlatform;
@@ -25,7 +21,7 @@ export function PlatformSelect({
   options,
   onChange,
   size = 'md',
-  getLabel = (platform) => LABEL[platform],
+  getLabel = platformLabel,
   className,
 }: PlatformSelectProps) {
   if (options.length < 2) return null;

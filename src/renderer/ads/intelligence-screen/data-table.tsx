@@ -111,6 +111,13 @@ export const rowKey = ({ campaignId, id }: AdsPerformanceRow) => `${campaignId}:
 /** Search terms can be thousands. */
 const ROWS_AT_ONCE = 200;
 
+/** In the smallest window what the pane shows as well gives way to the names. */
+function lookOf(columns: readonly Column[], place: number): string | undefined {
+  if (columns[place]?.isInPane) return '@max-4xl:hidden';
+  const isFirst = columns.slice(0, place).every(({ isInPane }) => isInPane);
+  return isFirst ? '@max-4xl:pl-6!' : undefined;
+}
+
 type AdsDataTableProps = Shown & {
   rows: readonly AdsPerformanceRow[];
   selectedKey: string | null;
@@ -126,13 +133,13 @@ export function AdsDataTable({ rows, selectedKey, onSelect, ...shown }: AdsDataT
     <Table
       // So that names have room in the smallest window.
       className="ui-table-bleed max-xl:[&_:is(td,th):not(:first-child,:last-child)]:px-1.5"
-      containerClassName="flex-1"
+      containerClassName="@container flex-1"
     >
       <TableHeader>
         <TableRow>
           {columns.map(({ title, numeric }, place) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: two columns have the same title
-            <TableHead key={place} numeric={numeric}>
+            <TableHead key={place} numeric={numeric} className={lookOf(columns, place)}>
               {title}
             </TableHead>
           ))}
@@ -153,7 +160,7 @@ export function AdsDataTable({ rows, selectedKey, onSelect, ...shown }: AdsDataT
             >
               {columns.map(({ cell, numeric }, place) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: columns keep their places
-                <TableCell key={place} numeric={numeric}>
+                <TableCell key={place} numeric={numeric} className={lookOf(columns, place)}>
                   {cell(row)}
                 </TableCell>
               ))}

@@ -93,6 +93,19 @@ function Steps({ userId, existingApps, addedApp, onAdded, onClose }: StepsProps)
     setError(null);
   }
 
+  const back = (
+    <Button
+      type="button"
+      variant="ghost"
+      size="sm"
+      disabled={addingId !== null}
+      onClick={() => setIsChoosing(true)}
+      className="w-fit"
+    >
+      <ArrowLeft aria-hidden />
+      Back
+    </Button>
+  );
   return (
     <>
       <DialogHeader>
@@ -103,29 +116,19 @@ function Steps({ userId, existingApps, addedApp, onAdded, onClose }: StepsProps)
       </DialogHeader>
       {error && <FeedbackBanner>{error}</FeedbackBanner>}
       {step === 0 && <ModeChoice isLive={isLive} onChoose={choose} />}
-      {step === 1 && (
+      {step === 1 && isLive && (
         <>
-          {isLive ? (
-            <LiveAppStep existingApps={existingApps} addingId={addingId} onAdd={add} />
-          ) : (
-            <ManualAppStep
-              isAdding={addingId !== null}
-              onAdd={(app) => add(app, 'manual')}
-              onError={setError}
-            />
-          )}
-          <Button
-            type="button"
-            variant="ghost"
-            size="sm"
-            disabled={addingId !== null}
-            onClick={() => setIsChoosing(true)}
-            className="self-start"
-          >
-            <ArrowLeft aria-hidden />
-            Back
-          </Button>
+          <LiveAppStep existingApps={existingApps} addingId={addingId} onAdd={add} />
+          {back}
         </>
+      )}
+      {step === 1 && !isLive && (
+        <ManualAppStep
+          isAdding={addingId !== null}
+          onAdd={(app) => add(app, 'manual')}
+          onError={setError}
+          back={back}
+        />
       )}
       {addedApp && <Done app={addedApp} onClose={onClose} />}
     </>

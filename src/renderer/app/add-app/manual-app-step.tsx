@@ -57,9 +57,11 @@ type ManualAppStepProps = {
   isAdding: boolean;
   onAdd: (app: NewUserApp) => void;
   onError: (message: string) => void;
+  /** Beside the button that adds the app. */
+  back: ReactNode;
 };
 
-export function ManualAppStep({ isAdding, onAdd, onError }: ManualAppStepProps) {
+export function ManualAppStep({ isAdding, onAdd, onError, back }: ManualAppStepProps) {
   const [draft, setDraft] = useState<AppDraft>(EMPTY_DRAFT);
   const change = (part: Partial<AppDraft>) => setDraft((now) => ({ ...now, ...part }));
   const text = (member: 'appName' | 'subtitle' | 'developerName' | 'bundleId') => ({
@@ -159,10 +161,13 @@ export function ManualAppStep({ isAdding, onAdd, onError }: ManualAppStepProps) 
           })}
         </div>
       </fieldset>
-      <Button type="submit" disabled={isAdding} className="justify-self-end">
-        {isAdding && <Spinner />}
-        {isAdding ? 'Adding…' : 'Add app'}
-      </Button>
+      <div className="flex items-center justify-between">
+        {back}
+        <Button type="submit" disabled={isAdding}>
+          {isAdding && <Spinner />}
+          {isAdding ? 'Adding…' : 'Add app'}
+        </Button>
+      </div>
     </form>
   );
 }

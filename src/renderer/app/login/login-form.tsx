@@ -79,7 +79,7 @@ export function LoginForm() {
       ))}
       <p className="mt-2 text-label text-balance text-muted">
         {isLocal
-          ? `It asks for your name and e-mail address. Your account stays on ${THIS_MACHINE}.`
+          ? `It asks for your name and email address. Your account stays on ${THIS_MACHINE}.`
           : 'Sign-in opens your default browser. Return here once it completes.'}
         {pendingProvider && (
           <>

@@ -4,6 +4,7 @@ import type { AreaLink } from '../navigation.tsx';
 const TAB_FOR_CATEGORY: Readonly<Record<string, { tab: string; label: string }>> = {
   keywords: { tab: 'keywords', label: 'Keywords' },
   aso: { tab: 'keywords', label: 'Keywords' },
+  aso_metadata: { tab: 'localizations', label: 'Listing' },
   competitors: { tab: 'competitors', label: 'Competitors' },
   market: { tab: 'competitors', label: 'Competitors' },
   analytics: { tab: 'overview', label: 'Analytics' },

@@ -34,7 +34,7 @@ export type Analysis = { appId: string; metricPath: string; days: number; questi
  * Brings the id of the report that answers, or null when none came in time. `isQueued` while other work
  * of the co-founder on this machine comes first.
  */
-export function useAnalysis(onReport: (id: string | null) => void) {
+export function useWhyAnalysis(onReport: (id: string | null) => void) {
   const queryClient = useQueryClient();
   const [isQueued, setIsQueued] = useState(false);
   const mutation = useMutation({

@@ -22,7 +22,7 @@ import {
   Spinner,
 } from '#renderer/ui/states.tsx';
 import { CofounderErrorMessage } from '../cofounder-error.tsx';
-import { useAnalysis, useRcaReport, useRcaReports } from '../data/why.ts';
+import { useRcaReport, useRcaReports, useWhyAnalysis } from '../data/why.ts';
 import { useCofounderBreadcrumb } from '../navigation.tsx';
 import { IntelligencePanels } from './intelligence-panels.tsx';
 
@@ -54,7 +54,7 @@ export function WhyPage() {
   const metrics = normalizePlatform(app?.platform) === 'google' ? STORE_METRICS : METRIC_OPTIONS;
   const metricPath = metrics.some(({ value }) => value === metric) ? metric : 'asc.revenue';
   const reports = useRcaReports(appId);
-  const analysis = useAnalysis((id) => id && setOpenReportId(id));
+  const analysis = useWhyAnalysis((id) => id && setOpenReportId(id));
   return (
     <DashboardPageContent maxWidth="5xl" className="gap-6">
       <p className="text-muted">

@@ -7,6 +7,7 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { Badge, FeedbackBanner, Spinner, Status, type StatusTone } from '#renderer/ui/states.tsx';
+import { findAgent } from '../agents/agent-catalog.tsx';
 
 const TONES: Readonly<Record<MissionStatus, StatusTone>> = {
   proposed: 'warning',
@@ -37,8 +38,8 @@ export function MissionCard({ mission, appName, busy, onApprove, onCancel }: Mis
           <span className="first-letter:uppercase">{status}</span>
         </Status>
         {appName && <span>{appName}</span>}
-        <span>{kind.replaceAll('_', ' ')}</span>
-        <span>{agentId} agent</span>
+        <span>{kind.replace('asc_', 'App Store ').replaceAll('_', ' ')}</span>
+        <span>{findAgent(agentId)?.title ?? `${agentId} agent`}</span>
         {source === 'specialist' && <span>proposed by agent</span>}
         <time dateTime={createdAt} title={formatDate(createdAt)} className="text-faint">
           {formatRelativeTime(createdAt)}

@@ -14,7 +14,7 @@ import { CofounderLink, type CofounderNav, useCofounderBreadcrumb } from '../nav
 import { useCofounderRuntime } from '../settings/runtime.ts';
 import { Composer } from './composer.tsx';
 import type { FollowUp, Review } from './conversation.ts';
-import { editAgain, followLink, pickApp } from './conversation-store.ts';
+import { editAgain, pickApp, takeUpLink } from './conversation-store.ts';
 import { ProposalRow } from './proposal-row.tsx';
 import { TurnBlock } from './turn-block.tsx';
 import { useChat } from './use-chat.ts';
@@ -38,7 +38,7 @@ type ChatPageProps = {
 export function ChatPage({ link }: ChatPageProps) {
   useCofounderBreadcrumb([{ label: 'Chat' }]);
   useLayoutEffect(() => {
-    if (link) followLink(link);
+    if (link) takeUpLink(link);
   }, [link]);
   const { userId } = useSession();
   const chat = useChat(userId, link?.app);

@@ -69,7 +69,7 @@ export const editAgain = ({ id, question }: Turn): void =>
 let followed: object | null = null;
 
 /** Another page brought a question along: once, it takes the place of what was typed. */
-export function followLink(link: { app?: string; q?: string }): void {
+export function takeUpLink(link: { app?: string; q?: string }): void {
   if (!link.q || link === followed) return;
   followed = link;
   useConversation.setState({ pickedAppId: null, input: link.q });

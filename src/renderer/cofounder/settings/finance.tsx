@@ -3,7 +3,12 @@
 import { type FormEvent, type ReactNode, useState } from 'react';
 import type { MonthlyCost } from '#common/cofounder-api/ledger.ts';
 import { useSession } from '#renderer/data/session.ts';
-import { getUserAppLabel, type UserApp, useLiveApps } from '#renderer/data/user-apps.ts';
+import {
+  getUserAppLabel,
+  type UserApp,
+  useLiveApps,
+  useProductApps,
+} from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Field } from '#renderer/ui/field.tsx';
@@ -28,6 +33,7 @@ const FIRST_CURRENCY = 'USD';
 export function FinanceTab() {
   const { userId } = useSession();
   const apps = useLiveApps(userId).data ?? [];
+  const products = useProductApps(userId).data ?? [];
   return (
     <div className="grid gap-4">
       <p className="text-muted">
@@ -50,6 +56,7 @@ export function FinanceTab() {
             <CashCard
               cashOnHand={finance?.cashOnHand ?? null}
               currency={finance?.currency ?? FIRST_CURRENCY}
+              hasRunway={products.length <= 1}
             />
             <CostsCard costs={costs} apps={apps} />
             <ThresholdsCard />
@@ -74,9 +81,14 @@ function useStoredText(stored: string): [text: string, setText: (text: string) =
   return [state.text, (text) => setState({ stored, text })];
 }
 
-type CashCardProps = { cashOnHand: number | null; currency: string };
+type CashCardProps = {
+  cashOnHand: number | null;
+  currency: string;
+  /** A briefing knows the revenue of its own app alone. */
+  hasRunway: boolean;
+};
 
-function CashCard({ cashOnHand, currency: storedCurrency }: CashCardProps) {
+function CashCard({ cashOnHand, currency: storedCurrency, hasRunway }: CashCardProps) {
   const [amount, setAmount] = useStoredText(toText(cashOnHand));
   const [currency, setCurrency] = useStoredText(storedCurrency);
   const update = useUpdateFinance();
@@ -84,7 +96,11 @@ function CashCard({ cashOnHand, currency: storedCurrency }: CashCardProps) {
   return (
     <FormCard
       title="Cash on hand"
-      help="Your current bank/runway balance. Runway = cash ÷ monthly burn."
+      help={
+        hasRunway
+          ? 'Your current bank/runway balance. Runway = cash ÷ monthly burn.'
+          : 'Your current bank balance. Briefings reckon a runway only while you have one app; with several they tell the margin of each.'
+      }
       isDirty={cash !== undefined && (cash !== cashOnHand || currency !== storedCurrency)}
       isSaving={update.isPending}
       error={update.error}

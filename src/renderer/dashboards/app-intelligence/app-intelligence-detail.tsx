@@ -30,6 +30,8 @@ import { formatShortUsd } from '#renderer/ui/money.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, Skeleton, Spinner } from '#renderer/ui/states.tsx';
 import { AppGlobe } from '../app-globe.tsx';
+import { useSimilarApps } from '../competitors/queries.ts';
+import type { SimilarApp } from '../competitors/similar-apps.ts';
 import { Stars } from '../competitors/stars.tsx';
 import { AppPicture, RankSquare } from '../local-keyword-tracker/marks.tsx';
 import { difficultyTone, ScoreBar } from '../organic-keywords/score-bar.tsx';
@@ -209,7 +211,7 @@ function Detail({ app, appId, country, ads, isApple, onOpenApp }: DetailProps) {
       </Page>
       <Page value="ads">{ads.all({ appId, country })}</Page>
       <Page value="similar">
-        <SimilarApps apps={app.similar} onOpenApp={onOpenApp} />
+        <SimilarApps {...{ appId, country, onOpenApp }} listed={app.similar} />
       </Page>
     </Tabs>
   );
@@ -317,6 +319,7 @@ const factsOf = (app: ShownApp): [string, ReactNode][] => [
   ['Size', app.sizeBytes === null ? '—' : formatBytes(app.sizeBytes)],
   ['Age', app.contentRating ?? '—'],
   ['Needs', app.minimumOs ?? '—'],
+  ['Top countries', app.topCountries.map(countryDisplayName).join(', ') || '—'],
 ];
 
 function Keywords({ appId, country }: { appId: string; country: string }) {
@@ -407,10 +410,16 @@ function ChartRanks({ appId }: { appId: string }) {
   );
 }
 
-type SimilarAppsProps = Pick<DetailProps, 'onOpenApp'> & { apps: ShownApp['similar'] };
+type SimilarAppsProps = Pick<DetailProps, 'appId' | 'country' | 'onOpenApp'> & {
+  /** Those that came with the listing. */
+  listed: readonly SimilarApp[];
+};
 
-function SimilarApps({ apps, onOpenApp }: SimilarAppsProps) {
+function SimilarApps({ appId, country, listed, onOpenApp }: SimilarAppsProps) {
+  const found = useSimilarApps(appId, { platform: appExplorerPlatform(appId), country });
+  const apps = found.data?.length ? found.data : listed;
   if (apps.length === 0) {
+    if (found.isFetching) return <Skeleton className="h-60" />;
     return <EmptyState tone="plain" title="The store shows none beside it just now" />;
   }
   return (
@@ -423,11 +432,11 @@ function SimilarApps({ apps, onOpenApp }: SimilarAppsProps) {
         </TableRow>
       </TableHeader>
       <TableBody>
-        {apps.map(({ appId, title, developer, icon, rating, ratings }) => (
-          <TableRow key={appId} onClick={() => onOpenApp(appId)}>
+        {apps.map(({ storeId, title, developer, iconUrl, rating, reviewsCount }) => (
+          <TableRow key={storeId} onClick={() => onOpenApp(storeId)}>
             <TableCell>
               <span className="flex items-center gap-2.5">
-                <AppPicture src={icon} className="size-7" />
+                <AppPicture src={iconUrl} className="size-7" />
                 <span className="grid min-w-0">
                   <span className="truncate text-body font-medium">{title}</span>
                   <span className="truncate text-muted">{developer}</span>
@@ -435,7 +444,7 @@ function SimilarApps({ apps, onOpenApp }: SimilarAppsProps) {
               </span>
             </TableCell>
             <TableCell numeric>{rating === null ? '—' : rating.toFixed(1)}</TableCell>
-            <TableCell numeric>{formatCompact(ratings)}</TableCell>
+            <TableCell numeric>{formatCompact(reviewsCount)}</TableCell>
           </TableRow>
         ))}
       </TableBody>

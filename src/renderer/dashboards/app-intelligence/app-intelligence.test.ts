@@ -26,6 +26,8 @@ test('what neither source tells is unknown, and no zero', () => {
     positiveSentiment: null,
   });
   expect(shownApp({}, null)).toMatchObject({ title: null, price: null, rating: null });
+  const topCountries = ['US', { country: 'Germany', countryCode: 'DE' }, {}];
+  expect(shownApp({ market: { topCountries } }, null).topCountries).toEqual(['US', 'Germany']);
 });
 
 const ranked = (countryCode: string, rank: number, rankChange1D: number | null = null) => ({

@@ -66,7 +66,7 @@ export function AsoAuditReport({ report, audit }: { report: Report; audit: AsoAu
         )}
         <ul className="divide-y divide-border">
           {recommendations.map(({ category, priority, issue, suggestion }) => (
-            <li key={category} className="grid grid-cols-[5rem_1fr] items-start gap-3 py-3">
+            <li key={category} className="grid grid-cols-[5rem_1fr] items-baseline gap-3 py-3">
               <Status tone={PRIORITY[priority]?.tone}>{PRIORITY[priority]?.label}</Status>
               <span className="grid gap-1">
                 <span className="font-medium">{issue}</span>

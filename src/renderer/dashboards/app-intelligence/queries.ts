@@ -64,13 +64,19 @@ const keyOf = (what: string, appId: string, country: string) => [
   country,
 ];
 
+/** Some storefronts answer much later than others. */
+function sayWhatHelps(error: Error & { code?: string }): never {
+  if (error.code !== 'TIMEOUT') throw error;
+  throw new Error('App Intelligence timed out — try again or pick another storefront.');
+}
+
 /** The store's page alone is enough; what else is known fills its gaps. */
 export const useAppIntelligence = (appId: string, country: string) =>
   useQuery({
     queryKey: keyOf('listing', appId, country),
     queryFn: async () => {
       const [intelligence, metadata] = await Promise.all([
-        getAppIntelligence<LooseRecord>(appId, country),
+        getAppIntelligence<LooseRecord>(appId, country).catch(sayWhatHelps),
         getAppMetadata(appId, country).catch(() => null),
       ]);
       return { intelligence, metadata };

@@ -1,29 +1,48 @@
-/** What customers wrote of an app in one storefront, newest first. */
+/** What customers wrote of an app in one storefront. */
 
 import { useInfiniteQuery } from '@tanstack/react-query';
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
 import { getAppReviews } from '#renderer/data/hosted-api/store-data.ts';
-import { Button } from '#renderer/ui/controls.tsx';
+import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { DashboardSection, Panel } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState } from '#renderer/ui/states.tsx';
 import { StarRow } from '../reviews/review-row.tsx';
 
+const ORDERS = [
+  { value: 'mostRecent', label: 'Newest' },
+  { value: 'mostHelpful', label: 'Most helpful' },
+] as const;
+
 type ReviewsProps = { storeAppId: string; country: string; countryPicker: ReactNode };
 
 export function Reviews({ storeAppId, country, countryPicker }: ReviewsProps) {
+  const [order, setOrder] = useState<(typeof ORDERS)[number]['value']>('mostRecent');
   const query = useInfiniteQuery({
-    queryKey: ['app-reviews', storeAppId, country],
-    queryFn: ({ pageParam }) => getAppReviews(storeAppId, country, pageParam),
+    queryKey: ['app-reviews', storeAppId, country, order],
+    queryFn: ({ pageParam }) => getAppReviews(storeAppId, country, pageParam, order),
     initialPageParam: 1,
     getNextPageParam: (last) => (last.hasMore ? last.page + 1 : undefined),
     select: ({ pages }) => pages.flatMap((page) => page.reviews),
   });
   const { isFetching, hasNextPage, fetchNextPage } = query;
   return (
-    <DashboardSection title="App Store reviews" action={countryPicker}>
+    <DashboardSection
+      title="App Store reviews"
+      action={
+        <>
+          <SegmentedControl
+            aria-label="Order"
+            value={order}
+            options={ORDERS}
+            onValueChange={setOrder}
+          />
+          {countryPicker}
+        </>
+      }
+    >
       <QueryView
         query={query}
         failure="The reviews could not be read"
@@ -58,7 +77,7 @@ export function Reviews({ storeAppId, country, countryPicker }: ReviewsProps) {
           onClick={() => fetchNextPage()}
           className="mx-auto"
         >
-          {isFetching ? 'Loading…' : 'Older reviews'}
+          {isFetching ? 'Loading…' : 'More reviews'}
         </Button>
       )}
     </DashboardSection>

@@ -1,14 +1,14 @@
 /** What a store and the hosted service know of an app, put together; what neither tells is null. */
 
+import type { AppMetadata } from '#bridge/local-data.ts';
 import {
   asArray,
-  asRecord,
   fieldsOf,
   type LooseRecord,
   parseNumber,
   trimmedText,
 } from '#common/loose-values.ts';
-import type { AppMetadata } from '#renderer/data/hosted-api/store-data.ts';
+import { type SimilarApp, similarAppsOf } from '../competitors/similar-apps.ts';
 
 export type ShownApp = {
   title: string | null;
@@ -33,14 +33,9 @@ export type ShownApp = {
   revenueUsd: number | null;
   /** In per cent. */
   positiveSentiment: number | null;
-  similar: {
-    appId: string;
-    title: string;
-    developer: string;
-    icon: string | null;
-    rating: number | null;
-    ratings: number | null;
-  }[];
+  /** Where most of its downloads are thought to come from. */
+  topCountries: string[];
+  similar: SimilarApp[];
 };
 
 const texts = (value: unknown): string[] => asArray(value).flatMap((one) => trimmedText(one) ?? []);
@@ -76,19 +71,11 @@ export function shownApp(intelligence: LooseRecord, metadata: AppMetadata | null
     revenueUsd: parseNumber(market.estimatedRevenue),
     positiveSentiment:
       (parseNumber(sentiment.basedOnRatings) ?? 0) > 0 ? parseNumber(sentiment.positive) : null,
-    similar: asArray(intelligence.similarApps).flatMap((one) => {
-      const other = asRecord(one);
-      const title = trimmedText(other?.title);
-      if (!other || !title) return [];
-      return {
-        appId: String(other.appId),
-        title,
-        developer: trimmedText(other.developer) ?? '',
-        icon: trimmedText(other.icon),
-        rating: parseNumber(other.rating),
-        ratings: parseNumber(other.reviewsCount),
-      };
+    topCountries: asArray(market.topCountries).flatMap((one) => {
+      const { country, countryCode } = fieldsOf(one);
+      return trimmedText(country ?? countryCode ?? one) ?? [];
     }),
+    similar: similarAppsOf(intelligence.similarApps),
   };
 }
 

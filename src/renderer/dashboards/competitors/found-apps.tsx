@@ -15,7 +15,7 @@ import {
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
 import { AppPicture } from '../local-keyword-tracker/marks.tsx';
-import type { SimilarApp } from './queries.ts';
+import type { SimilarApp } from './similar-apps.ts';
 import { Stars } from './stars.tsx';
 import type { FoundApp } from './watch-list.ts';
 

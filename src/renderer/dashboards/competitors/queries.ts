@@ -2,12 +2,12 @@
 
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect } from 'react';
-import { fieldsOf, parseNumber, trimmedText } from '#common/loose-values.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { HOUR_MS } from '#common/times.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { getSimilarApps } from '#renderer/data/hosted-api/store-data.ts';
-import { type FoundApp, getCompetitors, getCompetitorTimeline } from './watch-list.ts';
+import { similarAppsOf } from './similar-apps.ts';
+import { getCompetitors, getCompetitorTimeline } from './watch-list.ts';
 
 const COMPETITORS_KEY = ['competitors'];
 
@@ -54,22 +54,10 @@ export function useNewsOfScans(): void {
 
 type InStore = { platform: StorePlatform; country: string };
 
-export type SimilarApp = FoundApp & { rating: number | null; reviewsCount: number | null };
-
 export const useSimilarApps = (storeAppId: string, { platform, country }: InStore) =>
   useQuery({
     queryKey: ['similar-apps', storeAppId, platform, country],
-    queryFn: async (): Promise<SimilarApp[]> => {
-      const apps = await getSimilarApps(storeAppId, platform, country);
-      return apps.map(fieldsOf).map((app) => ({
-        storeId: String(app.appId ?? ''),
-        title: trimmedText(app.title) ?? '',
-        developer: trimmedText(app.developer) ?? '',
-        iconUrl: trimmedText(app.icon),
-        rating: parseNumber(app.rating),
-        reviewsCount: parseNumber(app.reviewsCount),
-      }));
-    },
+    queryFn: async () => similarAppsOf(await getSimilarApps(storeAppId, platform, country)),
     enabled: storeAppId !== '',
     retry: false,
     staleTime: HOUR_MS,

@@ -2,7 +2,7 @@
 
 import { ChevronDown, Plus } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
+import type { StorePlatform } from '#common/store-platform.ts';
 import { CountryCombobox } from '#renderer/data/countries.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import {
@@ -89,7 +89,7 @@ export function AppDropdown({ apps, value, onChange }: AppDropdownProps) {
               {app.name}
             </span>
             <Badge variant="muted" size="sm" className="ml-auto">
-              {platformLabel(app.platform)}
+              {app.platform === 'google' ? 'Play' : 'iOS'}
             </Badge>
           </DropdownMenuItem>
         ))}

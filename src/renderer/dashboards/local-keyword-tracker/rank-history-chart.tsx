@@ -42,7 +42,17 @@ export default function RankHistoryChart({ row }: RankHistoryChartProps) {
           allowDecimals={false}
         />
         <ChartTooltip
-          content={<ChartTooltipContent labelFormatter={(time) => formatDate(String(time))} />}
+          content={
+            <ChartTooltipContent
+              labelFormatter={(time) => formatDate(String(time))}
+              formatter={(rank) => (
+                <>
+                  <span className="text-muted">Rank</span>
+                  <span className="ml-auto pl-4 font-mono tabular-nums">#{String(rank)}</span>
+                </>
+              )}
+            />
+          }
         />
         <Area
           {...CHART_SERIES}

@@ -38,7 +38,7 @@ export function LocalizationsTable({
     <Table
       aria-label="Localizations"
       className="ui-table-bleed min-w-160 table-fixed"
-      containerClassName="-mx-6 w-auto border-y border-border"
+      containerClassName="-mx-6 w-auto border-t border-border"
     >
       <TableHeader>
         <TableRow>
@@ -50,7 +50,7 @@ export function LocalizationsTable({
               Keywords
             </TableHead>
           )}
-          <TableHead className="w-[13%]">Updated</TableHead>
+          <TableHead className="w-28">Updated</TableHead>
           <TableHead className="w-28">
             <span className="sr-only">Actions</span>
           </TableHead>
@@ -79,7 +79,9 @@ export function LocalizationsTable({
                 {row.keywords?.length ?? 0}/{keywords.limit}
               </TableCell>
             )}
-            <TableCell>{formatDateLong(row.updated_at ?? row.created_at)}</TableCell>
+            <TableCell className="whitespace-nowrap">
+              {formatDateLong(row.updated_at ?? row.created_at)}
+            </TableCell>
             <TableCell>
               <span className="flex items-center justify-end gap-1">
                 {!isLive(row) && (

@@ -34,7 +34,7 @@ export function RankingsTable({ rankings, selected, onSelect, ...table }: Rankin
     <Table
       aria-label="Ranked keywords"
       className="ui-table-bleed"
-      containerClassName="-mx-6 w-auto border-y border-border"
+      containerClassName="-mx-6 w-auto border-t border-border"
     >
       <TableHeader>
         <TableRow>

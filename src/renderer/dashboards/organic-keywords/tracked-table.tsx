@@ -80,7 +80,7 @@ export function AppTrackedKeywordsMatrix({
       <Table
         aria-label="Tracked keywords"
         className="ui-table-bleed min-w-130 table-fixed"
-        containerClassName="-mx-6 w-auto border-y border-border"
+        containerClassName="-mx-6 w-auto border-t border-border"
       >
         <TableHeader>
           <TableRow>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { defaultTickLabel, formatPeriod, labelledDays } from './area-chart.tsx';
+import { defaultTickLabel, labelledDays, periodWithYear } from './area-chart.tsx';
 
 test.each([
   [0, []],
@@ -26,7 +26,7 @@ test('an axis of counts has no parts of one', () => {
 test('a period says its years', () => {
   // The dash stands between thin spaces.
   const periodFrom = (from: string) =>
-    formatPeriod({ from, to: '2026-03-05' }).replaceAll(/\s/g, ' ');
+    periodWithYear({ from, to: '2026-03-05' }).replaceAll(/\s/g, ' ');
   expect(periodFrom('2026-02-05')).toBe('Feb 5 – Mar 5, 2026');
   expect(periodFrom('2025-03-05')).toBe('Mar 5, 2025 – Mar 5, 2026');
 });

@@ -47,7 +47,7 @@ function anchorOf(index: number, count: number): 'start' | 'middle' | 'end' {
 const period = new Intl.DateTimeFormat('en-US', { dateStyle: 'medium', timeZone: 'UTC' });
 
 /** "Feb 5 – Mar 5, 2026". */
-export const formatPeriod = ({ from, to }: DayWindow): string =>
+export const periodWithYear = ({ from, to }: DayWindow): string =>
   period.formatRange(Date.parse(from), Date.parse(to));
 
 /** Counts are whole: a guide between two small ones has no label. */
@@ -134,7 +134,7 @@ export function AnalyticsAreaChart({
       area: `M${path}L${x(end)},${BASE}L${x(first)},${BASE}Z`,
     };
   });
-  const description = formatPeriod({ from, to });
+  const description = periodWithYear({ from, to });
   return (
     <DashboardPanel title={title} bodyClassName="relative p-4" className="bg-card">
       <svg

@@ -4,6 +4,7 @@ import { type UseQueryOptions, useQuery } from '@tanstack/react-query';
 import type { RankedApp } from '#bridge/keyword-tracker.ts';
 import type {
   AppLiveSnapshot,
+  AppMetadata,
   AppReviewPage,
   CountryRankings,
   StoreSearchHit,
@@ -256,16 +257,6 @@ export const getAppIntelligence = <Record = LooseRecord>(appId: string, country 
   fetchPublicWebApi<Record>(withQuery(`${appPath(appId)}/intelligence`, { country }));
 
 export const fetchAppIntelligence = getAppIntelligence;
-
-export type AppMetadata = {
-  iconUrl: string | null;
-  title: string | null;
-  developer: string | null;
-  averageUserRating: number | null;
-  userRatingCount: number | null;
-  /** The store's own record. */
-  metadata: LooseRecord;
-};
 
 export async function getAppMetadata(appId: string, country = 'us'): Promise<AppMetadata> {
   return normalizeMetadata(await fetchPublicWebApi(withQuery(appPath(appId), { country })));

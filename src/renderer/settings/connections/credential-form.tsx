@@ -128,7 +128,11 @@ function CredentialFields({ form, saved, onSaved }: CredentialFieldsProps) {
         readOnly={running !== null}
       />
       <div className="flex gap-2">
-        <Button type="submit" aria-disabled={running !== null}>
+        <Button
+          type="submit"
+          variant={secret.trim() || Object.keys(edits).length > 0 ? 'default' : 'soft'}
+          aria-disabled={running !== null}
+        >
           {running === 'save' && <Spinner />}
           Save
         </Button>

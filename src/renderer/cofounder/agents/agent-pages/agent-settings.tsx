@@ -2,7 +2,7 @@ import type { SpecialistAgentId, SpecialistAgentInstall } from '#common/cofounde
 import { INTEGRATIONS } from '#common/integrations.ts';
 import { providerLabel } from '#common/providers.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
-import { Button, Switch, Textarea } from '#renderer/ui/controls.tsx';
+import { Button, Checkbox, Label, Switch, Textarea } from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import { Pane } from '#renderer/ui/layout/bar.tsx';
 import { getErrorMessage, InlineError, Spinner, Status } from '#renderer/ui/states.tsx';
@@ -102,19 +102,18 @@ export function AgentSettings({
         </div>
         <section className="grid gap-1.5">
           <h3 className="ui-label">Preferred connectors</h3>
-          <ul className="-mx-2 grid gap-px">
+          <ul className="grid">
             {INTEGRATIONS.map(({ id }) => (
-              <li key={id}>
-                <button
-                  type="button"
-                  aria-pressed={connectors.includes(id)}
-                  disabled={isSaving}
-                  onClick={() => toggle(id)}
-                  className="flex h-8 w-full items-center justify-between rounded-control px-2 text-left text-label hover:bg-muted"
-                >
+              <li key={id} className="flex h-7 items-center justify-between">
+                <Label className="flex-1 font-normal">
+                  <Checkbox
+                    checked={connectors.includes(id)}
+                    disabled={isSaving}
+                    onCheckedChange={() => toggle(id)}
+                  />
                   {providerLabel(id)}
-                  {connectors.includes(id) && <Status tone="success">Preferred</Status>}
-                </button>
+                </Label>
+                {connectors.includes(id) && <Status tone="success">Preferred</Status>}
               </li>
             ))}
           </ul>

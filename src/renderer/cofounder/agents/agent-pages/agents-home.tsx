@@ -11,7 +11,7 @@ import {
   EmptyState,
   FeedbackBanner,
   getErrorMessage,
-  LoadingState,
+  Skeleton,
 } from '#renderer/ui/states.tsx';
 import { useAgentTemplates, useInstallAgentTemplate } from '../../data/agent-templates.ts';
 import {
@@ -66,7 +66,18 @@ function YourAgents() {
       }
     >
       {error && <FeedbackBanner>{getErrorMessage(error)}</FeedbackBanner>}
-      <QueryView query={query} loading={<LoadingState />} failure="Couldn't load your agents" dense>
+      <QueryView
+        query={query}
+        loading={
+          <div className={GRID}>
+            {AVAILABLE.map(({ id }) => (
+              <Skeleton key={id} className="h-38" />
+            ))}
+          </div>
+        }
+        failure="Couldn't load your agents"
+        dense
+      >
         {() => (
           <ul className={GRID}>
             {AVAILABLE.map((agent) => (
@@ -143,7 +154,7 @@ function Templates() {
       )}
       <QueryView
         query={templates}
-        loading={<LoadingState />}
+        loading={<Skeleton className="h-38" />}
         failure="Couldn't load templates"
         dense
       >

@@ -29,9 +29,14 @@ export function SourceList() {
   );
 }
 
-function factsOf({ status, factsExtracted, error }: KnowledgeSource): string {
+/** One that takes longer has ended with its process. */
+const LONGEST_READING_MS = 600_000;
+
+function factsOf({ status, factsExtracted, error, updatedAt }: KnowledgeSource): string {
   if (status === 'failed') return error ?? 'Could not be read';
-  return status === 'pending' ? 'Is being read' : counted(factsExtracted, 'fact');
+  if (status === 'ingested') return counted(factsExtracted, 'fact');
+  const isLost = Date.now() - Date.parse(updatedAt) > LONGEST_READING_MS;
+  return isLost ? 'Interrupted: add it again' : 'Is being read';
 }
 
 function SourceRow({ source }: { source: KnowledgeSource }) {

@@ -73,7 +73,10 @@ export function GraphCanvas({ data, selectedId, onNodeClick }: GraphCanvasProps)
             icons.get(node.iconUrl ?? ''),
           )
         }
-        onRenderFramePost={(context, scale) => drawLabels(context, data.nodes, scale, selectedId)}
+        onRenderFramePost={(context, scale) => {
+          // Before the forces have worked nobody could read them, and a thousand take their time.
+          if (fitted.current !== 'not') drawLabels(context, data.nodes, scale, selectedId);
+        }}
         nodePointerAreaPaint={(node, colour, context) => paintPressArea(context, node, colour)}
         onNodeClick={onNodeClick}
         linkColor={(link) => (isCausal(link) ? 'rgba(167,139,250,0.5)' : 'rgba(100,116,139,0.6)')}
