@@ -71,6 +71,8 @@ export async function startAppStoreLookup(company: Company): Promise<AppStoreLoo
     const reviews = reviewed
       ? reviewsOf(company, reviewed, 'apple').filter((review) => review.country.code === country)
       : [];
+    // Who writes more helps more.
+    if (value('sort') === 'mostHelpful') reviews.sort((a, b) => b.text.length - a.text.length);
     const from = (Number(value('page')) - 1) * REVIEWS_A_PAGE;
     const entry = reviews.slice(from, from + REVIEWS_A_PAGE).map((review) => ({
       id: { label: review.id },

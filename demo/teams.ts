@@ -115,7 +115,7 @@ export function teamRoutes(database: Promise<LocalDb>, userOf: UserOf): Hono<Ser
   app.post('/:team/invites', needs('admin'), async (c) => {
     const { role, appScope = null, ...body } = c.get('body');
     const email = normalizeEmail(String(body.email ?? ''));
-    if (!EMAIL.test(email)) return refuse(c, 400, 'Enter an e-mail address.');
+    if (!EMAIL.test(email)) return refuse(c, 400, 'Enter an email address.');
     if (!mayGive(c, role)) return refuse(c, 403, "You can't invite with this role.");
     const fault = await faultOfScope(c, appScope);
     if (fault) return fault;

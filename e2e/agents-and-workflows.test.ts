@@ -54,7 +54,7 @@ test('an agent is installed, told what to do, asked, and switched off', async ()
   await page.getByRole('switch', { name: 'Enabled' }).click();
   await main().getByText('Switched off').waitFor();
   // What it prefers is no reason to switch it on again.
-  await button('Slack').click();
+  await page.getByRole('checkbox', { name: 'Slack' }).click();
   await main().getByText('Preferred', { exact: true }).waitFor();
   await main().getByText('Switched off').waitFor();
 

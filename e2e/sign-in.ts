@@ -15,7 +15,7 @@ export async function signIn({ page }: Instance, email = 'maren@lanternrow.examp
     .click();
   const tab = await opened;
   await tab.getByLabel('Name').fill('Maren Holt');
-  await tab.getByLabel('E-mail').fill(email);
+  await tab.getByLabel('Email').fill(email);
   await tab.getByRole('button', { name: 'Continue' }).click();
   // It says that it waits for the browser, until the window takes its place.
   await page.getByText('Waiting for browser…').waitFor({ state: 'detached' });

@@ -66,7 +66,7 @@ function briefing(data: string, codingAgent?: string): LooseRecord {
       return {
         title: title.trim() || 'Figures',
         detail: line.slice(title.length).replace(/^[:|\s]+/, '') || line,
-        impact: /-\d|↓/.test(line) ? 'negative' : 'positive',
+        impact: /(?<!\d)-\d|↓/.test(line) ? 'negative' : 'positive',
       };
     }),
     prioritizedActions: [

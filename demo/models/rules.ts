@@ -153,7 +153,7 @@ const MEANINGS: Readonly<Record<string, readonly string[]>> = {
 
 /** Tools that change something are called only when the question asks for just that. */
 const CHANGES =
-  /^(propose|set|add|create|update|delete|remove|schedule|remember|record|resolve|trigger|approve|pause)_/;
+  /^(propose|set|add|create|update|delete|remove|schedule|remember|record|resolve|trigger|approve|pause|write)_/;
 
 function fitOf(tool: ModelTool, asked: ReadonlySet<string>): number {
   const verb = CHANGES.exec(tool.name)?.[1];

@@ -2,6 +2,7 @@
 
 import type { DayWindow } from '#common/days.ts';
 import type { GooglePlayDay, GooglePlayTotals } from '#common/google-play-days.ts';
+import type { LooseRecord } from '#common/loose-values.ts';
 import type { MissingDays } from '#common/missing-days.ts';
 import type { ApiProxyResult } from './hosted-service.ts';
 
@@ -209,4 +210,15 @@ export type LocalDataRequests = {
   getAscSubscriptions: (
     query: DayWindow & { appId?: string },
   ) => Promise<SubscriptionMetricsPayload>;
+};
+
+/** What a store's page tells of an app. */
+export type AppMetadata = {
+  iconUrl: string | null;
+  title: string | null;
+  developer: string | null;
+  averageUserRating: number | null;
+  userRatingCount: number | null;
+  /** Everything that the store says of it. */
+  metadata: LooseRecord;
 };
