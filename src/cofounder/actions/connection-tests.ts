@@ -4,7 +4,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { providerLabel } from '#common/providers.ts';
 import { ServiceError } from '#common/service-error.ts';
-import { readGithubUser } from '#integrations/github.ts';
+import { mintGithubInstallationToken, readGithubUser } from '#integrations/github.ts';
 import { requestJson } from '#node/request.ts';
 import { sendFirstEmail } from '../messaging/first-email.ts';
 import { probeTelegramBot } from '../messaging/telegram-bot.ts';
@@ -12,6 +12,7 @@ import { probeCursorApi } from './executors/coding-agents/cursor.ts';
 import { probeHermesGateway } from './executors/coding-agents/hermes.ts';
 import { probeOpenClawGateway } from './executors/coding-agents/openclaw.ts';
 import { resolveTeamId } from './executors/linear.ts';
+import { linearTokenOf, refreshLinearTokenIfNeeded } from './executors/linear-token.ts';
 import { listNotionDatabases } from './executors/slack-webhook-notion/notion.ts';
 import { postViaBot } from './executors/slack-webhook-notion/slack.ts';
 
@@ -58,15 +59,17 @@ const TESTS: Readonly<Record<string, (connection: Connection) => Promise<Connect
     );
   },
 
-  async linear({ credentials, config }) {
+  async linear({ ownerEmail, credentials, config }) {
     const team = String(config.teamId ?? '');
-    const isThere = await resolveTeamId(String(credentials.apiKey), team);
+    const current = await refreshLinearTokenIfNeeded(ownerEmail, credentials);
+    const isThere = await resolveTeamId(String(linearTokenOf(current)), team);
     if (isThere) return { ok: true };
     return refused(`Linear has no team "${team}". Enter the letters before its issues' numbers.`);
   },
 
-  async github({ credentials }) {
-    await readGithubUser(String(credentials.token));
+  async github({ credentials: { token, installationId } }) {
+    if (token || !installationId) await readGithubUser(String(token));
+    else await mintGithubInstallationToken(String(installationId));
     return { ok: true };
   },
 

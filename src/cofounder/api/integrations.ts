@@ -62,7 +62,7 @@ export const upsertIntegration: Handler<typeof integrationRoutes.upsertIntegrati
   const ownerEmail = ownerOf(c);
   const { data: stored } = await supabase
     .from(TABLE)
-    .select('encrypted_credentials, config, last_error')
+    .select('encrypted_credentials, config, last_error, auth_method')
     .eq('owner_email', ownerEmail)
     .eq('provider', provider)
     .maybeSingle();
@@ -93,9 +93,11 @@ export const upsertIntegration: Handler<typeof integrationRoutes.upsertIntegrati
   const mustWorkAgain = Boolean(stored?.last_error) && given.enabled !== false;
   if (bringsCredentials || isMoved || mustWorkAgain) {
     const credentials = { ...decryptCredentials(stored?.encrypted_credentials), ...brought };
+    // Who signed in there has no key to paste.
+    const isPasted = bringsCredentials || stored?.auth_method !== 'oauth';
     const missing = integration?.connectFields.find(
       ({ key, kind, isRequired }) =>
-        kind === 'credential' && isRequired && !trimmedText(credentials[key]),
+        isPasted && kind === 'credential' && isRequired && !trimmedText(credentials[key]),
     );
     if (missing) {
       const message = `credentials.${missing.key} is required for ${provider}`;

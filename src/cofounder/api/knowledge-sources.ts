@@ -26,12 +26,17 @@ import {
   isAppOfSeat,
   isReadableBySeat,
   knowledgeFileUpload,
+  limitOf,
   ownerOf,
   profileText,
   refuseMissing,
   refuseSeat,
 } from './http/requests.ts';
 
+const SOURCES = 100;
+const MAX_SOURCES = 500;
+const PAGES = 25;
+const MAX_PAGES = 50;
 const MAX_URL_CHARS = 2000;
 const MAX_TEXT_CHARS = 2_000_000;
 const TEXT_FILE = /\.(?:txt|md|markdown|mdx|csv|json|text)$/i;
@@ -96,7 +101,7 @@ export const ingestKnowledgeFile: Handler<
 export const listKnowledgeSources: Handler<
   typeof knowledgeSourceRoutes.listKnowledgeSources
 > = async (c, given) => {
-  const limit = Math.trunc(Number(given.limit)) || 100;
+  const limit = limitOf(given.limit, SOURCES, MAX_SOURCES);
   const listed = await listSources(ownerOf(c), { appId: profileText(given.appId), limit });
   return ok(c, { sources: listed.filter(({ appId }) => isReadableBySeat(c, appId)) });
 };
@@ -134,7 +139,7 @@ export const auditKnowledgeSource: Handler<
 export const listNotionPagesController: Handler<
   typeof knowledgeSourceRoutes.listNotionPagesController
 > = (c, given) => {
-  const limit = Math.trunc(Number(given.limit)) || 25;
+  const limit = limitOf(given.limit, PAGES, MAX_PAGES);
   const pages = listNotionPages(ownerOf(c), { query: String(given.query ?? ''), limit });
   return answered(
     c,

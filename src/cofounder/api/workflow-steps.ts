@@ -160,7 +160,7 @@ function storeTools(apps: readonly OwnerApp[], { get_recent_reviews: reviews }: 
       description: 'Search the App Store',
       inputSchema: z.object({ q: z.string().trim().min(1), country }),
       execute: async ({ q, country: storefront }) => {
-        const { results } = await searchAppStore(q, storefront, FOUND_APPS, { isUrgent: true });
+        const { results } = await searchAppStore(q, storefront, FOUND_APPS, { haste: 'now' });
         const found = results.map((app) => ({
           id: String(app.trackId),
           name: app.trackName,
@@ -192,7 +192,7 @@ function storeTools(apps: readonly OwnerApp[], { get_recent_reviews: reviews }: 
       description: 'Keyword ranks',
       inputSchema: z.object({ keyword: z.string().trim().min(1), country }),
       execute: async ({ keyword, country: storefront }) => {
-        const search = await searchKeyword('apple', keyword, storefront, { isUrgent: true });
+        const search = await searchKeyword('apple', keyword, storefront, { haste: 'now' });
         return {
           keyword,
           yourApps: onAppStore.map(({ name, storeAppId }) => ({

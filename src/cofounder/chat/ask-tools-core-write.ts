@@ -3,6 +3,7 @@
 import { tool } from 'ai';
 import { z } from 'zod';
 import { PREFERENCE_CHOICES } from '#common/cofounder-preferences.ts';
+import { isGooglePackageAppId, isValidStoreAppId } from '#common/store-platform.ts';
 import {
   addCompetitor,
   cleanKeyword,
@@ -81,6 +82,13 @@ export function buildWriteTools({
       execute: async ({ competitorAppId, competitorName: name, appId, notes }) => {
         const app = await ownApp(appId);
         if ('error' in app) return app;
+        if (
+          isGooglePackageAppId(competitorAppId) &&
+          !isValidStoreAppId(competitorAppId, 'google')
+        ) {
+          const error = `${competitorAppId} is neither an App Store id (digits) nor a package name.`;
+          return { ok: false, error };
+        }
         const competitor = { storeAppId: competitorAppId, country: currentCountry };
         const added = await addCompetitor(app, { ...competitor, name, notes });
         if (added) void followNewCompetitor(app.store_app_id ?? app.app_id, added, currentCountry);

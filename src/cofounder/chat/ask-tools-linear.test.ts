@@ -42,9 +42,9 @@ async function call(name: string, given: object = {}) {
 
 test('the agent finds issues, files them, and works on them', async () => {
   const [eng] = linear.issues.map(({ team }) => team);
-  await connect({ teamId: eng?.id });
+  await connect({ teamId: 'eng' });
   expect(await call('linear_list_teams')).toMatchObject({
-    defaultTeamId: eng?.id,
+    defaultTeamId: 'eng',
     teams: expect.arrayContaining([{ ...eng }]),
   });
   expect(await call('linear_search_issues')).toMatchObject({ count: 2 });
@@ -78,6 +78,9 @@ test('what goes wrong is told in words', async () => {
   await connect({}, { enabled: true });
   expect(await call('linear_create_issue', { title: 'x' })).toEqual({
     error: expect.stringMatching(/^No teamId provided/),
+  });
+  expect(await call('linear_create_issue', { title: 'x', teamId: 'OPS' })).toEqual({
+    error: expect.stringMatching(/^Linear has no team "OPS"/),
   });
   expect(await call('linear_get_issue', { identifier: 'ENG-99' })).toEqual({
     error: 'Issue ENG-99 not found.',

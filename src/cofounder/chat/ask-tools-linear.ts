@@ -14,6 +14,7 @@ import {
 import { supabase } from '#server/database/client.ts';
 import { decryptCredentials } from '#server/integration-credentials.ts';
 import { optional } from '#server/optional.ts';
+import { resolveTeamId } from '../actions/executors/linear.ts';
 import { linearTokenOf, refreshLinearTokenIfNeeded } from '../actions/executors/linear-token.ts';
 import { rights } from '../context/tool-rights.ts';
 
@@ -51,9 +52,9 @@ export function buildLinearReadTools({ ownerEmail }: Context) {
         limit: z.number().min(1).max(50).default(15),
       }),
       execute: ({ query, teamId, stateName, limit }) =>
-        withLinear(ownerEmail, async ({ ask }) => {
+        withLinear(ownerEmail, async ({ token, ask }) => {
           const filter = {
-            ...(teamId && { team: { id: { eq: teamId } } }),
+            ...(teamId && { team: { id: { eq: await teamIdOf(token, teamId) } } }),
             ...(stateName && { state: { name: { eqIgnoreCase: stateName } } }),
           };
           const term = query?.trim();
@@ -106,12 +107,13 @@ export function buildLinearWriteTools({ ownerEmail }: Context) {
       }),
       execute: ({ title, description = '', teamId: given, priority, labelNames = [] }) =>
         withLinear(ownerEmail, async ({ token, defaultTeamId }) => {
-          const teamId = given ?? defaultTeamId;
-          if (!teamId) {
+          const team = given ?? defaultTeamId;
+          if (!team) {
             const error =
               'No teamId provided and no default team configured. Call linear_list_teams first and pick one.';
             return { error };
           }
+          const teamId = await teamIdOf(token, team);
           const labels = findLinearLabelIds(token, teamId, labelNames);
           const labelIds = await optional('labels in Linear', [], labels);
           const issue = await createLinearIssue(token, {
@@ -202,6 +204,14 @@ async function withLinear<Answer extends object>(
     if (error instanceof ServiceError) return { error: error.message };
     throw error;
   }
+}
+
+/** Owners and models name a team by its key as well, such as "ENG". */
+async function teamIdOf(token: string, wanted: string): Promise<string> {
+  const id = await resolveTeamId(token, wanted);
+  if (id) return id;
+  const message = `Linear has no team "${wanted}". Call linear_list_teams and pick one.`;
+  throw new ServiceError('Linear', 200, 'NO_TEAM', message, { kind: 'not_found' });
 }
 
 const nodesOf = (list: unknown): LooseRecord[] => asArray(fieldsOf(list).nodes).map(fieldsOf);

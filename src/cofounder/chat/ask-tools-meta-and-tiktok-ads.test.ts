@@ -138,12 +138,30 @@ test('a budget of 5,000 yen is approved as ¥5,000 and arrives as 5000', async (
   expect(data).toMatchObject([{ baseline: { spend: expect.any(Number), window: '14d' } }]);
 });
 
+test('Meta gets a whole number of cents', async () => {
+  const [campaign] = promoting(dollars);
+  const payload = {
+    ...{ type: 'meta_campaign_update', operation: 'set_budget', objectId: campaign?.id },
+    dailyBudgetMinor: 1234.6,
+  };
+  const { data } = await client
+    .from('cofounder_actions')
+    .insert({
+      ...{ owner_email: ownerEmail, app_id: appId, fingerprint: 'cents' },
+      ...{ action_type: payload.type, payload },
+    })
+    .select('id')
+    .single();
+  await reviewAction({ ownerEmail, actionId: data.id, decision: 'approved' });
+  expect(campaign?.budget).toBe(12.35);
+});
+
 test('a campaign of another app stays as it is', async () => {
   const [own] = promoting(dollars);
   const [others] = promoting(dollars, other?.name);
   await expect(
     call('meta_ads_set_status', { objectId: others?.id, status: 'PAUSED' }),
-  ).rejects.toThrow(`it promotes ${other?.name}`);
+  ).rejects.toThrow(`it promotes ${other?.name}, not the current Orvanta product.`);
   await call('meta_ads_set_status', { objectId: own?.id, status: 'PAUSED' });
   expect([own?.status, others?.status]).toEqual(['PAUSED', 'ACTIVE']);
   expect(await call('meta_ads_set_budget', { objectId: own?.id, dailyBudget: 19.99 })).toEqual({

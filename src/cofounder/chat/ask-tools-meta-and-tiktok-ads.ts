@@ -157,9 +157,9 @@ export function buildMetaAdsWriteTools({ ownerEmail, appId }: Context) {
     const request = { ownerEmail, appId };
     const found = await classifyMetaObjectForApp({ request, token, adAccountId, objectId });
     if (found?.scope !== 'other_app') return token;
-    const promoted = found.attributedAppName ?? 'another app';
+    const promoted = found.attributedAppName ?? 'a different app';
     throw new Error(
-      `${objectId} stays as it is: it promotes ${promoted}, not the conversation's app.`,
+      `Refusing to change Meta object ${objectId}: it promotes ${promoted}, not the current Orvanta product.`,
     );
   };
 

@@ -277,6 +277,14 @@ test('a keyword is tracked once, and a service that doesn’t answer has no empt
   });
 });
 
+test('a competitor is named by its id', async () => {
+  expect(await call('add_competitor', { competitorAppId: 'Harbour Glass' })).toMatchObject({
+    ok: false,
+  });
+  const { data } = await client.from('user_app_competitors').select();
+  expect(data).toEqual([]);
+});
+
 test('what only the hosted service counts is empty beside it, not broken', async () => {
   expect(await call('keyword_demand_trend', { keyword: 'tides', days: 30 })).toMatchObject({
     hasFullWindow: false,

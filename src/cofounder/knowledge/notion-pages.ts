@@ -14,8 +14,6 @@ import {
 import { supabase } from '#server/database/client.ts';
 import { decryptCredentials } from '#server/integration-credentials.ts';
 
-const MAX_PAGES = 50;
-
 /** Raises what the owner has to do where there is none. */
 export async function notionToken(ownerEmail: string): Promise<string> {
   const { data } = await supabase
@@ -36,14 +34,10 @@ export async function notionToken(ownerEmail: string): Promise<string> {
 /** Most recently edited first. */
 export async function listNotionPages(
   ownerEmail: string,
-  { query = '', limit = 25 }: { query?: string; limit?: number } = {},
+  { query, limit }: { query: string; limit: number },
 ): Promise<NotionPageSummary[]> {
   const token = await notionToken(ownerEmail);
-  const pages = await searchNotion(token, {
-    kind: 'page',
-    query,
-    limit: Math.min(limit, MAX_PAGES),
-  });
+  const pages = await searchNotion(token, { kind: 'page', query, limit });
   return pages.map((page) => ({
     id: String(page.id),
     title: titleOfPage(page) || 'Untitled Notion page',

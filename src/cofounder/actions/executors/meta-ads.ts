@@ -21,7 +21,9 @@ export const MetaAdsWriteProvider: ActionProvider = {
       const status = operation === 'pause' ? 'PAUSED' : 'ACTIVE';
       await updateMetaObjectStatus(connection, objectId, status);
     } else if (dailyBudgetMinor > 0) {
-      await updateMetaBudget(connection, objectId, { dailyBudgetMinor });
+      await updateMetaBudget(connection, objectId, {
+        dailyBudgetMinor: Math.round(dailyBudgetMinor),
+      });
     } else {
       return refusal('set_budget requires a positive dailyBudgetMinor.');
     }

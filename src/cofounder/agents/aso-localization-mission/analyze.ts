@@ -15,6 +15,7 @@ import {
 } from '#integrations/growth/localization/drafts.ts';
 import { hasSourceContent } from '#integrations/growth/localization/metadata-translation.ts';
 import {
+  type LocalizationMissionPlan,
   planLocalizationMission,
   sanitizeTargetLocales,
 } from '#integrations/growth/localization/mission-planner.ts';
@@ -25,12 +26,16 @@ export type Plan = {
   alreadyLive: string[];
   sourceLocale: string;
   source: Partial<LocalizationFields>;
+  /** Of a mission that named no languages itself. */
+  found?: Pick<LocalizationMissionPlan, 'targetLocales' | 'rationale'>;
 };
 
 export async function analyze({ ownerEmail, appId, params }: Mission): Promise<Plan> {
   const { storeAppId } = await resolveAppListing(ownerEmail, appId);
   const live = await pullAscLocalizations(ownerEmail, storeAppId);
-  const targets = await targetsOf(ownerEmail, appId, params.targetLocales);
+  const given = sanitizeTargetLocales(params.targetLocales);
+  const found = given.length === 0 ? await findTargets(ownerEmail, appId) : undefined;
+  const targets = found?.targetLocales ?? given;
   const sourceLocale = trimmedText(params.sourceLocale) ?? 'en-US';
   const source = await sourceOf(ownerEmail, appId, sourceLocale, live);
   if (!source) {
@@ -44,18 +49,18 @@ export async function analyze({ ownerEmail, appId, params }: Mission): Promise<P
     alreadyLive: targets.filter(isLive),
     sourceLocale,
     source,
+    ...(found && { found }),
   };
 }
 
 export const textsIn = (live: readonly LiveTexts[], locale: string) =>
   findByLocale(live, locale, (texts) => texts.locale);
 
-async function targetsOf(ownerEmail: string, appId: string, given: unknown): Promise<string[]> {
-  const targets = sanitizeTargetLocales(given);
-  if (targets.length > 0) return targets;
+async function findTargets(ownerEmail: string, appId: string): Promise<Plan['found']> {
   const plan = await planLocalizationMission(ownerEmail, appId);
-  if (plan) return plan.targetLocales;
-  throw new Error('No target locales given and no localization opportunity found.');
+  if (!plan) throw new Error('No target locales given and no localization opportunity found.');
+  const { targetLocales, rationale } = plan;
+  return { targetLocales, rationale };
 }
 
 /** The owner's own words first, then what customers read, then what is known of the app here. */

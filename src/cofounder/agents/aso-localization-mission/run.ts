@@ -86,7 +86,8 @@ async function runSteps(
   mission: Mission,
   steps: MissionStep[],
 ): Promise<{ summary: string; isFailed: boolean }> {
-  const write = async (index: number, change: Partial<MissionStep>, params = mission.params) => {
+  let { params } = mission;
+  const write = async (index: number, change: Partial<MissionStep>) => {
     Object.assign(steps[index] ?? {}, change);
     if (!(await updateMissionSteps(mission.id, steps, index, { params }))) throw new Cancelled();
   };
@@ -111,6 +112,8 @@ async function runSteps(
   }
 
   const plan = await step<Plan>(0, () => analyze(mission));
+  // The owner reads there into which languages it goes, and why.
+  params = { ...params, ...plan.found };
   if (plan.pending.length === 0) {
     const skip = { status: 'completed', completedAt: now(), result: { skipped: true } } as const;
     await write(1, skip);

@@ -135,6 +135,20 @@ test('connecting again keeps what the owner has chosen', async () => {
   });
 });
 
+test.each([
+  ['linear', { teamId: 'MKT' }],
+  ['github', { appRepos: { 7: { owner: 'lanternrow', repo: 'tidewater' } } }],
+])('whoever signed in at %s changes its settings without a key', async (provider, settings) => {
+  const connect = async () => open(await press('Allow', (await start(provider)).authorizeUrl));
+  await connect();
+  const broken = { last_error: 'It failed.' };
+  await client.from('cofounder_integrations').update(broken).eq('owner_email', ownerEmail);
+  await call('PUT', `/integrations/${provider}`, { integrationConfig: settings });
+  expect(await stored(provider)).toMatchObject({ last_error: null, config: settings });
+  await connect();
+  expect((await stored(provider)).config).toMatchObject(settings);
+});
+
 test('whoever declines, comes too late or with a wrong code connects nothing', async () => {
   const declined = await open(await press('Cancel', (await start('slack')).authorizeUrl));
   expect(declined.status).toBe(400);

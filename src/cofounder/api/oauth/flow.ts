@@ -210,13 +210,14 @@ async function saveConnection(
 ): Promise<void> {
   const { data: stored } = await supabase
     .from('cofounder_integrations')
-    .select('encrypted_credentials, config')
+    .select('encrypted_credentials, config, oauth_external_id')
     .eq('owner_email', ownerEmail)
     .eq('provider', provider)
     .maybeSingle();
   const known = {
     credentials: decryptCredentials(stored?.encrypted_credentials),
     config: fieldsOf(stored?.config),
+    externalId: stored?.oauth_external_id,
   };
   const { expiresIn } = grant;
   await supabase.from('cofounder_integrations').upsert(
@@ -238,7 +239,11 @@ async function saveConnection(
   );
 }
 
-type Known = { credentials: LooseRecord; config: LooseRecord };
+type Known = {
+  credentials: LooseRecord;
+  config: LooseRecord;
+  externalId: string | null | undefined;
+};
 
 /** Under which name each service's executor looks for the token. */
 const TOKEN_MEMBER = { slack: 'botToken', linear: 'token', notion: 'token', github: null } as const;
@@ -263,9 +268,12 @@ function credentialsAfter(
 async function configAfter(
   provider: OAuthProvider['id'],
   known: Known,
-  { accessToken, extraConfig, githubInstallations = [] }: OAuthTokenResult,
+  { accessToken, externalId, extraConfig, githubInstallations = [] }: OAuthTokenResult,
 ): Promise<LooseRecord> {
   const settings: LooseRecord = { ...known.config, ...extraConfig };
+  // Linear's first team is only a proposal; another workspace has other teams.
+  const hasChosenTeam = known.config.teamId && known.externalId === externalId;
+  if (provider === 'linear' && hasChosenTeam) settings.teamId = known.config.teamId;
   if (provider === 'github') {
     const { credentials } = known;
     return {

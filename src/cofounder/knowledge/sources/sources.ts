@@ -23,7 +23,6 @@ const SUMMARY_COLUMNS =
   'id, ownerEmail:owner_email, appId:app_id, kind, title, url, contentHash:content_hash, summary, status, factsExtracted:facts_extracted, audit, auditedAt:audited_at, reviewDueAt:review_due_at, reviewDueReason:review_due_reason, error, createdAt:created_at, updatedAt:updated_at';
 const COLUMNS = `${SUMMARY_COLUMNS}, rawContent:raw_content` as const;
 
-const MAX_LISTED = 500;
 const MAX_FACTS = 8;
 const MAX_KEY_CHARS = 100;
 const MAX_VALUE_CHARS = 500;
@@ -41,9 +40,7 @@ export async function listSources(
     .eq('owner_email', ownerEmail)
     .overrideTypes<Omit<KnowledgeSource, 'rawContent'>>();
   if (appId) listed.or(ofAppOrGlobal(appId));
-  const { data } = await listed
-    .order('created_at', { ascending: false })
-    .limit(Math.min(limit, MAX_LISTED));
+  const { data } = await listed.order('created_at', { ascending: false }).limit(limit);
   return data.map((source) => ({ ...source, rawContent: '' }));
 }
 

@@ -50,7 +50,11 @@ export async function deliverReportToWebhook({
   };
   const requireHttps = process.env.NODE_ENV === 'production';
   try {
-    return await resultOf(await safePublicFetch(url, request, { requireHttps }));
+    return await resultOf(
+      runsJobsInProcess()
+        ? await fetch(url, request)
+        : await safePublicFetch(url, request, { requireHttps }),
+    );
   } catch (error) {
     return refusal(
       error instanceof UnsafeFetchError ? `webhook: ${error.message}` : 'webhook unreachable',

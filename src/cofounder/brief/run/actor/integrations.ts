@@ -11,17 +11,17 @@ export type OwnerIntegration = {
   enabled: boolean;
 };
 
-/** Those that are switched off, too. */
+/** Those that are switched off, too; all of them when none are named. */
 export async function loadIntegrations(
   ownerEmail: string,
-  providers: readonly string[],
+  providers?: readonly string[],
 ): Promise<OwnerIntegration[]> {
-  if (providers.length === 0) return [];
-  const { data } = await supabase
+  if (providers?.length === 0) return [];
+  const all = supabase
     .from('cofounder_integrations')
     .select('provider, encrypted_credentials, config, enabled')
-    .eq('owner_email', ownerEmail)
-    .in('provider', providers);
+    .eq('owner_email', ownerEmail);
+  const { data } = await (providers ? all.in('provider', providers) : all);
   return data.map(({ provider, encrypted_credentials: sealed, config, enabled }) => ({
     provider,
     credentials: decryptCredentials(sealed),

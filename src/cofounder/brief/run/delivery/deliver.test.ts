@@ -4,9 +4,11 @@ import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { encryptCredentials } from '#server/integration-credentials.ts';
 import { createCompany } from '../../../../../demo/company.ts';
+import { startNotion } from '../../../../../demo/notion.ts';
 import { startResend } from '../../../../../demo/resend.ts';
 import { startSlack } from '../../../../../demo/slack.ts';
 import { startTelegram } from '../../../../../demo/telegram.ts';
+import { startWebhookReceiver } from '../../../../../demo/webhook-receiver.ts';
 import { listUnsurfacedPatches, proposePatch } from '../../../knowledge/patches.ts';
 import { loadIntegrations } from '../actor/integrations.ts';
 import { RunLogger } from '../run-event-log.ts';
@@ -18,21 +20,26 @@ vi.stubEnv('COFOUNDER_CREDENTIALS_SECRET', 'secret');
 const company = createCompany({ days: 1 });
 const { ownerEmail } = company;
 const appId = '1600204000';
-const [{ client, clear }, resend, telegram, slack] = await Promise.all([
+const [{ client, clear }, resend, telegram, slack, notion, webhooks] = await Promise.all([
   testDatabase(),
   startResend(company),
   startTelegram(company),
   startSlack(company),
+  startNotion(company),
+  startWebhookReceiver(),
 ]);
-for (const service of [resend, telegram, slack]) {
+const services = [resend, telegram, slack, notion, webhooks];
+for (const service of services) {
   for (const [name, value] of Object.entries(service.variables)) vi.stubEnv(name, value);
 }
-afterAll(() => Promise.all([resend, telegram, slack].map((service) => service.close())));
+afterAll(() => Promise.all(services.map((service) => service.close())));
 
 const connections = {
   telegram: [{ botToken: telegram.botToken }, { chatId: String(telegram.chatId) }],
   email: [{ apiKey: resend.apiKey }, {}],
   slack: [{ botToken: slack.botToken }, {}],
+  notion: [{ token: notion.token }, { databaseId: notion.databases[0]?.id }],
+  webhook: [{ url: webhooks.url, secret: webhooks.secret }, {}],
 } as const;
 
 beforeEach(async () => {
@@ -111,7 +118,7 @@ test('a briefing arrives on every channel, with what waits for the owner', async
   const suggestions = await listUnsurfacedPatches(ownerEmail, appId);
   const actions = ['A', 'B', 'C', 'D'].map(issue);
   const { delivered } = await deliver(actions, suggestions);
-  expect(delivered).toEqual(['telegram', 'email', 'slack']);
+  expect(delivered).toEqual(['telegram', 'email', 'slack', 'notion', 'webhook']);
 
   const [message, ...cards] = telegram.messages;
   expect(message?.text).toContain(
@@ -129,6 +136,12 @@ test('a briefing arrives on every channel, with what waits for the owner', async
   const [summary, ...approvals] = slack.messages;
   expect(summary).toMatchObject({ text: 'Tidewatch: Downloads are up', threadTs: null });
   expect(approvals.map(({ threadTs }) => threadTs)).toEqual(actions.map(() => summary?.ts));
+  expect(notion.pages).toMatchObject([
+    { properties: { App: { rich_text: [{ text: { content: appId } }] } } },
+  ]);
+  expect(webhooks.events).toMatchObject([
+    { event: 'report.created', appId, report: { headline: 'Downloads are up' } },
+  ]);
   expect(await listUnsurfacedPatches(ownerEmail, appId)).toEqual([]);
 
   await deliver([]);
@@ -174,16 +187,21 @@ test('what could not be delivered is told, until it can', async () => {
     client.from('cofounder_integrations').update({ config }).eq('provider', 'telegram');
   await change({});
   slack.revoke();
+  await client.from('cofounder_integrations').update({ config: {} }).eq('provider', 'notion');
+  webhooks.fail({ status: 500 });
   const failed = await deliver();
   expect(failed.delivered).toEqual(['email']);
   expect(failed.failures).toEqual([
     '**Telegram briefing** — No chat is linked to the bot yet.',
     '**Slack briefing** — Slack API error: token_revoked',
+    '**Webhook briefing** — webhook returned 500',
   ]);
   expect(await errors()).toEqual({
     telegram: 'No chat is linked to the bot yet.',
     email: null,
     slack: 'Slack API error: token_revoked',
+    notion: null,
+    webhook: 'webhook returned 500',
   });
 
   await change(connections.telegram[1]);

@@ -8,13 +8,25 @@ import type { OwnerIntegration } from '../actor/integrations.ts';
 import type { RunLogger } from '../run-event-log.ts';
 import type { Briefing, Channel } from './briefing.ts';
 import { sendByEmail } from './email.ts';
+import { syncReportToNotion } from './notion.ts';
 import { sendToSlack } from './slack.ts';
 import { sendToTelegram } from './telegram.ts';
+import { sendToWebhook } from './webhook.ts';
 
-const CHANNELS: readonly { provider: string; name: string; send: Channel }[] = [
+type ChannelEntry = {
+  provider: string;
+  name: string;
+  send: Channel;
+  /** Without this setting the owner has connected it for something else. */
+  setting?: string;
+};
+
+const CHANNELS: readonly ChannelEntry[] = [
   { provider: 'telegram', name: 'Telegram', send: sendToTelegram },
   { provider: 'email', name: 'Email', send: sendByEmail },
   { provider: 'slack', name: 'Slack', send: sendToSlack },
+  { provider: 'notion', name: 'Notion', send: syncReportToNotion, setting: 'databaseId' },
+  { provider: 'webhook', name: 'Webhook', send: sendToWebhook },
 ];
 
 /** Answers where it arrived, and in a line each what went wrong elsewhere. */
@@ -26,9 +38,9 @@ export async function deliverBriefing(
   const delivered: string[] = [];
   const failures: string[] = [];
   const surfaced = new Set<string>();
-  for (const { provider, name, send } of CHANNELS) {
+  for (const { provider, name, send, setting } of CHANNELS) {
     const integration = integrations.find((one) => one.provider === provider && one.enabled);
-    if (!integration) continue;
+    if (!integration || (setting && !integration.config[setting])) continue;
     await logger.info(`Sending the briefing by ${name}…`, { metadata: { channel: provider } });
     let failure: string | null = null;
     try {

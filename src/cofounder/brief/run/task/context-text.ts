@@ -91,6 +91,7 @@ import { loadServerNotifications, loadSpikeChecks } from '../../context/spike-ch
 import { formatSuperwallSummary } from '../../context/superwall-summary.ts';
 import { economicsNetworks, formatEconomicsForContext } from '../../context/unit-economics.ts';
 import { type BriefedListing, type Collected, collected, moneyOf } from './collect.ts';
+import { describeOtherStore } from './other-store.ts';
 import type { RunForApp } from './payload.ts';
 import type { Recalled } from './recall.ts';
 import {
@@ -136,7 +137,11 @@ const BLOCKS: readonly Block[] = [
       ),
   ],
   ['the figures', ({ store }) => formatStoreFigures(store.own, store)],
-  ['the other store', ({ store }) => store.sibling && formatStoreFigures(store.sibling)],
+  [
+    'the other store',
+    ({ app, since, store: { sibling }, facts }) =>
+      sibling && describeOtherStore(sibling, { ...app, ...facts, since }),
+  ],
   [
     'the money',
     ({ store: { subscriptions, pricing, own }, facts }) =>

@@ -135,7 +135,10 @@ export function formatAsoBrief(aso: AsoBrief | null): string {
   ]);
 }
 
-export function formatKeywordMovers(movers: KeywordMovers | null): string {
+/** Names the store where it isn't that of the briefing. */
+const on = (store: string | undefined) => (store ? ` on ${store}` : '');
+
+export function formatKeywordMovers(movers: KeywordMovers | null, store?: string): string {
   if (!movers) return '';
   const line = (what: string, list: readonly KeywordMover[]) => {
     const shown = list
@@ -153,22 +156,39 @@ export function formatKeywordMovers(movers: KeywordMovers | null): string {
     ...line('Dropped out', movers.droppedOut),
   ];
   const still = ['No keyword has moved.'];
-  return section(`Keyword movement (${movers.period})`, lines.length > 0 ? lines : still);
+  return section(
+    `Keyword movement${on(store)} (${movers.period})`,
+    lines.length > 0 ? lines : still,
+  );
 }
 
-/** Null for reviews that nobody could read. Those of the owner's account can be answered by their ids. */
-export function formatReviews(
+const quoted = (title: string | null, text: string | null) =>
+  `${title ? `"${title}": ` : ''}${clipText(text ?? '', MAX_REVIEW_CHARS)}`;
+
+/** Null for reviews that nobody could read. */
+export function formatNewReviews(
   reviews: readonly StoreReview[] | null,
-  own: readonly AscReview[],
   since: Date,
+  store?: string,
 ): string {
-  const quoted = (title: string | null, text: string | null) =>
-    `${title ? `"${title}": ` : ''}${clipText(text ?? '', MAX_REVIEW_CHARS)}`;
   const shown = (reviews ?? [])
     .slice(0, MAX_REVIEWS)
     .map(({ rating, title, content }) => `- [${rating ?? '?'}★] ${quoted(title, content)}`);
   const rest = (reviews?.length ?? 0) - shown.length;
   const none = reviews ? 'No new reviews.' : 'Not read: nobody could ask the store.';
+  return section(
+    `Reviews${on(store)} since ${isoDay(since)}`,
+    shown.length > 0 ? shown : [none],
+    rest > 0 ? `(${rest} more)` : '',
+  );
+}
+
+/** Those of the owner's account can be answered by their ids. */
+export function formatReviews(
+  reviews: readonly StoreReview[] | null,
+  own: readonly AscReview[],
+  since: Date,
+): string {
   const unanswered = own
     .filter(({ responseBody }) => !responseBody)
     .slice(0, MAX_REVIEWS)
@@ -177,11 +197,8 @@ export function formatReviews(
         `- [${rating}★ ${territory ?? ''}] ${quoted(title, body)} (reviewId ${id})`,
     );
   return (
-    section(
-      `Reviews since ${isoDay(since)}`,
-      shown.length > 0 ? shown : [none],
-      rest > 0 ? `(${rest} more)` : '',
-    ) + section('Reviews that nobody has answered (last 90 days)', unanswered)
+    formatNewReviews(reviews, since) +
+    section('Reviews that nobody has answered (last 90 days)', unanswered)
   );
 }
 

@@ -71,6 +71,8 @@ beforeEach(async () => {
   await client.from('cofounder_integrations').insert([
     { owner_email: ownerEmail, provider: 'linear', enabled: true },
     { owner_email: ownerEmail, provider: 'asc_write', enabled: false },
+    // Connected, though not in use for briefings.
+    { owner_email: ownerEmail, provider: 'slack', enabled: true },
   ]);
 });
 
@@ -102,7 +104,7 @@ test('a briefing has the store’s own figures, and proposes what can be carried
       headline: 'Downloads are up',
       health: { downloadsLast7d: 1, revenueLast7d: 5000 },
       highlights: [],
-      briefingMarkdown: 'Good morning, Maya!',
+      briefingMarkdown: 'Good morning, Maya! Connect Slack to read this there.',
       proposedExternalActions: [
         { type: 'linear_issue', title: 'Fix the alarm', description: 'It rings twice.' },
         {
@@ -136,10 +138,12 @@ test('a briefing has the store’s own figures, and proposes what can be carried
       briefingMarkdown: expect.stringContaining('Awaiting your approval — Fix the alarm'),
     },
   });
+  expect(JSON.stringify(briefing)).not.toContain('Connect Slack');
   const { question, system } = models.conversations[0] ?? {};
   expect(question).toContain('# Tidewatch (app_id 1600204000)\nApp Store, storefront US');
   expect(question).toContain(`AUTHORITATIVE, through ${isoDaysAgo(1)}`);
   expect(question).toContain('App Store revenue 7d: $9.59');
+  expect(question).toContain('## Reviews on Google Play since');
   expect(question).toContain('Your effective entry price: USD 2.99 (paid download price)');
   expect(system).toContain('First name: Maya.');
   expect(system).toContain('Only propose external actions for these: linear.');

@@ -145,7 +145,10 @@ async function brief(run: Run): Promise<void> {
     if (economics) await evaluateMoneySignals({ ownerEmail, appId: app.appId, economics }, prefs);
     if (retention) await evaluateChurnSignal({ ownerEmail, appId: app.appId, retention });
   }
-  const integrations = await loadIntegrations(ownerEmail, prefs.enabledIntegrations);
+  const connections = await loadIntegrations(ownerEmail);
+  const integrations = connections.filter(({ provider }) =>
+    prefs.enabledIntegrations.includes(provider),
+  );
   const feasible = {
     ...prefs,
     enabledIntegrations: usableIntegrations(integrations).map(({ provider }) => provider),
@@ -184,7 +187,7 @@ async function brief(run: Run): Promise<void> {
       country: app.country,
       cadence: order.cadence,
       preferences: feasible,
-      connected: integrations.flatMap(({ provider, enabled }) => (enabled ? provider : [])),
+      connected: connections.flatMap(({ provider, enabled }) => (enabled ? provider : [])),
       chain,
       logger,
       parentId,
