@@ -2,13 +2,20 @@ import type { ReactNode } from 'react';
 import type { AppleRepositoryAd, MetaLibraryAd } from '#common/ad-libraries.ts';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
+import { Apple, Meta } from '#renderer/ui/brand-marks.tsx';
 import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { Badge, Status } from '#renderer/ui/states.tsx';
 import { assetUrls, placementLabel, videoUrl } from './competitor-ads.ts';
 
-type AdGridCardProps = { media: ReactNode; onSelect: () => void; children: ReactNode };
+type AdGridCardProps = {
+  /** Whose library tells of it. */
+  source: ReactNode;
+  media: ReactNode;
+  onSelect: () => void;
+  children: ReactNode;
+};
 
-function AdGridCard({ media, onSelect, children }: AdGridCardProps) {
+function AdGridCard({ source, media, onSelect, children }: AdGridCardProps) {
   return (
     <button
       type="button"
@@ -17,15 +24,31 @@ function AdGridCard({ media, onSelect, children }: AdGridCardProps) {
     >
       <span className="relative flex h-64 w-full items-center justify-center gap-1.5 overflow-hidden bg-muted p-3">
         {media}
+        <Badge variant="secondary" className="absolute top-2 left-2">
+          {source}
+        </Badge>
       </span>
       <span className="flex w-full flex-1 flex-col gap-2 p-3">{children}</span>
     </button>
   );
 }
 
+const APPLE = (
+  <>
+    <Apple />
+    Apple
+  </>
+);
+const META = (
+  <>
+    <Meta aria-hidden />
+    Meta
+  </>
+);
+
 export function AppleGridCard({ ad, onSelect }: { ad: AppleRepositoryAd; onSelect: () => void }) {
   return (
-    <AdGridCard media={<AppleGridMedia ad={ad} />} onSelect={onSelect}>
+    <AdGridCard source={APPLE} media={<AppleGridMedia ad={ad} />} onSelect={onSelect}>
       <span>
         <span title={ad.appName} className="block truncate font-medium">
           {ad.appName}
@@ -92,6 +115,7 @@ export function MetaGridCard({ ad, onSelect }: { ad: MetaLibraryAd; onSelect: ()
   const { bodies, titles, videoUrl: video } = ad.creative;
   return (
     <AdGridCard
+      source={META}
       media={
         <>
           <MetaAdMedia ad={ad} />

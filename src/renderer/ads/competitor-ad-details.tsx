@@ -35,6 +35,7 @@ type AppleAdDetailDialogProps = { ad: AppleRepositoryAd; onClose: () => void };
 export function AppleAdDetailDialog({ ad, onClose }: AppleAdDetailDialogProps) {
   const variations = useAppleAdVariations(ad.adId);
   const country = countryDisplayName(ad.countryOrRegion);
+  const icon = variations.data?.appIconVariations[0] ?? ad.adBanner?.iconPictureUrl;
   return (
     <Dialog open onOpenChange={(isOpen) => !isOpen && onClose()}>
       <DialogContent className="max-h-[85vh] max-w-4xl">
@@ -52,8 +53,8 @@ export function AppleAdDetailDialog({ ad, onClose }: AppleAdDetailDialogProps) {
                 ['Advertiser', ad.legalName || ad.developerName || '—'],
                 ['Format', ad.format],
                 [
-                  'Storefront',
-                  <span key="storefront" className="inline-flex items-center gap-1.5">
+                  'Country or region',
+                  <span key="country" className="inline-flex items-center gap-1.5">
                     <CountryFlag code={ad.countryOrRegion} /> {country}
                   </span>,
                 ],
@@ -62,6 +63,16 @@ export function AppleAdDetailDialog({ ad, onClose }: AppleAdDetailDialogProps) {
                 ['Latest impression', formatDateLong(ad.lastImpressionDate)],
               ]}
             />
+            {icon && (
+              <section className="grid gap-2">
+                <h3 className="font-medium">App icon</h3>
+                <img src={icon} alt="App icon" className="size-16 rounded-panel" />
+              </section>
+            )}
+            <p className="text-label text-faint">
+              Some embedded visual elements, such as star ratings and rating counts, may differ from
+              the advertising as displayed.
+            </p>
           </div>
           {variations.isPending ? (
             <Skeleton className="h-80" />
@@ -122,8 +133,10 @@ function Variations({ ad, detail }: VariationsProps) {
   const variation = languages.find(({ languageTag }) => languageTag === wanted) ?? languages[0];
   const devices = variation?.deviceAssets ?? [];
   const shown = devices.find(({ previewDevice }) => previewDevice === device) ?? devices[0];
-  const own = assetUrls(shown?.adAssets ?? []);
-  const pictures = own.length > 0 ? own : assetUrls(ad.adAssets);
+  const pictures =
+    [shown?.adAssets, detail?.adAssets, ad.adAssets]
+      .map((assets) => assetUrls(assets ?? []))
+      .find(({ length }) => length > 0) ?? [];
   const promotion = variation?.promotionalText ?? ad.adBanner?.promotionalText;
   return (
     <div className="flex min-w-0 flex-col gap-4">
@@ -165,7 +178,7 @@ function Variations({ ad, detail }: VariationsProps) {
       />
       {pictures.length > 0 ? (
         <section
-          aria-label="Screenshots"
+          aria-label="Screenshots and app previews"
           // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by the keyboard too
           tabIndex={0}
           className="flex snap-x gap-2 overflow-x-auto pb-2"
@@ -183,9 +196,6 @@ function Variations({ ad, detail }: VariationsProps) {
       ) : (
         <p className="text-muted">No creative assets for this ad variation.</p>
       )}
-      <p className="text-label text-faint">
-        Star ratings and some other marks may have looked different in the App Store.
-      </p>
     </div>
   );
 }
@@ -230,10 +240,13 @@ export function MetaAdDetailDialog({ ad, onClose }: { ad: MetaLibraryAd; onClose
           {hasFooter && (
             <div className="flex items-center justify-between gap-4 border-t border-border p-4">
               <div className="min-w-0">
-                <p title={linkUrl ?? undefined} className="truncate text-label text-muted">
-                  {domain}
-                </p>
+                <p className="truncate text-label text-muted">{domain}</p>
                 <p className="font-medium">{titles[0]}</p>
+                {linkUrl && (
+                  <p title={linkUrl} className="truncate text-label text-faint">
+                    {linkUrl}
+                  </p>
+                )}
               </div>
               {ctaText && (
                 <span className="shrink-0 rounded-control border border-strong px-3 py-1">
@@ -243,15 +256,16 @@ export function MetaAdDetailDialog({ ad, onClose }: { ad: MetaLibraryAd; onClose
             </div>
           )}
         </Panel>
-        <OtherTexts title="Other titles" texts={titles.slice(1)} />
-        <OtherTexts title="Other texts" texts={bodies.slice(1)} />
+        <Variants title="Titles" texts={titles} />
+        <Variants title="Bodies" texts={bodies} />
       </DialogContent>
     </Dialog>
   );
 }
 
-function OtherTexts({ title, texts }: { title: string; texts: readonly string[] }) {
-  if (texts.length === 0) return null;
+/** The post above shows the first. */
+function Variants({ title, texts }: { title: string; texts: readonly string[] }) {
+  if (texts.length < 2) return null;
   return (
     <section>
       <h3 className="font-medium">{title}</h3>

@@ -10,6 +10,7 @@ import {
   NO_META_READER,
 } from '#common/ad-libraries.ts';
 import { counted } from '#common/counted.ts';
+import { sumOf } from '#common/figures.ts';
 import { useCompetitors } from '#renderer/dashboards/competitors/queries.ts';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
 import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
@@ -127,6 +128,10 @@ export function AdsOfApp({ appId, country, picker }: AdsOfAppProps) {
           (ad) => storefront === 'all' || ad.countryOrRegion === storefront,
         );
   const count = metaAds.length + appleAds.length;
+  const isLoading = shown.some((query) => query.isPending);
+  const metaCount = meta.data?.ads.length;
+  const appleCount = apple.data?.summary.totalAds;
+  const known = [metaCount, appleCount].filter((one) => one !== undefined);
   const failed = shown.filter((query) => query.isError && !query.data);
   const retry = failed.some(({ error }) => !isWithoutReader(error)) && {
     onRetry: () => failed.forEach((query) => void query.refetch()),
@@ -141,13 +146,16 @@ export function AdsOfApp({ appId, country, picker }: AdsOfAppProps) {
           value={source}
           onValueChange={setSource}
           options={[
-            { value: 'all', label: 'All' },
-            { value: 'meta', label: withCount('Meta', meta.data?.ads.length) },
+            {
+              value: 'all',
+              label: withCount('All', isLoading || known.length === 0 ? undefined : sumOf(known)),
+            },
+            { value: 'meta', label: withCount('Meta', metaCount) },
             ...(isApple
               ? [
                   {
                     value: 'apple' as const,
-                    label: withCount('Apple', apple.data?.summary.totalAds),
+                    label: withCount('Apple', appleCount),
                   },
                 ]
               : []),
@@ -178,7 +186,7 @@ export function AdsOfApp({ appId, country, picker }: AdsOfAppProps) {
           />
         )}
       </div>
-      {shown.some((query) => query.isPending) ? (
+      {isLoading ? (
         <AdPlaceholders />
       ) : count === 0 && failed[0] ? (
         <ErrorState

@@ -83,6 +83,8 @@ export const useMetaAds = (appId: string, country: string, status: MetaAdStatus)
       const path = `/apps/${encodeURIComponent(appId)}/meta-ads?${query}`;
       return fetchPublicWebApi<MetaAdIntelligence>(path);
     },
+    // Another status comes without the app's list going blank; another app must not show this one's.
+    placeholderData: (shown, query) => (query?.queryKey[2] === appId ? shown : undefined),
     enabled: appId !== '',
   });
 

@@ -17,6 +17,12 @@ import { placeActions } from './use-place.ts';
 
 const CHAT: CofounderNav = { section: 'chat' };
 
+const SUGGESTIONS = [
+  'What changed since the last briefing?',
+  'Which keyword should I go after this week?',
+  'Any review spikes I should answer?',
+];
+
 /** The same chat as in the main window. Its links lead there, and it makes room. */
 export function AskWindow({ window: own }: { window: Window }) {
   const openInMainWindow = (nav: CofounderNav) => {
@@ -52,7 +58,7 @@ function AskPanel() {
         </Button>
       </header>
       <main className="min-h-0 flex-1">
-        <ChatConversation chat={chat} />
+        <ChatConversation chat={chat} suggestions={SUGGESTIONS} />
       </main>
     </div>
   );

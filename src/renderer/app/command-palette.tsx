@@ -1,12 +1,6 @@
 import {
-  Bot,
   CloudDownload,
-  Compass,
-  Database,
-  Globe,
-  House,
-  Megaphone,
-  MessageSquareText,
+  MessagesSquare,
   Plus,
   Settings,
   Sparkles,
@@ -18,6 +12,7 @@ import { capabilityLabel, providerLabel } from '#common/providers.ts';
 import { SECTIONS } from '#renderer/cofounder/sections.tsx';
 import { isConnected } from '#renderer/dashboards/local-data/sync-action.tsx';
 import { AppMark } from '#renderer/data/app-mark.tsx';
+import { LocalDatasetIcon } from '#renderer/data/beta-and-brands.tsx';
 import { appTitle } from '#renderer/data/user-apps.ts';
 import { settingsNavItems } from '#renderer/settings/sections.tsx';
 import { useTerminalStore } from '#renderer/settings/terminal/store.ts';
@@ -39,7 +34,8 @@ import { hasView, VIEWS, type ViewEntry } from './views.tsx';
 
 type ViewCommand = {
   text: string;
-  icon: Icon;
+  /** In place of the view's own. */
+  icon?: Icon;
   /** The words by which it is found, beside its text and the view's own name. */
   search: string;
   view: DashboardView;
@@ -50,8 +46,8 @@ type ViewCommand = {
 
 /** Those whose view exists are offered. */
 const VIEW_COMMANDS: readonly ViewCommand[] = [
-  { text: 'Overview', icon: House, search: 'overview home', view: 'overview' },
-  { text: 'Co-founder', icon: Bot, search: 'cofounder agent', view: 'cofounder' },
+  { text: 'Overview', search: 'overview home', view: 'overview' },
+  { text: 'Co-founder', search: 'cofounder agent', view: 'cofounder' },
   {
     text: 'Ask co-founder',
     icon: Sparkles,
@@ -62,34 +58,32 @@ const VIEW_COMMANDS: readonly ViewCommand[] = [
   },
   {
     text: 'Co-founder chat',
-    icon: MessageSquareText,
+    icon: MessagesSquare,
     search: 'cofounder chat',
     view: 'cofounder',
     options: { cofounderSection: 'chat' },
   },
-  { text: 'Local Chat', icon: Bot, search: 'local chat ollama llm', view: 'local-chat' },
-  { text: 'Reviews', icon: MessageSquareText, search: 'reviews', view: 'reviews' },
-  { text: 'Ads Intelligence', icon: Megaphone, search: 'ads intelligence', view: 'ads' },
-  { text: 'Local Data', icon: Database, search: 'local data', view: 'local-data' },
-  { text: 'App Intelligence', icon: Compass, search: 'app intelligence', view: 'intelligence' },
+  { text: 'Local Chat', search: 'local chat ollama llm', view: 'local-chat' },
+  { text: 'Reviews', search: 'reviews', view: 'reviews' },
+  { text: 'Ads Intelligence', search: 'ads intelligence', view: 'ads' },
+  { text: 'Local Data', search: 'local data', view: 'local-data' },
+  { text: 'App Intelligence', search: 'app intelligence', view: 'intelligence' },
   {
     text: 'AI Visibility',
-    icon: Sparkles,
     search: 'ai visibility chatgpt',
     view: 'ai-visibility',
   },
   {
     text: 'SEO',
-    icon: Globe,
     search: 'seo google rank tracker keywords backlinks',
     view: 'seo',
   },
 ];
 
 /** A view that has none of its own goes by its name. */
-function commandsOf({ id, label, icon, isUnlisted }: ViewEntry): ViewCommand[] {
+function commandsOf({ id, label, isUnlisted }: ViewEntry): ViewCommand[] {
   const own = VIEW_COMMANDS.filter(({ view }) => view === id);
-  return own.length > 0 || isUnlisted ? own : [{ view: id, text: label, icon, search: '' }];
+  return own.length > 0 || isUnlisted ? own : [{ view: id, text: label, search: '' }];
 }
 
 type Entry = { key: string; search: string; icon?: ReactNode; text: string; run: () => void };
@@ -112,10 +106,10 @@ export function groupsOf(shell: Shell): Group[] {
     {
       heading: 'Navigation',
       entries: VIEWS.flatMap((view) =>
-        commandsOf(view).map((command) => ({
+        commandsOf(view).map(({ icon: Mark = view.icon, ...command }) => ({
           key: command.text,
           search: `${command.search} ${command.text} ${view.label}`,
-          icon: <command.icon aria-hidden />,
+          icon: <Mark aria-hidden />,
           text: command.text,
           run: () => {
             if (!command.openBeside?.()) shell.navigate(view.id, command.options);
@@ -139,6 +133,7 @@ export function groupsOf(shell: Shell): Group[] {
         ? OFFERED_DATASETS.map((dataset) => ({
             key: dataset.id,
             search: `local ${dataset.label}`,
+            icon: <LocalDatasetIcon datasetId={dataset.id} />,
             text: dataset.label,
             run: () => shell.navigate('local-data', { localDataset: dataset.id }),
           }))
@@ -150,7 +145,7 @@ export function groupsOf(shell: Shell): Group[] {
       entries: settingsNavItems().map((item) => ({
         key: `settings-${item.id}`,
         search: `settings ${item.label} ${item.search}`,
-        icon: <item.icon className="size-4" />,
+        icon: <item.icon aria-hidden />,
         text: item.label,
         run: () => shell.openSettings(item.id),
       })),
@@ -257,6 +252,7 @@ function Commands({ shell, onChoose }: { shell: Shell; onChoose: () => void }) {
                 <CommandItem
                   key={entry.key}
                   value={entry.key}
+                  className="[&>svg]:size-4"
                   onSelect={() => {
                     onChoose();
                     entry.run();

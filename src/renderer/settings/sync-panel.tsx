@@ -112,6 +112,8 @@ const descriptionOf = (provider: string) =>
   LOCAL_DATASETS.find((dataset) => dataset.provider === provider)?.description ??
   `Pull live data from this provider into the local connector cache on ${THIS_MACHINE}.`;
 
+const ROUTED = `Sync always writes to ${THIS_MACHINE}; routing only controls which source the app reads in dashboards.`;
+
 type ProviderSyncTabProps = {
   provider: string;
   routes: readonly SyncRoute[];
@@ -138,7 +140,11 @@ function ProviderSyncTab({
   const isProviderBusy = isProviderSyncRunning(provider, runs);
   return (
     <>
-      <SettingsGroup title="Run sync" description={descriptionOf(provider)} plain>
+      <SettingsGroup
+        title="Run sync"
+        description={`${descriptionOf(provider)}${hasRoutes() ? ` ${ROUTED}` : ''}`}
+        plain
+      >
         {running.map((run) => (
           <Panel key={run.id} tone="info" padding="sm" className="flex items-center gap-2">
             <Spinner className="text-info" />

@@ -67,7 +67,7 @@ export function DecisionsPage() {
         <EmptyState
           tone="plain"
           title="Pick an app"
-          description="Each app has a log of its own."
+          description="Decision log is per-app."
           action={<AddAppButton />}
         />
       ) : (

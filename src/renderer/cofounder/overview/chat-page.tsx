@@ -53,8 +53,13 @@ export function ChatPage({ link }: ChatPageProps) {
   return <ChatConversation chat={chat} />;
 }
 
+type ChatConversationProps = {
+  chat: ReturnType<typeof useChat>;
+  suggestions?: readonly string[];
+};
+
 /** The chat itself, wherever it is shown. */
-export function ChatConversation({ chat }: { chat: ReturnType<typeof useChat> }) {
+export function ChatConversation({ chat, suggestions = SUGGESTIONS }: ChatConversationProps) {
   const { appId, turns, followUp, isAsking } = chat;
   const input = useRef<HTMLTextAreaElement>(null);
   const hasApp = appId !== null;
@@ -70,7 +75,7 @@ export function ChatConversation({ chat }: { chat: ReturnType<typeof useChat> })
     <div className="flex h-full flex-col">
       <ConversationScroller state={`${turns.length} ${isAsking} ${followUp?.turnId}`}>
         {turns.length === 0 ? (
-          <BeforeTheFirstTurn chat={chat} onSend={sendFromButton} />
+          <BeforeTheFirstTurn chat={chat} suggestions={suggestions} onSend={sendFromButton} />
         ) : (
           <ol aria-label="Conversation" className="grid gap-8">
             {turns.map((turn) => (
@@ -103,12 +108,11 @@ export function ChatConversation({ chat }: { chat: ReturnType<typeof useChat> })
   );
 }
 
-type BeforeTheFirstTurnProps = {
-  chat: ReturnType<typeof useChat>;
+type BeforeTheFirstTurnProps = Required<ChatConversationProps> & {
   onSend: (question: string) => void;
 };
 
-function BeforeTheFirstTurn({ chat, onSend }: BeforeTheFirstTurnProps) {
+function BeforeTheFirstTurn({ chat, suggestions, onSend }: BeforeTheFirstTurnProps) {
   const { apps, appId, history } = chat;
   if (!appId) {
     return (
@@ -138,7 +142,7 @@ function BeforeTheFirstTurn({ chat, onSend }: BeforeTheFirstTurnProps) {
           description="Reviews, keywords, revenue, competitors — it answers with your real data."
           action={
             <span className="grid gap-2">
-              {SUGGESTIONS.map((question) => (
+              {suggestions.map((question) => (
                 <Button
                   key={question}
                   type="button"

@@ -1,5 +1,6 @@
 /** What the owner is aiming at and has promised, as far as the co-founder keeps track of it. */
 
+import type { ReactNode } from 'react';
 import type { GoalMetric } from '#common/cofounder-api/ledger.ts';
 import { AppIcon, SegmentedProgress } from '#renderer/data/app-labels.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
@@ -11,13 +12,18 @@ import { CofounderLink, cofounderPath } from '../navigation.tsx';
 
 const SHOWN = 4;
 
-const ManageLink = ({ tab }: { tab: string }) => (
-  <CofounderLink
-    href={cofounderPath({ section: 'settings', search: { tab } })}
-    className="text-label text-muted hover:text-foreground"
-  >
-    Manage →
+type HeadingLinkProps = { href: string; children: ReactNode };
+
+/** At the end of a panel's heading. */
+export const HeadingLink = ({ href, children }: HeadingLinkProps) => (
+  <CofounderLink href={href} className="text-label text-muted hover:text-foreground">
+    {children}
   </CofounderLink>
+);
+
+/** To where the owner sets what the panel shows. */
+export const ManageLink = ({ tab }: { tab: string }) => (
+  <HeadingLink href={cofounderPath({ section: 'settings', search: { tab } })}>Manage →</HeadingLink>
 );
 
 const DAYS_A_MONTH = 30.44;

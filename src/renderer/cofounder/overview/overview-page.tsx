@@ -12,12 +12,12 @@ import { BriefingList, BriefingsView } from '../briefings/briefings-view.tsx';
 import { economicsTiles, FigureStrip, retentionTiles } from '../briefings/figures.tsx';
 import { usePreferences } from '../data/preferences.ts';
 import { useReport, useReports } from '../data/runs.ts';
-import { CofounderLink, cofounderPath, useCofounderBreadcrumb } from '../navigation.tsx';
+import { cofounderPath, useCofounderBreadcrumb } from '../navigation.tsx';
 import { AnalysisProgress, RunAnalysis } from '../runs/run-analysis.tsx';
 import { useAnalysis } from '../runs/use-analysis.ts';
 import { useCofounderRuntime } from '../settings/runtime.ts';
 import { scheduleLine } from '../settings/schedule-line.ts';
-import { CommitmentsPanel, GoalsProgressPanel } from './ledger-panels.tsx';
+import { CommitmentsPanel, GoalsProgressPanel, HeadingLink, ManageLink } from './ledger-panels.tsx';
 import { PausedBanner, SetupBanner } from './setup-banners.tsx';
 
 const BRIEFINGS_PREVIEW_LIMIT = 8;
@@ -54,12 +54,7 @@ export function CofounderOverviewPage() {
         title="Briefings"
         description={<NextBriefing />}
         action={
-          <CofounderLink
-            href={cofounderPath({ section: 'reports' })}
-            className="text-label text-muted hover:text-foreground"
-          >
-            All briefings →
-          </CofounderLink>
+          <HeadingLink href={cofounderPath({ section: 'reports' })}>All briefings →</HeadingLink>
         }
       >
         <BriefingsView
@@ -100,7 +95,11 @@ function BusinessPanels({
   return (
     <>
       {economics.length > 0 && (
-        <DashboardSection title="Unit economics" description={name}>
+        <DashboardSection
+          title="Unit economics"
+          description={name}
+          action={<ManageLink tab="finance" />}
+        >
           <FigureStrip tiles={economics} />
         </DashboardSection>
       )}
@@ -108,6 +107,15 @@ function BusinessPanels({
         <DashboardSection
           title={severity ? `Retention · churn spike (${severity})` : 'Retention'}
           description={name}
+          action={
+            briefing && (
+              <HeadingLink
+                href={cofounderPath({ section: 'report-detail', reportId: briefing.id })}
+              >
+                View →
+              </HeadingLink>
+            )
+          }
         >
           <FigureStrip tiles={retention} />
         </DashboardSection>

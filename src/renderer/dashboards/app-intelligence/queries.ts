@@ -27,7 +27,12 @@ export const useExplorerHistory = (userId: string) =>
   });
 
 export const useSavedReports = (userId: string) =>
-  useQuery({ queryKey: [...REPORTS_KEY, userId], queryFn: () => getReports(userId) });
+  useQuery({
+    queryKey: [...REPORTS_KEY, userId],
+    queryFn: () => getReports(userId),
+    // The audits of new apps come by themselves.
+    staleTime: 0,
+  });
 
 /** Done only when the lists show the change. */
 function useListChange<Input>(key: readonly string[], change: (input: Input) => Promise<unknown>) {

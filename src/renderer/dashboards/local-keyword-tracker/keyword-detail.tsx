@@ -42,7 +42,13 @@ export function LocalKeywordDetailView({ row, onBack }: LocalKeywordDetailViewPr
         <KpiTile label="Your Rank" {...rankTile(row)} />
         <KpiTile
           label="Change"
-          value={<RankDelta current={currentRank} previous={previousRank} />}
+          value={
+            currentRank === null || previousRank === null ? (
+              '—'
+            ) : (
+              <RankDelta current={currentRank} previous={previousRank} />
+            )
+          }
           meta="vs previous"
         />
         <KpiTile

@@ -8,7 +8,8 @@ import { listLocalizations } from './store.ts';
 const rowsKey = (rowId: string) => ['localizations', rowId, 'rows'];
 
 export const useLocalizations = (rowId: string) =>
-  useQuery({ queryKey: rowsKey(rowId), queryFn: () => listLocalizations(rowId) });
+  // The co-founder writes some too.
+  useQuery({ queryKey: rowsKey(rowId), queryFn: () => listLocalizations(rowId), staleTime: 0 });
 
 const callStore = <Answer>(what: 'pull' | 'publish', body: object) =>
   callOrvantaApi<Answer>('POST', `/connect/localizations/${what}`, body, 'api');

@@ -38,6 +38,8 @@ export function useKeywordLists(of: ListsOf, isDiscovering: boolean) {
       ]);
       return { rankings, tracked, competitors };
     },
+    // Other tabs, the co-founder and each day's search change them too.
+    staleTime: 0,
     refetchInterval: isDiscovering ? POLL_MS : false,
   });
 }
@@ -63,6 +65,7 @@ export const useKeywordIdeas = (storeAppId: string, country: string) =>
   useQuery({
     queryKey: ideasKey(storeAppId, country),
     queryFn: () => getAppKeywords(storeAppId, country),
+    staleTime: 0,
     enabled: storeAppId !== '',
     retry: false,
     refetchInterval: ({ state }) => (state.data?.discovering ? POLL_MS : false),

@@ -56,7 +56,7 @@ export function DayCell({
         className={cx(
           'grid size-5 place-items-center rounded-[4px] text-caption tabular-nums',
           isToday && 'bg-primary font-semibold text-on-primary',
-          !isToday && (isInPeriod ? 'text-muted' : 'text-faint/60'),
+          !isToday && (isInPeriod ? 'text-muted' : 'text-faint'),
         )}
       >
         {Number(day.slice(8))}

@@ -19,12 +19,15 @@ export const useAppVersions = (rowId: string) =>
   useQuery({
     queryKey: [...releasesKey(rowId), 'versions'],
     queryFn: () => getAppVersions(rowId),
+    // The co-founder drafts some too.
+    staleTime: 0,
   });
 
 export const useAppTimeline = (userId: string, rowId: string, country: string) =>
   useQuery({
     queryKey: [...releasesKey(rowId), 'timeline', userId, country],
     queryFn: () => getAppTimeline(userId, rowId, { country }),
+    staleTime: 0,
   });
 
 /** A change is done only when the tab shows it. */

@@ -1,6 +1,6 @@
-import { Command as CommandPrimitive, defaultFilter } from 'cmdk';
+import { Command as CommandPrimitive, defaultFilter, useCommandState } from 'cmdk';
 import { Search } from 'lucide-react';
-import type { ComponentProps, ReactNode } from 'react';
+import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react';
 import { cx } from '../cx.ts';
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from './dialog.tsx';
 
@@ -66,7 +66,17 @@ export function CommandInput({
 }
 
 export function CommandList({ className, ...rest }: ComponentProps<typeof CommandPrimitive.List>) {
-  return <CommandPrimitive.List className={cx('ui-command-list', className)} {...rest} />;
+  const list = useRef<HTMLDivElement>(null);
+  const typed = useCommandState(({ search }) => search);
+  useEffect(() => {
+    if (!typed) return undefined;
+    // The best match comes first, but is looked for where it stood before.
+    const frame = requestAnimationFrame(() => list.current?.scrollTo({ top: 0 }));
+    return () => cancelAnimationFrame(frame);
+  }, [typed]);
+  return (
+    <CommandPrimitive.List ref={list} className={cx('ui-command-list', className)} {...rest} />
+  );
 }
 
 export function CommandEmpty({

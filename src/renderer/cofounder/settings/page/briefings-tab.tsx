@@ -11,6 +11,7 @@ import { ChoiceRow } from './choice-row.tsx';
 import { type DailySchedule, readDailySchedule, writeDailySchedule } from './daily-schedule.ts';
 import type { PatchPreferences } from './preferences-draft-state.ts';
 import { PublicDiaryRow } from './public-diary-row.tsx';
+import { SlackRow } from './slack-row.tsx';
 
 const DEPTHS: readonly Option<PreferencesPatch['analysisDepth']>[] = [
   { value: 'quick', label: 'Quick' },
@@ -120,6 +121,7 @@ export function BriefingsTab({ draft, onPatch }: BriefingsTabProps) {
           />
         </SettingsRow>
         <EventRows draft={draft} onPatch={onPatch} />
+        <SlackRow />
         <PublicDiaryRow
           isOn={draft.publicDiaryEnabled}
           onChange={(isOn) => onPatch('publicDiaryEnabled', isOn)}

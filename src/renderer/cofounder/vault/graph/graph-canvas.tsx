@@ -4,7 +4,6 @@ import type { VaultGraph, VaultLink, VaultNode } from './build-graph.ts';
 import { drawLabels, drawNode, paintPressArea } from './draw.ts';
 import { gravity, repulsion } from './forces.ts';
 
-const FIRST_SIZE = { width: 800, height: 560 };
 const FIT = { durationMs: 400, margin: 56 };
 const FORCES = {
   causalDistance: 120,
@@ -21,15 +20,26 @@ const isCausal = ({ kind }: Partial<VaultLink>) => kind === 'causal';
 const escaped = ({ label }: Pick<VaultNode, 'label'>) =>
   label.replace(/[&<>]/g, (character) => `&#${character.charCodeAt(0)};`);
 
-type GraphCanvasProps = {
+export type GraphCanvasProps = {
   data: VaultGraph;
   selectedId: string | null;
   onNodeClick: (node: VaultNode) => void;
 };
 
-export function GraphCanvas({ data, selectedId, onNodeClick }: GraphCanvasProps) {
-  const view = useRef<ForceGraphMethods<VaultNode, VaultLink> | undefined>(undefined);
+/** Drawn once its size is known: another size would mean two new canvases. */
+export function GraphCanvas(props: GraphCanvasProps) {
   const [frame, size] = useSize();
+  return (
+    <div ref={frame} className="absolute inset-0 overflow-hidden">
+      {size && <ForceView {...props} size={size} />}
+    </div>
+  );
+}
+
+type Size = { width: number; height: number };
+
+function ForceView({ data, selectedId, onNodeClick, size }: GraphCanvasProps & { size: Size }) {
+  const view = useRef<ForceGraphMethods<VaultNode, VaultLink> | undefined>(undefined);
   const icons = useIcons(data.nodes, () => {
     // Draws what is there once more.
     view.current?.zoom(view.current.zoom(), 0);
@@ -46,53 +56,51 @@ export function GraphCanvas({ data, selectedId, onNodeClick }: GraphCanvasProps)
     view.current?.d3Force('gravity', gravity(FORCES.gravity));
   }, [data]);
   return (
-    <div ref={frame} className="absolute inset-0 overflow-hidden">
-      <ForceGraph<VaultNode, VaultLink>
-        ref={view}
-        {...size}
-        graphData={data}
-        backgroundColor="transparent"
-        warmupTicks={120}
-        cooldownTicks={280}
-        onEngineTick={() => {
-          if (fitted.current !== 'not') return;
-          fitted.current = 'at once';
-          view.current?.zoomToFit(0, FIT.margin);
-        }}
-        onEngineStop={() => {
-          if (fitted.current === 'at rest') return;
-          fitted.current = 'at rest';
-          view.current?.zoomToFit(FIT.durationMs, FIT.margin);
-        }}
-        nodeLabel={escaped}
-        nodeCanvasObject={(node, context, scale) =>
-          drawNode(
-            context,
-            node,
-            { scale, selected: node.id === selectedId },
-            icons.get(node.iconUrl ?? ''),
-          )
-        }
-        onRenderFramePost={(context, scale) => {
-          // Before the forces have worked nobody could read them, and a thousand take their time.
-          if (fitted.current !== 'not') drawLabels(context, data.nodes, scale, selectedId);
-        }}
-        nodePointerAreaPaint={(node, colour, context) => paintPressArea(context, node, colour)}
-        onNodeClick={onNodeClick}
-        linkColor={(link) => (isCausal(link) ? 'rgba(167,139,250,0.5)' : 'rgba(100,116,139,0.6)')}
-        linkWidth={(link) => (isCausal(link) ? 1.1 : 0.8)}
-        linkDirectionalParticles={(link) => (isCausal(link) ? 2 : 0)}
-        linkDirectionalParticleWidth={1.4}
-        linkDirectionalParticleSpeed={0.006}
-        linkDirectionalParticleColor={() => 'rgba(167,139,250,0.85)'}
-      />
-    </div>
+    <ForceGraph<VaultNode, VaultLink>
+      ref={view}
+      {...size}
+      graphData={data}
+      backgroundColor="transparent"
+      warmupTicks={120}
+      cooldownTicks={280}
+      onEngineTick={() => {
+        if (fitted.current !== 'not') return;
+        fitted.current = 'at once';
+        view.current?.zoomToFit(0, FIT.margin);
+      }}
+      onEngineStop={() => {
+        if (fitted.current === 'at rest') return;
+        fitted.current = 'at rest';
+        view.current?.zoomToFit(FIT.durationMs, FIT.margin);
+      }}
+      nodeLabel={escaped}
+      nodeCanvasObject={(node, context, scale) =>
+        drawNode(
+          context,
+          node,
+          { scale, selected: node.id === selectedId },
+          icons.get(node.iconUrl ?? ''),
+        )
+      }
+      onRenderFramePost={(context, scale) => {
+        // Before the forces have worked nobody could read them, and a thousand take their time.
+        if (fitted.current !== 'not') drawLabels(context, data.nodes, scale, selectedId);
+      }}
+      nodePointerAreaPaint={(node, colour, context) => paintPressArea(context, node, colour)}
+      onNodeClick={onNodeClick}
+      linkColor={(link) => (isCausal(link) ? 'rgba(167,139,250,0.5)' : 'rgba(100,116,139,0.6)')}
+      linkWidth={(link) => (isCausal(link) ? 1.1 : 0.8)}
+      linkDirectionalParticles={(link) => (isCausal(link) ? 2 : 0)}
+      linkDirectionalParticleWidth={1.4}
+      linkDirectionalParticleSpeed={0.006}
+      linkDirectionalParticleColor={() => 'rgba(167,139,250,0.85)'}
+    />
   );
 }
 
 function useSize() {
   const frame = useRef<HTMLDivElement>(null);
-  const [size, setSize] = useState(FIRST_SIZE);
+  const [size, setSize] = useState<Size | null>(null);
   useLayoutEffect(() => {
     const element = frame.current;
     if (!element) return undefined;

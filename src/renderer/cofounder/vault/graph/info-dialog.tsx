@@ -102,7 +102,8 @@ type LineProps = {
 function Line({ name, color, shape, children }: LineProps) {
   return (
     <li>
-      {color && <VaultLegendSwatch color={color} label=" " shape={shape} />}
+      {/* The space keeps the name off the mark. */}
+      {color && <VaultLegendSwatch color={color} label={'\u00a0'} shape={shape} />}
       <b className="font-medium text-foreground">{name}</b> {children}
     </li>
   );

@@ -1,12 +1,13 @@
 /** All that the co-founder remembers, as a graph. */
 
 import { BookOpenText, FileUp, Info, Plus } from 'lucide-react';
-import { lazy, Suspense, useMemo, useState } from 'react';
+import { Suspense, useEffect, useMemo, useState } from 'react';
 import { useSession } from '#renderer/data/session.ts';
 import { type UserApp, useProductApps, useUserApps } from '#renderer/data/user-apps.ts';
 import { Button, Label, Switch } from '#renderer/ui/controls.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
+import { lazyScreen } from '#renderer/ui/screen.tsx';
 import { EmptyState, ErrorState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import {
   MOST_MEMORIES,
@@ -27,18 +28,22 @@ import {
 import { ImportDialog } from '../actions/import-dialog.tsx';
 import { IngestDialog } from '../actions/ingest-dialog.tsx';
 import { buildGraph, type VaultGraph } from './build-graph.ts';
+import type { GraphCanvasProps } from './graph-canvas.tsx';
 import { VaultInfoDialog } from './info-dialog.tsx';
 import { VaultLegend } from './legend.tsx';
 import { RecordPane } from './record-pane.tsx';
 
-const GraphCanvas = lazy(async () => ({
-  default: (await import('./graph-canvas.tsx')).GraphCanvas,
-}));
+const GraphCanvas = lazyScreen(
+  async () => (await import('./graph-canvas.tsx')).GraphCanvas,
+  (props: GraphCanvasProps) => props,
+);
 
 type OpenDialog = 'add' | 'import' | 'ingest' | 'info' | null;
 
 export function VaultPage() {
   useCofounderBreadcrumb([{ label: 'Vault' }]);
+  // While the memory is being read.
+  useEffect(() => void GraphCanvas.preload(), []);
   const { userId } = useSession();
   const apps = useProductApps(userId).data ?? NO_APPS;
   const builds = useUserApps(userId).data ?? NO_APPS;
