@@ -229,7 +229,7 @@ export const INTEGRATIONS: readonly Integration[] = [
         isRequired: true,
       },
     ],
-    features: ['Writes the pages that you approve'],
+    features: ['Keeps each briefing as a page', 'Writes the pages that you approve'],
     docsUrl: 'https://developers.notion.com/docs/create-a-notion-integration',
   },
   {

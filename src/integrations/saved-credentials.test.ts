@@ -133,6 +133,12 @@ test('further projects of RevenueCat stand beside the first', async () => {
     { projectId: second.id, secretKey: second.secretKey },
   ]);
   expect(await secrets()).toHaveLength(2);
+
+  await client.from('revenuecat_credentials').update({ project_id: 'of_before' });
+  await Promise.all([add(first), add(second)]);
+  const projects = await getAllRevenueCatCredentialsFull(owner);
+  const ids = ['of_before', first.id, second.id];
+  expect(projects.map(({ projectId }) => projectId).sort()).toEqual(ids.sort());
 });
 
 test('who signs in at RevenueCat stays signed in', async () => {

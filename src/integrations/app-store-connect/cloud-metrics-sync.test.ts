@@ -150,7 +150,7 @@ test('one day that Apple can’t give now is fetched by the next run, and nobody
   expect(resend.emails).toEqual([]);
   expect(await account()).toMatchObject({
     sync_status: 'error',
-    sync_error: expect.stringMatching(new RegExp(`^1 day failed\\. ${day}: `)),
+    sync_error: expect.stringMatching(new RegExp(`^1 day\\(s\\) failed\\. ${day}: `)),
     last_synced_metric_date: isoDaysAgo(3),
   });
   expect(await health()).toMatchObject({ status: 'degraded', error_class: 'transient' });

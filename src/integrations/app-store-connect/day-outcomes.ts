@@ -1,6 +1,5 @@
 /** What became of each day that a sync asked Apple for, and what follows from that for the whole. */
 
-import { counted } from '#common/counted.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { fieldsOf } from '#common/loose-values.ts';
@@ -74,7 +73,7 @@ export function troubleOf(
   const named = failures
     .slice(0, FAILURES_NAMED)
     .map((failure) => `${failure.date}: ${reasonOf(failure)}`);
-  let message = `${counted(days, 'day')} failed. ${named.join(' | ')}`;
+  let message = `${days} day(s) failed. ${named.join(' | ')}`;
   if (reasons.size === 1 && isTotal) message = `Sales sync failed for all ${days} days: ${reason}`;
   if (reasons.size === 1 && isAscVendorNumberError(reason)) message = reason;
   return { message, kind: fieldsOf(worst.error).kind, isTotal };

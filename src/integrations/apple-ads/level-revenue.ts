@@ -9,6 +9,7 @@ import { type MetricLevel, normalizeKey } from './report-rows.ts';
 import {
   aggregateRevenueByCountryFromKeywordRows,
   type EarningRow,
+  hasMultiCountryAttributedRevenue,
   joinProfitabilityRows,
   revenueMapToSegmentLookup,
 } from './revenue-join.ts';
@@ -33,7 +34,13 @@ type Stored = {
   keywords: () => readonly EarningRow[];
 };
 
-type Joined = { rows: AdsPerformanceRow[]; currency: string; warnings: string[] };
+type Joined = {
+  rows: AdsPerformanceRow[];
+  currency: string;
+  warnings: string[];
+  /** How sure the revenue of countries is. */
+  countryWarnings?: string[];
+};
 
 export function joinRevenue(
   level: MetricLevel,
@@ -84,6 +91,11 @@ function foreignWarning(rows: readonly EarningRow[]): string[] {
   ];
 }
 
+const SPLIT_BY_INSTALLS =
+  "Revenue by country is estimated for campaigns that target several countries: RevenueCat attributes revenue per keyword, so it is split by each country's Apple Ads installs. Campaign ROAS is exact.";
+const NO_COUNTRY =
+  'RevenueCat keyword attribution did not map to any country. Enable Apple AdServices in RevenueCat and confirm campaigns target a single country per row.';
+
 /** RevenueCat knows no countries of ads: they share what the keywords of their campaigns brought. */
 function joinCountries(rows: readonly EarningRow[], stored: Stored): Joined {
   const { rows: keywords, currency, warnings } = joinProjects('keyword', stored.keywords(), stored);
@@ -97,6 +109,7 @@ function joinCountries(rows: readonly EarningRow[], stored: Stored): Joined {
   const byCountry = revenueMapToSegmentLookup(
     aggregateRevenueByCountryFromKeywordRows(targeted, installs),
   );
+  const isUnmapped = byCountry.size === 0;
   // Part of what such a country brought is unknown, so its sum would be too small.
   const unknown = new Set(
     targeted.flatMap((row) => (row.revenue === null ? row.countriesOrRegions : [])),
@@ -109,6 +122,10 @@ function joinCountries(rows: readonly EarningRow[], stored: Stored): Joined {
     ),
     currency,
     warnings,
+    countryWarnings: [
+      ...(hasMultiCountryAttributedRevenue(targeted) ? [SPLIT_BY_INSTALLS] : []),
+      ...(targeted.some((row) => row.revenue) && isUnmapped ? [NO_COUNTRY] : []),
+    ],
   };
 }
 

@@ -104,12 +104,13 @@ test("without its project's key an app's revenue is unknown, and nothing of it i
 });
 
 test('countries share the revenue, and one can be asked for', async () => {
-  const { rows, totals } = await getAppleAdsProfitability({
+  const { rows, totals, meta } = await getAppleAdsProfitability({
     ...accounts(0, 1),
     ...window,
     level: 'country',
   });
   expect(rows).toHaveLength(3);
+  expect(meta.warnings).toEqual([expect.stringContaining('Revenue by country is estimated')]);
   expect(totals.revenue).toBeCloseTo(
     expected.reduce((sum, one) => sum + one.revenue, 0),
     0,

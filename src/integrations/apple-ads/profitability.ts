@@ -141,7 +141,7 @@ async function computeProfitability(
       revenueSource: revenueCat.length > 0 ? 'revenuecat_charts' : null,
       revenueSegmentId: revenue.segmentId,
       revenueAttributionAvailable: revenue.segments.length > 0,
-      warnings: [...new Set([...warnings, ...joined.warnings])],
+      warnings: [...new Set([...warnings, ...(joined.countryWarnings ?? []), ...joined.warnings])],
     },
   };
   return { result, isComplete: revenue.isComplete };
@@ -324,6 +324,12 @@ async function readRevenue(
       `RevenueCat revenue chart does not expose an Apple Search Ads segment for level "${level}".`,
     );
   }
+  const segments = known.flatMap((project) => project.segments);
+  if (segmentId && segments.length === 0) {
+    warnings.push(
+      `RevenueCat returned no readable totals for segment "${segmentId}". Rows include Apple Ads spend metrics, but revenue matching may be empty.`,
+    );
+  }
   const projectOf = new Map(
     [...bundles].flatMap(([appId, bundleId]) => {
       const project = known.find(({ bundleIds }) => bundleIds.includes(bundleId));
@@ -331,7 +337,7 @@ async function readRevenue(
     }),
   );
   return {
-    segments: known.flatMap(({ segments }) => segments),
+    segments,
     segmentId,
     projectOf,
     isComplete: missing.length === 0,

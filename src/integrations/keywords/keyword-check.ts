@@ -9,6 +9,7 @@ import {
   parseStorePlatform,
   type StorePlatform,
 } from '#common/store-platform.ts';
+import type { StoreRequest } from '#integrations/store-data/store-access.ts';
 import { quotedValue } from '#server/database/filter-text.ts';
 import { getWebSupabase } from '#server/web-database.ts';
 import { type RankedApp, readKeywordRanks, recordKeywordRanks } from './app-store-keywords.ts';
@@ -52,8 +53,7 @@ export async function findWatchedApp(
   return { ...app, userAppIds, competitors };
 }
 
-type CheckOptions = {
-  isUrgent?: boolean;
+type CheckOptions = Pick<StoreRequest, 'haste'> & {
   /** Whether a term is worth following under which the app isn't found; each is unless said otherwise. */
   isWorthwhile?: (search: KeywordSearch) => boolean;
 };
@@ -62,10 +62,10 @@ type CheckOptions = {
 export async function checkKeyword(
   app: WatchedApp,
   keyword: string,
-  { isUrgent = false, isWorthwhile = () => true }: CheckOptions = {},
+  { haste, isWorthwhile = () => true }: CheckOptions = {},
 ): Promise<boolean> {
   const { platform, country } = app;
-  const { search, metrics } = await measureKeyword(platform, keyword, country, { isUrgent });
+  const { search, metrics } = await measureKeyword(platform, keyword, country, { haste });
   const rank = rankIn(search, app.appId);
   if (rank === null && !isWorthwhile(search)) return false;
   const { resultCount, topAppReviews, updatedAt } = metrics;

@@ -117,7 +117,7 @@ export async function measureKeyword(
   platform: StorePlatform,
   keyword: string,
   country: string,
-  request: Pick<StoreRequest, 'isUrgent'> = {},
+  request: Pick<StoreRequest, 'haste'> = {},
 ): Promise<MeasuredKeyword> {
   const [search, suggestRank] = await Promise.all([
     searchKeyword(platform, keyword, country, request),
@@ -174,6 +174,29 @@ export async function readStoredSearch(
     .overrideTypes<{ top_apps: FoundApp[] }>()
     .maybeSingle();
   return row && { checkedAt: row.searched_at, resultCount: row.result_count, apps: row.top_apps };
+}
+
+/** Where apps stood in the newest searches for the terms, whoever's app these were for. */
+export async function readStoredPlaces(
+  appIds: readonly string[],
+  keywords: readonly string[],
+  { platform, country }: { platform: StorePlatform; country: string },
+): Promise<{ appId: string; keyword: string; rank: number }[]> {
+  if (appIds.length === 0) return [];
+  const searches = await mapChunks(keywords, KEYWORDS_A_REQUEST, async (part) => {
+    const { data } = await supabase
+      .from('app_store_keyword_searches')
+      .select('keyword, top_apps')
+      .match({ platform, country: normalizeStoreCountry(country, platform) })
+      .in('keyword', part)
+      .overrideTypes<{ top_apps: FoundApp[] }>();
+    return data;
+  });
+  return searches.flatMap(({ keyword, top_apps: apps }) =>
+    apps.flatMap(({ appId }, place) =>
+      appIds.includes(appId) ? { appId, keyword, rank: place + 1 } : [],
+    ),
+  );
 }
 
 const COLUMNS =

@@ -26,7 +26,7 @@ export async function searchKeyword(
   platform: StorePlatform,
   keyword: string,
   country: string,
-  request: Pick<StoreRequest, 'isUrgent'> = {},
+  request: Pick<StoreRequest, 'haste'> = {},
   limit = SEARCH_DEPTH,
 ): Promise<KeywordSearch> {
   if (platform === 'google') {

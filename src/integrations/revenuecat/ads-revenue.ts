@@ -1,13 +1,17 @@
 /** What a RevenueCat project earned through Apple Ads, day by day, split by campaign, ad group or keyword. */
 
 import { addDays, type DayWindow } from '#common/days.ts';
+import { createLogger } from '#node/logger.ts';
 import type { AttributionLevel } from '../apple-ads/level-revenue.ts';
 import {
+  describeRcChartShape,
   extractRevenueDailyBySegment,
   type RevenueDay,
   resolveRevenueSegmentId,
 } from '../apple-ads/revenue-chart.ts';
 import { getChartData, getChartOptions, patientCall, type RevenueCatCall } from './client.ts';
+
+const log = createLogger('revenuecat-ads');
 
 /** The most segments and days that one chart shows. */
 const MAX_SEGMENTS = 200;
@@ -50,6 +54,7 @@ async function readSegment(
   call: RevenueCatCall,
 ): Promise<RevenueDay[]> {
   const rows: RevenueDay[] = [];
+  let shape: unknown;
   for (let from = window.from; from <= window.to; from = addDays(from, MAX_CHART_DAYS)) {
     const end = addDays(from, MAX_CHART_DAYS - 1);
     const options = {
@@ -63,6 +68,8 @@ async function readSegment(
     };
     const chart = await getChartData(apiKey, projectId, 'revenue', options, call);
     rows.push(...extractRevenueDailyBySegment(chart, currency));
+    shape = describeRcChartShape(chart);
   }
+  if (rows.length === 0) log.warn('rc attribution revenue empty', { segment, shape });
   return rows;
 }

@@ -153,10 +153,14 @@ export async function saveRevenueCatCredentials(input: RevenueCatKeyToSave): Pro
     const additional_projects = [...kept, { projectId, projectName, secretId }].map(
       ({ secretId: secretKeySecretId, ...project }) => ({ ...project, secretKeySecretId }),
     );
-    await supabase
+    const { data: saved } = await supabase
       .from('revenuecat_credentials')
       .update({ additional_projects, updated_at: now })
-      .eq('owner_email', owner);
+      .eq('owner_email', owner)
+      .eq('updated_at', row.updated_at)
+      .select('id');
+    // Another project came meanwhile, and stands in the list as well.
+    if (saved.length === 0) return saveRevenueCatCredentials(input);
   } else {
     const secretId = row?.secret_key_secret_id ?? null;
     const primary = {

@@ -107,7 +107,7 @@ export async function searchAppStore(
   term: string,
   country = 'us',
   limit = 50,
-  request: Pick<StoreRequest, 'isUrgent'> = {},
+  request: Pick<StoreRequest, 'haste'> = {},
 ): Promise<AppStoreSearch> {
   const query = new URLSearchParams({
     term,

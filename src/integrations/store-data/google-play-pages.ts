@@ -45,7 +45,7 @@ const DATA = /\bdata:([\s\S]*), sideChannel: \{\}\}$/;
 export async function readPlayPage(
   path: string,
   { country, lang }: PlayLocale,
-  request: Pick<StoreRequest, 'isUrgent'> = {},
+  request: Pick<StoreRequest, 'haste'> = {},
 ): Promise<PlayPage | null> {
   const url = new URL(serviceAddress('google-play-store') + path);
   url.searchParams.set('hl', lang);
@@ -66,7 +66,7 @@ export async function askPlay(
   name: string,
   question: unknown,
   { country, lang }: PlayLocale,
-  { cookies, ...request }: Pick<StoreRequest, 'isUrgent'> & Partial<Pick<PlayPage, 'cookies'>> = {},
+  { cookies, ...request }: Pick<StoreRequest, 'haste'> & Partial<Pick<PlayPage, 'cookies'>> = {},
 ): Promise<unknown> {
   const url = new URL(`${serviceAddress('google-play-store')}/_/PlayStoreUi/data/batchexecute`);
   url.search = String(

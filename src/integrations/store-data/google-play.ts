@@ -5,6 +5,7 @@ import { asArray } from '#common/loose-values.ts';
 import { normalizeStoreCountry } from '#common/store-platform.ts';
 import { HOUR_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
+import { serviceAddress } from '#node/service-addresses.ts';
 import { cache } from '#server/cache.ts';
 import { optional } from '#server/optional.ts';
 import type { CategoryApp, KeywordSuggestion, SimilarApp } from './app-store.ts';
@@ -39,6 +40,10 @@ const localeOf = (country: string, lang: string): PlayLocale => ({
 
 const appPath = (packageName: string) =>
   `/store/apps/details?${new URLSearchParams({ id: packageName })}`;
+
+/** For people. */
+export const appAddress = (packageName: string): string =>
+  serviceAddress('google-play-store') + appPath(packageName);
 
 /** As the store shows it now; fails when it can't be asked, or has no such app there. */
 export async function readPlayListing(
@@ -131,7 +136,7 @@ export async function searchGooglePlay(
   country = 'US',
   limit = 50,
   lang = 'en',
-  request: Pick<StoreRequest, 'isUrgent'> = {},
+  request: Pick<StoreRequest, 'haste'> = {},
 ): Promise<PlaySearchResult[]> {
   const locale = localeOf(country, lang);
   const path = `/store/search?${new URLSearchParams({ c: 'apps', q: term, price: '0' })}`;

@@ -73,15 +73,16 @@ test('all processes of a machine share what a store allows', async () => {
 });
 
 test('who looks at the screen gets what the others leave, and is told when nothing is left', async () => {
-  const search = (term: string, isUrgent = false) =>
-    access.storeFetch(`${store.address}/search?term=${term}`, { isUrgent });
-  await Promise.all(Array.from({ length: 16 }, (_, n) => search(`tide${n}`)));
+  const search = (term: string, haste?: 'now' | 'soon') =>
+    access.storeFetch(`${store.address}/search?term=${term}`, { haste });
+  await Promise.all(Array.from({ length: 14 }, (_, n) => search(`tide${n}`)));
   let isDone = false;
   void search('patient').then(() => {
     isDone = true;
   });
-  await Promise.all(Array.from({ length: 4 }, (_, n) => search(`surf${n}`, true)));
-  await expect(search('wind', true)).rejects.toMatchObject({ kind: 'rate_limit' });
+  await Promise.all(Array.from({ length: 2 }, (_, n) => search(`surf${n}`, 'soon')));
+  await Promise.all(Array.from({ length: 4 }, (_, n) => search(`moon${n}`, 'now')));
+  await expect(search('wind', 'now')).rejects.toMatchObject({ kind: 'rate_limit' });
   expect(isDone).toBe(false);
   expect(store.requests).toHaveLength(20);
 });

@@ -28,8 +28,11 @@ export type StoreRequest = {
   headers?: Readonly<Record<string, string>>;
   body?: unknown;
   timeoutMs?: number;
-  /** Somebody is looking at the screen: it goes before the others, and fails rather than waiting long. */
-  isUrgent?: boolean;
+  /**
+   * Somebody is looking at the screen: `now` goes before all others, and fails rather than waiting long.
+   * `soon` goes before what runs by itself.
+   */
+  haste?: 'now' | 'soon' | undefined;
 };
 
 type StoreAnswer = {
@@ -54,7 +57,7 @@ const SEARCHES: TurnLimit = { requests: 20, withinMs: 61_000 };
 const PAGES: TurnLimit = { requests: 40, withinMs: 1000 };
 
 /** What those who can wait leave to those who can't. */
-const SHARE_OF_THE_PATIENT = 0.8;
+const SHARES = { now: 1, soon: 0.8, whenever: 0.7 };
 const LONGEST_URGENT_WAIT_MS = 5000;
 const REQUESTS_AT_ONCE = 8;
 const ATTEMPTS = 3;
@@ -83,7 +86,7 @@ export function storeFetch(
 ): Promise<StoreAnswer> {
   const url = new URL(address);
   if (request.method === 'POST') return guarded(url, request);
-  const key = JSON.stringify([url.href, request.headers, request.isUrgent]);
+  const key = JSON.stringify([url.href, request.headers, request.haste]);
   return underWay.getOrInsertComputed(key, () =>
     guarded(url, request).finally(() => underWay.delete(key)),
   );
@@ -128,7 +131,7 @@ async function guarded(url: URL, request: StoreRequest): Promise<StoreAnswer> {
     inPlace: atMost(REQUESTS_AT_ONCE),
   }));
   for (let attempt = 1; ; attempt += 1) {
-    await turnOf(url, place, request.isUrgent);
+    await turnOf(url, place, request.haste);
     const answer = await inPlace(() => breaker.execute(() => send(url, request))).catch((error) => {
       throw error instanceof StoreAccessError ? error : blocked(url, error);
     });
@@ -137,12 +140,16 @@ async function guarded(url: URL, request: StoreRequest): Promise<StoreAnswer> {
   }
 }
 
-async function turnOf(url: URL, { key, limit }: Place, isUrgent = false): Promise<void> {
-  const requests = isUrgent ? limit.requests : Math.floor(limit.requests * SHARE_OF_THE_PATIENT);
+async function turnOf(
+  url: URL,
+  { key, limit }: Place,
+  haste: keyof typeof SHARES = 'whenever',
+): Promise<void> {
+  const requests = Math.floor(limit.requests * SHARES[haste]);
   for (;;) {
     const pause = await takeTurn(key, { ...limit, requests });
     if (pause === 0) return;
-    if (isUrgent && pause > LONGEST_URGENT_WAIT_MS) {
+    if (haste === 'now' && pause > LONGEST_URGENT_WAIT_MS) {
       const seconds = Math.ceil(pause / 1000);
       throw new StoreAccessError('STORE_UNAVAILABLE', {
         service: nameOf(url),

@@ -18,6 +18,7 @@ import { atMost } from '#common/in-turn.ts';
 import { normalizeKeyword } from '#common/keyword.ts';
 import { normalizeStoreCountry } from '#common/store-platform.ts';
 import { type FoundApp, rankIn, searchKeyword } from '#integrations/keywords/keyword-search.ts';
+import type { StoreRequest } from '#integrations/store-data/store-access.ts';
 import { getDb, inTransaction } from '../connector/store.ts';
 import { invalidateConnectorStorageStats } from './storage-statistics.ts';
 
@@ -101,10 +102,10 @@ export function removeTrackedKeyword(id: string): boolean {
 async function check(
   tracked: TrackedKeyword,
   checkedAt: string,
-  { isUrgent = false } = {},
+  haste: StoreRequest['haste'],
 ): Promise<void> {
   const { platform, keyword, country, appStoreId } = tracked;
-  const search = await searchKeyword(platform, keyword, country, { isUrgent });
+  const search = await searchKeyword(platform, keyword, country, { haste });
   const { resultCount, apps } = search;
   store(tracked.id, { checkedAt, rank: rankIn(search, appStoreId), resultCount }, apps);
 }
@@ -158,7 +159,7 @@ export async function refreshKeywordRanks(appStoreId?: string): Promise<KeywordR
     tracked.map((keyword) =>
       inPlace(async () => {
         try {
-          await check(keyword, checkedAt);
+          await check(keyword, checkedAt, 'soon');
         } catch (error) {
           failures.push(errorMessage(error));
         }
@@ -178,7 +179,7 @@ export async function refreshTrackedKeyword(id: string): Promise<void> {
   const tracked = trackerDb().prepare(`${TRACKED} WHERE id = ?`).get(id) as
     | TrackedKeyword
     | undefined;
-  if (tracked) await check(tracked, new Date().toISOString(), { isUrgent: true });
+  if (tracked) await check(tracked, new Date().toISOString(), 'now');
 }
 
 export function getKeywordRankData(): KeywordRankData {

@@ -56,7 +56,7 @@ export async function searchAppsLocal(
 ): Promise<StoreSearchHit[]> {
   const wanted = term.trim();
   if (!wanted) return [];
-  const { results } = await searchAppStore(wanted, country, limit, { isUrgent: true });
+  const { results } = await searchAppStore(wanted, country, limit, { haste: 'now' });
   return results.map(({ trackId, trackName, artistName, artworkUrl512, artworkUrl100 }) => ({
     id: trackId,
     appId: trackId,
@@ -77,7 +77,7 @@ export async function fetchAppReviewsLocal(
   const isAskable = isAppId(appId) && /^[a-z]{2}$/i.test(country) && /^\w+$/.test(sortBy);
   if (!isAskable) return { reviews: [], hasMore: false, page };
   const path = `/${country.toLowerCase()}/rss/customerreviews/id=${appId}/page=${Math.trunc(page)}/sortby=${sortBy}/json`;
-  const body = await storeFetchJson(serviceAddress('app-store-lookup') + path, { isUrgent: true });
+  const body = await storeFetchJson(serviceAddress('app-store-lookup') + path, { haste: 'now' });
   const { entry } = fieldsOf(fieldsOf(body).feed);
   // A page with one review has it bare.
   const entries = Array.isArray(entry) ? entry : entry ? [entry] : [];

@@ -9,6 +9,7 @@ import {
   computeOpportunityScore,
   measureKeyword,
   readStoredKeywordMetrics,
+  readStoredPlaces,
 } from '#integrations/keywords/keyword-metrics.ts';
 import { rankChange } from '#integrations/keywords/rank-change.ts';
 import { ok } from '#server/http.ts';
@@ -47,7 +48,7 @@ export const appKeywordRoutes = new Hono<WebApiEnv>()
     const known = await read();
     const search = [platform, country, appId, keyword];
     const isChecking = await refreshed(search, known.at(-1)?.scrapedAt, () =>
-      checkKeyword(app, keyword),
+      checkKeyword(app, keyword, { haste: 'soon' }),
     );
     const readings = await read();
     const start = Date.now() - days * DAY_MS;
@@ -68,7 +69,7 @@ export const appKeywordRoutes = new Hono<WebApiEnv>()
     if (!keyword) return keywordMissing(c);
     const { platform, country } = storeOf(c);
     const stored = await readStoredKeywordMetrics([keyword], country, platform);
-    const measure = () => measureKeyword(platform, keyword, country, { isUrgent: true });
+    const measure = () => measureKeyword(platform, keyword, country, { haste: 'now' });
     return ok(c, stored.get(keyword) ?? (await measure()).metrics);
   })
 
@@ -80,12 +81,14 @@ async function knownKeywords(appId: string, store: StoreQuery) {
   const competitorIds = competitors.map((one) => one.appId);
   const readings = await readRanksOfApps([appId, ...competitorIds], store, KNOWN_DAYS);
   const newest = new Map(readings.map((one) => [`${one.appId} ${one.keyword}`, one]));
-  const ofKeyword = Map.groupBy(newest.values(), ({ keyword }) => keyword);
-  const metrics = await readStoredKeywordMetrics(
-    [...ofKeyword.keys()],
-    store.country,
-    store.platform,
-  );
+  const keywords = [...new Set(readings.map(({ keyword }) => keyword))];
+  // A competitor that was just added is in searches of before.
+  const added = competitorIds.filter((id) => readings.every(({ appId: known }) => known !== id));
+  const [metrics, places] = await Promise.all([
+    readStoredKeywordMetrics(keywords, store.country, store.platform),
+    readStoredPlaces(added, keywords, store),
+  ]);
+  const ofKeyword = Map.groupBy([...newest.values(), ...places], ({ keyword }) => keyword);
   return [...ofKeyword]
     .flatMap(([keyword, ranks]) => {
       const own = ranks.find((one) => one.appId === appId);

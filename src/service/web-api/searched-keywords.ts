@@ -13,7 +13,7 @@ export async function rankedApps(c: WebApiContext): Promise<Response> {
   const { platform, country } = storeOf(c);
   const read = () => readStoredSearch(platform, keyword, country);
   const isChecking = await refreshed([platform, country, keyword], (await read())?.checkedAt, () =>
-    measureKeyword(platform, keyword, country, { isUrgent: true }),
+    measureKeyword(platform, keyword, country, { haste: 'now' }),
   );
   const search = await read();
   if (!search) return ok(c, null);

@@ -2,6 +2,7 @@
 
 import { Hono } from 'hono';
 import { asArray, fieldsOf, parseNumber, trimmedText } from '#common/loose-values.ts';
+import { isGooglePackageAppId } from '#common/store-platform.ts';
 import { searchKeyword } from '#integrations/keywords/keyword-search.ts';
 import * as appStore from '#integrations/store-data/app-store.ts';
 import { languageCodesFromApp, lookupApp } from '#integrations/store-data/app-store-lookup.ts';
@@ -19,7 +20,7 @@ export const storeAppRoutes = new Hono<WebApiEnv>()
     const { platform, country } = storeOf(c);
     const term = c.req.query('q')?.trim() ?? '';
     if (!term) return c.json({ apps: [] });
-    const { apps } = await searchKeyword(platform, term, country, { isUrgent: true }, SEARCH_HITS);
+    const { apps } = await searchKeyword(platform, term, country, { haste: 'now' }, SEARCH_HITS);
     return c.json({
       apps: apps.map(({ appId, title, developer, iconUrl }) => ({
         id: appId,
@@ -110,7 +111,9 @@ function listingOf(record: StoreAppRecord) {
     languageCodes: languagesOf(metadata),
     minimumOsVersion: trimmedText(metadata.minimumOsVersion),
     lastUpdateDate: lastUpdateOf(metadata),
-    url: trimmedText(metadata.trackViewUrl),
+    url: isGooglePackageAppId(record.appId)
+      ? googlePlay.appAddress(record.appId)
+      : trimmedText(metadata.trackViewUrl),
   };
   return Object.fromEntries(
     Object.entries(listed).filter(([, value]) => value !== null && value !== undefined),

@@ -49,6 +49,14 @@ test('a rank is measured once a day, and is the store’s own', async () => {
   expect((await call(trends)).data.history).toHaveLength(1);
   const ranks = await call('/keywords/ranks?keyword=tide%20chart&country=us&platform=apple');
   expect(ranks.data.apps[rank - 1]).toMatchObject({ rank, appId });
+  const rival = ranks.data.apps.find(({ title }: { title: string }) => title === 'Harbor Tides');
+  await client.from('user_app_competitors').insert({
+    user_id: maya,
+    user_app_id: rowId,
+    competitor_app_id: Number(rival.appId),
+  });
+  const { keywords } = (await call(`/orvanta/apps/${appId}/keywords?country=us`)).data;
+  expect(keywords).toMatchObject([{ rank, competitorRanks: { [rival.appId]: rival.rank } }]);
   expect(searches()).toBe(asked);
 
   await client
@@ -134,7 +142,11 @@ test('of a stranger’s app the store’s page is known, and no market', async (
   const [rival] = store.listings.filter(({ name }) => name === 'Harbor Tides');
   const found = await call(`/apps/${rival?.id}/intelligence?country=us`);
   expect(found).toMatchObject({
-    app: { title: 'Harbor Tides', inAppPurchases: [{ priceFormatted: expect.any(String) }] },
+    app: {
+      title: 'Harbor Tides',
+      inAppPurchases: [{ priceFormatted: expect.any(String) }],
+      url: expect.stringContaining(`/app/id${rival?.id}`),
+    },
     similarApps: expect.arrayContaining([expect.objectContaining({ title: 'Moonwater' })]),
   });
   expect(found).not.toHaveProperty('market');

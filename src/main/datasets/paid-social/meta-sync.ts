@@ -67,17 +67,25 @@ export async function syncMetaAds(): Promise<SyncResult> {
 async function accountsWithCampaigns(accounts: MetaAccount[]): Promise<MetaAccount[]> {
   const [only, ...others] = accounts;
   if (!only || others.length > 0 || (await hasCampaigns(only.id))) return accounts;
-  const { data } = await ask<{ data: LooseRecord[] }>('/ad-accounts');
-  for (const account of data) {
+  const listed = await ask<{ data: LooseRecord[] }>('/ad-accounts').catch(unread);
+  for (const account of listed?.data ?? []) {
     const id = trimmedText(account.id);
-    if (!id || id === only.id || !(await hasCampaigns(id))) continue;
+    // One that the token may no longer read says nothing of the others.
+    if (!id || id === only.id || !(await hasCampaigns(id).catch(unread))) continue;
     log.info('another ad account has the campaigns', { empty: only.id, id });
     const body = { adAccountIds: [id], preferredDefaultId: id };
-    await askConnectApi('Meta Ads', '/meta-ads/ad-accounts/selection', {}, { method: 'PUT', body });
+    await askConnectApi(
+      'Meta Ads',
+      '/meta-ads/ad-accounts/selection',
+      {},
+      { method: 'PUT', body },
+    ).catch(unread);
     return [{ id, name: trimmedText(account.name), currency: trimmedText(account.currency) }];
   }
   return accounts;
 }
+
+const unread = (error: unknown) => log.warn('no other ad account could be looked at', { error });
 
 async function hasCampaigns(adAccountId: string): Promise<boolean> {
   return asArray(fieldsOf(await ask('/campaigns', { limit: '1', adAccountId })).data).length > 0;

@@ -55,7 +55,11 @@ test.each<[Intent, string[], string[]]>([
     ['How many subscribers?', 'Kaç abonem var', 'paying subs'],
     ['How many downloads?'],
   ],
-  [isCountryBreakdownIntent, ['subs by country', 'ülkeye göre'], ['a country']],
+  [
+    isCountryBreakdownIntent,
+    ['subs by country', 'country based subs', 'ülkeye göre'],
+    ['a country'],
+  ],
 ])('%o', (intent, meant, others) => {
   const matches = (prompt: string) => intent(normalizeIntentText(prompt), prompt);
   expect(meant.filter(matches)).toEqual(meant);

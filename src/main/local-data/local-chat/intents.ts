@@ -231,6 +231,7 @@ const COUNTRY_PHRASES = [
   'per country',
   'each country',
   'country wise',
+  'country based',
   'ulke baz',
   'ulkeye gore',
   'hangi ulke',
