@@ -141,6 +141,7 @@ function recordOf(listing: StoreListing): Record<string, unknown> {
     wrapperType: 'software',
     trackId: Number(listing.id),
     trackName: listing.name,
+    trackViewUrl: `https://apps.apple.com/us/app/id${listing.id}`,
     bundleId: listing.bundleId,
     artistName: listing.developer,
     sellerName: listing.developer,

@@ -43,8 +43,10 @@ test('with a model key the first briefing is a click away, and has the store’s
     appId: app.appleId,
     ...days,
   });
-  const downloads = `App Store downloads 7d: ${totals.downloads.toLocaleString('en-US')}`;
-  await main().getByText(downloads).waitFor();
+  await main().getByText('App Store downloads 7d').waitFor();
+  await main()
+    .getByText(`${totals.downloads.toLocaleString('en-US')} | 30d`)
+    .waitFor();
   await main().getByText('Engineering Intelligence Agent').waitFor();
   await main().getByRole('list', { name: 'Waiting for you' }).getByText('Approve').waitFor();
   expect(running.instance.problems).toEqual([]);

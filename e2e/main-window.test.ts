@@ -95,6 +95,16 @@ test('the settings take the focus along and give it back', async () => {
   await instance.page.locator('button:focus[aria-label=Settings]').waitFor();
 });
 
+test('what the palette finds first is in sight', async () => {
+  const { page } = instance;
+  await page.keyboard.press('Control+k');
+  await page.getByPlaceholder('Search pages, apps, tools…').pressSequentially('r');
+  const found = page.getByRole('option', { name: 'Reviews', exact: true });
+  await expect.poll(async () => (await found.boundingBox())?.y).toBeGreaterThan(0);
+  await page.keyboard.press('Escape');
+  await found.waitFor({ state: 'detached' });
+});
+
 test('a view whose code does not load says so, leaves the rest alive and can be tried again', async () => {
   const { page } = instance;
   const code = '**/assets/local-data-view-*.js';
