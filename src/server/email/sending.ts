@@ -18,6 +18,12 @@ import { cloudflareProvider, resendProvider } from './providers.ts';
 
 type Settings = ServerConfig['email'];
 
+/** A hosted service reaches its owners by an account of its own; on a user's machine they connect theirs. */
+export function hasMailAccount(settings: Settings = config.email): boolean {
+  const { resendApiKey, cloudflareAccountId, cloudflareApiToken } = settings;
+  return !isOff(settings) && Boolean(resendApiKey || (cloudflareAccountId && cloudflareApiToken));
+}
+
 /** Reaches only the address of the Resend account itself, but needs no domain. */
 export const RESEND_TEST_ADDRESS = 'onboarding@resend.dev';
 
