@@ -133,6 +133,12 @@ test('an outage of RevenueCat leaves the spend, and is forgotten by the next que
   expect((await getAppleAdsProfitability(request)).totals.revenue).toBeGreaterThan(0);
 });
 
+test('the revenue is found without a list of the segments', async () => {
+  const request = { ...accounts(0, 1), ...window, level: 'campaign' as const };
+  revenueCat.fail({ on: '/charts/revenue/options', status: 403, times: 2 });
+  expect((await getAppleAdsProfitability(request)).totals.revenue).toBeGreaterThan(0);
+});
+
 test('the checklist knows what is missing', async () => {
   const { revenueCat: projects } = accounts(0, 1);
   expect(

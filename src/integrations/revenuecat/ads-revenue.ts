@@ -36,7 +36,10 @@ export async function readAdsRevenue<Level extends AttributionLevel>(
   { levels, ...wanted }: Wanted<Level>,
 ): Promise<Map<Level, LevelRevenue>> {
   const call = patientCall();
-  const offered = await getChartOptions(apiKey, projectId, 'revenue', call);
+  const offered = await getChartOptions(apiKey, projectId, 'revenue', call).catch((error) => {
+    log.warn('chart options unknown, going on with the usual segments', error);
+    return null;
+  });
   const revenue = new Map<Level, LevelRevenue>();
   for (const level of levels) {
     const segmentId = resolveRevenueSegmentId(offered, level);

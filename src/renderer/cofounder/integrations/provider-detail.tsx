@@ -130,6 +130,8 @@ function NewConnection({ integration, row }: ConnectionProps) {
       </div>
     );
   }
+  // A hosted service has a mail account of its own, which was only switched off.
+  if (row && integration.id === 'email') return <MailSwitch />;
   if (!integration.isPaired) return <ConnectForm integration={integration} config={row?.config} />;
   // In the cloud one bot serves everybody.
   const hasBot = runtime.mode === 'cloud' || botUsername !== null;
@@ -143,6 +145,24 @@ function NewConnection({ integration, row }: ConnectionProps) {
       onConnected={() => setWantsBot(false)}
       onCancel={wantsBot ? () => setWantsBot(false) : undefined}
     />
+  );
+}
+
+function MailSwitch() {
+  const { mutate, isPending, error } = useSaveIntegration();
+  return (
+    <div className="grid justify-items-start gap-4">
+      <p className="text-muted">Mails go to the address that you sign in with.</p>
+      {error && <FeedbackBanner>{error.message}</FeedbackBanner>}
+      <Button
+        type="button"
+        disabled={isPending}
+        onClick={() => mutate({ provider: 'email', enabled: true })}
+      >
+        {isPending && <Spinner />}
+        Connect {providerLabel('email')}
+      </Button>
+    </div>
   );
 }
 
