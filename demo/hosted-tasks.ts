@@ -28,6 +28,10 @@ export const HOSTED_TASKS: JobHandlers = {
     const { startDueStoreSyncs } = await import('#integrations/store-sync-tasks.ts');
     return () => startDueStoreSyncs();
   },
+  'telegram-webhook': async () => {
+    const { keepWebhook } = await import('#cofounder/messaging/telegram-webhook.ts');
+    return () => keepWebhook();
+  },
 };
 
 /** In UTC. */
@@ -36,6 +40,7 @@ const SCHEDULES: readonly { cron: string; task: string }[] = [
   { cron: '* * * * *', task: 'cofounder-routine-scheduler' },
   { cron: '*/15 * * * *', task: 'cofounder-workflow-scheduler' },
   { cron: '15 * * * *', task: 'store-sync-scheduler' },
+  { cron: '*/10 * * * *', task: 'telegram-webhook' },
 ];
 
 const MINUTE_MS = 60_000;

@@ -48,6 +48,8 @@ test('an action is approved by the link in its message, once, and not by a previ
   await waiting.getByText('Approve').waitFor({ timeout: 60_000 });
   await expect.poll(() => linkInSlack('Approve')).toBeTruthy();
   const link = linkInSlack('Approve') ?? '';
+  // The service has a mail account of its own.
+  expect(running.outside.resend.emails.map(({ to }) => to)).toContainEqual([company.ownerEmail]);
 
   expect(await (await fetch(link)).text()).toContain('Approve this action?');
   const changes = () =>

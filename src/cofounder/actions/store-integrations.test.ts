@@ -1,5 +1,6 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { StoreConnection } from '#common/store-accounts.ts';
+import { config } from '#server/config/config.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { setStoreAccountSource } from '#server/store-accounts.ts';
 import { ensureStoreIntegrations } from './store-integrations.ts';
@@ -94,6 +95,17 @@ test.each([
   expect((await stored()).rows).toMatchObject([{ last_error }]);
   const { data: actions } = await client.from('cofounder_actions').select('last_error');
   expect(actions).toEqual([{ last_error }]);
+});
+
+test('a service with a mail account reaches its owners, until they switch that off', async () => {
+  const settings = { ...config.email, provider: '', resendApiKey: 're_1' };
+  const service = vi.spyOn(config, 'email', 'get').mockReturnValue(settings);
+  await ensureStoreIntegrations(ownerEmail);
+  expect((await stored()).rows).toEqual([integration('email')]);
+  await client.from('cofounder_integrations').update({ enabled: false }).eq('provider', 'email');
+  await ensureStoreIntegrations(ownerEmail);
+  expect((await stored()).rows).toMatchObject([{ enabled: false }]);
+  service.mockRestore();
 });
 
 test('while the accounts are unknown, everything stays', async () => {

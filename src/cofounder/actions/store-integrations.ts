@@ -12,6 +12,7 @@ import { getRevenueCatCredentialStatus } from '#integrations/revenuecat/credenti
 import { hasSuperwallCredentialsRow } from '#integrations/superwall/credentials.ts';
 import { getTikTokAdsConnectionStatus } from '#integrations/tiktok-ads/connection-store.ts';
 import { supabase } from '#server/database/client.ts';
+import { hasMailAccount } from '#server/email/sending.ts';
 import {
   dropProviderFromPreferences,
   ensureProviderInPreferences,
@@ -45,9 +46,15 @@ const STORE_INTEGRATIONS: readonly StoreIntegration[] = [
   },
 ];
 
+const EMAIL = 'email';
+
 /** Its key lies in the settings, and its row follows that. */
 export const isStoreIntegration = (id: string): boolean =>
   STORE_INTEGRATIONS.some(({ provider }) => provider === id);
+
+/** The row of one that was removed would come back, switched on. */
+export const comesByItself = (id: string): boolean =>
+  isStoreIntegration(id) || (id === EMAIL && hasMailAccount());
 
 /**
  * Makes the integrations follow the saved accounts: before a chat turn, an approval and a brief, and
@@ -59,10 +66,10 @@ export async function ensureStoreIntegrations(ownerEmail: string): Promise<void>
     .from('cofounder_integrations')
     .select('provider, last_error, updated_at')
     .eq('owner_email', ownerEmail)
-    .in(
-      'provider',
-      STORE_INTEGRATIONS.map(({ provider }) => provider),
-    );
+    .in('provider', [EMAIL, ...STORE_INTEGRATIONS.map(({ provider }) => provider)]);
+  if (hasMailAccount() && !rows.some(({ provider }) => provider === EMAIL)) {
+    await addIntegration(ownerEmail, EMAIL);
+  }
   await Promise.all(
     STORE_INTEGRATIONS.map(async ({ provider, account, status }) => {
       const row = rows.find((each) => each.provider === provider);

@@ -16,7 +16,11 @@ import { persistIntegrationLastError } from '../actions/executor-interface.ts';
 import { listNotionDatabases as readNotionDatabases } from '../actions/executors/slack-webhook-notion/notion.ts';
 import { listGithubInstallationRepos as readGithubRepos } from '../actions/github-app/repositories.ts';
 import { resolveIntegrationIssue } from '../actions/integration-health.ts';
-import { ensureStoreIntegrations, isStoreIntegration } from '../actions/store-integrations.ts';
+import {
+  comesByItself,
+  ensureStoreIntegrations,
+  isStoreIntegration,
+} from '../actions/store-integrations.ts';
 import { takeUpProvider } from '../actions/take-up.ts';
 import { notionToken } from '../knowledge/notion-pages.ts';
 import { botOf } from '../messaging/telegram-bot.ts';
@@ -139,8 +143,8 @@ export const deleteIntegration: Handler<typeof integrationRoutes.deleteIntegrati
   const provider = String(given.provider);
   const ownerEmail = ownerOf(c);
   const table = supabase.from(TABLE);
-  // The next list would make the row of a saved account anew.
-  const change = isStoreIntegration(provider) ? table.update({ enabled: false }) : table.delete();
+  const off = { enabled: false, encrypted_credentials: {}, last_error: null };
+  const change = comesByItself(provider) ? table.update(off) : table.delete();
   await change.eq('owner_email', ownerEmail).eq('provider', provider);
   await dropProviderFromPreferences(ownerEmail, provider);
   await resolveIntegrationIssue(ownerEmail, provider);

@@ -7,7 +7,6 @@ import {
   buildCofounderBriefEmail,
   cofounderReportUrl,
   deliverCofounderBriefingEmail,
-  ensureEmailIntegration,
 } from './brief-email-delivery.ts';
 import { sendFirstEmail } from './first-email.ts';
 
@@ -113,8 +112,6 @@ test('a mail that nobody gets is a failure, and the integration tells why', asyn
   resend.recover();
   expect(refused).toMatchObject({ ok: false });
   expect((await integration()).last_error).toBe('error' in refused && refused.error);
-  await ensureEmailIntegration(ownerEmail);
-  expect((await integration()).encrypted_credentials).not.toEqual({});
 });
 
 test('the first mail tells whether a pasted key works', async () => {

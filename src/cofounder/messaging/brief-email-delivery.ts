@@ -11,7 +11,6 @@ import { renderEmail } from '#server/email/layout.ts';
 import { type EmailMessage, isSent } from '#server/email/message.ts';
 import { sendEmail } from '#server/email/sending.ts';
 import { optional } from '#server/optional.ts';
-import { addIntegration } from '../actions/store-integrations.ts';
 import {
   loadReviewsForBriefEmail,
   type PendingApproval,
@@ -150,15 +149,4 @@ export function cofounderDashboardUrlForApp(appId: string | null): string {
 export function cofounderReportUrl(reportId: string): string {
   const { cofounderUrl } = EMAIL_BRAND;
   return cofounderUrl && `${cofounderUrl}/reports/${encodeURIComponent(reportId)}`;
-}
-
-/** Leaves a row that is there, since the owner's own key may lie in it. */
-export async function ensureEmailIntegration(ownerEmail: string): Promise<boolean> {
-  try {
-    await addIntegration(ownerEmail, 'email');
-    return true;
-  } catch (error) {
-    log.warn(`no e-mail integration for ${ownerEmail}`, error);
-    return false;
-  }
 }

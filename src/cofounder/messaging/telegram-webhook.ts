@@ -20,7 +20,13 @@ type WebhookHealth = {
 
 const log = createLogger('telegram');
 
-export async function setWebhook(
+/** To be asked now and then: without it the bot hears nothing. */
+export const keepWebhook = (): Promise<WebhookHealth> =>
+  checkAndRepairWebhook(
+    `${config.oauth.baseUrl.replace(/\/$/, '')}/v1/cofounder/webhooks/telegram`,
+  );
+
+async function setWebhook(
   url: string,
   { dropPendingUpdates = true } = {},
 ): Promise<{ ok: boolean; error?: string }> {
@@ -33,7 +39,7 @@ export async function setWebhook(
   return ok ? { ok } : { ok, error: description ?? 'setWebhook failed' };
 }
 
-export async function checkAndRepairWebhook(expectedUrl: string): Promise<WebhookHealth> {
+async function checkAndRepairWebhook(expectedUrl: string): Promise<WebhookHealth> {
   const unknown: WebhookHealth = {
     ok: false,
     expectedUrl,

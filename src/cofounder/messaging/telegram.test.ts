@@ -1,11 +1,13 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { ExternalActionSchema } from '#common/action-schemas.ts';
+import { config } from '#server/config/config.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { encryptCredentials } from '#server/integration-credentials.ts';
 import { createCompany } from '../../../demo/company.ts';
 import { startTelegram, type TelegramService } from '../../../demo/telegram.ts';
 import { PROVIDER_MAP } from '../actions/providers.ts';
 import { proposeMission } from '../agents/missions.ts';
+import { testApi } from '../api/http/test-api.ts';
 import { queueChatProposal } from '../chat/ask-tools-proposals.ts';
 import { proposePatch } from '../knowledge/patches.ts';
 import { getCompanyProfile } from '../knowledge/profiles.ts';
@@ -19,6 +21,7 @@ import {
 import { deliverCofounderActionApproval, deliverCofounderBriefing } from './telegram-delivery.ts';
 import { createLinkCode } from './telegram-pairing.ts';
 import { startTelegramPolling } from './telegram-polling.ts';
+import { keepWebhook } from './telegram-webhook.ts';
 
 const company = createCompany({ days: 1 });
 const { ownerEmail } = company;
@@ -235,4 +238,28 @@ test('a linked owner reads of a proposed mission and of its end', async () => {
   expect(answers().at(-1)).toMatch(/^⚠️ ASO mission failed\n\nGo to Japan\nx{600}\n\n📄/);
   telegram.fail({ on: '/sendMessage', status: 403 });
   await notifyMissionFinished(mission, 'completed', 'Done.');
+});
+
+test('the hosted service’s bot gets its news by an address that only Telegram can use', async () => {
+  const { botToken, botUsername } = telegram;
+  const settings = { botToken, botUsername, webhookSecret: 'hook' };
+  const service = vi.spyOn(config, 'telegram', 'get').mockReturnValue(settings);
+  const address = vi
+    .spyOn(config, 'oauth', 'get')
+    .mockReturnValue({ ...config.oauth, baseUrl: 'https://api.example/' });
+  const url = 'https://api.example/v1/cofounder/webhooks/telegram';
+  expect(await keepWebhook()).toMatchObject({ ok: true, repaired: true, url });
+  expect(await keepWebhook()).toMatchObject({ ok: true, repaired: false });
+
+  const { call } = testApi(ownerEmail);
+  const chat = { id: telegram.chatId, type: 'private' };
+  const update = { update_id: 7, message: { message_id: 1, chat, date: 0, text: '/start' } };
+  const tell = (secret: string) =>
+    call('POST', '/webhooks/telegram', update, { 'X-Telegram-Bot-Api-Secret-Token': secret });
+  expect(await tell('guessed')).toMatchObject({ status: 401 });
+  expect(answers()).toEqual([]);
+  expect(await tell('hook')).toEqual({ received: true });
+  await heard("Hi! I'm Launchmate.");
+  service.mockRestore();
+  address.mockRestore();
 });

@@ -28,6 +28,7 @@ import { publicDiaryRoutes } from '#common/cofounder-api/public-diary.ts';
 import { routineRoutes } from '#common/cofounder-api/routines.ts';
 import { runRoutes } from '#common/cofounder-api/runs.ts';
 import { signalRoutes } from '#common/cofounder-api/signals.ts';
+import { telegramNewsRoutes } from '#common/cofounder-api/telegram-news.ts';
 import { whyRoutes } from '#common/cofounder-api/why.ts';
 import { workflowStepRoutes } from '#common/cofounder-api/workflow-steps.ts';
 import { workflowRoutes } from '#common/cofounder-api/workflows.ts';
@@ -68,6 +69,7 @@ const COFOUNDER_ROUTES = [
 const OPEN_ROUTES = [
   ...area(oauthCallbackRoutes, () => import('../oauth/flow.ts')),
   ...area(inboundEventRoutes, () => import('../inbound-webhook.ts')),
+  ...area(telegramNewsRoutes, () => import('../telegram-news.ts')),
   ...area(publicDiaryRoutes, () => import('../public-diary.ts')),
   // Last, for their paths fit many others.
   ...area(decisionLinkRoutes, () => import('../decision-links.ts')),
