@@ -71,6 +71,18 @@ test('an action is approved by the link in its message, once, and not by a previ
   expect(running.instance.problems).toEqual([]);
 });
 
+test('the service’s mails are switched off, and on again', async () => {
+  const { page } = running.instance;
+  await section('Integrations');
+  await main()
+    .getByRole('button', { name: /^Email/ })
+    .click();
+  await button('Disconnect').click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Disconnect' }).click();
+  await button('Connect Email').click();
+  await button('Disconnect').waitFor();
+});
+
 test('a deployed workflow runs without the application', async () => {
   const { page } = running.instance;
   await section('Workflows');

@@ -253,7 +253,9 @@ test('the hosted service’s bot gets its news by an address that only Telegram 
 
   const { call } = testApi(ownerEmail);
   const chat = { id: telegram.chatId, type: 'private' };
-  const update = { update_id: 7, message: { message_id: 1, chat, date: 0, text: '/start' } };
+  telegram.say('/start');
+  const { id, text } = telegram.messages.at(-1) ?? {};
+  const update = { update_id: 7, message: { message_id: id, chat, date: 0, text } };
   const tell = (secret: string) =>
     call('POST', '/webhooks/telegram', update, { 'X-Telegram-Bot-Api-Secret-Token': secret });
   expect(await tell('guessed')).toMatchObject({ status: 401 });

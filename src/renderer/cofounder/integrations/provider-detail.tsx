@@ -54,6 +54,8 @@ function ProviderDetail({ integration }: { integration: Integration }) {
   const { query, byProvider } = useCofounderIntegrations();
   const row = byProvider.get(id);
   const isConnected = row?.enabled === true;
+  // A hosted service sends from an address of its own.
+  const isShared = useCofounderRuntime().data?.mode === 'cloud' && id === 'email';
   usePageHeaderExtension({
     inlineMeta: isConnected && (
       <Badge variant="success" size="sm" className="uppercase">
@@ -77,7 +79,7 @@ function ProviderDetail({ integration }: { integration: Integration }) {
       </DetailSection>
       {isConnected && id === 'github' && <GithubAppRepoPanel row={row} />}
       {isConnected && id === 'notion' && <NotionDatabasePanel row={row} />}
-      {isConnected && configFields && <ConfigPanel fields={configFields} row={row} />}
+      {isConnected && configFields && !isShared && <ConfigPanel fields={configFields} row={row} />}
       <DetailSection title="What it does">
         <ul className="grid gap-2">
           {features.map((feature) => (
