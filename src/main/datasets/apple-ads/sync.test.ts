@@ -239,7 +239,7 @@ test('revenue that can not be read stays as it was, and the totals of projects a
     VALUES ('${company.lastDay}', 'proj1:revenue', 'Tidewatch', 5)`);
   const revenue = () => all('SELECT * FROM revenuecat_revenue_daily ORDER BY 1, 2');
   const before = revenue();
-  revenueCat.fail({ on: '/charts/revenue', status: 500, times: 3 });
+  revenueCat.fail({ on: '/charts/revenue', status: 500, times: 6 });
   const summary = await syncProfitability({ days: 3 });
   expect(summary.failures).toMatchObject([
     {
