@@ -136,7 +136,9 @@ test('an outage of RevenueCat leaves the spend, and is forgotten by the next que
 test('the revenue is found without a list of the segments', async () => {
   const request = { ...accounts(0, 1), ...window, level: 'campaign' as const };
   revenueCat.fail({ on: '/charts/revenue/options', status: 403, times: 2 });
-  expect((await getAppleAdsProfitability(request)).totals.revenue).toBeGreaterThan(0);
+  const { totals, meta } = await getAppleAdsProfitability(request);
+  expect(totals.revenue).toBeGreaterThan(0);
+  expect(meta.warnings).toEqual([expect.stringContaining('Could not read RevenueCat chart')]);
 });
 
 test('the checklist knows what is missing', async () => {

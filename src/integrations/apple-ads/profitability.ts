@@ -63,6 +63,9 @@ const NO_REVENUECAT =
 const REVENUE_FAILED =
   'Could not load RevenueCat revenue. Apple Ads spend is shown without subscription attribution.';
 
+const SEGMENTS_GUESSED =
+  'Could not read RevenueCat chart options; using known Apple Search Ads segment IDs.';
+
 const log = createLogger('asa-profitability');
 
 /** An answer that lacks revenue for want of RevenueCat is asked for anew the next time. */
@@ -318,6 +321,7 @@ async function readRevenue(
       `RevenueCat did not answer for ${names.join(', ')}: the revenue of these campaigns is unknown.`,
     );
   }
+  if (known.some((project) => project.isGuessed)) warnings.push(SEGMENTS_GUESSED);
   const segmentId = known.find((project) => project.segmentId)?.segmentId ?? null;
   if (!segmentId) {
     warnings.push(
@@ -358,11 +362,12 @@ async function readProject(
   const projectId = await resolveProjectId(secretKey, knownId);
   const apps = await listProjectApps(secretKey, projectId);
   const levels = await readAdsRevenue(secretKey, projectId, { levels: [level], window, currency });
-  const { segmentId = null, rows = [] } = levels.get(level) ?? {};
+  const { segmentId = null, isGuessed = false, rows = [] } = levels.get(level) ?? {};
   return {
     projectId,
     bundleIds: apps.flatMap(({ bundleId }) => bundleId ?? []),
     segmentId,
+    isGuessed,
     segments: rows.map((row) => ({
       projectId,
       id: row.segment_id,

@@ -20,6 +20,8 @@ const MAX_CHART_DAYS = 365;
 type LevelRevenue = {
   /** By which RevenueCat splits the revenue; null where it doesn't offer the level. */
   segmentId: string | null;
+  /** RevenueCat didn't say which levels it offers. */
+  isGuessed: boolean;
   rows: RevenueDay[];
 };
 
@@ -44,7 +46,7 @@ export async function readAdsRevenue<Level extends AttributionLevel>(
   for (const level of levels) {
     const segmentId = resolveRevenueSegmentId(offered, level);
     const rows = segmentId ? await readSegment(apiKey, projectId, segmentId, wanted, call) : [];
-    revenue.set(level, { segmentId, rows });
+    revenue.set(level, { segmentId, isGuessed: offered === null, rows });
   }
   return revenue;
 }

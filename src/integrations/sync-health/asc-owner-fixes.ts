@@ -9,7 +9,13 @@ import {
   isAscVendorNumberError,
 } from '../app-store-connect/client/sync-errors.ts';
 
-type AscOwnerFix = 'vendor_number_missing' | 'vendor_number_invalid' | 'agreement' | 'role_gap';
+type AscOwnerFix =
+  | 'vendor_number_missing'
+  | 'vendor_number_invalid'
+  | 'agreement'
+  | 'role_gap'
+  | 'key_rejected'
+  | 'clock';
 
 type AscStreamState = {
   status: string | null;
@@ -18,7 +24,7 @@ type AscStreamState = {
 };
 
 /** What the owner's key was found able to read. */
-type AscKeyCheck = {
+export type AscKeyCheck = {
   results: Readonly<Record<string, { ok: boolean; error?: string | null } | undefined>>;
 };
 
@@ -49,10 +55,21 @@ const OWNER_FIXES: Readonly<Record<AscOwnerFix, { short: string; fix: string }>>
     fix: 'the account holder has to accept the pending agreement under Business in App Store Connect.',
   },
   role_gap: { short: 'API key role too weak', fix: `${ASC_CAPABILITY_FIX.catalog}.` },
+  key_rejected: {
+    short: 'API key rejected',
+    fix: 'look under Users and Access → Integrations in App Store Connect whether the key is still active, and save a new one in Orvanta if it was revoked.',
+  },
+  clock: {
+    short: 'computer clock wrong',
+    fix: 'set the time of the computer that Orvanta runs on: Apple refuses keys that are used at a wrong time.',
+  },
 };
 
 const VENDOR_MISSING = /vendor ?number (?:is )?(?:required|missing|not configured)/i;
 const AGREEMENT = /agreement/i;
+const KEY_REJECTED =
+  /did not accept (?:the|your App Store Connect API) key|authentication credentials are missing or invalid/i;
+const CLOCK = /clock of this computer/i;
 
 export function classifyAscOwnerFix(error: string | null | undefined): AscOwnerFix | null {
   const text = trimmedText(error);
@@ -60,6 +77,8 @@ export function classifyAscOwnerFix(error: string | null | undefined): AscOwnerF
   if (VENDOR_MISSING.test(text)) return 'vendor_number_missing';
   if (isAscVendorNumberError(text)) return 'vendor_number_invalid';
   if (AGREEMENT.test(text)) return 'agreement';
+  if (KEY_REJECTED.test(text)) return 'key_rejected';
+  if (CLOCK.test(text)) return 'clock';
   return /^unauthorized$/i.test(text) || isAscRoleGap(text) ? 'role_gap' : null;
 }
 

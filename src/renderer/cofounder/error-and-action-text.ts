@@ -312,7 +312,7 @@ export function describeReviewOutcome(
   return result.detail ? `Done. ${result.detail}` : 'Done';
 }
 
-type ActionSource = {
+export type ActionSource = {
   label: string;
   id: string | null;
   profileImageUrl: string | null;

@@ -40,6 +40,7 @@ import type { AskToolGroup } from './select-tools.ts';
 import {
   ADS_TOPIC,
   anyOf,
+  COMPETITOR_TOPIC,
   DOCUMENT_TOPIC,
   FINANCE_TOPIC,
   GROWTH_TOPIC,
@@ -112,7 +113,7 @@ export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
     {
       id: 'superwall',
       integration: 'superwall',
-      topic: anyOf(MONEY_TOPIC, 'superwall', 'placement', 'conversion'),
+      topic: anyOf(MONEY_TOPIC, 'superwall', 'placement', /[ck]onversi|conversao|コンバージョン/),
       tools: buildSuperwallReadTools(ctx),
     },
     {
@@ -123,6 +124,7 @@ export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
         'issue',
         'ticket',
         /\b(?:task|bug)s?\b|backlog|sprint|engineer|developer|gorev/,
+        /aufgabe|fehler|entwickler|\bta(?:rea|refa|che)s?\b|タスク|バグ|課題|チケット/,
       ),
       tools: {
         ...buildLinearReadTools(ctx),
@@ -163,8 +165,8 @@ export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
     },
     {
       id: 'competitor_ads',
-      topic: anyOf(ADS_TOPIC, 'competitor', 'rakip'),
-      trimmable: /\bad librar|\badvertis|competitor.{0,20}\bads?\b|\bads? intel/i,
+      topic: anyOf(ADS_TOPIC, COMPETITOR_TOPIC),
+      trimmable: anyOf(COMPETITOR_TOPIC, /\bad librar|\badvertis|\bads? intel/),
       tools: buildCompetitorAdsReadTools(),
     },
     {

@@ -54,6 +54,8 @@ test.each<[string, object, string[]]>([
   ['How did my apps do?', {}, []],
   ['What does https://a.test say?', {}, WEB],
   ['Was steht in der Presse über uns?', {}, WEB],
+  ['Wie laufen meine Apps?', {}, []],
+  ['Что о нас пишут?', {}, WEB],
   ['Hello', { agent_mode: 'write' }, WRITES],
 ])('"%s" with %j', (question, row, expected) => {
   const prefs = mapPreferences({ ...row });
@@ -73,6 +75,11 @@ test.each<[string, string[]]>([
   [`Tell me about ${everything}`, ['linear_get_issue', 'compare_competitor_screenshots']],
   ['Did ads earn more than the German translation?', ['generate_localization']],
   ['Do our ads and our prices fit the strategy that I wrote down?', ['search_documents']],
+  ['Wie viel Umsatz bringen unsere Anzeigen?', ['meta_ads_set_budget', 'revenuecat_chart']],
+  ['¿Qué anuncios tiene la competencia?', ['meta_ad_library_search']],
+  ['Combien avons-nous gagné, et que dit la presse ?', ['revenuecat_chart', 'web_search']],
+  ['Pause as campanhas e traduza a descrição', ['meta_ads_set_budget', 'generate_localization']],
+  ['広告の費用と売上を比べて', ['meta_ads_set_budget', 'revenuecat_chart']],
 ])('what is offered for "%s" stays below 50 kB', async (question, needed) => {
   const enabled_integrations = [
     ...['apple_search_ads', 'meta_ads', 'tiktok_ads'],

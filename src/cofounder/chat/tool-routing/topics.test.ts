@@ -18,6 +18,22 @@ test.each([
   ['Her sabah yorumları özetle', ['ROUTINE_TOPIC', 'REPORT_TOPIC']],
   ['Does ChatGPT recommend us?', ['AI_VISIBILITY_TOPIC']],
   ['Any new opportunities in our subreddits?', ['GROWTH_TOPIC']],
+  ['Wie laufen meine Apps?', []],
+  ['Wie viel geben wir für Anzeigen aus?', ['ADS_TOPIC']],
+  ['Wer hat sein Abo gekündigt?', ['MONEY_TOPIC']],
+  ['Übersetze den Untertitel', ['LOCALIZATION_TOPIC']],
+  ['¿Cuánto gastamos en anuncios?', ['ADS_TOPIC']],
+  ['¿Qué dice la prensa?', ['WEB_TOPIC']],
+  ['Recuérdame mañana las reseñas', ['ROUTINE_TOPIC']],
+  ['Quels mots-clés montent ?', ['KEYWORD_TOPIC']],
+  ['Combien d’abonnés avons-nous perdus ?', ['MONEY_TOPIC']],
+  [
+    'Compare nos captures d’écran à celles des concurrents',
+    ['SCREENSHOT_TOPIC', 'COMPETITOR_TOPIC'],
+  ],
+  ['Qual é a nossa receita?', ['MONEY_TOPIC']],
+  ['先月の広告はどうでしたか？', ['ADS_TOPIC']],
+  ['売上を毎週教えて', ['MONEY_TOPIC', 'ROUTINE_TOPIC']],
 ])('"%s" is about %j', (message, expected) => {
   const text = normalizeIntentText(message);
   const matching = Object.entries(named).filter(([, topic]) => topic.test(text));
@@ -34,11 +50,13 @@ test.each([
   ['How did the ads do?', false],
   ['Track “harbour tides”', false],
   ['Reklamlar geçen hafta nasıldı? 👍', false],
-  ['Wie viel haben wir für Werbung ausgegeben?', true],
-  ['¿Cuánto gastamos en anuncios?', true],
-  ['Quels mots-clés montent ?', true],
-  ['Quantas pessoas cancelaram?', true],
-  ['先月の広告費は？', true],
+  ['Wie viel haben wir für Werbung ausgegeben?', false],
+  ['Quantas pessoas cancelaram?', false],
+  ['先月の広告費は？', false],
+  ['Quanto abbiamo speso in pubblicità?', true],
+  ['Hoeveel hebben we verdiend?', true],
+  ['Сколько мы потратили на рекламу?', true],
+  ['上个月的广告费用是多少？', true],
 ])('whether "%s" is in a language without topics: %s', (message, expected) => {
   expect(isForeign(normalizeIntentText(message))).toBe(expected);
 });

@@ -22,6 +22,7 @@ import {
   formatOutcomeChip,
   isAuthError,
   type OutcomeChip,
+  readActionSource,
 } from '../error-and-action-text.ts';
 import { useCofounderIntegrations } from '../integrations/client.ts';
 import {
@@ -38,6 +39,7 @@ import {
   AppBadge,
   ProposedTextView,
   SourceBadge,
+  SourceChip,
 } from './payload-views.tsx';
 import { ActionReviewButtons, ActionStatusBadge, StopWrap } from './review-controls.tsx';
 import { useBoard } from './use-board.ts';
@@ -175,6 +177,7 @@ function BoardCard({ item, isOpen, onOpen, ...view }: BoardCardProps) {
       }
     >
       <ProposedTextView text={proposedTextOf(action.payload)} className="max-h-40" />
+      <SourceChip source={readActionSource(action)} />
       <CardState {...view} />
     </KanbanCard>
   );

@@ -7,7 +7,7 @@ import { capitalized } from '#common/capitalized.ts';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
 import { Markdown } from '#renderer/ui/chat/markdown.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { readActionSource } from '../error-and-action-text.ts';
+import { type ActionSource, readActionSource } from '../error-and-action-text.ts';
 
 type Shown = { payload: ExternalAction };
 
@@ -78,19 +78,39 @@ const Label = ({ children }: { children: ReactNode }) => (
   <span className="block text-caption text-muted">{children}</span>
 );
 
-export function SourceBadge({ action }: { action: Shown }) {
-  const { label, profileImageUrl } = readActionSource(action);
-  const look = 'grid size-4 shrink-0 place-items-center rounded-[4px] border border-border';
+/** For a card. */
+export function SourceChip({ source }: { source: ActionSource }) {
   return (
-    <span title={label} className="flex min-w-0 items-center gap-1.5">
-      {profileImageUrl ? (
-        <img src={profileImageUrl} alt="" className={`${look} object-cover`} />
-      ) : (
-        <span aria-hidden className={`${look} bg-muted text-[9px]`}>
-          {sourceInitials(label)}
-        </span>
-      )}
-      <span className="truncate">{label}</span>
+    <span
+      title={`Suggested by ${source.label}`}
+      className="flex min-w-0 items-center gap-1.5 text-caption text-faint"
+    >
+      <SourceImage source={source} className="size-3 rounded-[3px] text-[7px]" />
+      <span className="truncate">{source.isSpecialist ? source.label : 'Co-founder'}</span>
+    </span>
+  );
+}
+
+export function SourceBadge({ action }: { action: Shown }) {
+  const source = readActionSource(action);
+  return (
+    <span title={source.label} className="flex min-w-0 items-center gap-1.5">
+      <SourceImage
+        source={source}
+        className="size-4 rounded-[4px] border border-border text-[9px]"
+      />
+      <span className="truncate">{source.label}</span>
+    </span>
+  );
+}
+
+function SourceImage({ source, className }: { source: ActionSource; className: string }) {
+  const look = cx('grid shrink-0 place-items-center', className);
+  return source.profileImageUrl ? (
+    <img src={source.profileImageUrl} alt="" className={cx(look, 'object-cover')} />
+  ) : (
+    <span aria-hidden className={cx(look, 'bg-muted')}>
+      {sourceInitials(source.label)}
     </span>
   );
 }

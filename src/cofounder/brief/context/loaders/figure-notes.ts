@@ -2,10 +2,7 @@
 
 import { capitalized } from '#common/capitalized.ts';
 import { isoDay } from '#common/days.ts';
-import type { StorePlatform } from '#common/store-platform.ts';
 import { DAY_MS } from '#common/times.ts';
-import { getAscCredentialStatus } from '#integrations/app-store-connect/credentials.ts';
-import { getGooglePlayCredentialStatus } from '#integrations/google-play/credentials.ts';
 import type { GooglePlayMetrics } from '../google-play-metrics.ts';
 
 /** The stores publish a day within three. */
@@ -46,19 +43,6 @@ export function staleFiguresNote(
   if (!stale) return null;
   const detail = capitalized(cause);
   return { title: `The ${store} figures end on ${stale.day}`, detail };
-}
-
-/** Why the store's figures don't go on, where its sync knows. */
-export async function loadSyncTrouble(
-  ownerEmail: string,
-  platform: StorePlatform,
-): Promise<string | undefined> {
-  const status = await (platform === 'google'
-    ? getGooglePlayCredentialStatus(ownerEmail)
-    : getAscCredentialStatus(ownerEmail));
-  if (!status.connected) return 'the store account is not connected any more';
-  const error = 'syncError' in status ? status.syncError : status.lastError;
-  return error ? `the sync fails: ${error}` : undefined;
 }
 
 const PROXIES = {

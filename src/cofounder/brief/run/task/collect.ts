@@ -20,10 +20,10 @@ import { optional } from '#server/optional.ts';
 import { getAsoBrief } from '../../../context/hosted-data/aso-brief.ts';
 import { getKeywordMovers } from '../../../context/hosted-data/keyword-movers.ts';
 import { getRecentReviews } from '../../../context/hosted-data/reviews-and-competitors.ts';
-import { loadSyncTrouble } from '../../context/loaders/figure-notes.ts';
 import { loadRevenueCatHealth } from '../../context/loaders/revenuecat-health.ts';
 import { loadSiblingPlatformSnapshot } from '../../context/loaders/sibling-platform.ts';
 import { readStoreFigures } from '../../context/loaders/store-figures.ts';
+import { loadSyncTrouble, NO_TROUBLE } from '../../context/loaders/sync-trouble.ts';
 import { weeklyCached } from '../../context/loaders/weekly-cache.ts';
 import { forecastMetricsForApp } from '../../context/metric-forecasts.ts';
 import type { BriefedApp } from '../../context/owner-conversations.ts';
@@ -104,7 +104,7 @@ export function collect(app: BriefedListing, since: Date) {
     ),
     syncTrouble: collected(
       'the state of the sync',
-      undefined,
+      NO_TROUBLE,
       loadSyncTrouble(ownerEmail, platform),
     ),
     sibling: unread('the other store', loadSiblingPlatformSnapshot(app, since)),

@@ -28,6 +28,7 @@ import {
   getMetadataExperimentState,
 } from '../../../actions/metadata-cooldown.ts';
 import {
+  formatMeasuredImpact,
   formatMetadataChange,
   type MetadataChangeSignal,
 } from '../../../actions/metadata-memory.ts';
@@ -137,6 +138,15 @@ const BLOCKS: readonly Block[] = [
       ),
   ],
   ['the figures', ({ store }) => formatStoreFigures(store.own, store)],
+  [
+    'connections',
+    ({ store: { syncTrouble } }) =>
+      section(
+        'Connection health',
+        syncTrouble.ownerFixes.map((fix) => `- ${fix}`),
+        'Only the owner can do these. Name each once.',
+      ),
+  ],
   [
     'the other store',
     ({ app, since, store: { sibling }, facts }) =>
@@ -281,7 +291,13 @@ async function describeListingChanges({ app, listingChange }: Known): Promise<st
     loadOwnListingTimelineBlock(app),
     getMetadataExperimentState(ownerEmail, appId, country),
   ]);
-  return [timeline, formatMetadataChange(listingChange), formatMetadataExperimentState(state)]
+  const impact = listingChange?.measuredImpact;
+  return [
+    timeline,
+    formatMetadataChange(listingChange),
+    impact ? formatMeasuredImpact(impact) : '',
+    formatMetadataExperimentState(state),
+  ]
     .filter(Boolean)
     .join('\n\n');
 }

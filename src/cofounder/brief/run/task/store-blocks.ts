@@ -23,6 +23,7 @@ import {
   staleFiguresNote,
 } from '../../context/loaders/figure-notes.ts';
 import type { StoreFigures } from '../../context/loaders/store-figures.ts';
+import type { SyncTrouble } from '../../context/loaders/sync-trouble.ts';
 import { section } from '../../context/owner-conversations.ts';
 
 const MAX_KEYWORDS = 8;
@@ -34,13 +35,12 @@ const money = (value: number) => `$${value.toLocaleString('en-US', CENTS)}`;
 const CENTS = { minimumFractionDigits: 2, maximumFractionDigits: 2 } as const;
 const change = (percent: number) => `${percent >= 0 ? '+' : ''}${percent}% vs prior 15d`;
 
-/** `syncTrouble` is why the figures may not go on. */
 export function formatStoreFigures(
   { platform, metrics, analytics }: StoreFigures,
   {
     missingDays = [],
     syncTrouble,
-  }: { missingDays?: readonly MissingDays[]; syncTrouble?: string | undefined } = {},
+  }: { missingDays?: readonly MissingDays[]; syncTrouble?: SyncTrouble } = {},
 ): string {
   if (!metrics) return '';
   const lines = [
@@ -55,7 +55,7 @@ export function formatStoreFigures(
   return section(
     `${platformLabel(platform)} figures (AUTHORITATIVE, through ${metrics.freshThrough})`,
     lines.map((line) => `- ${line}`),
-    staleDataGapReason(metrics.freshThrough, new Date(), syncTrouble) ?? '',
+    staleDataGapReason(metrics.freshThrough, new Date(), syncTrouble?.gapReason) ?? '',
   );
 }
 
@@ -64,10 +64,10 @@ export const staleFiguresOf = ({
   syncTrouble,
 }: {
   own: StoreFigures;
-  syncTrouble?: string | undefined;
+  syncTrouble: SyncTrouble;
 }): StaleFigures | null =>
   metrics &&
-  staleFiguresNote(platformLabel(platform), metrics.freshThrough, new Date(), syncTrouble);
+  staleFiguresNote(platformLabel(platform), metrics.freshThrough, new Date(), syncTrouble.cause);
 
 function revenueOf(metrics: NonNullable<StoreFigures['metrics']>): string {
   if ('revenueTracked' in metrics && !metrics.revenueTracked) {

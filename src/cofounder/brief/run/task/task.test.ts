@@ -1,8 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { isoDaysAgo } from '#common/days.ts';
+import type { StoreAccount } from '#common/store-accounts.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { setPreRunDataRefresher } from '#server/jobs.ts';
 import { encryptApiKey } from '#server/secret-vault.ts';
+import { setStoreAccountSource } from '#server/store-accounts.ts';
 import { startAppStoreLookup } from '../../../../../demo/app-store-lookup.ts';
 import { createCompany } from '../../../../../demo/company.ts';
 import { startModelProviders } from '../../../../../demo/model-providers.ts';
@@ -38,6 +40,7 @@ const refresh = vi.fn(async (platform: string) => ({
 
 beforeEach(async () => {
   await clear();
+  setStoreAccountSource(null);
   models.rules.length = 0;
   models.conversations.length = 0;
   vi.spyOn(process.stderr, 'write').mockReturnValue(true);
@@ -87,6 +90,16 @@ const sell = (days = 40, until = 1) =>
     })),
   );
 
+function failAppStoreSync(message: string) {
+  const sync = { capability: 'analytics', status: 'error', startedAt: isoDaysAgo(0), message };
+  const account = { issuerId: 'a', keyId: 'b', privateKey: 'c', syncs: [sync] };
+  setStoreAccountSource({
+    storeAccounts: async ({ provider }) =>
+      provider === 'app_store_connect' ? [account as unknown as StoreAccount] : [],
+    storeConnections: async () => [],
+  });
+}
+
 const run = (more: object = {}, closing = new AbortController().signal) =>
   executeCofounderRun({ ownerEmail, appId, ...more }, 'local_1', closing);
 
@@ -98,6 +111,7 @@ const reports = async () => (await client.from('cofounder_reports').select('*'))
 
 test('a briefing has the store’s own figures, and proposes what can be carried out', async () => {
   await sell();
+  failAppStoreSync('A required agreement is missing or has expired.');
   models.rules.push(({ schema }) => {
     if (!JSON.stringify(schema ?? '').includes('briefingMarkdown')) return undefined;
     const report = {
@@ -143,6 +157,9 @@ test('a briefing has the store’s own figures, and proposes what can be carried
   expect(question).toContain('# Tidewatch (app_id 1600204000)\nApp Store, storefront US');
   expect(question).toContain(`AUTHORITATIVE, through ${isoDaysAgo(1)}`);
   expect(question).toContain('App Store revenue 7d: $9.59');
+  expect(question).toContain(
+    '## Connection health\n- Owner fix — agreement missing (blocks sales)',
+  );
   expect(question).toContain('## Reviews on Google Play since');
   expect(question).toContain('Your effective entry price: USD 2.99 (paid download price)');
   expect(system).toContain('First name: Maya.');

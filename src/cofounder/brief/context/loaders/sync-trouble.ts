@@ -1,0 +1,79 @@
+/** Why a store's figures may not go on, where its sync knows, and what its owner can do about it. */
+
+import type { StorePlatform } from '#common/store-platform.ts';
+import { within } from '#common/within.ts';
+import { verifyVendorNumber } from '#integrations/app-store-connect/client/reports.ts';
+import { isAscAnalyticsRequestForbidden } from '#integrations/app-store-connect/client/sync-errors.ts';
+import {
+  getAscCredentialStatus,
+  getAscCredentialsFull,
+} from '#integrations/app-store-connect/credentials.ts';
+import { getGooglePlayCredentialStatus } from '#integrations/google-play/credentials.ts';
+import {
+  type AscKeyCheck,
+  ascStreamGapReason,
+  classifyAscOwnerFix,
+  describeAscOwnerFixes,
+} from '#integrations/sync-health/asc-owner-fixes.ts';
+import { optional } from '#server/optional.ts';
+
+export type SyncTrouble = {
+  /** As the owner reads it. */
+  cause: string | undefined;
+  /** As the model reads it, which is to leave the owner alone with what isn't theirs to mend. */
+  gapReason: string | undefined;
+  /** One line for each thing that only the owner can do. */
+  ownerFixes: string[];
+};
+
+const trouble = (cause?: string): SyncTrouble => ({ cause, gapReason: cause, ownerFixes: [] });
+
+export const NO_TROUBLE = trouble();
+const NOT_CONNECTED = trouble('the store account is not connected any more');
+
+const failing = (error: string | null) => trouble(error ? `the sync fails: ${error}` : undefined);
+
+export async function loadSyncTrouble(
+  ownerEmail: string,
+  platform: StorePlatform,
+): Promise<SyncTrouble> {
+  if (platform === 'apple') return loadAscTrouble(ownerEmail);
+  const status = await getGooglePlayCredentialStatus(ownerEmail);
+  return status.connected ? failing(status.lastError) : NOT_CONNECTED;
+}
+
+const KEY_CHECK_MS = 10_000;
+
+async function loadAscTrouble(ownerEmail: string): Promise<SyncTrouble> {
+  const status = await getAscCredentialStatus(ownerEmail);
+  if (!status.connected) return NOT_CONNECTED;
+  const { syncStatus, syncError: error, lastSyncAttemptAt: lastAttemptAt } = status;
+  const state = { status: syncStatus, error, lastAttemptAt };
+  // Apple says itself which reports it refuses here; any other refusal is tried again.
+  const isAnalytics = isAscAnalyticsRequestForbidden(error ?? '');
+  const stream = isAnalytics ? 'analytics' : 'sales';
+  const check = isAnalytics
+    ? { results: { analytics: { ok: false, error } } }
+    : classifyAscOwnerFix(error) === 'role_gap'
+      ? await optional(
+          'what the key can read',
+          null,
+          within(KEY_CHECK_MS, checkSalesAccess(ownerEmail)),
+        )
+      : null;
+  return {
+    cause: failing(error).cause,
+    gapReason: ascStreamGapReason(stream, state, check) ?? undefined,
+    ownerFixes: describeAscOwnerFixes({ streams: { [stream]: state }, capabilities: check }),
+  };
+}
+
+/** Null when Apple's answer tells nothing of the key. */
+async function checkSalesAccess(ownerEmail: string): Promise<AscKeyCheck | null> {
+  const credentials = await getAscCredentialsFull(ownerEmail);
+  if (!credentials) return null;
+  const found = await verifyVendorNumber(credentials, credentials.vendorNumber);
+  if (found.valid) return { results: { sales: { ok: true } } };
+  const { message: error } = found;
+  return classifyAscOwnerFix(error) && { results: { sales: { ok: false, error } } };
+}
