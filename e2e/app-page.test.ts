@@ -78,7 +78,8 @@ test('a planned release keeps what was written, and is recorded once it is out',
   await editor.getByText('Not saved yet').waitFor({ state: 'detached' });
   await running.instance.page.keyboard.press('Escape');
   await plan();
-  await button(/^v1 .+ Draft$/).click();
+  await main().getByTitle('v1 · Draft').first().click();
+  await button('Edit draft').click();
   expect(await subtitle.inputValue()).toBe('Tides, surf and wind');
   await editor.getByRole('button', { name: 'Mark as released' }).click();
   await editor.getByRole('button', { name: 'Revert to draft' }).waitFor();

@@ -192,13 +192,15 @@ function inWords(table: string): string {
   return known ? known[1] + words.slice(known[0].length) : capitalized(words);
 }
 
+/** None while another dataset's sync brought all that is there: its own page is still empty then. */
 export function datasetRowCount(
-  { tables }: LocalDataset,
+  { id, tables }: LocalDataset,
   stats: readonly { name: string; rows: number }[],
 ): number {
-  return stats
-    .filter(({ name }) => Object.hasOwn(tables, name))
-    .reduce((total, { rows }) => total + rows, 0);
+  const filled = stats.filter(({ name, rows }) => rows > 0 && Object.hasOwn(tables, name));
+  const isOfOthers = ({ name }: { name: string }) =>
+    LOCAL_SYNCS.some((sync) => sync.dataset.id !== id && sync.tables.includes(name));
+  return filled.every(isOfOthers) ? 0 : filled.reduce((total, { rows }) => total + rows, 0);
 }
 
 // Syncs

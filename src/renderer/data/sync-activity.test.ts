@@ -60,6 +60,16 @@ test('missing tables count no rows', () => {
   expect(datasetRowCount(getLocalDataset('nope'), tables)).toBe(42);
 });
 
+test("rows that only another dataset's sync brought are none of a dataset's own", () => {
+  const tables = [
+    { name: 'revenuecat_projects', rows: 0 },
+    { name: 'revenuecat_revenue_daily', rows: 3510 },
+    { name: 'apple_ads_campaign_daily_metrics', rows: 90 },
+  ];
+  expect(datasetRowCount(getLocalDataset('revenuecat'), tables)).toBe(0);
+  expect(datasetRowCount(getLocalDataset('apple-ads'), tables)).toBe(90);
+});
+
 describe('marks', () => {
   test('stay while anything runs and go when nothing does', () => {
     syncActivityActions.markPending('revenuecat', 'revenue');

@@ -1,11 +1,13 @@
 /** What one entry of the calendar is about. */
 
 import type { ReactNode } from 'react';
+import { Button } from '#renderer/ui/controls.tsx';
 import { Eyebrow, Panel } from '#renderer/ui/layout/panel.tsx';
 import {
   Dialog,
   DialogContent,
   DialogDescription,
+  DialogFooter,
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
@@ -22,9 +24,10 @@ type ReleaseEventDialogProps = {
   feature: CalendarFeature | null;
   open: boolean;
   onOpenChange: (isOpen: boolean) => void;
+  onOpenVersion: (version: AppVersion) => void;
 };
 
-export function ReleaseEventDialog({ feature, ...rest }: ReleaseEventDialogProps) {
+export function ReleaseEventDialog({ feature, onOpenVersion, ...rest }: ReleaseEventDialogProps) {
   if (!feature) return null;
   const { name, date, event, version, isStoreListingHint } = feature;
   return (
@@ -36,7 +39,16 @@ export function ReleaseEventDialog({ feature, ...rest }: ReleaseEventDialogProps
         </DialogHeader>
         {isStoreListingHint && <StoreHint />}
         {event && <EventDetails event={event} />}
-        {version && <VersionDetails version={version} />}
+        {version && (
+          <>
+            <VersionDetails version={version} />
+            <DialogFooter>
+              <Button type="button" onClick={() => onOpenVersion(version)}>
+                {version.status === 'draft' ? 'Edit draft' : 'Open version'}
+              </Button>
+            </DialogFooter>
+          </>
+        )}
       </DialogContent>
     </Dialog>
   );

@@ -139,6 +139,10 @@ export function ReleaseCalendar({
         feature={opened}
         open={opened !== null}
         onOpenChange={(isOpen) => !isOpen && setOpened(null)}
+        onOpenVersion={(version) => {
+          setOpened(null);
+          onOpenVersion(version);
+        }}
       />
     </Panel>
   );
