@@ -21,6 +21,10 @@ export default defineConfig({
     target: 'esnext',
     assetsInlineLimit: 0,
     modulePreload: { polyfill: false },
-    rolldownOptions: { input: path.join(root, 'index.html') },
+    rolldownOptions: {
+      input: path.join(root, 'index.html'),
+      // What every start loads comes in one file: dozens of small ones take the window twice as long.
+      output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'] }] } },
+    },
   },
 });

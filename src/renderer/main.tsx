@@ -4,4 +4,5 @@ import { desktop } from '#renderer/data/bridge.ts';
 import { openLinksOutside } from '#renderer/ui/outside-links.ts';
 
 openLinksOutside((address) => desktop().openExternal(address));
-await startPage();
+// Awaited here, it would wait for screens that wait for this file.
+void startPage();

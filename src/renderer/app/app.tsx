@@ -1,11 +1,13 @@
-import { lazy, Suspense } from 'react';
+import { Suspense } from 'react';
 import { useSession } from '#renderer/data/session.ts';
+import { lazyScreen } from '#renderer/ui/screen.tsx';
 import { Notices } from './frame/notices.tsx';
 import { MainWindow } from './main-window.tsx';
 
-const LoginScreen = lazy(async () => ({
-  default: (await import('./login/login-screen.tsx')).LoginScreen,
-}));
+export const loginScreen = lazyScreen(
+  async () => (await import('./login/login-screen.tsx')).LoginScreen,
+  () => ({}),
+);
 
 export function App() {
   const { userId, isLoading } = useSession();
@@ -21,10 +23,10 @@ export function App() {
   );
 }
 
-function SignedOut() {
-  return (
-    <Suspense fallback={null}>
-      <LoginScreen />
-    </Suspense>
-  );
-}
+const SignedOut = () => (
+  <Suspense fallback={null}>
+    <DrawnLogin />
+  </Suspense>
+);
+
+const DrawnLogin = () => loginScreen(null);

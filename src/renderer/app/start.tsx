@@ -8,7 +8,12 @@ import { asRecord } from '#common/loose-values.ts';
 import { CofounderLocalBootstrap } from '#renderer/cofounder/local-sync.ts';
 import { migrateLegacyAuthStorage } from '#renderer/data/auth-storage.ts';
 import { useReachability } from '#renderer/data/reachability.ts';
-import { initSupabase, onOwnerChange, renewSession } from '#renderer/data/session.ts';
+import {
+  initSupabase,
+  onOwnerChange,
+  renewSession,
+  useSessionStore,
+} from '#renderer/data/session.ts';
 import { bindSyncActivityIpc } from '#renderer/data/sync-activity.ts';
 import { bindUpdateStatus } from '#renderer/data/update-status.ts';
 import { bindLocalChat } from '#renderer/settings/local-chat/conversation.ts';
@@ -16,10 +21,11 @@ import { bindTerminalIpc } from '#renderer/settings/terminal/store.ts';
 import { ErrorBoundary } from '#renderer/ui/error-boundary.tsx';
 import { TooltipProvider } from '#renderer/ui/overlays/tooltip.tsx';
 import { ErrorState, getErrorMessage } from '#renderer/ui/states.tsx';
-import { App } from './app.tsx';
+import { App, loginScreen } from './app.tsx';
 import { useAskWindow } from './ask-window-store.ts';
 import { getQueryClient } from './query-client.ts';
-import { moveChat, startAnew } from './use-place.ts';
+import { moveChat, startAnew, usePlace } from './use-place.ts';
+import { VIEWS } from './views.tsx';
 
 export async function startPage(): Promise<void> {
   document.documentElement.classList.add('dark');
@@ -27,10 +33,13 @@ export async function startPage(): Promise<void> {
   if (!element) throw new Error('The page has no #root element.');
   const root = createRoot(element);
   const queryClient = getQueryClient();
+  // Its code and the session come side by side.
+  void preloadShownView();
   try {
     // The client must find the session that an older version kept in the page.
     await migrateLegacyAuthStorage();
     await initSupabase();
+    if (!useSessionStore.getState().session) await loginScreen.preload();
     // Few keys name the owner whose data they hold.
     onOwnerChange(() => {
       queryClient.clear();
@@ -73,6 +82,11 @@ export async function startPage(): Promise<void> {
     );
   }
   removeSplash();
+}
+
+async function preloadShownView(): Promise<void> {
+  const { view } = usePlace.getState();
+  await VIEWS.find(({ id }) => id === view)?.screen.preload();
 }
 
 /** The hosted service is back: what failed meanwhile loads by itself. */
