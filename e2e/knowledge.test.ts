@@ -34,7 +34,7 @@ test('the chat holds to what the owner has ruled out', async () => {
   await openBusiness();
   expect(await field('Mission').inputValue()).toBe('Half a thought');
   await running.instance.page.reload();
-  await button('Launchmate').click();
+  await button('Launchmate').first().click();
   await openBusiness();
   await expect.poll(() => field('Constraints').inputValue()).toBe('Never localize to Japan');
   expect(await field('Mission').inputValue()).toBe('');

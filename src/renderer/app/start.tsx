@@ -33,13 +33,10 @@ export async function startPage(): Promise<void> {
   if (!element) throw new Error('The page has no #root element.');
   const root = createRoot(element);
   const queryClient = getQueryClient();
-  // Its code and the session come side by side.
-  void preloadShownView();
   try {
     // The client must find the session that an older version kept in the page.
     await migrateLegacyAuthStorage();
     await initSupabase();
-    if (!useSessionStore.getState().session) await loginScreen.preload();
     // Few keys name the owner whose data they hold.
     onOwnerChange(() => {
       queryClient.clear();
@@ -53,6 +50,7 @@ export async function startPage(): Promise<void> {
     bindUpdateStatus();
     bindTerminalIpc();
     bindLocalChat({ queryClient, moveChat });
+    await preloadFirstScreen();
     root.render(
       <StrictMode>
         <QueryClientProvider client={queryClient}>
@@ -84,9 +82,12 @@ export async function startPage(): Promise<void> {
   removeSplash();
 }
 
-async function preloadShownView(): Promise<void> {
+/** Drawn without it, the window would stay empty for a third of a second. Screens want to know the owner. */
+async function preloadFirstScreen(): Promise<void> {
   const { view } = usePlace.getState();
-  await VIEWS.find(({ id }) => id === view)?.screen.preload();
+  const isSignedIn = useSessionStore.getState().session !== null;
+  const shown = isSignedIn ? VIEWS.find(({ id }) => id === view)?.screen : loginScreen;
+  await shown?.preload();
 }
 
 /** The hosted service is back: what failed meanwhile loads by itself. */
