@@ -1,4 +1,5 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import type { ExternalAction } from '#common/action-schemas.ts';
 import type { KnowledgePatch } from '#common/cofounder-api/knowledge-patches.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { testDatabase } from '#server/database/test-database.ts';
@@ -9,6 +10,7 @@ import { startResend } from '../../../../../demo/resend.ts';
 import { startSlack } from '../../../../../demo/slack.ts';
 import { startTelegram } from '../../../../../demo/telegram.ts';
 import { startWebhookReceiver } from '../../../../../demo/webhook-receiver.ts';
+import { computeActionFingerprint } from '../../../actions/action-model/fingerprint.ts';
 import { listUnsurfacedPatches, proposePatch } from '../../../knowledge/patches.ts';
 import { loadIntegrations } from '../actor/integrations.ts';
 import { RunLogger } from '../run-event-log.ts';
@@ -148,12 +150,15 @@ test('a briefing arrives on every channel, with what waits for the owner', async
   expect(slack.messages.at(-1)?.threadTs).toBe(summary?.ts);
 });
 
-test('a delivery that its process cut off goes on where it hadn’t been', async () => {
-  const owner = { owner_email: ownerEmail, app_id: appId };
-  const report = { headline: 'Up', health: {}, highlights: [], prioritizedActions: [] };
+const owner = { owner_email: ownerEmail, app_id: appId };
+
+async function cutOff(proposedExternalActions: ExternalAction[] = []) {
+  const texts = { headline: 'Up', briefingMarkdown: 'I filed the Linear issue.', country: 'us' };
+  const lists = { highlights: [], prioritizedActions: [], proposedExternalActions };
+  const report = { ...texts, health: {}, ...lists };
   await client.from('cofounder_preferences').insert({
     owner_email: ownerEmail,
-    enabled_integrations: Object.keys(connections),
+    enabled_integrations: [...Object.keys(connections), 'linear'],
   });
   const [{ data: run }, { data: written }] = await Promise.all([
     client
@@ -167,6 +172,11 @@ test('a delivery that its process cut off goes on where it hadn’t been', async
       .select('id')
       .single(),
   ]);
+  return { run, written };
+}
+
+test('a delivery that its process cut off goes on where it hadn’t been', async () => {
+  const { run, written } = await cutOff([issue('Never filed').action]);
   const { action } = issue('Fix the alarm');
   const proposal = { ...owner, report_id: written.id, action_type: action.type, payload: action };
   await client.from('cofounder_actions').insert([
@@ -180,6 +190,32 @@ test('a delivery that its process cut off goes on where it hadn’t been', async
   expect(resend.emails).toHaveLength(1);
   expect(resend.emails[0]?.text.match(/Fix the alarm/g)).toHaveLength(1);
   expect(slack.messages).toHaveLength(2);
+});
+
+test('proposals that were cut off before the delivery are filed with it, each once', async () => {
+  await client
+    .from('cofounder_integrations')
+    .insert({ owner_email: ownerEmail, provider: 'linear' });
+  const [filed, missing] = [issue('Fix the alarm').action, issue('Write to the harbour').action];
+  const { run, written } = await cutOff([filed, missing]);
+  await client.from('cofounder_actions').insert({
+    ...owner,
+    report_id: written.id,
+    action_type: filed.type,
+    payload: filed,
+    fingerprint: computeActionFingerprint(ownerEmail, appId, filed),
+    status: 'proposed',
+  });
+
+  await finishDelivery({ runId: run.id, reportId: written.id });
+  const { data: actions } = await client
+    .from('cofounder_actions')
+    .select('payload, status')
+    .order('created_at');
+  expect(actions).toEqual([filed, missing].map((payload) => ({ payload, status: 'proposed' })));
+  const mail = resend.emails[0]?.text ?? '';
+  expect(mail.match(/Fix the alarm|Write to the harbour/g)).toHaveLength(2);
+  expect(mail).not.toContain('I filed');
 });
 
 test('what could not be delivered is told, until it can', async () => {
