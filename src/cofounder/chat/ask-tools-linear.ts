@@ -11,8 +11,7 @@ import {
   LinearError,
   listLinearTeams,
 } from '#integrations/linear.ts';
-import { supabase } from '#server/database/client.ts';
-import { decryptCredentials } from '#server/integration-credentials.ts';
+import { loadConnectedAccount } from '#server/connected-account.ts';
 import { optional } from '#server/optional.ts';
 import { resolveTeamId } from '../actions/executors/linear.ts';
 import { linearTokenOf, refreshLinearTokenIfNeeded } from '../actions/executors/linear-token.ts';
@@ -187,16 +186,11 @@ async function withLinear<Answer extends object>(
   ownerEmail: string,
   use: (linear: Linear) => Promise<Answer>,
 ): Promise<Answer | { error: string }> {
-  const { data: row } = await supabase
-    .from('cofounder_integrations')
-    .select('enabled, encrypted_credentials, config')
-    .eq('owner_email', ownerEmail)
-    .eq('provider', 'linear')
-    .maybeSingle();
-  const stored = row?.enabled ? decryptCredentials(row.encrypted_credentials) : {};
-  const token = linearTokenOf(await refreshLinearTokenIfNeeded(ownerEmail, stored));
-  if (!row || !token) return { error: 'Linear not connected for this account.' };
-  const { teamId } = fieldsOf(row.config);
+  const account = await loadConnectedAccount(ownerEmail, 'linear');
+  const token =
+    account && linearTokenOf(await refreshLinearTokenIfNeeded(ownerEmail, account.credentials));
+  if (!token) return { error: 'Linear not connected for this account.' };
+  const { teamId } = account.config;
   try {
     const ask: Ask = (document, variables) => askLinear(token, document, variables);
     return await use({ token, ask, defaultTeamId: teamId ? String(teamId) : null });

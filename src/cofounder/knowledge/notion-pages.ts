@@ -11,21 +11,15 @@ import {
   searchNotion,
   titleOfPage,
 } from '#integrations/notion.ts';
-import { supabase } from '#server/database/client.ts';
-import { decryptCredentials } from '#server/integration-credentials.ts';
+import { loadConnectedAccount } from '#server/connected-account.ts';
 
 /** Raises what the owner has to do where there is none. */
 export async function notionToken(ownerEmail: string): Promise<string> {
-  const { data } = await supabase
-    .from('cofounder_integrations')
-    .select('enabled, encrypted_credentials')
-    .eq('owner_email', ownerEmail)
-    .eq('provider', 'notion')
-    .maybeSingle();
-  if (!data?.enabled) {
+  const account = await loadConnectedAccount(ownerEmail, 'notion');
+  if (!account) {
     throw new Error("Notion isn't connected. Connect it from the integrations page first.");
   }
-  const { token, accessToken } = decryptCredentials(data.encrypted_credentials);
+  const { token, accessToken } = account.credentials;
   const found = token || accessToken;
   if (!found) throw new Error('Notion integration has no access token — reconnect it.');
   return String(found);

@@ -123,7 +123,7 @@ function leanTool<Tool extends NonNullable<Params['tools']>[number]>(tool: Tool)
   return tool.type === 'function' ? { ...tool, inputSchema: leanSchema(tool.inputSchema) } : tool;
 }
 
-function leanSchema<Part>(part: Part): Part {
+export function leanSchema<Part>(part: Part): Part {
   if (Array.isArray(part)) return part.map(leanSchema) as Part;
   if (typeof part !== 'object' || part === null) return part;
   const lean: LooseRecord = {};

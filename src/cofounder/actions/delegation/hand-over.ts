@@ -2,6 +2,7 @@
 
 import { isoDaysAgo } from '#common/days.ts';
 import { DAY_MS } from '#common/times.ts';
+import { type ConnectedAccount, loadConnectedAccount } from '#server/connected-account.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import type { ActionExecutionResult, ActionProvider } from '../executor-interface.ts';
@@ -9,7 +10,7 @@ import type { DelegatedTask } from '../executors/coding-agents/delegated-task.ts
 import { refusal } from '../executors/unanswered.ts';
 import { githubTokenOf } from '../github-app/access-token.ts';
 import { resolveGithubExecution, resolveGithubProviderConfig } from '../github-app/execution.ts';
-import { type Account, loadAccount, openDelegationRuns, pollDelegationRuns } from './polling.ts';
+import { openDelegationRuns, pollDelegationRuns } from './polling.ts';
 import { fetchDelegateRepoContext } from './repository-context.ts';
 
 const MAX_DELEGATIONS_PER_DAY = 10;
@@ -24,11 +25,15 @@ export async function handOverTask(
   agent: ActionProvider,
   task: DelegatedTask,
   { ownerEmail, appId, actionId }: Approved,
-  { credentials, config }: Account,
+  { credentials, config }: ConnectedAccount,
 ): Promise<ActionExecutionResult> {
   const refused = await whyNotNow(ownerEmail);
   if (refused) return refusal(refused, 'transient');
-  const github = await optional('GitHub for a task', null, loadAccount(ownerEmail, 'github'));
+  const github = await optional(
+    'GitHub for a task',
+    null,
+    loadConnectedAccount(ownerEmail, 'github'),
+  );
   const repo = task.repo?.trim() || (github && repoOf(github, appId));
   if (!repo) return agent.execute(task, credentials, config);
 
@@ -73,7 +78,7 @@ async function countInFlight(ownerEmail: string): Promise<number> {
   ).length;
 }
 
-function repoOf({ config }: Account, appId: string): string | null {
+function repoOf({ config }: ConnectedAccount, appId: string): string | null {
   const bound = resolveGithubProviderConfig(config, appId);
   return bound && `${bound.owner}/${bound.repo}`;
 }
@@ -81,7 +86,7 @@ function repoOf({ config }: Account, appId: string): string | null {
 type Task = { ownerEmail: string; appId: string; repo: string };
 
 async function readContext(
-  { credentials, config }: Account,
+  { credentials, config }: ConnectedAccount,
   { ownerEmail, appId, repo }: Task,
 ): Promise<string | null> {
   const target = await resolveGithubExecution(credentials, config, appId, { ownerEmail });

@@ -3,10 +3,9 @@
 import type { ExternalAction } from '#common/action-schemas.ts';
 import type { DelegationRunSummary } from '#common/cofounder-api/actions.ts';
 import { OPEN_RUN_STATES } from '#common/delegation-runs.ts';
-import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
+import { type ConnectedAccount, loadConnectedAccount } from '#server/connected-account.ts';
 import { supabase } from '#server/database/client.ts';
-import { decryptCredentials } from '#server/integration-credentials.ts';
 import { optional } from '#server/optional.ts';
 import { atMostEvery } from '#server/owner-throttle.ts';
 
@@ -44,12 +43,12 @@ export async function pollDelegationRuns({
   const runs = openDelegationRuns(ownerEmail);
   if (appId) runs.eq('app_id', appId);
   const { data } = await runs.limit(limit).overrideTypes<RunRow>();
-  const accounts = new Map<string, Promise<Account | null>>();
+  const accounts = new Map<string, Promise<ConnectedAccount | null>>();
   const summaries: DelegationRunSummary[] = [];
   for (const row of data) {
     if (row.payload.type !== 'engineering_delegate') continue;
     const { provider } = row.payload;
-    const account = accounts.get(provider) ?? loadAccount(ownerEmail, provider);
+    const account = accounts.get(provider) ?? loadConnectedAccount(ownerEmail, provider);
     accounts.set(provider, account);
     const summary = await optional(`the run of ${row.id}`, null, readRun(row, account));
     if (summary) summaries.push(summary);
@@ -59,7 +58,7 @@ export async function pollDelegationRuns({
 
 async function readRun(
   { id, app_id: appId, payload, external_id: externalId, run_status }: RunRow,
-  reading: Promise<Account | null>,
+  reading: Promise<ConnectedAccount | null>,
 ): Promise<DelegationRunSummary | null> {
   if (payload.type !== 'engineering_delegate') return null;
   const { provider, title, repo = null } = payload;
@@ -81,22 +80,6 @@ async function readRun(
     })
     .eq('id', id);
   return { ...known, state, output };
-}
-
-export type Account = { credentials: LooseRecord; config: LooseRecord };
-
-/** Null unless the owner has it connected. */
-export async function loadAccount(ownerEmail: string, provider: string): Promise<Account | null> {
-  const { data } = await supabase
-    .from('cofounder_integrations')
-    .select('encrypted_credentials, config')
-    .eq('owner_email', ownerEmail)
-    .eq('provider', provider)
-    .eq('enabled', true)
-    .maybeSingle();
-  if (!data) return null;
-  const credentials = decryptCredentials(data.encrypted_credentials);
-  return { credentials, config: fieldsOf(data.config) };
 }
 
 const isDue = atMostEvery(60_000);

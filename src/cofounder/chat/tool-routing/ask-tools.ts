@@ -7,7 +7,6 @@ import { toolsFor } from '../../context/tool-rights.ts';
 import type { AskToolContext } from '../ask/types.ts';
 import { limitToApps } from './app-limit.ts';
 import { selectAskTools } from './select-tools.ts';
-import { withShortSchemas } from './short-schemas.ts';
 import { withFailures } from './tool-failures.ts';
 import { buildAskToolGroups } from './tool-groups.ts';
 import { isForeign } from './topics.ts';
@@ -38,5 +37,5 @@ export function buildAskTools(
   if (trimmed.length > 0) {
     log.info('no room for all tools, trimmed', { trimmed, ownerEmail: ctx.ownerEmail });
   }
-  return withShortSchemas(withFailures(ctx.appIds ? limitToApps(tools, ctx.appIds) : tools));
+  return withFailures(ctx.appIds ? limitToApps(tools, ctx.appIds) : tools);
 }

@@ -2,6 +2,7 @@ import { asSchema, tool } from 'ai';
 import { expect, test } from 'vitest';
 import { z } from 'zod';
 import { mapPreferences } from '../../context/preference-fields.ts';
+import { leanSchema } from '../../models/failover-model.ts';
 import type { AskToolContext } from '../ask/types.ts';
 import { buildAskTools } from './ask-tools.ts';
 import { type AskToolGroup, selectAskTools } from './select-tools.ts';
@@ -80,7 +81,7 @@ test.each<[string, string[]]>([
   ['Combien avons-nous gagné, et que dit la presse ?', ['revenuecat_chart', 'web_search']],
   ['Pause as campanhas e traduza a descrição', ['meta_ads_set_budget', 'generate_localization']],
   ['広告の費用と売上を比べて', ['meta_ads_set_budget', 'revenuecat_chart']],
-])('what is offered for "%s" stays below 50 kB', async (question, needed) => {
+])('what is offered for "%s" stays below 49 kB', async (question, needed) => {
   const enabled_integrations = [
     ...['apple_search_ads', 'meta_ads', 'tiktok_ads'],
     ...['revenuecat', 'superwall', 'linear'],
@@ -92,11 +93,11 @@ test.each<[string, string[]]>([
     tools.map(async ([name, { description, inputSchema }]) => ({
       name,
       description,
-      input_schema: await asSchema(inputSchema).jsonSchema,
+      input_schema: leanSchema(await asSchema(inputSchema).jsonSchema),
     })),
   );
   expect(sent.map(({ name }) => name)).toEqual(
     expect.arrayContaining(['propose_action', 'propose_context_patch', ...needed]),
   );
-  expect(JSON.stringify(sent).length).toBeLessThan(50_000);
+  expect(JSON.stringify(sent).length).toBeLessThan(49_000);
 });

@@ -10,9 +10,9 @@ import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import { requestJson } from '#node/request.ts';
+import { loadConnectedAccount } from '#server/connected-account.ts';
 import { supabase } from '#server/database/client.ts';
 import { quotedValue } from '#server/database/filter-text.ts';
-import { decryptCredentials } from '#server/integration-credentials.ts';
 import { optional } from '#server/optional.ts';
 import { notionToken, readNotionPage } from '../notion-pages.ts';
 import type { IngestInput } from './sources.ts';
@@ -153,15 +153,9 @@ const READERS: Readonly<Record<SyncKind, (subscription: KnowledgeSyncSource) => 
 };
 
 async function slackToken(ownerEmail: string): Promise<string> {
-  const { data } = await supabase
-    .from('cofounder_integrations')
-    .select('enabled, encrypted_credentials')
-    .eq('owner_email', ownerEmail)
-    .eq('provider', 'slack')
-    .maybeSingle();
-  const { botToken } = data?.enabled ? decryptCredentials(data.encrypted_credentials) : {};
-  if (!botToken) throw new Error("Slack isn't connected with a bot token.");
-  return String(botToken);
+  const account = await loadConnectedAccount(ownerEmail, 'slack');
+  if (!account?.credentials.botToken) throw new Error("Slack isn't connected with a bot token.");
+  return String(account.credentials.botToken);
 }
 
 /** The newest messages of people, as they were written one after another. */

@@ -20,8 +20,6 @@ export const WebhookProvider: ActionProvider = {
       ...requestOf({ event, summary }, secret || config.secret),
       signal: AbortSignal.timeout(WRITE_TIMEOUT_MS),
     };
-    // The owner's machine may reach into its own network; a server of ours may not.
-    const send = runsJobsInProcess() ? fetch : safePublicFetch;
     try {
       return await resultOf(await send(String(url), request));
     } catch (error) {
@@ -50,17 +48,17 @@ export async function deliverReportToWebhook({
   };
   const requireHttps = process.env.NODE_ENV === 'production';
   try {
-    return await resultOf(
-      runsJobsInProcess()
-        ? await fetch(url, request)
-        : await safePublicFetch(url, request, { requireHttps }),
-    );
+    return await resultOf(await send(url, request, { requireHttps }));
   } catch (error) {
     return refusal(
       error instanceof UnsafeFetchError ? `webhook: ${error.message}` : 'webhook unreachable',
     );
   }
 }
+
+/** The owner's machine may reach into its own network; a server of ours may not. */
+const send: typeof safePublicFetch = (url, request, options) =>
+  runsJobsInProcess() ? fetch(url, request) : safePublicFetch(url, request, options);
 
 const requestOf = (body: object, secret: unknown) => ({
   method: 'POST',
