@@ -6,10 +6,10 @@ import type { Routine } from '#common/cofounder-api/routines.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { DAY_MS } from '#common/times.ts';
 import { getTrackedAppsForUser } from '#server/app-eligibility.ts';
-import { supabase } from '#server/database/client.ts';
 import { cofounderJobs, type JobPayload } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
 import { askCofounder } from '../chat/ask/ask.ts';
+import { loadCofounderPreferences } from '../context/preferences.ts';
 import {
   beginRoutineRun,
   claimRoutineRun,
@@ -60,11 +60,7 @@ async function claimOccurrence(routine: Routine, scheduledFor: Date, now: Date) 
 }
 
 async function reasonToSkip({ id, ownerEmail }: Routine, now: Date): Promise<string | null> {
-  const { data: preferences } = await supabase
-    .from('cofounder_preferences')
-    .select('enabled')
-    .eq('owner_email', ownerEmail)
-    .maybeSingle();
+  const preferences = await loadCofounderPreferences(ownerEmail);
   if (preferences?.enabled === false) return 'Your co-founder is paused.';
   if (await hasRoutineRunInFlight(id, now)) return 'The run before was still going.';
   const today = await countOwnerRoutineRunsSince(ownerEmail, new Date(now.getTime() - DAY_MS));

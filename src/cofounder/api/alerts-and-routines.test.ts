@@ -67,6 +67,7 @@ test('a routine is made, changed and deleted by its owner', async () => {
   expect(await change({ status: 'active' })).toMatchObject({ status: 404 });
   expect((await call('GET', '/routines?appId=')).routines).toHaveLength(1);
   expect(await call('DELETE', '/routines/7')).toMatchObject({ status: 404 });
+  expect(await call('GET', '/routines/7/runs')).toEqual({ runs: [] });
 });
 
 test.each([

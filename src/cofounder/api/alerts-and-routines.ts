@@ -11,7 +11,6 @@ import type { TableRow } from '#common/database.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { DAY_MS } from '#common/times.ts';
 import { getTrackedAppsForUser } from '#server/app-eligibility.ts';
-import { isUuid } from '#server/auth/membership.ts';
 import { supabase } from '#server/database/client.ts';
 import { error, ok, type ServerContext } from '#server/http.ts';
 import { JobRunnerError, runsJobsInProcess } from '#server/jobs.ts';
@@ -159,7 +158,7 @@ async function appFrom(ownerEmail: string, given: unknown): Promise<string | nul
 }
 
 async function routineOfCaller(c: ServerContext, id: unknown): Promise<Routine | null> {
-  if (isLimited(c) || !isUuid(String(id))) return null;
+  if (isLimited(c)) return null;
   const routine = await store.getRoutine(ownerOf(c), String(id));
   return routine?.status === 'archived' ? null : routine;
 }
@@ -238,9 +237,12 @@ export const listRoutineRuns: Handler<typeof routineRoutes.listRoutineRuns> = as
   c,
   { routineId, limit },
 ) => {
-  const isReadable = !isLimited(c) && isUuid(String(routineId));
-  const runs = isReadable
-    ? await store.listRoutineRuns(ownerOf(c), String(routineId), limitOf(limit, LISTED, MAX_LISTED))
-    : [];
+  const runs = isLimited(c)
+    ? []
+    : await store.listRoutineRuns(
+        ownerOf(c),
+        String(routineId),
+        limitOf(limit, LISTED, MAX_LISTED),
+      );
   return ok(c, { runs });
 };

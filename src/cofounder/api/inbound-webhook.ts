@@ -17,7 +17,6 @@ import { type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { cutText, storableText } from '#common/short-text.ts';
 import { isSameText } from '#node/same-text.ts';
 import { getTrackedAppsForUser } from '#server/app-eligibility.ts';
-import { config } from '#server/config/config.ts';
 import { supabase } from '#server/database/client.ts';
 import { error, ok, type Reply, type ServerContext } from '#server/http.ts';
 import { runsJobsInProcess } from '#server/jobs.ts';
@@ -27,7 +26,7 @@ import { decryptApiKey, encryptApiKey } from '#server/secret-vault.ts';
 import { dispatchSignalNow } from '../orchestration/signal-dispatch.ts';
 import { recordSignal } from '../orchestration/signals.ts';
 import type { Handler } from './http/area.ts';
-import { ownerOf, refuseBelow } from './http/requests.ts';
+import { ownAddress, ownerOf, refuseBelow } from './http/requests.ts';
 
 const WEBHOOK_PATH_PREFIX = '/v1/cofounder/webhooks/custom';
 const SIGNATURE_HEADER = 'X-Orvanta-Signature';
@@ -58,8 +57,7 @@ async function answerWith(
   const refusal = refuseBelow(c, 'admin');
   if (refusal) return refusal;
   const { token, secret } = await keysOf(normalizeEmail(ownerOf(c)));
-  const base = config.oauth.baseUrl || new URL(c.req.url).origin;
-  const url = `${base}${WEBHOOK_PATH_PREFIX}/${token}`;
+  const url = `${ownAddress(c)}${WEBHOOK_PATH_PREFIX}/${token}`;
   return ok(c, { url, secret, signatureHeader: SIGNATURE_HEADER });
 }
 

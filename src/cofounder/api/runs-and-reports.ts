@@ -20,7 +20,7 @@ import { DIGESTS } from '../orchestration/passes.ts';
 import { isGood } from '../orchestration/runs-of-today.ts';
 import type { Handler } from './http/area.ts';
 import { sendJobError } from './http/errors.ts';
-import { appsOfSeat, isAppOfSeat, ownerOf, pageOf } from './http/requests.ts';
+import { appsOfSeat, isAppOfSeat, ownerOf, pageOf, refuseMissing } from './http/requests.ts';
 
 const COOLDOWN_MS = DAY_MS;
 
@@ -99,9 +99,9 @@ export const listRunEvents: Handler<typeof runRoutes.listRunEvents> = async (
 export const triggerRun: Handler<typeof runRoutes.triggerRun> = async (c, given) => {
   const { analysisDepth } = given;
   const asked = trimmedText(String(given.appId ?? ''));
-  if (!asked) return error(c, 'MISSING_PARAM', 'appId is required', 400);
+  if (!asked) return refuseMissing(c, 'appId is required');
   const ownerEmail = ownerOf(c);
-  if (!(await loadPreferences(ownerEmail))) {
+  if (!(await loadCofounderPreferences(ownerEmail))) {
     const message =
       'Co-founder is not configured for this account. Call PUT /cofounder/preferences first.';
     return error(c, 'NOT_CONFIGURED', message, 422);
@@ -135,12 +135,12 @@ export const triggerPortfolioRun: Handler<typeof runRoutes.triggerPortfolioRun> 
   given,
 ) => {
   const ownerEmail = ownerOf(c);
-  const preferences = await loadPreferences(ownerEmail);
+  const preferences = await loadCofounderPreferences(ownerEmail);
   if (!preferences) {
     const message = 'Co-founder is not configured for this account.';
     return error(c, 'NOT_CONFIGURED', message, 422);
   }
-  if (!preferences.portfolio_enabled) {
+  if (!preferences.portfolioEnabled) {
     return error(c, 'DISABLED', 'Portfolio briefings are disabled in preferences.', 409);
   }
   const appIds = await getTrackedAppsForUser(ownerEmail, { liveOnly: true });
@@ -196,15 +196,6 @@ async function start(
   const { ownerEmail, appId, cadence } = order;
   const key = ['manual', ownerEmail, appId, cadence, newest?.id ?? 'first'].join(':');
   return askForBriefing(order, key);
-}
-
-async function loadPreferences(ownerEmail: string) {
-  const { data } = await supabase
-    .from('cofounder_preferences')
-    .select('portfolio_enabled')
-    .eq('owner_email', ownerEmail)
-    .maybeSingle();
-  return data;
 }
 
 /** The newest of the product, and the newest that keeps another one away: one that failed doesn't. */

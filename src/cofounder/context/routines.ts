@@ -53,8 +53,9 @@ export async function getRoutine(ownerEmail: string, id: string): Promise<Routin
 
 /** Whoever's it is. */
 export async function getRoutineById(id: string): Promise<Routine | null> {
-  const { data } = await routines().select().eq('id', id).maybeSingle();
-  return data && routineOf(data);
+  const reading = routines().select().eq('id', id).maybeSingle();
+  const row = (await unlessRefused('no such value', reading))?.data;
+  return row ? routineOf(row) : null;
 }
 
 type NewRoutine = Pick<Routine, 'ownerEmail' | 'appId' | 'title' | 'instruction'> & {
@@ -189,13 +190,13 @@ export async function listRoutineRuns(
   routineId: string,
   limit = LISTED_RUNS,
 ): Promise<RoutineRun[]> {
-  const { data } = await runs()
+  const listed = runs()
     .select()
     .eq('owner_email', ownerEmail)
     .eq('routine_id', routineId)
     .order('created_at', { ascending: false })
     .limit(Math.min(Math.max(limit, 1), MAX_LISTED_RUNS));
-  return data.map(runOf);
+  return (await unlessRefused('no such value', listed))?.data.map(runOf) ?? [];
 }
 
 /** Without those that were skipped. */

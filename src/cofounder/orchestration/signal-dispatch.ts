@@ -7,7 +7,7 @@ import { config } from '#server/config/config.ts';
 import { supabase } from '#server/database/client.ts';
 import { cofounderJobs, type JobPayload } from '#server/jobs.ts';
 import { ALERTABLE_KINDS, alertPrefsFrom, isAlertableSignal } from '../context/alert-policy.ts';
-import { mapPreferences } from '../context/preference-fields.ts';
+import { loadCofounderPreferences } from '../context/preferences.ts';
 import { BRIEF_TASK } from './passes.ts';
 import { type CofounderSignal, severityAtLeast } from './signals.ts';
 
@@ -22,12 +22,7 @@ export async function dispatchSignalNow(signal: CofounderSignal): Promise<boolea
   const { id, ownerEmail, severity, status } = signal;
   // Any other status than "open" means that somebody has looked at it already.
   if (status !== 'open' || !severityAtLeast(severity, 'high')) return false;
-  const { data: row } = await supabase
-    .from('cofounder_preferences')
-    .select()
-    .eq('owner_email', ownerEmail)
-    .maybeSingle();
-  const prefs = row && mapPreferences(row);
+  const prefs = await loadCofounderPreferences(ownerEmail);
   if (!prefs?.enabled || prefs.proactiveMode === 'off') return false;
   if (!severityAtLeast(severity, prefs.minSignalSeverity)) return false;
 

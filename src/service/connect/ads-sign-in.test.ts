@@ -67,7 +67,9 @@ test.each([
     const { authorizeUrl } = (await begin()).data;
     const consent = await (await fetch(authorizeUrl)).text();
     const callback = /href="([^"]+)">Allow/.exec(consent)?.[1]?.replaceAll('&amp;', '&') ?? '';
-    expect(await (await api.request(callback)).text()).toContain(title);
+    const page = await api.request(callback);
+    expect(await page.text()).toContain(title);
+    expect(page.headers.get('referrer-policy')).toBe('no-referrer');
     expect(await read(ownerEmail)).toMatchObject({ accessToken: service.accessToken });
     expect(await (await api.request(callback)).text()).toContain('Unknown or expired state');
   },

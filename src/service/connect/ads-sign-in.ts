@@ -1,8 +1,8 @@
 /** Connecting an account by signing in there, which needs an app of the service's own at that place. */
 
 import { Hono } from 'hono';
-import { ownerOf, refuseBelow } from '#cofounder/api/http/requests.ts';
-import { renderCallbackPage } from '#cofounder/api/oauth/callback-page.ts';
+import { ownAddress, ownerOf, refuseBelow } from '#cofounder/api/http/requests.ts';
+import { showCallbackPage } from '#cofounder/api/oauth/callback-page.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import {
@@ -129,8 +129,7 @@ export const adsSignInRoutes = new Hono<ServerEnv>().get(`${PATH}/start`, async 
   const refusal = refuseBelow(c, 'admin');
   if (refusal) return refusal;
   void optional('old OAuth states', undefined, network.forgetOldStates());
-  const base = config.oauth.baseUrl.replace(/\/$/, '') || new URL(c.req.url).origin;
-  const redirectUri = `${base}/v1/connect/${id}/oauth/callback`;
+  const redirectUri = `${ownAddress(c)}/v1/connect/${id}/oauth/callback`;
   const { state } = await network.createState({ ownerEmail: ownerOf(c), redirectUri });
   return ok(c, { authorizeUrl: network.buildAuthorizeUrl({ state, redirectUri }) });
 });
@@ -139,22 +138,22 @@ export const adsSignInRoutes = new Hono<ServerEnv>().get(`${PATH}/start`, async 
 export const adsCallbackRoutes = new Hono<ServerEnv>().get(`${PATH}/callback`, async (c) => {
   const [, network] = networkOf(c);
   const { state = '', error: refused, error_description: errorDescription = null } = c.req.query();
-  const page = { provider: network.name, returnTo: config.oauth.defaultReturnTo };
+  const provider = network.name;
   const code = c.req.query(network.codeMember);
   if (refused || !code) {
     const kind = refused ? 'denied' : 'error';
     const errorCode = refused ?? 'invalid_request';
-    return c.html(renderCallbackPage({ ...page, kind, errorCode, errorDescription }), 400);
+    return showCallbackPage(c, { kind, provider, errorCode, errorDescription }, 400);
   }
   try {
     const flow = await network.consumeState(state);
     if (!flow) throw new Error('Unknown or expired state');
     const { owner_email: ownerEmail, redirect_uri: redirectUri } = flow;
     await network.connect({ ownerEmail, redirectUri: redirectUri ?? '' }, code);
-    return c.html(renderCallbackPage({ ...page, kind: 'success' }));
+    return showCallbackPage(c, { kind: 'success', provider }, 200);
   } catch (failure) {
     log.warn(`${network.name} was not connected`, failure);
     const errorCode = errorMessage(failure);
-    return c.html(renderCallbackPage({ ...page, kind: 'error', errorCode }), 400);
+    return showCallbackPage(c, { kind: 'error', provider, errorCode }, 400);
   }
 });

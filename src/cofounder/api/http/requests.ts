@@ -5,6 +5,7 @@ import { asArray } from '#common/loose-values.ts';
 import { cutText, storableText } from '#common/short-text.ts';
 import { roleAtLeast, type WorkspaceRole } from '#common/workspace-roles.ts';
 import { roleRequired } from '#server/auth/workspace.ts';
+import { config } from '#server/config/config.ts';
 import { error, type Reply, type ServerContext } from '#server/http.ts';
 
 const DEFAULT_LIMIT = 20;
@@ -67,6 +68,10 @@ export function refuseBelow(c: ServerContext, minimum: WorkspaceRole): Reply<nev
   if (roleAtLeast(role, minimum)) return null;
   return error(c, 'WORKSPACE_ROLE_REQUIRED', roleRequired(role, minimum), 403);
 }
+
+/** Where others reach this server: without a configured address the one by which it was called. */
+export const ownAddress = (c: ServerContext): string =>
+  config.oauth.baseUrl.replace(/\/$/, '') || new URL(c.req.url).origin;
 
 const MAX_TEXT_CHARS = 4000;
 const MAX_ENTRIES = 50;

@@ -2,8 +2,10 @@
 
 import { html, raw } from 'hono/html';
 import { capitalized } from '#common/capitalized.ts';
+import { config } from '#server/config/config.ts';
+import type { Reply, ServerContext } from '#server/http.ts';
 
-export type CallbackPage = {
+type CallbackPage = {
   kind: 'success' | 'denied' | 'error';
   provider: string;
   account?: string | null;
@@ -86,7 +88,19 @@ const TITLES = {
   error: 'connection failed',
 } as const;
 
-export function renderCallbackPage(page: CallbackPage): string {
+export function showCallbackPage(
+  c: ServerContext,
+  page: CallbackPage,
+  status: 200 | 400 | 500 | 502,
+): Reply<never> {
+  // Its address holds the code.
+  c.header('Referrer-Policy', 'no-referrer');
+  c.header('Cache-Control', 'no-store');
+  const text = renderCallbackPage({ returnTo: config.oauth.defaultReturnTo, ...page });
+  return c.html(text, status) as Response as Reply<never>;
+}
+
+function renderCallbackPage(page: CallbackPage): string {
   const provider = Object.hasOwn(PROVIDERS, page.provider) ? PROVIDERS[page.provider] : undefined;
   const shown = provider ?? otherProvider(page.provider);
   const body = page.kind === 'success' ? successBody(page, shown) : failureBody(page, shown);

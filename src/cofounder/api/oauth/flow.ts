@@ -15,7 +15,7 @@ import { fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts
 import { createLogger } from '#node/logger.ts';
 import { config } from '#server/config/config.ts';
 import { supabase } from '#server/database/client.ts';
-import { error, ok, type Reply, type ServerContext } from '#server/http.ts';
+import { error, ok, type Reply } from '#server/http.ts';
 import { decryptCredentials, encryptCredentials } from '#server/integration-credentials.ts';
 import { runsJobsInProcess } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
@@ -24,8 +24,8 @@ import { withListedInstallations } from '../../actions/github-app/installations.
 import { GithubInstallRequiredError } from '../../actions/github-app/oauth-provider.ts';
 import { takeUpProvider } from '../../actions/take-up.ts';
 import type { Handler } from '../http/area.ts';
-import { ownerOf, refuseBelow } from '../http/requests.ts';
-import { type CallbackPage, renderCallbackPage } from './callback-page.ts';
+import { ownAddress, ownerOf, refuseBelow } from '../http/requests.ts';
+import { showCallbackPage } from './callback-page.ts';
 import { type OAuthProvider, type OAuthTokenResult, PROVIDERS } from './providers.ts';
 import { isReturnToAllowed } from './return-address.ts';
 
@@ -56,7 +56,7 @@ export const startOAuth: Handler<typeof oauthRoutes.startOAuth> = async (c, give
   const flow = {
     ownerEmail: ownerOf(c),
     provider: await PROVIDERS[provider](),
-    redirectUri: buildRedirectUri(provider, new URL(c.req.url).origin),
+    redirectUri: `${ownAddress(c)}/v1/cofounder/oauth/${provider}/callback`,
     returnTo,
     isAnother: Boolean(given.another),
   };
@@ -97,12 +97,6 @@ async function startOAuthFlow(flow: Flow) {
   return { authorizeUrl, state, expiresAt };
 }
 
-/** Without a configured address the one by which this server was called. */
-function buildRedirectUri(provider: string, ownOrigin: string): string {
-  const base = config.oauth.baseUrl.replace(/\/$/, '') || ownOrigin;
-  return `${base}/v1/cofounder/oauth/${provider}/callback`;
-}
-
 async function purgeExpiredOAuthStates(): Promise<void> {
   await supabase.from(STATES).delete().lt('expires_at', new Date().toISOString());
 }
@@ -120,30 +114,26 @@ export const oauthCallback: Handler<typeof oauthCallbackRoutes.oauthCallback> = 
     ...extraParams
   } = c.req.query();
   const failed = (errorCode: string, status: 400 | 500 | 502 = 400) =>
-    show(c, { kind: 'error', provider, errorCode }, status);
+    showCallbackPage(c, { kind: 'error', provider, errorCode }, status);
   if (refused) {
     const errorDescription = error_description ?? null;
-    return show(c, { kind: 'denied', provider, errorCode: refused, errorDescription }, 400);
+    return showCallbackPage(
+      c,
+      { kind: 'denied', provider, errorCode: refused, errorDescription },
+      400,
+    );
   }
   if (!isOAuthProvider(provider) || !state) return failed('invalid_request');
   try {
     const outcome = await completeOAuthFlow({ code, state, extraParams });
     if ('redirectTo' in outcome) return c.redirect(outcome.redirectTo) as Response as Reply<never>;
     if ('error' in outcome) return failed(outcome.error, outcome.status);
-    return show(c, { kind: 'success', provider, ...outcome }, 200);
+    return showCallbackPage(c, { kind: 'success', provider, ...outcome }, 200);
   } catch (failure) {
     log.error(`connecting ${provider} failed`, failure);
     return failed(errorMessage(failure) || 'callback_failed', 500);
   }
 };
-
-function show(c: ServerContext, page: CallbackPage, status: 200 | 400 | 500 | 502): Reply<never> {
-  // Its address holds the code.
-  c.header('Referrer-Policy', 'no-referrer');
-  c.header('Cache-Control', 'no-store');
-  const html = renderCallbackPage({ returnTo: config.oauth.defaultReturnTo, ...page });
-  return c.html(html, status) as Response as Reply<never>;
-}
 
 type Callback = Pick<
   Parameters<OAuthProvider['exchangeCode']>[0],
