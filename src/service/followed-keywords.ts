@@ -4,17 +4,19 @@
  */
 
 import { allRows } from '#common/all-rows.ts';
+import type { TableRow } from '#common/database.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
-import { HOUR_MS } from '#common/times.ts';
+import { DAY_MS, HOUR_MS } from '#common/times.ts';
 import { type RankReading, readKeywordRanks } from '#integrations/keywords/app-store-keywords.ts';
 import { checkKeyword, findWatchedApp } from '#integrations/keywords/keyword-check.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
+import { optional } from '#server/optional.ts';
 import { finishing } from '#server/running-work.ts';
 
 /** The start belongs to the owner. */
 const FIRST_ROUND_MS = HOUR_MS / 6;
-const FRESH_MS = 24 * HOUR_MS;
+const FRESH_MS = DAY_MS;
 const FOLLOWED_DAYS = 30;
 
 const log = createLogger('followed-keywords');
@@ -41,15 +43,22 @@ export async function measureFollowedKeywords(): Promise<void> {
     [userAppId, country].join(' '),
   );
   for (const terms of lists.values()) {
-    const [{ userAppId, country }] = terms as [ListedTerm];
-    const app = buildOf.get(userAppId);
-    if (!app) continue;
-    const storeAppId = app.store_app_id ?? String(app.app_id);
-    const watched = await findWatchedApp(parseStorePlatform(app.platform), storeAppId, country);
-    const readings = await readKeywordRanks(watched, FOLLOWED_DAYS);
-    for (const keyword of dueTerms(terms, readings)) {
-      await finishing(checkKeyword(watched, keyword));
-    }
+    const app = buildOf.get(terms[0]?.userAppId ?? '');
+    // A store that can't be read keeps nobody from the other one.
+    if (app) await optional('ranks that are due', undefined, measureList(app, terms));
+  }
+}
+
+type Build = Pick<TableRow<'user_apps'>, 'app_id' | 'store_app_id' | 'platform'>;
+
+/** The terms of one app in one country. */
+async function measureList(app: Build, terms: readonly ListedTerm[]): Promise<void> {
+  const [{ country }] = terms as [ListedTerm];
+  const storeAppId = app.store_app_id ?? String(app.app_id);
+  const watched = await findWatchedApp(parseStorePlatform(app.platform), storeAppId, country);
+  const readings = await readKeywordRanks(watched, FOLLOWED_DAYS);
+  for (const keyword of dueTerms(terms, readings)) {
+    await finishing(checkKeyword(watched, keyword));
   }
 }
 

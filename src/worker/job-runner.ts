@@ -162,7 +162,7 @@ export function createLocalJobRunner(
 
     idle: async () => {
       while (unfinished > 0) {
-        await Promise.all(Object.values(turns).map((takeTurn) => takeTurn(async () => undefined)));
+        await Promise.all([...turns.values()].map((takeTurn) => takeTurn(async () => undefined)));
       }
     },
 

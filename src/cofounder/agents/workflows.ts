@@ -7,6 +7,7 @@ import { asArray, fieldsOf } from '#common/loose-values.ts';
 import type { WorkflowGraph } from '#common/workflow-graph.ts';
 import { supabase } from '#server/database/client.ts';
 import { cofounderJobs, hasTaskService } from '#server/jobs.ts';
+import { optional } from '#server/optional.ts';
 
 /** One run, on a hosted service. */
 export const WORKFLOW_RUN_TASK = 'cofounder-workflow-run';
@@ -106,7 +107,7 @@ async function listDeployedWorkflowsForSignal({
 /** What a run tells of its end; started by it, a workflow would run for ever. */
 export const WORKFLOW_UPDATE = 'workflow_update';
 
-/** Those that the owner has deployed for such signals. */
+/** Those that the owner has deployed for such signals. One that can't be started keeps no other from it. */
 export async function startWorkflowsForSignal(signal: {
   id: string;
   ownerEmail: string;
@@ -116,7 +117,8 @@ export async function startWorkflowsForSignal(signal: {
   if (!hasTaskService() || signal.kind === WORKFLOW_UPDATE) return;
   for (const { id: workflowId } of await listDeployedWorkflowsForSignal(signal)) {
     const payload = { workflowId, triggerSource: 'signal', signalIds: [signal.id] };
-    await cofounderJobs().trigger(WORKFLOW_RUN_TASK, payload);
+    const trigger = cofounderJobs().trigger(WORKFLOW_RUN_TASK, payload);
+    await optional(`the run of workflow ${workflowId} for a signal`, null, trigger);
   }
 }
 

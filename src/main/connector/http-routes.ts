@@ -79,8 +79,9 @@ const READS: Readonly<Record<string, Answer>> = {
     const { from, to } = windowOf(c, 30);
     const appId = queryText(c, 'appId');
     const rows = readAscSubscriptionMetrics(from, to, appId);
-    const names = listAscMetricApps().map((app) => [app.app_apple_id, app.app_name] as const);
-    const appMeta = new Map(names.map(([id, name]) => [id, { name }]));
+    const appMeta = new Map(
+      listAscMetricApps().map((app) => [app.app_apple_id, { name: app.app_name }]),
+    );
     return buildSubscriptionMetrics({ from, to, appId, rows, appMeta });
   },
   '/v1/connect/google-play/vitals-daily': (c) => {

@@ -87,9 +87,13 @@ test('the keywords in the owner’s lists are measured without anybody asking, o
     { ...found, keyword: 'surf', rank: 4, is_dismissed: false },
     { ...found, keyword: 'swell', rank: 2, is_dismissed: true },
   ]);
-  await measureFollowedKeywords();
-  await measureFollowedKeywords();
   const ranks = client.from('app_store_keyword_ranks').select('keyword, country');
+  // One list that fails is left for the next round, and the other one is measured.
+  store.fail({ on: '/search', status: 404, times: 1 });
+  await measureFollowedKeywords();
+  expect((await ranks).data).toHaveLength(1);
+  await measureFollowedKeywords();
+  await measureFollowedKeywords();
   expect((await ranks.order('keyword')).data).toEqual([
     { keyword: 'harbor', country: 'de' },
     { keyword: 'surf', country: 'us' },
