@@ -12,7 +12,8 @@ export const newOAuthState = () => ({
   expires_at: new Date(Date.now() + STATE_MS).toISOString(),
 });
 
-type StateTable = 'revenuecat_oauth_states' | 'tiktok_ads_oauth_states';
+type PlainStateTable = 'revenuecat_oauth_states' | 'tiktok_ads_oauth_states';
+type StateTable = PlainStateTable | 'meta_ads_oauth_states';
 
 export type OAuthStateRequest = {
   ownerEmail: string;
@@ -20,7 +21,7 @@ export type OAuthStateRequest = {
   returnTo?: string | null;
 };
 
-export async function createOAuthState(table: StateTable, asked: OAuthStateRequest) {
+export async function createOAuthState(table: PlainStateTable, asked: OAuthStateRequest) {
   const { data } = await supabase
     .from(table)
     .insert({

@@ -2,7 +2,7 @@
 
 import type { AdNetwork, MetaAdsConnection } from '#common/ad-connections.ts';
 import { isoDaysAgo } from '#common/days.ts';
-import { grouped, sumOf } from '#common/figures.ts';
+import { grouped, sumOf, sumOfKnown } from '#common/figures.ts';
 import { asArray, fieldsOf, type LooseRecord, parseNumber } from '#common/loose-values.ts';
 import { per } from '#common/per.ts';
 import { providerLabel } from '#common/providers.ts';
@@ -168,10 +168,8 @@ async function summaryOf(
   };
 }
 
-function installsOf(campaigns: readonly CampaignTotal[]): number | null {
-  const counted = campaigns.flatMap(({ installs }) => installs ?? []);
-  return counted.length > 0 ? sumOf(counted) : null;
-}
+const installsOf = (campaigns: readonly CampaignTotal[]): number | null =>
+  sumOfKnown(campaigns.map(({ installs }) => installs));
 
 const MAX_NAME = 60;
 

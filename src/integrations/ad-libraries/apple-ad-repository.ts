@@ -10,6 +10,7 @@ import {
   type AppleAdVariationDetail,
   type AppleRepositoryAd,
 } from '#common/ad-libraries.ts';
+import { inChunks } from '#common/chunks.ts';
 import { parseDay } from '#common/days.ts';
 import { asArray, asRecord, fieldsOf, parseNumber, trimmedText } from '#common/loose-values.ts';
 import { ServiceError } from '#common/service-error.ts';
@@ -138,11 +139,9 @@ async function readAds(
   countries: readonly string[],
   period: AppleAdPeriod,
 ): Promise<FoundAds> {
-  const groups = [];
-  for (let first = 0; first < countries.length; first += MAX_COUNTRIES_PER_REQUEST) {
-    const codes = countries.slice(first, first + MAX_COUNTRIES_PER_REQUEST);
-    groups.push(`;countryOrRegion=in=(${codes.join()})`);
-  }
+  const groups = inChunks(countries, MAX_COUNTRIES_PER_REQUEST).map(
+    (codes) => `;countryOrRegion=in=(${codes.join()})`,
+  );
   const found: FoundAds = { ads: [], totalResults: 0, dataStartDate: null, dataEndDate: null };
   for (const group of groups.length > 0 ? groups : ['']) {
     await readGroup(`type==APP;id==${appId}${group};datePreset==${period}`, found);

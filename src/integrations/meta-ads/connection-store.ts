@@ -14,7 +14,14 @@ import { fieldsOf, type LooseRecord, parseNumber, pickString } from '#common/loo
 import { supabase } from '#server/database/client.ts';
 import { deleteVaultSecret, readVaultSecret, upsertVaultSecret } from '#server/secret-vault.ts';
 import { storeAccounts } from '#server/store-accounts.ts';
-import { isPast, maskedId, newOAuthState } from '../ad-connections.ts';
+import {
+  consumeOAuthState,
+  isPast,
+  maskedId,
+  newOAuthState,
+  type OAuthStateRequest,
+  purgeExpiredOAuthStates,
+} from '../ad-connections.ts';
 import { isZernioMetaToken, partnerSafe } from './partner-route/marker.ts';
 import {
   invalidInput,
@@ -182,15 +189,13 @@ export async function deleteMetaAdsConnection(ownerEmail: string): Promise<void>
   await supabase.from('meta_ads_ad_accounts').delete().eq('owner_email', owner);
 }
 
-export async function createMetaAdsOAuthState(asked: {
-  ownerEmail: string;
-  redirectUri: string;
-  returnTo?: string | null;
-  scopes?: string;
-  metadata?: LooseRecord;
-}) {
+const STATES = 'meta_ads_oauth_states';
+
+export async function createMetaAdsOAuthState(
+  asked: OAuthStateRequest & { scopes?: string; metadata?: LooseRecord },
+) {
   const { data } = await supabase
-    .from('meta_ads_oauth_states')
+    .from(STATES)
     .insert({
       ...newOAuthState(),
       owner_email: normalizeEmail(asked.ownerEmail),
@@ -204,20 +209,8 @@ export async function createMetaAdsOAuthState(asked: {
   return data;
 }
 
-/** A state serves once; null for one that is unknown or too old. */
-export async function consumeMetaAdsOAuthState(state: string) {
-  const { data } = await supabase
-    .from('meta_ads_oauth_states')
-    .delete()
-    .eq('state', state)
-    .select()
-    .maybeSingle();
-  return data && !isPast(data.expires_at) ? data : null;
-}
-
-export async function purgeExpiredMetaAdsOAuthStates(): Promise<void> {
-  await supabase.from('meta_ads_oauth_states').delete().lt('expires_at', new Date().toISOString());
-}
+export const consumeMetaAdsOAuthState = (state: string) => consumeOAuthState(STATES, state);
+export const purgeExpiredMetaAdsOAuthStates = () => purgeExpiredOAuthStates(STATES);
 
 // Ad accounts
 

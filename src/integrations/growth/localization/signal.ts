@@ -3,6 +3,8 @@
 import { allRows } from '#common/all-rows.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { normalizeEmail } from '#common/email.ts';
+import { sumOf } from '#common/figures.ts';
+import { rounded } from '#common/rounded.ts';
 import { supabase } from '#server/database/client.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
 import {
@@ -90,7 +92,7 @@ async function signalOf(
   options: { includeLagging?: boolean },
   loadCoverage: () => Promise<LocaleCoverage | null>,
 ): Promise<LocalizationSignal | null> {
-  const all = [...totals.values()].reduce((sum, { downloads }) => sum + downloads, 0);
+  const all = sumOf([...totals.values()].map(({ downloads }) => downloads));
   if (all === 0) return null;
   const coverage = await loadCoverage();
   const { top, lagging } = coverage
@@ -110,9 +112,6 @@ async function signalOf(
       : { localeStatus: 'unknown' }),
   };
 }
-
-const rounded = (value: number, decimals: number) =>
-  Math.round(value * 10 ** decimals) / 10 ** decimals;
 
 const rankCountrySales = (totals: Totals, all: number): CountrySales[] =>
   [...totals]

@@ -106,13 +106,12 @@ export async function resolveZernioMetaAdAccountRows(token: MetaAdsToken): Promi
   }));
 }
 
-/** Null when nobody says. */
+/** Null when the partner doesn't say. */
 export async function zernioMetaAdAccountCurrency(
   accountId: string,
   adAccountId: string,
 ): Promise<string | null> {
-  const listing = listZernioPlatformAdAccounts(accountId);
-  const listed = await optional('the ad accounts at the partner', [], listing);
+  const listed = await listZernioPlatformAdAccounts(accountId);
   const wanted = normalizeMetaAdAccountId(adAccountId);
   return listed.find(({ id }) => normalizeMetaAdAccountId(id) === wanted)?.currency ?? null;
 }

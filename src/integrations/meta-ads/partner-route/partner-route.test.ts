@@ -95,7 +95,11 @@ test('status and budget change where the id belongs', async () => {
     await updateMetaObjectStatus(token(), object?.id ?? '', 'PAUSED');
     expect(object?.status).toBe('PAUSED');
   }
-  await updateMetaBudget(token(), campaign?.id ?? '', { dailyBudgetMinor: 2500 });
+  const change = () => updateMetaBudget(token(), campaign?.id ?? '', { dailyBudgetMinor: 2500 });
+  // Without the currency no amount can be told.
+  partner.fail({ on: 'GET /ads/accounts', status: 403 });
+  await expect(change()).rejects.toMatchObject({ status: 403 });
+  await change();
   expect(campaign?.budget).toBe(25);
   await expect(
     updateMetaBudget(token(), ad?.id ?? '', { dailyBudgetMinor: 2500 }),

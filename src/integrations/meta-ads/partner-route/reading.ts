@@ -2,6 +2,7 @@
 
 import { asArray, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { metaUnitsOf } from '#common/meta-budgets.ts';
+import { optional } from '#server/optional.ts';
 import type { MetaInsightsOptions, MetaTargetType } from '../graph-operations.ts';
 import {
   type GraphPage,
@@ -50,7 +51,8 @@ const statusesOf = (...statuses: unknown[]) => {
 
 async function readAccount(token: MetaAdsToken, adAccountId: string) {
   const { id: accountId } = await loadZernioMetaAdsAccount(token);
-  const currency = await zernioMetaAdAccountCurrency(accountId, adAccountId);
+  const asking = zernioMetaAdAccountCurrency(accountId, adAccountId);
+  const currency = await optional('the currency of an ad account at the partner', null, asking);
   return { accountId, currency };
 }
 
