@@ -25,7 +25,7 @@ export const hitForId = (id: string): StoreHit => ({
   developer: '',
 });
 
-const storeIdOf = (hit: StoreHit) => hit.storeAppId ?? String(hit.id);
+export const storeIdOf = (hit: StoreHit): string => hit.storeAppId ?? String(hit.id);
 
 export function appAlreadyExists(
   hit: StoreHit,

@@ -7,6 +7,7 @@ import { CodeBlock, CodeBlockCode } from '#renderer/ui/code-block.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
+import { getErrorMessage, InlineError } from '#renderer/ui/states.tsx';
 
 /** Without a hosted service all that an agent reads lies on this machine, and no key is asked for. */
 const texts = () =>
@@ -33,6 +34,7 @@ export function McpPanel() {
     mutationFn: () => desktop().copyMcpConfig(apiKey),
     onSuccess: setSetup,
   });
+  const error = copy.error ?? preview.error;
   return (
     <SettingsGroup {...texts()} plain>
       {!hostedService().isLocal && (
@@ -58,6 +60,7 @@ export function McpPanel() {
           Copy to clipboard
         </Button>
       </div>
+      {error && <InlineError className="justify-start">{getErrorMessage(error)}</InlineError>}
       {copy.data && <p role="status">Copied Cursor MCP config to clipboard</p>}
       {setup && <Setup setup={setup} />}
     </SettingsGroup>

@@ -5,7 +5,7 @@ import type { IntegrationIssue } from '#common/cofounder-api/integrations.ts';
 import { getProvider } from '#common/integrations.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
-import { Badge } from '#renderer/ui/states.tsx';
+import { Badge, InlineError } from '#renderer/ui/states.tsx';
 import {
   useIntegrationHealth,
   useResolveIntegrationHealth,
@@ -17,6 +17,7 @@ export function ConnectionHealthPanel() {
   const issues = useIntegrationHealth().data?.issues ?? [];
   const snooze = useSnoozeIntegrationHealth();
   const resolve = useResolveIntegrationHealth();
+  const error = snooze.error ?? resolve.error;
   const { nav } = useCofounderNav();
   if (issues.length === 0) return null;
   return (
@@ -44,6 +45,7 @@ export function ConnectionHealthPanel() {
           />
         ))}
       </ul>
+      {error && <InlineError className="justify-start px-4 pb-3">{error.message}</InlineError>}
     </Panel>
   );
 }

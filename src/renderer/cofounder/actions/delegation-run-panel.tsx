@@ -18,7 +18,7 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
-import { Badge, type BadgeVariant, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, type BadgeVariant, InlineError, Spinner } from '#renderer/ui/states.tsx';
 import { useRefreshDelegationRun } from '../data/actions.ts';
 
 type RunMeta = { label: string; variant: BadgeVariant; icon: LucideIcon; spin?: true };
@@ -58,7 +58,7 @@ type DelegationRunPanelProps = { action: Run; variant?: 'card' | 'sheet' };
 export function DelegationRunPanel({ action, variant = 'card' }: DelegationRunPanelProps) {
   const isSheet = variant === 'sheet';
   const [isExpanded, setIsExpanded] = useState(isSheet);
-  const { mutate: refresh, isPending } = useRefreshDelegationRun();
+  const { mutate: refresh, isPending, error } = useRefreshDelegationRun();
   const { id, payload, run_status, external_id, run_status_checked_at } = action;
   const provider = trimmedText(fieldsOf(payload).provider) ?? 'coding agent';
   const state = normalizeRunState(run_status);
@@ -85,6 +85,7 @@ export function DelegationRunPanel({ action, variant = 'card' }: DelegationRunPa
           {isPending ? 'Checking…' : 'Refresh'}
         </Button>
       </div>
+      {error && <InlineError className="justify-start">{error.message}</InlineError>}
       {!output && (state === 'failed' || state === 'cancelled') && (
         <p>
           The {provider} reported this run as{' '}

@@ -6,7 +6,6 @@ import { type ReactNode, useState } from 'react';
 import { platformLabel } from '#common/store-platform.ts';
 import { StoreAppFinder, type StorePlace } from '#renderer/data/store-app-finder.tsx';
 import { type StoreHit, StoreHitRow } from '#renderer/data/store-hits.tsx';
-
 import { Button } from '#renderer/ui/controls.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Badge, FeedbackBanner, Progress, Spinner } from '#renderer/ui/states.tsx';

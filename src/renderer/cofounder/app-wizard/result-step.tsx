@@ -10,7 +10,7 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Spinner, Status } from '#renderer/ui/states.tsx';
 import { CofounderErrorMessage } from '../cofounder-error.tsx';
-import { useRuns, useTriggerRun } from '../data/runs.ts';
+import { isUnfinished, useRuns, useTriggerRun } from '../data/runs.ts';
 import { StepHeading } from './app-wizard.tsx';
 import type { PickedApp } from './use-setup.ts';
 
@@ -36,9 +36,7 @@ export function ResultStep({
   // The first briefing may begin by itself.
   const newest = data?.runs[0];
   const isWritten = newest?.status === 'completed';
-  const isRunning = newest
-    ? newest.status === 'running' || newest.status === 'queued'
-    : run.isSuccess;
+  const isRunning = newest ? isUnfinished(newest) : run.isSuccess;
   const failure = run.error ? run.error.message || 'Failed to start the briefing.' : newest?.error;
   const { eligible, reason } = steps.cofounderRun;
   const isFinding = steps.keywords === 'queued';

@@ -107,6 +107,7 @@ function PatchCard({ patch }: { patch: KnowledgePatch }) {
         </FeedbackBanner>
       )}
       {apply.error && conflict === null && <FeedbackBanner>{apply.error.message}</FeedbackBanner>}
+      {reject.error && <FeedbackBanner>{reject.error.message}</FeedbackBanner>}
       <div className="flex flex-wrap items-center gap-2">
         <Button type="button" variant="soft" size="sm" disabled={isBusy} onClick={send}>
           {apply.isPending && <Spinner />}

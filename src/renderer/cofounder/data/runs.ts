@@ -1,5 +1,5 @@
 import { keepPreviousData, skipToken, useQuery } from '@tanstack/react-query';
-import { runRoutes } from '#common/cofounder-api/runs.ts';
+import { type CofounderRun, runRoutes } from '#common/cofounder-api/runs.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
 import { pollWhile, useCofounderQuery, useShownChange } from './requests.ts';
@@ -16,7 +16,8 @@ type RunFilter = {
   enabled?: boolean;
 };
 
-const UNFINISHED = ['queued', 'running'];
+export const isUnfinished = ({ status }: Pick<CofounderRun, 'status'>): boolean =>
+  status === 'queued' || status === 'running';
 
 /** Newest first. */
 export function useRuns({ appId, limit = 30, enabled = true }: RunFilter = {}) {
@@ -29,11 +30,7 @@ export function useRuns({ appId, limit = 30, enabled = true }: RunFilter = {}) {
       retries: 1,
       enabled,
       refetchInterval:
-        jobs > 0
-          ? POLL_MS
-          : pollWhile(POLL_MS, ({ runs }) =>
-              runs.some(({ status }) => UNFINISHED.includes(status)),
-            ),
+        jobs > 0 ? POLL_MS : pollWhile(POLL_MS, ({ runs }) => runs.some(isUnfinished)),
     },
   );
 }

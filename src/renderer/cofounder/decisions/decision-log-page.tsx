@@ -164,10 +164,10 @@ function Decision({ decision }: { decision: DecisionLogEntry }) {
 }
 
 function FailedExecution({ actionId, error }: { actionId: string; error: string }) {
-  const { mutate, isPending } = useReviewAction();
+  const { mutate, isPending, error: refusal } = useReviewAction();
   return (
     <>
-      <CofounderErrorMessage error={error} />
+      <CofounderErrorMessage error={refusal?.message ?? error} />
       <div className="mt-1 flex gap-2">
         <Button
           type="button"

@@ -5,7 +5,7 @@ import { useEffect, useRef } from 'react';
 import type { CofounderRun } from '#common/cofounder-api/runs.ts';
 import { CofounderApiError } from '../data/calls.ts';
 import { cofounderKeys } from '../data/keys.ts';
-import { useRuns, useTriggerRun } from '../data/runs.ts';
+import { isUnfinished, useRuns, useTriggerRun } from '../data/runs.ts';
 
 export type Analysis = {
   /** Under way just now. */
@@ -25,7 +25,7 @@ export function useAnalysis(appId?: string): Analysis {
   const { mutate, isPending, error } = useTriggerRun();
   const { data } = useRuns({ appId, limit: 5 });
   const newest = data?.runs[0];
-  useNewsOf(data && `${newest?.id} ${newest?.status}`);
+  useNewsOf(data && `${newest?.id} ${newest?.status}`, !newest || !isUnfinished(newest));
   return {
     running: data?.runs.find(({ status }) => status === 'running'),
     isWaiting: isPending || Boolean(data?.runs.some(({ status }) => status === 'queued')),
@@ -35,16 +35,16 @@ export function useAnalysis(appId?: string): Analysis {
 }
 
 /** In the cloud nobody tells that a run is over, and then every list has something new. */
-function useNewsOf(newest: string | undefined): void {
+function useNewsOf(newest: string | undefined, isOver: boolean): void {
   const queryClient = useQueryClient();
   const seen = useRef<string>(undefined);
   useEffect(() => {
     const isNew = seen.current !== undefined && newest !== seen.current;
     seen.current = newest;
-    if (isNew && !/ (?:queued|running)$/.test(newest ?? '')) {
+    if (isNew && isOver) {
       void queryClient.invalidateQueries({ queryKey: cofounderKeys.all });
     }
-  }, [newest, queryClient]);
+  }, [newest, isOver, queryClient]);
 }
 
 const refusalOf = (error: Error): string =>

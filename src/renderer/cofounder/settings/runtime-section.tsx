@@ -184,12 +184,23 @@ function SecretRow({ label, hint, placeholder, isBusy, onSave, onRemove }: Secre
 }
 
 function SyncedDataRow({ lastImport }: Pick<CofounderRuntimeStatus, 'lastImport'>) {
-  const { mutate, isPending } = useImportLocalCofounderData();
+  const { mutate, isPending, error } = useImportLocalCofounderData();
   const hint = lastImport
     ? `${lastImport.rows.toLocaleString()} rows from ${lastImport.tables} tables, imported ${formatRelativeTime(lastImport.at)}.`
     : 'What you have synced is copied in when the co-founder starts.';
   return (
-    <SettingsRow label="Your synced data" hint={hint}>
+    <SettingsRow
+      label="Your synced data"
+      hint={
+        error ? (
+          <span role="alert" className="text-destructive">
+            {error.message}
+          </span>
+        ) : (
+          hint
+        )
+      }
+    >
       <Button
         type="button"
         variant="outline"

@@ -28,6 +28,11 @@ test('what neither source tells is unknown, and no zero', () => {
   expect(shownApp({}, null)).toMatchObject({ title: null, price: null, rating: null });
   const topCountries = ['US', { country: 'Germany', countryCode: 'DE' }, {}];
   expect(shownApp({ market: { topCountries } }, null).topCountries).toEqual(['US', 'Germany']);
+  const similarApps = [
+    { appId: 7, title: ' ' },
+    { appId: 8, title: 'Moon' },
+  ];
+  expect(shownApp({ similarApps }, null).similar).toMatchObject([{ storeId: '8' }]);
 });
 
 const ranked = (countryCode: string, rank: number, rankChange1D: number | null = null) => ({

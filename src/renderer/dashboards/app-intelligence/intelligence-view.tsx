@@ -7,7 +7,7 @@ import { asRecord, fieldsOf } from '#common/loose-values.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { type Report, saveReport } from '#renderer/data/hosted-api/reports.ts';
 import { resolveTrendsAppId, useSearchApps } from '#renderer/data/hosted-api/store-data.ts';
-import { type StoreHit, StoreHitRow } from '#renderer/data/store-hits.tsx';
+import { type StoreHit, StoreHitRow, storeIdOf } from '#renderer/data/store-hits.tsx';
 import { appTitle, normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
@@ -170,8 +170,6 @@ function FoundApps({
     </QueryView>
   );
 }
-
-const storeIdOf = ({ id, storeAppId }: StoreHit) => String(storeAppId ?? id);
 
 const PAUSE_MS = 300;
 

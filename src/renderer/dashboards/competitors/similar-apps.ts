@@ -15,4 +15,5 @@ export const similarAppsOf = (answer: unknown): SimilarApp[] =>
       iconUrl: trimmedText(app.icon),
       rating: parseNumber(app.rating),
       reviewsCount: parseNumber(app.reviewsCount),
-    }));
+    }))
+    .filter(({ title }) => title !== '');

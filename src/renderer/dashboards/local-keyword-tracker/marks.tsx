@@ -2,7 +2,6 @@
 
 import { useState } from 'react';
 import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
-
 import { AppStore, GooglePlay } from '#renderer/ui/brand-marks.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Delta } from '#renderer/ui/states.tsx';

@@ -2,7 +2,6 @@
 
 import type { LocalKeywordRow, RankedApp } from '#bridge/keyword-tracker.ts';
 import { platformLabel } from '#common/store-platform.ts';
-
 import {
   DashboardTablePanel,
   TableBody,

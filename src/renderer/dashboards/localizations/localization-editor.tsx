@@ -5,7 +5,6 @@ import { type KeyboardEvent, useState } from 'react';
 import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import type { AscTextField } from '#common/store-text-limits.ts';
 import { localeLabel } from '#renderer/data/countries.tsx';
-
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';

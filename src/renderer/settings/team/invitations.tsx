@@ -16,7 +16,7 @@ import { Button, Input } from '#renderer/ui/controls.tsx';
 import { useCopy } from '#renderer/ui/copy-button.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
-import { FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { FeedbackBanner, getErrorMessage, InlineError, Spinner } from '#renderer/ui/states.tsx';
 import { AppScopePicker, RoleSelect } from './choices.tsx';
 import { ROLE_LABELS } from './role-labels.ts';
 import { describeAppScope } from './sentences.ts';
@@ -166,6 +166,11 @@ function InviteRow({ invite, roster, onChanged }: GroupProps & { invite: Workspa
         <p className="text-label text-muted">
           {ROLE_LABELS[role]} · {describeAppScope(appScope, roster.apps)} · expires {expiry}
         </p>
+        {revoke.error && (
+          <InlineError className="justify-start">
+            {getErrorMessage(revoke.error) ?? 'Could not revoke invite.'}
+          </InlineError>
+        )}
       </div>
       <Button
         type="button"

@@ -1,7 +1,6 @@
 /** What the members may see, and what has happened in their workspace, in words. */
 
 import { counted } from '#common/counted.ts';
-import { asArray } from '#common/loose-values.ts';
 import type { AppScope, WorkspaceApp, WorkspaceAuditEntry } from '#common/workspace-team.ts';
 import { ROLE_LABELS } from './role-labels.ts';
 
@@ -45,5 +44,5 @@ const labelOf = (role: unknown): string => ROLE_LABELS[String(role)] ?? String(r
 
 function scopeOf(to: unknown): string {
   if (!to) return 'all apps';
-  return Array.isArray(to) ? counted(asArray(to).length, 'app') : 'selected apps';
+  return Array.isArray(to) ? counted(to.length, 'app') : 'selected apps';
 }

@@ -50,7 +50,9 @@ function YourAgents() {
   const { navigate } = useCofounderNav();
   const { query, installs, isSaving, error, save } = useAgentInstalls();
   const install = async ({ id }: SpecialistAgent) => {
-    await save(newInstall(id));
+    // One that was only switched off comes back as it was.
+    const known = installs.find((one) => one.id === id) ?? newInstall(id);
+    await save({ ...known, enabled: true });
     navigate({ section: 'agent-detail', agentId: id });
   };
   return (
