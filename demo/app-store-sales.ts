@@ -1,5 +1,6 @@
 /** The company's own books of the App Store, in dollars. */
 
+import { sumOf } from '#common/figures.ts';
 import {
   appStoreCharges,
   type Company,
@@ -17,7 +18,7 @@ export function proceedsOn(app: CompanyApp, country: Country, day: string): numb
     const { charged, refunded } = appStoreCharges(app, product, country, day);
     return ((charged - refunded) * localPrice(product, country).proceeds) / rate;
   });
-  return amounts.reduce((sum, amount) => sum + amount, 0);
+  return sumOf(amounts);
 }
 
 export function soldOn({ countries }: Company, app: CompanyApp, day: string) {

@@ -4,8 +4,6 @@
  */
 
 import { randomBytes } from 'node:crypto';
-import { once } from 'node:events';
-import { createServer } from 'node:net';
 import path from 'node:path';
 import type { AscCredentials } from '#integrations/app-store-connect/client/token.ts';
 import { listenOnKeptPort } from '#node/kept-port.ts';
@@ -13,6 +11,7 @@ import { createLogger } from '#node/logger.ts';
 import { addressVariables } from '#node/service-addresses.ts';
 import { startChild } from '#shell/child-process.ts';
 import type { Company } from './company.ts';
+import { freePort } from './free-port.ts';
 import type { OutsideServices } from './outside-services.ts';
 
 const PROGRAM = path.resolve(import.meta.dirname, 'hosted-service-program.ts');
@@ -128,12 +127,4 @@ export async function startHostedService(
     environment,
     close: () => child.stop(),
   };
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1');
-  await once(server, 'listening');
-  const { port } = server.address() as { port: number };
-  server.close();
-  return port;
 }

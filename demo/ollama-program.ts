@@ -4,22 +4,16 @@
  */
 
 import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { type HttpBindings, serve } from '@hono/node-server';
 import { addressVariables } from '#node/service-addresses.ts';
+import { freePort } from './free-port.ts';
 import { createOllama } from './ollama.ts';
 
 /** Where the server will answer once somebody starts it. */
 export async function placeOfOllama(): Promise<Record<string, string>> {
-  const port = await new Promise<number>((resolve) => {
-    const free = createServer().listen(0, '127.0.0.1', () => {
-      const place = free.address();
-      free.close(() => resolve(typeof place === 'object' && place ? place.port : 0));
-    });
-  });
-  return addressVariables({ ollama: `http://127.0.0.1:${port}` });
+  return addressVariables({ ollama: `http://127.0.0.1:${await freePort()}` });
 }
 
 /** Puts the program where people without the rights of an administrator install it. */

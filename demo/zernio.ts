@@ -208,14 +208,12 @@ export async function startZernio(meta: MetaGraphService): Promise<ZernioService
     return c.json(answer, 201);
   });
 
-  const root = new Hono<{ Bindings: HttpBindings }>();
-  root.route('/', app);
-  root.notFound((c) => c.json({ error: 'Not found' }, 404));
-  root.onError((error, c) => {
+  app.notFound((c) => c.json({ error: 'Not found' }, 404));
+  app.onError((error, c) => {
     if (error instanceof Refusal) return c.json({ error: error.message }, error.status);
     throw error;
   });
-  const service = await startService(root, () => ({ error: 'Internal error', code: 'internal' }));
+  const service = await startService(app, () => ({ error: 'Internal error', code: 'internal' }));
   return {
     ...service,
     variables: addressVariables({ zernio: service.address }),

@@ -3,6 +3,7 @@
  * is wanted for the owner's approval, and knows what waits there.
  */
 
+import { capitalized } from '#common/capitalized.ts';
 import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import type { Answer, Conversation } from './conversation.ts';
 
@@ -77,7 +78,7 @@ function queuedChanges({ results }: Conversation): Answer {
 
 function newIssue(conversation: Conversation, wish: string): Answer {
   const subject = wish.trim().replace(/[.!?]+$/, '') || 'look into the latest reviews';
-  const title = subject.charAt(0).toUpperCase() + subject.slice(1);
+  const title = capitalized(subject);
   const text = `${title}. Several reviews of the last weeks mention it.`;
   return /\bgithub\b/i.test(conversation.question)
     ? queue(

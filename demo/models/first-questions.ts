@@ -1,6 +1,7 @@
 /** What a good model says to the questions that everybody asks first, beside those on sales. */
 
 import { isoDaysAgo } from '#common/days.ts';
+import { sumOf } from '#common/figures.ts';
 import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import type { Answer, Conversation } from './conversation.ts';
 import { daysAsked } from './store-talk.ts';
@@ -317,8 +318,7 @@ function downloadTrend({ series }: LooseRecord): string {
   const change = (name: string) => {
     // Impressions and page views end some days before downloads.
     const known = days.flatMap((day) => (day[name] === null ? [] : Number(day[name])));
-    const sum = (part: number[]) => part.reduce((total, value) => total + value, 0);
-    const share = sum(known.slice(0, 7)) / sum(known.slice(7)) - 1;
+    const share = sumOf(known.slice(0, 7)) / sumOf(known.slice(7)) - 1;
     return `${share < 0 ? 'fell' : 'rose'} by ${Math.abs(share * 100).toFixed(1)}%`;
   };
   return days.length < 14

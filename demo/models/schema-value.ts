@@ -1,5 +1,6 @@
 /** A plausible value for a JSON schema: what a model would fill in, without thinking. */
 
+import { capitalized } from '#common/capitalized.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { asArray, asRecord } from '#common/loose-values.ts';
 import type { JsonSchema } from './conversation.ts';
@@ -112,16 +113,15 @@ function textFor(rule: JsonSchema, name: string, hints: ValueHints): string {
     .replace(/_/g, ' ')
     .replace(/([a-z])([A-Z])/g, '$1 $2')
     .toLowerCase();
-  return fitted(rule, known ?? `${capital(words || 'text')}, as the made-up model would write it.`);
+  return fitted(
+    rule,
+    known ?? `${capitalized(words || 'text')}, as the made-up model would write it.`,
+  );
 }
 
 function fitted(rule: JsonSchema, text: string): string {
   const least = Number(rule.minLength ?? 0);
   return text.padEnd(least, '.').slice(0, Number(rule.maxLength ?? 2000));
-}
-
-function capital(text: string): string {
-  return text.charAt(0).toUpperCase() + text.slice(1);
 }
 
 function numberFor(rule: JsonSchema, name: string, isWhole: boolean): number {
