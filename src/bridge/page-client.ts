@@ -160,7 +160,7 @@ export function connectPage(settings: PageSettings): void {
     if (document.getElementById('boot-splash')) requestAnimationFrame(tellWhenDrawn);
     else transmit({ kind: 'message', channel: 'shell:loaded', args: [] });
   };
-  window.addEventListener('load', tellWhenDrawn);
+  document.addEventListener('DOMContentLoaded', tellWhenDrawn);
   let resizing: ReturnType<typeof setTimeout> | undefined;
   window.addEventListener('resize', () => {
     clearTimeout(resizing);

@@ -1,7 +1,8 @@
 /** What happens once when the page loads, in its order. */
 
 import { type QueryClient, QueryClientProvider } from '@tanstack/react-query';
-import { StrictMode } from 'react';
+import { type ReactNode, StrictMode } from 'react';
+import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { KEYCHAIN_CLOSED } from '#bridge/hosted-service.ts';
 import { asRecord } from '#common/loose-values.ts';
@@ -32,6 +33,8 @@ export async function startPage(): Promise<void> {
   const element = document.getElementById('root');
   if (!element) throw new Error('The page has no #root element.');
   const root = createRoot(element);
+  // All at once: the next picture of the window is the whole screen.
+  const draw = (content: ReactNode) => flushSync(() => root.render(content));
   const queryClient = getQueryClient();
   try {
     // The client must find the session that an older version kept in the page.
@@ -51,7 +54,7 @@ export async function startPage(): Promise<void> {
     bindTerminalIpc();
     bindLocalChat({ queryClient, moveChat });
     await preloadFirstScreen();
-    root.render(
+    draw(
       <StrictMode>
         <QueryClientProvider client={queryClient}>
           <TooltipProvider>
@@ -65,7 +68,7 @@ export async function startPage(): Promise<void> {
     );
   } catch (error) {
     const isLocked = asRecord(error)?.code === KEYCHAIN_CLOSED;
-    root.render(
+    draw(
       <ErrorState
         title={isLocked ? 'Unlock your keychain' : 'Orvanta could not start'}
         description={
@@ -79,7 +82,7 @@ export async function startPage(): Promise<void> {
       />,
     );
   }
-  removeSplash();
+  document.getElementById('boot-splash')?.remove();
 }
 
 /** Drawn without it, the window would stay empty for a third of a second. Screens want to know the owner. */
@@ -94,11 +97,4 @@ async function preloadFirstScreen(): Promise<void> {
 async function catchUp(queryClient: QueryClient): Promise<void> {
   await renewSession();
   await queryClient.refetchQueries({ predicate: ({ state }) => state.status === 'error' });
-}
-
-/** Once the first picture of the window is there. */
-function removeSplash(): void {
-  requestAnimationFrame(() => {
-    requestAnimationFrame(() => document.getElementById('boot-splash')?.remove());
-  });
 }
