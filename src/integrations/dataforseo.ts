@@ -1,0 +1,169 @@
+/** DataForSEO: search results and keyword figures, paid for by the owner's own account. */
+
+import { ISO_COUNTRIES } from '#common/iso-countries.ts';
+import { asArray, asText, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import { ServiceError } from '#common/service-error.ts';
+import { getStorefront } from '#common/storefronts.ts';
+import { type RequestFailure, requestJson } from '#node/request.ts';
+
+export type DataForSeoAuth = { login: string; password: string };
+
+export type TaskAnswer = { results: unknown[]; costMicros: number };
+
+/** A search of 100 results takes up to a quarter of a minute, and longer when Google is slow. */
+const DEFAULT_TIMEOUT_MS = 90_000;
+const READ_TIMEOUT_MS = 15_000;
+
+const TASK_OK = 20_000;
+const TASK_OK_NO_RESULTS = 40_102;
+const SEARCH_ENGINE_FAILED = 40_101;
+const TOO_MANY_REQUESTS = 40_202;
+
+/** No login is saved. */
+export class ProviderUnavailableError extends Error {
+  override name = 'ProviderUnavailableError';
+}
+
+export class ProviderRequestError extends ServiceError {
+  /** Failed tasks are billed too. */
+  readonly costMicros: number;
+
+  constructor(message: string, failure: Partial<RequestFailure> & { costMicros?: number }) {
+    super('DataForSEO', failure.status ?? null, 'DATAFORSEO_FAILED', message, failure);
+    this.costMicros = failure.costMicros ?? 0;
+  }
+}
+
+const authorization = ({ login, password }: DataForSeoAuth) => ({
+  Authorization: `Basic ${Buffer.from(`${login}:${password}`).toString('base64')}`,
+});
+
+/** Sends one task. It is paid for, so only a refusal for too many requests is repeated. */
+export async function dfsPost(
+  path: string,
+  task: LooseRecord,
+  auth: DataForSeoAuth,
+  timeoutMs = DEFAULT_TIMEOUT_MS,
+): Promise<TaskAnswer> {
+  if (!auth.login.trim() || !auth.password.trim()) {
+    throw new ProviderUnavailableError(
+      'No DataForSEO credentials — add your key in Settings → Connections.',
+    );
+  }
+  const answer = await requestJson('dataforseo', path, {
+    method: 'POST',
+    headers: authorization(auth),
+    body: [task],
+    timeoutMs,
+    kindOf: (reply) => (codeOf(firstTask(reply)) === TOO_MANY_REQUESTS ? 'rate_limit' : null),
+    toError: requestErrorOf,
+  });
+  const found = firstTask(answer);
+  const costMicros = Math.round((Number(answer.cost) || 0) * 1_000_000);
+  if (!found) {
+    const said = `${codeOf(answer)}: ${asText(answer.status_message) ?? ''}`;
+    throw new ProviderRequestError(`No task returned (${said})`, { status: 502, costMicros });
+  }
+  const code = codeOf(found);
+  if (code !== TASK_OK && code !== TASK_OK_NO_RESULTS) {
+    // Google itself or the provider is in trouble: the same task may succeed later.
+    const kind = code === SEARCH_ENGINE_FAILED || code >= 50_000 ? 'unavailable' : 'rejected';
+    throw new ProviderRequestError(taskMessage(found), { status: code, kind, costMicros });
+  }
+  return { results: asArray(found.result), costMicros };
+}
+
+/** Reads what costs nothing, such as the account and the lists of what can be asked. */
+export async function dfsGet(path: string, auth: DataForSeoAuth): Promise<unknown[]> {
+  if (!auth.login.trim() || !auth.password.trim()) {
+    throw new ProviderUnavailableError('No DataForSEO credentials.');
+  }
+  const answer = await requestJson('dataforseo', path, {
+    headers: authorization(auth),
+    timeoutMs: READ_TIMEOUT_MS,
+    toError: (failure) =>
+      failure.status === 401
+        ? new ProviderRequestError('Invalid DataForSEO login or password.', failure)
+        : requestErrorOf(failure),
+  });
+  return asArray(firstTask(answer)?.result);
+}
+
+/** In US dollars; null when the account doesn't say. */
+export async function fetchAccountBalance(auth: DataForSeoAuth): Promise<number | null> {
+  const [account] = await dfsGet('/v3/appendix/user_data', auth);
+  const { balance } = fieldsOf(fieldsOf(account).money);
+  return typeof balance === 'number' ? balance : null;
+}
+
+function firstTask(answer: LooseRecord): LooseRecord | null {
+  const [task] = asArray(answer.tasks);
+  return task ? fieldsOf(task) : null;
+}
+
+const codeOf = (record: LooseRecord | null): number => Number(record?.status_code) || 0;
+
+const taskMessage = (task: LooseRecord) =>
+  `${codeOf(task)}: ${asText(task.status_message) ?? 'The task failed.'}`;
+
+function requestErrorOf(failure: RequestFailure): ProviderRequestError {
+  const { status, body, text, message, kind } = failure;
+  const task = body && firstTask(body);
+  if (status === null) return new ProviderRequestError(`Request failed: ${message}`, failure);
+  if (kind === 'intercepted') return new ProviderRequestError('Invalid JSON response', failure);
+  if (status === 200 && task) return new ProviderRequestError(taskMessage(task), failure);
+  const said = asText(body?.status_message) ?? text;
+  return new ProviderRequestError(`HTTP ${status}: ${said.slice(0, 300)}`, failure);
+}
+
+// Codes
+
+/** Google's own codes of countries follow the standard's numbers. */
+export function resolveLocationCode(country: string): number {
+  const found = ISO_COUNTRIES.find(({ alpha2 }) => alpha2 === country.toUpperCase());
+  if (!found) throw new Error(`DataForSEO knows no country "${country}".`);
+  return 2000 + Number(found.numeric);
+}
+
+/** Languages that the provider takes in a country beside its main one. */
+const FURTHER_LANGUAGES: Readonly<Record<string, string>> = {
+  us: 'es',
+  ca: 'fr',
+  ch: 'fr it',
+  be: 'nl de',
+  in: 'hi',
+  il: 'ar',
+  ae: 'en',
+  eg: 'en',
+  gr: 'en',
+  hk: 'en',
+  id: 'en',
+  my: 'en',
+  ph: 'tl',
+  pk: 'ur',
+  sg: 'zh-CN',
+  ua: 'ru',
+  vn: 'en',
+};
+
+/** Countries whose main language the provider writes in another way. */
+const MAIN_LANGUAGES: Readonly<Record<string, string>> = {
+  no: 'nb',
+  cn: 'zh-CN',
+  tw: 'zh-TW',
+  hk: 'zh-TW',
+};
+
+/** It refuses pairs that it doesn't list, so another language gives way to the country's main one. */
+export function resolveLanguageCode(country: string, languageCode: string | null = null): string {
+  const code = country.toLowerCase();
+  const asked = languageCode?.trim();
+  const main = MAIN_LANGUAGES[code] ?? getStorefront(code)?.language;
+  if (!main) return asked || 'en';
+  const further = (FURTHER_LANGUAGES[code] ?? '').split(' ');
+  return further.find((one) => one && one.toLowerCase() === asked?.toLowerCase()) ?? main;
+}
+
+export function resolveDeviceParams(device: string): { device: string; os: string } {
+  return device === 'mobile' ? { device, os: 'ios' } : { device: 'desktop', os: 'windows' };
+}

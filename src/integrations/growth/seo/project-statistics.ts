@@ -1,0 +1,247 @@
+/**
+ * The websites that an owner wants to be found, and how they do. On the owner's machine the main process
+ * has them; the hosted service keeps them in its own tables.
+ */
+
+import { allRows } from '#common/all-rows.ts';
+import { camelCased } from '#common/camel-cased.ts';
+import { isoDaysAgo } from '#common/days.ts';
+import { sumOf } from '#common/figures.ts';
+import { rounded } from '#common/rounded.ts';
+import {
+  type FollowedKeyword,
+  keywordStats,
+  type SeoKeywordMover,
+  type SeoProject,
+  type SeoProjectStats,
+} from '#common/seo.ts';
+import { timeDaysAgo } from '#common/times.ts';
+import { askMainProcess } from '#node/parent-process.ts';
+import { supabase } from '#server/database/client.ts';
+import { hasStoreAccountSource } from '#server/store-accounts.ts';
+
+/** Beyond it nothing is looked for, and not being found counts as the place behind it. */
+const TRACKED_DEPTH = 100;
+
+const MICROS_PER_CENT = 10_000;
+
+type ProjectFilter = { enabled?: boolean; userAppId?: string };
+
+const askHere = <Reply>(ownerEmail: string, path: string): Promise<Reply> =>
+  askMainProcess('seo', { ownerEmail, path }) as Promise<Reply>;
+
+/** The newest first. */
+export async function listProjects(
+  ownerEmail: string,
+  { enabled, userAppId }: ProjectFilter = {},
+): Promise<SeoProject[]> {
+  const projects = hasStoreAccountSource()
+    ? (await askHere<{ projects: SeoProject[] }>(ownerEmail, '/projects')).projects
+    : await storedProjects(ownerEmail);
+  return projects.filter(
+    (project) =>
+      (enabled === undefined || project.enabled === enabled) &&
+      (!userAppId || project.userAppId === userAppId),
+  );
+}
+
+type Movers = { gainers: SeoKeywordMover[]; losers: SeoKeywordMover[] };
+
+/** The keywords whose place changed most in these days. */
+export async function getKeywordMovers(
+  ownerEmail: string,
+  projectId: string,
+  days = 7,
+  limit = 10,
+): Promise<Movers> {
+  if (!hasStoreAccountSource()) return storedMovers(ownerEmail, projectId, days, limit);
+  // One limit holds for both lists there.
+  const path = `/projects/${projectId}/movers?days=${days}&limit=50`;
+  const { gainers, losers } = await askHere<Movers>(ownerEmail, path);
+  return { gainers: gainers.slice(0, limit), losers: losers.slice(0, limit) };
+}
+
+export async function getProjectStats(
+  project: SeoProject,
+  windowDays = 30,
+): Promise<SeoProjectStats> {
+  if (!hasStoreAccountSource()) return storedStats(project, windowDays);
+  const path = `/projects/${project.id}/stats?days=${windowDays}`;
+  return (await askHere<{ stats: SeoProjectStats }>(project.ownerEmail, path)).stats;
+}
+
+// The hosted service's own tables
+
+async function storedProjects(ownerEmail: string): Promise<SeoProject[]> {
+  const { data: rows } = await supabase
+    .from('seo_projects')
+    .select()
+    .eq('owner_email', ownerEmail)
+    .order('created_at', { ascending: false });
+  if (rows.length === 0) return [];
+  const checked = await allRows((from, to) =>
+    supabase
+      .from('seo_keywords')
+      .select('project_id')
+      .in(
+        'project_id',
+        rows.map(({ id }) => id),
+      )
+      .eq('is_active', true)
+      .not('last_checked_at', 'is', null)
+      .order('id')
+      .range(from, to),
+  );
+  const withChecks = new Set(checked.map(({ project_id: id }) => id));
+  return rows.map((row) => ({ ...camelCased(row), hasCheckedKeywords: withChecks.has(row.id) }));
+}
+
+const loadKeywords = (projectId: string) =>
+  allRows((from, to) =>
+    supabase.from('seo_keywords').select().eq('project_id', projectId).order('id').range(from, to),
+  );
+
+type KeywordRow = { keyword: string; country: string };
+
+const marketKey = ({ keyword, country }: KeywordRow) => `${country}|${keyword}`.toLowerCase();
+
+/** Searches a month, by keyword and country. */
+async function loadVolumes(
+  keywords: readonly KeywordRow[],
+  languageCode: string,
+): Promise<(keyword: KeywordRow) => number | null> {
+  const wanted = [...new Set(keywords.map(({ keyword }) => keyword.toLowerCase()))];
+  const rows = await allRows((from, to) =>
+    supabase
+      .from('seo_keyword_metrics')
+      .select('keyword, country, search_volume')
+      .eq('language_code', languageCode)
+      .in('keyword', wanted)
+      .order('keyword')
+      .order('country')
+      .range(from, to),
+  );
+  const volumes = new Map(rows.map((row) => [marketKey(row), row.search_volume]));
+  return (keyword) => volumes.get(marketKey(keyword)) ?? null;
+}
+
+async function storedMovers(
+  ownerEmail: string,
+  projectId: string,
+  days: number,
+  limit: number,
+): Promise<Movers> {
+  const [checks, keywords, { data: project }] = await Promise.all([
+    allRows((from, to) =>
+      supabase
+        .from('seo_rank_checks')
+        .select('keyword_id, website_position')
+        .eq('owner_email', ownerEmail)
+        .eq('project_id', projectId)
+        .gte('checked_at', timeDaysAgo(days))
+        .order('checked_at')
+        .order('id')
+        .range(from, to),
+    ),
+    loadKeywords(projectId),
+    supabase.from('seo_projects').select('language_code').eq('id', projectId).maybeSingle(),
+  ]);
+  const known = new Map(keywords.map((keyword) => [keyword.id, keyword]));
+  const placeOf = (position: number | null) => position ?? TRACKED_DEPTH + 1;
+  const moved = [...Map.groupBy(checks, (check) => check.keyword_id)].flatMap(([id, found]) => {
+    const keyword = known.get(id);
+    const previousPosition = found[0]?.website_position ?? null;
+    const currentPosition = found.at(-1)?.website_position ?? null;
+    const delta = placeOf(previousPosition) - placeOf(currentPosition);
+    return keyword && delta !== 0 ? [{ keyword, previousPosition, currentPosition, delta }] : [];
+  });
+  const largest = (direction: 1 | -1) =>
+    moved
+      .filter(({ delta }) => delta * direction > 0)
+      .sort((one, other) => (other.delta - one.delta) * direction)
+      .slice(0, limit);
+  const [gained, lost] = [largest(1), largest(-1)];
+  const volumeOf = await loadVolumes(
+    [...gained, ...lost].map(({ keyword }) => keyword),
+    project?.language_code ?? 'en',
+  );
+  const moverOf = ({ keyword, ...places }: (typeof moved)[number]): SeoKeywordMover => ({
+    keywordId: keyword.id,
+    keyword: keyword.keyword,
+    country: keyword.country,
+    device: keyword.device,
+    target: 'website',
+    ...places,
+    searchVolume: volumeOf(keyword),
+  });
+  return { gainers: gained.map(moverOf), losers: lost.map(moverOf) };
+}
+
+async function storedStats(project: SeoProject, windowDays: number): Promise<SeoProjectStats> {
+  const { id, languageCode, dailyProviderBudgetCents: dailyBudgetCents } = project;
+  const ofProject = (table: 'seo_outreach_threads' | 'seo_backlinks') =>
+    allRows((from, to) =>
+      supabase.from(table).select('status').eq('project_id', id).order('id').range(from, to),
+    );
+  const [keywords, threads, links, prospects, charges] = await Promise.all([
+    loadKeywords(id),
+    ofProject('seo_outreach_threads'),
+    ofProject('seo_backlinks'),
+    supabase
+      .from('seo_link_opportunities')
+      .select('id', { count: 'exact', head: true })
+      .eq('project_id', id),
+    allRows((from, to) =>
+      supabase
+        .from('seo_usage_ledger')
+        .select('created_at, cost_micros, step')
+        .eq('project_id', id)
+        .order('created_at')
+        .order('id')
+        .range(from, to),
+    ),
+  ]);
+  const volumeOf = await loadVolumes(keywords, languageCode || 'en');
+  const within = (rows: { status: string }[], ...states: string[]) =>
+    rows.filter(({ status }) => states.includes(status)).length;
+  const contacted = within(threads, 'sent', 'replied', 'won', 'lost');
+  const replied = within(threads, 'replied', 'won');
+  const today = charges.filter(({ created_at: at }) => at.slice(0, 10) === isoDaysAgo(0));
+  const centsOf = (rows: typeof charges) =>
+    sumOf(rows.map(({ cost_micros: micros }) => Number(micros))) / MICROS_PER_CENT;
+  return {
+    windowDays,
+    ...keywordStats(
+      keywords.map(
+        (keyword): FollowedKeyword => ({
+          latest: keyword.latest_website_position,
+          previous: keyword.previous_website_position,
+          isActive: keyword.is_active,
+          hasOverview: keyword.ai_overview_present,
+          citesUs: keyword.ai_overview_cites_project,
+          searchVolume: volumeOf(keyword),
+        }),
+      ),
+    ),
+    outreach: {
+      opportunities: prospects.count ?? 0,
+      contacted,
+      replied,
+      won: within(threads, 'won'),
+      replyRatePct: contacted > 0 ? rounded((replied / contacted) * 100, 1) : 0,
+    },
+    backlinks: {
+      live: within(links, 'live'),
+      changed: within(links, 'changed'),
+      lost: within(links, 'lost'),
+      pending: within(links, 'pending'),
+    },
+    usage: {
+      spentCentsToday: rounded(centsOf(today), 2),
+      spentCentsTotal: rounded(centsOf(charges), 2),
+      dailyBudgetCents,
+      poolHitsToday: today.filter(({ step }) => step === 'pool_hit').length,
+      pausedDueToBudget: dailyBudgetCents > 0 && centsOf(today) >= dailyBudgetCents,
+    },
+  };
+}

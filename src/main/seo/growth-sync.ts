@@ -1,0 +1,68 @@
+/** Scans every project of the owner that is switched on. */
+
+import { SYNC_STOPPED, type SyncSummary } from '#bridge/sync.ts';
+import { counted } from '#common/counted.ts';
+import { errorMessage } from '#common/error-message.ts';
+import { grouped } from '#common/figures.ts';
+import { failed } from '#main/sync-runner.ts';
+import { readLocalAuth } from './provider-login.ts';
+import { runLocalScan } from './scans.ts';
+import { countActiveKeywords } from './store/keywords.ts';
+import { listProjects } from './store/projects.ts';
+
+export async function runSeoGrowthSync(
+  ownerEmail: string,
+  signal?: AbortSignal,
+): Promise<SyncSummary> {
+  if (!ownerEmail.trim()) return failed('Sign in to Orvanta before syncing SEO Growth.');
+  if (!(await readLocalAuth())) {
+    return failed('Add your DataForSEO login in Settings → Connections before syncing.');
+  }
+  const enabled = listProjects(ownerEmail).filter((project) => project.enabled);
+  if (enabled.length === 0) {
+    return failed('Create an SEO project first — there is nothing to scan yet.');
+  }
+  const projects = enabled.filter(({ id }) => countActiveKeywords(id) > 0);
+  if (projects.length === 0) {
+    return failed('Add keywords to the rank tracker first — a scan has nothing to check yet.');
+  }
+
+  const total = { checked: 0, fromPool: 0, failed: 0, skippedBudget: 0 };
+  const failures: string[] = [];
+  let failure: string | undefined;
+  for (const project of projects) {
+    try {
+      const summary = await runLocalScan(project, 'manual', signal);
+      for (const count of Object.keys(total) as (keyof typeof total)[]) {
+        total[count] += summary[count];
+      }
+      failure ??= summary.failure;
+    } catch (error) {
+      failures.push(`${project.name}: ${errorMessage(error) || 'scan failed'}`);
+    }
+  }
+  if (signal?.aborted) return failed(SYNC_STOPPED);
+  const problems = failures.join(' · ');
+  if (total.checked === 0) {
+    if (problems) return failed(problems);
+    if (total.failed > 0 && total.skippedBudget === 0) {
+      return failed(failure ?? 'No keyword could be checked.');
+    }
+  }
+  const parts = [
+    `${grouped(total.checked)} rank checks`,
+    total.fromPool > 0 && `${grouped(total.fromPool)} from today's cache`,
+    total.skippedBudget > 0 && `${grouped(total.skippedBudget)} skipped (daily budget)`,
+    total.failed > 0 && `${grouped(total.failed)} failed`,
+    problems,
+  ].filter(Boolean);
+  return {
+    status: 'success',
+    rowsImported: total.checked,
+    message: `Scanned ${counted(projects.length, 'project')} — ${parts.join(', ')}.`,
+    failures: [...failures, ...(failure ? [failure] : [])].map((message) => ({
+      message,
+      kind: null,
+    })),
+  };
+}

@@ -1,0 +1,134 @@
+/** Checks all keywords of a project, a few at a time, and one scan a project at a time. */
+
+import type { SeoKeyword, SeoProject, SeoRankCheck, SeoScanSummary } from '#bridge/seo.ts';
+import { errorMessage } from '#common/error-message.ts';
+import { pMap } from '#common/p-map.ts';
+import { movement } from '#common/seo.ts';
+import { createLogger } from '#node/logger.ts';
+import { discoverCompetitors } from './competitors.ts';
+import { LocalSeoError } from './errors.ts';
+import { fetchKeywordMetrics } from './keyword-research.ts';
+import { getBudgetState } from './provider-budget.ts';
+import { atProvider } from './provider-tasks.ts';
+import { checkKeywordRank } from './rank-checks.ts';
+import { findStaleKeywords, saveKeywordMetrics } from './store/keyword-metrics.ts';
+import { listActiveKeywords } from './store/keywords.ts';
+import {
+  claimManualScanSlot,
+  markScanned,
+  releaseManualScanSlot,
+  requireProject,
+} from './store/projects.ts';
+import { pruneSnapshots } from './store/serp-snapshots.ts';
+
+const log = createLogger('seo-local');
+
+const MAX_KEYWORDS = 500;
+
+/** A search takes some ten seconds. */
+const CONCURRENT_CHECKS = 5;
+
+const running = new Map<string, Promise<SeoScanSummary>>();
+
+/** Whoever asks for a scan while one runs gets that one: a second would cost its owner twice. */
+export function runLocalScan(
+  project: SeoProject,
+  trigger: 'manual' | 'scheduled',
+  signal?: AbortSignal,
+): Promise<SeoScanSummary> {
+  const { id } = project;
+  const checkSource = trigger === 'manual' ? 'live' : 'scheduled';
+  return running.getOrInsertComputed(id, () =>
+    scan(project, checkSource, signal).finally(() => running.delete(id)),
+  );
+}
+
+async function scan(
+  project: SeoProject,
+  checkSource: SeoRankCheck['checkSource'],
+  signal?: AbortSignal,
+): Promise<SeoScanSummary> {
+  const summary: SeoScanSummary = {
+    checked: 0,
+    fromPool: 0,
+    improved: 0,
+    declined: 0,
+    failed: 0,
+    skippedBudget: 0,
+    competitorsAdded: 0,
+  };
+  if (!project.enabled) return { ...summary, skipped: 'disabled' };
+  const keywords = listActiveKeywords(project.id, MAX_KEYWORDS);
+  if (keywords.length === 0) return { ...summary, skipped: 'no_keywords' };
+
+  await pMap(keywords, CONCURRENT_CHECKS, async (keyword) => {
+    if (signal?.aborted) return;
+    const outcome = await checkKeywordRank({ project, keyword, checkSource });
+    if (outcome.status === 'skipped_budget') summary.skippedBudget += 1;
+    else if (outcome.status === 'failed') {
+      summary.failed += 1;
+      summary.failure ??= outcome.error;
+      log.warn(`keyword check failed (${keyword.keyword}): ${outcome.error}`);
+    } else {
+      summary.checked += 1;
+      if (outcome.fromCache) summary.fromPool += 1;
+      const moved = movement({
+        latest: outcome.rankCheck.websitePosition,
+        previous: keyword.latestWebsitePosition,
+      });
+      if (moved === 'improved' || moved === 'declined') summary[moved] += 1;
+    }
+  });
+  if (summary.checked === 0) {
+    log.info('complete with no ranks written', summary);
+    return summary;
+  }
+  await refreshStaleMetrics(project, keywords);
+  summary.competitorsAdded = discoverCompetitors(project);
+  markScanned(project.id);
+  return summary;
+}
+
+async function refreshStaleMetrics(
+  project: SeoProject,
+  keywords: readonly SeoKeyword[],
+): Promise<void> {
+  const texts = keywords.map(({ keyword }) => keyword);
+  const stale = findStaleKeywords(texts, project);
+  if (stale.length === 0 || getBudgetState(project).exhausted) return;
+  try {
+    const { result } = await atProvider(
+      project,
+      'keyword_metrics',
+      (send) => fetchKeywordMetrics(send, stale, project),
+      () => stale.length,
+    );
+    saveKeywordMetrics(result);
+  } catch (error) {
+    log.warn(`metrics refresh failed: ${errorMessage(error)}`);
+  }
+}
+
+export async function runManualScan(
+  ownerEmail: string,
+  projectId: string,
+): Promise<SeoScanSummary> {
+  const project = requireProject(ownerEmail, projectId);
+  if (!claimManualScanSlot(ownerEmail, projectId)) {
+    throw new LocalSeoError(
+      'SCAN_COOLDOWN',
+      'A scan just started for this project. Try again in a few seconds.',
+      429,
+    );
+  }
+  try {
+    const summary = await runLocalScan(project, 'manual');
+    // Nothing was done, so that trying again makes sense.
+    if (summary.skipped || summary.checked === 0) releaseManualScanSlot(project);
+    pruneSnapshots();
+    return summary;
+  } catch (error) {
+    releaseManualScanSlot(project);
+    throw error;
+  }
+}

@@ -1,0 +1,216 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type {
+  AiOverview,
+  SeoBootstrap,
+  SeoCompetitor,
+  SeoCompetitorAnalysis,
+  SeoKeyword,
+  SeoProject,
+  SeoProviderStatus,
+} from '#bridge/seo.ts';
+import { createCompany } from '../../../demo/company.ts';
+import { type DataForSeoService, startDataForSeo } from '../../../demo/dataforseo.ts';
+
+const folder = mkdtempSync(path.join(tmpdir(), 'seo-'));
+vi.stubEnv('HOME', folder);
+vi.stubEnv('ORVANTA_USER_DATA', folder);
+vi.stubEnv('ORVANTA_KEYCHAIN', 'file');
+
+const { openLocalDatabase } = await import('#main/local-database.ts');
+const { answerSeoRequest } = await import('./requests/router.ts');
+const { seoDb } = await import('./database.ts');
+
+const owner = 'maya@lanternrow.example';
+const database = openLocalDatabase();
+let provider: DataForSeoService;
+
+/** What the replies hold, of which each has a part. */
+type Reply = {
+  project: SeoProject;
+  bootstrap: SeoBootstrap;
+  keywords: SeoKeyword[];
+  competitors: SeoCompetitor[];
+  analysis: SeoCompetitorAnalysis;
+  provider: SeoProviderStatus;
+  total: number;
+  summary: object;
+  stats: object;
+  series: object[];
+  rankCheck: object;
+  serp: { organic: object[]; aiOverview: AiOverview };
+};
+
+async function ask(method: string, route: string, body?: object, ownerEmail = owner) {
+  const request = { method, path: route, ownerEmail, ...(body && { body }) } as never;
+  return answerSeoRequest(request, database);
+}
+
+async function get(method: string, route: string, body?: object): Promise<Reply> {
+  const reply = await ask(method, route, body);
+  if (!reply.ok) throw new Error(reply.message);
+  return reply.data as Reply;
+}
+
+const login = () =>
+  get('PUT', '/settings/provider', { login: provider.login, password: provider.password });
+
+const website = { name: 'Tidewatch', websiteUrl: 'https://www.Tidewatch.example/' };
+
+async function newProject(fields = {}): Promise<SeoProject> {
+  const { project } = await get('POST', '/projects', { ...website, bootstrap: false, ...fields });
+  return project;
+}
+
+beforeAll(async () => {
+  provider = await startDataForSeo(createCompany({ days: 2 }));
+  for (const [name, value] of Object.entries(provider.variables)) vi.stubEnv(name, value);
+});
+beforeEach(login);
+afterEach(() => {
+  provider.recover();
+  seoDb().exec(
+    'DELETE FROM seo_projects; DELETE FROM seo_serp_snapshots; DELETE FROM seo_usage_ledger',
+  );
+});
+afterAll(() => provider.close());
+
+test.each([
+  ['GET', '/nothing', undefined, 404, 'Unknown SEO route: /nothing'],
+  ['DELETE', '/threads/7', undefined, 501, 'Outreach needs the hosted Orvanta service.'],
+  [
+    'POST',
+    '/keywords/seed/track',
+    undefined,
+    501,
+    'Seed keywords needs the hosted Orvanta service.',
+  ],
+  ['POST', '/projects', { name: '  ' }, 400, 'A project name is required.'],
+  ['GET', '/projects/none/stats', undefined, 404, 'Project not found.'],
+  ['GET', '/keywords/none', undefined, 404, 'Keyword not found.'],
+  [
+    'PUT',
+    '/settings/provider',
+    { login: ' ', password: 'x' },
+    400,
+    'Both login and password are required.',
+  ],
+  [
+    'PUT',
+    '/settings/provider',
+    { login: 'a@b.c', password: 'x' },
+    500,
+    'Invalid DataForSEO login or password.',
+  ],
+])('%s %s is refused', async (method, route, body, status, message) => {
+  expect(await ask(method, route, body)).toMatchObject({ ok: false, status, message });
+});
+
+test('the login is shown masked, and its removal stops every paid request', async () => {
+  const { provider: status } = await get('GET', '/settings/provider');
+  expect(status).toMatchObject({ configured: true, login: 'se•••@lanternrow.example' });
+  expect(status.balanceUsd).toBeGreaterThan(40);
+  const connected = () => database.hasConnectedCredential('dataforseo');
+  expect(connected()).toBe(true);
+  const { id } = await newProject();
+  await get('DELETE', '/settings/provider');
+  expect(connected()).toBe(false);
+  const ideas = await ask('POST', '/research/ideas', { projectId: id, seeds: ['tide chart'] });
+  expect(ideas).toMatchObject({ code: 'provider_not_configured' });
+  const { bootstrap } = await get('POST', `/projects/${id}/bootstrap`);
+  expect(bootstrap).toMatchObject({ skipped: 'no_credentials' });
+});
+
+test('keywords are tracked once, and listed by what is asked for', async () => {
+  const { id: projectId } = await newProject();
+  const keywords = [' Tide Chart', 'tide chart', 'x'.repeat(201), 'surf forecast'];
+  const first = await get('POST', '/keywords', { projectId, keywords, tags: ['core'] });
+  expect(first).toMatchObject({ added: 2, skipped: 0 });
+  expect(
+    await get('POST', '/keywords', { projectId, keywords: 'moon,\ntide chart' }),
+  ).toMatchObject({
+    added: 1,
+    skipped: 1,
+  });
+  const [tide] = first.keywords;
+  await get('PATCH', `/keywords/${tide?.id}`, { isActive: false });
+  await get('PATCH', `/keywords/${tide?.id}`, { isActive: 'true' });
+  const listed = async (query: string) => {
+    const { keywords: rows } = await get('GET', `/keywords?project=${projectId}${query}`);
+    return rows.map(({ keyword }) => keyword);
+  };
+  expect(await listed('&active=false')).toEqual(['tide chart']);
+  expect(await listed('&tag=core&sort=keyword&direction=desc')).toEqual([
+    'tide chart',
+    'surf forecast',
+  ]);
+  expect(await listed('&search=OO')).toEqual(['moon']);
+  expect(await listed('&band=top10')).toEqual([]);
+  const stranger = await ask('GET', `/keywords/${tide?.id}`, undefined, 'other@x.example');
+  expect(stranger).toMatchObject({ message: 'Keyword not found.' });
+  expect(await get('DELETE', '/keywords', { ids: [tide?.id, 'none'] })).toEqual({ deleted: 1 });
+});
+
+test('a new project gets what its website ranks for, in the language of its country', async () => {
+  const { project, bootstrap } = await get('POST', '/projects', { ...website, country: 'UA' });
+  expect(bootstrap.message).toMatch(
+    /^Imported \d+ keywords, \d+ positions, \d+ competitors? for tidewatch/,
+  );
+  expect(bootstrap.positionsSeeded).toBeGreaterThan(10);
+  expect(provider.tasks.at(-1)).toMatchObject({ location_code: 2804, language_code: 'uk' });
+  expect(project).toMatchObject({ websiteDomain: 'tidewatch.example', hasCheckedKeywords: true });
+  const { id } = project;
+  const { keywords } = await get('GET', `/keywords?project=${id}&sort=volume&direction=desc`);
+  expect(keywords[0]?.metrics?.searchVolume).toBeGreaterThan(0);
+  const { competitors } = await get('GET', `/competitors?project=${id}`);
+  const [rival] = competitors;
+  const { analysis } = await get('POST', `/competitors/${rival?.id}/analyze`);
+  const gaps = await get('GET', `/gaps?project=${id}`);
+  expect(gaps.total).toBe(analysis.gaps);
+});
+
+test('a scan finds the places, its second run the same day is free, and a spent budget ends it', async () => {
+  const project = await newProject({ dailyProviderBudgetCents: 4 });
+  const keywords = ['tide chart', 'wind map', 'surf + swell 100%', 'moon phases', 'low tide'];
+  await get('POST', '/keywords', { projectId: project.id, keywords: keywords.slice(0, 3) });
+  const scan = () => get('POST', `/projects/${project.id}/scan`);
+  const [one, other] = await Promise.all([scan(), ask('POST', `/projects/${project.id}/scan`)]);
+  expect(one.summary).toMatchObject({ checked: 3, fromPool: 0, failed: 0 });
+  expect(other).toMatchObject({ code: 'SCAN_COOLDOWN', status: 429 });
+  expect(provider.tasks.map(({ keyword }) => keyword)).toContain('surf %2B swell 100%25');
+
+  seoDb().exec('UPDATE seo_projects SET last_manual_scan_at = NULL');
+  await get('POST', '/keywords', { projectId: project.id, keywords });
+  const again = await scan();
+  expect(again.summary).toMatchObject({ checked: 3, fromPool: 3, skippedBudget: 2 });
+  const { stats } = await get('GET', `/projects/${project.id}/stats`);
+  expect(stats).toMatchObject({
+    keywords: { tracked: 5, unchanged: 3 },
+    usage: { pausedDueToBudget: true, poolHitsToday: 3 },
+  });
+  const { series } = await get('GET', `/projects/${project.id}/visibility`);
+  expect(series).toMatchObject([{ tracked: 3 }]);
+});
+
+test('failed searches are booked, and nothing holds the next scan up', async () => {
+  const project = await newProject();
+  await get('POST', '/keywords', { projectId: project.id, keywords: ['tide chart'] });
+  const trouble = { on: 'serp', code: 40_101, message: 'Internal SE Server Error.', times: 2 };
+  provider.failTasks(trouble);
+  const { summary } = await get('POST', `/projects/${project.id}/scan`);
+  expect(summary).toMatchObject({
+    checked: 0,
+    failed: 1,
+    failure: '40101: Internal SE Server Error.',
+  });
+  await get('POST', `/projects/${project.id}/scan`);
+  const { stats } = await get('GET', `/projects/${project.id}/stats`);
+  expect(stats).toMatchObject({ usage: { spentCentsToday: 3.1 } });
+  const { keywords } = await get('GET', `/keywords?project=${project.id}`);
+  const [keyword] = keywords;
+  const { rankCheck, serp } = await get('POST', `/keywords/${keyword?.id}/live-check`);
+  expect(rankCheck).toMatchObject({ checkSource: 'live', provider: 'dataforseo' });
+  expect(Object.keys(serp)).toEqual(['organic', 'aiOverview']);
+});

@@ -1,0 +1,157 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import type { SeoProject, SeoSiteAuditDetail } from '#bridge/seo.ts';
+import { createCompany } from '../../../demo/company.ts';
+import { startWebsite, type WebsiteService } from '../../../demo/website.ts';
+import { normalizeCrawlUrl } from './site-crawler/crawl-url.ts';
+import { parseHtml } from './site-crawler/parse-html.ts';
+import { isDisallowed, parseRobotsDisallow } from './site-crawler/robots.ts';
+
+vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'seo-audit-')));
+
+const { createProject, deleteProject } = await import('./store/projects.ts');
+const { seoDb } = await import('./database.ts');
+const audits = await import('./site-audit.ts');
+
+const owner = 'maya@lanternrow.example';
+let website: WebsiteService;
+let project: SeoProject;
+
+beforeAll(async () => {
+  website = await startWebsite(createCompany({ days: 2 }));
+});
+beforeEach(() => {
+  project = createProject(owner, { name: 'Tidewatch', websiteUrl: website.address });
+});
+afterEach(() => {
+  website.recover();
+  deleteProject(owner, project.id);
+});
+afterAll(() => website.close());
+
+async function audited(url: string | null = null, maxPages = 100): Promise<SeoSiteAuditDetail> {
+  const { id } = audits.startSiteAudit(project, url, maxPages);
+  const read = () => audits.getSiteAudit(owner, id);
+  await expect.poll(() => read()?.status, { timeout: 20_000 }).not.toBe('running');
+  const audit = read();
+  if (!audit) throw new Error('no audit');
+  return audit;
+}
+
+test('a website is read as a whole, and each flaw is found where it is', async () => {
+  const audit = await audited();
+  expect(audit).toMatchObject({ status: 'done', error: null });
+  const found = (code: string) =>
+    audit.issues
+      .filter((issue) => issue.code === code)
+      .map(({ url, detail }) => [url.replace(website.address, ''), detail]);
+  expect(found('http_4xx')).toEqual([['/gone', 'HTTP 404']]);
+  expect(found('broken_internal_link')).toHaveLength(13);
+  expect(found('redirect')).toEqual([['/old-guide', `${website.address}/guides/tides`]]);
+  expect(found('missing_title')).toEqual([['/blog', null]]);
+  expect(found('slow_response')).toEqual([['/blog', expect.stringMatching(/^1[67]\d\d ms$/)]]);
+  expect(found('duplicate_title').sort()).toEqual([
+    ['/guides/swell', 'Same title on 1 other page'],
+    ['/guides/wind', 'Same title on 1 other page'],
+  ]);
+  expect(found('thin_content')).toEqual([['/pricing', expect.stringMatching(/words$/)]]);
+  expect(found('images_missing_alt')).toEqual([['/press', '2 images']]);
+  expect(found('noindex')).toEqual([['/app', null]]);
+  expect([...found('missing_sitemap'), ...found('missing_robots_txt')]).toEqual([]);
+  expect(website.requests.filter((asked) => /private|zip$/.test(asked))).toEqual([]);
+  expect(audit.summary.map(({ severity }) => severity)).toEqual(
+    audit.summary
+      .map(({ severity }) => severity)
+      .sort(
+        (one, other) =>
+          ['error', 'warning', 'notice'].indexOf(one) -
+          ['error', 'warning', 'notice'].indexOf(other),
+      ),
+  );
+});
+
+test('a site that limits its visitors is read slowly, not called broken', async () => {
+  website.limit(25);
+  const audit = await audited(null, 5);
+  expect(audit).toMatchObject({ status: 'done', pagesCrawled: 5 });
+  expect(audit.issues.filter(({ code }) => /^http_5|fetch_failed/.test(code))).toEqual([]);
+}, 30_000);
+
+test('a start that cannot be read fails, and an audit cut off by a quit is told as one', async () => {
+  expect(() => audits.startSiteAudit({ ...project, websiteUrl: null }, ' ', null)).toThrow(
+    'This project has no website. Enter a URL to audit.',
+  );
+  const unreachable = await audited('127.0.0.1:9', 1);
+  expect(unreachable).toMatchObject({
+    status: 'failed',
+    error: expect.stringMatching(/^Couldn't load/),
+  });
+  seoDb().prepare("UPDATE seo_site_audits SET status = 'running'").run();
+  expect(audits.listSiteAudits(project, 5)).toMatchObject([
+    { status: 'failed', error: expect.stringContaining('the app was closed') },
+  ]);
+  const { id } = audits.startSiteAudit(project, null, 1);
+  expect(() => audits.startSiteAudit(project, null, 1)).toThrow('An audit is already running');
+  await expect.poll(() => audits.getSiteAudit(owner, id)?.status).toBe('done');
+});
+
+const ROBOTS = `
+User-agent: friend
+User-agent: *
+Disallow: /private*.pdf$
+Disallow: /search # not for you
+Disallow:
+Allow: /search/open
+User-agent: other
+Disallow: /
+Sitemap: https://a.example/map.xml`;
+
+test.each([
+  ['/private/report.pdf', true],
+  ['/private/report.pdf?x=1', false],
+  ['/search?q=a', true],
+  ['/searching', true],
+  ['/Search', false],
+  ['/', false],
+])('robots.txt keeps %s out: %s', (place, isOut) => {
+  const { rules, sitemaps } = parseRobotsDisallow(ROBOTS);
+  expect(sitemaps).toEqual(['https://a.example/map.xml']);
+  expect(isDisallowed(`https://a.example${place}`, rules)).toBe(isOut);
+});
+
+test('a rule of many stars takes no time', () => {
+  const rule = `/${'a*'.repeat(5000)}b$`;
+  expect(isDisallowed(`https://a.example/${'a'.repeat(20_000)}`, [rule])).toBe(false);
+});
+
+test.each([
+  ['HTTPS://User:x@A.example', 'https://a.example/'],
+  ['/b?utm_source=x&q=1#top', 'https://a.example/b?q=1'],
+  ['mailto:a@b.example', null],
+])('%s is the page %s', (raw, url) => {
+  expect(normalizeCrawlUrl(raw, 'https://a.example/')).toBe(url);
+});
+
+test('what a page says is read from its visible text and its head', async () => {
+  const page = await parseHtml(
+    `<html><head><title> The   sea </title><meta name="ROBOTS" content="NoIndex, follow"></head>
+     <body><h1> </h1><h1>Tides <b>today</b></h1><script>many words here</script>
+     <img alt=""><img><a href="#x">x</a><a rel="nofollow" href="/n">n</a><a href="/b#1">b</a><a href="/b">b</a>
+     </body></html>`,
+    'https://a.example/',
+  );
+  expect(page).toEqual({
+    title: 'The sea',
+    metaDescription: null,
+    h1s: ['Tides today'],
+    canonical: null,
+    noindex: true,
+    lang: null,
+    hasViewport: false,
+    wordCount: 6,
+    imagesMissingAlt: 1,
+    links: ['https://a.example/b'],
+  });
+});

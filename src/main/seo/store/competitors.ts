@@ -1,0 +1,186 @@
+/** Websites that rank for the same searches, and the keywords for which they do. */
+
+import type { SeoCompetitor, SeoKeywordGap } from '#bridge/seo.ts';
+import { inTransaction } from '#main/connector/store.ts';
+import { seoDb } from '../database.ts';
+import { isNoiseCompetitorDomain, normalizeDomain } from './domains.ts';
+import { heldBetween, newId, type Row, recordOf, where } from './rows.ts';
+
+const competitorOf = (row: Row) => recordOf<SeoCompetitor>(row, { flags: ['autoDiscovered'] });
+
+type NewCompetitor = {
+  domain: string;
+  label?: string | null;
+  kind?: string;
+  autoDiscovered?: boolean;
+  discoveredFrom?: string;
+};
+
+/** Null for what is no domain, and for platforms that compete with nobody. */
+export function addCompetitor(
+  projectId: string,
+  ownerEmail: string,
+  input: NewCompetitor,
+): SeoCompetitor | null {
+  const domain = normalizeDomain(input.domain);
+  if (!domain || isNoiseCompetitorDomain(domain)) return null;
+  const { label = null, kind = 'website', autoDiscovered = false, discoveredFrom = null } = input;
+  const now = new Date().toISOString();
+  const row = seoDb()
+    .prepare(
+      `INSERT INTO seo_competitors (id, project_id, owner_email, domain, label, kind, auto_discovered,
+         discovered_from, created_at, updated_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+       ON CONFLICT (project_id, domain) DO UPDATE SET
+         label = coalesce(excluded.label, label), updated_at = excluded.updated_at
+       RETURNING *`,
+    )
+    .get(
+      newId('comp'),
+      projectId,
+      ownerEmail,
+      domain,
+      label,
+      kind,
+      autoDiscovered ? 1 : 0,
+      discoveredFrom,
+      now,
+      now,
+    );
+  return row ? competitorOf(row) : null;
+}
+
+export function getCompetitor(projectId: string, id: string): SeoCompetitor | null {
+  const row = seoDb()
+    .prepare('SELECT * FROM seo_competitors WHERE id = ? AND project_id = ?')
+    .get(id, projectId);
+  return row ? competitorOf(row) : null;
+}
+
+export function findCompetitorForOwner(ownerEmail: string, id: string): SeoCompetitor | null {
+  const row = seoDb()
+    .prepare('SELECT * FROM seo_competitors WHERE id = ? AND owner_email = ?')
+    .get(id, ownerEmail);
+  return row ? competitorOf(row) : null;
+}
+
+/** Those with the most keywords in common first. */
+export function listCompetitors(projectId: string): SeoCompetitor[] {
+  return seoDb()
+    .prepare(
+      `SELECT * FROM seo_competitors WHERE project_id = ?
+       ORDER BY overlap_keywords DESC, avg_position NULLS LAST, domain`,
+    )
+    .all(projectId)
+    .map(competitorOf);
+}
+
+export function removeCompetitor(projectId: string, id: string): boolean {
+  const removal = seoDb().prepare('DELETE FROM seo_competitors WHERE id = ? AND project_id = ?');
+  return removal.run(id, projectId).changes > 0;
+}
+
+type Overlap = Pick<SeoCompetitor, 'overlapKeywords' | 'avgPosition'>;
+
+export function applyCompetitorStats(id: string, { overlapKeywords, avgPosition }: Overlap): void {
+  seoDb()
+    .prepare(
+      `UPDATE seo_competitors SET overlap_keywords = ?, avg_position = ?, updated_at = ? WHERE id = ?`,
+    )
+    .run(overlapKeywords, avgPosition, new Date().toISOString(), id);
+}
+
+/** After an analysis: the figures of its keywords. */
+export function refreshCompetitorSummary(id: string): void {
+  const now = new Date().toISOString();
+  seoDb()
+    .prepare(
+      `UPDATE seo_competitors SET
+         (overlap_keywords, avg_position) = (
+           SELECT count(competitor_position), round(avg(competitor_position), 1)
+           FROM seo_competitor_keywords WHERE competitor_id = seo_competitors.id
+         ),
+         last_analyzed_at = ?, updated_at = ?
+       WHERE id = ?`,
+    )
+    .run(now, now, id);
+}
+
+/** Platforms, and those found by themselves that have nothing in common with the project. */
+export function purgeNoiseCompetitors(projectId: string): number {
+  const noise = listCompetitors(projectId).filter(
+    ({ domain, autoDiscovered, overlapKeywords }) =>
+      isNoiseCompetitorDomain(domain) || (autoDiscovered && overlapKeywords <= 0),
+  );
+  for (const { id } of noise) removeCompetitor(projectId, id);
+  return noise.length;
+}
+
+type FoundKeyword = Omit<SeoKeywordGap, 'id' | 'tracked' | 'discoveredAt'> & { ownerEmail: string };
+
+export function saveCompetitorKeywords(rows: readonly FoundKeyword[]): number {
+  const db = seoDb();
+  const save = db.prepare(
+    `INSERT INTO seo_competitor_keywords (id, competitor_id, project_id, owner_email, keyword, country,
+       language_code, competitor_position, our_position, search_volume, difficulty, cpc, discovered_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+     ON CONFLICT (competitor_id, keyword, country) DO UPDATE SET
+       competitor_position = excluded.competitor_position, our_position = excluded.our_position,
+       search_volume = excluded.search_volume, difficulty = excluded.difficulty, cpc = excluded.cpc`,
+  );
+  const now = new Date().toISOString();
+  inTransaction(db, () => {
+    for (const row of rows) {
+      save.run(
+        newId('gap'),
+        row.competitorId,
+        row.projectId,
+        row.ownerEmail,
+        row.keyword.trim().toLowerCase(),
+        row.country.toLowerCase(),
+        row.languageCode.toLowerCase(),
+        row.competitorPosition,
+        row.ourPosition,
+        row.searchVolume,
+        row.difficulty,
+        row.cpc,
+        now,
+      );
+    }
+  });
+  return rows.length;
+}
+
+type CompetitorKeywordFilter = {
+  competitorId?: string | undefined;
+  /** Only those for which the project doesn't rank. */
+  onlyGaps?: boolean;
+  minVolume?: number | undefined;
+  limit?: number | undefined;
+};
+
+export function listCompetitorKeywords(
+  projectId: string,
+  { competitorId, onlyGaps, minVolume, limit }: CompetitorKeywordFilter = {},
+): SeoKeywordGap[] {
+  const asked = where([
+    ['project_id = ?', projectId],
+    competitorId ? ['competitor_id = ?', competitorId] : null,
+    onlyGaps ? ['our_position IS NULL'] : null,
+    minVolume === undefined ? null : ['search_volume >= ?', minVolume],
+  ]);
+  return seoDb()
+    .prepare(
+      `SELECT *, EXISTS (
+         SELECT 1 FROM seo_keywords own
+         WHERE own.project_id = found.project_id AND own.keyword = found.keyword
+           AND own.country = found.country
+       ) AS is_tracked
+       FROM seo_competitor_keywords found ${asked.sql}
+       ORDER BY search_volume DESC NULLS LAST, competitor_position NULLS LAST, keyword LIMIT ?`,
+    )
+    .all(...asked.values, heldBetween(limit, 1, 1000, 200))
+    .map(({ is_tracked, ...row }) =>
+      recordOf<SeoKeywordGap>({ ...row, tracked: is_tracked ?? 0 }, { flags: ['tracked'] }),
+    );
+}

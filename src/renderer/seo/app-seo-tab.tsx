@@ -1,0 +1,131 @@
+/** The SEO workspace on an app's page, for the project that is about the app. */
+
+import { ArrowUpRight } from 'lucide-react';
+import { useState } from 'react';
+import type { SeoProject } from '#bridge/seo.ts';
+import type { UserApp } from '#renderer/data/user-apps.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { SectionTitle } from '#renderer/ui/layout/panel.tsx';
+import { Tabs, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
+import { useSeoProjects } from './data/projects.ts';
+import {
+  type SeoPlace,
+  SeoProjectProvider,
+  type SeoScreen,
+  useSeoProjectContext,
+} from './workspace/context.tsx';
+import { NewSeoProjectPanel } from './workspace/new-project.tsx';
+import { ProviderKeyNotice } from './workspace/notices.tsx';
+import { ScanButton, ScanOutcome } from './workspace/scan.tsx';
+import { ShownScreen } from './workspace/shown-screen.tsx';
+import { useSeoTabs } from './workspace/tabs.ts';
+
+type LinkedApp = Pick<UserApp, 'id' | 'store_app_id' | 'app_name'>;
+
+const MIN_NAME_LENGTH = 3;
+
+/** Letters and digits of every script, so that no real name becomes empty. */
+const lettersOf = (name: string | null) =>
+  (name ?? '').toLowerCase().replace(/[^\p{Letter}\p{Number}]/gu, '');
+
+/** By the row of any build, else by an id in a store, else by a name that begins like the app's. */
+export function findLinkedSeoProject<
+  Project extends Pick<SeoProject, 'userAppId' | 'appId' | 'name'>,
+>(projects: readonly Project[], builds: readonly LinkedApp[]): Project | null {
+  const isOfBuild = ({ userAppId }: Project) => builds.some(({ id }) => id === userAppId);
+  const isOfStoreApp = ({ appId }: Project) =>
+    Boolean(appId) && builds.some(({ store_app_id }) => store_app_id === appId);
+  const names = builds
+    .map(({ app_name }) => lettersOf(app_name))
+    .filter((name) => name.length >= MIN_NAME_LENGTH);
+  const isNamedAlike = (project: Project) => {
+    const own = lettersOf(project.name);
+    return own !== '' && names.some((name) => own.startsWith(name) || name.startsWith(own));
+  };
+  return (
+    projects.find(isOfBuild) ?? projects.find(isOfStoreApp) ?? projects.find(isNamedAlike) ?? null
+  );
+}
+
+type AppSeoTabProps = {
+  app: UserApp;
+  /** Of the product that the page is about. */
+  builds: readonly UserApp[];
+  /** To the workspace itself. */
+  onOpenSeo: (place: SeoPlace) => void;
+};
+
+export function AppSeoTab({ app, builds, onOpenSeo }: AppSeoTabProps) {
+  const [place, setPlace] = useState<SeoPlace>({});
+  const query = useSeoProjects();
+  const linked = findLinkedSeoProject(query.data ?? [], builds);
+  return (
+    <SeoProjectProvider place={{ ...place, projectId: linked?.id }} onPlaceChange={setPlace}>
+      {/* The screens have the page's margin in them. */}
+      <div className="-m-6">
+        <QueryView query={query} failure="Couldn't load your SEO projects" className="m-6">
+          {() =>
+            linked ? (
+              <AppSeoTabBody project={linked} apps={builds} onOpenSeo={onOpenSeo} />
+            ) : (
+              <NewSeoProjectPanel apps={builds} appId={app.id} />
+            )
+          }
+        </QueryView>
+      </div>
+    </SeoProjectProvider>
+  );
+}
+
+type AppSeoTabBodyProps = {
+  project: SeoProject;
+  apps: readonly UserApp[];
+  onOpenSeo: (place: SeoPlace) => void;
+};
+
+function AppSeoTabBody({ project, apps, onOpenSeo }: AppSeoTabBodyProps) {
+  const { screen, navigate } = useSeoProjectContext();
+  const { id, name, websiteDomain, country } = project;
+  return (
+    <>
+      <header className="flex items-center justify-between gap-4 px-6 pt-4">
+        <div className="min-w-0">
+          <SectionTitle>{name}</SectionTitle>
+          <p className="truncate text-label text-muted">
+            {[websiteDomain, country.toUpperCase()].filter(Boolean).join(' · ')}
+          </p>
+        </div>
+        <div className="flex shrink-0 items-center gap-2">
+          <ScanButton projectId={id} />
+          <Button
+            type="button"
+            variant="outline"
+            size="sm"
+            onClick={() => onOpenSeo({ screen, projectId: id })}
+          >
+            Open in SEO
+            <ArrowUpRight aria-hidden />
+          </Button>
+        </div>
+      </header>
+      <ScanOutcome projectId={id} className="mx-6 mt-4" />
+      {screen !== 'settings' && <ProviderKeyNotice className="mx-6 mt-4" />}
+      <Tabs value={screen} onValueChange={(next) => navigate(next as SeoScreen)}>
+        <TabsList aria-label="SEO" className="mx-4 my-3">
+          {useSeoTabs()
+            .filter((tab) => tab.screen !== 'complaints' && tab.screen !== 'pages')
+            .map((tab) => (
+              <TabsTrigger key={tab.screen} value={tab.screen}>
+                {tab.label}
+              </TabsTrigger>
+            ))}
+          <TabsTrigger value="settings">Settings</TabsTrigger>
+        </TabsList>
+      </Tabs>
+      <div className="border-t border-border">
+        <ShownScreen apps={apps} />
+      </div>
+    </>
+  );
+}

@@ -1,0 +1,101 @@
+/** The websites and apps that are watched, and how visible each is. */
+
+import {
+  type MutationState,
+  useMutationState,
+  useQuery,
+  useQueryClient,
+} from '@tanstack/react-query';
+import type { NewSeoProject, SeoProjectFields, SeoReplies } from '#bridge/seo.ts';
+import { withQuery } from '#renderer/data/orvanta-client.ts';
+import { call } from '../request-routing.ts';
+import { useSeoChange } from './change.ts';
+import { seoKeys } from './keys.ts';
+
+const MINUTE_MS = 60_000;
+
+export const useSeoProjects = () =>
+  useQuery({
+    queryKey: seoKeys.projects(),
+    queryFn: async () => (await call<SeoReplies['GET /projects']>('GET', '/projects')).projects,
+  });
+
+export const useSeoStats = (projectId: string, days = 30) =>
+  useQuery({
+    queryKey: [...seoKeys.stats(projectId), days],
+    queryFn: async () => {
+      const path = withQuery(`/projects/${projectId}/stats`, { days });
+      return (await call<SeoReplies['GET /projects/:id/stats?days']>('GET', path)).stats;
+    },
+    staleTime: MINUTE_MS,
+  });
+
+export const useSeoVisibility = (projectId: string, days = 30) =>
+  useQuery({
+    queryKey: [...seoKeys.visibility(projectId), days],
+    queryFn: async () => {
+      const path = withQuery(`/projects/${projectId}/visibility`, { days });
+      return (await call<SeoReplies['GET /projects/:id/visibility?days']>('GET', path)).series;
+    },
+    staleTime: MINUTE_MS,
+  });
+
+export const useSeoMovers = (projectId: string, days = 7, limit = 10) =>
+  useQuery({
+    queryKey: [...seoKeys.movers(projectId), days, limit],
+    queryFn: () =>
+      call<SeoReplies['GET /projects/:id/movers?days&limit']>(
+        'GET',
+        withQuery(`/projects/${projectId}/movers`, { days, limit }),
+      ),
+    staleTime: MINUTE_MS,
+  });
+
+/** The keywords for which the website already ranks come along. */
+export const useCreateSeoProject = () =>
+  useSeoChange((project: NewSeoProject) =>
+    call<SeoReplies['POST /projects']>('POST', '/projects', { bootstrap: true, ...project }),
+  );
+
+/** Brings those keywords once more. */
+export const useBootstrapSeoProject = () =>
+  useSeoChange(async (id: string) => {
+    const path = `/projects/${id}/bootstrap`;
+    return (await call<SeoReplies['POST /projects/:id/bootstrap']>('POST', path)).bootstrap;
+  });
+
+export const useUpdateSeoProject = (id: string) =>
+  useSeoChange(
+    async (change: Partial<SeoProjectFields>) =>
+      (await call<SeoReplies['PATCH /projects/:id']>('PATCH', `/projects/${id}`, change)).project,
+  );
+
+export const useDeleteSeoProject = () =>
+  useSeoChange((id: string) => call('DELETE', `/projects/${id}`));
+
+type Scanned = SeoReplies['POST /projects/:id/scan'];
+
+const SCANS = ['seo-scans'];
+
+/** "queued": the hosted service writes the positions later. */
+export const useSeoManualScan = () =>
+  useSeoChange(
+    (id: string) => call<Scanned>('POST', `/projects/${id}/scan`),
+    ({ mode }) => [mode === 'inline' ? seoKeys.all : seoKeys.projects()],
+    SCANS,
+  );
+
+/** A scan takes minutes, so whoever comes back finds it, and what came of it. */
+export function useLatestScan(projectId: string) {
+  const cache = useQueryClient().getMutationCache();
+  const scans = useMutationState({
+    filters: { mutationKey: SCANS },
+    select: ({ state }) => state as MutationState<Scanned, Error, string>,
+  });
+  return {
+    scan: scans.findLast(({ variables }) => variables === projectId),
+    forget: () => {
+      for (const scan of cache.findAll({ mutationKey: SCANS })) cache.remove(scan);
+    },
+  };
+}

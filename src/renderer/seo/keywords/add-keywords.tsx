@@ -1,0 +1,75 @@
+import { useState } from 'react';
+import { counted } from '#common/counted.ts';
+import { Button, Textarea } from '#renderer/ui/controls.tsx';
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '#renderer/ui/overlays/dialog.tsx';
+import { Spinner } from '#renderer/ui/states.tsx';
+import { useAddSeoKeywords } from '../data/keywords.ts';
+import { SeoActionError } from '../workspace/notices.tsx';
+
+/** One a line, or with commas between them. */
+export const listedIn = (text: string): string[] =>
+  text.split(/[\n,]/).flatMap((piece) => piece.trim() || []);
+
+type AddKeywordsDialogProps = {
+  projectId: string;
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+};
+
+export function AddKeywordsDialog({ projectId, open, onOpenChange }: AddKeywordsDialogProps) {
+  const [text, setText] = useState('');
+  const adding = useAddSeoKeywords();
+  const keywords = listedIn(text);
+  const add = () =>
+    adding.mutate(
+      { projectId, keywords },
+      {
+        onSuccess: () => {
+          setText('');
+          onOpenChange(false);
+        },
+      },
+    );
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent>
+        <DialogHeader>
+          <DialogTitle>Add keywords</DialogTitle>
+          <DialogDescription>
+            One per line, or comma separated. Duplicates are ignored, so pasting a list twice is
+            safe.
+          </DialogDescription>
+        </DialogHeader>
+        <Textarea
+          autoFocus
+          aria-label="Keywords"
+          rows={10}
+          placeholder={'tide times app\nbest surf forecast\nfishing calendar'}
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+          onKeyDown={(event) => {
+            if (event.key === 'Enter' && (event.metaKey || event.ctrlKey) && keywords.length > 0)
+              add();
+          }}
+        />
+        <SeoActionError error={adding.error} />
+        <DialogFooter>
+          <Button type="button" variant="outline" onClick={() => onOpenChange(false)}>
+            Cancel
+          </Button>
+          <Button type="button" disabled={keywords.length === 0 || adding.isPending} onClick={add}>
+            {adding.isPending && <Spinner />}
+            Add {keywords.length > 0 ? counted(keywords.length, 'keyword') : 'keywords'}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,55 @@
+import { Download, TextSearch } from 'lucide-react';
+import { useState } from 'react';
+import type { SeoProject } from '#bridge/seo.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { EmptyState, Spinner } from '#renderer/ui/states.tsx';
+import { useBootstrapSeoProject } from '../data/projects.ts';
+import { SeoActionError } from '../workspace/notices.tsx';
+import { AddKeywordsDialog } from './add-keywords.tsx';
+
+/** The two ways to a project's first keywords. */
+export function NoKeywords({ project }: { project: SeoProject }) {
+  const { id, websiteDomain } = project;
+  const importing = useBootstrapSeoProject();
+  const [isAdding, setIsAdding] = useState(false);
+  return (
+    <>
+      <EmptyState
+        tone="plain"
+        icon={TextSearch}
+        title="No keywords yet"
+        description={
+          websiteDomain
+            ? `Import the searches for which ${websiteDomain} already ranks, or add those that matter to you.`
+            : 'Add the searches in which people should find you.'
+        }
+        footer={importing.data?.message}
+        action={
+          <>
+            {websiteDomain && (
+              <Button
+                type="button"
+                size="sm"
+                disabled={importing.isPending}
+                onClick={() => importing.mutate(id)}
+              >
+                {importing.isPending ? <Spinner /> : <Download aria-hidden />}
+                Import from your site
+              </Button>
+            )}
+            <Button
+              type="button"
+              size="sm"
+              variant={websiteDomain ? 'outline' : 'default'}
+              onClick={() => setIsAdding(true)}
+            >
+              Add keywords
+            </Button>
+          </>
+        }
+      />
+      <SeoActionError error={importing.error} className="mx-auto mb-6 max-w-2xl" />
+      <AddKeywordsDialog projectId={id} open={isAdding} onOpenChange={setIsAdding} />
+    </>
+  );
+}

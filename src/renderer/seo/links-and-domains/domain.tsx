@@ -1,0 +1,166 @@
+/** How visible any website is: its keywords, the visits they bring, its best pages and its rivals. */
+
+import type { DomainOverview } from '#bridge/seo.ts';
+import { formatCompact } from '#renderer/ui/formatters.ts';
+import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
+import {
+  DashboardTablePanel,
+  TableBody,
+  TableCell,
+  TableEmpty,
+  TableHead,
+  TableHeader,
+  TableRow,
+} from '#renderer/ui/layout/table.tsx';
+import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
+import { formatShortUsd } from '#renderer/ui/money.ts';
+import { ShortFigure } from '#renderer/ui/short-figure.tsx';
+import { Difficulty, Intent } from '../keywords/metrics.tsx';
+import { DomainIcon } from '../overview/domain-icon.tsx';
+import { formatPosition } from '../overview/figures.ts';
+import { SeoProjectGate } from '../workspace/project-gate.tsx';
+import { DomainReportView } from './domain-report.tsx';
+import { PageAddress } from './page-address.tsx';
+
+export const SeoDomainPanel = () => (
+  <SeoProjectGate>
+    {(project) => (
+      <DomainReportView
+        kind="overview"
+        project={project}
+        name="overview"
+        description="Keywords the site ranks for, the traffic they bring, its top pages and closest search competitors."
+      >
+        {({ data }, openDomain) => <OverviewReport overview={data} onOpenDomain={openDomain} />}
+      </DomainReportView>
+    )}
+  </SeoProjectGate>
+);
+
+/** They are estimated, so parts of one say nothing. */
+const formatVisits = (visits: number | null) =>
+  formatCompact(visits === null ? null : Math.round(visits));
+
+type OverviewReportProps = { overview: DomainOverview; onOpenDomain: (domain: string) => void };
+
+function OverviewReport({ overview, onOpenDomain }: OverviewReportProps) {
+  const { organicKeywords, organicTraffic, trafficValueUsd, positions, movement } = overview;
+  const { topKeywords, topPages, competitors } = overview;
+  return (
+    <DashboardPageContent>
+      <MetricStrip>
+        <KpiTile
+          label="Keywords"
+          value={formatCompact(organicKeywords)}
+          meta={`${formatCompact(movement.new)} new · ${formatCompact(movement.lost)} lost`}
+        />
+        <KpiTile
+          label="Visits a month"
+          value={formatVisits(organicTraffic)}
+          meta={
+            trafficValueUsd === null
+              ? 'estimated'
+              : `worth ${formatShortUsd(trafficValueUsd)} in ads`
+          }
+        />
+        <KpiTile
+          label="Top 10"
+          value={formatCompact(positions.top10)}
+          meta={`${formatCompact(positions.top3)} in the top 3`}
+        />
+        <KpiTile
+          label="Moved up"
+          value={formatCompact(movement.up)}
+          meta={`${formatCompact(movement.down)} moved down`}
+        />
+      </MetricStrip>
+      <DashboardTablePanel title="Best keywords">
+        <TableHeader>
+          <TableRow>
+            <TableHead>Keyword</TableHead>
+            <TableHead>Page</TableHead>
+            <TableHead numeric>Position</TableHead>
+            <TableHead numeric>Volume</TableHead>
+            <TableHead numeric>Visits</TableHead>
+            <TableHead numeric>Difficulty</TableHead>
+          </TableRow>
+        </TableHeader>
+        <TableBody>
+          {topKeywords.length === 0 && (
+            <TableEmpty colSpan={6}>It ranks for no keyword yet.</TableEmpty>
+          )}
+          {topKeywords.map((row) => (
+            <TableRow key={`${row.keyword} ${row.url}`}>
+              <TableCell className="whitespace-nowrap">
+                <span className="text-body font-medium">{row.keyword}</span>{' '}
+                <Intent of={row.intent} />
+              </TableCell>
+              <TableCell className="w-full max-w-0">
+                {row.url && <PageAddress url={row.url} />}
+              </TableCell>
+              <TableCell numeric>{formatPosition(row.position)}</TableCell>
+              <TableCell numeric>{formatCompact(row.searchVolume)}</TableCell>
+              <TableCell numeric>{formatVisits(row.traffic)}</TableCell>
+              <TableCell numeric>
+                <Difficulty value={row.difficulty} />
+              </TableCell>
+            </TableRow>
+          ))}
+        </TableBody>
+      </DashboardTablePanel>
+      <div className="grid grid-cols-2 items-start gap-4">
+        <DashboardTablePanel title="Best pages">
+          <TableHeader>
+            <TableRow>
+              <TableHead>Page</TableHead>
+              <TableHead numeric>Keywords</TableHead>
+              <TableHead numeric>Visits</TableHead>
+            </TableRow>
+          </TableHeader>
+          <TableBody>
+            {topPages.length === 0 && <TableEmpty colSpan={3}>No page is visited.</TableEmpty>}
+            {topPages.map((page) => (
+              <TableRow key={page.url}>
+                <TableCell className="w-full max-w-0">
+                  <PageAddress url={page.url} />
+                </TableCell>
+                <TableCell numeric>
+                  <ShortFigure value={page.keywords} />
+                </TableCell>
+                <TableCell numeric>{formatVisits(page.traffic)}</TableCell>
+              </TableRow>
+            ))}
+          </TableBody>
+        </DashboardTablePanel>
+        <DashboardTablePanel title="Closest competitors">
+          <TableHeader>
+            <TableRow>
+              <TableHead>Domain</TableHead>
+              <TableHead numeric>In common</TableHead>
+              <TableHead numeric>Visits</TableHead>
+            </TableRow>
+          </TableHeader>
+          <TableBody>
+            {competitors.length === 0 && (
+              <TableEmpty colSpan={3}>Nobody ranks for the same keywords.</TableEmpty>
+            )}
+            {competitors.map((one) => (
+              <TableRow key={one.domain} onClick={() => onOpenDomain(one.domain)}>
+                <TableCell>
+                  <span className="flex items-center gap-2 font-medium">
+                    <DomainIcon domain={one.domain} />
+                    {one.domain}
+                  </span>
+                </TableCell>
+                <TableCell numeric>
+                  <ShortFigure value={one.commonKeywords} />
+                </TableCell>
+                <TableCell numeric>{formatVisits(one.traffic)}</TableCell>
+              </TableRow>
+            ))}
+          </TableBody>
+        </DashboardTablePanel>
+      </div>
+    </DashboardPageContent>
+  );
+}

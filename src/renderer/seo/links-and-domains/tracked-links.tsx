@@ -1,0 +1,171 @@
+/** Links that the owner has earned, rechecked by the hosted service. */
+
+import { RefreshCw, Trash2 } from 'lucide-react';
+import { type FormEvent, type ReactNode, useState } from 'react';
+import { capitalized } from '#common/capitalized.ts';
+import { Choice } from '#renderer/ui/choice.tsx';
+import { Button, Input } from '#renderer/ui/controls.tsx';
+import { PageBar } from '#renderer/ui/layout/bar.tsx';
+import {
+  Table,
+  TableBody,
+  TableCell,
+  TableEmpty,
+  TableHead,
+  TableHeader,
+  TableRow,
+} from '#renderer/ui/layout/table.tsx';
+import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
+import { InlineError, Spinner, Status, type StatusTone } from '#renderer/ui/states.tsx';
+import {
+  type SeoBacklink,
+  useAddBacklink,
+  useRemoveBacklink,
+  useSeoBacklinks,
+  useVerifyBacklink,
+} from '../data/link-building.ts';
+import { formatCheckTime } from '../overview/figures.ts';
+import { SeoActionError } from '../workspace/notices.tsx';
+import { PageAddress } from './page-address.tsx';
+
+const FILTERS = [
+  { value: 'all', label: 'All links' },
+  { value: 'live', label: 'Live' },
+  { value: 'changed', label: 'Changed' },
+  { value: 'lost', label: 'Lost' },
+  { value: 'pending', label: 'Pending' },
+] as const;
+
+const TONES: Readonly<Record<SeoBacklink['status'], StatusTone>> = {
+  live: 'success',
+  changed: 'warning',
+  lost: 'destructive',
+  pending: 'muted',
+};
+
+export function TrackedLinks({ projectId, tabs }: { projectId: string; tabs: ReactNode }) {
+  const [filter, setFilter] = useState<(typeof FILTERS)[number]['value']>('all');
+  const [url, setUrl] = useState('');
+  const query = useSeoBacklinks(projectId, filter === 'all' ? '' : filter);
+  const adding = useAddBacklink();
+  const add = (event: FormEvent) => {
+    event.preventDefault();
+    adding.mutate({ projectId, sourceUrl: url.trim() }, { onSuccess: () => setUrl('') });
+  };
+  return (
+    <>
+      <PageBar
+        actions={
+          <form onSubmit={add} className="flex items-center gap-2">
+            <Input
+              aria-label="Page that links to you"
+              inputMode="url"
+              placeholder="https://blog.example.com/best-apps"
+              value={url}
+              onChange={(event) => setUrl(event.target.value)}
+              className="h-7 w-64"
+            />
+            <Button type="submit" size="sm" disabled={url.trim() === '' || adding.isPending}>
+              Track link
+            </Button>
+          </form>
+        }
+      >
+        {tabs}
+        <Choice
+          size="sm"
+          aria-label="Status"
+          options={FILTERS}
+          value={filter}
+          onChange={setFilter}
+        />
+      </PageBar>
+      <SeoActionError error={adding.error} className="mx-6 my-3" />
+      <QueryView query={query} failure="Couldn't load backlinks" className="m-6">
+        {(links) => (
+          <Table className="ui-table-bleed" containerClassName="flex-1" aria-label="Tracked links">
+            <TableHeader>
+              <TableRow>
+                <TableHead>Source</TableHead>
+                <TableHead>Anchor</TableHead>
+                <TableHead>Status</TableHead>
+                <TableHead>Rel</TableHead>
+                <TableHead>Checked</TableHead>
+                <TableHead>
+                  <span className="sr-only">Actions</span>
+                </TableHead>
+              </TableRow>
+            </TableHeader>
+            <TableBody>
+              {links.length === 0 && (
+                <TableEmpty colSpan={6}>
+                  No backlinks tracked yet. Won outreach lands here automatically, or paste a URL
+                  above.
+                </TableEmpty>
+              )}
+              {links.map((link) => (
+                <BacklinkRow key={link.id} link={link} />
+              ))}
+            </TableBody>
+          </Table>
+        )}
+      </QueryView>
+    </>
+  );
+}
+
+function BacklinkRow({ link }: { link: SeoBacklink }) {
+  const verifying = useVerifyBacklink();
+  const removing = useRemoveBacklink();
+  const error = verifying.error ?? removing.error;
+  return (
+    <TableRow>
+      <TableCell className="w-full max-w-0 py-1.5">
+        <PageAddress url={link.sourceUrl} />
+        <span className="block truncate text-caption text-faint">→ {link.targetUrl}</span>
+        {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      </TableCell>
+      <TableCell className="max-w-40 truncate">{link.anchorText ?? '—'}</TableCell>
+      <TableCell>
+        <Status tone={TONES[link.status]}>{capitalized(link.status)}</Status>
+        {link.verifyError && (
+          <span className="block max-w-48 text-caption text-destructive">{link.verifyError}</span>
+        )}
+      </TableCell>
+      <TableCell className="text-muted">{link.relAttributes.join(' ') || 'follow'}</TableCell>
+      <TableCell className="whitespace-nowrap text-muted">
+        {formatCheckTime(link.lastVerifiedAt)}
+      </TableCell>
+      <TableCell className="whitespace-nowrap">
+        <Button
+          type="button"
+          variant="ghost"
+          size="icon-sm"
+          aria-label="Recheck"
+          disabled={verifying.isPending}
+          onClick={() => verifying.mutate(link.id)}
+        >
+          {verifying.isPending ? <Spinner /> : <RefreshCw aria-hidden />}
+        </Button>
+        <ConfirmAction
+          trigger={
+            <Button
+              type="button"
+              variant="ghost"
+              size="icon-sm"
+              aria-label="Stop tracking"
+              disabled={removing.isPending}
+            >
+              <Trash2 aria-hidden />
+            </Button>
+          }
+          title="Stop tracking this backlink?"
+          description="It stops being checked."
+          confirmLabel="Stop tracking"
+          onConfirm={() => removing.mutate(link.id)}
+        />
+      </TableCell>
+    </TableRow>
+  );
+}

@@ -1,0 +1,42 @@
+/** How the SEO screens write figures. */
+
+import type { SeoScanSummary } from '#bridge/seo.ts';
+import { timeAgo } from '#common/time-ago.ts';
+import { formatUsd } from '#renderer/ui/formatters.ts';
+
+export const formatPosition = (position: number | null): string =>
+  position === null ? '—' : `#${position}`;
+
+export const formatCents = (cents: number): string => formatUsd(cents / 100);
+
+/** Of a check or a report, which may not have been made yet. */
+export const formatCheckTime = (time: string | null): string => timeAgo(time) ?? 'never';
+
+/** Above 0 it has moved up; 0 unless both positions are known. */
+export const positionChange = (now: number | null, before: number | null): number =>
+  now === null || before === null ? 0 : before - now;
+
+const SKIPPED: Readonly<Record<string, string>> = {
+  no_keywords: 'Nothing to scan yet — add keywords to the rank tracker first.',
+  disabled: 'Scanning is off for this project — turn it back on in settings.',
+  not_found: 'Project not found.',
+};
+
+export function describeScanOutcome(
+  mode: 'inline' | 'queued',
+  summary: SeoScanSummary | undefined,
+): string {
+  if (mode === 'queued') return 'Scan queued — positions refresh shortly.';
+  if (!summary) return 'Scan finished.';
+  const skipped = summary.skipped && SKIPPED[summary.skipped];
+  if (skipped) return skipped;
+  const { checked, improved, declined, failed, skippedBudget } = summary;
+  const others = [
+    [improved, 'up'],
+    [declined, 'down'],
+    [failed, 'failed'],
+    [skippedBudget, 'over budget'],
+  ] as const;
+  const parts = others.flatMap(([count, what]) => (count > 0 ? `${count} ${what}` : []));
+  return `Scan finished — ${[`checked ${checked}`, ...parts].join(', ')}.`;
+}

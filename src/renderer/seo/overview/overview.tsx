@@ -1,0 +1,246 @@
+/** How visible a project is, what has moved, and what it cost. */
+
+import { lazy, type ReactNode, Suspense } from 'react';
+import type { SeoKeywordMover, SeoProject, SeoProjectStats } from '#bridge/seo.ts';
+import { RankDelta } from '#renderer/dashboards/local-keyword-tracker/marks.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { formatCompact } from '#renderer/ui/formatters.ts';
+import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
+import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
+import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
+import { Delta, FeedbackBanner, InlineError, Skeleton } from '#renderer/ui/states.tsx';
+import { useSeoMovers, useSeoStats, useSeoVisibility } from '../data/projects.ts';
+import { NoKeywords } from '../keywords/no-keywords.tsx';
+import { useIsLocalSeo } from '../request-routing.ts';
+import { useSeoProjectContext } from '../workspace/context.tsx';
+import { SeoProjectGate } from '../workspace/project-gate.tsx';
+import { formatCents, formatPosition } from './figures.ts';
+
+/** Brings the chart library along. */
+const RankHistoryChart = lazy(
+  () => import('#renderer/dashboards/local-keyword-tracker/rank-history-chart.tsx'),
+);
+
+export const SeoOverviewPanel = () => (
+  <SeoProjectGate>{(project) => <Overview project={project} />}</SeoProjectGate>
+);
+
+function Overview({ project }: { project: SeoProject }) {
+  const stats = useSeoStats(project.id);
+  return (
+    <QueryView
+      query={stats}
+      loading={<OverviewSkeleton />}
+      failure="Couldn't load SEO stats"
+      className="m-6"
+      isEmpty={({ keywords }) => keywords.tracked === 0}
+      empty={<NoKeywords project={project} />}
+    >
+      {(figures) => (
+        <DashboardPageContent>
+          {figures.usage.pausedDueToBudget && <BudgetSpent usage={figures.usage} />}
+          <Figures stats={figures} />
+          <VisibilityPanel projectId={project.id} />
+          <Movers projectId={project.id} />
+        </DashboardPageContent>
+      )}
+    </QueryView>
+  );
+}
+
+const OverviewSkeleton = () => (
+  <DashboardPageContent>
+    <Skeleton className="h-24" />
+    <Skeleton className="h-72" />
+    <div className="grid grid-cols-2 gap-4">
+      <Skeleton className="h-60" />
+      <Skeleton className="h-60" />
+    </div>
+  </DashboardPageContent>
+);
+
+function BudgetSpent({ usage }: Pick<SeoProjectStats, 'usage'>) {
+  const { navigate } = useSeoProjectContext();
+  return (
+    <FeedbackBanner tone="warning">
+      Today's data budget of {formatCents(usage.dailyBudgetCents)} is spent, so scans are running on
+      pooled results only.{' '}
+      <Button type="button" variant="link" size="xs" onClick={() => navigate('settings')}>
+        Raise the budget
+      </Button>{' '}
+      to keep buying fresh positions.
+    </FeedbackBanner>
+  );
+}
+
+const oneDecimal = (value: number) => value.toFixed(1);
+
+function Figures({ stats }: { stats: SeoProjectStats }) {
+  const { keywords, visibility, aiOverview, outreach, backlinks, usage } = stats;
+  const { navigate } = useSeoProjectContext();
+  const isLocal = useIsLocalSeo();
+  const { scorePct, previousScorePct, avgPosition } = visibility;
+  const spent = formatCents(usage.spentCentsToday);
+  const budget = `of ${formatCents(usage.dailyBudgetCents)} · ${usage.poolHitsToday} free pool hits`;
+  return (
+    <>
+      <MetricStrip>
+        <KpiTile
+          label="Visibility"
+          value={
+            <>
+              {oneDecimal(scorePct)}%{' '}
+              {previousScorePct !== null && (
+                <Delta value={Number(oneDecimal(scorePct - previousScorePct))} unit=" pt" />
+              )}
+            </>
+          }
+          meta="Volume-weighted share of voice"
+        />
+        <KpiTile
+          label="Avg position"
+          value={avgPosition === null ? '—' : oneDecimal(avgPosition)}
+          meta={`${keywords.active} keywords tracked`}
+        />
+        <KpiTile
+          label="Top 10"
+          value={keywords.rankingTop10}
+          meta={`${keywords.rankingTop3} in the top 3`}
+        />
+        <KpiTile
+          label="AI Overview"
+          value={aiOverview.keywordsCitingUs}
+          title={`Cited on ${aiOverview.keywordsWithOverview} keywords with an overview`}
+          meta={`cited on ${aiOverview.keywordsWithOverview} keywords with an overview`}
+        />
+      </MetricStrip>
+      {isLocal ? (
+        <PageMeta className="tabular-nums">
+          Spent today: {spent} {budget}
+        </PageMeta>
+      ) : (
+        <MetricStrip>
+          <KpiTile
+            label="Link prospects"
+            value={outreach.opportunities}
+            meta="Pages that could link to you"
+            onClick={() => navigate('outreach')}
+          />
+          <KpiTile
+            label="Contacted"
+            value={outreach.contacted}
+            meta={`${outreach.replied} replied · ${outreach.replyRatePct.toFixed(0)}% reply rate`}
+            onClick={() => navigate('outreach')}
+          />
+          <KpiTile
+            label="Live backlinks"
+            value={backlinks.live}
+            meta={`${backlinks.pending} pending · ${backlinks.lost} lost`}
+            onClick={() => navigate('backlinks')}
+          />
+          <KpiTile label="Spent today" value={spent} meta={budget} />
+        </MetricStrip>
+      )}
+    </>
+  );
+}
+
+function VisibilityPanel({ projectId }: { projectId: string }) {
+  const query = useSeoVisibility(projectId);
+  return (
+    <DashboardPanel
+      title="Visibility over time"
+      description="Average website position across every tracked keyword, by day."
+      bodyClassName="p-4"
+    >
+      <QueryView query={query} dense loading={<Skeleton className="h-55" />}>
+        {(series) =>
+          series.filter(({ avgPosition }) => avgPosition !== null).length < 2 ? (
+            <p className="py-6 text-center text-muted">
+              Not enough history yet. The chart fills in after a couple of daily scans.
+            </p>
+          ) : (
+            <Suspense fallback={<Skeleton className="h-55" />}>
+              <RankHistoryChart
+                className="h-55"
+                row={{
+                  keyword: 'all tracked keywords',
+                  history: series.map(({ day, avgPosition }) => ({
+                    checkedAt: day,
+                    rank: avgPosition,
+                  })),
+                }}
+              />
+            </Suspense>
+          )
+        }
+      </QueryView>
+    </DashboardPanel>
+  );
+}
+
+const MOVER_DAYS = 7;
+const MOVERS_SHOWN = 6;
+
+function Movers({ projectId }: { projectId: string }) {
+  const { data, error } = useSeoMovers(projectId, MOVER_DAYS, MOVERS_SHOWN);
+  if (error && !data) return <InlineError>{error.message}</InlineError>;
+  return (
+    <div className="grid grid-cols-2 items-start gap-4">
+      <MoversPanel
+        title="Biggest gains"
+        rows={data?.gainers}
+        empty="No upward moves in the last 7 days."
+      />
+      <MoversPanel
+        title="Biggest drops"
+        rows={data?.losers}
+        empty="Nothing slipped in the last 7 days."
+      />
+    </div>
+  );
+}
+
+type MoversPanelProps = {
+  title: string;
+  /** None while they load. */
+  rows: readonly SeoKeywordMover[] | undefined;
+  empty: ReactNode;
+};
+
+function MoversPanel({ title, rows, empty }: MoversPanelProps) {
+  const { navigate } = useSeoProjectContext();
+  return (
+    <DashboardPanel title={title}>
+      {rows?.length === 0 && <p className="px-4 py-6 text-center text-muted">{empty}</p>}
+      <ul className="divide-y divide-border">
+        {rows?.map((mover) => (
+          <li key={`${mover.keywordId} ${mover.target}`}>
+            <button
+              type="button"
+              onClick={() => navigate('keywords')}
+              className="flex h-12 w-full items-center gap-4 px-4 text-left -outline-offset-2 transition-colors hover:bg-muted/50"
+            >
+              <span className="grid min-w-0 flex-1">
+                <span className="truncate font-medium" title={mover.keyword}>
+                  {mover.keyword}
+                </span>
+                <span className="text-caption text-faint">
+                  {formatCompact(mover.searchVolume)} searches ·{' '}
+                  {mover.target === 'app_store' ? 'App Store' : 'Website'}
+                </span>
+              </span>
+              <span className="text-label text-muted tabular-nums">
+                {formatPosition(mover.previousPosition)} → {formatPosition(mover.currentPosition)}
+              </span>
+              <span className="w-8 text-right tabular-nums">
+                <RankDelta current={mover.currentPosition} previous={mover.previousPosition} />
+              </span>
+            </button>
+          </li>
+        ))}
+      </ul>
+    </DashboardPanel>
+  );
+}

@@ -1,0 +1,188 @@
+import { type FormEvent, useState } from 'react';
+import type { SeoProject, SeoProjectFields } from '#bridge/seo.ts';
+import type { UserApp } from '#renderer/data/user-apps.ts';
+import { Choice } from '#renderer/ui/choice.tsx';
+import { Button, Input, Switch, Textarea } from '#renderer/ui/controls.tsx';
+import { Field } from '#renderer/ui/field.tsx';
+import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
+import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { SettingsRow } from '#renderer/ui/settings-page.tsx';
+import { Spinner } from '#renderer/ui/states.tsx';
+import { useDeleteSeoProject, useUpdateSeoProject } from '../data/projects.ts';
+import { useIsLocalSeo } from '../request-routing.ts';
+import { useSeoProjectContext } from '../workspace/context.tsx';
+import { SeoActionError } from '../workspace/notices.tsx';
+import { draftOf, fieldsOfDraft, ProjectFields } from '../workspace/project-fields.tsx';
+
+const INTERVALS = [
+  { value: '24', label: 'Every day' },
+  { value: '72', label: 'Every 3 days' },
+  { value: '168', label: 'Every week' },
+] as const;
+
+type Rules = Pick<
+  SeoProjectFields,
+  | 'enabled'
+  | 'scanIntervalHours'
+  | 'dataPoolEnabled'
+  | 'outreachEnabled'
+  | 'outreachAutopilot'
+  | 'productDescription'
+  | 'targetAudience'
+  | 'outreachPersona'
+>;
+
+const rulesOf = (project: SeoProject): Rules => ({
+  enabled: project.enabled,
+  scanIntervalHours: project.scanIntervalHours,
+  dataPoolEnabled: project.dataPoolEnabled,
+  outreachEnabled: project.outreachEnabled,
+  outreachAutopilot: project.outreachAutopilot,
+  productDescription: project.productDescription,
+  targetAudience: project.targetAudience,
+  outreachPersona: project.outreachPersona,
+});
+
+const centsOf = (dollars: string) => Math.max(0, Math.round(Number(dollars) * 100) || 0);
+
+type ProjectSettingsProps = { project: SeoProject; apps: readonly UserApp[] };
+
+export function ProjectSettings({ project, apps }: ProjectSettingsProps) {
+  const { navigate } = useSeoProjectContext();
+  const isLocal = useIsLocalSeo();
+  const [draft, setDraft] = useState(() => draftOf(project));
+  const [rules, setRules] = useState(() => rulesOf(project));
+  const [budget, setBudget] = useState(() => String(project.dailyProviderBudgetCents / 100));
+  const saving = useUpdateSeoProject(project.id);
+  const deleting = useDeleteSeoProject();
+  const isDirty =
+    JSON.stringify([draft, rules]) !== JSON.stringify([draftOf(project), rulesOf(project)]) ||
+    centsOf(budget) !== project.dailyProviderBudgetCents;
+  const change = (part: Partial<Rules>) => setRules({ ...rules, ...part });
+  const save = (event: FormEvent) => {
+    event.preventDefault();
+    saving.mutate({
+      ...fieldsOfDraft(draft, apps),
+      ...rules,
+      dailyProviderBudgetCents: centsOf(budget),
+    });
+  };
+  const toggle = (
+    key: 'enabled' | 'dataPoolEnabled' | 'outreachEnabled' | 'outreachAutopilot',
+  ) => ({
+    checked: rules[key],
+    onCheckedChange: (checked: boolean) => change({ [key]: checked }),
+  });
+  const about = (key: 'productDescription' | 'targetAudience' | 'outreachPersona') => ({
+    rows: 2,
+    value: rules[key] ?? '',
+    onChange: (event: { target: { value: string } }) =>
+      change({ [key]: event.target.value || null }),
+  });
+  return (
+    <DashboardPanel title="Project" className="bg-card">
+      <form onSubmit={save} className="grid gap-4 p-4">
+        <ProjectFields draft={draft} onChange={setDraft} apps={apps} />
+        <div className="ui-settings-rows border-t border-border pt-4">
+          <SettingsRow
+            label="Regular scans"
+            hint={
+              isLocal
+                ? 'They begin with the first that you start yourself. 100 keywords cost $1.55 each time.'
+                : 'Positions refresh without you.'
+            }
+          >
+            <span className="flex items-center gap-3">
+              {rules.enabled && (
+                <Choice
+                  aria-label="How often"
+                  options={INTERVALS}
+                  value={String(rules.scanIntervalHours) as (typeof INTERVALS)[number]['value']}
+                  onChange={(hours) => change({ scanIntervalHours: Number(hours) })}
+                />
+              )}
+              <Switch aria-label="Regular scans" {...toggle('enabled')} />
+            </span>
+          </SettingsRow>
+          <SettingsRow
+            label="Daily data budget"
+            hint="In US dollars: scans stop buying when it is spent. 0 sets no limit."
+          >
+            <Input
+              aria-label="Daily data budget"
+              inputMode="decimal"
+              value={budget}
+              onChange={(event) => setBudget(event.target.value)}
+              className="w-24 text-right tabular-nums"
+            />
+          </SettingsRow>
+          {!isLocal && (
+            <>
+              <SettingsRow
+                label="Shared results"
+                hint="Positions that another member has bought today cost you nothing."
+              >
+                <Switch aria-label="Shared results" {...toggle('dataPoolEnabled')} />
+              </SettingsRow>
+              <SettingsRow label="Link building" hint="Finds pages that could link to you.">
+                <Switch aria-label="Link building" {...toggle('outreachEnabled')} />
+              </SettingsRow>
+              {rules.outreachEnabled && (
+                <SettingsRow
+                  label="Send pitches by themselves"
+                  hint="Without it you approve each one."
+                >
+                  <Switch
+                    aria-label="Send pitches by themselves"
+                    {...toggle('outreachAutopilot')}
+                  />
+                </SettingsRow>
+              )}
+            </>
+          )}
+        </div>
+        {!isLocal && (
+          <div className="grid gap-3">
+            <Field label="What the product does">
+              {(described) => <Textarea {...described} {...about('productDescription')} />}
+            </Field>
+            <Field label="Who it is for">
+              {(described) => <Textarea {...described} {...about('targetAudience')} />}
+            </Field>
+            <Field label="Who writes the pitches">
+              {(described) => <Textarea {...described} {...about('outreachPersona')} />}
+            </Field>
+          </div>
+        )}
+        <SeoActionError error={saving.error ?? deleting.error} />
+        <div className="flex justify-between gap-2">
+          <ConfirmAction
+            trigger={
+              <Button
+                type="button"
+                variant="ghost"
+                className="text-destructive"
+                disabled={deleting.isPending}
+              >
+                Delete project…
+              </Button>
+            }
+            title={`Delete ${project.name}?`}
+            description="Its keywords, positions and reports go too."
+            onConfirm={() =>
+              deleting.mutate(project.id, { onSuccess: () => navigate('overview', {}) })
+            }
+          />
+          <Button
+            type="submit"
+            variant={isDirty ? 'default' : 'soft'}
+            disabled={!isDirty || draft.name.trim() === '' || saving.isPending}
+          >
+            {saving.isPending && <Spinner />}
+            Save
+          </Button>
+        </div>
+      </form>
+    </DashboardPanel>
+  );
+}

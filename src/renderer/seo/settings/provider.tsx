@@ -1,0 +1,123 @@
+import { Check } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import type { SeoProviderStatus } from '#bridge/seo.ts';
+import { THIS_MACHINE } from '#renderer/data/machine.ts';
+import { Button, Input } from '#renderer/ui/controls.tsx';
+import { Field } from '#renderer/ui/field.tsx';
+import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
+import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { Badge, Spinner } from '#renderer/ui/states.tsx';
+import {
+  useRemoveSeoProviderKey,
+  useSeoProviderStatus,
+  useSetSeoProviderKey,
+} from '../data/provider.ts';
+import { formatCheckTime } from '../overview/figures.ts';
+import { useIsLocalSeo } from '../request-routing.ts';
+import { SeoActionError } from '../workspace/notices.tsx';
+
+export function ProviderSettings() {
+  const isLocal = useIsLocalSeo();
+  const status = useSeoProviderStatus();
+  const [login, setLogin] = useState('');
+  const [password, setPassword] = useState('');
+  const saving = useSetSeoProviderKey();
+  const removing = useRemoveSeoProviderKey();
+  const isComplete = login.trim() !== '' && password.trim() !== '';
+  const save = (event: FormEvent) => {
+    event.preventDefault();
+    saving.mutate({ login: login.trim(), password }, { onSuccess: () => setPassword('') });
+  };
+  const { data } = status;
+  return (
+    <DashboardPanel
+      title="Data provider"
+      description={
+        isLocal
+          ? `Every SEO feature reads from DataForSEO. The login and password go into the keychain and are used straight from ${THIS_MACHINE}.`
+          : 'Every SEO feature reads from DataForSEO — positions, search volumes, competitor keywords. Connect your account and you pay the vendor directly at their rates.'
+      }
+      className="bg-card"
+    >
+      <form onSubmit={save} className="grid gap-4 p-4">
+        {status.isLoading ? <Spinner /> : <ProviderState status={data} />}
+        {data?.verifyError && <p className="text-label text-destructive">{data.verifyError}</p>}
+        <div className="grid grid-cols-2 gap-4">
+          <Field label="DataForSEO login">
+            {(described) => (
+              <Input
+                {...described}
+                autoComplete="off"
+                placeholder="you@example.com"
+                value={login}
+                onChange={(event) => setLogin(event.target.value)}
+              />
+            )}
+          </Field>
+          <Field label="API password">
+            {(described) => (
+              <Input
+                {...described}
+                type="password"
+                autoComplete="new-password"
+                placeholder="••••••••"
+                value={password}
+                onChange={(event) => setPassword(event.target.value)}
+              />
+            )}
+          </Field>
+        </div>
+        <SeoActionError error={saving.error ?? removing.error} />
+        <div className="flex justify-end gap-2">
+          {data?.configured && !data.usingPlatformKey && (
+            <ConfirmAction
+              trigger={
+                <Button type="button" variant="outline" disabled={removing.isPending}>
+                  Disconnect
+                </Button>
+              }
+              title="Disconnect this API key?"
+              description="SEO data stops refreshing until you add a key again."
+              confirmLabel="Disconnect"
+              onConfirm={() => removing.mutate()}
+            />
+          )}
+          <Button
+            type="submit"
+            variant={isComplete ? 'default' : 'soft'}
+            disabled={!isComplete || saving.isPending}
+          >
+            {saving.isPending && <Spinner />}
+            Save credentials
+          </Button>
+        </div>
+      </form>
+    </DashboardPanel>
+  );
+}
+
+function ProviderState({ status }: { status: SeoProviderStatus | undefined }) {
+  if (!status?.configured) {
+    return (
+      <p className="text-muted">
+        Not connected — scans, research and competitor analysis stay idle until you add a key.
+      </p>
+    );
+  }
+  const { usingPlatformKey, login, balanceUsd, lastVerifiedAt } = status;
+  return (
+    <p className="flex items-center gap-2 text-muted">
+      <Badge variant="success">
+        <Check aria-hidden />
+        Connected
+      </Badge>
+      <span>
+        {usingPlatformKey
+          ? 'Using the shared Orvanta key · rank scans every 3 days. Add your own key to scan on demand.'
+          : login}
+        {balanceUsd !== null && ` · $${balanceUsd.toFixed(2)} balance`}
+        {lastVerifiedAt && ` · checked ${formatCheckTime(lastVerifiedAt)}`}
+      </span>
+    </p>
+  );
+}

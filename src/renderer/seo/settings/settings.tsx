@@ -1,0 +1,22 @@
+/** Where SEO data come from, what is watched, and what that may cost. */
+
+import { hostedService } from '#renderer/data/bridge.ts';
+import type { UserApp } from '#renderer/data/user-apps.ts';
+import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
+import { LoadingState } from '#renderer/ui/states.tsx';
+import { useSeoProjectContext } from '../workspace/context.tsx';
+import { ModeSettings } from './mode.tsx';
+import { ProjectSettings } from './project.tsx';
+import { ProviderSettings } from './provider.tsx';
+
+export function SeoSettingsPanel({ apps }: { apps: readonly UserApp[] }) {
+  const { query, project } = useSeoProjectContext();
+  return (
+    <DashboardPageContent maxWidth="3xl">
+      {!hostedService().isLocal && <ModeSettings />}
+      {query.isLoading && <LoadingState />}
+      {project && <ProjectSettings key={project.id} project={project} apps={apps} />}
+      <ProviderSettings />
+    </DashboardPageContent>
+  );
+}

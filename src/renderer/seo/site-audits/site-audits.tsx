@@ -1,0 +1,190 @@
+/** Crawls of the project's website, and what each has found. */
+
+import { Play, ShieldCheck, Trash2 } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import type { SeoProject, SeoSiteAudit } from '#bridge/seo.ts';
+import { Button, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { PageBar } from '#renderer/ui/layout/bar.tsx';
+import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
+import {
+  DashboardTablePanel,
+  TableBody,
+  TableCell,
+  TableHead,
+  TableHeader,
+  TableRow,
+} from '#renderer/ui/layout/table.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
+import {
+  EmptyState,
+  LoadingState,
+  Spinner,
+  Status,
+  type StatusTone,
+} from '#renderer/ui/states.tsx';
+import {
+  isAuditActive,
+  useDeleteSiteAudit,
+  useSiteAudits,
+  useStartSiteAudit,
+} from '../data/site.ts';
+import { formatCheckTime } from '../overview/figures.ts';
+import { SeoActionError } from '../workspace/notices.tsx';
+import { SeoProjectGate } from '../workspace/project-gate.tsx';
+import { AuditDetail } from './audit-detail.tsx';
+
+const PAGE_LIMITS = ['50', '100', '250', '500'] as const;
+
+export const SeoAuditPanel = () => (
+  <SeoProjectGate>{(project) => <Audits project={project} />}</SeoProjectGate>
+);
+
+function Audits({ project }: { project: SeoProject }) {
+  const query = useSiteAudits(project.id);
+  const [url, setUrl] = useState(project.websiteUrl ?? '');
+  const [limit, setLimit] = useState<(typeof PAGE_LIMITS)[number]>('100');
+  const [chosenId, setChosenId] = useState<string | null>(null);
+  const starting = useStartSiteAudit();
+  const deleting = useDeleteSiteAudit(project.id);
+  const isBusy = starting.isPending || query.data?.some(isAuditActive);
+  const start = (event: FormEvent) => {
+    event.preventDefault();
+    starting.mutate(
+      { projectId: project.id, url: url.trim(), maxPages: Number(limit) },
+      { onSuccess: ({ id }) => setChosenId(id) },
+    );
+  };
+  const remove = (id: string) =>
+    deleting.mutate(id, { onSuccess: () => id === chosenId && setChosenId(null) });
+  return (
+    <>
+      <form onSubmit={start}>
+        <PageBar
+          actions={
+            <Button type="submit" size="sm" disabled={isBusy || url.trim() === ''}>
+              {starting.isPending ? <Spinner /> : <Play aria-hidden />}
+              Start audit
+            </Button>
+          }
+        >
+          <Input
+            aria-label="Start URL"
+            inputMode="url"
+            placeholder="https://example.com"
+            value={url}
+            onChange={(event) => setUrl(event.target.value)}
+            className="h-7 max-w-80"
+          />
+          <SegmentedControl
+            aria-label="Pages to crawl"
+            options={PAGE_LIMITS.map((value) => ({ value, label: `${value} pages` }))}
+            value={limit}
+            onValueChange={setLimit}
+          />
+        </PageBar>
+      </form>
+      <SeoActionError error={starting.error ?? deleting.error} className="mx-6 mt-4" />
+      <QueryView
+        query={query}
+        loading={<LoadingState size="page" />}
+        failure="Couldn't load the audits"
+        className="m-6"
+        isEmpty={({ length }) => length === 0}
+        empty={
+          <EmptyState
+            tone="plain"
+            icon={ShieldCheck}
+            title="No audits yet"
+            description="Crawl the site to find broken pages, missing titles and descriptions, slow pages and other issues that cost rankings."
+          />
+        }
+      >
+        {(audits) => {
+          const shownId = chosenId ?? audits[0]?.id;
+          return (
+            <DashboardPageContent>
+              {shownId && <AuditDetail key={shownId} id={shownId} />}
+              <AuditHistory
+                {...{ audits, shownId }}
+                isDeleting={deleting.isPending}
+                onChoose={setChosenId}
+                onDelete={remove}
+              />
+            </DashboardPageContent>
+          );
+        }}
+      </QueryView>
+    </>
+  );
+}
+
+type AuditHistoryProps = {
+  audits: readonly SeoSiteAudit[];
+  shownId: string | undefined;
+  isDeleting: boolean;
+  onChoose: (id: string) => void;
+  onDelete: (id: string) => void;
+};
+
+function AuditHistory({ audits, shownId, isDeleting, onChoose, onDelete }: AuditHistoryProps) {
+  return (
+    <DashboardTablePanel title="History">
+      <TableHeader>
+        <TableRow>
+          <TableHead>Started</TableHead>
+          <TableHead>URL</TableHead>
+          <TableHead>Status</TableHead>
+          <TableHead numeric>Pages</TableHead>
+          <TableHead numeric>Health</TableHead>
+          <TableHead>
+            <span className="sr-only">Actions</span>
+          </TableHead>
+        </TableRow>
+      </TableHeader>
+      <TableBody>
+        {audits.map((audit) => (
+          <TableRow
+            key={audit.id}
+            data-state={audit.id === shownId ? 'selected' : undefined}
+            onClick={() => onChoose(audit.id)}
+          >
+            <TableCell className="whitespace-nowrap">{formatCheckTime(audit.createdAt)}</TableCell>
+            <TableCell className="w-full max-w-0 truncate" title={audit.startUrl}>
+              {audit.startUrl}
+            </TableCell>
+            <TableCell>
+              <AuditStatus audit={audit} />
+            </TableCell>
+            <TableCell numeric>{audit.pagesCrawled}</TableCell>
+            <TableCell numeric>{audit.healthScore ?? '—'}</TableCell>
+            <TableCell>
+              <Button
+                type="button"
+                variant="ghost"
+                size="icon-sm"
+                aria-label="Delete audit"
+                disabled={isDeleting || isAuditActive(audit)}
+                onClick={(event) => {
+                  event.stopPropagation();
+                  onDelete(audit.id);
+                }}
+              >
+                <Trash2 aria-hidden />
+              </Button>
+            </TableCell>
+          </TableRow>
+        ))}
+      </TableBody>
+    </DashboardTablePanel>
+  );
+}
+
+const ENDED: Readonly<Record<string, readonly [string, StatusTone]>> = {
+  done: ['Done', 'success'],
+  failed: ['Failed', 'destructive'],
+};
+
+function AuditStatus({ audit }: { audit: SeoSiteAudit }) {
+  const [label, tone] = ENDED[audit.status] ?? ['Running', 'info'];
+  return <Status tone={tone}>{label}</Status>;
+}

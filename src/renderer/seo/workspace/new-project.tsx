@@ -1,0 +1,56 @@
+import { type FormEvent, useState } from 'react';
+import type { UserApp } from '#renderer/data/user-apps.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
+import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
+import { Spinner } from '#renderer/ui/states.tsx';
+import { useCreateSeoProject } from '../data/projects.ts';
+import { useSeoProjectContext } from './context.tsx';
+import { SeoActionError } from './notices.tsx';
+import { fieldsOfDraft, NEW_DRAFT, NO_APP, ProjectFields, withApp } from './project-fields.tsx';
+
+type NewSeoProjectPanelProps = {
+  /** All builds. */
+  apps: readonly UserApp[];
+  /** Which the project is about, where that is settled. */
+  appId?: string;
+};
+
+export function NewSeoProjectPanel({ apps, appId = NO_APP }: NewSeoProjectPanelProps) {
+  const { projects, navigate } = useSeoProjectContext();
+  const [draft, setDraft] = useState(() => withApp(NEW_DRAFT, appId, apps));
+  const creating = useCreateSeoProject();
+  const isComplete =
+    draft.name.trim() !== '' && (draft.websiteUrl.trim() || draft.appStoreUrl.trim()) !== '';
+  const create = (event: FormEvent) => {
+    event.preventDefault();
+    creating.mutate(fieldsOfDraft(draft, apps), {
+      onSuccess: ({ project }) => navigate('keywords', { projectId: project.id }),
+    });
+  };
+  return (
+    <DashboardPageContent maxWidth="3xl">
+      <DashboardPanel
+        title="New SEO project"
+        description="The searches for which the website already ranks are imported with their positions."
+        className="bg-card"
+      >
+        <form onSubmit={create} className="grid gap-4 p-4">
+          <ProjectFields draft={draft} onChange={setDraft} apps={apps} />
+          <SeoActionError error={creating.error} />
+          <div className="flex justify-end gap-2">
+            {projects.length > 0 && appId === NO_APP && (
+              <Button type="button" variant="outline" onClick={() => navigate('overview')}>
+                Cancel
+              </Button>
+            )}
+            <Button type="submit" disabled={!isComplete || creating.isPending}>
+              {creating.isPending && <Spinner />}
+              Create project
+            </Button>
+          </div>
+        </form>
+      </DashboardPanel>
+    </DashboardPageContent>
+  );
+}

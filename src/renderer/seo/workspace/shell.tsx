@@ -1,0 +1,95 @@
+/** The frame around every SEO screen: the project, its scans and the way from screen to screen. */
+
+import { Plus, Settings2 } from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { SeoProject } from '#bridge/seo.ts';
+import { faviconOf } from '#renderer/data/site-icon.tsx';
+import type { UserApp } from '#renderer/data/user-apps.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { HeaderPicker } from '#renderer/ui/layout/header-pickers.tsx';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
+import { Tabs, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
+import { useIsLocalSeo } from '../request-routing.ts';
+import { type SeoScreen, useSeoProjectContext } from './context.tsx';
+import { ProviderKeyNotice } from './notices.tsx';
+import { matchUserAppForSeoProject } from './project-app.ts';
+import { ScanButton, ScanOutcome } from './scan.tsx';
+import { useSeoTabs } from './tabs.ts';
+
+/** From edge to edge, like the bar that may follow. */
+const STRIP = 'shrink-0 rounded-none border-x-0 border-t-0 px-6';
+
+type SeoShellProps = { apps: readonly UserApp[]; children: ReactNode };
+
+export function SeoShell({ apps, children }: SeoShellProps) {
+  const workspace = useSeoProjectContext();
+  const { project, screen, navigate } = workspace;
+  const isLocal = useIsLocalSeo();
+  usePageHeaderExtension({
+    hideRefresh: true,
+    extraActions: (
+      <>
+        <ProjectPicker apps={apps} isLocal={isLocal} workspace={workspace} />
+        {project && <ScanButton key={project.id} projectId={project.id} />}
+        <Button type="button" variant="outline" size="sm" onClick={() => navigate('settings')}>
+          <Settings2 aria-hidden />
+          Settings
+        </Button>
+        <Button type="button" variant="outline" size="sm" onClick={() => navigate('new')}>
+          <Plus aria-hidden />
+          New project
+        </Button>
+      </>
+    ),
+  });
+  return (
+    <div className="ui-fill">
+      <Tabs value={screen} onValueChange={(next) => navigate(next as SeoScreen)}>
+        <TabsList variant="line" aria-label="SEO">
+          {useSeoTabs().map((tab) => (
+            <TabsTrigger key={tab.screen} value={tab.screen}>
+              {tab.label}
+            </TabsTrigger>
+          ))}
+        </TabsList>
+      </Tabs>
+      {project && <ScanOutcome projectId={project.id} className={STRIP} />}
+      {screen !== 'settings' && <ProviderKeyNotice className={STRIP} />}
+      {/* Another screen begins at its top. */}
+      <div key={screen} className="flex min-h-0 flex-1 flex-col overflow-y-auto">
+        {children}
+      </div>
+    </div>
+  );
+}
+
+type ProjectPickerProps = {
+  apps: readonly UserApp[];
+  isLocal: boolean;
+  workspace: ReturnType<typeof useSeoProjectContext>;
+};
+
+/** It stands in the window's header, outside the workspace. */
+function ProjectPicker({ apps, isLocal, workspace }: ProjectPickerProps) {
+  const { query, projects, project, screen, navigate } = workspace;
+  if (!project) {
+    return (
+      <Button type="button" variant="secondary" size="sm" disabled>
+        {query.isLoading ? 'Loading…' : 'No projects yet'}
+      </Button>
+    );
+  }
+  const iconOf = (one: SeoProject) =>
+    matchUserAppForSeoProject(one, apps)?.app_icon_url ??
+    (one.websiteDomain && !isLocal ? faviconOf(one.websiteDomain) : null);
+  return (
+    <HeaderPicker
+      name="Project"
+      label={project.name}
+      icon={iconOf(project)}
+      value={project.id}
+      choices={projects.map((one) => ({ value: one.id, label: one.name, icon: iconOf(one) }))}
+      onChoose={(projectId) => navigate(screen === 'new' ? 'overview' : screen, { projectId })}
+    />
+  );
+}

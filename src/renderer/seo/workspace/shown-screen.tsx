@@ -1,0 +1,25 @@
+import type { UserApp } from '#renderer/data/user-apps.ts';
+import { SeoKeywordsPanel } from '../keywords/keywords.tsx';
+import { SeoResearchPanel } from '../keywords/research.tsx';
+import { SeoBacklinksPanel } from '../links-and-domains/backlinks.tsx';
+import { SeoDomainPanel } from '../links-and-domains/domain.tsx';
+import { SeoOverviewPanel } from '../overview/overview.tsx';
+import { SeoSettingsPanel } from '../settings/settings.tsx';
+import { SeoAuditPanel } from '../site-audits/site-audits.tsx';
+import { SeoCompetitorsPanel } from './competitors.tsx';
+import { useSeoProjectContext } from './context.tsx';
+import { NewSeoProjectPanel } from './new-project.tsx';
+
+/** `apps` are all builds. */
+export function ShownScreen({ apps }: { apps: readonly UserApp[] }) {
+  const { screen } = useSeoProjectContext();
+  if (screen === 'keywords') return <SeoKeywordsPanel />;
+  if (screen === 'research') return <SeoResearchPanel />;
+  if (screen === 'competitors') return <SeoCompetitorsPanel />;
+  if (screen === 'domain') return <SeoDomainPanel />;
+  if (screen === 'backlinks') return <SeoBacklinksPanel />;
+  if (screen === 'audit') return <SeoAuditPanel />;
+  if (screen === 'settings') return <SeoSettingsPanel apps={apps} />;
+  if (screen === 'new') return <NewSeoProjectPanel apps={apps} />;
+  return <SeoOverviewPanel />;
+}

@@ -1,0 +1,123 @@
+import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useState } from 'react';
+import type { SeoReplies } from '#bridge/seo.ts';
+import { hostedService } from '#renderer/data/bridge.ts';
+import { THIS_MACHINE } from '#renderer/data/machine.ts';
+import { callLocal } from '#renderer/seo/request-routing.ts';
+import { Button, Input } from '#renderer/ui/controls.tsx';
+import { Field } from '#renderer/ui/field.tsx';
+import { FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+
+const PATH = '/settings/provider';
+
+type Change = 'save' | 'remove';
+
+/** The login with which the SEO engine on this machine asks DataForSEO. */
+export function DataForSeoKeySection({ onSaved }: { onSaved: () => Promise<void> }) {
+  const queryClient = useQueryClient();
+  const [login, setLogin] = useState('');
+  const [password, setPassword] = useState('');
+  const { data: status, refetch } = useQuery({
+    queryKey: ['dataforseo-key'],
+    queryFn: async () =>
+      (await callLocal<SeoReplies['GET /settings/provider']>('GET', PATH)).provider,
+    // The SEO screens change it too.
+    staleTime: 0,
+  });
+  const typed = { login: login.trim(), password: password.trim() };
+  const isComplete = typed.login !== '' && typed.password !== '';
+  const change = useMutation({
+    mutationFn: (kind: Change) =>
+      kind === 'save' ? callLocal('PUT', PATH, typed) : callLocal('DELETE', PATH),
+    onSuccess: async () => {
+      setLogin('');
+      setPassword('');
+      await Promise.all([refetch(), onSaved()]);
+      // What the SEO screens have read with the login before, or without any, is out of date.
+      void queryClient.invalidateQueries({ queryKey: ['seo'] });
+    },
+  });
+  const running = change.isPending ? change.variables : null;
+  return (
+    <form
+      noValidate
+      className="grid gap-4"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (isComplete && !running) change.mutate('save');
+      }}
+    >
+      <p className="text-muted">
+        {hostedService().isLocal
+          ? 'Ranks, keywords and competitors come from DataForSEO.'
+          : 'Used when SEO routing is set to local.'}{' '}
+        Login and password stay in the keychain of {THIS_MACHINE}; every scan bills your DataForSEO
+        account.
+        {!hostedService().isLocal && ' For cloud SEO, save a key under SEO → Settings instead.'}
+      </p>
+      {status?.configured && (
+        <p>
+          Connected as <span className="font-mono">{status.login}</span>
+        </p>
+      )}
+      {status?.verifyError && <FeedbackBanner>{status.verifyError}</FeedbackBanner>}
+      <div className="grid items-start gap-4 sm:grid-cols-2">
+        <Field label="API login (email)">
+          {(described) => (
+            <Input
+              {...described}
+              value={login}
+              onChange={({ target }) => setLogin(target.value)}
+              placeholder="you@example.com"
+              autoComplete="off"
+              spellCheck={false}
+            />
+          )}
+        </Field>
+        <Field label="API password">
+          {(described) => (
+            <Input
+              {...described}
+              type="password"
+              value={password}
+              onChange={({ target }) => setPassword(target.value)}
+              placeholder="••••••••"
+              autoComplete="off"
+            />
+          )}
+        </Field>
+      </div>
+      <div className="flex gap-2">
+        <Button
+          type="submit"
+          variant={isComplete ? 'default' : 'soft'}
+          disabled={!isComplete || running !== null}
+        >
+          {running === 'save' && <Spinner />}
+          Save
+        </Button>
+        {status?.configured && (
+          <Button
+            type="button"
+            variant="ghost"
+            disabled={running !== null}
+            onClick={() => change.mutate('remove')}
+          >
+            {running === 'remove' && <Spinner />}
+            Remove
+          </Button>
+        )}
+      </div>
+      {change.error && (
+        <FeedbackBanner>{getErrorMessage(change.error) ?? 'Save failed'}</FeedbackBanner>
+      )}
+      {change.isSuccess && (
+        <FeedbackBanner tone="success">
+          {change.variables === 'save'
+            ? 'Saved to Keychain on this device'
+            : 'Removed from Keychain'}
+        </FeedbackBanner>
+      )}
+    </form>
+  );
+}
