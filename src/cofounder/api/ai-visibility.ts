@@ -1,0 +1,96 @@
+/** The work behind AI visibility, where no hosted service does it: set-up, scans and fixes. */
+
+import { AI_VISIBILITY_MODEL_SLUGS } from '#common/ai-visibility.ts';
+import type { aiVisibilityRoutes } from '#common/cofounder-api/ai-visibility.ts';
+import { errorMessage } from '#common/error-message.ts';
+import {
+  type AppInCountry,
+  getAppSettings,
+  scopeOf,
+} from '#integrations/growth/ai-visibility/data-model.ts';
+import { supabase } from '#server/database/client.ts';
+import { error, ok, type ServerContext } from '#server/http.ts';
+import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
+import { generateFixes } from '../ai-visibility/fixes.ts';
+import { runningScanOf, startScan } from '../ai-visibility/scan-task.ts';
+import { scanLogin } from '../ai-visibility/scanned-app.ts';
+import type { Handler } from './http/area.ts';
+import { ownerOf } from './http/requests.ts';
+
+const CADENCE_DAYS = 7;
+
+export const setUpAiVisibility: Handler<typeof aiVisibilityRoutes.setUpAiVisibility> = async (
+  c,
+  { appId, country, language = 'en' },
+) => {
+  const app = await ownAppOf(c, appId, country);
+  if (!app) return unknownApp(c);
+  const settings = await getAppSettings(app);
+  if (settings?.lastBootstrapAt) return ok(c, { taskRunId: null, alreadyBootstrapped: true });
+  const running = await runningScanOf(app);
+  if (running) return ok(c, { taskRunId: running, alreadyBootstrapped: false });
+  const missing = await missingFor(app);
+  if (missing) return notReady(c, missing);
+  await supabase.from('ai_visibility_app_settings').upsert(
+    {
+      ...scopeOf(app),
+      language: String(language),
+      enabled: true,
+      models: [...AI_VISIBILITY_MODEL_SLUGS],
+      scan_cadence_days: CADENCE_DAYS,
+    },
+    { onConflict: 'owner_email,app_id,country' },
+  );
+  return ok(c, { taskRunId: await startScan(app, 'bootstrap'), alreadyBootstrapped: false });
+};
+
+export const scanAiVisibility: Handler<typeof aiVisibilityRoutes.scanAiVisibility> = async (
+  c,
+  { appId, country },
+) => {
+  const app = await ownAppOf(c, appId, country);
+  if (!app) return unknownApp(c);
+  if (!(await getAppSettings(app))?.lastBootstrapAt) {
+    return notReady(c, 'Set up AI visibility for this app first.');
+  }
+  if (await runningScanOf(app)) {
+    return error(c, 'ALREADY_RUNNING', 'A scan of this app is running already.', 409);
+  }
+  const missing = await missingFor(app);
+  return missing ? notReady(c, missing) : ok(c, { runId: await startScan(app, 'manual') });
+};
+
+export const generateAiVisibilityFixes: Handler<
+  typeof aiVisibilityRoutes.generateAiVisibilityFixes
+> = async (c, { appId, country, intentId }) => {
+  const app = await ownAppOf(c, appId, country);
+  if (!app) return unknownApp(c);
+  try {
+    const fixes = await generateFixes(app, String(intentId));
+    return fixes
+      ? ok(c, { fixes })
+      : error(c, 'NOT_FOUND', 'This intent no longer exists or was archived.', 404);
+  } catch (failure) {
+    // The model says what is wrong with its key or its answer.
+    return error(c, 'MODEL_FAILED', errorMessage(failure), 502);
+  }
+};
+
+async function ownAppOf(
+  c: ServerContext,
+  appId: unknown,
+  country: unknown,
+): Promise<AppInCountry | null> {
+  const ownerEmail = ownerOf(c);
+  const own = findOwnerApp(await loadOwnerApps(ownerEmail), String(appId));
+  const storefront = String(country || 'us').toLowerCase();
+  return own && { ownerEmail, appId: own.app_id, country: storefront };
+}
+
+/** What the owner has to add before anybody can be asked. */
+const missingFor = ({ ownerEmail }: AppInCountry): Promise<string | null> =>
+  scanLogin(ownerEmail).then(() => null, errorMessage);
+
+const unknownApp = (c: ServerContext) => error(c, 'NOT_FOUND', 'App not found', 404);
+
+const notReady = (c: ServerContext, message: string) => error(c, 'NOT_READY', message, 409);

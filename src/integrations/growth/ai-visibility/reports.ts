@@ -1,0 +1,406 @@
+/** What the scans have found, for one app in one storefront and mostly for one assistant. */
+
+import {
+  type AiVisibilityApp,
+  type AiVisibilityCompetitor,
+  type AiVisibilityGrade,
+  type AiVisibilityIntent,
+  type AiVisibilityModel,
+  type AiVisibilityOverview,
+  type AiVisibilityRun,
+  type AiVisibilityRunDetail,
+  type AiVisibilityTrendPoint,
+  type AnswerStatus,
+  gradeForScore,
+} from '#common/ai-visibility.ts';
+import { allRows } from '#common/all-rows.ts';
+import { unlessRefused } from '#common/database.ts';
+import { isoDaysAgo } from '#common/days.ts';
+import { meanOf } from '#common/figures.ts';
+import { asArray, asRecord, asText, parseNumber } from '#common/loose-values.ts';
+import { rounded } from '#common/rounded.ts';
+import { clipText } from '#common/short-text.ts';
+import { timeDaysAgo } from '#common/times.ts';
+import { supabase } from '#server/database/client.ts';
+import { getIconUrlsForTrackIds } from './app-icons.ts';
+import {
+  type AppInCountry,
+  FAILED_ANSWER_STATUSES,
+  GIVEN_ANSWER_STATUSES,
+  listIntents,
+  mapRunRow,
+  type OfAssistant,
+  RUN_SELECT,
+  scopeOf,
+} from './data-model.ts';
+
+const COMPETITORS = 20;
+const TOP_APPS = 3;
+const EXCERPT_CHARS = 181;
+
+/** From -1…1 to 0…100. */
+export const sentimentToPct = (sentiment: number | null): number | null =>
+  sentiment === null ? null : rounded(50 * (sentiment + 1), 1);
+
+const ofAssistant = (app: AppInCountry, model: AiVisibilityModel) => ({
+  ...scopeOf(app),
+  model_slug: model,
+});
+
+export async function getOverview(
+  app: AppInCountry,
+  model: AiVisibilityModel,
+): Promise<AiVisibilityOverview> {
+  const { data: scores } = await supabase
+    .from('ai_visibility_scores_daily')
+    .select('date, sentiment_avg, ai_visibility_score, ai_visibility_grade')
+    .match(ofAssistant(app, model))
+    .is('intent_id', null)
+    .order('date', { ascending: false })
+    .limit(2);
+  const { count: intentsTotal } = await supabase
+    .from('ai_visibility_intents')
+    .select('id', { count: 'exact', head: true })
+    .match(scopeOf(app))
+    .eq('status', 'active');
+  const [today, before] = scores;
+  const score = today?.ai_visibility_score ?? 0;
+  const sentimentOf = (row = today) => sentimentToPct(parseNumber(row?.sentiment_avg));
+  return {
+    appId: app.appId,
+    country: app.country,
+    modelSlug: model,
+    scoredAt: today?.date ?? null,
+    visibilityScore: {
+      score,
+      label: (today?.ai_visibility_grade as AiVisibilityGrade | null) ?? gradeForScore(score),
+    },
+    sentimentPct: today ? sentimentOf() : null,
+    intentsTotal: intentsTotal ?? 0,
+    intentsCovered: today ? await countCovered(app, model, today.date) : 0,
+    trend: {
+      visibilityScorePrev: before?.ai_visibility_score ?? null,
+      sentimentPctPrev: before ? sentimentOf(before) : null,
+    },
+  };
+}
+
+/** Intents in which some answer of that day named the app. */
+async function countCovered(
+  app: AppInCountry,
+  model: AiVisibilityModel,
+  date: string,
+): Promise<number> {
+  const { count } = await supabase
+    .from('ai_visibility_scores_daily')
+    .select('id', { count: 'exact', head: true })
+    .match({ ...ofAssistant(app, model), date })
+    .not('intent_id', 'is', null)
+    .gt('prompts_with_owner', 0);
+  return count ?? 0;
+}
+
+/** All but the archived ones, newest first, each with its latest scores. */
+export async function listIntentsWithMetrics(
+  app: AppInCountry,
+  model: AiVisibilityModel,
+): Promise<AiVisibilityIntent[]> {
+  const intents = await listIntents(app);
+  if (intents.length === 0) return [];
+  const latest = await latestScores(
+    app,
+    model,
+    intents.map(({ id }) => id),
+  );
+  const icons = await getIconUrlsForTrackIds(
+    [...latest.values()].flatMap(({ topApps }) => topApps.map(({ trackId }) => trackId)),
+  );
+  return intents.map(({ id, label, description, status, source }) => {
+    const score = latest.get(id);
+    return {
+      intentId: id,
+      label,
+      description,
+      status,
+      source,
+      visibilityPct: score?.visibilityPct ?? 0,
+      sentimentPct: score?.sentimentPct ?? null,
+      positionAvg: score?.positionAvg ?? null,
+      promptsTotal: score?.promptsTotal ?? 0,
+      topApps: (score?.topApps ?? []).map((top) => ({
+        ...top,
+        iconUrl: top.trackId ? (icons.get(top.trackId) ?? null) : null,
+      })),
+    };
+  });
+}
+
+async function latestScores(
+  app: AppInCountry,
+  model: AiVisibilityModel,
+  intentIds: readonly string[],
+) {
+  const rows = await allRows((from, to) =>
+    supabase
+      .from('ai_visibility_scores_daily')
+      .select(
+        'intent_id, visibility_pct, sentiment_avg, position_avg, prompts_total, top_competitors',
+      )
+      .match(ofAssistant(app, model))
+      .in('intent_id', intentIds)
+      .order('date', { ascending: false })
+      .order('id')
+      .range(from, to),
+  );
+  const newest = new Map(rows.toReversed().map((row) => [row.intent_id, row]));
+  return new Map(
+    [...newest].map(([id, row]) => [
+      id,
+      {
+        visibilityPct: parseNumber(row.visibility_pct) ?? 0,
+        sentimentPct: sentimentToPct(parseNumber(row.sentiment_avg)),
+        positionAvg: parseNumber(row.position_avg),
+        promptsTotal: row.prompts_total ?? 0,
+        topApps: asArray(row.top_competitors).slice(0, TOP_APPS).flatMap(namedApp),
+      },
+    ]),
+  );
+}
+
+function namedApp(value: unknown): Omit<AiVisibilityApp, 'iconUrl'>[] {
+  const record = asRecord(value);
+  const name = asText(record?.name);
+  return name ? [{ name, trackId: asText(record?.trackId), isOwnerApp: false }] : [];
+}
+
+type Tally = {
+  trackId: string | null;
+  name: string;
+  count: number;
+  intents: Set<string | null>;
+  prompts: Set<string | null>;
+  positions: number[];
+};
+
+/** The apps that the assistant has named most, and the owner's wherever it stands. */
+export async function listCompetitorBenchmark(
+  app: AppInCountry,
+  model: AiVisibilityModel,
+  windowDays = 14,
+): Promise<AiVisibilityCompetitor[]> {
+  const since = timeDaysAgo(windowDays);
+  const [mentions, answers] = await Promise.all([
+    allRows((from, to) =>
+      supabase
+        .from('ai_visibility_app_mentions')
+        .select('intent_id, prompt_id, position, app_name_raw, resolved_track_id, is_owner_app')
+        .match(ofAssistant(app, model))
+        .gte('fetched_at', since)
+        .order('id')
+        .range(from, to),
+    ),
+    allRows((from, to) =>
+      supabase
+        .from('ai_visibility_answers')
+        .select('prompt_id')
+        .match(ofAssistant(app, model))
+        .gte('fetched_at', since)
+        .in('status', GIVEN_ANSWER_STATUSES)
+        .order('id')
+        .range(from, to),
+    ),
+  ]);
+  const prompts = new Set([...answers, ...mentions].map(({ prompt_id }) => prompt_id)).size;
+  const tallies = new Map<string, Tally>();
+  for (const mention of mentions) {
+    const { resolved_track_id: trackId, app_name_raw: name } = mention;
+    const key = mention.is_owner_app ? OWNER : (trackId ?? `name:${name.toLowerCase()}`);
+    const tally = tallies.getOrInsertComputed(key, () => ({
+      trackId,
+      name,
+      count: 0,
+      intents: new Set<string | null>(),
+      prompts: new Set<string | null>(),
+      positions: [],
+    }));
+    tally.trackId ??= trackId;
+    tally.count += 1;
+    tally.intents.add(mention.intent_id);
+    tally.prompts.add(mention.prompt_id);
+    if (mention.position !== null) tally.positions.push(mention.position);
+  }
+  const own = tallies.get(OWNER);
+  if (own) own.trackId ??= app.appId;
+  tallies.delete(OWNER);
+  const byCount = (one: Tally, other: Tally) => other.count - one.count;
+  const others = [...tallies.values()].sort(byCount).slice(0, COMPETITORS);
+  const ranked = own ? [...others, own].sort(byCount) : others;
+  const icons = await getIconUrlsForTrackIds(ranked.map(({ trackId }) => trackId));
+  return ranked.map((tally) => ({
+    trackId: tally.trackId,
+    name: tally.name,
+    iconUrl: tally.trackId ? (icons.get(tally.trackId) ?? null) : null,
+    appearancesTotal: tally.count,
+    intentsCovered: tally.intents.size,
+    positionAvg: roundedMean(tally.positions),
+    visibilityPct: rounded((100 * tally.prompts.size) / Math.max(prompts, 1), 1),
+    ...(tally === own && { isOwnerApp: true as const }),
+  }));
+}
+
+const OWNER = 'owner';
+
+const roundedMean = (values: readonly number[]): number | null => {
+  const mean = meanOf(values);
+  return mean === null ? null : rounded(mean, 2);
+};
+
+/** Oldest first; of the whole app unless an intent is named. */
+export async function listVisibilityTrend(
+  app: AppInCountry,
+  model: AiVisibilityModel,
+  windowDays = 30,
+  intentId: string | null = null,
+): Promise<AiVisibilityTrendPoint[]> {
+  const days = Math.min(Math.max(Math.floor(windowDays), 1), 365);
+  const scores = supabase
+    .from('ai_visibility_scores_daily')
+    .select(
+      'date, ai_visibility_score, visibility_pct, sentiment_avg, position_avg, prompts_total, prompts_with_owner',
+    )
+    .match(ofAssistant(app, model))
+    .gte('date', isoDaysAgo(days))
+    .order('date');
+  const answer = await unlessRefused(
+    'no such value',
+    intentId ? scores.eq('intent_id', intentId) : scores.is('intent_id', null),
+  );
+  return (answer?.data ?? []).map((row) => ({
+    date: row.date,
+    visibilityScore: row.ai_visibility_score ?? 0,
+    visibilityPct: parseNumber(row.visibility_pct) ?? 0,
+    sentimentPct: sentimentToPct(parseNumber(row.sentiment_avg)),
+    positionAvg: parseNumber(row.position_avg),
+    promptsTotal: row.prompts_total ?? 0,
+    promptsWithOwner: row.prompts_with_owner ?? 0,
+  }));
+}
+
+/** Newest first. */
+export async function listAiVisibilityRuns(
+  app: AppInCountry,
+  limit = 30,
+): Promise<AiVisibilityRun[]> {
+  const { data } = await supabase
+    .from('ai_visibility_runs')
+    .select(RUN_SELECT)
+    .match(scopeOf(app))
+    .order('started_at', { ascending: false })
+    .limit(Math.min(Math.max(Math.floor(limit), 1), 100));
+  const runs = data.map(mapRunRow);
+  const failing = runs.filter(
+    ({ answersFailed, status }) => answersFailed > 0 || status === 'running',
+  );
+  const failures = await failuresByModel(failing.map(({ id }) => id));
+  return runs.map((run) => ({ ...run, failuresByModel: failures.get(run.id) ?? {} }));
+}
+
+async function failuresByModel(runIds: readonly string[]) {
+  const failures = new Map<string, Partial<Record<AiVisibilityModel, number>>>();
+  if (runIds.length === 0) return failures;
+  const answers = await allRows((from, to) =>
+    supabase
+      .from('ai_visibility_answers')
+      .select('run_id, model_slug')
+      .in('run_id', runIds)
+      .in('status', FAILED_ANSWER_STATUSES)
+      .order('id')
+      .range(from, to)
+      .overrideTypes<OfAssistant>(),
+  );
+  for (const { run_id: run, model_slug: model } of answers) {
+    const counts = failures.getOrInsertComputed(run, () => ({}));
+    counts[model] = (counts[model] ?? 0) + 1;
+  }
+  return failures;
+}
+
+/** Null for a run that the app hasn't in that country. */
+export async function getAiVisibilityRunDetail(
+  app: AppInCountry,
+  runId: string,
+): Promise<AiVisibilityRunDetail | null> {
+  const found = await unlessRefused(
+    'no such value',
+    supabase
+      .from('ai_visibility_runs')
+      .select(RUN_SELECT)
+      .match({ ...scopeOf(app), id: runId })
+      .maybeSingle(),
+  );
+  if (!found?.data) return null;
+  const answers = await allRows((from, to) =>
+    supabase
+      .from('ai_visibility_answers')
+      .select('id, prompt_id, intent_id, model_slug, status, fetched_at, raw_text')
+      .eq('run_id', runId)
+      .order('fetched_at')
+      .order('id')
+      .range(from, to)
+      .overrideTypes<OfAssistant & { status: AnswerStatus }>(),
+  );
+  const [prompts, intents, mentions] = await Promise.all([
+    textsOfPrompts(answers.map(({ prompt_id: id }) => id)),
+    labelsOfIntents(answers.map(({ intent_id: id }) => id)),
+    allRows((from, to) =>
+      supabase
+        .from('ai_visibility_app_mentions')
+        .select('answer_id, is_owner_app')
+        .in(
+          'answer_id',
+          answers.map(({ id }) => id),
+        )
+        .order('id')
+        .range(from, to),
+    ),
+  ]);
+  const mentionsOf = Map.groupBy(mentions, ({ answer_id: id }) => id);
+  return {
+    run: mapRunRow(found.data),
+    answers: answers.map((answer) => {
+      const named = mentionsOf.get(answer.id) ?? [];
+      return {
+        answerId: String(answer.id),
+        promptId: answer.prompt_id ?? '',
+        promptText: prompts.get(answer.prompt_id) ?? '',
+        intentId: answer.intent_id ?? '',
+        intentLabel: intents.get(answer.intent_id) ?? '',
+        modelSlug: answer.model_slug,
+        status: answer.status,
+        fetchedAt: answer.fetched_at,
+        excerpt: clipText(answer.raw_text ?? '', EXCERPT_CHARS),
+        mentionsCount: named.length,
+        ownerMentioned: named.some((mention) => mention.is_owner_app),
+      };
+    }),
+  };
+}
+
+const known = (ids: readonly (string | null)[]): string[] =>
+  [...new Set(ids)].filter((id) => id !== null);
+
+export async function textsOfPrompts(ids: readonly (string | null)[]) {
+  const { data } = await supabase
+    .from('ai_visibility_prompts')
+    .select('id, text')
+    .in('id', known(ids));
+  return new Map<string | null, string>(data.map(({ id, text }) => [id, text]));
+}
+
+export async function labelsOfIntents(ids: readonly (string | null)[]) {
+  const { data } = await supabase
+    .from('ai_visibility_intents')
+    .select('id, label')
+    .in('id', known(ids));
+  return new Map<string | null, string>(data.map(({ id, label }) => [id, label]));
+}

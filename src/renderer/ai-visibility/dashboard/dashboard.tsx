@@ -1,0 +1,222 @@
+/** How the assistants recommend one app against its competitors in one storefront. */
+
+import type { ReactNode } from 'react';
+import {
+  AI_VISIBILITY_MODEL_LABELS,
+  AI_VISIBILITY_MODEL_SLUGS,
+  type AiVisibilityModel,
+} from '#common/ai-visibility.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import {
+  DashboardTablePanel,
+  TableBody,
+  TableCell,
+  TableEmpty,
+  TableHead,
+  TableHeader,
+  TableRow,
+} from '#renderer/ui/layout/table.tsx';
+import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
+import { Skeleton } from '#renderer/ui/states.tsx';
+import type { DashboardCompetitor, DashboardKpis } from '../dashboard-data.ts';
+import { useAiVisibilityDashboard, useAiVisibilityIntentMatrix } from '../data/composite.ts';
+import { useAiVisibilityOpportunities } from '../data/queries.ts';
+import { IntentModelHeatmap } from '../intent-tables/heatmap.tsx';
+import { IntentTable } from '../intent-tables/intent-table.tsx';
+import { ModelMark } from '../reference/marks.tsx';
+import { AppTile, Grade, TrendBadge, wholePct, YouBadge } from '../reference/pieces.tsx';
+import { heatGrayMix } from '../reference/tints.ts';
+import { CitedSourcesPanel } from './cited-sources.tsx';
+import { OpportunitiesPanel } from './opportunities.tsx';
+import { AiVisibilityReport, ExportMatrix } from './report.tsx';
+
+const OVERVIEW_ROWS = 10;
+const TOP_INTENTS = 5;
+
+type AiVisibilityDashboardProps = {
+  appId: string;
+  country: string;
+  ownerTrackId: string | null;
+  appName: string;
+  onViewIntents: () => void;
+  onIntentClick: (intentId: string, model: AiVisibilityModel) => void;
+};
+
+export function AiVisibilityDashboard(props: AiVisibilityDashboardProps) {
+  const { appId, country, ownerTrackId, appName, onViewIntents, onIntentClick } = props;
+  const dashboard = useAiVisibilityDashboard(appId, country, ownerTrackId);
+  const opportunities = useAiVisibilityOpportunities(appId, country);
+  const matrix = useAiVisibilityIntentMatrix(appId, country);
+  const { data, isLoading, intents, intentsModel } = dashboard;
+  if (isLoading || !data) return <AiVisibilityDashboardSkeleton />;
+  const viewAll = (
+    <Button type="button" variant="link" size="sm" onClick={onViewIntents}>
+      View all
+    </Button>
+  );
+  return (
+    <>
+      <Kpis kpis={data.kpis} />
+      <AiVisibilityReport overviewsByModel={data.overviewsByModel} />
+      <QueryView
+        dense
+        query={opportunities}
+        loading={<Skeleton className="h-55" />}
+        failure="Couldn't load AI recommendation gaps"
+      >
+        {(found) => (
+          <>
+            <OpportunitiesPanel
+              {...{ appId, country, appName }}
+              overallScore={data.kpis.yourVisibilityScore}
+              data={found}
+            />
+            <CitedSourcesPanel sources={found.sources} days={found.days} />
+          </>
+        )}
+      </QueryView>
+      <div className="grid items-start gap-6 xl:grid-cols-[minmax(0,2fr)_minmax(0,3fr)]">
+        <CompetitorOverview competitors={data.competitors} action={viewAll} />
+        <CompetitorLeaderboard leaderboard={data.leaderboard} />
+      </div>
+      <IntentModelHeatmap
+        {...matrix}
+        action={<ExportMatrix {...matrix} appName={appName} country={country} />}
+        onIntentClick={onIntentClick}
+      />
+      <IntentTable
+        title="Top intents"
+        description="Drill into prompts and latest AI answers per intent."
+        action={viewAll}
+        {...{ appId, country, ownerTrackId }}
+        model={intentsModel}
+        intents={intents?.slice(0, TOP_INTENTS)}
+      />
+    </>
+  );
+}
+
+export const AiVisibilityDashboardSkeleton = () => (
+  <>
+    <Skeleton className="h-22" />
+    <Skeleton className="h-70" />
+    <Skeleton className="h-70" />
+  </>
+);
+
+function Kpis({ kpis }: { kpis: DashboardKpis }) {
+  const { yourVisibilityScore: score, yourRank, rankTotal } = kpis;
+  return (
+    <MetricStrip>
+      <KpiTile label="Total competitors" value={kpis.totalCompetitors} />
+      <KpiTile
+        label="Your visibility score"
+        value={score}
+        footer={
+          <span className="flex items-center justify-between">
+            <Grade score={score} />
+            <TrendBadge delta={kpis.visibilityScoreDelta} />
+          </span>
+        }
+      />
+      <KpiTile
+        label="Your rank"
+        value={yourRank === null ? '—' : String(yourRank)}
+        suffix={rankTotal > 0 ? `/ ${rankTotal}` : undefined}
+      />
+      <KpiTile label="Shared prompts" value={kpis.sharedPrompts.toLocaleString()} />
+    </MetricStrip>
+  );
+}
+
+const Competitor = ({ app }: { app: DashboardCompetitor }) => (
+  <span className="flex min-w-0 items-center gap-2">
+    <AppTile app={app} isOwner={app.isOwner} />
+    <span className="truncate font-medium" title={app.name}>
+      {app.name}
+    </span>
+    {app.isOwner && <YouBadge />}
+  </span>
+);
+
+type CompetitorOverviewProps = { competitors: readonly DashboardCompetitor[]; action: ReactNode };
+
+function CompetitorOverview({ competitors, action }: CompetitorOverviewProps) {
+  return (
+    <DashboardTablePanel title="Competitor overview" action={action}>
+      <TableHeader>
+        <TableRow>
+          <TableHead>Name</TableHead>
+          <TableHead numeric>Visibility</TableHead>
+          <TableHead numeric className="w-18">
+            Rank
+          </TableHead>
+        </TableRow>
+      </TableHeader>
+      <TableBody>
+        {competitors.length === 0 && (
+          <TableEmpty colSpan={3}>No app was recommended in the last 14 days.</TableEmpty>
+        )}
+        {competitors.slice(0, OVERVIEW_ROWS).map((app) => (
+          <TableRow key={app.key}>
+            <TableCell className="max-w-0">
+              <Competitor app={app} />
+            </TableCell>
+            <TableCell numeric>{wholePct(app.visibilityPct)}</TableCell>
+            <TableCell numeric className="text-muted">
+              {app.rank}
+            </TableCell>
+          </TableRow>
+        ))}
+      </TableBody>
+    </DashboardTablePanel>
+  );
+}
+
+function CompetitorLeaderboard({ leaderboard }: { leaderboard: readonly DashboardCompetitor[] }) {
+  const counts = leaderboard.flatMap((app) => Object.values(app.appearancesByModel));
+  const largest = Math.max(1, ...counts);
+  return (
+    <DashboardTablePanel title="Competitor leaderboard">
+      <TableHeader>
+        <TableRow>
+          <TableHead>Competitor</TableHead>
+          {AI_VISIBILITY_MODEL_SLUGS.map((model) => (
+            <TableHead key={model} numeric>
+              <span className="inline-flex items-center gap-1.5">
+                <ModelMark model={model} />
+                {AI_VISIBILITY_MODEL_LABELS[model]}
+              </span>
+            </TableHead>
+          ))}
+        </TableRow>
+      </TableHeader>
+      <TableBody>
+        {leaderboard.length === 0 && (
+          <TableEmpty colSpan={5}>No app was recommended in the last 14 days.</TableEmpty>
+        )}
+        {leaderboard.map((app) => (
+          <TableRow key={app.key}>
+            <TableCell className="max-w-0">
+              <Competitor app={app} />
+            </TableCell>
+            {AI_VISIBILITY_MODEL_SLUGS.map((model) => {
+              const count = app.appearancesByModel[model];
+              return (
+                <TableCell
+                  key={model}
+                  numeric
+                  className="w-24"
+                  style={{ background: heatGrayMix(count, largest) }}
+                >
+                  {count > 0 ? count.toLocaleString() : '—'}
+                </TableCell>
+              );
+            })}
+          </TableRow>
+        ))}
+      </TableBody>
+    </DashboardTablePanel>
+  );
+}

@@ -1,0 +1,42 @@
+/** The AI visibility API, whoever answers it. */
+
+import { fetchAiVisibility, sendAiVisibility } from '#renderer/data/hosted-api/calls.ts';
+import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
+
+/** Every failure comes as one of these; screens show its message. */
+export class AiVisibilityError extends Error {
+  override readonly name = 'AiVisibilityError';
+  readonly code: string;
+  readonly status: number;
+
+  constructor(cause: unknown) {
+    super(cause instanceof Error ? cause.message : 'Request failed', { cause });
+    const { status = 500, code = 'UPSTREAM_ERROR' } = cause instanceof OrvantaApiError ? cause : {};
+    this.status = status;
+    this.code = code;
+  }
+}
+
+const fail = (cause: unknown): never => {
+  throw new AiVisibilityError(cause);
+};
+
+export const apiGet = <Reply>(path: string): Promise<Reply> =>
+  fetchAiVisibility<Reply>(path).catch(fail);
+
+export const apiSend = <Reply>(
+  method: 'POST' | 'PUT' | 'PATCH',
+  path: string,
+  body?: object,
+): Promise<Reply> => sendAiVisibility<Reply>(method, path, body).catch(fail);
+
+type Parameters = Readonly<Record<string, string | number | null | undefined>>;
+
+/** Without those that aren't given. */
+export function buildQuery(parameters: Parameters): string {
+  const given = Object.entries(parameters).filter(
+    ([, value]) => value !== null && value !== undefined,
+  );
+  const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)]));
+  return given.length > 0 ? `?${query}` : '';
+}

@@ -1,0 +1,249 @@
+/** What the screens read of one app in one storefront. Without an app every read waits. */
+
+import { keepPreviousData, type QueryKey, useQuery } from '@tanstack/react-query';
+import type {
+  AiVisibilityAnswer,
+  AiVisibilityCatalogEntry,
+  AiVisibilityCompetitor,
+  AiVisibilityFix,
+  AiVisibilityIntent,
+  AiVisibilityIntentDetail,
+  AiVisibilityModel,
+  AiVisibilityOpportunities,
+  AiVisibilityOverview,
+  AiVisibilityRun,
+  AiVisibilityRunDetail,
+  AiVisibilitySettings,
+  AiVisibilitySources,
+  AiVisibilityStatus,
+  AiVisibilityStorefronts,
+  AiVisibilityTrendPoint,
+} from '#common/ai-visibility.ts';
+import { type AiVisibilityError, apiGet, buildQuery } from './calls.ts';
+import { aiVisibilityKeys } from './keys.ts';
+
+type App = string | null;
+
+const SOON_MS = 30_000;
+const LATER_MS = 60_000;
+const NOT_HERE = 501;
+
+/** Whoever asks again for what was refused gets the same answer, only later. */
+const mayPass = (failures: number, { status }: AiVisibilityError): boolean =>
+  failures < 2 && status >= 500 && status !== NOT_HERE;
+
+export const readOf = <Reply>(queryKey: QueryKey, path: string, staleTime: number) => ({
+  queryKey,
+  queryFn: () => apiGet<Reply>(path),
+  staleTime,
+  retry: (failures: number, error: Error) => mayPass(failures, error as AiVisibilityError),
+});
+
+export const settingsQuery = (app: App, country: string) => ({
+  ...readOf<{ settings: AiVisibilitySettings | null }>(
+    aiVisibilityKeys.settings(app, country),
+    `/${app}/settings${buildQuery({ country })}`,
+    SOON_MS,
+  ),
+  enabled: app !== null,
+});
+
+export const useAiVisibilitySettings = (app: App, country = 'us') =>
+  useQuery({ ...settingsQuery(app, country), placeholderData: keepPreviousData });
+
+export const useAiVisibilityStatus = (app: App, country: string) =>
+  useQuery({
+    ...readOf<AiVisibilityStatus>(
+      aiVisibilityKeys.status(app, country),
+      `/${app}/status${buildQuery({ country })}`,
+      SOON_MS,
+    ),
+    enabled: app !== null,
+    refetchInterval: ({ state }) => (state.data?.latestRun?.status === 'running' ? SOON_MS : false),
+  });
+
+export const intentsQuery = (app: App, country: string, model: AiVisibilityModel) => ({
+  ...readOf<AiVisibilityIntent[]>(
+    aiVisibilityKeys.intents(app, country, model),
+    `/${app}/intents${buildQuery({ country, model })}`,
+    LATER_MS,
+  ),
+  enabled: app !== null,
+});
+
+export const useAiVisibilityIntents = (
+  app: App,
+  country: string,
+  model: AiVisibilityModel,
+  { enabled = true, refetchInterval }: { enabled?: boolean; refetchInterval?: number } = {},
+) =>
+  useQuery({
+    ...intentsQuery(app, country, model),
+    enabled: app !== null && enabled,
+    placeholderData: keepPreviousData,
+    refetchInterval,
+  });
+
+export const useAiVisibilityIntentDetail = (
+  app: App,
+  intent: string | null,
+  country: string,
+  model: AiVisibilityModel,
+  enabled = true,
+) =>
+  useQuery({
+    ...readOf<AiVisibilityIntentDetail>(
+      aiVisibilityKeys.intentDetail(app, intent, country, model),
+      `/${app}/intents/${intent}${buildQuery({ country, model })}`,
+      LATER_MS,
+    ),
+    enabled: app !== null && intent !== null && enabled,
+  });
+
+export const competitorsQuery = (
+  app: App,
+  country: string,
+  model: AiVisibilityModel,
+  windowDays: number,
+) => ({
+  ...readOf<AiVisibilityCompetitor[]>(
+    aiVisibilityKeys.competitors(app, country, model, windowDays),
+    `/${app}/competitors${buildQuery({ country, model, windowDays })}`,
+    LATER_MS,
+  ),
+  enabled: app !== null,
+});
+
+export const useAiVisibilityCompetitors = (
+  app: App,
+  country: string,
+  model: AiVisibilityModel,
+  windowDays = 14,
+) =>
+  useQuery({
+    ...competitorsQuery(app, country, model, windowDays),
+    placeholderData: keepPreviousData,
+  });
+
+export const overviewQuery = (app: App, country: string, model: AiVisibilityModel) => ({
+  ...readOf<AiVisibilityOverview>(
+    aiVisibilityKeys.overview(app, country, model),
+    `/${app}/overview${buildQuery({ country, model })}`,
+    LATER_MS,
+  ),
+  enabled: app !== null,
+});
+
+/** Of the whole app unless an intent is named. */
+export const useAiVisibilityTrend = (
+  app: App,
+  country: string,
+  model: AiVisibilityModel,
+  windowDays = 30,
+  intentId: string | null = null,
+  enabled = true,
+) =>
+  useQuery({
+    ...readOf<AiVisibilityTrendPoint[]>(
+      aiVisibilityKeys.trend(app, country, model, windowDays, intentId),
+      `/${app}/trend${buildQuery({ country, model, windowDays, intentId })}`,
+      LATER_MS,
+    ),
+    enabled: app !== null && enabled,
+    placeholderData: keepPreviousData,
+  });
+
+type Runs = { runs: AiVisibilityRun[] };
+
+/** Newest first. */
+export const useAiVisibilityRuns = (
+  app: App,
+  country: string,
+  { refetchInterval }: { refetchInterval?: (runs: readonly AiVisibilityRun[]) => number | false },
+) =>
+  useQuery({
+    ...readOf<Runs>(
+      aiVisibilityKeys.runs(app, country),
+      `/${app}/runs${buildQuery({ country, limit: 30 })}`,
+      SOON_MS,
+    ),
+    enabled: app !== null,
+    placeholderData: keepPreviousData,
+    refetchInterval: ({ state }) => refetchInterval?.(state.data?.runs ?? []) ?? false,
+  });
+
+export const useAiVisibilityRunDetail = (app: App, country: string, run: string | null) =>
+  useQuery({
+    ...readOf<AiVisibilityRunDetail>(
+      aiVisibilityKeys.runDetail(app, country, run),
+      `/${app}/runs/${run}${buildQuery({ country })}`,
+      SOON_MS,
+    ),
+    enabled: app !== null && run !== null,
+    placeholderData: keepPreviousData,
+  });
+
+export const useAiVisibilityAnswer = (app: App, answer: string | null) =>
+  useQuery({
+    ...readOf<AiVisibilityAnswer>(
+      aiVisibilityKeys.answer(app, answer),
+      `/${app}/answers/${answer}`,
+      LATER_MS,
+    ),
+    enabled: app !== null && answer !== null,
+  });
+
+export const useAiVisibilityOpportunities = (
+  app: App,
+  country: string,
+  days = 30,
+  enabled = true,
+) =>
+  useQuery({
+    ...readOf<AiVisibilityOpportunities>(
+      aiVisibilityKeys.opportunities(app, country, days),
+      `/${app}/opportunities${buildQuery({ country, days })}`,
+      LATER_MS,
+    ),
+    enabled: app !== null && enabled,
+  });
+
+export const useAiVisibilityIntentSources = (
+  app: App,
+  intent: string | null,
+  country = 'us',
+  days = 30,
+) =>
+  useQuery({
+    ...readOf<AiVisibilitySources>(
+      [...aiVisibilityKeys.intentSources(app, intent, country), days],
+      `/${app}/intents/${intent}/sources${buildQuery({ country, days })}`,
+      LATER_MS,
+    ),
+    enabled: app !== null && intent !== null,
+  });
+
+export const useAiVisibilityFixes = (app: App, country = 'us', intentId: string | null = null) =>
+  useQuery({
+    ...readOf<{ fixes: AiVisibilityFix[] }>(
+      aiVisibilityKeys.fixes(app, country, intentId),
+      `/${app}/fixes${buildQuery({ country, intentId })}`,
+      SOON_MS,
+    ),
+    enabled: app !== null,
+    select: ({ fixes }) => fixes,
+  });
+
+export const useAiVisibilityStorefronts = (app: App) =>
+  useQuery({
+    ...readOf<AiVisibilityStorefronts>(
+      aiVisibilityKeys.storefronts(app),
+      `/${app}/storefronts`,
+      LATER_MS,
+    ),
+    enabled: app !== null,
+  });
+
+/** Where AI visibility is on, for all apps. */
+export const useAiVisibilityCatalog = () =>
+  useQuery(readOf<AiVisibilityCatalogEntry[]>(aiVisibilityKeys.catalog(), '/catalog', LATER_MS));

@@ -1,0 +1,342 @@
+/** The dialogs for intents and prompts, and the menu of their rows. */
+
+import { Archive, Ellipsis, Pause, Pencil, Play } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import type {
+  AiVisibilityIntent,
+  AiVisibilityPrompt,
+  PromptStyle,
+  TrackedStatus,
+} from '#common/ai-visibility.ts';
+import { Button, Input, Textarea } from '#renderer/ui/controls.tsx';
+import { Field } from '#renderer/ui/field.tsx';
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '#renderer/ui/overlays/dialog.tsx';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '#renderer/ui/overlays/menu.tsx';
+import { RadioGrid } from '#renderer/ui/settings-page.tsx';
+import { FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import {
+  useCreateIntent,
+  useCreatePrompt,
+  useUpdateIntent,
+  useUpdatePrompt,
+} from './data/changes.ts';
+
+const MIN_LABEL = 8;
+const MAX_LABEL = 80;
+const MAX_DESCRIPTION = 500;
+const MIN_TEXT = 15;
+const MAX_TEXT = 400;
+
+const STYLES: readonly { value: PromptStyle; title: string; blurb: string }[] = [
+  { value: 'branded', title: 'Branded', blurb: 'Mentions an app by name' },
+  { value: 'unbranded', title: 'Unbranded', blurb: 'Pure category query' },
+  { value: 'problem', title: 'Problem', blurb: 'Problem-first framing' },
+  { value: 'use_case', title: 'Use case', blurb: 'Scenario / situation' },
+  { value: 'comparison', title: 'Comparison', blurb: 'Versus / alternative to' },
+];
+
+export type EditedIntent = Pick<AiVisibilityIntent, 'intentId' | 'label' | 'description'>;
+export type EditedPrompt = Pick<AiVisibilityPrompt, 'promptId' | 'text' | 'style'>;
+
+type OpenDialog = { open: boolean; onOpenChange: (open: boolean) => void };
+
+type IntentFormDialogProps = OpenDialog & {
+  appId: string;
+  country: string;
+  /** Null to add one. */
+  intent: EditedIntent | null;
+};
+
+export function IntentFormDialog({ open, onOpenChange, ...form }: IntentFormDialogProps) {
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent>
+        <IntentForm key={form.intent?.intentId} onDone={() => onOpenChange(false)} {...form} />
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+type Form = { onDone: () => void };
+
+function IntentForm({
+  appId,
+  country,
+  intent,
+  onDone,
+}: Omit<IntentFormDialogProps, keyof OpenDialog> & Form) {
+  const [label, setLabel] = useState(intent?.label ?? '');
+  const [description, setDescription] = useState(intent?.description ?? '');
+  const create = useCreateIntent();
+  const update = useUpdateIntent();
+  const save = () => {
+    const texts = { label: label.trim(), description: description.trim() || null };
+    const done = { onSuccess: onDone };
+    if (intent) update.mutate({ appId, intentId: intent.intentId, ...texts }, done);
+    else create.mutate({ appId, country, ...texts }, done);
+  };
+  return (
+    <FormFrame
+      title={intent ? 'Edit intent' : 'Add intent'}
+      description={
+        <>
+          An intent is a user goal you want to track in AI answers — e.g.{' '}
+          <span className="font-mono">"Find specific screenshots quickly"</span>. Add prompts to it
+          after saving.
+        </>
+      }
+      saveLabel={intent ? 'Save changes' : 'Create intent'}
+      isReady={label.trim().length >= MIN_LABEL}
+      isSaving={create.isPending || update.isPending}
+      error={create.error ?? update.error}
+      onSave={save}
+      onCancel={onDone}
+    >
+      <Field
+        label="Label"
+        hint={
+          <Length text={label} min={MIN_LABEL} max={MAX_LABEL}>
+            Short, user-meaningful goal in sentence-case.
+          </Length>
+        }
+      >
+        {(field) => (
+          <Input
+            {...field}
+            value={label}
+            maxLength={MAX_LABEL}
+            placeholder="Build a regular meditation practice"
+            onChange={(event) => setLabel(event.target.value)}
+          />
+        )}
+      </Field>
+      <Field label="Description (optional)">
+        {(field) => (
+          <Textarea
+            {...field}
+            value={description}
+            maxLength={MAX_DESCRIPTION}
+            rows={3}
+            placeholder="What does this intent cover? Used by the LLM generator and for your own reference."
+            onChange={(event) => setDescription(event.target.value)}
+          />
+        )}
+      </Field>
+    </FormFrame>
+  );
+}
+
+type PromptFormDialogProps = OpenDialog & {
+  appId: string;
+  intentId: string;
+  intentLabel?: string;
+  country: string;
+  /** Null to add one. */
+  prompt: EditedPrompt | null;
+};
+
+export function PromptFormDialog({ open, onOpenChange, ...form }: PromptFormDialogProps) {
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent>
+        <PromptForm key={form.prompt?.promptId} onDone={() => onOpenChange(false)} {...form} />
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+function PromptForm({
+  appId,
+  intentId,
+  intentLabel,
+  country,
+  prompt,
+  onDone,
+}: Omit<PromptFormDialogProps, keyof OpenDialog> & Form) {
+  const [text, setText] = useState(prompt?.text ?? '');
+  const [style, setStyle] = useState<PromptStyle>(prompt?.style ?? 'unbranded');
+  const create = useCreatePrompt();
+  const update = useUpdatePrompt();
+  const save = () => {
+    const written = { text: text.trim(), style };
+    const done = { onSuccess: onDone };
+    if (prompt) update.mutate({ appId, promptId: prompt.promptId, ...written }, done);
+    else create.mutate({ appId, intentId, country, ...written }, done);
+  };
+  return (
+    <FormFrame
+      title={prompt ? 'Edit prompt' : 'Add prompt'}
+      description={
+        <>
+          Prompts are the literal user messages we send to ChatGPT, Claude, Gemini, and Perplexity
+          to test how often they recommend your app.
+          {intentLabel && (
+            <>
+              {' '}
+              Intent: <span className="font-mono">{intentLabel}</span>
+            </>
+          )}
+        </>
+      }
+      saveLabel={prompt ? 'Save changes' : 'Create prompt'}
+      isReady={text.trim().length >= MIN_TEXT}
+      isSaving={create.isPending || update.isPending}
+      error={create.error ?? update.error}
+      onSave={save}
+      onCancel={onDone}
+    >
+      <Field
+        label="Prompt text"
+        hint={
+          <Length text={text} min={MIN_TEXT} max={MAX_TEXT}>
+            Write it the way a real user would type it.
+          </Length>
+        }
+      >
+        {(field) => (
+          <Textarea
+            {...field}
+            value={text}
+            maxLength={MAX_TEXT}
+            rows={3}
+            placeholder="What's the best app to ease anxiety and feel calmer?"
+            onChange={(event) => setText(event.target.value)}
+          />
+        )}
+      </Field>
+      <fieldset className="grid gap-1.5">
+        <legend className="ui-label mb-1.5">Style</legend>
+        <RadioGrid options={STYLES} columns={3} value={style} onChange={setStyle} />
+      </fieldset>
+    </FormFrame>
+  );
+}
+
+type FormFrameProps = {
+  title: string;
+  description: ReactNode;
+  saveLabel: string;
+  isReady: boolean;
+  isSaving: boolean;
+  error: Error | null;
+  onSave: () => void;
+  onCancel: () => void;
+  children: ReactNode;
+};
+
+function FormFrame(props: FormFrameProps) {
+  const { title, description, saveLabel, isReady, isSaving, error, children } = props;
+  return (
+    <form
+      className="contents"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (isReady && !isSaving) props.onSave();
+      }}
+    >
+      <DialogHeader>
+        <DialogTitle>{title}</DialogTitle>
+        <DialogDescription>{description}</DialogDescription>
+      </DialogHeader>
+      <div className="grid gap-4">
+        {children}
+        {error && <FeedbackBanner>{error.message || "Couldn't save."}</FeedbackBanner>}
+      </div>
+      <DialogFooter>
+        <Button type="button" variant="ghost" disabled={isSaving} onClick={() => props.onCancel()}>
+          Cancel
+        </Button>
+        <Button type="submit" disabled={!isReady || isSaving}>
+          {isSaving ? (
+            <>
+              <Spinner /> Saving…
+            </>
+          ) : (
+            saveLabel
+          )}
+        </Button>
+      </DialogFooter>
+    </form>
+  );
+}
+
+type LengthProps = { text: string; min: number; max: number; children: ReactNode };
+
+function Length({ text, min, max, children }: LengthProps) {
+  const { length } = text.trim();
+  return (
+    <>
+      {children} {length}/{max}
+      {length < min && <span className="text-warning"> (need at least {min} characters)</span>}
+    </>
+  );
+}
+
+type RowActionMenuProps = {
+  status: TrackedStatus;
+  isPending: boolean;
+  onEdit: () => void;
+  onPause: () => void;
+  onResume: () => void;
+  onArchive: () => void;
+};
+
+/** Presses in it don't reach the row. */
+export function RowActionMenu({ status, isPending, ...actions }: RowActionMenuProps) {
+  const isArchived = status === 'archived';
+  return (
+    <DropdownMenu>
+      <DropdownMenuTrigger asChild onClick={(event) => event.stopPropagation()}>
+        <Button
+          type="button"
+          variant="ghost"
+          size="icon-xs"
+          aria-label="Row actions"
+          disabled={isPending}
+        >
+          {isPending ? <Spinner /> : <Ellipsis aria-hidden />}
+        </Button>
+      </DropdownMenuTrigger>
+      <DropdownMenuContent align="end" onClick={(event) => event.stopPropagation()}>
+        <DropdownMenuItem disabled={isArchived} onSelect={() => actions.onEdit()}>
+          <Pencil aria-hidden />
+          Edit
+        </DropdownMenuItem>
+        {status === 'active' && (
+          <DropdownMenuItem onSelect={() => actions.onPause()}>
+            <Pause aria-hidden />
+            Pause
+          </DropdownMenuItem>
+        )}
+        {status === 'paused' && (
+          <DropdownMenuItem onSelect={() => actions.onResume()}>
+            <Play aria-hidden />
+            Resume
+          </DropdownMenuItem>
+        )}
+        <DropdownMenuSeparator />
+        <DropdownMenuItem
+          variant="destructive"
+          disabled={isArchived}
+          onSelect={() => actions.onArchive()}
+        >
+          <Archive aria-hidden />
+          Archive
+        </DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}

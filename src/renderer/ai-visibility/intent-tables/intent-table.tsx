@@ -1,0 +1,236 @@
+/** Tracked intents, as one assistant sees them. A press on a row opens it. */
+
+import { ChevronRight } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import type {
+  AiVisibilityApp,
+  AiVisibilityIntent,
+  AiVisibilityModel,
+} from '#common/ai-visibility.ts';
+import { SortHead, type Sorting } from '#renderer/ui/layout/sort-head.tsx';
+import {
+  DashboardTablePanel,
+  TableBody,
+  TableCell,
+  TableEmpty,
+  TableHead,
+  TableHeader,
+  TableRow,
+} from '#renderer/ui/layout/table.tsx';
+import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
+import { Badge, Skeleton } from '#renderer/ui/states.tsx';
+import { useDeleteIntent, useUpdateIntent } from '../data/changes.ts';
+import { IntentDetailSheet } from '../intent-detail/intent-detail.tsx';
+import { type EditedIntent, IntentFormDialog, RowActionMenu } from '../intent-editing.tsx';
+import { AppTile, StoreLink, wholePct, YouBadge } from '../reference/pieces.tsx';
+
+type IntentTableProps = {
+  appId: string;
+  country: string;
+  model: AiVisibilityModel;
+  /** Undefined while they load. */
+  intents: readonly AiVisibilityIntent[] | undefined;
+  /** The store's id of the owner's app. */
+  ownerTrackId: string | null;
+  title?: string;
+  description?: string;
+  action?: ReactNode;
+  /** Where no row is left. */
+  empty?: ReactNode;
+};
+
+/** Empty until the owner asks for an order: then it is that of the list. */
+type Column = '' | 'label' | 'visibilityPct' | 'sentimentPct' | 'positionAvg' | 'promptsTotal';
+
+const SHOWN_APPS = 3;
+const COLUMNS = 7;
+
+function sorted(
+  intents: readonly AiVisibilityIntent[],
+  { key, isDescending }: Sorting<Column>,
+): readonly AiVisibilityIntent[] {
+  if (!key) return intents;
+  const sign = isDescending ? -1 : 1;
+  if (key === 'label') {
+    return intents.toSorted((one, other) => sign * one.label.localeCompare(other.label));
+  }
+  const last = isDescending ? Number.NEGATIVE_INFINITY : Number.POSITIVE_INFINITY;
+  return intents.toSorted((one, other) => sign * ((one[key] ?? last) - (other[key] ?? last) || 0));
+}
+
+export function IntentTable(props: IntentTableProps) {
+  const { appId, country, model, intents, ownerTrackId, empty, ...heading } = props;
+  const [sorting, setSorting] = useState<Sorting<Column>>({ key: '', isDescending: false });
+  const [openId, setOpenId] = useState<string | null>(null);
+  const [edited, setEdited] = useState<EditedIntent | null>(null);
+  const update = useUpdateIntent();
+  const archive = useDeleteIntent();
+  const head = { sorting, onSort: setSorting };
+  const isPending = (id: string) =>
+    [update, archive].some((change) => change.isPending && change.variables.intentId === id);
+  return (
+    <>
+      <DashboardTablePanel {...heading}>
+        <TableHeader>
+          <TableRow>
+            <SortHead {...head} label="Intent" column="label" />
+            <SortHead
+              {...head}
+              numeric
+              startsDescending
+              label="Visibility"
+              column="visibilityPct"
+            />
+            <SortHead {...head} numeric startsDescending label="Sentiment" column="sentimentPct" />
+            <SortHead {...head} numeric label="Position" column="positionAvg" />
+            <SortHead {...head} numeric startsDescending label="Prompts" column="promptsTotal" />
+            <TableHead>Top apps</TableHead>
+            <TableHead />
+          </TableRow>
+        </TableHeader>
+        <TableBody>
+          {intents === undefined && <LoadingRows />}
+          {intents?.length === 0 && (
+            <TableEmpty colSpan={COLUMNS}>{empty ?? 'No intents yet.'}</TableEmpty>
+          )}
+          {sorted(intents ?? [], sorting).map((intent) => {
+            const { intentId, label, description, status } = intent;
+            return (
+              <TableRow key={intentId} onClick={() => setOpenId(intentId)}>
+                <IntentCells intent={intent} ownerTrackId={ownerTrackId} />
+                <TableCell className="w-16">
+                  <span className="flex items-center justify-end gap-1">
+                    <RowActionMenu
+                      status={status}
+                      isPending={isPending(intentId)}
+                      onEdit={() => setEdited({ intentId, label, description })}
+                      onPause={() => update.mutate({ appId, intentId, status: 'paused' })}
+                      onResume={() => update.mutate({ appId, intentId, status: 'active' })}
+                      onArchive={() => archive.mutate({ appId, intentId })}
+                    />
+                    <ChevronRight aria-hidden className="size-3.5 text-faint" />
+                  </span>
+                </TableCell>
+              </TableRow>
+            );
+          })}
+        </TableBody>
+      </DashboardTablePanel>
+      <IntentDetailSheet
+        {...{ appId, country, model }}
+        intent={intents?.find(({ intentId }) => intentId === openId) ?? null}
+        onClose={() => setOpenId(null)}
+      />
+      <IntentFormDialog
+        open={edited !== null}
+        onOpenChange={() => setEdited(null)}
+        {...{ appId, country }}
+        intent={edited}
+      />
+    </>
+  );
+}
+
+const LoadingRows = () =>
+  Array.from({ length: 5 }, (_, place) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: placeholders are all the same
+    <TableRow key={place}>
+      <TableCell colSpan={COLUMNS}>
+        <Skeleton className="h-9" />
+      </TableCell>
+    </TableRow>
+  ));
+
+type IntentCellsProps = { intent: AiVisibilityIntent; ownerTrackId: string | null };
+
+function IntentCells({ intent, ownerTrackId }: IntentCellsProps) {
+  const { label, description, source, status, sentimentPct, positionAvg } = intent;
+  return (
+    <>
+      <TableCell className="max-w-85">
+        <span className="flex items-center gap-1.5 text-body font-medium">
+          <span className="truncate" title={label}>
+            {label}
+          </span>
+          {source === 'user' && (
+            <Badge size="sm" variant="outline">
+              Manual
+            </Badge>
+          )}
+          {status !== 'active' && (
+            <Badge size="sm" variant="outline" className="capitalize">
+              {status}
+            </Badge>
+          )}
+        </span>
+        {description && (
+          <span className="line-clamp-2 whitespace-normal text-muted">{description}</span>
+        )}
+      </TableCell>
+      <TableCell numeric>{wholePct(intent.visibilityPct)}</TableCell>
+      <TableCell numeric>
+        <Hinted
+          hint={
+            sentimentPct === null
+              ? 'No mentions in the latest scan window'
+              : 'Average sentiment when your app is mentioned in this intent'
+          }
+        >
+          {sentimentPct === null ? <Unknown /> : `${sentimentPct}%`}
+        </Hinted>
+      </TableCell>
+      <TableCell numeric>
+        {positionAvg === null ? (
+          <Unknown />
+        ) : (
+          <Hinted hint="Average rank when your app appears (1 = first recommendation)">
+            {positionAvg.toFixed(1)}
+          </Hinted>
+        )}
+      </TableCell>
+      <TableCell numeric>{intent.promptsTotal}</TableCell>
+      <TableCell>
+        <TopApps apps={intent.topApps} ownerTrackId={ownerTrackId} />
+      </TableCell>
+    </>
+  );
+}
+
+export const Unknown = () => <span className="text-muted">—</span>;
+
+const Hinted = ({ hint, children }: { hint: string; children: ReactNode }) => (
+  <Tooltip>
+    <TooltipTrigger asChild>
+      <span>{children}</span>
+    </TooltipTrigger>
+    <TooltipContent>{hint}</TooltipContent>
+  </Tooltip>
+);
+
+type TopAppsProps = { apps: readonly AiVisibilityApp[]; ownerTrackId: string | null };
+
+function TopApps({ apps, ownerTrackId }: TopAppsProps) {
+  if (apps.length === 0) return <Unknown />;
+  return (
+    <ol className="grid gap-0.5">
+      {apps.slice(0, SHOWN_APPS).map((app, place) => {
+        const isOwn = app.isOwnerApp || (app.trackId !== null && app.trackId === ownerTrackId);
+        return (
+          <li key={app.trackId ?? app.name}>
+            <StoreLink
+              trackId={app.trackId}
+              title={app.name}
+              className="flex max-w-48 items-center gap-1.5"
+            >
+              <span className="w-2.5 text-faint tabular-nums">{place + 1}</span>
+              <AppTile app={app} isOwner={isOwn} className="size-4" />
+              <span className="truncate">{app.name}</span>
+              {isOwn && <YouBadge />}
+            </StoreLink>
+          </li>
+        );
+      })}
+      {apps.length > SHOWN_APPS && <li className="text-faint">+{apps.length - SHOWN_APPS} more</li>}
+    </ol>
+  );
+}

@@ -1,0 +1,182 @@
+/** How often one assistant recommends the app, intent by intent. */
+
+import { Plus, Search } from 'lucide-react';
+import { useState } from 'react';
+import type { AiVisibilityIntent, AiVisibilityModel } from '#common/ai-visibility.ts';
+import { AI_VISIBILITY_MODEL_LABELS } from '#common/ai-visibility.ts';
+import { meanOf, sumOf } from '#common/figures.ts';
+import { Button, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { formatDateLong } from '#renderer/ui/formatters.ts';
+import { FrameHeading } from '#renderer/ui/layout/panel.tsx';
+import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
+import { IntentFormDialog } from './intent-editing.tsx';
+import { IntentTable } from './intent-tables/intent-table.tsx';
+import { ModelMark } from './reference/marks.tsx';
+import { wholePct } from './reference/pieces.tsx';
+
+type Filter = 'all' | 'mentioned' | 'gaps' | 'strong';
+
+const STRONG_PCT = 40;
+
+const FILTERS: readonly {
+  value: Filter;
+  label: string;
+  keeps: (intent: AiVisibilityIntent) => boolean;
+}[] = [
+  { value: 'all', label: 'All', keeps: () => true },
+  { value: 'mentioned', label: 'Mentioned', keeps: ({ visibilityPct }) => visibilityPct > 0 },
+  { value: 'gaps', label: 'Gaps', keeps: ({ visibilityPct }) => visibilityPct <= 0 },
+  { value: 'strong', label: 'Strong', keeps: ({ visibilityPct }) => visibilityPct >= STRONG_PCT },
+];
+
+type IntentsPerformancePanelProps = {
+  appId: string;
+  country: string;
+  appName: string;
+  ownerTrackId: string | null;
+  model: AiVisibilityModel;
+  onModelChange: (model: AiVisibilityModel) => void;
+  /** Those that are scanned. */
+  models: readonly AiVisibilityModel[];
+  /** Undefined while they load. */
+  intents: readonly AiVisibilityIntent[] | undefined;
+  lastScanAt: string | null;
+  scanCadenceDays: number | null;
+};
+
+export function IntentsPerformancePanel(props: IntentsPerformancePanelProps) {
+  const { appId, country, appName, ownerTrackId, model, intents, scanCadenceDays } = props;
+  const [search, setSearch] = useState('');
+  const [filter, setFilter] = useState<Filter>('all');
+  const [isAdding, setIsAdding] = useState(false);
+  const clear = () => {
+    setSearch('');
+    setFilter('all');
+  };
+  return (
+    <>
+      <FrameHeading
+        title="Intent performance"
+        description={`How often each model recommends ${appName || 'your app'} for tracked intents — with sentiment and position when you appear. Last scan ${formatDateLong(props.lastScanAt)}${scanCadenceDays ? ` · every ${scanCadenceDays} days` : ''}.`}
+        action={
+          <Button type="button" variant="outline" size="sm" onClick={() => setIsAdding(true)}>
+            <Plus aria-hidden />
+            Add intent
+          </Button>
+        }
+      />
+      <SegmentedControl
+        aria-label="Model"
+        className="self-start"
+        value={model}
+        onValueChange={props.onModelChange}
+        options={props.models.map((value) => ({
+          value,
+          label: (
+            <span className="flex items-center gap-1.5">
+              <ModelMark model={value} />
+              {AI_VISIBILITY_MODEL_LABELS[value]}
+            </span>
+          ),
+        }))}
+      />
+      <Summary intents={intents} />
+      <div className="flex flex-wrap items-center justify-between gap-2">
+        <span className="relative w-80">
+          <Search aria-hidden className="absolute top-1.5 left-2.5 size-4 text-muted" />
+          <Input
+            type="search"
+            aria-label="Search intents"
+            placeholder="Search intents or descriptions…"
+            value={search}
+            onChange={(event) => setSearch(event.target.value)}
+            className="h-7 w-full pl-8"
+          />
+        </span>
+        <SegmentedControl
+          aria-label="Filter intents"
+          value={filter}
+          onValueChange={setFilter}
+          options={FILTERS.map(({ value, label, keeps }) => ({
+            value,
+            label: (
+              <>
+                {label} <span className="text-faint">{intents?.filter(keeps).length ?? 0}</span>
+              </>
+            ),
+          }))}
+        />
+      </div>
+      <IntentTable
+        {...{ appId, country, model, ownerTrackId }}
+        intents={intents && filterIntents(intents, search, filter)}
+        empty={
+          intents?.length ? (
+            <span className="grid justify-items-center gap-2">
+              {emptyMessage(search, filter)}
+              <Button type="button" variant="outline" size="sm" onClick={clear}>
+                Clear filters
+              </Button>
+            </span>
+          ) : null
+        }
+      />
+      <IntentFormDialog
+        open={isAdding}
+        onOpenChange={setIsAdding}
+        {...{ appId, country }}
+        intent={null}
+      />
+    </>
+  );
+}
+
+export function filterIntents(
+  intents: readonly AiVisibilityIntent[],
+  search: string,
+  filter: Filter,
+): AiVisibilityIntent[] {
+  const query = search.trim().toLowerCase();
+  const keeps = FILTERS.find(({ value }) => value === filter)?.keeps ?? (() => true);
+  return intents.filter(
+    (intent) =>
+      keeps(intent) && `${intent.label} ${intent.description ?? ''}`.toLowerCase().includes(query),
+  );
+}
+
+function emptyMessage(search: string, filter: Filter): string {
+  const query = search.trim();
+  const label = FILTERS.find(({ value }) => value === filter)?.label;
+  if (!query) return `No intents match the “${label}” filter.`;
+  return `No intents match “${query}”${filter === 'all' ? '' : ` in “${label}”`}.`;
+}
+
+function Summary({ intents }: { intents: readonly AiVisibilityIntent[] | undefined }) {
+  const all = intents ?? [];
+  const mentioned = all.filter(({ visibilityPct }) => visibilityPct > 0).length;
+  const shown = (value: string | number) => (intents ? value : '—');
+  return (
+    <MetricStrip>
+      <KpiTile
+        label="Avg visibility"
+        value={shown(wholePct(meanOf(all.map(({ visibilityPct }) => visibilityPct)) ?? 0))}
+        meta="Across all intents"
+      />
+      <KpiTile
+        label="Intents mentioned"
+        value={shown(`${mentioned} / ${all.length}`)}
+        meta="At least one mention"
+      />
+      <KpiTile
+        label="Prompts tracked"
+        value={shown(sumOf(all.map(({ promptsTotal }) => promptsTotal)).toLocaleString())}
+        meta="Latest score window"
+      />
+      <KpiTile
+        label="Visibility gaps"
+        value={shown(all.length - mentioned)}
+        meta="0% — need improvement"
+      />
+    </MetricStrip>
+  );
+}

@@ -1,0 +1,19 @@
+import type { ReactNode } from 'react';
+import type { UserApp } from '#renderer/data/user-apps.ts';
+import { ofApp } from './ai-visibility-view.tsx';
+import { AppVisibility } from './app-visibility.tsx';
+
+type AiVisibilityTabProps = {
+  app: UserApp;
+  country: string;
+  /** Chooses the country. */
+  picker: ReactNode;
+  onOpenConnections: () => void;
+};
+
+/** On the app's own page, whose tab leaves a margin that bars don't need. */
+export const AiVisibilityTab = ({ app, country, ...page }: AiVisibilityTabProps) => (
+  <div className="-m-6">
+    <AppVisibility key={`${app.app_id} ${country}`} {...ofApp(app)} country={country} {...page} />
+  </div>
+);

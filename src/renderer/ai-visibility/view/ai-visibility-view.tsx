@@ -1,0 +1,82 @@
+/** AI visibility of all the owner's apps, one at a time. */
+
+import { useState } from 'react';
+import { CountryCombobox } from '#renderer/data/countries.tsx';
+import { useKeptChoice } from '#renderer/data/kept-choice.ts';
+import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
+import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
+import { EmptyState, LoadingState } from '#renderer/ui/states.tsx';
+import { useAiVisibilityCatalog } from '../data/queries.ts';
+import { pickAiVisibilityCountry, pickPreferredAiVisibilityAppId } from '../gate.ts';
+import { AppVisibility } from './app-visibility.tsx';
+
+type AiVisibilityViewProps = {
+  /** One a product. */
+  apps: readonly UserApp[];
+  onOpenConnections: () => void;
+};
+
+export function AiVisibilityView({ apps: allApps, onOpenConnections }: AiVisibilityViewProps) {
+  const apps = allApps.filter(({ is_live }) => is_live);
+  const { data: catalog = [], isLoading } = useAiVisibilityCatalog();
+  const [rememberedId, remember] = useKeptChoice<string | null>('ai visibility app', null);
+  const [chosenId, setChosenId] = useState<string | null>(null);
+  const [countries, setCountries] = useState<Readonly<Record<string, string>>>({});
+  const appId =
+    chosenId ??
+    pickPreferredAiVisibilityAppId({
+      liveAppIds: apps.map(({ app_id }) => String(app_id)),
+      catalog,
+      rememberedAppId: rememberedId,
+    });
+  const app = apps.find(({ app_id }) => String(app_id) === appId);
+  const country = countries[appId ?? ''] ?? pickAiVisibilityCountry({ appId, catalog });
+  usePageHeaderExtension({
+    extraActions: app && (
+      <>
+        <HeaderAppSelect
+          apps={apps}
+          showAll={false}
+          value={app.id}
+          onChange={(rowId) => {
+            const chosen = apps.find(({ id }) => id === rowId);
+            if (!chosen) return;
+            setChosenId(String(chosen.app_id));
+            remember(String(chosen.app_id));
+          }}
+        />
+        <CountryCombobox
+          value={country}
+          onValueChange={(code) => setCountries({ ...countries, [String(app.app_id)]: code })}
+        />
+      </>
+    ),
+  });
+  if (isLoading) return <LoadingState size="page" />;
+  if (!app) {
+    return (
+      <EmptyState
+        tone="plain"
+        title="No app in a store yet"
+        description="Once one of your apps is live, you see here how AI assistants recommend it."
+        className="m-auto"
+      />
+    );
+  }
+  return (
+    <div className="ui-fill">
+      <AppVisibility
+        key={`${appId} ${country}`}
+        {...ofApp(app)}
+        {...{ country, onOpenConnections }}
+      />
+    </div>
+  );
+}
+
+export const ofApp = (app: UserApp) => ({
+  appId: String(app.app_id),
+  appName: appTitle(app),
+  ownerTrackId: app.store_app_id || String(app.app_id),
+});

@@ -1,0 +1,284 @@
+/** AI visibility of one app in one storefront: its set-up, then its figures, intents and scans. */
+
+import { useQueryClient } from '@tanstack/react-query';
+import { ArrowLeft, Settings2 } from 'lucide-react';
+import { type ReactNode, useEffect, useState } from 'react';
+import type { AiVisibilityModel, AiVisibilityStatus } from '#common/ai-visibility.ts';
+import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { PageBar } from '#renderer/ui/layout/bar.tsx';
+import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
+import { ErrorState, InlineError } from '#renderer/ui/states.tsx';
+import { AiVisibilityDashboard, AiVisibilityDashboardSkeleton } from '../dashboard/dashboard.tsx';
+import { useAiVisibilityBootstrapPending } from '../data/bootstrap-queued.ts';
+import { useBootstrapAiVisibility, useRunAiVisibilityScan } from '../data/changes.ts';
+import { useAiVisibilityEnabledModels } from '../data/composite.ts';
+import { aiVisibilityKeys } from '../data/keys.ts';
+import {
+  useAiVisibilityIntents,
+  useAiVisibilitySettings,
+  useAiVisibilityStatus,
+  useAiVisibilityStorefronts,
+} from '../data/queries.ts';
+import { resolveAiVisibilityGate } from '../gate.ts';
+import { IntentDetailPage } from '../intent-detail/intent-detail.tsx';
+import { IntentFormDialog } from '../intent-editing.tsx';
+import { IntentsPerformancePanel } from '../intents-performance.tsx';
+import { defaultLanguageFor } from '../reference/language.ts';
+import { RunScanButton } from '../run-scan-button.tsx';
+import { ScanHistoryPanel } from '../scan-history.tsx';
+import { EmptyState } from './set-up.tsx';
+import { SettingsDialog } from './settings-dialog.tsx';
+import { StatusStrip } from './status-strip.tsx';
+
+export type VisibleApp = {
+  appId: string;
+  appName: string;
+  /** The store's id. */
+  ownerTrackId: string | null;
+  country: string;
+};
+
+type AppVisibilityProps = VisibleApp & {
+  /** Before the sections. */
+  picker?: ReactNode;
+  onOpenConnections: () => void;
+};
+
+type Section = 'dashboard' | 'intents' | 'scans';
+
+const SECTIONS: readonly { value: Section; label: string }[] = [
+  { value: 'dashboard', label: 'Dashboard' },
+  { value: 'intents', label: 'Intents' },
+  { value: 'scans', label: 'Scans' },
+];
+
+/** Whoever draws it gives each app and storefront a key: nothing of one may pass for another's. */
+export function AppVisibility({ picker, onOpenConnections, ...app }: AppVisibilityProps) {
+  const { appId, country, appName } = app;
+  const settings = useAiVisibilitySettings(appId, country);
+  const status = useAiVisibilityStatus(appId, country);
+  const { models, primaryModel, ready } = useAiVisibilityEnabledModels(appId, country);
+  const saved = settings.data?.settings ?? null;
+  const failedSetUp = failedSetUpOf(status.data);
+  const isBootstrapQueued = useAiVisibilityBootstrapPending(
+    appId,
+    country,
+    (taskRunId) => Boolean(saved?.lastBootstrapAt) || failedSetUp?.id === taskRunId,
+  );
+  const intents = useAiVisibilityIntents(appId, country, primaryModel, {
+    enabled: ready,
+    refetchInterval: isBootstrapQueued ? SET_UP_POLL_MS : undefined,
+  });
+  useReloadAfterScan(status.data?.latestRun?.status === 'running');
+
+  const gate = resolveAiVisibilityGate({
+    bootstrapQueued: isBootstrapQueued,
+    settings: saved,
+    hasIntents: (intents.data?.length ?? 0) > 0,
+    settingsLoaded: settings.data !== undefined,
+    intentsLoaded: intents.data !== undefined,
+  });
+  const failure = settings.error ?? intents.error;
+  if (!gate.showDashboard) {
+    return (
+      <>
+        {picker && <PageBar>{picker}</PageBar>}
+        <DashboardPageContent className="min-h-0 flex-1">
+          {failure && !gate.isBootstrapped ? (
+            <ErrorState
+              title="Couldn't load AI visibility"
+              description={null}
+              error={failure}
+              onRetry={() => void Promise.all([settings.refetch(), intents.refetch()])}
+              retrying={settings.isFetching || intents.isFetching}
+            />
+          ) : gate.isGateLoading || gate.showContentLoading ? (
+            <AiVisibilityDashboardSkeleton />
+          ) : gate.isBootstrapped ? (
+            <FirstIntent {...app} />
+          ) : (
+            <SetUp
+              {...app}
+              isQueued={isBootstrapQueued}
+              lastFailure={failedSetUp?.degradedReason ?? null}
+              onOpenConnections={onOpenConnections}
+            />
+          )}
+        </DashboardPageContent>
+      </>
+    );
+  }
+  return (
+    <Sections
+      {...app}
+      picker={picker}
+      status={status.data}
+      settings={saved}
+      models={models}
+      primaryModel={primaryModel}
+      key={appName}
+    />
+  );
+}
+
+const SET_UP_POLL_MS = 8000;
+
+const failedSetUpOf = (status: AiVisibilityStatus | undefined) => {
+  const run = status?.latestRun;
+  return run?.triggerSource === 'bootstrap' && run.status === 'failed' ? run : null;
+};
+
+/** What a scan has found is shown when it ends. */
+function useReloadAfterScan(isRunning: boolean): void {
+  const queryClient = useQueryClient();
+  useEffect(() => {
+    if (!isRunning) return undefined;
+    return () => void queryClient.invalidateQueries({ queryKey: aiVisibilityKeys.all });
+  }, [isRunning, queryClient]);
+}
+
+type SetUpProps = VisibleApp & {
+  isQueued: boolean;
+  lastFailure: string | null;
+  onOpenConnections: () => void;
+};
+
+function SetUp({ appId, country, appName, isQueued, lastFailure, onOpenConnections }: SetUpProps) {
+  const bootstrap = useBootstrapAiVisibility();
+  const storefronts = useAiVisibilityStorefronts(appId);
+  const start = () => {
+    if (isQueued || bootstrap.isPending) return;
+    const { languages, primaryLanguage } = storefronts.data ?? {};
+    const language = defaultLanguageFor(country, languages, primaryLanguage);
+    bootstrap.mutate({ appId, country, language });
+  };
+  return (
+    <EmptyState
+      variant="no-data-yet"
+      appName={appName}
+      isPending={bootstrap.isPending}
+      isQueued={isQueued}
+      errorMessage={bootstrap.error?.message ?? lastFailure}
+      errorAction={
+        <Button type="button" variant="outline" onClick={onOpenConnections}>
+          Open connections
+        </Button>
+      }
+      onPrimary={start}
+    />
+  );
+}
+
+function FirstIntent({ appId, country, appName }: VisibleApp) {
+  const [isAdding, setIsAdding] = useState(false);
+  return (
+    <>
+      <EmptyState variant="no-intents" appName={appName} onPrimary={() => setIsAdding(true)} />
+      <IntentFormDialog
+        open={isAdding}
+        onOpenChange={setIsAdding}
+        {...{ appId, country }}
+        intent={null}
+      />
+    </>
+  );
+}
+
+type SectionsProps = VisibleApp & {
+  picker: ReactNode;
+  /** Undefined while it loads. */
+  status: AiVisibilityStatus | undefined;
+  settings: Parameters<typeof SettingsDialog>[0]['settings'];
+  models: readonly AiVisibilityModel[];
+  primaryModel: AiVisibilityModel;
+};
+
+function Sections({ picker, status, settings, models, primaryModel, ...app }: SectionsProps) {
+  const { appId, country } = app;
+  const [section, setSection] = useState<Section>('dashboard');
+  const [model, setModel] = useState(primaryModel);
+  const [open, setOpen] = useState<{ intentId: string; model: AiVisibilityModel } | null>(null);
+  const [isSettingUp, setIsSettingUp] = useState(false);
+  const scan = useRunAiVisibilityScan();
+  const isScanning = scan.isPending || status?.latestRun?.status === 'running';
+  const intents = useAiVisibilityIntents(appId, country, model);
+  const [lastScanAt, scanCadenceDays] = [
+    settings?.lastScanAt ?? null,
+    settings?.scanCadenceDays ?? null,
+  ];
+  return (
+    <>
+      <PageBar
+        actions={
+          <>
+            {settings && (
+              <Button
+                type="button"
+                variant="outline"
+                size="sm"
+                onClick={() => setIsSettingUp(true)}
+              >
+                <Settings2 aria-hidden />
+                Settings
+              </Button>
+            )}
+            <RunScanButton
+              {...{ lastScanAt, scanCadenceDays }}
+              isPending={isScanning}
+              onClick={() => scan.mutate({ appId, country })}
+            />
+          </>
+        }
+      >
+        {open ? (
+          <Button type="button" variant="ghost" size="sm" onClick={() => setOpen(null)}>
+            <ArrowLeft aria-hidden />
+            AI Visibility
+          </Button>
+        ) : (
+          <>
+            {picker}
+            <SegmentedControl
+              aria-label="AI visibility"
+              value={section}
+              options={SECTIONS}
+              onValueChange={setSection}
+            />
+          </>
+        )}
+      </PageBar>
+      {scan.error && <InlineError className="px-6 pt-4">{scan.error.message}</InlineError>}
+      {/* Another section begins at its top. */}
+      <div key={open?.intentId ?? section} className="min-h-0 flex-1 overflow-y-auto">
+        {open ? (
+          <IntentDetailPage {...{ appId, country }} {...open} onBack={() => setOpen(null)} />
+        ) : (
+          <DashboardPageContent className="gap-6">
+            {status && <StatusStrip status={status} />}
+            {section === 'dashboard' && (
+              <AiVisibilityDashboard
+                {...app}
+                onViewIntents={() => setSection('intents')}
+                onIntentClick={(intentId, chosen) => setOpen({ intentId, model: chosen })}
+              />
+            )}
+            {section === 'intents' && (
+              <IntentsPerformancePanel
+                {...app}
+                {...{ model, models, lastScanAt, scanCadenceDays }}
+                onModelChange={setModel}
+                intents={intents.isPlaceholderData ? undefined : intents.data}
+              />
+            )}
+            {section === 'scans' && <ScanHistoryPanel {...{ appId, country }} />}
+          </DashboardPageContent>
+        )}
+      </div>
+      <SettingsDialog
+        settings={isSettingUp ? settings : null}
+        modelHealth={status?.modelHealth ?? {}}
+        onClose={() => setIsSettingUp(false)}
+      />
+    </>
+  );
+}

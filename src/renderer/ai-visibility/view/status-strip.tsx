@@ -1,0 +1,93 @@
+import { TriangleAlert } from 'lucide-react';
+import {
+  type AiVisibilityModel,
+  type AiVisibilityStatus,
+  assistantLabel,
+} from '#common/ai-visibility.ts';
+import { hostedService } from '#renderer/data/bridge.ts';
+import { Panel } from '#renderer/ui/layout/panel.tsx';
+import { Spinner } from '#renderer/ui/states.tsx';
+
+const MINUTE_MS = 60_000;
+
+/** "in 4d", "3h ago"; null for no time. */
+export function formatRelative(time: string | null, now = Date.now()): string | null {
+  const difference = Date.parse(time ?? '') - now;
+  if (Number.isNaN(difference)) return null;
+  const isAhead = difference >= 0;
+  const minutes = Math.abs(difference) / MINUTE_MS;
+  if (minutes < 1) return isAhead ? 'in a moment' : 'just now';
+  const value =
+    minutes < 60
+      ? `${Math.round(minutes)}m`
+      : minutes < 24 * 60
+        ? `${Math.round(minutes / 60)}h`
+        : `${Math.round(minutes / 60 / 24)}d`;
+  return isAhead ? `in ${value}` : `${value} ago`;
+}
+
+const listLabels = (models: readonly AiVisibilityModel[]): string =>
+  new Intl.ListFormat('en').format(models.map(assistantLabel));
+
+export type StatusWarning = { key: 'down' | 'degraded'; text: string };
+
+/** `isWatched` where somebody else hears of it too. */
+export function buildStatusWarnings(
+  { modelHealth }: Pick<AiVisibilityStatus, 'modelHealth'>,
+  models: readonly AiVisibilityModel[],
+  isWatched: boolean,
+): StatusWarning[] {
+  const inState = (status: string) =>
+    models.filter((model) => modelHealth[model]?.status === status);
+  const [down, degraded] = [inState('down'), inState('degraded')];
+  const alerted = isWatched ? " We've been alerted." : '';
+  const warnings: StatusWarning[] = [];
+  if (down.length > 0) {
+    const [are, their] = down.length === 1 ? ['is', 'its'] : ['are', 'their'];
+    const text = `${listLabels(down)} ${are} currently unavailable — ${their} results are missing from this scan.${alerted}`;
+    warnings.push({ key: 'down', text });
+  }
+  if (degraded.length > 0) {
+    const [are, its] = degraded.length === 1 ? ['is', 'its'] : ['are', 'their'];
+    const text = `${listLabels(degraded)} ${are} responding unreliably right now — some of ${its} results may be missing.${alerted}`;
+    warnings.push({ key: 'degraded', text });
+  }
+  return warnings;
+}
+
+/** When it was scanned and when it will be, or how far a scan has come. */
+export function StatusStrip({ status }: { status: AiVisibilityStatus }) {
+  const { latestRun, setup } = status;
+  const lastScan = formatRelative(setup.lastScanAt);
+  const nextScan = setup.enabled && setup.scanCadenceDays ? formatRelative(setup.nextScanAt) : null;
+  const isRunning = latestRun?.status === 'running';
+  const parts = [
+    isRunning && 'Scan in progress',
+    isRunning &&
+      latestRun.promptsTotal > 0 &&
+      `${latestRun.answersOk + latestRun.answersFailed}/${latestRun.promptsTotal} answers in`,
+    lastScan ? `Last scan ${lastScan}` : 'No completed scan yet',
+    nextScan ? `Next scan ${nextScan}` : !setup.enabled && 'Scheduled scans paused',
+  ];
+  const warnings = buildStatusWarnings(status, latestRun?.models ?? [], !hostedService().isLocal);
+  return (
+    <div className="grid gap-2">
+      <p className="flex items-center gap-2 text-label text-muted">
+        {isRunning && <Spinner className="text-info" />}
+        {parts.filter(Boolean).join(' · ')}
+      </p>
+      {warnings.map(({ key, text }) => (
+        <Panel
+          key={key}
+          role="status"
+          tone="warning"
+          padding="sm"
+          className="flex items-center gap-2 text-label"
+        >
+          <TriangleAlert aria-hidden className="size-3.5 shrink-0 text-warning" />
+          {text}
+        </Panel>
+      ))}
+    </div>
+  );
+}
