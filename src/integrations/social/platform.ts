@@ -1,0 +1,59 @@
+/** What the clients of social platforms have in common. */
+
+import { setTimeout as wait } from 'node:timers/promises';
+import { ServiceError } from '#common/service-error.ts';
+import type { RequestFailure } from '#node/request.ts';
+
+export type SocialProfile = { id: string; name: string };
+
+export type OutgoingPost = {
+  text: string;
+  /** In the post's order; each knows its type. */
+  media: readonly Blob[];
+};
+
+export type PlatformClient<Keys> = {
+  readProfile: (keys: Keys) => Promise<SocialProfile>;
+  /** Answers where the post can be seen. */
+  publish: (keys: Keys, profile: SocialProfile, post: OutgoingPost) => Promise<string>;
+};
+
+/** Large files go up in parts, some over slow lines. */
+export const UPLOAD_TIMEOUT_MS = 5 * 60_000;
+
+/** `reasonIn` finds the platform's own words. */
+export const platformError =
+  (reasonIn: (failure: RequestFailure) => string | null) =>
+  (failure: RequestFailure): ServiceError => {
+    const { service, kind, status, message } = failure;
+    const reason = reasonIn(failure);
+    const sentence =
+      kind === 'auth'
+        ? `${service} doesn't accept the keys of this account. Reconnect it with new ones.`
+        : reason
+          ? `${service} refused this: ${reason}`
+          : message;
+    return new ServiceError(service, status, kind.toUpperCase(), sentence, failure);
+  };
+
+export const incompleteAnswer = (service: string): ServiceError =>
+  new ServiceError(service, 502, 'INCOMPLETE_ANSWER', `${service} gave an incomplete answer.`, {
+    kind: 'unreadable',
+  });
+
+const LONGEST_PROCESSING_MS = 10 * 60_000;
+
+/** Platforms convert videos before they can be posted. `look` answers the seconds until it may be ready. */
+export async function untilProcessed(
+  service: string,
+  look: () => Promise<number | null>,
+): Promise<void> {
+  const end = Date.now() + LONGEST_PROCESSING_MS;
+  for (let seconds = await look(); seconds !== null; seconds = await look()) {
+    if (Date.now() > end) {
+      const message = `${service} is taking too long to prepare the video. Try again later.`;
+      throw new ServiceError(service, null, 'PROCESSING', message, { kind: 'timeout' });
+    }
+    await wait(seconds * 1000);
+  }
+}

@@ -1,0 +1,210 @@
+/** The accounts of one platform: connecting the first, renewing them, adding and removing some. */
+
+import { useMutation, useQueryClient } from '@tanstack/react-query';
+import { Link2 } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import type { SocialAccount } from '#bridge/social.ts';
+import { isOwnKeyPlatform } from '#common/social-credentials.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { formatDateLong } from '#renderer/ui/formatters.ts';
+import { Properties } from '#renderer/ui/layout/bar.tsx';
+import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { FeedbackBanner, getErrorMessage, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import {
+  accountName,
+  accountNeedsReconnect,
+  disconnectSocialAccount,
+  invalidateSocialConnectCaches,
+} from '../api/accounts.ts';
+import type { SocialPlatform } from '../api/platforms.tsx';
+import { SocialMediaLink, useSocialMediaNav } from '../navigation/context.tsx';
+import { SOCIAL_MEDIA_HREF, socialComposeHref } from '../navigation/paths.ts';
+import { connectSocialInBrowser } from './connect-flow.ts';
+import { KeyForm } from './key-form.tsx';
+import { takesOwnKeys } from './reconnect-button.tsx';
+
+type PanelProps = {
+  platform: Pick<SocialPlatform, 'id' | 'name'>;
+  /** Of this platform. */
+  accounts: readonly SocialAccount[];
+  /** Reads the accounts again. */
+  onChange: () => Promise<unknown>;
+};
+
+type ConnectionPanelProps = PanelProps & {
+  comingSoon: boolean;
+  configured: boolean;
+  isLoading: boolean;
+};
+
+export function ConnectionPanel({
+  comingSoon,
+  configured,
+  isLoading,
+  ...panel
+}: ConnectionPanelProps) {
+  const { name } = panel.platform;
+  if (isLoading) return <LoadingState label="Loading…" size="sm" />;
+  if (comingSoon) {
+    return (
+      <Explanation>
+        {name} connect is coming soon. You'll connect your own account when we launch this platform.
+      </Explanation>
+    );
+  }
+  if (!configured) {
+    return <Explanation>{name} is not available on this deployment yet.</Explanation>;
+  }
+  return panel.accounts.length > 0 ? (
+    <ConnectedState {...panel} />
+  ) : (
+    <DisconnectedState {...panel} />
+  );
+}
+
+const Explanation = ({ children }: { children: ReactNode }) => (
+  <p className="max-w-prose text-muted">{children}</p>
+);
+
+function DisconnectedState({ platform: { id, name }, onChange }: PanelProps) {
+  const queryClient = useQueryClient();
+  const connect = useMutation({
+    mutationFn: async () => {
+      if (await connectSocialInBrowser(id, queryClient)) await onChange();
+      else throw new Error(`The ${name} connection wasn't finished in the browser. Try again.`);
+    },
+  });
+  if (takesOwnKeys(id) && isOwnKeyPlatform(id)) {
+    return <KeyForm platform={id} onConnected={async () => void (await onChange())} />;
+  }
+  return (
+    <div className="grid justify-items-start gap-4">
+      <Explanation>
+        {name} opens in your browser to authorize Orvanta. This page updates once you're done.
+      </Explanation>
+      {connect.error && (
+        <FeedbackBanner>
+          {getErrorMessage(connect.error) ?? "Couldn't start the connection"}
+        </FeedbackBanner>
+      )}
+      <Button type="button" disabled={connect.isPending} onClick={() => connect.mutate()}>
+        {connect.isPending ? <Spinner /> : <Link2 aria-hidden />}
+        {connect.isPending ? 'Finish in your browser…' : `Connect ${name}`}
+      </Button>
+    </div>
+  );
+}
+
+function ConnectedState({ platform: { id, name }, accounts, onChange }: PanelProps) {
+  const { nav } = useSocialMediaNav();
+  const queryClient = useQueryClient();
+  const [isTakingKeys, setIsTakingKeys] = useState(nav.search?.keys === 'new');
+  const reconnect = useMutation({
+    mutationFn: async () => {
+      if (await connectSocialInBrowser(id, queryClient)) await onChange();
+    },
+  });
+  const disconnect = useMutation({
+    mutationFn: async (accountId: string) => {
+      await disconnectSocialAccount(accountId);
+      await invalidateSocialConnectCaches(queryClient, accountId);
+      await onChange();
+    },
+  });
+  const isBusy = reconnect.isPending || disconnect.isPending;
+  const failure = reconnect.error ?? disconnect.error;
+  const stale = accounts.filter(accountNeedsReconnect);
+  const [primary] = accounts;
+  return (
+    <div className="grid gap-4">
+      {stale.length > 0 ? (
+        <FeedbackBanner tone="warning">
+          <span className="font-medium">Reconnect needed</span>
+          {stale.map((account) => (
+            <p key={account.id}>{account.lastError || `Reconnect ${name} to keep publishing.`}</p>
+          ))}
+          <p>Scheduled posts for this account fail until you reconnect.</p>
+        </FeedbackBanner>
+      ) : (
+        <FeedbackBanner tone="success">
+          <span className="font-medium">Connected</span>
+          <p>
+            Publish and schedule from the{' '}
+            <SocialMediaLink href={SOCIAL_MEDIA_HREF} className="text-info hover:underline">
+              Social Media dashboard
+            </SocialMediaLink>
+            .
+          </p>
+        </FeedbackBanner>
+      )}
+      <Properties
+        values={[
+          [
+            accounts.length === 1 ? 'Account' : 'Accounts',
+            <span key="accounts" className="flex flex-wrap gap-1 font-mono text-label">
+              {accounts.map((account) => (
+                <span key={account.id} className="rounded-control bg-muted px-1.5 py-0.5">
+                  {accountName(account)}
+                </span>
+              ))}
+            </span>,
+          ],
+          ...(primary?.createdAt
+            ? [['Connected', formatDateLong(primary.createdAt)] as const]
+            : []),
+        ]}
+      />
+      {failure && (
+        <FeedbackBanner>{getErrorMessage(failure) ?? 'This did not work.'}</FeedbackBanner>
+      )}
+      {isTakingKeys && isOwnKeyPlatform(id) ? (
+        <KeyForm
+          platform={id}
+          onConnected={async () => {
+            await onChange();
+            setIsTakingKeys(false);
+          }}
+          onCancel={() => setIsTakingKeys(false)}
+        />
+      ) : (
+        <div className="flex flex-wrap gap-2">
+          <Button asChild variant="soft">
+            <SocialMediaLink
+              href={socialComposeHref({ platform: id, ...(primary && { account: primary.id }) })}
+            >
+              Compose
+            </SocialMediaLink>
+          </Button>
+          <Button
+            type="button"
+            variant={stale.length > 0 ? 'default' : 'outline'}
+            disabled={isBusy}
+            onClick={() => (takesOwnKeys(id) ? setIsTakingKeys(true) : reconnect.mutate())}
+          >
+            {reconnect.isPending && <Spinner />}
+            {stale.length > 0 || accounts.length === 1 ? 'Reconnect' : 'Add another account'}
+          </Button>
+          {accounts.map((account) => (
+            <ConfirmAction
+              key={account.id}
+              trigger={
+                <Button
+                  type="button"
+                  variant="ghost"
+                  disabled={isBusy}
+                  className="text-destructive"
+                >
+                  {accounts.length > 1 ? `Disconnect ${accountName(account)}` : 'Disconnect'}
+                </Button>
+              }
+              title={`Disconnect ${name}?`}
+              description="Scheduled posts for this account will fail until you reconnect."
+              confirmLabel="Disconnect"
+              onConfirm={() => disconnect.mutate(account.id)}
+            />
+          ))}
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,156 @@
+/** Every platform with the owner's accounts on it. */
+
+import { ChevronRight, TriangleAlert } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import type { SocialAccount, SocialPlatformAvailability } from '#bridge/social.ts';
+import { Input } from '#renderer/ui/controls.tsx';
+import { SectionTitle } from '#renderer/ui/layout/panel.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
+import { Badge } from '#renderer/ui/states.tsx';
+import {
+  accountName,
+  accountNeedsReconnect,
+  useSocialAccounts,
+  useSocialPlatforms,
+} from './api/accounts.ts';
+import { SOCIAL_PLATFORMS, type SocialPlatform, SocialPlatformIcon } from './api/platforms.tsx';
+import { SocialMediaLink } from './navigation/context.tsx';
+import { platformHref } from './navigation/paths.ts';
+import { ConnectionDot } from './posts-list.tsx';
+
+export function AccountsTab() {
+  const accounts = useSocialAccounts();
+  const platforms = useSocialPlatforms();
+  const [query, setQuery] = useState('');
+  const metaOf = (id: string) => platforms.data?.platforms.find(({ platform }) => platform === id);
+  return (
+    <QueryView query={accounts} failure="Couldn't load your accounts">
+      {(all) => {
+        const found = SOCIAL_PLATFORMS.filter(({ name, blurb }) =>
+          `${name} ${blurb}`.toLowerCase().includes(query.trim().toLowerCase()),
+        );
+        const isConnected = ({ id }: SocialPlatform) => all.some(({ platform }) => platform === id);
+        const sections = [
+          { title: 'Connected', platforms: found.filter(isConnected) },
+          { title: 'Platforms', platforms: found.filter((platform) => !isConnected(platform)) },
+        ];
+        return (
+          <div className="flex flex-col gap-6">
+            <Input
+              type="search"
+              aria-label="Search platforms"
+              placeholder="Search platforms"
+              className="max-w-72"
+              value={query}
+              onChange={({ target }) => setQuery(target.value)}
+            />
+            {found.length === 0 && <p className="text-muted">No platform matches.</p>}
+            {sections.map(
+              (section) =>
+                section.platforms.length > 0 && (
+                  <CategorySection key={section.title} title={section.title}>
+                    {section.platforms.map((platform) => (
+                      <PlatformRow
+                        key={platform.id}
+                        platform={platform}
+                        accounts={all.filter((account) => account.platform === platform.id)}
+                        meta={metaOf(platform.id)}
+                      />
+                    ))}
+                  </CategorySection>
+                ),
+            )}
+          </div>
+        );
+      }}
+    </QueryView>
+  );
+}
+
+function CategorySection({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section className="grid gap-2">
+      <SectionTitle>{title}</SectionTitle>
+      <div className="grid gap-2 md:grid-cols-2">{children}</div>
+    </section>
+  );
+}
+
+type PlatformRowProps = {
+  platform: SocialPlatform;
+  accounts: readonly SocialAccount[];
+  meta: SocialPlatformAvailability | undefined;
+};
+
+function PlatformRow({ platform, accounts, meta }: PlatformRowProps) {
+  const isComingSoon = meta?.comingSoon ?? false;
+  const isUnavailable = !isComingSoon && !(meta?.configured ?? true);
+  const names = accounts.map(accountName).filter(Boolean).join(', ');
+  const blurb =
+    names || (isComingSoon ? 'Coming soon' : isUnavailable ? 'Unavailable' : platform.blurb);
+  const needsReconnect = accounts.some(accountNeedsReconnect);
+  return (
+    <SocialMediaLink
+      href={platformHref(platform.id)}
+      className="group flex w-full min-w-0 items-center gap-3 rounded-panel border border-border bg-card p-3 text-left transition-colors hover:border-strong"
+    >
+      <span className="grid size-9 shrink-0 place-items-center rounded-control bg-muted">
+        <SocialPlatformIcon platform={platform.id} />
+      </span>
+      <span className="grid min-w-0 flex-1">
+        <span className="flex items-center gap-2">
+          <span title={platform.name} className="truncate font-medium">
+            {platform.name}
+          </span>
+          {needsReconnect ? (
+            <Badge variant="warning" size="sm">
+              Reconnect needed
+            </Badge>
+          ) : (
+            accounts.length > 0 && <ConnectionDot connected />
+          )}
+          {isUnavailable && (
+            <TriangleAlert aria-hidden className="size-3.5 shrink-0 text-warning" />
+          )}
+        </span>
+        <span title={blurb} className="truncate text-label text-muted">
+          {blurb}
+        </span>
+      </span>
+      <ChevronRight
+        aria-hidden
+        className="size-4 shrink-0 text-muted transition-transform group-hover:translate-x-0.5"
+      />
+    </SocialMediaLink>
+  );
+}
+
+type ConnectedAccountsStripProps = {
+  accounts: readonly SocialAccount[];
+  onManage: () => void;
+};
+
+export function ConnectedAccountsStrip({ accounts, onManage }: ConnectedAccountsStripProps) {
+  if (accounts.length === 0) return null;
+  return (
+    <div className="flex flex-wrap items-center gap-1">
+      {accounts.map((account) => (
+        <SocialMediaLink
+          key={account.id}
+          href={platformHref(account.platform)}
+          className="flex max-w-40 items-center gap-1.5 rounded-control px-2 py-1 text-label transition-colors hover:bg-muted"
+        >
+          <SocialPlatformIcon platform={account.platform} className="size-3.5" />
+          <span className="truncate">{accountName(account)}</span>
+        </SocialMediaLink>
+      ))}
+      <button
+        type="button"
+        onClick={onManage}
+        className="rounded-control px-2 py-1 text-label text-muted transition-colors hover:bg-muted"
+      >
+        Manage
+      </button>
+    </div>
+  );
+}

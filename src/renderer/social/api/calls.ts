@@ -1,0 +1,38 @@
+/** The two families of calls behind the social screens. */
+
+import type { SocialPageMeta } from '#bridge/social.ts';
+import { asArray, fieldsOf } from '#common/loose-values.ts';
+import { callOrvantaApi, readOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
+
+export const callSocial = <Payload = unknown>(method: string, path: string, body?: unknown) =>
+  callOrvantaApi<Payload>(method, `/social${path}`, body, 'api');
+
+export const callSocialConnect = <Payload = unknown>(
+  method: string,
+  path: string,
+  body?: unknown,
+) => callOrvantaApi<Payload>(method, `/connect/social${path}`, body, 'api');
+
+export type SocialPage<Row> = { data: Row[]; meta: SocialPageMeta };
+
+/** A plain list counts as all there is. */
+export async function readSocialPage<Row>(
+  path: string,
+  { page, limit, ...filters }: { page: number; limit: number } & Record<string, unknown>,
+  rowOf: (row: unknown) => Row,
+): Promise<SocialPage<Row>> {
+  const query = new URLSearchParams({ page: String(page), limit: String(limit) });
+  for (const [name, value] of Object.entries(filters)) if (value) query.set(name, String(value));
+  const answer = await readOrvantaApi('GET', `/social${path}?${query}`, undefined, 'api');
+  const { data, meta } = fieldsOf(answer);
+  const rows = asArray(data ?? answer).map(rowOf);
+  const known = fieldsOf(meta);
+  return {
+    data: rows,
+    meta: {
+      page: Number(known.page ?? page),
+      limit: Number(known.limit ?? limit),
+      total: Number(known.total ?? rows.length),
+    },
+  };
+}

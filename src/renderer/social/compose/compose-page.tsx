@@ -1,0 +1,340 @@
+/** Writes one post, for one account or several, to be sent at once or at a chosen time. */
+
+import { useMutation } from '@tanstack/react-query';
+import { useState } from 'react';
+import type { SocialAccount, SocialPost } from '#bridge/social.ts';
+import { hostedService } from '#renderer/data/bridge.ts';
+import { useSession } from '#renderer/data/session.ts';
+import { useUserApps } from '#renderer/data/user-apps.ts';
+import { Button, Input, SegmentedControl, Textarea } from '#renderer/ui/controls.tsx';
+import { cx } from '#renderer/ui/cx.ts';
+import { Field } from '#renderer/ui/field.tsx';
+import { PageBar, Pane } from '#renderer/ui/layout/bar.tsx';
+import { SectionTitle } from '#renderer/ui/layout/panel.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
+import { FeedbackBanner, getErrorMessage, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import {
+  PinterestBoardPicker,
+  resolveActivePinterestAccountId,
+} from '../account-connection/pinterest-boards.tsx';
+import { accountNeedsReconnect, usePinterestBoards, useSocialAccounts } from '../api/accounts.ts';
+import {
+  useCreateSocialPost,
+  usePublishSocialPostNow,
+  useSocialPost,
+  useUpdateSocialPost,
+} from '../api/posts.ts';
+import { SocialMediaLink, useSocialMediaNav } from '../navigation/context.tsx';
+import { takeComposeHandoff } from '../navigation/handoff.ts';
+import { SOCIAL_MEDIA_HREF } from '../navigation/paths.ts';
+import { useSocialTrail } from '../navigation/trail.ts';
+import { drawOpenSlides } from '../slideshow/publishing.ts';
+import { AttachedMedia } from './attached-media.tsx';
+import { AccountChoices, AppChoices } from './choices.tsx';
+import {
+  type ComposeForm,
+  EMPTY_FORM,
+  formFromPost,
+  needsOf,
+  payloadOf,
+  refusalOf,
+  type Submit,
+  scheduleDefaultForDay,
+} from './form.ts';
+import { mediaSupportWarnings, TWITTER_LIMIT, tweetLength } from './media-rules.ts';
+
+export function ComposePostPage() {
+  const { nav } = useSocialMediaNav();
+  const postId = nav.search?.postId;
+  const post = useSocialPost(postId);
+  const accounts = useSocialAccounts();
+  useSocialTrail(postId ? 'Edit post' : 'New post');
+  if (accounts.isLoading) return <LoadingState size="page" />;
+  const connected = accounts.data ?? [];
+  if (!postId) {
+    return <ComposeFormPage accounts={connected} first={() => firstForm(nav.search, connected)} />;
+  }
+  return (
+    <QueryView query={post} failure="Couldn't load this post">
+      {(loaded) => (
+        <ComposeFormPage
+          key={loaded.id}
+          post={loaded}
+          accounts={connected}
+          first={() => formFromPost(loaded)}
+        />
+      )}
+    </QueryView>
+  );
+}
+
+/** What the address and another area bring along. */
+function firstForm(
+  { account, platform, at, day }: Record<string, string> = {},
+  accounts: readonly SocialAccount[],
+): ComposeForm {
+  const handoff = takeComposeHandoff();
+  const ofPlatform = accounts.find(
+    (one) => one.platform === platform && !accountNeedsReconnect(one),
+  );
+  const accountId = account ?? ofPlatform?.id;
+  const scheduledFor = at ?? (day ? scheduleDefaultForDay(day) : '');
+  return {
+    ...EMPTY_FORM,
+    content: handoff?.caption ?? '',
+    mediaAssets: handoff?.media ?? [],
+    selectedAccountIds: accountId ? [accountId] : [],
+    timing: scheduledFor ? 'schedule' : 'now',
+    scheduledFor,
+  };
+}
+
+type ComposeFormPageProps = {
+  /** The one that is being edited. */
+  post?: SocialPost;
+  accounts: readonly SocialAccount[];
+  first: () => ComposeForm;
+};
+
+function ComposeFormPage({ post, accounts, first }: ComposeFormPageProps) {
+  const { userId } = useSession();
+  const apps = useUserApps(userId);
+  const [form, setForm] = useState(first);
+  const change = (changes: Partial<ComposeForm>) => setForm((now) => ({ ...now, ...changes }));
+
+  const selected = accounts.filter(({ id }) => form.selectedAccountIds.includes(id));
+  const platforms = selected.map(({ platform }) => platform);
+  const needs = needsOf(platforms);
+  const pinterestId = resolveActivePinterestAccountId(
+    selected.find(({ platform }) => platform === 'pinterest')?.id,
+    accounts,
+  );
+  const boards = usePinterestBoards(pinterestId, needs.pinterestBoard);
+  const defaultBoardId = boards.data?.[0]?.id;
+
+  const submit = useSubmit(post);
+  const save = (intent: Submit['intent']) =>
+    submit.mutate({
+      form,
+      platforms,
+      intent,
+      defaultBoardId,
+      linkedApp: apps.data?.find(({ id }) => id === form.linkedAppId),
+    });
+  const isPlanned = form.timing === 'schedule';
+  const running = submit.isPending ? submit.variables.intent : null;
+  return (
+    <div className="ui-fill">
+      <PageBar
+        actions={
+          <>
+            <Button
+              type="button"
+              size="sm"
+              variant="ghost"
+              disabled={running !== null}
+              onClick={() => save('draft')}
+            >
+              {running === 'draft' && <Spinner />}
+              Save draft
+            </Button>
+            <Button
+              type="button"
+              size="sm"
+              disabled={running !== null}
+              onClick={() => save('publish')}
+            >
+              {running === 'publish' && <Spinner />}
+              {isPlanned ? 'Schedule' : 'Publish now'}
+            </Button>
+          </>
+        }
+      >
+        <SegmentedControl
+          aria-label="When"
+          value={form.timing}
+          onValueChange={(timing) => change({ timing })}
+          options={[
+            { value: 'now', label: 'Now' },
+            { value: 'schedule', label: 'At a time' },
+          ]}
+        />
+        {isPlanned && (
+          <>
+            <Input
+              type="datetime-local"
+              aria-label="Date and time"
+              className="h-7 w-52"
+              value={form.scheduledFor}
+              onChange={({ target }) => change({ scheduledFor: target.value })}
+            />
+            {hostedService().isLocal && (
+              <span className="text-label text-muted">Orvanta must be running then.</span>
+            )}
+          </>
+        )}
+      </PageBar>
+      <div className="flex min-h-0 flex-1">
+        <div className="flex min-w-0 flex-1 flex-col gap-4 overflow-y-auto p-6">
+          {submit.error && (
+            <FeedbackBanner>
+              {getErrorMessage(submit.error) ?? 'Failed to save post'}
+            </FeedbackBanner>
+          )}
+          <Field label="Post" action={needs.isOnX && <Length text={form.content} />}>
+            {(described) => (
+              <Textarea
+                {...described}
+                rows={8}
+                placeholder="What's new?"
+                value={form.content}
+                onChange={({ target }) => change({ content: target.value })}
+              />
+            )}
+          </Field>
+          <section className="grid gap-2">
+            <SectionTitle>Media</SectionTitle>
+            <AttachedMedia
+              assets={form.mediaAssets}
+              onChange={(edit) =>
+                setForm((now) => ({ ...now, mediaAssets: edit(now.mediaAssets) }))
+              }
+            />
+            {mediaSupportWarnings(platforms, form.mediaAssets).map(({ platform, message }) => (
+              <FeedbackBanner key={platform} tone="warning">
+                {message}
+              </FeedbackBanner>
+            ))}
+          </section>
+          {needs.subreddit && (
+            <section className="grid gap-4 sm:grid-cols-2">
+              <Field label="Subreddit">
+                {(described) => (
+                  <Input
+                    {...described}
+                    placeholder="r/apps"
+                    value={form.subreddit}
+                    onChange={({ target }) => change({ subreddit: target.value })}
+                  />
+                )}
+              </Field>
+              <Field label="Title on Reddit">
+                {(described) => (
+                  <Input
+                    {...described}
+                    value={form.redditTitle}
+                    onChange={({ target }) => change({ redditTitle: target.value })}
+                  />
+                )}
+              </Field>
+            </section>
+          )}
+          {needs.pinterestBoard && (
+            <section className="grid items-start gap-4 sm:grid-cols-2">
+              <div className="grid gap-2">
+                <SectionTitle>Pinterest board</SectionTitle>
+                <PinterestBoardPicker
+                  accountId={pinterestId}
+                  value={form.pinterestBoard}
+                  onChange={(pinterestBoard) => change({ pinterestBoard })}
+                  defaultBoardId={defaultBoardId}
+                />
+              </div>
+              <Field label="Link of the pin">
+                {(described) => (
+                  <Input
+                    {...described}
+                    type="url"
+                    placeholder="https://"
+                    value={form.pinterestLink}
+                    onChange={({ target }) => change({ pinterestLink: target.value })}
+                  />
+                )}
+              </Field>
+            </section>
+          )}
+        </div>
+        <Pane side="right" title="Accounts">
+          {accounts.length === 0 ? (
+            <div className="grid justify-items-start gap-3 px-4 py-3">
+              <p className="text-muted">Connect an account to publish to.</p>
+              <Button asChild size="sm" variant="outline">
+                <SocialMediaLink href={`${SOCIAL_MEDIA_HREF}?tab=accounts`}>
+                  Connect an account
+                </SocialMediaLink>
+              </Button>
+            </div>
+          ) : (
+            <AccountChoices
+              accounts={accounts}
+              selectedIds={form.selectedAccountIds}
+              onToggle={(id) =>
+                change({ selectedAccountIds: toggled(form.selectedAccountIds, id) })
+              }
+            />
+          )}
+          {apps.data && apps.data.length > 0 && (
+            <>
+              <SectionTitle className="border-t border-border px-4 pt-4 pb-2">
+                Promotes
+              </SectionTitle>
+              <AppChoices
+                apps={apps.data}
+                linkedAppId={form.linkedAppId}
+                onChange={(linkedAppId) => change({ linkedAppId })}
+              />
+            </>
+          )}
+        </Pane>
+      </div>
+    </div>
+  );
+}
+
+const toggled = (ids: readonly string[], id: string) =>
+  ids.includes(id) ? ids.filter((one) => one !== id) : [...ids, id];
+
+function Length({ text }: { text: string }) {
+  const length = tweetLength(text.trim());
+  return (
+    <span
+      className={cx(
+        'text-label tabular-nums',
+        length > TWITTER_LIMIT ? 'text-destructive' : 'text-muted',
+      )}
+    >
+      {length} / {TWITTER_LIMIT} on X
+    </span>
+  );
+}
+
+/** Saves, sends where it is to be sent, and leads back to the posts. */
+function useSubmit(post: SocialPost | undefined) {
+  const { navigateHref } = useSocialMediaNav();
+  const create = useCreateSocialPost();
+  const update = useUpdateSocialPost();
+  const publish = usePublishSocialPostNow();
+  return useMutation({
+    mutationFn: async ({
+      linkedApp,
+      ...submit
+    }: Submit & { linkedApp: Parameters<typeof payloadOf>[1] }) => {
+      const refusal = refusalOf(submit);
+      if (refusal) throw new Error(refusal);
+      const isPublish = submit.intent === 'publish';
+      const isPlanned = isPublish && submit.form.timing === 'schedule';
+      if (!post) {
+        const intent = isPlanned ? 'schedule' : submit.intent;
+        return create.mutateAsync({ ...payloadOf(submit, linkedApp), intent });
+      }
+      const payload = payloadOf(submit, linkedApp, post);
+      const saved = await update.mutateAsync({ postId: post.id, intent: 'draft', ...payload });
+      if (!isPublish) return saved;
+      await drawOpenSlides(saved);
+      if (!isPlanned) return publish.mutateAsync(post.id);
+      const { scheduled_for } = payload;
+      return update.mutateAsync({ postId: post.id, intent: 'schedule', scheduled_for });
+    },
+    onSuccess: () => navigateHref(`${SOCIAL_MEDIA_HREF}?tab=posts`),
+  });
+}

@@ -1,0 +1,119 @@
+/** The first page of the social area, with its tabs. */
+
+import { Plus } from 'lucide-react';
+import { useState } from 'react';
+import type { SocialPost } from '#bridge/social.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { Tabs, TabsContent, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
+import { ErrorState } from '#renderer/ui/states.tsx';
+import { AccountsTab, ConnectedAccountsStrip } from './accounts-tab.tsx';
+import { useSocialAccounts } from './api/accounts.ts';
+import { useSocialPosts, useSocialPostsCalendar } from './api/posts.ts';
+import { SocialMediaLibraryTab } from './media-library-tab.tsx';
+import { useSocialMediaNav } from './navigation/context.tsx';
+import { SOCIAL_MEDIA_HREF, socialComposeHref } from './navigation/paths.ts';
+import { firstAnchor, SocialPostCalendar } from './post-calendar/calendar.tsx';
+import { PostDetailDialog } from './post-detail.tsx';
+import { SocialPostsList } from './posts-list.tsx';
+
+const TABS = [
+  { id: 'posts', label: 'Posts' },
+  { id: 'calendar', label: 'Calendar' },
+  { id: 'library', label: 'Library' },
+  { id: 'accounts', label: 'Accounts' },
+];
+
+const PAGE_SIZE = 12;
+const PANEL = 'min-h-0 flex-1 overflow-y-auto p-6';
+const FULL_PANEL = 'flex min-h-0 flex-1 flex-col';
+
+export function SocialMediaClient() {
+  const { nav, navigateHref } = useSocialMediaNav();
+  const accounts = useSocialAccounts();
+  const [opened, setOpened] = useState<SocialPost | null>(null);
+  const tab = TABS.find(({ id }) => id === nav.search?.tab)?.id ?? 'posts';
+  const showTab = (id: string) => navigateHref(`${SOCIAL_MEDIA_HREF}?tab=${id}`);
+  const compose = () => navigateHref(socialComposeHref());
+  return (
+    <Tabs value={tab} onValueChange={showTab} className="ui-fill gap-0">
+      <div className="flex items-center border-b border-border pr-6">
+        <TabsList variant="line" className="flex-1 border-b-0">
+          {TABS.map(({ id, label }) => (
+            <TabsTrigger key={id} value={id}>
+              {label}
+            </TabsTrigger>
+          ))}
+        </TabsList>
+        <ConnectedAccountsStrip
+          accounts={accounts.data ?? []}
+          onManage={() => showTab('accounts')}
+        />
+        {tab === 'posts' && (
+          <Button type="button" size="sm" variant="soft" className="ml-2" onClick={compose}>
+            <Plus aria-hidden />
+            New post
+          </Button>
+        )}
+      </div>
+      <TabsContent value="posts" className={PANEL}>
+        <PostsTab onCompose={compose} onSelectPost={setOpened} />
+      </TabsContent>
+      <TabsContent value="calendar" className={FULL_PANEL}>
+        <CalendarTab onSelectPost={setOpened} />
+      </TabsContent>
+      <TabsContent value="library" className={FULL_PANEL}>
+        <SocialMediaLibraryTab />
+      </TabsContent>
+      <TabsContent value="accounts" className={PANEL}>
+        <AccountsTab />
+      </TabsContent>
+      {opened && <PostDetailDialog post={opened} onClose={() => setOpened(null)} />}
+    </Tabs>
+  );
+}
+
+type PostsProps = { onSelectPost: (post: SocialPost) => void };
+
+function PostsTab({ onCompose, onSelectPost }: PostsProps & { onCompose: () => void }) {
+  const { navigateHref } = useSocialMediaNav();
+  const [page, setPage] = useState(1);
+  const posts = useSocialPosts({ page, limit: PAGE_SIZE });
+  return (
+    <QueryView query={posts} failure="Couldn't load your posts">
+      {({ data, meta }) => (
+        <SocialPostsList
+          posts={data}
+          page={page}
+          total={meta.total}
+          pageSize={PAGE_SIZE}
+          onPageChange={setPage}
+          onSelectPost={onSelectPost}
+          onEditPost={({ id }) => navigateHref(socialComposeHref({ postId: id }))}
+          onCompose={onCompose}
+        />
+      )}
+    </QueryView>
+  );
+}
+
+function CalendarTab({ onSelectPost }: PostsProps) {
+  const { navigateHref } = useSocialMediaNav();
+  const [anchor, setAnchor] = useState(firstAnchor);
+  const posts = useSocialPostsCalendar(anchor);
+  if (posts.isError && !posts.data) {
+    return <ErrorState error={posts.error} onRetry={posts.refetch} retrying={posts.isFetching} />;
+  }
+  return (
+    <SocialPostCalendar
+      posts={posts.data ?? NO_POSTS}
+      isLoading={posts.isLoading}
+      onSelectPost={onSelectPost}
+      onComposeForDay={(day) => navigateHref(socialComposeHref({ day }))}
+      onComposeAt={(at) => navigateHref(socialComposeHref({ at }))}
+      onMonthChange={setAnchor}
+    />
+  );
+}
+
+const NO_POSTS: SocialPost[] = [];

@@ -1,0 +1,501 @@
+/** The images and videos that posts use, in folders. */
+
+import { useMutation, useQuery } from '@tanstack/react-query';
+import { ChevronLeft, Ellipsis, Film, FolderPlus, Images, Upload } from 'lucide-react';
+import { type ReactNode, useRef, useState } from 'react';
+import type { SocialFolderCrumb, SocialMediaAsset, SocialMediaFolder } from '#bridge/social.ts';
+import { counted } from '#common/counted.ts';
+import { Button, Input } from '#renderer/ui/controls.tsx';
+import { cx } from '#renderer/ui/cx.ts';
+import { formatBytes } from '#renderer/ui/formatters.ts';
+import { PageBar } from '#renderer/ui/layout/bar.tsx';
+import {
+  AlertDialog,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from '#renderer/ui/overlays/alert-dialog.tsx';
+import {
+  Dialog,
+  DialogContent,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '#renderer/ui/overlays/dialog.tsx';
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from '#renderer/ui/overlays/menu.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
+import { getErrorMessage, InlineError, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import {
+  assetDisplayUrl,
+  assetLabel,
+  isVideo,
+  readMediaFolders,
+  uploadSocialMedia,
+  useCreateSocialMediaFolder,
+  useDeleteSocialMediaAsset,
+  useDeleteSocialMediaFolder,
+  useLibraryChanged,
+  useSocialMediaFolders,
+  useSocialMediaLibrary,
+  useUpdateSocialMediaAsset,
+  useUpdateSocialMediaFolder,
+} from './api/media.ts';
+import { descendantFolderIds, folderPath } from './media-folders.ts';
+import { MediaPicture } from './media-picker.tsx';
+import { Pages, SocialEmptyState } from './posts-list.tsx';
+
+const PAGE_SIZE = 48;
+
+type Item =
+  { kind: 'folder'; folder: SocialMediaFolder } | { kind: 'file'; asset: SocialMediaAsset };
+
+/** What is being done with an item, or the making of a folder. */
+type Task = { what: 'create' } | { what: 'rename' | 'move' | 'delete'; item: Item };
+
+export function SocialMediaLibraryTab() {
+  const [folderId, setFolderId] = useState<string | null>(null);
+  const [page, setPage] = useState(1);
+  const [task, setTask] = useState<Task | null>(null);
+  const [preview, setPreview] = useState<SocialMediaAsset | null>(null);
+  const fileInput = useRef<HTMLInputElement>(null);
+  const folders = useSocialMediaFolders(folderId);
+  const files = useSocialMediaLibrary({ folderId, page, limit: PAGE_SIZE });
+  const libraryChanged = useLibraryChanged();
+  const openFolder = (id: string | null) => {
+    setFolderId(id);
+    setPage(1);
+  };
+  const upload = useMutation({
+    mutationFn: (file: File) => uploadSocialMedia(file, { folderId }),
+    onSuccess: () => {
+      setPage(1);
+      libraryChanged();
+    },
+  });
+  const uploadButton = (
+    <Button
+      type="button"
+      size="sm"
+      disabled={upload.isPending}
+      onClick={() => fileInput.current?.click()}
+    >
+      {upload.isPending ? <Spinner /> : <Upload aria-hidden />}
+      Upload
+    </Button>
+  );
+  const shownFolders = page === 1 ? (folders.data?.folders ?? []) : [];
+  const isEmpty = shownFolders.length === 0 && files.data?.data.length === 0;
+  return (
+    <>
+      <PageBar
+        actions={
+          <>
+            <Button
+              type="button"
+              size="sm"
+              variant="ghost"
+              onClick={() => setTask({ what: 'create' })}
+            >
+              <FolderPlus aria-hidden />
+              New folder
+            </Button>
+            {!isEmpty && uploadButton}
+          </>
+        }
+      >
+        <LibraryBreadcrumb breadcrumbs={folders.data?.breadcrumbs ?? []} onOpen={openFolder} />
+      </PageBar>
+      <input
+        ref={fileInput}
+        type="file"
+        accept="image/*,video/*"
+        aria-label="File"
+        className="hidden"
+        onChange={({ target }) => {
+          const [file] = target.files ?? [];
+          if (file) upload.mutate(file);
+          target.value = '';
+        }}
+      />
+      <div className="flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto p-6">
+        {upload.error && (
+          <InlineError className="justify-start">
+            {getErrorMessage(upload.error) ?? 'Upload failed'}
+          </InlineError>
+        )}
+        <QueryView
+          query={files}
+          failure="Couldn't load the library"
+          isEmpty={() => isEmpty}
+          empty={
+            <SocialEmptyState
+              icon={Images}
+              title={folderId ? 'Nothing in this folder yet' : 'No media yet'}
+              description="Upload images and videos once, and use them in any post."
+              action={uploadButton}
+            />
+          }
+        >
+          {({ data, meta }) => (
+            <>
+              <ul className="grid grid-cols-[repeat(auto-fill,minmax(7.5rem,1fr))] gap-x-2 gap-y-4">
+                {shownFolders.map((folder) => (
+                  <LibraryItem
+                    key={folder.id}
+                    label={folder.name}
+                    meta={counted(folder.assetCount + folder.folderCount, 'item')}
+                    onOpen={() => openFolder(folder.id)}
+                    onTask={(what) => setTask({ what, item: { kind: 'folder', folder } })}
+                  >
+                    <FinderFolderIcon />
+                  </LibraryItem>
+                ))}
+                {data.map((asset) => (
+                  <LibraryItem
+                    key={asset.id}
+                    label={assetLabel(asset)}
+                    meta={formatBytes(asset.sizeBytes)}
+                    onOpen={() => setPreview(asset)}
+                    onTask={(what) => setTask({ what, item: { kind: 'file', asset } })}
+                  >
+                    <MediaPicture
+                      asset={asset}
+                      className={`${PICTURE} rounded-control object-cover`}
+                    />
+                    {isVideo(asset) && (
+                      <Film aria-hidden className="absolute top-1 left-1 size-4" />
+                    )}
+                  </LibraryItem>
+                ))}
+              </ul>
+              <Pages
+                page={page}
+                pages={Math.max(1, Math.ceil(meta.total / PAGE_SIZE))}
+                onPageChange={setPage}
+              />
+            </>
+          )}
+        </QueryView>
+      </div>
+      {(task?.what === 'create' || task?.what === 'rename') && (
+        <NameDialog task={task} parentId={folderId} onClose={() => setTask(null)} />
+      )}
+      {task?.what === 'move' && <MoveDialog item={task.item} onClose={() => setTask(null)} />}
+      {task?.what === 'delete' && (
+        <DeleteDialog
+          item={task.item}
+          onDeleted={() => {
+            if (task.item.kind === 'file' && files.data?.data.length === 1 && page > 1) {
+              setPage(page - 1);
+            }
+          }}
+          onClose={() => setTask(null)}
+        />
+      )}
+      {preview && <PreviewDialog asset={preview} onClose={() => setPreview(null)} />}
+    </>
+  );
+}
+
+type LibraryBreadcrumbProps = {
+  breadcrumbs: readonly SocialFolderCrumb[];
+  onOpen: (folderId: string | null) => void;
+};
+
+function LibraryBreadcrumb({ breadcrumbs, onOpen }: LibraryBreadcrumbProps) {
+  const crumb = 'max-w-40 truncate rounded-control px-1 py-0.5 hover:bg-muted';
+  return (
+    <nav aria-label="Folders" className="flex min-w-0 items-center gap-1 text-muted">
+      {breadcrumbs.length > 0 && (
+        <Button
+          type="button"
+          size="icon-sm"
+          variant="ghost"
+          aria-label="Back"
+          onClick={() => onOpen(breadcrumbs.at(-2)?.id ?? null)}
+        >
+          <ChevronLeft aria-hidden />
+        </Button>
+      )}
+      <button type="button" className={crumb} onClick={() => onOpen(null)}>
+        Library
+      </button>
+      {breadcrumbs.map(({ id, name }, index) => (
+        <span key={id} className="flex min-w-0 items-center gap-1">
+          /
+          <button
+            type="button"
+            title={name}
+            onClick={() => onOpen(id)}
+            className={cx(crumb, index === breadcrumbs.length - 1 && 'font-medium text-foreground')}
+          >
+            {name}
+          </button>
+        </span>
+      ))}
+    </nav>
+  );
+}
+
+const PICTURE = 'size-20 sm:size-24';
+
+type LibraryItemProps = {
+  label: string;
+  meta: string;
+  /** The picture. */
+  children: ReactNode;
+  onOpen: () => void;
+  onTask: (what: 'rename' | 'move' | 'delete') => void;
+};
+
+function LibraryItem({ label, meta, children, onOpen, onTask }: LibraryItemProps) {
+  return (
+    <li className="group relative">
+      <button
+        type="button"
+        title={`${label} · ${meta}`}
+        onClick={onOpen}
+        className="flex w-full flex-col items-center gap-2 rounded-control p-2 transition-colors hover:bg-muted"
+      >
+        <span className="relative">{children}</span>
+        <span className="line-clamp-2 w-full text-center text-label break-words">{label}</span>
+      </button>
+      <DropdownMenu>
+        <DropdownMenuTrigger asChild>
+          <Button
+            type="button"
+            size="icon-xs"
+            variant="secondary"
+            aria-label="Item actions"
+            className="absolute top-1 right-1 group-focus-within:opacity-100 group-hover:opacity-100 data-[state=open]:opacity-100 sm:opacity-0"
+          >
+            <Ellipsis aria-hidden />
+          </Button>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end">
+          <DropdownMenuItem onSelect={() => onTask('rename')}>Rename</DropdownMenuItem>
+          <DropdownMenuItem onSelect={() => onTask('move')}>Move</DropdownMenuItem>
+          <DropdownMenuSeparator />
+          <DropdownMenuItem variant="destructive" onSelect={() => onTask('delete')}>
+            Delete
+          </DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+    </li>
+  );
+}
+
+const FinderFolderIcon = () => (
+  <svg viewBox="0 0 96 96" aria-hidden className={`${PICTURE} drop-shadow-md`}>
+    <path d="M8 24a6 6 0 0 1 6-6h20l8 8h40a6 6 0 0 1 6 6v40H8z" fill="#92DCFF" />
+    <rect x="8" y="34" width="80" height="46" rx="6" fill="#65CAF8" />
+    <path d="M16 70h64M16 74h64" stroke="#92DCFF" strokeWidth="1" />
+  </svg>
+);
+
+const nameOf = (item: Item) => (item.kind === 'folder' ? item.folder.name : assetLabel(item.asset));
+
+type NameDialogProps = {
+  task: Extract<Task, { what: 'create' }> | { what: 'rename' | 'move' | 'delete'; item: Item };
+  /** Where a new folder goes. */
+  parentId: string | null;
+  onClose: () => void;
+};
+
+function NameDialog({ task, parentId, onClose }: NameDialogProps) {
+  const item = task.what === 'create' ? null : task.item;
+  const [value, setValue] = useState(item ? nameOf(item) : '');
+  const createFolder = useCreateSocialMediaFolder();
+  const updateFolder = useUpdateSocialMediaFolder();
+  const updateAsset = useUpdateSocialMediaAsset();
+  const save = useMutation({
+    mutationFn: (name: string) => {
+      if (!item) return createFolder.mutateAsync({ name, parentId });
+      return item.kind === 'folder'
+        ? updateFolder.mutateAsync({ folderId: item.folder.id, name })
+        : updateAsset.mutateAsync({ assetId: item.asset.id, name });
+    },
+    onSuccess: onClose,
+  });
+  const title = item ? `Rename ${item.kind}` : 'New folder';
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent className="max-w-sm" aria-describedby={undefined}>
+        <form
+          className="grid gap-4"
+          onSubmit={(event) => {
+            event.preventDefault();
+            if (value.trim() && !save.isPending) save.mutate(value.trim());
+          }}
+        >
+          <DialogHeader>
+            <DialogTitle>{title}</DialogTitle>
+          </DialogHeader>
+          <Input
+            autoFocus
+            aria-label="Name"
+            value={value}
+            onChange={({ target }) => setValue(target.value)}
+          />
+          <TaskError error={save.error} otherwise="Could not save" />
+          <DialogFooter>
+            <Button type="button" variant="ghost" onClick={onClose}>
+              Cancel
+            </Button>
+            <Button type="submit" disabled={!value.trim() || save.isPending}>
+              {save.isPending && <Spinner />}
+              {item ? 'Rename' : 'Create'}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+function TaskError({ error, otherwise }: { error: Error | null; otherwise: string }) {
+  return (
+    error && (
+      <p role="alert" className="text-label text-destructive">
+        {getErrorMessage(error) ?? otherwise}
+      </p>
+    )
+  );
+}
+
+/** A listing has one level; the places that one can move to are on all of them. */
+async function readAllFolders(parentId: string | null = null): Promise<SocialMediaFolder[]> {
+  const { folders } = await readMediaFolders(parentId);
+  const below = folders.filter(({ folderCount }) => folderCount > 0);
+  const deeper = await Promise.all(below.map(({ id }) => readAllFolders(id)));
+  return [...folders, ...deeper.flat()];
+}
+
+function MoveDialog({ item, onClose }: { item: Item; onClose: () => void }) {
+  const folders = useQuery({
+    queryKey: ['social-media-folders', 'whole'],
+    queryFn: () => readAllFolders(),
+  });
+  const updateFolder = useUpdateSocialMediaFolder();
+  const updateAsset = useUpdateSocialMediaAsset();
+  const move = useMutation({
+    mutationFn: (next: string | null) =>
+      item.kind === 'folder'
+        ? updateFolder.mutateAsync({ folderId: item.folder.id, parentId: next })
+        : updateAsset.mutateAsync({ assetId: item.asset.id, folderId: next }),
+    onSuccess: onClose,
+  });
+  const all = folders.data ?? [];
+  const own = item.kind === 'folder' ? item.folder.id : null;
+  const below = own ? descendantFolderIds(all, own) : new Set<string>();
+  const places = [
+    { id: null, path: 'Library' },
+    ...all
+      .filter(({ id }) => id !== own && !below.has(id))
+      .map(({ id }) => ({ id, path: folderPath(all, id) }))
+      .sort((one, other) => one.path.localeCompare(other.path)),
+  ];
+  const now = item.kind === 'folder' ? item.folder.parentId : item.asset.folderId;
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent className="max-w-sm" aria-describedby={undefined}>
+        <DialogHeader>
+          <DialogTitle>Move "{nameOf(item)}" to</DialogTitle>
+        </DialogHeader>
+        {folders.isLoading ? (
+          <LoadingState size="sm" />
+        ) : (
+          <ul className="-mx-2 max-h-72 overflow-y-auto">
+            {places.map(({ id, path }) => (
+              <li key={id}>
+                <button
+                  type="button"
+                  title={path}
+                  disabled={id === now || move.isPending}
+                  onClick={() => move.mutate(id)}
+                  className="w-full truncate rounded-control px-2 py-1.5 text-left transition-colors not-disabled:hover:bg-muted disabled:text-faint"
+                >
+                  {path}
+                </button>
+              </li>
+            ))}
+          </ul>
+        )}
+        <TaskError error={folders.error ?? move.error} otherwise="Could not move" />
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+type DeleteDialogProps = { item: Item; onDeleted: () => void; onClose: () => void };
+
+function DeleteDialog({ item, onDeleted, onClose }: DeleteDialogProps) {
+  const deleteFolder = useDeleteSocialMediaFolder();
+  const deleteAsset = useDeleteSocialMediaAsset();
+  const deletion = useMutation({
+    mutationFn: () =>
+      item.kind === 'folder'
+        ? deleteFolder.mutateAsync(item.folder.id)
+        : deleteAsset.mutateAsync(item.asset.id),
+    onSuccess: () => {
+      onDeleted();
+      onClose();
+    },
+  });
+  return (
+    <AlertDialog open onOpenChange={onClose}>
+      <AlertDialogContent size="sm">
+        <AlertDialogHeader>
+          <AlertDialogTitle>Delete "{nameOf(item)}"?</AlertDialogTitle>
+          <AlertDialogDescription>
+            {item.kind === 'folder'
+              ? 'What lies in it moves up to the folder above.'
+              : 'Posts that still need this file can no longer be published.'}
+          </AlertDialogDescription>
+        </AlertDialogHeader>
+        <TaskError error={deletion.error} otherwise="Could not delete" />
+        <AlertDialogFooter>
+          <AlertDialogCancel disabled={deletion.isPending}>Cancel</AlertDialogCancel>
+          <Button
+            type="button"
+            variant="destructive"
+            disabled={deletion.isPending}
+            onClick={() => deletion.mutate()}
+          >
+            {deletion.isPending && <Spinner />}
+            Delete
+          </Button>
+        </AlertDialogFooter>
+      </AlertDialogContent>
+    </AlertDialog>
+  );
+}
+
+function PreviewDialog({ asset, onClose }: { asset: SocialMediaAsset; onClose: () => void }) {
+  const look = 'mx-auto max-h-[72vh] max-w-full rounded-control object-contain';
+  const address = assetDisplayUrl(asset);
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent className="max-w-3xl" aria-describedby={undefined}>
+        <DialogHeader>
+          <DialogTitle className="truncate pr-8">{assetLabel(asset)}</DialogTitle>
+        </DialogHeader>
+        {isVideo(asset) ? (
+          // biome-ignore lint/a11y/useMediaCaption: nobody has written any
+          <video src={address} controls autoPlay playsInline className={look} />
+        ) : (
+          <img src={address} alt={assetLabel(asset)} className={look} />
+        )}
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,18 @@
+/** What another area passes to the next compose page. */
+
+import type { SocialMediaAsset } from '#bridge/social.ts';
+
+export type ComposeHandoff = { media: SocialMediaAsset[]; caption?: string };
+
+let pending: ComposeHandoff | null = null;
+
+export function setComposeHandoff(handoff: ComposeHandoff): void {
+  pending = handoff;
+}
+
+/** Whoever takes it leaves nothing for the next. */
+export function takeComposeHandoff(): ComposeHandoff | null {
+  const handoff = pending;
+  pending = null;
+  return handoff;
+}

@@ -1,0 +1,150 @@
+/** What is due today, later, and some time. */
+
+import { ChevronDown, Plus } from 'lucide-react';
+import { useState } from 'react';
+import type { SocialPost } from '#bridge/social.ts';
+import { socialPlatformName } from '#common/social-platforms.ts';
+import { DAY_MS } from '#common/times.ts';
+import { dayKey } from '#renderer/dashboards/calendar-days.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { cx } from '#renderer/ui/cx.ts';
+import { Shortcut } from '#renderer/ui/overlays/menu.tsx';
+import { Badge } from '#renderer/ui/states.tsx';
+import { PlatformBadge, timeLabel } from './event-chip.tsx';
+import { appOf, groupAgenda, isAllDay, isFailed, type SocialCalendarFeature } from './features.ts';
+import { getSocialPostCover } from './post-look.ts';
+
+type SocialCalendarAgendaProps = {
+  features: readonly SocialCalendarFeature[];
+  now: Date;
+  onSelectPost: (post: SocialPost) => void;
+  onCompose: () => void;
+};
+
+export function SocialCalendarAgenda({
+  features,
+  now,
+  onSelectPost,
+  onCompose,
+}: SocialCalendarAgendaProps) {
+  const { today, later, noDate } = groupAgenda(features, now);
+  const groups = [
+    { title: 'Today', items: today },
+    { title: 'Later', items: later },
+    { title: 'No date', items: noDate },
+  ].filter(({ items }) => items.length > 0);
+  return (
+    <aside
+      aria-label="Agenda"
+      className="hidden w-64 shrink-0 flex-col gap-2 border-r border-border p-3 lg:flex"
+    >
+      <Button type="button" size="sm" className="w-full" onClick={onCompose}>
+        <Plus aria-hidden />
+        New post
+        <Shortcut className="ml-auto">N</Shortcut>
+      </Button>
+      <div className="-mx-1 min-h-0 flex-1 overflow-y-auto px-1">
+        {groups.length === 0 && (
+          <p className="py-6 text-center text-label text-muted">No upcoming posts.</p>
+        )}
+        {groups.map(({ title, items }) => (
+          <AgendaGroup key={title} title={title} items={items} now={now} onSelect={onSelectPost} />
+        ))}
+      </div>
+    </aside>
+  );
+}
+
+type AgendaGroupProps = {
+  title: string;
+  items: readonly SocialCalendarFeature[];
+  now: Date;
+  onSelect: (post: SocialPost) => void;
+};
+
+function AgendaGroup({ title, items, now, onSelect }: AgendaGroupProps) {
+  const [isOpen, setIsOpen] = useState(true);
+  return (
+    <section className="py-1">
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={() => setIsOpen(!isOpen)}
+        className="flex h-7 w-full items-center gap-1.5 text-label text-muted"
+      >
+        <ChevronDown
+          aria-hidden
+          className={cx('size-3.5 transition-transform', !isOpen && '-rotate-90')}
+        />
+        {title}
+        <span className="ml-auto tabular-nums">{items.length}</span>
+      </button>
+      {isOpen &&
+        items.map((feature) => (
+          <AgendaRow
+            key={feature.id}
+            feature={feature}
+            now={now}
+            onSelect={() => onSelect(feature.post)}
+          />
+        ))}
+    </section>
+  );
+}
+
+type AgendaRowProps = { feature: SocialCalendarFeature; now: Date; onSelect: () => void };
+
+function AgendaRow({ feature, now, onSelect }: AgendaRowProps) {
+  const cover = getSocialPostCover(feature.post);
+  const app = appOf(feature);
+  const when = agendaWhen(feature, now);
+  const from = [feature.platform && socialPlatformName(feature.platform), app?.name];
+  return (
+    <button
+      type="button"
+      onClick={onSelect}
+      className="flex w-full items-center gap-2.5 rounded-control px-1 py-1.5 text-left transition-colors hover:bg-muted"
+    >
+      <span className="relative size-9 shrink-0 rounded-control bg-muted">
+        {cover &&
+          (cover.isVideo ? (
+            <video
+              src={cover.url}
+              muted
+              playsInline
+              preload="metadata"
+              className="size-full rounded-control object-cover"
+            />
+          ) : (
+            <img src={cover.url} alt="" className="size-full rounded-control object-cover" />
+          ))}
+        <PlatformBadge platform={feature.platform} className="-right-1 -bottom-1" />
+      </span>
+      <span className="grid min-w-0 flex-1">
+        <span title={feature.name} className="truncate text-label">
+          {feature.name}
+        </span>
+        <span className="flex items-center gap-1 truncate text-caption text-muted">
+          {from.filter(Boolean).join(' · ')}
+        </span>
+      </span>
+      {when && (
+        <Badge variant={isFailed(feature) ? 'destructive' : 'muted'} size="sm">
+          {when}
+        </Badge>
+      )}
+    </button>
+  );
+}
+
+/** Null for a post without a time. */
+function agendaWhen(feature: SocialCalendarFeature, now: Date): string | null {
+  if (isAllDay(feature)) return null;
+  const day = dayKey(feature.date);
+  if (day === dayKey(now)) return timeLabel(feature.date);
+  if (day === dayKey(new Date(now.getTime() + DAY_MS))) return 'Tomorrow';
+  return dayLabel(feature.date);
+}
+
+export const dayLabel = (time: Date): string =>
+  time.toLocaleDateString(undefined, { month: 'short', day: 'numeric' });

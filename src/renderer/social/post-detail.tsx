@@ -1,0 +1,217 @@
+/** One post, to be looked at, corrected and sent. */
+
+import { useMutation } from '@tanstack/react-query';
+import { useState } from 'react';
+import type { SocialPost } from '#bridge/social.ts';
+import { trimmedText } from '#common/loose-values.ts';
+import { socialPlatformName } from '#common/social-platforms.ts';
+import { Button, Input } from '#renderer/ui/controls.tsx';
+import { cx } from '#renderer/ui/cx.ts';
+import { Field } from '#renderer/ui/field.tsx';
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '#renderer/ui/overlays/dialog.tsx';
+import { FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { PinterestBoardPicker } from './account-connection/pinterest-boards.tsx';
+import { accountName, useSocialAccounts } from './api/accounts.ts';
+import { SocialPlatformIcon } from './api/platforms.tsx';
+import {
+  extraOf,
+  POST_STATUS_LABELS,
+  usePublishSocialPostNow,
+  useSocialPost,
+  useUpdateSocialPostMedia,
+} from './api/posts.ts';
+import { SocialMediaLink } from './navigation/context.tsx';
+import { slideEditorHref, socialComposeHref } from './navigation/paths.ts';
+import { getSocialPostDisplayDate } from './post-calendar/post-look.ts';
+import { PostMediaPreview } from './post-media-preview.tsx';
+import { postTimeLabel, SocialStatusBadge } from './posts-list.tsx';
+import { slideshowDraft, storeDrawnSlides } from './slideshow/publishing.ts';
+import { SlideActions } from './slideshow/slide-actions.tsx';
+import { SlideFields } from './slideshow/slide-fields.tsx';
+import { isDrawn, isSlideshow } from './slideshow/slides.ts';
+import { useSlideshowEditor } from './slideshow/use-editor.ts';
+
+type PostDetailDialogProps = { post: SocialPost; onClose: () => void };
+
+export function PostDetailDialog({ post, onClose }: PostDetailDialogProps) {
+  const { data: current = post } = useSocialPost(post.id, { pollWhilePublishing: true });
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent className="max-h-[90vh] max-w-4xl overflow-y-auto">
+        <PostDetail key={post.id} post={current} onClose={onClose} />
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+function PostDetail({ post, onClose }: PostDetailDialogProps) {
+  const extra = extraOf(post);
+  const editor = useSlideshowEditor(post);
+  const [boardId, setBoardId] = useState(() => textOf(extra.boardId) || textOf(extra.board));
+  const [link, setLink] = useState(() => textOf(extra.link));
+  const update = useUpdateSocialPostMedia();
+  const publishNow = usePublishSocialPostNow();
+  const { slideshow, selectedIndex } = editor;
+  const hasSlides = isSlideshow(post);
+  const isOpen = !['published', 'publishing'].includes(post.status);
+  const destinations = post.social_media_platform_posts;
+  const pinterest = destinations.find(({ platform }) => platform === 'pinterest');
+
+  const save = useMutation({
+    mutationFn: () => update.mutateAsync(slideshowDraft(post, slideshow)),
+  });
+  const publish = useMutation({
+    mutationFn: async () => {
+      if (pinterest) {
+        const [board, address] = [trimmedText(boardId), trimmedText(link)];
+        await update.mutateAsync({
+          postId: post.id,
+          mediaIds: post.media_ids ?? [],
+          extra: { ...(board && { boardId: board }), ...(address && { link: address }) },
+        });
+      }
+      if (hasSlides && (editor.isChanged || !isDrawn(post))) {
+        await storeDrawnSlides(post, slideshow);
+      }
+      return publishNow.mutateAsync(post.id);
+    },
+    onSuccess: ({ status }) => {
+      if (status === 'published') onClose();
+    },
+  });
+  const failure = publish.error ?? save.error ?? editor.upload.error;
+  const isBusy = publish.isPending || save.isPending;
+  const slide = slideshow.slides[selectedIndex];
+  const isOnlyPictures =
+    slideshow.items.length > 0 &&
+    slideshow.items.every(({ mimeType }) => mimeType.startsWith('image/'));
+  return (
+    <>
+      <DialogHeader>
+        <DialogTitle className="flex items-center gap-3">
+          {hasSlides ? 'Slideshow' : 'Post'}
+          <SocialStatusBadge status={post.status} />
+        </DialogTitle>
+        <DialogDescription>{postTimeLabel(getSocialPostDisplayDate(post))}</DialogDescription>
+      </DialogHeader>
+      <div className={cx('grid gap-6', slideshow.items.length > 0 && 'md:grid-cols-2')}>
+        {slideshow.items.length > 0 && (
+          <PostMediaPreview
+            items={slideshow.items}
+            slides={hasSlides ? slideshow.slides : []}
+            selectedIndex={selectedIndex}
+            onSelectedIndexChange={editor.select}
+          />
+        )}
+        <div className="flex min-w-0 flex-col gap-4">
+          <p className="max-h-48 overflow-y-auto break-words whitespace-pre-line">{post.content}</p>
+          <Outcomes post={post} />
+          {pinterest && isOpen && (
+            <>
+              <PinterestBoardPicker
+                accountId={pinterest.account_id}
+                value={boardId}
+                onChange={setBoardId}
+              />
+              <Field label="Link of the pin">
+                {(described) => (
+                  <Input
+                    {...described}
+                    type="url"
+                    value={link}
+                    onChange={({ target }) => setLink(target.value)}
+                  />
+                )}
+              </Field>
+            </>
+          )}
+          {hasSlides && isOpen && slide && (
+            <section className="grid gap-3 border-t border-border pt-4">
+              <p className="text-label text-muted">
+                Slide {selectedIndex + 1} / {slideshow.items.length}
+              </p>
+              <SlideFields slide={slide} onChange={editor.change} />
+              <SlideActions editor={editor} />
+            </section>
+          )}
+          {failure && (
+            <FeedbackBanner>{getErrorMessage(failure) ?? 'This did not work.'}</FeedbackBanner>
+          )}
+        </div>
+      </div>
+      {isOpen && (
+        <DialogFooter>
+          <Button asChild variant="ghost">
+            <SocialMediaLink href={socialComposeHref({ postId: post.id })}>
+              Edit post
+            </SocialMediaLink>
+          </Button>
+          {isOnlyPictures && (
+            <Button asChild variant="ghost">
+              <SocialMediaLink href={slideEditorHref(post.id)}>Edit slides</SocialMediaLink>
+            </Button>
+          )}
+          {hasSlides && (
+            <Button type="button" variant="outline" disabled={isBusy} onClick={() => save.mutate()}>
+              {save.isPending && <Spinner />}
+              Save draft
+            </Button>
+          )}
+          {destinations.length > 0 && (
+            <Button type="button" disabled={isBusy} onClick={() => publish.mutate()}>
+              {publish.isPending && <Spinner />}
+              Publish now
+            </Button>
+          )}
+        </DialogFooter>
+      )}
+    </>
+  );
+}
+
+const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+/** What became of the post on each of its accounts. */
+function Outcomes({ post }: { post: SocialPost }) {
+  const accounts = useSocialAccounts();
+  const destinations = post.social_media_platform_posts;
+  if (destinations.length === 0) {
+    return <p className="text-label text-muted">No platforms selected</p>;
+  }
+  return (
+    <ul className="divide-y divide-border border-y border-border">
+      {destinations.map(({ id, account_id, platform, status, platform_post_url: url, error }) => {
+        const account = accounts.data?.find((one) => one.id === account_id);
+        return (
+          <li key={id} className="grid gap-1 py-2">
+            <span className="flex items-center gap-2">
+              <SocialPlatformIcon platform={platform} />
+              <span className="min-w-0 flex-1 truncate">
+                {(account && accountName(account)) || socialPlatformName(platform)}
+              </span>
+              {url ? (
+                <Button asChild size="xs" variant="link">
+                  <a href={url} target="_blank" rel="noopener noreferrer">
+                    View post
+                  </a>
+                </Button>
+              ) : (
+                <span className="text-label text-muted">
+                  {post.status === 'draft' ? '' : (POST_STATUS_LABELS[status ?? ''] ?? status)}
+                </span>
+              )}
+            </span>
+            {error && <span className="text-label text-destructive">{error}</span>}
+          </li>
+        );
+      })}
+    </ul>
+  );
+}

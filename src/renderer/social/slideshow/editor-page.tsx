@@ -1,0 +1,216 @@
+/** Edits a post of pictures with texts over them, and publishes it. */
+
+import { useMutation } from '@tanstack/react-query';
+import { useRef, useState } from 'react';
+import { pageAddressOf } from '#bridge/media.ts';
+import type { SocialPost } from '#bridge/social.ts';
+import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { PageBar, Pane } from '#renderer/ui/layout/bar.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
+import { FeedbackBanner, getErrorMessage, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import {
+  extraOf,
+  usePublishSocialPostNow,
+  useSocialPost,
+  useUpdateSocialPostMedia,
+} from '../api/posts.ts';
+import { useSocialMediaNav } from '../navigation/context.tsx';
+import { SOCIAL_MEDIA_HREF } from '../navigation/paths.ts';
+import { useSocialTrail } from '../navigation/trail.ts';
+import { CanvasChrome, type EditorTool } from './canvas.tsx';
+import { slideshowDraft, storeDrawnSlides } from './publishing.ts';
+import { ImageInput, SlideActions } from './slide-actions.tsx';
+import { SlideFields } from './slide-fields.tsx';
+import {
+  type CanvasPoint,
+  getCanvasPositions,
+  getDefaultSlidePosition,
+  type Slideshow,
+} from './slides.ts';
+import { useSlideshowEditor } from './use-editor.ts';
+
+export function SlideshowPostEditorPage({ postId }: { postId: string }) {
+  const post = useSocialPost(postId);
+  useSocialTrail('Edit slides');
+  return (
+    <QueryView
+      query={post}
+      loading={<LoadingState size="page" />}
+      failure="Couldn't load this post"
+    >
+      {(loaded) => <Editor key={loaded.id} post={loaded} />}
+    </QueryView>
+  );
+}
+
+/** Copies stand a little beside what they were made from. */
+const COPY_SHIFT = 48;
+
+function Editor({ post }: { post: SocialPost }) {
+  const { navigateHref } = useSocialMediaNav();
+  const editor = useSlideshowEditor(post);
+  const { slideshow, selectedIndex } = editor;
+  const [positions, setPositions] = useState(() =>
+    getCanvasPositions(extraOf(post), slideshow.items),
+  );
+  const [activeTool, setActiveTool] = useState<EditorTool>('select');
+  const [tab, setTab] = useState<'slides' | 'design'>('design');
+  const heading = useRef<HTMLTextAreaElement>(null);
+  const picker = useRef<{ open: () => void }>(null);
+  const update = useUpdateSocialPostMedia();
+  const publishNow = usePublishSocialPostNow();
+
+  const placed = Object.fromEntries(
+    slideshow.items.map(({ id }, index) => [id, placeOf(id, index, positions)]),
+  );
+  const extra = { canvas_positions: placed };
+  const saveDraft = useMutation({
+    mutationFn: () => update.mutateAsync(slideshowDraft(post, slideshow, extra)),
+  });
+  const publish = useMutation({
+    mutationFn: async () => {
+      await storeDrawnSlides(post, slideshow, extra);
+      return publishNow.mutateAsync(post.id);
+    },
+    onSuccess: ({ status }) => {
+      if (status === 'published') navigateHref(SOCIAL_MEDIA_HREF);
+    },
+  });
+  const isBusy = saveDraft.isPending || publish.isPending;
+  const failure = publish.error ?? saveDraft.error ?? editor.upload.error;
+  const hasAccounts = post.social_media_platform_posts.length > 0;
+  const slide = slideshow.slides[selectedIndex];
+  return (
+    <div className="ui-fill">
+      <PageBar
+        actions={
+          <>
+            {saveDraft.isSuccess && !isBusy && <span className="text-label text-muted">Saved</span>}
+            <Button
+              type="button"
+              size="sm"
+              variant={hasAccounts ? 'ghost' : 'default'}
+              disabled={isBusy || slideshow.items.length === 0}
+              onClick={() => saveDraft.mutate()}
+            >
+              {saveDraft.isPending && <Spinner />}
+              Save draft
+            </Button>
+            {hasAccounts && (
+              <Button type="button" size="sm" disabled={isBusy} onClick={() => publish.mutate()}>
+                {publish.isPending && <Spinner />}
+                Publish now
+              </Button>
+            )}
+          </>
+        }
+      >
+        <SlideActions editor={editor} />
+      </PageBar>
+      {failure && (
+        <FeedbackBanner className="m-3">
+          {getErrorMessage(failure) ?? 'The slides could not be saved.'}
+        </FeedbackBanner>
+      )}
+      <div className="flex min-h-0 flex-1">
+        <CanvasChrome
+          slideshow={slideshow}
+          selectedIndex={selectedIndex}
+          positions={placed}
+          activeTool={activeTool}
+          onToolChange={setActiveTool}
+          onSelectIndex={editor.select}
+          onMoveCard={(id, position) => setPositions((now) => ({ ...now, [id]: position }))}
+          onAddSlide={() => picker.current?.open()}
+          onFocusText={() => {
+            setTab('design');
+            requestAnimationFrame(() => heading.current?.focus());
+          }}
+        />
+        <ImageInput ref={picker} onChoose={(file) => editor.upload.mutate(file)} />
+        <Pane
+          side="right"
+          title={`Slide ${selectedIndex + 1} / ${slideshow.items.length}`}
+          actions={
+            <SegmentedControl
+              size="xs"
+              aria-label="Panel"
+              value={tab}
+              onValueChange={setTab}
+              options={[
+                { value: 'slides', label: 'Slides' },
+                { value: 'design', label: 'Design' },
+              ]}
+            />
+          }
+        >
+          {tab === 'slides' ? (
+            <SlideList
+              slideshow={slideshow}
+              selectedIndex={selectedIndex}
+              onSelect={(index) => {
+                editor.select(index);
+                setTab('design');
+              }}
+            />
+          ) : (
+            slide && (
+              <div className="p-4">
+                <SlideFields slide={slide} onChange={editor.change} headingRef={heading} />
+              </div>
+            )
+          )}
+        </Pane>
+      </div>
+    </div>
+  );
+}
+
+function placeOf(
+  id: string,
+  index: number,
+  positions: Readonly<Record<string, CanvasPoint>>,
+): CanvasPoint {
+  const known = positions[id];
+  if (known) return known;
+  const original = id.replace(/-copy-\d+$/, '');
+  if (original === id) return getDefaultSlidePosition(index);
+  const { x, y } = placeOf(original, index - 1, positions);
+  return { x: x + COPY_SHIFT, y: y + COPY_SHIFT };
+}
+
+type SlideListProps = {
+  slideshow: Slideshow;
+  selectedIndex: number;
+  onSelect: (index: number) => void;
+};
+
+function SlideList({ slideshow, selectedIndex, onSelect }: SlideListProps) {
+  return (
+    <ol>
+      {slideshow.items.map(({ id, url }, index) => {
+        const title = slideshow.slides[index]?.heading.trim() || `Slide ${index + 1}`;
+        return (
+          <li key={id}>
+            <button
+              type="button"
+              title={title}
+              aria-current={index === selectedIndex}
+              onClick={() => onSelect(index)}
+              className="flex w-full items-center gap-3 px-4 py-1.5 text-left -outline-offset-2 hover:bg-muted aria-[current=true]:bg-selected"
+            >
+              <img
+                src={pageAddressOf(url)}
+                crossOrigin="anonymous"
+                alt=""
+                className="h-10 w-6 rounded-xs object-cover"
+              />
+              <span className="text-label text-muted tabular-nums">{index + 1}</span>
+              <span className="truncate">{title}</span>
+            </button>
+          </li>
+        );
+      })}
+    </ol>
+  );
+}

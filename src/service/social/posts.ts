@@ -1,0 +1,257 @@
+/** The owner's posts: written down, planned, and sent when they are to go out. */
+
+import { setTimeout as wait } from 'node:timers/promises';
+import { Hono } from 'hono';
+import { type SocialPost, socialPostTime } from '#bridge/social.ts';
+import { ownerOf, refusal } from '#cofounder/api/http/requests.ts';
+import type { TableRow } from '#common/database.ts';
+import {
+  asArray,
+  asRecord,
+  fieldsOf,
+  type LooseRecord,
+  trimmedText,
+} from '#common/loose-values.ts';
+import { storableText } from '#common/short-text.ts';
+import { supabase } from '#server/database/client.ts';
+import { ok, type ServerContext, type ServerEnv } from '#server/http.ts';
+import { connectedAccounts } from './accounts.ts';
+import { listReply } from './lists.ts';
+import { assetsOf } from './media-library.ts';
+import { sendPost } from './publishing.ts';
+
+const WITH_DESTINATIONS = '*, social_media_platform_posts(*)';
+
+type PostRow = TableRow<'social_media_posts'> & {
+  social_media_platform_posts: TableRow<'social_media_platform_posts'>[];
+};
+
+/** Most posts are out by then; whoever asked sees the rest by looking again. */
+const ANSWER_AFTER_MS = 4000;
+
+/** A form may have been open for a while when it is sent. */
+const PAST_MS = 5 * 60_000;
+
+export const postRoutes = (mediaFolder: string) =>
+  new Hono<ServerEnv>()
+    .get('/posts', async (c) => {
+      const { status, from, to } = c.req.query();
+      if (from && to) return c.json({ data: await shown(c, await postsBetween(c, from, to)) });
+      return listReply(
+        c,
+        (first, last) => {
+          let rows = supabase
+            .from('social_media_posts')
+            .select(WITH_DESTINATIONS, { count: 'exact' })
+            .eq('owner_email', ownerOf(c));
+          if (status) rows = rows.eq('status', status);
+          return rows.order('created_at', { ascending: false }).order('id').range(first, last);
+        },
+        (rows) => shown(c, rows),
+      );
+    })
+    .get('/posts/:id', async (c) => answer(c, c.req.param('id')))
+    .post('/posts', async (c) => {
+      const body = c.get('body');
+      const wanted = changesOf(body);
+      const destinations = await destinationsOf(c, body.account_ids);
+      refuseUnready(wanted, destinations.length);
+      const { data } = await supabase
+        .from('social_media_posts')
+        .insert({ ...wanted, owner_email: ownerOf(c), extra_data: fieldsOf(body.extra) })
+        .select('id')
+        .single();
+      await saveDestinations(data.id, destinations);
+      if (body.intent === 'publish') await sendNow(mediaFolder, data.id);
+      return answer(c, data.id, 201);
+    })
+    .patch('/posts/:id', async (c) => {
+      const body = c.get('body');
+      const post = await changeablePost(c, c.req.param('id'));
+      const wanted = changesOf(body);
+      const destinations = body.account_ids ? await destinationsOf(c, body.account_ids) : null;
+      const count = (destinations ?? post.social_media_platform_posts).length;
+      refuseUnready({ content: post.content, ...wanted }, count);
+      await saveChanges(post, wanted, body.extra);
+      if (destinations) await saveDestinations(post.id, destinations);
+      if (body.intent === 'publish') await sendNow(mediaFolder, post.id);
+      return answer(c, post.id);
+    })
+    .patch('/posts/:id/media', async (c) => {
+      const { media_ids: mediaIds, extra } = c.get('body');
+      const post = await changeablePost(c, c.req.param('id'));
+      await saveChanges(post, mediaIds ? { media_ids: asArray(mediaIds).map(String) } : {}, extra);
+      return answer(c, post.id);
+    })
+    .post('/posts/:id/publish', async (c) => {
+      const post = await changeablePost(c, c.req.param('id'));
+      const wanted = { content: post.content, status: 'pending' };
+      refuseUnready(wanted, post.social_media_platform_posts.length);
+      await saveChanges(post, { scheduled_for: null }, undefined);
+      await sendNow(mediaFolder, post.id);
+      return answer(c, post.id);
+    })
+    .delete('/posts/:id', async (c) => {
+      const post = await changeablePost(c, c.req.param('id'));
+      await supabase.from('social_media_posts').delete().eq('id', post.id);
+      return ok(c, null);
+    });
+
+async function sendNow(mediaFolder: string, postId: string): Promise<void> {
+  await Promise.race([
+    sendPost(mediaFolder, postId),
+    wait(ANSWER_AFTER_MS, undefined, { ref: false }),
+  ]);
+}
+
+async function postsBetween(c: ServerContext, from: string, to: string): Promise<PostRow[]> {
+  const { data: sent } = await supabase
+    .from('social_media_platform_posts')
+    .select('post_id')
+    .gte('published_at', from)
+    .lte('published_at', to);
+  const ids = [...new Set(sent.map(({ post_id }) => post_id))];
+  const between = (column: string) => `and(${column}.gte."${from}",${column}.lte."${to}")`;
+  const possible = [between('scheduled_for'), between('created_at')];
+  if (ids.length > 0) possible.push(`id.in.(${ids.join(',')})`);
+  const { data } = await supabase
+    .from('social_media_posts')
+    .select(WITH_DESTINATIONS)
+    .eq('owner_email', ownerOf(c))
+    .or(possible.join(','))
+    .order('created_at');
+  const [start, end] = [Date.parse(from), Date.parse(to)];
+  return data.filter((post) => {
+    const time = Date.parse(socialPostTime(postOf(post, [])));
+    return time >= start && time <= end;
+  });
+}
+
+async function findPost(c: ServerContext, id: string): Promise<PostRow> {
+  const { data } = await supabase
+    .from('social_media_posts')
+    .select(WITH_DESTINATIONS)
+    .eq('id', id)
+    .eq('owner_email', ownerOf(c))
+    .maybeSingle();
+  if (!data) throw refusal('NOT_FOUND', 'This post is gone.', 404);
+  return data;
+}
+
+async function changeablePost(c: ServerContext, id: string): Promise<PostRow> {
+  const post = await findPost(c, id);
+  if (post.status !== 'publishing') return post;
+  throw refusal('PUBLISHING', 'This post is being sent. Wait a moment.', 409);
+}
+
+async function answer(c: ServerContext, id: string, status: 200 | 201 = 200): Promise<Response> {
+  const [post] = await shown(c, [await findPost(c, id)]);
+  return ok(c, post, status);
+}
+
+async function shown(c: ServerContext, rows: readonly PostRow[]): Promise<SocialPost[]> {
+  const ids = rows.flatMap((row) => row.media_ids ?? []);
+  const assets = await assetsOf(ownerOf(c), ids);
+  return rows.map((row) =>
+    postOf(
+      row,
+      (row.media_ids ?? []).flatMap((id) => assets.get(id) ?? []),
+    ),
+  );
+}
+
+const postOf = (row: PostRow, assets: SocialPost['media_assets'] & {}): SocialPost => ({
+  ...row,
+  content: row.content ?? '',
+  extra_data: asRecord(row.extra_data),
+  media_assets: assets,
+  social_media_platform_posts: row.social_media_platform_posts.map((destination) => ({
+    ...destination,
+    account_id: destination.account_id ?? '',
+  })),
+});
+
+type PostChanges = {
+  content?: string | null;
+  status?: string;
+  scheduled_for?: string | null;
+  timezone?: string | null;
+  media_ids?: string[];
+};
+
+/** What the request leaves out stays as it is. */
+function changesOf(body: LooseRecord): PostChanges {
+  const { intent, content, scheduled_for: time, timezone, media_ids: mediaIds } = body;
+  return {
+    ...(typeof content === 'string' && { content: storableText(content) }),
+    ...(intent !== undefined && { status: intent === 'schedule' ? 'pending' : 'draft' }),
+    ...(time !== undefined && { scheduled_for: timeOf(time) }),
+    ...(timezone !== undefined && { timezone: trimmedText(timezone) }),
+    ...(Array.isArray(mediaIds) && { media_ids: mediaIds.map(String) }),
+  };
+}
+
+function timeOf(value: unknown): string | null {
+  if (value === null) return null;
+  const time = new Date(String(value));
+  if (Number.isNaN(time.getTime())) throw refusal('TIME_INVALID', 'Pick a date and time.', 400);
+  return time.toISOString();
+}
+
+/** A draft may lack anything. */
+function refuseUnready({ content, status, scheduled_for: time }: PostChanges, accounts: number) {
+  if (status !== 'pending') return;
+  if (!content?.trim()) throw refusal('CONTENT_MISSING', 'Write post content first.', 400);
+  if (accounts === 0) throw refusal('ACCOUNT_MISSING', 'Select at least one account.', 400);
+  if (time && Date.parse(time) < Date.now() - PAST_MS) {
+    throw refusal('TIME_PAST', 'This time has passed. Pick a later one.', 400);
+  }
+}
+
+async function saveChanges(post: PostRow, changes: PostChanges, extra: unknown): Promise<void> {
+  const merged = extra !== undefined && {
+    extra_data: { ...fieldsOf(post.extra_data), ...fieldsOf(extra) },
+  };
+  await supabase
+    .from('social_media_posts')
+    .update({ ...changes, ...merged })
+    .eq('id', post.id);
+  if (!changes.status) return;
+  await supabase
+    .from('social_media_platform_posts')
+    .update({ status: 'pending', error: null })
+    .eq('post_id', post.id)
+    .neq('status', 'published');
+}
+
+type Destination = { account_id: string; platform: string };
+
+async function destinationsOf(c: ServerContext, ids: unknown): Promise<Destination[]> {
+  const accounts = await connectedAccounts(ownerOf(c));
+  return [...new Set(asArray(ids).map(String))].map((id) => {
+    const account = accounts.find((one) => one.id === id);
+    if (!account) {
+      throw refusal('ACCOUNT_GONE', 'One of the accounts is not connected any more.', 400);
+    }
+    return { account_id: id, platform: account.platform };
+  });
+}
+
+/** What went out already stays on record. */
+async function saveDestinations(postId: string, wanted: readonly Destination[]): Promise<void> {
+  const { data: known } = await supabase
+    .from('social_media_platform_posts')
+    .select()
+    .eq('post_id', postId);
+  const isWanted = (id: string | null) => wanted.some(({ account_id }) => account_id === id);
+  const dropped = known.filter((row) => row.status !== 'published' && !isWanted(row.account_id));
+  if (dropped.length > 0) {
+    const ids = dropped.map(({ id }) => id);
+    await supabase.from('social_media_platform_posts').delete().in('id', ids);
+  }
+  const added = wanted.filter((one) => !known.some((row) => row.account_id === one.account_id));
+  if (added.length > 0) {
+    const rows = added.map((one) => ({ ...one, post_id: postId }));
+    await supabase.from('social_media_platform_posts').insert(rows);
+  }
+}

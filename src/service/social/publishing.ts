@@ -1,0 +1,165 @@
+/**
+ * Sends posts to their accounts: at once, or when their hour has come. Only this machine does it, so a
+ * post whose hour passed while it slept is told from one that went out.
+ */
+
+import type { TableRow } from '#common/database.ts';
+import { errorMessage } from '#common/error-message.ts';
+import { ServiceError } from '#common/service-error.ts';
+import { socialPlatformName } from '#common/social-platforms.ts';
+import { HOUR_MS } from '#common/times.ts';
+import type { OutgoingPost } from '#integrations/social/platform.ts';
+import { createLogger } from '#node/logger.ts';
+import { supabase } from '#server/database/client.ts';
+import { finishing } from '#server/running-work.ts';
+import { connectedAccounts, noteRefusedKeys, sendToAccount } from './accounts.ts';
+import { assetsOf, openAsset } from './media-library.ts';
+
+const log = createLogger('social-posts');
+
+const LOOK_MS = 10_000;
+const LATEST_MS = HOUR_MS;
+
+type PostRow = TableRow<'social_media_posts'>;
+type DestinationRow = TableRow<'social_media_platform_posts'>;
+
+/** Sends a post to those of its accounts that lack it; done when all have answered. */
+export const sendPost = (mediaFolder: string, postId: string): Promise<void> =>
+  finishing(send(mediaFolder, postId));
+
+/** Runs as long as the process. */
+export async function keepSchedule(mediaFolder: string): Promise<void> {
+  const look = async () => {
+    try {
+      await sendDuePosts(mediaFolder);
+    } catch (error) {
+      log.warn('planned posts are looked at again in a moment', error);
+    }
+    setTimeout(look, LOOK_MS).unref();
+  };
+  await failCutOffPosts();
+  await look();
+}
+
+export async function sendDuePosts(mediaFolder: string): Promise<void> {
+  const now = Date.now();
+  const { data: due } = await supabase
+    .from('social_media_posts')
+    .select()
+    .eq('status', 'pending')
+    .lte('scheduled_for', new Date(now).toISOString());
+  for (const post of due) {
+    const isTooLate = now - Date.parse(post.scheduled_for ?? '') > LATEST_MS;
+    if (isTooLate) await failOpenDestinations(post, () => "Orvanta wasn't running at that time.");
+    // Not waited for: a large video must not hold up the others.
+    else sendPost(mediaFolder, post.id).catch((error) => log.error('a planned post', error));
+  }
+}
+
+/** The process ended while it was sending them. */
+export async function failCutOffPosts(): Promise<void> {
+  const { data: cutOff } = await supabase
+    .from('social_media_posts')
+    .select()
+    .eq('status', 'publishing');
+  for (const post of cutOff) {
+    await failOpenDestinations(
+      post,
+      (platform) => `It isn't known whether this went out. Look at ${platform} first.`,
+    );
+  }
+}
+
+async function send(mediaFolder: string, postId: string): Promise<void> {
+  // Whoever changes the status sends it: nobody else does then.
+  const { data: post } = await supabase
+    .from('social_media_posts')
+    .update({ status: 'publishing' })
+    .eq('id', postId)
+    .neq('status', 'publishing')
+    .select()
+    .maybeSingle();
+  if (!post) return;
+  const { data: open } = await supabase
+    .from('social_media_platform_posts')
+    .update({ status: 'publishing', error: null })
+    .eq('post_id', postId)
+    .neq('status', 'published')
+    .select();
+  try {
+    const outgoing = await outgoingPost(mediaFolder, post);
+    await Promise.all(open.map((destination) => sendTo(destination, post, outgoing)));
+  } catch (error) {
+    const message = errorMessage(error);
+    for (const { id } of open) await note(id, { status: 'failed', error: message });
+  } finally {
+    await settle(postId);
+  }
+}
+
+async function outgoingPost(mediaFolder: string, post: PostRow): Promise<OutgoingPost> {
+  const ids = post.media_ids ?? [];
+  const assets = await assetsOf(post.owner_email, ids);
+  const media = ids.map((id) => {
+    const asset = assets.get(id);
+    if (!asset) throw new Error('A picture or video of this post was deleted. Attach it again.');
+    return openAsset(mediaFolder, asset);
+  });
+  return { text: post.content ?? '', media: await Promise.all(media) };
+}
+
+async function sendTo(
+  destination: DestinationRow,
+  post: PostRow,
+  outgoing: OutgoingPost,
+): Promise<void> {
+  const accounts = await connectedAccounts(post.owner_email);
+  const account = accounts.find(({ id }) => id === destination.account_id);
+  try {
+    if (!account) throw new Error('This account is not connected any more. Connect it again.');
+    const address = await sendToAccount(account, outgoing);
+    await note(destination.id, {
+      status: 'published',
+      platform_post_url: address,
+      published_at: new Date().toISOString(),
+      error: null,
+    });
+  } catch (error) {
+    const message = errorMessage(error);
+    log.warn(`${destination.platform} did not take a post`, error);
+    await note(destination.id, { status: 'failed', error: message });
+    const isKeyRefused = error instanceof ServiceError && error.kind === 'auth';
+    if (account && isKeyRefused) await noteRefusedKeys(account.id, message);
+  }
+}
+
+async function note(id: string, changes: Partial<DestinationRow>): Promise<void> {
+  await supabase.from('social_media_platform_posts').update(changes).eq('id', id);
+}
+
+async function failOpenDestinations(
+  post: PostRow,
+  sentence: (platform: string) => string,
+): Promise<void> {
+  for (const { id, status, platform } of await destinationsOf(post.id)) {
+    if (status === 'published' || status === 'failed') continue;
+    await note(id, { status: 'failed', error: sentence(socialPlatformName(platform)) });
+  }
+  await settle(post.id);
+}
+
+async function settle(postId: string): Promise<void> {
+  const destinations = await destinationsOf(postId);
+  const sent = destinations.filter(({ status }) => status === 'published').length;
+  const status =
+    sent === 0 ? 'failed' : sent === destinations.length ? 'published' : 'partial_failure';
+  await supabase.from('social_media_posts').update({ status }).eq('id', postId);
+}
+
+async function destinationsOf(postId: string): Promise<DestinationRow[]> {
+  const { data } = await supabase
+    .from('social_media_platform_posts')
+    .select()
+    .eq('post_id', postId);
+  return data;
+}

@@ -1,0 +1,213 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { Hono } from 'hono';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import type { SocialAccount, SocialMediaAsset, SocialPost } from '#bridge/social.ts';
+import { errorHandler } from '#cofounder/api/http/errors.ts';
+import type { WorkspaceContext } from '#server/auth/workspace.ts';
+import { testDatabase } from '#server/database/test-database.ts';
+import { jsonBody, type ServerEnv } from '#server/http.ts';
+import { type LinkedInService, startLinkedIn } from '../../../demo/linkedin.ts';
+import { startX, type XService } from '../../../demo/x.ts';
+import { connectRoutes } from '../connect/routes.ts';
+import { failCutOffPosts, sendDuePosts } from './publishing.ts';
+import { socialRoutes } from './routes.ts';
+
+const { client } = await testDatabase('hosted');
+const owner = 'maya@lanternrow.example';
+
+let x: XService;
+let linkedIn: LinkedInService;
+let folder = '';
+let api: Hono<ServerEnv>;
+beforeAll(async () => {
+  vi.stubEnv('COFOUNDER_CREDENTIALS_SECRET', 'a secret for the test');
+  x = await startX();
+  linkedIn = await startLinkedIn();
+  for (const [name, value] of Object.entries({ ...x.variables, ...linkedIn.variables })) {
+    vi.stubEnv(name, value);
+  }
+  folder = await mkdtemp(path.join(tmpdir(), 'orvanta-posts-'));
+  api = new Hono<ServerEnv>()
+    .use(jsonBody(10_000))
+    .use(async (c, next) => {
+      c.set('orvantaWebUser', { id: crypto.randomUUID(), email: c.req.header('who') ?? owner });
+      c.set('workspace', { storeAppIds: null } as WorkspaceContext);
+      await next();
+    })
+    .route('/connect', connectRoutes)
+    .route('/social', socialRoutes(folder))
+    .onError(errorHandler);
+});
+afterAll(async () => {
+  await Promise.all([x.close(), linkedIn.close(), rm(folder, { recursive: true })]);
+});
+
+async function call(method: string, where: string, body?: object, who = owner) {
+  const reply = await api.request(where, {
+    method,
+    headers: { 'Content-Type': 'application/json', who },
+    ...(body && { body: JSON.stringify(body) }),
+  });
+  const answer = await reply.json();
+  return answer.error ?? (answer.meta ? answer : answer.data);
+}
+
+async function upload(bytes: number, type: string): Promise<SocialMediaAsset> {
+  const body = new FormData();
+  body.set('file', new File([new Uint8Array(bytes).fill(7)], 'a file', { type }));
+  const reply = await api.request('/social/media/upload', { method: 'POST', body });
+  const { data, error } = await reply.json();
+  return error ?? data;
+}
+
+const connect = (platform: string, credentials: object): Promise<SocialAccount> =>
+  call('POST', '/connect/social/accounts', { platform, credentials });
+
+const destinationsOf = (post: SocialPost) =>
+  Object.fromEntries(
+    post.social_media_platform_posts.map(({ platform, status, error }) => [
+      platform,
+      error ?? status,
+    ]),
+  );
+
+const minutesFromNow = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString();
+
+test('a post goes out to its accounts, and a second try only to those that lack it', async () => {
+  expect(await connect('twitter', { ...x.keys, apiSecret: 'wrong' })).toMatchObject({
+    message: expect.stringContaining("doesn't accept the keys"),
+  });
+  const onX = await connect('twitter', x.keys);
+  const onLinkedIn = await connect('linkedin', { accessToken: linkedIn.accessToken });
+  expect(onX).toMatchObject({ displayName: '@lanternrow', isActive: true });
+  expect(JSON.stringify(await call('GET', '/connect/social/accounts'))).not.toContain('secret');
+
+  expect(await upload(10, 'application/pdf')).toMatchObject({ code: 'FILE_TYPE' });
+  const picture = await upload(3000, 'image/png');
+  const kept = path.join(folder, picture.publicUrl.split('/').at(-1) ?? '');
+  expect((await readFile(kept)).length).toBe(3000);
+
+  linkedIn.fail({ on: '/rest/posts', status: 500 });
+  const text = 'Tidewater 3.0 (out now) has a new #widget, see tidewater.example/a_b';
+  const post: SocialPost = await call('POST', '/social/posts', {
+    intent: 'publish',
+    content: text,
+    account_ids: [onX.id, onLinkedIn.id],
+    media_ids: [picture.id],
+  });
+  expect(post).toMatchObject({ status: 'partial_failure', media_assets: [picture] });
+  expect(destinationsOf(post)).toEqual({
+    twitter: 'published',
+    linkedin: expect.stringContaining('LinkedIn'),
+  });
+
+  const again: SocialPost = await call('POST', `/social/posts/${post.id}/publish`);
+  expect(destinationsOf(again)).toEqual({ twitter: 'published', linkedin: 'published' });
+  expect(x.posts).toMatchObject([{ text, media: [{ size: 3000, category: 'tweet_image' }] }]);
+  expect(linkedIn.posts).toMatchObject([{ text, media: [expect.stringContaining('image')] }]);
+});
+
+test('a video goes up in parts and is posted once it is converted', async () => {
+  const accounts: SocialAccount[] = await call('GET', '/connect/social/accounts');
+  const video = await upload(9 * 2 ** 20, 'video/mp4');
+  const post = await call('POST', '/social/posts', {
+    intent: 'publish',
+    content: 'See it move',
+    account_ids: accounts.map(({ id }) => id),
+    media_ids: [video.id],
+  });
+  expect(destinationsOf(post)).toEqual({ twitter: 'published', linkedin: 'published' });
+  expect(x.posts.at(-1)?.media[0]?.parts).toHaveLength(3);
+});
+
+test('planned posts go out in their hour, and say so when nobody could send them', async () => {
+  const [account]: SocialAccount[] = await call('GET', '/connect/social/accounts');
+  const plan = (content: string, time: string): Promise<SocialPost> =>
+    call('POST', '/social/posts', {
+      intent: 'schedule',
+      content,
+      scheduled_for: time,
+      account_ids: [account?.id],
+    });
+  expect(await plan('Yesterday', minutesFromNow(-24 * 60))).toMatchObject({ code: 'TIME_PAST' });
+  const due = await plan('In its hour', minutesFromNow(-1));
+  const later = await plan('Tomorrow', minutesFromNow(24 * 60));
+  const missed = await plan('Slept through', minutesFromNow(5));
+  const cutOff = await plan('Cut off', minutesFromNow(5));
+  const posts = client.from('social_media_posts');
+  await posts.update({ scheduled_for: minutesFromNow(-61) }).eq('id', missed.id);
+  await client.from('social_media_posts').update({ status: 'publishing' }).eq('id', cutOff.id);
+
+  await failCutOffPosts();
+  await sendDuePosts(folder);
+  const read = (id: string): Promise<SocialPost> => call('GET', `/social/posts/${id}`);
+  await vi.waitFor(async () => expect((await read(due.id)).status).toBe('published'));
+  expect(await read(later.id)).toMatchObject({ status: 'pending' });
+  expect(destinationsOf(await read(missed.id))).toEqual({
+    twitter: "Orvanta wasn't running at that time.",
+  });
+  expect(destinationsOf(await read(cutOff.id))).toEqual({
+    twitter: "It isn't known whether this went out. Look at X first.",
+  });
+
+  const day = `from=${minutesFromNow(-30)}&to=${minutesFromNow(30)}`;
+  const shown: SocialPost[] = await call('GET', `/social/posts?${day}`);
+  expect(shown.map(({ id }) => id)).toContain(due.id);
+  expect(shown.map(({ id }) => id)).not.toContain(later.id);
+  expect(shown.map(({ id }) => id)).not.toContain(missed.id);
+
+  // Sent at once, it is no longer planned.
+  await call('PATCH', `/social/posts/${later.id}`, { intent: 'draft', scheduled_for: null });
+  expect(await read(later.id)).toMatchObject({ status: 'draft', scheduled_for: null });
+});
+
+test('an account whose keys are refused asks for new ones and is the same account with them', async () => {
+  const [before]: SocialAccount[] = await call('GET', '/connect/social/accounts');
+  x.fail({ on: '/2/tweets', status: 401 });
+  const input = { intent: 'publish', content: 'Refused', account_ids: [before?.id] };
+  expect(await call('POST', '/social/posts', input)).toMatchObject({ status: 'failed' });
+  const [refused]: SocialAccount[] = await call('GET', '/connect/social/accounts');
+  expect(refused).toMatchObject({ isActive: false, lastError: expect.stringContaining('X') });
+
+  await call('DELETE', `/connect/social/accounts/${before?.id}`);
+  expect(await call('GET', '/connect/social/accounts')).toHaveLength(1);
+  expect(await connect('twitter', x.keys)).toMatchObject({ id: before?.id, isActive: true });
+});
+
+test('the library keeps files in folders, a page at a time, for their owner alone', async () => {
+  const outer = (await call('POST', '/social/folders', { name: ' Launch ' }))[0];
+  const inner = (await call('POST', '/social/folders', { name: 'Icons', parentId: outer.id }))[0];
+  const file = await upload(5, 'image/gif');
+  await call('PATCH', `/social/media/${file.id}`, { folderId: inner.id });
+
+  expect(await call('GET', `/social/media?folderId=${inner.id}`)).toMatchObject({
+    data: [{ id: file.id, folderId: inner.id }],
+    meta: { page: 1, total: 1 },
+  });
+  expect(await call('GET', '/social/media?folderId=root&limit=1&type=image')).toMatchObject({
+    data: [{ mimeType: 'image/png' }],
+    meta: { total: 1 },
+  });
+  expect(await call('GET', `/social/folders?parentId=${inner.id}`)).toEqual({
+    folders: [],
+    breadcrumbs: [
+      { id: outer.id, name: 'Launch' },
+      { id: inner.id, name: 'Icons' },
+    ],
+  });
+  expect(
+    await call('PATCH', `/social/folders/${outer.id}`, { parentId: inner.id }),
+  ).toMatchObject({ code: 'FOLDER_LOOP' });
+  const stranger = 'eve@elsewhere.example';
+  expect(await call('GET', '/social/media', undefined, stranger)).toMatchObject({ data: [] });
+  expect(await call('DELETE', `/social/folders/${inner.id}`, undefined, stranger)).toMatchObject({
+    code: 'NOT_FOUND',
+  });
+
+  await call('DELETE', `/social/folders/${inner.id}`);
+  expect(await call('GET', `/social/media?folderId=${outer.id}`)).toMatchObject({
+    data: [{ id: file.id }],
+  });
+});
