@@ -1,0 +1,232 @@
+/** The calls about one app that the owner's server and the hosted service have in common. */
+
+import type { HttpBindings } from '@hono/node-server';
+import { type Context, Hono } from 'hono';
+import {
+  ANALYTICS_RANGES,
+  type AnalyticsRange,
+  FILTER_DIMENSIONS,
+  type FilterDimension,
+  type ServerApp,
+  type SmartLink,
+  type SmartLinkInput,
+  type SmartLinkStats,
+} from '#common/analytics.ts';
+import { sumOf } from '#common/figures.ts';
+import { type Company, campaignsOf } from '../company.ts';
+import { count } from '../noise.ts';
+import { type Install, installsOf, LINK_CAMPAIGNS } from './installs.ts';
+import { isWithin, periodsOf } from './periods.ts';
+import { liveSnapshot, skanRows, userDetail, usersPage } from './users.ts';
+import {
+  anomalies,
+  breakdown,
+  dashboard,
+  funnel,
+  keyOf,
+  ltv,
+  retention,
+  revenueOf,
+} from './views.ts';
+
+export type MeasuredApp = ServerApp & {
+  links: SmartLink[];
+  /** An app that was only just added has sent nothing yet. */
+  isNew: boolean;
+};
+
+export type Bindings = { Bindings: HttpBindings };
+
+type Options = {
+  company: Company;
+  find: (c: Context) => MeasuredApp | undefined;
+  reply: (data: unknown) => unknown;
+};
+
+export const errorBody = (status: number, message = 'The analytics service failed.') => ({
+  error: { code: status === 404 ? 'NOT_FOUND' : `HTTP_${status}`, message },
+});
+
+const refuse = (c: Context, status: 400 | 404, message: string) =>
+  c.json(errorBody(status, message), status);
+
+export function measuredApp(
+  company: Company,
+  app: Pick<ServerApp, 'id' | 'name' | 'platform' | 'storeAppId'>,
+  { isNew = false } = {},
+): MeasuredApp {
+  return {
+    ...app,
+    notifySales: false,
+    timeZone: 'Europe/Copenhagen',
+    funnel: ['first_open', 'screen:Paywall', 'trial_started', 'trial_converted'],
+    publishableKey: `pk_${app.id.replaceAll(/\W/g, '')}_4f1c`,
+    links: isNew ? [] : firstLinks(company, app.storeAppId),
+    isNew,
+  };
+}
+
+function firstLinks(company: Company, storeAppId: string | null): SmartLink[] {
+  const app = company.apps.find(({ appleId }) => appleId === storeAppId) ?? company.apps[0];
+  const iosUrl = `https://apps.apple.com/app/id${app?.appleId}`;
+  const [tiktok, instagram, newsletter] = LINK_CAMPAIGNS;
+  const link = (slug: string, name: string, campaign: string, rest: Partial<SmartLink>) => ({
+    id: `lnk_${slug}`,
+    slug,
+    name,
+    campaign,
+    channel: null,
+    externalId: null,
+    iosUrl,
+    androidUrl: null,
+    deepLink: null,
+    webUrl: null,
+    ...rest,
+  });
+  const ad = campaignsOf(company).find((campaign) => campaign.app === app);
+  return [
+    link('t8k2f', 'Spring TikTok', tiktok, { channel: 'tiktok_ads', externalId: `18${ad?.id}` }),
+    link('bio01', 'Instagram bio', instagram, {
+      channel: 'instagram',
+      externalId: 'https://www.instagram.com/p/C9tidewatch/',
+    }),
+    link('news7', 'Newsletter', newsletter, {}),
+  ];
+}
+
+const isFilter = (dimension: string): dimension is FilterDimension =>
+  (FILTER_DIMENSIONS as readonly string[]).includes(dimension);
+
+function matches(install: Install, filter: string): boolean {
+  const at = filter.indexOf(':');
+  const dimension = filter.slice(0, at);
+  return !isFilter(dimension) || (keyOf(install, dimension) ?? '') === filter.slice(at + 1);
+}
+
+function linkStats(app: MeasuredApp, installs: readonly Install[], range: AnalyticsRange) {
+  const { period } = periodsOf(range, app.timeZone);
+  return app.links.map((link): SmartLinkStats => {
+    const brought = installs.filter(
+      ({ source, campaign, firstSeenAt }) =>
+        source === 'smart_link' && campaign === link.campaign && isWithin(period, firstSeenAt),
+    );
+    const ios = count(brought.length * 5, `clicks|${link.id}|${range}`);
+    const android = Math.round(ios * 0.4);
+    return {
+      link,
+      clicks: { total: ios + android + Math.round(ios * 0.1), ios, android },
+      installs: brought.length,
+      revenueUsd: Number(sumOf(brought.map(revenueOf)).toFixed(2)),
+    };
+  });
+}
+
+const CAMPAIGN = /^[\w.:-]+$/;
+
+export function appRoutes({ company, find, reply }: Options): Hono<Bindings> {
+  const api = new Hono<Bindings>();
+
+  const allOf = ({ isNew, platform, storeAppId }: MeasuredApp) => {
+    const known = company.apps.find(({ appleId, packageName }) =>
+      [appleId, packageName].includes(storeAppId),
+    );
+    return known && !isNew ? installsOf(company, known, platform) : [];
+  };
+  const view = (
+    answer: (of: {
+      app: MeasuredApp;
+      installs: Install[];
+      settings: MeasuredApp;
+      range: AnalyticsRange;
+      c: Context;
+    }) => unknown,
+  ) => {
+    return (c: Context) => {
+      const app = find(c);
+      if (!app) return refuse(c, 404, 'There is no such app.');
+      const range = (c.req.query('range') ?? '30d') as AnalyticsRange;
+      if (!ANALYTICS_RANGES.includes(range)) return refuse(c, 400, `Unknown range ${range}.`);
+      const filters = c.req.queries('filter') ?? [];
+      const unknown = filters.find((filter) => !isFilter(filter.split(':')[0] ?? ''));
+      if (unknown) return refuse(c, 400, `Unknown filter ${unknown}.`);
+      const installs = allOf(app).filter((install) =>
+        filters.every((filter) => matches(install, filter)),
+      );
+      const answered = answer({ app, installs, settings: app, range, c });
+      return answered === undefined
+        ? refuse(c, 404, 'There is no such record.')
+        : c.json(reply(answered) as object);
+    };
+  };
+  const dimensionOf = (c: Context) => (c.req.query('dim') ?? 'source') as FilterDimension;
+
+  api.get('/dashboard', view(dashboard));
+  api.get(
+    '/breakdown',
+    view(({ c, ...query }) => ({ rows: breakdown(query, dimensionOf(c)) })),
+  );
+  api.get(
+    '/ltv',
+    view(({ c, ...query }) => ltv(query, dimensionOf(c))),
+  );
+  api.get('/funnel', view(funnel));
+  api.get(
+    '/retention',
+    view((query) => ({ retention: retention(query) })),
+  );
+  api.get(
+    '/anomalies',
+    view((query) => ({ alerts: anomalies(query) })),
+  );
+  api.get(
+    '/live',
+    view(({ installs }) => liveSnapshot(installs)),
+  );
+  api.get(
+    '/skan',
+    view(({ app, range }) => ({ rows: app.isNew ? [] : skanRows(range) })),
+  );
+  api.get(
+    '/users',
+    view(({ c, ...query }) => {
+      const { status = 'all', limit = '25', cursor } = c.req.query();
+      return usersPage({ ...query, status, limit: Number(limit), cursor });
+    }),
+  );
+  api.get(
+    '/users/:install',
+    view(({ app, installs, c }) => {
+      const install = installs.find(({ id }) => id === c.req.param('install'));
+      return install && userDetail(install, app.links);
+    }),
+  );
+  api.get(
+    '/links',
+    view(({ app, installs, range }) => ({ links: linkStats(app, installs, range) })),
+  );
+
+  const saveLink = async (c: Context) => {
+    const app = find(c);
+    const id = c.req.param('link');
+    const known = app?.links.find((link) => link.id === id);
+    if (!app || (id && !known)) return refuse(c, 404, 'There is no such link.');
+    const input = await c.req.json<SmartLinkInput>();
+    if (!CAMPAIGN.test(input.campaign)) {
+      return refuse(c, 400, 'A campaign has only letters, digits, _ . : and -');
+    }
+    const slug = known?.slug ?? Math.random().toString(36).slice(2, 7);
+    const link = { ...known, ...input, id: known?.id ?? `lnk_${slug}`, slug };
+    if (known) Object.assign(known, link);
+    else app.links.unshift(link);
+    return c.json(reply({ link }) as object);
+  };
+  api.post('/links', saveLink);
+  api.patch('/links/:link', saveLink);
+  api.delete('/links/:link', (c) => {
+    const app = find(c);
+    if (!app) return refuse(c, 404, 'There is no such link.');
+    app.links = app.links.filter(({ id }) => id !== c.req.param('link'));
+    return c.json(reply({ deleted: true }) as object);
+  });
+  return api;
+}

@@ -1,0 +1,242 @@
+/** What only the hosted service knows of an app: posts, ad accounts, and conversions sent back to networks. */
+
+import { type Context, Hono } from 'hono';
+import type {
+  OrganicPost,
+  OrganicReport,
+  SignalDelivery,
+  SignalPlatform,
+  SignalsChange,
+  SignalsConfig,
+} from '#common/analytics.ts';
+import { sumOf } from '#common/figures.ts';
+import { DAY_MS, HOUR_MS } from '#common/times.ts';
+import { noise } from '../noise.ts';
+import type { MeasuredApp } from './app-routes.ts';
+
+const EVENT_KINDS = ['trial_started', 'trial_converted', 'initial_purchase', 'renewal'];
+
+const POSTS = [
+  {
+    channel: 'tiktok',
+    text: 'POV: you check the tide before the coffee',
+    daysAgo: 2,
+    views: 48_200,
+  },
+  {
+    channel: 'instagram',
+    text: 'Three spots that only work at low tide',
+    daysAgo: 4,
+    views: 12_900,
+  },
+  {
+    channel: 'tiktok',
+    text: 'How we read a swell chart in 20 seconds',
+    daysAgo: 11,
+    views: 131_000,
+  },
+  {
+    channel: 'reddit',
+    text: 'We built a tide widget that works offline',
+    daysAgo: 19,
+    views: 6_400,
+  },
+  { channel: 'x', text: 'Version 2.1 is out: wind on the map', daysAgo: 26, views: 3_100 },
+  {
+    channel: 'instagram',
+    text: 'Sunday session, brought to you by the moon',
+    daysAgo: 47,
+    views: 9_800,
+  },
+];
+
+const HANDLE = 'lanternrow';
+
+function organicReport(app: MeasuredApp, origin: string): OrganicReport {
+  const linkOf = (url: string) => app.links.find(({ externalId }) => externalId === url);
+  const own = POSTS.map(({ channel, text, daysAgo, views }, place): OrganicPost => {
+    const url = `https://${channel}.example/${HANDLE}/${place + 1}`;
+    const link = linkOf(url);
+    const clicks = link ? Math.round(views * 0.012) : 0;
+    return {
+      id: `post_${place + 1}`,
+      channel,
+      platform: channel,
+      url,
+      text,
+      externalId: null,
+      thumbnailUrl: null,
+      handle: `@${HANDLE}`,
+      publishedAt: new Date(Date.now() - daysAgo * DAY_MS).toISOString(),
+      metrics: {
+        views,
+        likes: Math.round(views * 0.07),
+        comments: Math.round(views * 0.004),
+        shares: Math.round(views * 0.009),
+      },
+      link: link ? { id: link.id, name: link.name, url: `${origin}/l/${link.slug}` } : null,
+      clicks,
+      installs: Math.round(clicks * 0.2),
+      revenueUsd: Math.round(clicks * 0.31),
+    };
+  });
+  const known = new Set(own.map(({ url }) => url));
+  const elsewhere = app.links
+    .filter(({ channel, externalId }) => channel === 'instagram' && !known.has(externalId))
+    .map(
+      (link): OrganicPost => ({
+        id: null,
+        channel: 'instagram',
+        platform: 'instagram',
+        url: link.externalId,
+        text: null,
+        externalId: link.externalId,
+        thumbnailUrl: null,
+        handle: null,
+        publishedAt: null,
+        metrics: null,
+        link: { id: link.id, name: link.name, url: `${origin}/l/${link.slug}` },
+        clicks: 465,
+        installs: 61,
+        revenueUsd: 93,
+      }),
+    );
+  const accounts = [...Map.groupBy(own, ({ channel }) => channel)].map(([platform, posts]) => {
+    const sum = (figure: 'views' | 'likes' | 'comments' | 'shares') =>
+      sumOf(posts.map(({ metrics }) => metrics?.[figure] ?? 0));
+    return {
+      accountId: `acc_${platform}`,
+      platform,
+      handle: `@${HANDLE}`,
+      name: 'Lantern Row',
+      avatarUrl: null,
+      followers: Math.round(2000 + noise(platform) * 30_000),
+      posts: posts.length,
+      views: sum('views'),
+      likes: sum('likes'),
+      comments: sum('comments'),
+      shares: sum('shares'),
+    };
+  });
+  return { posts: [...own, ...elsewhere], accounts };
+}
+
+type Signals = { platforms: SignalPlatform[]; deliveries: SignalDelivery[] };
+
+function firstSignals(): Signals {
+  const platform = (name: string, rest: Partial<SignalPlatform>): SignalPlatform => ({
+    platform: name,
+    enabled: false,
+    liveVerified: true,
+    connection: { state: 'not_connected', accountName: null },
+    settings: {},
+    eventKinds: ['trial_started', 'trial_converted'],
+    minValueUsd: 0,
+    ...rest,
+  });
+  const delivery = (place: number, rest: Partial<SignalDelivery>): SignalDelivery => ({
+    id: `dlv_${place}`,
+    occurredAt: new Date(Date.now() - place * 3 * HOUR_MS).toISOString(),
+    platform: 'tiktok',
+    kind: 'trial_started',
+    eventName: 'StartTrial',
+    isTest: false,
+    valueUsd: 0,
+    campaign: 'spring-tiktok',
+    status: 'sent',
+    attempts: 1,
+    nextAttemptAt: null,
+    lastError: null,
+    reason: null,
+    ...rest,
+  });
+  return {
+    platforms: [
+      platform('tiktok', {
+        enabled: true,
+        connection: { state: 'connected', accountName: 'Lantern Row Ads' },
+        settings: { appId: '7123456789012345678' },
+      }),
+      platform('meta', {}),
+      platform('google', { liveVerified: false, refreshTokenSet: false }),
+    ],
+    deliveries: [
+      delivery(1, {}),
+      delivery(2, { kind: 'trial_converted', eventName: 'Subscribe', valueUsd: 25.49 }),
+      delivery(3, {
+        status: 'pending',
+        attempts: 2,
+        lastError: 'TikTok is busy.',
+        nextAttemptAt: new Date(Date.now() + HOUR_MS / 4).toISOString(),
+      }),
+      delivery(4, { status: 'failed', attempts: 5, lastError: 'The click id is not valid.' }),
+      delivery(5, { status: 'skipped', attempts: 0, reason: 'no_click_id', eventName: null }),
+    ],
+  };
+}
+
+type Options = {
+  find: (c: Context) => MeasuredApp | undefined;
+  /** Where smart links begin. */
+  origin: string;
+};
+
+export function hostedAppRoutes({ find, origin }: Options): Hono {
+  const api = new Hono();
+  const signals = new Map<string, Signals>();
+  const signalsOf = (c: Context) =>
+    signals.getOrInsertComputed(find(c)?.id ?? '', () => firstSignals());
+
+  api.get('/organic', (c) => {
+    const app = find(c);
+    return c.json({ data: app ? organicReport(app, origin) : { posts: [] } });
+  });
+  api.get('/signals', (c) => {
+    const config: SignalsConfig = {
+      platforms: signalsOf(c).platforms,
+      eventKinds: EVENT_KINDS,
+      appleSearchAds: {
+        note: 'Apple takes no conversions back: its campaigns learn from installs alone. Use the ROAS of each keyword to set bids.',
+      },
+    };
+    return c.json({ data: config });
+  });
+  api.patch('/signals', async (c) => {
+    const change = await c.req.json<SignalsChange>();
+    const config = signalsOf(c).platforms.find(({ platform }) => platform === change.platform);
+    if (!config) return c.json({ error: { message: 'There is no such platform.' } }, 404);
+    if ('googleRefreshToken' in change) {
+      const { googleRefreshToken: _, ...others } = change;
+      const connection = { state: 'connected', accountName: '123-456-7890' };
+      Object.assign(config, others, { refreshTokenSet: true, connection });
+    } else Object.assign(config, change);
+    return c.json({ data: config });
+  });
+  api.post('/signals/test', async (c) => {
+    const { platform } = await c.req.json<{ platform: string }>();
+    const { platforms, deliveries } = signalsOf(c);
+    const isReady =
+      platforms.find((one) => one.platform === platform)?.connection.state === 'connected';
+    if (!isReady) return c.json({ data: { status: 'skipped', reason: 'not_connected' } });
+    const [latest] = deliveries;
+    const now = new Date().toISOString();
+    if (latest) {
+      const id = `dlv_test_${deliveries.length}`;
+      deliveries.unshift({ ...latest, id, platform, occurredAt: now, isTest: true });
+    }
+    return c.json({ data: { status: 'sent' } });
+  });
+  api.get('/signals/deliveries', (c) => {
+    const status = c.req.query('status');
+    const deliveries = signalsOf(c).deliveries.filter((one) => !status || one.status === status);
+    return c.json({ data: { deliveries } });
+  });
+  api.post('/signals/deliveries/:delivery/retry', (c) => {
+    const known = signalsOf(c).deliveries.find(({ id }) => id === c.req.param('delivery'));
+    if (!known) return c.json({ error: { message: 'There is no such delivery.' } }, 404);
+    Object.assign(known, { status: 'sent', lastError: null, reason: null });
+    known.attempts += 1;
+    return c.json({ data: known });
+  });
+  return api;
+}

@@ -1,0 +1,161 @@
+/** Where installs and revenue come from, in as many views as the source and the store allow. */
+
+import type { AnalyticsFilter, AnalyticsRange, SkanRow } from '#common/analytics.ts';
+import type { StorePlatform } from '#common/store-platform.ts';
+import { formatUsd } from '#renderer/ui/formatters.ts';
+import {
+  TableBody,
+  TableCell,
+  TableHead,
+  TableHeader,
+  TableRow,
+} from '#renderer/ui/layout/table.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
+import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
+import { SignalsView } from './ad-signals/signals-view.tsx';
+import { isSelfHostKey } from './data/keys.ts';
+import { useAnalyticsSkan } from './data/views.ts';
+import { formatCount } from './figures.ts';
+import { OrganicView } from './organic/organic-view.tsx';
+import { LtvPanel } from './revenue/ltv-panel.tsx';
+import { ChannelRoasPanels, RoasPanel } from './revenue/roas-panels.tsx';
+import type { LinkDefaults } from './smart-links/link-form.ts';
+import { LinksView } from './smart-links/links-view.tsx';
+import { Section, TableSection, ViewTabs } from './view-kit.tsx';
+
+export type AcquisitionPart = 'links' | 'roas' | 'signals' | 'organic' | 'skan';
+
+/** What isn't offered leads to the links. */
+export function acquisitionParts(hosted: boolean, platform: StorePlatform) {
+  const parts: { value: AcquisitionPart; label: string; isOffered: boolean }[] = [
+    { value: 'links', label: 'Smart links', isOffered: true },
+    { value: 'roas', label: hosted ? 'LTV & ROAS' : 'LTV', isOffered: true },
+    { value: 'signals', label: 'Ad signals', isOffered: hosted },
+    { value: 'organic', label: 'Organic', isOffered: hosted },
+    { value: 'skan', label: 'SKAdNetwork', isOffered: platform === 'apple' },
+  ];
+  return parts.filter(({ isOffered }) => isOffered).map(({ value, label }) => ({ value, label }));
+}
+
+type AcquisitionViewProps = {
+  appId: string;
+  range: AnalyticsRange;
+  filters: readonly AnalyticsFilter[];
+  platform: StorePlatform;
+  part: AcquisitionPart;
+  onPartChange: (part: AcquisitionPart) => void;
+  defaults: LinkDefaults;
+  canManage: boolean;
+  hosted: boolean;
+  linkOrigin: string | null;
+};
+
+export function AcquisitionView(props: AcquisitionViewProps) {
+  const { appId, range, filters, platform, onPartChange, defaults, canManage, hosted } = props;
+  const parts = acquisitionParts(hosted, platform);
+  const part = parts.find(({ value }) => value === props.part)?.value ?? 'links';
+  return (
+    <div className="grid min-w-0 gap-4">
+      <div className="overflow-x-auto">
+        <ViewTabs
+          aria-label="Acquisition view"
+          value={part}
+          onValueChange={onPartChange}
+          options={parts}
+        />
+      </div>
+      {part === 'links' && (
+        <LinksView {...{ appId, range, defaults, canManage }} linkOrigin={props.linkOrigin} />
+      )}
+      {part === 'roas' && (
+        <>
+          <LtvPanel {...{ appId, range, filters }} />
+          {platform === 'apple' && !isSelfHostKey(appId) && <RoasPanel {...{ appId, range }} />}
+          {!isSelfHostKey(appId) && <ChannelRoasPanels {...{ appId, range }} />}
+        </>
+      )}
+      {part === 'signals' && <SignalsView {...{ appId, canManage }} />}
+      {part === 'organic' && <OrganicView {...{ appId, range, defaults, canManage }} />}
+      {part === 'skan' && <SkanView {...{ appId, range }} />}
+    </div>
+  );
+}
+
+const laterText = ({ laterWindows }: SkanRow) =>
+  laterWindows
+    .map(
+      ({ window, high, medium, low }) => `#${window}: ${high} high · ${medium} medium · ${low} low`,
+    )
+    .join('; ');
+
+const outcomeText = ({ conversions }: SkanRow) =>
+  conversions
+    .slice(0, 3)
+    .map(({ label, count }) => `${label} ×${formatCount(count)}`)
+    .join(' · ');
+
+function SkanView({ appId, range }: { appId: string; range: AnalyticsRange }) {
+  const query = useAnalyticsSkan(appId, range);
+  const heading = {
+    title: 'SKAdNetwork and AdAttributionKit',
+    description:
+      'Copies of winning postbacks from iOS for installs from ads on Meta, Google, TikTok and other networks. Postbacks arrive 1–2 days after the install and never identify a user.',
+  };
+  // With a server of one's own, the copies go there.
+  const receiver = isSelfHostKey(appId) ? '' : ' to Orvanta';
+  return (
+    <QueryView
+      query={query}
+      loading={<Skeleton className="h-40 w-full" />}
+      isEmpty={({ rows }) => rows.length === 0}
+      empty={
+        <Section {...heading}>
+          <EmptyState
+            dense
+            tone="plain"
+            title="No postbacks in this period"
+            description={`They appear after paid installs from ad networks once the app ships with the SDK's config plugin, which tells iOS to send copies${receiver}.`}
+          />
+        </Section>
+      }
+    >
+      {({ rows }) => (
+        <TableSection {...heading}>
+          <TableHeader>
+            <TableRow>
+              <TableHead>Network</TableHead>
+              <TableHead>Campaign id</TableHead>
+              <TableHead numeric>Installs</TableHead>
+              <TableHead>First-window outcome</TableHead>
+              <TableHead numeric>Est. revenue</TableHead>
+              <TableHead>Later windows</TableHead>
+            </TableRow>
+          </TableHeader>
+          <TableBody>
+            {rows.map((row) => (
+              <TableRow key={`${row.kind} ${row.networkId} ${row.sourceIdentifier}`}>
+                <TableCell>
+                  <span className="flex items-center gap-2">
+                    {row.network ?? 'Unknown'}
+                    {row.kind === 'aak' && (
+                      <Badge size="sm" variant="muted">
+                        AdAttributionKit
+                      </Badge>
+                    )}
+                  </span>
+                </TableCell>
+                <TableCell className="font-mono">{row.sourceIdentifier ?? '—'}</TableCell>
+                <TableCell numeric>{formatCount(row.installs)}</TableCell>
+                <TableCell>{outcomeText(row) || '—'}</TableCell>
+                <TableCell numeric>
+                  {row.estimatedRevenueUsd ? formatUsd(row.estimatedRevenueUsd) : '—'}
+                </TableCell>
+                <TableCell>{laterText(row) || '—'}</TableCell>
+              </TableRow>
+            ))}
+          </TableBody>
+        </TableSection>
+      )}
+    </QueryView>
+  );
+}

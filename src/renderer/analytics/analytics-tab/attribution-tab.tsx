@@ -1,0 +1,232 @@
+/** An app's analytics: from the hosted service or the owner's own server, or the way to set them up. */
+
+import { ChartNoAxesCombined } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import type { AnalyticsSourceConfig } from '#bridge/application.ts';
+import type { ServerApp } from '#common/analytics.ts';
+import type { StorePlatform } from '#common/store-platform.ts';
+import { hostedService } from '#renderer/data/bridge.ts';
+import { Choice } from '#renderer/ui/choice.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
+import { EmptyState, ErrorState, LoadingState } from '#renderer/ui/states.tsx';
+import { selfHostKey } from '../data/keys.ts';
+import {
+  selfHostLink,
+  useAnalyticsSource,
+  useCloudAnalyticsApps,
+  useCreateSelfHostApp,
+  useEnableAnalytics,
+  useLinkSelfHostApp,
+  useSelfHostApps,
+} from '../data/source.ts';
+import { AttributionViews } from './attribution-views.tsx';
+import { Problem, SourcePanel } from './source-panel.tsx';
+
+type AttributionTabProps = {
+  /** Empty for an app that is in no store yet. */
+  storeAppId: string;
+  appName: string;
+  platform: StorePlatform;
+  /** Whether the user may change what is measured. */
+  canManage: boolean;
+  /** Leads to the app's build in the other store. */
+  storePicker: ReactNode;
+};
+
+const loading = <LoadingState label="Loading…" />;
+
+export function AttributionTab(app: AttributionTabProps) {
+  const source = useAnalyticsSource();
+  if (!app.storeAppId) {
+    return (
+      <EmptyState
+        icon={ChartNoAxesCombined}
+        title="Analytics begin with the app's store page"
+        description={`Add ${app.appName}'s store page to see where its installs and revenue come from.`}
+      />
+    );
+  }
+  return (
+    <QueryView query={source} loading={loading}>
+      {(config) =>
+        config.mode === 'self-host' && config.baseUrl ? (
+          <SelfHostAttribution {...app} source={config} baseUrl={config.baseUrl} />
+        ) : (
+          <CloudAttribution {...app} source={config} />
+        )
+      }
+    </QueryView>
+  );
+}
+
+type NotSetUpProps = Pick<SourceProps, 'source' | 'storePicker'> & { children: ReactNode };
+
+/** A notice with the data source below it, which may be what has to change. */
+function NotSetUp({ source, storePicker, children }: NotSetUpProps) {
+  return (
+    <div className="mx-auto grid w-full max-w-xl gap-4">
+      {storePicker}
+      {children}
+      <SourcePanel key={JSON.stringify(source)} source={source} />
+    </div>
+  );
+}
+
+type SourceProps = AttributionTabProps & { source: AnalyticsSourceConfig };
+
+function CloudAttribution({ source, ...app }: SourceProps) {
+  const apps = useCloudAnalyticsApps();
+  const enable = useEnableAnalytics(app.storeAppId);
+  const panel = <SourcePanel key={JSON.stringify(source)} source={source} />;
+  if (apps.isPending) return loading;
+  if (!apps.data) {
+    return (
+      <NotSetUp source={source} storePicker={app.storePicker}>
+        <ErrorState
+          error={apps.error}
+          onRetry={() => void apps.refetch()}
+          retrying={apps.isFetching}
+        />
+      </NotSetUp>
+    );
+  }
+  if (!apps.data.configured) {
+    return (
+      <NotSetUp source={source} storePicker={app.storePicker}>
+        <EmptyState
+          title="Attribution isn't available yet"
+          description={
+            hostedService().isLocal
+              ? 'Connect your own analytics server to see this.'
+              : "It's being set up on Orvanta's side. Check back soon, or connect your own server."
+          }
+        />
+      </NotSetUp>
+    );
+  }
+  const link = apps.data.apps.find(({ appId }) => appId === app.storeAppId);
+  if (!link) {
+    return (
+      <NotSetUp source={source} storePicker={app.storePicker}>
+        <EmptyState
+          icon={ChartNoAxesCombined}
+          title={`See where ${app.appName}'s installs and revenue come from`}
+          description="Add the Orvanta SDK to your app to measure installs by source (Apple Search Ads down to the keyword, smart links, campaigns, organic), revenue from RevenueCat, funnels, retention, LTV and ROAS."
+          footer={<Problem error={enable.error} />}
+          action={
+            app.canManage && (
+              <Button
+                type="button"
+                size="sm"
+                disabled={enable.isPending}
+                onClick={() => enable.mutate()}
+              >
+                {enable.isPending ? 'Turning on…' : 'Turn on attribution'}
+              </Button>
+            )
+          }
+        />
+      </NotSetUp>
+    );
+  }
+  return (
+    <AttributionViews
+      key={app.storeAppId}
+      {...app}
+      analyticsKey={app.storeAppId}
+      link={link}
+      baseUrl={null}
+      aside={panel}
+    />
+  );
+}
+
+function SelfHostAttribution({ source, baseUrl, ...app }: SourceProps & { baseUrl: string }) {
+  const apps = useSelfHostApps();
+  if (apps.isPending) return loading;
+  if (!apps.data) {
+    return (
+      <NotSetUp source={source} storePicker={app.storePicker}>
+        <ErrorState
+          title="Couldn't load your server"
+          description={null}
+          error={apps.error}
+          onRetry={() => void apps.refetch()}
+          retrying={apps.isFetching}
+        />
+      </NotSetUp>
+    );
+  }
+  const known = apps.data.apps.find(({ storeAppId }) => storeAppId === app.storeAppId);
+  if (!known) {
+    return (
+      <NotSetUp source={source} storePicker={app.storePicker}>
+        <NotOnServer {...app} host={new URL(baseUrl).host} apps={apps.data.apps} />
+      </NotSetUp>
+    );
+  }
+  return (
+    <AttributionViews
+      key={known.id}
+      {...app}
+      analyticsKey={selfHostKey(known.id)}
+      link={selfHostLink(known, baseUrl)}
+      baseUrl={baseUrl}
+      aside={<SourcePanel key={JSON.stringify(source)} source={source} />}
+    />
+  );
+}
+
+type NotOnServerProps = AttributionTabProps & { host: string; apps: readonly ServerApp[] };
+
+function NotOnServer({ storeAppId, appName, platform, canManage, host, apps }: NotOnServerProps) {
+  const [picked, setPicked] = useState('');
+  const create = useCreateSelfHostApp();
+  const link = useLinkSelfHostApp();
+  const isBusy = create.isPending || link.isPending;
+  const candidates = apps.filter((app) => !app.storeAppId && app.platform === platform);
+  return (
+    <EmptyState
+      icon={ChartNoAxesCombined}
+      title={`${appName} isn't on your server yet`}
+      description={`Add it to ${host} to get a publishable key for the SDK, or link an app you already created there.`}
+      footer={<Problem error={create.error ?? link.error} />}
+      action={
+        canManage && (
+          <>
+            <Button
+              type="button"
+              size="sm"
+              disabled={isBusy}
+              onClick={() => create.mutate({ name: appName, platform, storeAppId })}
+            >
+              {create.isPending ? 'Adding…' : 'Add to my server'}
+            </Button>
+            {candidates.length > 0 && (
+              <>
+                <Choice
+                  aria-label="Existing app on your server"
+                  size="sm"
+                  value={picked}
+                  onChange={setPicked}
+                  placeholder="Pick an existing app"
+                  options={candidates.map(({ id, name }) => ({ value: id, label: name }))}
+                />
+                <Button
+                  type="button"
+                  size="sm"
+                  variant="outline"
+                  disabled={isBusy || !picked}
+                  onClick={() => link.mutate({ serverAppId: picked, storeAppId })}
+                >
+                  Link
+                </Button>
+              </>
+            )}
+          </>
+        )
+      }
+    />
+  );
+}

@@ -1,0 +1,122 @@
+/** The tabs of a measured app, with one period and one list of filters for all of them. */
+
+import { type ReactNode, useState } from 'react';
+import type { AnalyticsFilter, AnalyticsRange, AppLink } from '#common/analytics.ts';
+import { isValidStoreAppId, type StorePlatform } from '#common/store-platform.ts';
+import { SegmentedControl } from '#renderer/ui/controls.tsx';
+import { Tabs, TabsContent, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
+import { type AcquisitionPart, AcquisitionView } from '../acquisition.tsx';
+import { OverviewView } from '../overview/overview-view.tsx';
+import { SetupView } from '../sdk-setup/setup-view.tsx';
+import type { LinkDefaults } from '../smart-links/link-form.ts';
+import { UsersView } from '../users/users-view.tsx';
+import { SuperwallPanel } from './superwall-panel.tsx';
+
+const RANGES = [
+  { value: 'today', label: 'Today' },
+  { value: '7d', label: '7d' },
+  { value: '30d', label: '30d' },
+] as const;
+
+type Tab = 'overview' | 'users' | 'acquisition' | 'setup';
+
+type AttributionViewsProps = {
+  analyticsKey: string;
+  storeAppId: string;
+  link: AppLink;
+  platform: StorePlatform;
+  canManage: boolean;
+  /** Of the owner's server; null for the hosted service. */
+  baseUrl: string | null;
+  /** Beside the set-up. */
+  aside: ReactNode;
+  storePicker: ReactNode;
+};
+
+/** Where new links lead. */
+const storeDefaults = (platform: StorePlatform, storeAppId: string): LinkDefaults => ({
+  iosUrl:
+    platform === 'apple' && isValidStoreAppId(storeAppId, platform)
+      ? `https://apps.apple.com/app/id${storeAppId}`
+      : '',
+  androidUrl:
+    platform === 'google'
+      ? `https://play.google.com/store/apps/details?${new URLSearchParams({ id: storeAppId })}`
+      : '',
+});
+
+export function AttributionViews({
+  analyticsKey,
+  storeAppId,
+  link,
+  platform,
+  canManage,
+  baseUrl,
+  aside,
+  storePicker,
+}: AttributionViewsProps) {
+  const [tab, setTab] = useState<Tab>('overview');
+  const [range, setRange] = useState<AnalyticsRange>('30d');
+  const [filters, setFilters] = useState<AnalyticsFilter[]>([]);
+  const [part, setPart] = useState<AcquisitionPart>('links');
+  const hosted = baseUrl === null;
+  const hasPeriod = tab !== 'setup' && !(tab === 'acquisition' && part === 'signals');
+  return (
+    <Tabs value={tab} onValueChange={(next) => setTab(next as Tab)}>
+      <div className="flex min-w-0 items-center justify-between gap-4">
+        <TabsList aria-label="Analytics" className="min-w-0 overflow-x-auto">
+          <TabsTrigger value="overview">Overview</TabsTrigger>
+          <TabsTrigger value="users">Users</TabsTrigger>
+          <TabsTrigger value="acquisition">Acquisition</TabsTrigger>
+          <TabsTrigger value="setup">Setup</TabsTrigger>
+        </TabsList>
+        <div className="flex shrink-0 items-center gap-2">
+          {storePicker}
+          {hasPeriod && (
+            <SegmentedControl
+              aria-label="Period"
+              value={range}
+              onValueChange={setRange}
+              options={RANGES}
+            />
+          )}
+        </div>
+      </div>
+      <TabsContent value="overview">
+        <OverviewView
+          appId={analyticsKey}
+          {...{ range, filters, platform, hosted }}
+          onFiltersChange={setFilters}
+          onNavigate={(target) => {
+            if (target === 'organic') setPart('organic');
+            setTab(target === 'organic' ? 'acquisition' : 'users');
+          }}
+        />
+      </TabsContent>
+      <TabsContent value="users">
+        <UsersView appId={analyticsKey} {...{ range, filters }} />
+      </TabsContent>
+      <TabsContent value="acquisition">
+        <AcquisitionView
+          appId={analyticsKey}
+          {...{ range, filters, platform, part, canManage, hosted }}
+          onPartChange={setPart}
+          defaults={storeDefaults(platform, storeAppId)}
+          linkOrigin={link.linkOrigin}
+        />
+      </TabsContent>
+      <TabsContent value="setup">
+        <SetupView
+          appId={analyticsKey}
+          {...{ link, baseUrl, canManage }}
+          aside={
+            <>
+              <SuperwallPanel baseUrl={baseUrl} />
+              {aside}
+            </>
+          }
+        />
+      </TabsContent>
+    </Tabs>
+  );
+}

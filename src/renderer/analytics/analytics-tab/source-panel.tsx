@@ -1,0 +1,114 @@
+/** Chooses between the hosted service and the owner's own server, for all apps. */
+
+import { type FormEvent, useState } from 'react';
+import type { AnalyticsSourceConfig } from '#bridge/application.ts';
+import { Button, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { Field } from '#renderer/ui/field.tsx';
+import { useClearAnalyticsSource, useUpdateAnalyticsSource } from '../data/source.ts';
+import { Section } from '../view-kit.tsx';
+
+const MODES = [
+  { value: 'cloud', label: 'Orvanta' },
+  { value: 'self-host', label: 'My server' },
+] as const;
+
+export function SourcePanel({ source }: { source: AnalyticsSourceConfig }) {
+  const [mode, setMode] = useState(source.mode);
+  const [address, setAddress] = useState(source.baseUrl ?? '');
+  const [token, setToken] = useState('');
+  const update = useUpdateAnalyticsSource();
+  const forget = useClearAnalyticsSource();
+  const isOwn = mode === 'self-host';
+  const [baseUrl, adminToken] = [address.trim(), token.trim()];
+  const isChanged =
+    mode !== source.mode || (isOwn && (baseUrl !== (source.baseUrl ?? '') || adminToken !== ''));
+  const isBusy = update.isPending || forget.isPending;
+  const canSave = !isBusy && isChanged && (!isOwn || baseUrl !== '');
+
+  const save = (event: FormEvent) => {
+    event.preventDefault();
+    if (!canSave) return;
+    update.mutate(
+      isOwn ? { mode, baseUrl, ...(adminToken && { adminToken }) } : { mode: 'cloud' },
+      { onSuccess: () => setToken('') },
+    );
+  };
+  const clear = () =>
+    forget.mutate(undefined, {
+      onSuccess: () => {
+        setMode('cloud');
+        setAddress('');
+      },
+    });
+  return (
+    <Section
+      title="Data source"
+      description="Orvanta's hosted service, or your own server. Your server's data never passes through Orvanta."
+      className="h-auto!"
+      bodyClassName="px-4 pb-4"
+    >
+      <form onSubmit={save} className="grid justify-items-start gap-3 *:[div]:w-full">
+        <SegmentedControl
+          aria-label="Data source"
+          value={mode}
+          onValueChange={setMode}
+          options={MODES}
+          className="w-fit!"
+        />
+        {isOwn && (
+          <>
+            <Field label="Server URL">
+              {(control) => (
+                <Input
+                  {...control}
+                  type="url"
+                  placeholder="https://analytics.example.com"
+                  value={address}
+                  onChange={(event) => setAddress(event.target.value)}
+                />
+              )}
+            </Field>
+            <Field label="Admin token">
+              {(control) => (
+                <Input
+                  {...control}
+                  type="password"
+                  autoComplete="off"
+                  placeholder={source.hasToken ? 'Saved in the keychain' : 'ADMIN_TOKEN'}
+                  value={token}
+                  onChange={(event) => setToken(event.target.value)}
+                />
+              )}
+            </Field>
+          </>
+        )}
+        <Problem error={update.error} />
+        <div className="flex gap-2">
+          <Button
+            type="submit"
+            size="sm"
+            variant={canSave ? 'default' : 'soft'}
+            disabled={!canSave}
+          >
+            {update.isPending ? 'Checking…' : isOwn ? 'Connect' : 'Use Orvanta'}
+          </Button>
+          {source.baseUrl && (
+            <Button type="button" size="sm" variant="ghost" disabled={isBusy} onClick={clear}>
+              Forget server
+            </Button>
+          )}
+        </div>
+      </form>
+    </Section>
+  );
+}
+
+/** Why the last request was refused. */
+export function Problem({ error }: { error: Error | null }) {
+  if (!error) return null;
+  return (
+    <p role="alert" className="text-label wrap-anywhere text-destructive">
+      {error.message}
+    </p>
+  );
+}

@@ -1,0 +1,323 @@
+/** How far new users get, and how many of them come back. */
+
+import { useState } from 'react';
+import type {
+  AnalyticsFilter,
+  AnalyticsRange,
+  FunnelStep,
+  RetentionReport,
+} from '#common/analytics.ts';
+import { formatUsd } from '#renderer/ui/formatters.ts';
+import {
+  Table,
+  TableBody,
+  TableCell,
+  TableHead,
+  TableHeader,
+  TableRow,
+} from '#renderer/ui/layout/table.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
+import { Badge, Skeleton } from '#renderer/ui/states.tsx';
+import { useAnalyticsFunnel, useAnalyticsRetention } from './data/views.ts';
+import { formatCount, formatDay, formatPct } from './figures.ts';
+import {
+  band,
+  CHART_HEIGHT,
+  column,
+  conversionOf,
+  roundedRect,
+  stepBars,
+  stepLabel,
+} from './funnel-shapes.ts';
+import { useSize } from './performance-charts/use-width.ts';
+import { EmptyNote, HeatmapGrid, SECTION_TABLE, Section, ViewTabs } from './view-kit.tsx';
+
+type SectionProps = { appId: string; range: AnalyticsRange; filters: readonly AnalyticsFilter[] };
+
+const MODES = [
+  { value: 'funnel', label: 'Funnel' },
+  { value: 'event', label: 'Columns' },
+  { value: 'detail', label: 'Table' },
+] as const;
+type Mode = (typeof MODES)[number]['value'];
+
+const loading = <Skeleton className="mx-4 mb-4 h-48" />;
+
+export function FunnelSection({
+  appId,
+  range,
+  filters,
+  fallbackArpuUsd,
+}: SectionProps & {
+  /** Revenue per install, for a service that doesn't tell it here. */
+  fallbackArpuUsd: number | null;
+}) {
+  const [mode, setMode] = useState<Mode>('funnel');
+  const query = useAnalyticsFunnel(appId, range, filters);
+  return (
+    <Section
+      title="Activation funnel"
+      description="Installs first seen in the period, step by step in order. Change the steps under Setup."
+      actions={
+        <ViewTabs aria-label="Funnel view" value={mode} onValueChange={setMode} options={MODES} />
+      }
+    >
+      <QueryView
+        query={query}
+        dense
+        loading={loading}
+        isEmpty={({ steps }) => !steps[0]?.users}
+        empty={<EmptyNote title="No installs reached the first step in this period." />}
+      >
+        {(report) => {
+          const { steps } = report;
+          if (mode === 'detail') return <StepTable steps={steps} />;
+          const conversion = conversionOf(report);
+          const arpu = report.arpuUsd ?? fallbackArpuUsd;
+          const headline = [
+            conversion !== null && `${formatPct(conversion)} conversion rate`,
+            arpu !== null && `${formatUsd(arpu)} ARPU`,
+          ].filter((part) => part !== false);
+          return (
+            <div className="grid gap-3 p-4 pt-2">
+              {headline.length > 0 && <p className="font-medium">{headline.join(' · ')}</p>}
+              {mode === 'event' ? <EventColumns steps={steps} /> : <FlowFunnel steps={steps} />}
+            </div>
+          );
+        }}
+      </QueryView>
+    </Section>
+  );
+}
+
+type StepsProps = { steps: readonly FunnelStep[] };
+
+const toldOf = ({ step, users }: FunnelStep) =>
+  `${stepLabel(step).text}: ${formatCount(users)} users`;
+
+const dropOf = (step: FunnelStep, before: FunnelStep) => Math.max(before.users - step.users, 0);
+
+/** Below it the badges would cover the bars. */
+const NARROWEST_FOR_BADGES = 64;
+
+function FlowFunnel({ steps }: StepsProps) {
+  const { ref, width } = useSize();
+  const bars = stepBars(steps, width, 0.34);
+  const columnWidth = width / steps.length;
+  return (
+    <div ref={ref}>
+      <div className="relative" style={{ height: CHART_HEIGHT }}>
+        {width > 0 && (
+          <svg role="img" aria-label="Activation funnel" width={width} height={CHART_HEIGHT}>
+            {bars.map((bar, place) => {
+              const next = bars[place + 1];
+              return (
+                next && (
+                  <path key={steps[place]?.step} d={band(bar, next)} className="fill-series-1/15" />
+                )
+              );
+            })}
+            {steps.map((step, place) => {
+              const { x, width: barWidth, height } = bars[place] ?? { x: 0, width: 0, height: 0 };
+              return (
+                <path
+                  key={step.step}
+                  d={roundedRect(x, (CHART_HEIGHT - height) / 2, barWidth, height)}
+                  className="fill-series-1"
+                >
+                  <title>{toldOf(step)}</title>
+                </path>
+              );
+            })}
+          </svg>
+        )}
+        {columnWidth >= NARROWEST_FOR_BADGES &&
+          steps.map((step, place) => {
+            const before = steps[place - 1];
+            if (!before?.users) return null;
+            const drop = dropOf(step, before) / before.users;
+            return (
+              <Badge
+                key={step.step}
+                size="sm"
+                variant="outline"
+                className="absolute top-1/2 -translate-1/2 bg-card"
+                style={{ left: place * columnWidth }}
+              >
+                {drop > 0 && '−'}
+                {formatPct(drop)}
+              </Badge>
+            );
+          })}
+      </div>
+      <StepLabels steps={steps} />
+    </div>
+  );
+}
+
+function EventColumns({ steps }: StepsProps) {
+  const { ref, width } = useSize();
+  const bars = stepBars(steps, width, 0.4);
+  return (
+    <div ref={ref}>
+      <div style={{ height: CHART_HEIGHT }}>
+        {width > 0 && (
+          <svg role="img" aria-label="Users by step" width={width} height={CHART_HEIGHT}>
+            <line
+              x1={0}
+              x2={width}
+              y1={CHART_HEIGHT - 0.5}
+              y2={CHART_HEIGHT - 0.5}
+              className="stroke-border"
+            />
+            {steps.map((step, place) => {
+              const bar = bars[place];
+              return (
+                bar && (
+                  <path key={step.step} d={column(bar)} className="fill-series-1">
+                    <title>{toldOf(step)}</title>
+                  </path>
+                )
+              );
+            })}
+          </svg>
+        )}
+      </div>
+      <StepLabels steps={steps} showsShare />
+    </div>
+  );
+}
+
+function StepLabels({ steps, showsShare = false }: StepsProps & { showsShare?: boolean }) {
+  return (
+    <ol
+      className="mt-2 grid text-center text-label"
+      style={{ gridTemplateColumns: `repeat(${steps.length}, minmax(0, 1fr))` }}
+    >
+      {steps.map(({ step, users, ofFirst }) => {
+        const { text } = stepLabel(step);
+        return (
+          <li key={step} className="min-w-0 px-1">
+            <p className="font-medium tabular-nums">
+              {formatCount(users)}
+              {!showsShare && ' users'}
+            </p>
+            <p className="truncate text-muted" title={text}>
+              {text}
+            </p>
+            {showsShare && <p className="text-muted">{formatPct(ofFirst)} of first</p>}
+          </li>
+        );
+      })}
+    </ol>
+  );
+}
+
+function StepTable({ steps }: StepsProps) {
+  const wide = 'hidden sm:table-cell';
+  return (
+    <Table className={SECTION_TABLE}>
+      <TableHeader>
+        <TableRow>
+          <TableHead>Step</TableHead>
+          <TableHead numeric>Users</TableHead>
+          <TableHead numeric>Of first</TableHead>
+          <TableHead numeric className={wide}>
+            Of previous
+          </TableHead>
+          <TableHead numeric className={wide}>
+            Dropped
+          </TableHead>
+        </TableRow>
+      </TableHeader>
+      <TableBody>
+        {steps.map((step, place) => {
+          const before = steps[place - 1];
+          return (
+            <TableRow key={step.step}>
+              <TableCell>
+                <StepName step={step.step} />
+              </TableCell>
+              <TableCell numeric>{formatCount(step.users)}</TableCell>
+              <TableCell numeric>{formatPct(step.ofFirst)}</TableCell>
+              <TableCell numeric className={wide}>
+                {before ? formatPct(step.ofPrevious) : '—'}
+              </TableCell>
+              <TableCell numeric className={wide}>
+                {before ? formatCount(dropOf(step, before)) : '—'}
+              </TableCell>
+            </TableRow>
+          );
+        })}
+      </TableBody>
+    </Table>
+  );
+}
+
+function StepName({ step }: { step: string }) {
+  const { text, isScreen } = stepLabel(step);
+  return (
+    <span className="flex items-center gap-2">
+      <span className="truncate" title={text}>
+        {text}
+      </span>
+      {isScreen && (
+        <Badge size="sm" variant="muted">
+          screen
+        </Badge>
+      )}
+    </span>
+  );
+}
+
+export function RetentionSection({ appId, range, filters }: SectionProps) {
+  const query = useAnalyticsRetention(appId, range, filters);
+  const report = query.data?.retention;
+  const unit = report?.unit === 'week' ? 'week' : 'day';
+  return (
+    <Section
+      title="Retention"
+      description={
+        report
+          ? `Share of each ${unit}'s installs active N ${unit}s later. The latest ${unit} is still in progress.`
+          : 'Share of each install cohort that came back.'
+      }
+    >
+      {range === 'today' ? (
+        <EmptyNote title="Pick 7d or 30d to see retention." />
+      ) : (
+        <QueryView
+          query={query}
+          dense
+          loading={loading}
+          isEmpty={({ retention }) => !retention?.cohorts.some(({ size }) => size > 0)}
+          empty={<EmptyNote title="No installs in this period yet." />}
+        >
+          {({ retention }) => retention && <Cohorts {...retention} />}
+        </QueryView>
+      )}
+    </Section>
+  );
+}
+
+function Cohorts({ unit, cohorts }: RetentionReport) {
+  const longest = Math.max(...cohorts.map(({ values }) => values.length));
+  const word = unit === 'week' ? 'Week' : 'Day';
+  return (
+    <HeatmapGrid
+      rowHead="Cohort"
+      sizeHead="Installs"
+      columns={Array.from({ length: longest }, (_, place) => `${word} ${place}`)}
+      rows={cohorts.map(({ start, size, values }) => ({
+        key: start,
+        label: formatDay(start),
+        size: formatCount(size),
+        values,
+        titles: values.map((value) =>
+          value === null ? undefined : `${formatPct(value)} of ${formatCount(size)} installs`,
+        ),
+      }))}
+      format={formatPct}
+    />
+  );
+}

@@ -1,0 +1,85 @@
+import { type FormEvent, useState } from 'react';
+import type { OrganicPost } from '#common/analytics.ts';
+import { Button, Input } from '#renderer/ui/controls.tsx';
+import { Field } from '#renderer/ui/field.tsx';
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '#renderer/ui/overlays/dialog.tsx';
+import { FeedbackBanner } from '#renderer/ui/states.tsx';
+import { useCreatePostLink } from '../data/links.ts';
+import { channelLabel } from '../labels.ts';
+import { type LinkDefaults, toForm, toInput } from '../smart-links/link-form.ts';
+import { campaignFor, nameFor, referenceOf } from './post-texts.ts';
+
+type PostLinkDialogProps = {
+  appId: string;
+  post: OrganicPost;
+  defaults: LinkDefaults;
+  onClose: () => void;
+};
+
+export function PostLinkDialog({ appId, post, defaults, onClose }: PostLinkDialogProps) {
+  const [name, setName] = useState(() => nameFor(post));
+  const [campaign, setCampaign] = useState(() => campaignFor(post));
+  const create = useCreatePostLink(appId);
+  const reference = referenceOf(post);
+  const canSave = !create.isPending && name.trim() && campaign.trim() && reference;
+  const save = (event: FormEvent) => {
+    event.preventDefault();
+    if (!canSave) return;
+    const input = toInput({
+      ...toForm(null, defaults),
+      name: name.trim(),
+      campaign: campaign.trim(),
+      channel: post.channel,
+      externalId: reference,
+    });
+    create.mutate(input, { onSuccess: onClose });
+  };
+  return (
+    <Dialog open onOpenChange={(open) => !open && !create.isPending && onClose()}>
+      <DialogContent>
+        <DialogHeader>
+          <DialogTitle>Smart link for this post</DialogTitle>
+          <DialogDescription>
+            Put the link in the post's bio or caption. Clicks, installs and revenue from it show up
+            next to the post.
+          </DialogDescription>
+        </DialogHeader>
+        <form onSubmit={save} className="grid gap-3">
+          <Field label="Name">
+            {(control) => (
+              <Input {...control} value={name} onChange={(event) => setName(event.target.value)} />
+            )}
+          </Field>
+          <Field label="Campaign" hint="Letters, digits, _ . : -">
+            {(control) => (
+              <Input
+                {...control}
+                value={campaign}
+                onChange={(event) => setCampaign(event.target.value)}
+              />
+            )}
+          </Field>
+          <p className="text-label wrap-anywhere text-muted">
+            {channelLabel(post.channel) ?? post.channel} · {reference}
+          </p>
+          {create.error && <FeedbackBanner>{create.error.message}</FeedbackBanner>}
+          <DialogFooter>
+            <Button type="button" variant="outline" disabled={create.isPending} onClick={onClose}>
+              Cancel
+            </Button>
+            <Button type="submit" disabled={!canSave}>
+              {create.isPending ? 'Creating…' : 'Create link'}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,232 @@
+/** How far the company's accounts and posts reach. */
+
+import type { UseQueryResult } from '@tanstack/react-query';
+import type { ReactNode } from 'react';
+import type { OrganicAccount, OrganicPost, OrganicReport } from '#common/analytics.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { formatCompact } from '#renderer/ui/formatters.ts';
+import {
+  TableBody,
+  TableCell,
+  TableEmpty,
+  TableHead,
+  TableHeader,
+  TableRow,
+} from '#renderer/ui/layout/table.tsx';
+import { useLoadError } from '#renderer/ui/query-view.tsx';
+import { InlineError, Skeleton } from '#renderer/ui/states.tsx';
+import { formatCount, formatDay } from '../figures.ts';
+import { channelLabel } from '../labels.ts';
+import { TableSection } from '../view-kit.tsx';
+import { ChannelIcon } from './channel-icon.tsx';
+import { postsSince } from './figures.ts';
+import { postTitle } from './post-texts.ts';
+
+type OrganicQuery = UseQueryResult<OrganicReport>;
+
+const SHOWN = 6;
+const COLUMNS = 6;
+const SM = 'hidden sm:table-cell';
+const MD = 'hidden md:table-cell';
+
+/** Why there are no rows to show; null when there are. */
+function useReportState(query: OrganicQuery, empty: string | false): ReactNode {
+  const error = useLoadError(query);
+  if (error) {
+    return (
+      <InlineError onRetry={() => void query.refetch()} retrying={query.isFetching}>
+        {error.message}
+      </InlineError>
+    );
+  }
+  return query.data ? empty || null : <Skeleton className="h-8 w-full" />;
+}
+
+export function AccountsPanel({ query }: { query: OrganicQuery }) {
+  const accounts = query.data?.accounts;
+  const state = useReportState(
+    query,
+    !accounts?.length &&
+      (accounts ? 'No posts in this period.' : "Account totals aren't available yet."),
+  );
+  return (
+    <TableSection
+      title="Accounts"
+      description="Your social accounts' posts published in this period."
+    >
+      <TableHeader>
+        <TableRow>
+          <TableHead>Account</TableHead>
+          <TableHead numeric>Views</TableHead>
+          <TableHead numeric>Posts</TableHead>
+          <TableHead numeric className={SM}>
+            Likes
+          </TableHead>
+          <TableHead numeric className={MD}>
+            Comments
+          </TableHead>
+          <TableHead numeric className={MD}>
+            Shares
+          </TableHead>
+        </TableRow>
+      </TableHeader>
+      <TableBody>
+        {state && <TableEmpty colSpan={COLUMNS}>{state}</TableEmpty>}
+        {accounts?.slice(0, SHOWN).map((account) => (
+          <TableRow key={account.accountId}>
+            <TableCell>
+              <AccountName account={account} />
+            </TableCell>
+            <TableCell numeric>{formatCompact(account.views)}</TableCell>
+            <TableCell numeric>{formatCount(account.posts)}</TableCell>
+            <TableCell numeric className={SM}>
+              {formatCompact(account.likes)}
+            </TableCell>
+            <TableCell numeric className={MD}>
+              {formatCompact(account.comments)}
+            </TableCell>
+            <TableCell numeric className={MD}>
+              {formatCompact(account.shares)}
+            </TableCell>
+          </TableRow>
+        ))}
+      </TableBody>
+    </TableSection>
+  );
+}
+
+const initialsOf = (name: string) =>
+  name
+    .replace(/^@/, '')
+    .split(/[\s._-]+/)
+    .slice(0, 2)
+    .map((word) => word.charAt(0).toUpperCase())
+    .join('');
+
+function AccountName({ account }: { account: OrganicAccount }) {
+  const { handle, name, avatarUrl, platform, followers } = account;
+  const shown = handle || name || 'Account';
+  return (
+    <span className="flex min-w-0 items-center gap-2.5">
+      {avatarUrl ? (
+        <img src={avatarUrl} alt="" className="size-7 shrink-0 rounded-full object-cover" />
+      ) : (
+        <span
+          aria-hidden
+          className="grid size-7 shrink-0 place-items-center rounded-full bg-muted text-caption"
+        >
+          {initialsOf(shown)}
+        </span>
+      )}
+      <span className="min-w-0">
+        <span className="block max-w-40 truncate font-medium" title={shown}>
+          {shown}
+        </span>
+        <span className="flex items-center gap-1 text-caption text-muted">
+          <ChannelIcon platform={platform} />
+          {channelLabel(platform) ?? platform}
+          {followers !== null && ` · ${formatCompact(followers)} followers`}
+        </span>
+      </span>
+    </span>
+  );
+}
+
+type ContentPanelProps = { query: OrganicQuery; sinceMs: number; onSeeAll: () => void };
+
+export function ContentPanel({ query, sinceMs, onSeeAll }: ContentPanelProps) {
+  const posts = query.data ? postsSince(query.data, sinceMs) : [];
+  const state = useReportState(query, posts.length === 0 && 'No posts in this period.');
+  return (
+    <TableSection
+      title="Content"
+      description="Tracked posts published in this period, most viewed first."
+      actions={
+        <Button type="button" variant="ghost" size="xs" onClick={() => onSeeAll()}>
+          See all
+        </Button>
+      }
+    >
+      <TableHeader>
+        <TableRow>
+          <TableHead>Post</TableHead>
+          <TableHead numeric>Views</TableHead>
+          <TableHead numeric className={SM}>
+            Likes
+          </TableHead>
+          <TableHead numeric className={MD}>
+            Comments
+          </TableHead>
+          <TableHead numeric className={MD}>
+            Shares
+          </TableHead>
+        </TableRow>
+      </TableHeader>
+      <TableBody>
+        {state && <TableEmpty colSpan={COLUMNS - 1}>{state}</TableEmpty>}
+        {posts.slice(0, SHOWN).map((post) => (
+          <TableRow key={post.id}>
+            <TableCell>
+              <PostName post={post} />
+            </TableCell>
+            <TableCell numeric>{formatCompact(post.metrics?.views ?? 0)}</TableCell>
+            <TableCell numeric className={SM}>
+              {formatCompact(post.metrics?.likes)}
+            </TableCell>
+            <TableCell numeric className={MD}>
+              {formatCompact(post.metrics?.comments)}
+            </TableCell>
+            <TableCell numeric className={MD}>
+              {formatCompact(post.metrics?.shares)}
+            </TableCell>
+          </TableRow>
+        ))}
+      </TableBody>
+    </TableSection>
+  );
+}
+
+function PostName({ post }: { post: OrganicPost }) {
+  const { url, thumbnailUrl, handle, publishedAt } = post;
+  const title = postTitle(post);
+  const platform = post.platform ?? post.channel;
+  const details = [handle, publishedAt && formatDay(publishedAt)].filter(Boolean).join(' · ');
+  return (
+    <span className="flex min-w-0 items-center gap-2.5">
+      <span className="grid size-8 shrink-0 place-items-center overflow-hidden rounded-control bg-muted">
+        {thumbnailUrl ? (
+          <img src={thumbnailUrl} alt="" loading="lazy" className="size-full object-cover" />
+        ) : (
+          <ChannelIcon platform={platform} />
+        )}
+      </span>
+      <span className="min-w-0">
+        <PostTitle title={title} url={url} className="max-w-52 font-medium" />
+        <span className="flex items-center gap-1 text-caption text-muted">
+          <ChannelIcon platform={platform} />
+          {details}
+        </span>
+      </span>
+    </span>
+  );
+}
+
+/** Links leave for the system's browser. */
+export function PostTitle({
+  title,
+  url,
+  className,
+}: {
+  title: string;
+  url: string | null;
+  className: string;
+}) {
+  const look = { title, className: `block truncate ${className}` };
+  return url ? (
+    <a href={url} {...look}>
+      {title}
+    </a>
+  ) : (
+    <span {...look}>{title}</span>
+  );
+}

@@ -1,0 +1,199 @@
+/** Installs and revenue by one dimension; a press on a row narrows the whole screen to it. */
+
+import { type ReactNode, useState } from 'react';
+import {
+  type AnalyticsDimension,
+  type AnalyticsFilter,
+  type AnalyticsRange,
+  type BreakdownRow,
+  FILTER_DIMENSIONS,
+  type FilterDimension,
+} from '#common/analytics.ts';
+import { CountryFlag } from '#renderer/data/country-flag.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { cx } from '#renderer/ui/cx.ts';
+import { formatUsd } from '#renderer/ui/formatters.ts';
+import { useLoadError } from '#renderer/ui/query-view.tsx';
+import { InlineError, Skeleton } from '#renderer/ui/states.tsx';
+import { useAnalyticsBreakdown } from '../data/views.ts';
+import { countryName, formatCount } from '../figures.ts';
+import { dimensionLabel, rowLabel } from '../labels.ts';
+import { DeviceIcon } from '../platform-icon.tsx';
+import { BarRowTable, Section, ViewTabs } from '../view-kit.tsx';
+import { isSameFilter } from './filters.ts';
+
+const COUNT_LABEL: Readonly<Partial<Record<AnalyticsDimension, string>>> = {
+  version: 'Users',
+  screen: 'Users',
+  entry: 'Sessions',
+  exit: 'Sessions',
+};
+
+const SHORT_TITLES: Readonly<Partial<Record<AnalyticsDimension, string>>> = {
+  entry: 'Entry',
+  exit: 'Exit',
+};
+
+/** Not every service can tell them. */
+const LATE_DIMENSIONS: readonly AnalyticsDimension[] = ['adgroup', 'region', 'city'];
+
+const TOP = 10;
+
+const isFilterDimension = (dimension: AnalyticsDimension): dimension is FilterDimension =>
+  (FILTER_DIMENSIONS as readonly string[]).includes(dimension);
+
+type BreakdownSectionProps = {
+  appId: string;
+  range: AnalyticsRange;
+  filters: readonly AnalyticsFilter[];
+  dims: readonly [AnalyticsDimension, ...AnalyticsDimension[]];
+  title: string;
+  description: string;
+  onFilter: (filter: AnalyticsFilter) => void;
+};
+
+export function BreakdownSection({
+  appId,
+  range,
+  filters,
+  dims,
+  title,
+  description,
+  onFilter,
+}: BreakdownSectionProps) {
+  const [dimension, setDimension] = useState<AnalyticsDimension>(dims[0]);
+  const [showsAll, setShowsAll] = useState(false);
+  const query = useAnalyticsBreakdown(appId, range, dimension, filters);
+  const rows = (query.data?.rows ?? []).toSorted((one, other) => other.count - one.count);
+  const hasPayers = COUNT_LABEL[dimension] !== 'Sessions' && rows.some(({ payers }) => payers);
+  const hasRevenue = COUNT_LABEL[dimension] !== 'Sessions';
+  const isAppleAds = dimension === 'keyword' || dimension === 'adgroup';
+  const state = useBreakdownState(
+    query,
+    dimension,
+    isAppleAds ? 'No Apple Search Ads installs in this period.' : 'No data in this period yet.',
+  );
+  return (
+    <Section
+      {...{ title, description }}
+      toolbar={
+        <ViewTabs
+          aria-label={title}
+          value={dimension}
+          onValueChange={(chosen) => {
+            setDimension(chosen);
+            setShowsAll(false);
+          }}
+          options={dims.map((value) => ({
+            value,
+            label: SHORT_TITLES[value] ?? dimensionLabel(value),
+          }))}
+        />
+      }
+    >
+      <BarRowTable
+        className={cx('transition-opacity', query.isPlaceholderData && 'opacity-60')}
+        head={dimensionLabel(dimension)}
+        columns={[
+          { label: COUNT_LABEL[dimension] ?? 'Installs' },
+          ...(hasPayers ? [{ label: 'Paid', className: 'w-14 hidden sm:block' }] : []),
+          ...(hasRevenue ? [{ label: 'Revenue' }] : []),
+        ]}
+        state={state}
+        rows={rows.slice(0, showsAll ? rows.length : TOP).map((row) => {
+          const filter = isFilterDimension(dimension) && { dimension, value: row.key };
+          // An install without a source may belong to any.
+          const isOffered = filter && (dimension !== 'source' || row.key);
+          return {
+            key: `${row.country ?? ''} ${row.key ?? ''}`,
+            label: <BreakdownLabel dimension={dimension} row={row} />,
+            value: row.count,
+            cells: [
+              formatCount(row.count),
+              ...(hasPayers ? [<Quiet key="paid">{formatCount(row.payers ?? 0)}</Quiet>] : []),
+              ...(hasRevenue
+                ? [<Quiet key="revenue">{row.revenueUsd ? formatUsd(row.revenueUsd) : '—'}</Quiet>]
+                : []),
+            ],
+            ...(isOffered && {
+              title: 'Filter everything by this',
+              active: filters.some((one) => isSameFilter(one, filter)),
+              onClick: () => onFilter(filter),
+            }),
+          };
+        })}
+      />
+      {rows.length > TOP && (
+        <Button
+          type="button"
+          variant="ghost"
+          size="xs"
+          className="mx-2 mb-2"
+          onClick={() => setShowsAll(!showsAll)}
+        >
+          {showsAll ? `Show top ${TOP}` : `Show all ${rows.length}`}
+        </Button>
+      )}
+    </Section>
+  );
+}
+
+const Quiet = ({ children }: { children: string }) => (
+  <span className="text-muted">{children}</span>
+);
+
+/** What stands in place of the rows; null for none. */
+function useBreakdownState(
+  query: ReturnType<typeof useAnalyticsBreakdown>,
+  dimension: AnalyticsDimension,
+  empty: string,
+): ReactNode {
+  const error = useLoadError(query);
+  if (error && LATE_DIMENSIONS.includes(dimension)) {
+    return `${dimensionLabel(dimension)}s aren't available yet.`;
+  }
+  if (error) {
+    return (
+      <InlineError onRetry={() => void query.refetch()} retrying={query.isFetching}>
+        {error.message}
+      </InlineError>
+    );
+  }
+  if (!query.data) {
+    return (
+      <div className="grid gap-1">
+        <Skeleton className="h-6" />
+        <Skeleton className="h-6" />
+        <Skeleton className="h-6" />
+      </div>
+    );
+  }
+  return query.data.rows.length === 0 ? empty : null;
+}
+
+const PLACES: readonly AnalyticsDimension[] = ['country', 'region', 'city'];
+
+function BreakdownLabel({ dimension, row }: { dimension: AnalyticsDimension; row: BreakdownRow }) {
+  const { key, country } = row;
+  const label = rowLabel(dimension, key);
+  const code = dimension === 'country' ? key : country;
+  const text = dimension === 'country' ? (countryName(key) ?? label.text) : label.text;
+  return (
+    <>
+      {PLACES.includes(dimension) && (
+        <span className="flex w-5 shrink-0 justify-center">
+          {code ? <CountryFlag code={code} /> : '·'}
+        </span>
+      )}
+      {dimension === 'device' && <DeviceIcon model={key} />}
+      <span className={cx('truncate', label.muted && 'text-muted')} title={text}>
+        {text}
+      </span>
+      {dimension !== 'country' && key && country && (
+        <span className="hidden shrink-0 text-caption text-muted sm:inline">
+          {countryName(country)}
+        </span>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,69 @@
+import { useState } from 'react';
+import type { AnalyticsFilter, AnalyticsRange, AnalyticsUser } from '#common/analytics.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { useLoadError } from '#renderer/ui/query-view.tsx';
+import { InlineError, Skeleton } from '#renderer/ui/states.tsx';
+import { useAnalyticsUsers } from '../data/views.ts';
+import { LiveButton } from '../live-users/live.tsx';
+import { UserRowsTable } from '../users/user-rows-table.tsx';
+import { TableSection, ViewTabs } from '../view-kit.tsx';
+
+const USER_FILTERS = [
+  { value: 'all', label: 'All' },
+  { value: 'paid', label: 'Paid' },
+] as const;
+
+const SHOWN = 8;
+
+type RecentUsersProps = {
+  appId: string;
+  range: AnalyticsRange;
+  filters: readonly AnalyticsFilter[];
+  onOpen: (row: AnalyticsUser) => void;
+  onSeeAll: () => void;
+};
+
+export function RecentUsers({ appId, range, filters, onOpen, onSeeAll }: RecentUsersProps) {
+  const [status, setStatus] = useState<'all' | 'paid'>('all');
+  const query = useAnalyticsUsers(appId, range, status, filters);
+  const error = useLoadError(query);
+  const rows = query.data?.pages.flatMap((page) => page.users).slice(0, SHOWN) ?? [];
+  const empty =
+    status === 'paid' ? 'No paying users in this period.' : 'No users in this period yet.';
+  return (
+    <TableSection
+      title="Last user events"
+      description="Newest first, with their last 7 days. Open one to see their source, link and every event."
+      actions={
+        <>
+          <ViewTabs
+            aria-label="Users"
+            value={status}
+            onValueChange={setStatus}
+            options={USER_FILTERS}
+          />
+          <LiveButton appId={appId} />
+          <Button type="button" variant="ghost" size="xs" onClick={() => onSeeAll()}>
+            See all
+          </Button>
+        </>
+      }
+    >
+      <UserRowsTable
+        rows={rows}
+        onOpen={onOpen}
+        state={
+          error ? (
+            <InlineError onRetry={() => void query.refetch()} retrying={query.isFetching}>
+              {error.message}
+            </InlineError>
+          ) : query.data ? (
+            rows.length === 0 && empty
+          ) : (
+            <Skeleton className="h-8 w-full" />
+          )
+        }
+      />
+    </TableSection>
+  );
+}

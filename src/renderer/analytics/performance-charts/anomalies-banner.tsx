@@ -1,0 +1,54 @@
+import { TriangleAlert } from 'lucide-react';
+import type { AnalyticsRange, AnomalyAlert } from '#common/analytics.ts';
+import { counted } from '#common/counted.ts';
+import { Panel } from '#renderer/ui/layout/panel.tsx';
+import { Badge } from '#renderer/ui/states.tsx';
+import { isSelfHostKey } from '../data/keys.ts';
+import { useAnalyticsAnomalies } from '../data/views.ts';
+import { formatDay } from '../figures.ts';
+
+const SHOWN = 4;
+
+const METRIC_LABELS: Readonly<Record<string, string>> = {
+  installs: 'Installs',
+  revenue: 'Revenue',
+  trials: 'Trials',
+  conversion: 'Conversion',
+};
+
+export const newestAlerts = (alerts: readonly AnomalyAlert[]): AnomalyAlert[] =>
+  alerts.toSorted((one, other) => other.day.localeCompare(one.day)).slice(0, SHOWN);
+
+/** Nothing while every day was like the others. */
+export function AnomaliesBanner({ appId, range }: { appId: string; range: AnalyticsRange }) {
+  // A day that isn't over is compared with nothing.
+  const { data } = useAnalyticsAnomalies(appId, range === 'today' ? '7d' : range);
+  const alerts = newestAlerts(data?.alerts ?? []);
+  if (alerts.length === 0) return null;
+  return (
+    <Panel tone="warning" padding="sm" className="grid gap-2">
+      <p className="flex flex-wrap items-center gap-1.5">
+        <TriangleAlert aria-hidden className="size-3.5 text-warning" />
+        <span className="font-semibold">{counted(alerts.length, 'unusual day')}</span>
+        <span className="text-label text-muted">
+          · far from the 14-day median
+          {!isSelfHostKey(appId) && ', also sent to your Alerts bot on Telegram'}
+        </span>
+      </p>
+      <ul className="grid gap-1 text-label">
+        {alerts.map(({ day, metric, direction, changePct, message }) => (
+          <li key={`${day} ${metric}`} className="flex items-center gap-2">
+            <Badge size="sm" variant={direction === 'drop' ? 'warning' : 'success'}>
+              {METRIC_LABELS[metric] ?? metric} {changePct > 0 && '+'}
+              {changePct}%
+            </Badge>
+            <span className="min-w-0 flex-1 truncate" title={message}>
+              {message}
+            </span>
+            <span className="shrink-0 text-muted">{formatDay(day)}</span>
+          </li>
+        ))}
+      </ul>
+    </Panel>
+  );
+}

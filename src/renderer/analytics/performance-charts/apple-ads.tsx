@@ -1,0 +1,170 @@
+/** Spend that Apple reports beside what the SDK saw of it. */
+
+import { useState } from 'react';
+import type { AnalyticsRange, RoasLevel, RoasReport, RoasRow } from '#common/analytics.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { cx } from '#renderer/ui/cx.ts';
+import { formatUsd } from '#renderer/ui/formatters.ts';
+import { formatCurrencyAmount } from '#renderer/ui/money.ts';
+import { useAnalyticsRoas } from '../data/views.ts';
+import { formatCount, formatDay, formatRoas } from '../figures.ts';
+import { BarRowTable, EmptyNote, Section, ViewTabs } from '../view-kit.tsx';
+import { type SeriesPoint, TimeSeriesStack } from './time-series-stack.tsx';
+
+const LEVELS = [
+  { value: 'campaign', label: 'Campaign' },
+  { value: 'adgroup', label: 'Ad group' },
+  { value: 'keyword', label: 'Keyword' },
+] as const;
+
+const TOP = 10;
+
+/** Nothing while Apple Ads brought and cost nothing. */
+export function AppleAdsPerformance({ appId, range }: { appId: string; range: AnalyticsRange }) {
+  const [level, setLevel] = useState<RoasLevel>('campaign');
+  const [showsAll, setShowsAll] = useState(false);
+  const query = useAnalyticsRoas(appId, range, level);
+  const [latest, setLatest] = useState(query.data);
+  if (query.data && query.data !== latest) setLatest(query.data);
+  // The last report stays while another level doesn't load.
+  const report = query.data ?? latest;
+  if (!report) return null;
+  const { rows, series } = report;
+  if (rows.length === 0 && !series.some((day) => day.spend || day.revenueUsd)) return null;
+  const label = LEVELS.find(({ value }) => value === level)?.label ?? level;
+  const failure = query.isError && "Couldn't load Apple Ads.";
+  const empty =
+    rows.length === 0 && `No ${label.toLowerCase()}s with spend or installs in this period.`;
+  return (
+    <div className="grid min-w-0 gap-4 lg:grid-cols-2">
+      <Section
+        title="Apple Ads performance"
+        description={descriptionOf(report)}
+        toolbar={
+          <ViewTabs
+            aria-label="Apple Ads level"
+            value={level}
+            onValueChange={setLevel}
+            options={LEVELS}
+          />
+        }
+      >
+        <BarRowTable
+          className={cx('transition-opacity', query.isPlaceholderData && 'opacity-60')}
+          head={label}
+          columns={[
+            { label: 'Spend', className: 'w-20 hidden sm:block' },
+            { label: 'Installs' },
+            { label: 'Revenue' },
+            { label: 'ROAS', className: 'w-14' },
+          ]}
+          state={failure || empty}
+          rows={rows.slice(0, showsAll ? rows.length : TOP).map((row) => barRow(report, row))}
+        />
+        {rows.length > TOP && (
+          <Button
+            type="button"
+            variant="ghost"
+            size="xs"
+            className="mx-2 mb-2"
+            onClick={() => setShowsAll(!showsAll)}
+          >
+            {showsAll ? `Show top ${TOP}` : `Show all ${rows.length}`}
+          </Button>
+        )}
+      </Section>
+      <OverTime report={report} />
+    </div>
+  );
+}
+
+function descriptionOf({ sdkJoin, appleAds, totals }: RoasReport): string {
+  if (!sdkJoin) {
+    return 'Ad group revenue needs the latest analytics service. Spend and installs are from Apple.';
+  }
+  if (appleAds.error) return `Apple Ads: ${appleAds.error}`;
+  const overall = totals ? ` · ${formatRoas(totals.roas)} ROAS overall` : '';
+  return `Spend from Apple next to the installs and revenue the SDK attributed${overall}.`;
+}
+
+function barRow({ sdkJoin, currency }: RoasReport, row: RoasRow) {
+  const { id, name, spend, sdkInstalls, adInstalls, revenueUsd, roas } = row;
+  const spent = spend ? formatCurrencyAmount(spend, row.currency || currency || 'USD') : '—';
+  return {
+    key: id,
+    label: (
+      <span className="truncate" title={name}>
+        {name}
+      </span>
+    ),
+    value: sdkJoin ? revenueUsd : adInstalls,
+    cells: [
+      spent,
+      formatCount(sdkJoin ? sdkInstalls : adInstalls),
+      sdkJoin ? formatUsd(revenueUsd) : '—',
+      sdkJoin ? <b key="roas">{formatRoas(roas)}</b> : '—',
+    ],
+  };
+}
+
+const longDay = new Intl.DateTimeFormat(undefined, {
+  weekday: 'short',
+  month: 'short',
+  day: 'numeric',
+  timeZone: 'UTC',
+});
+
+function OverTime({ report: { currency: told, series } }: { report: RoasReport }) {
+  const currency = told && told !== 'MIXED' ? told : 'USD';
+  const money = (amount: number) => formatCurrencyAmount(amount, currency);
+  const apart =
+    currency === 'USD'
+      ? ''
+      : ` (spend in ${currency}, revenue in USD, so they aren't directly comparable)`;
+  const points = series.map(
+    ({ day, spend, revenueUsd, installs }): SeriesPoint => ({
+      label: longDay.format(new Date(`${day}T00:00:00Z`)),
+      tick: formatDay(day),
+      values: { spend, revenueUsd, installs },
+    }),
+  );
+  return (
+    <Section
+      title="Apple Ads performance over time"
+      description={`Spend and revenue by day${apart}.`}
+      bodyClassName="p-4"
+    >
+      {series.some((day) => day.spend || day.revenueUsd) ? (
+        <TimeSeriesStack
+          aria-label="Apple Ads spend and revenue per day"
+          panelHeight={220}
+          points={points}
+          panels={[
+            {
+              id: 'money',
+              tick: (amount) => formatCurrencyAmount(amount, currency, { compact: true }),
+              marks: [
+                {
+                  key: 'spend',
+                  label: 'Spend',
+                  color: 'var(--color-series-1)',
+                  kind: 'bar',
+                  format: money,
+                },
+                {
+                  key: 'revenueUsd',
+                  label: 'Revenue',
+                  color: 'var(--color-series-2)',
+                  kind: 'line',
+                  format: formatUsd,
+                },
+              ],
+            },
+          ]}
+        />
+      ) : (
+        <EmptyNote title="No spend or revenue in this period." />
+      )}
+    </Section>
+  );
+}

@@ -1,0 +1,111 @@
+/** What an install brings in its first days. */
+
+import { useState } from 'react';
+import type { AnalyticsFilter, AnalyticsRange, LtvWindow } from '#common/analytics.ts';
+import { formatUsd } from '#renderer/ui/formatters.ts';
+import {
+  TableBody,
+  TableCell,
+  TableEmpty,
+  TableHead,
+  TableHeader,
+  TableRow,
+} from '#renderer/ui/layout/table.tsx';
+import { useLoadError } from '#renderer/ui/query-view.tsx';
+import { InlineError, Skeleton } from '#renderer/ui/states.tsx';
+import { useAnalyticsLtv } from '../data/views.ts';
+import { formatCount } from '../figures.ts';
+import { dimensionLabel, rowLabel } from '../labels.ts';
+import { TableSection, ViewTabs } from '../view-kit.tsx';
+
+const LTV_DIMS = (['source', 'campaign', 'country', 'device'] as const).map((value) => ({
+  value,
+  label: dimensionLabel(value),
+}));
+type LtvDimension = (typeof LTV_DIMS)[number]['value'];
+
+const WINDOWS = [1, 7, 30];
+
+/** Nothing while no install is old enough. */
+export function WindowCell({ windows, days }: { windows: readonly LtvWindow[]; days: number }) {
+  const found = windows.find((one) => one.days === days);
+  if (!found || found.perInstall === null) return <span className="text-muted">—</span>;
+  const { revenueUsd, matureInstalls, perInstall } = found;
+  return (
+    <span
+      title={`${formatUsd(revenueUsd)} from ${formatCount(matureInstalls)} installs at least ${days} days old`}
+    >
+      {formatUsd(perInstall)}
+    </span>
+  );
+}
+
+type LtvPanelProps = {
+  appId: string;
+  range: AnalyticsRange;
+  filters: readonly AnalyticsFilter[];
+};
+
+export function LtvPanel({ appId, range, filters }: LtvPanelProps) {
+  const [dimension, setDimension] = useState<LtvDimension>('source');
+  const query = useAnalyticsLtv(appId, range, dimension, filters);
+  const error = useLoadError(query);
+  const rows = query.data?.rows ?? [];
+  const state = error ? (
+    <InlineError onRetry={() => void query.refetch()} retrying={query.isFetching}>
+      {error.message}
+    </InlineError>
+  ) : query.data ? (
+    rows.length === 0 && 'No installs in this period yet.'
+  ) : (
+    <Skeleton className="h-24 w-full" />
+  );
+  return (
+    <TableSection
+      title="Revenue per install (LTV)"
+      description="Installs first seen in the period, with the revenue each made within 1, 7 and 30 days. A window only counts installs old enough to have completed it."
+      actions={
+        <ViewTabs
+          aria-label="LTV by"
+          value={dimension}
+          onValueChange={setDimension}
+          options={LTV_DIMS}
+        />
+      }
+      className="h-auto!"
+    >
+      <TableHeader>
+        <TableRow>
+          <TableHead>{dimensionLabel(dimension)}</TableHead>
+          <TableHead numeric>Installs</TableHead>
+          <TableHead numeric>Payers</TableHead>
+          {WINDOWS.map((days) => (
+            <TableHead key={days} numeric>
+              D{days}
+            </TableHead>
+          ))}
+          <TableHead numeric>Revenue</TableHead>
+        </TableRow>
+      </TableHeader>
+      <TableBody>
+        {state && <TableEmpty colSpan={7}>{state}</TableEmpty>}
+        {rows.map(({ key, installs, payers, windows, revenueUsd }) => {
+          const { text, muted } = rowLabel(dimension, key);
+          return (
+            <TableRow key={key}>
+              <TableCell className={muted ? 'text-muted' : undefined}>{text}</TableCell>
+              <TableCell numeric>{formatCount(installs)}</TableCell>
+              <TableCell numeric>{formatCount(payers)}</TableCell>
+              {WINDOWS.map((days) => (
+                <TableCell key={days} numeric>
+                  <WindowCell windows={windows} days={days} />
+                </TableCell>
+              ))}
+              <TableCell numeric>{formatUsd(revenueUsd)}</TableCell>
+            </TableRow>
+          );
+        })}
+      </TableBody>
+    </TableSection>
+  );
+}

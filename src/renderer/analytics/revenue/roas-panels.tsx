@@ -1,0 +1,206 @@
+/** What paid campaigns cost beside what their installs bring. */
+
+import { type ReactNode, useState } from 'react';
+import type { AnalyticsRange, ChannelRoasSection, RoasRow, RoasTotals } from '#common/analytics.ts';
+import { formatUsd } from '#renderer/ui/formatters.ts';
+import {
+  Table,
+  TableBody,
+  TableCell,
+  TableHead,
+  TableHeader,
+  TableRow,
+} from '#renderer/ui/layout/table.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
+import { EmptyState, FeedbackBanner, Skeleton } from '#renderer/ui/states.tsx';
+import { useAnalyticsRoas } from '../data/views.ts';
+import { formatCount, formatRoas } from '../figures.ts';
+import { channelLabel } from '../labels.ts';
+import { EmptyNote, SECTION_TABLE, Section, StatCell, StatStrip, ViewTabs } from '../view-kit.tsx';
+import { WindowCell } from './ltv-panel.tsx';
+import {
+  appleNotice,
+  channelNotice,
+  isShownChannel,
+  type RoasNotice,
+  spendFormat,
+  unlinkedText,
+} from './roas-notices.ts';
+
+type Money = (amount: number) => string;
+
+const LEVELS = [
+  { value: 'campaign', label: 'Campaigns' },
+  { value: 'keyword', label: 'Keywords' },
+] as const;
+
+const loading = <Skeleton className="mx-4 mb-4 h-32" />;
+
+type PanelProps = { appId: string; range: AnalyticsRange };
+
+export function RoasPanel({ appId, range }: PanelProps) {
+  const [level, setLevel] = useState<'campaign' | 'keyword'>('campaign');
+  const query = useAnalyticsRoas(appId, range, level);
+  return (
+    <Section
+      title="Apple Search Ads ROAS"
+      description="Spend from your Apple Search Ads account next to the revenue the SDK attributed to each campaign or keyword."
+      actions={
+        <ViewTabs aria-label="Level" value={level} onValueChange={setLevel} options={LEVELS} />
+      }
+      className="h-auto!"
+    >
+      <QueryView query={query} dense loading={loading}>
+        {(report) => {
+          const { currency, totals, rows } = report;
+          const money = spendFormat(currency && currency !== 'MIXED' ? currency : 'USD');
+          return (
+            <RoasBody notice={appleNotice(report)}>
+              {totals && <Totals {...{ totals, money }} installs="SDK installs" reporter="Apple" />}
+              {rows.length === 0 ? (
+                <EmptyNote title="No Apple Search Ads activity in this period." />
+              ) : (
+                <RoasTable
+                  {...{ rows, money }}
+                  head={level === 'campaign' ? 'Campaign' : 'Keyword'}
+                  reporter="Apple"
+                  hasWindow
+                />
+              )}
+            </RoasBody>
+          );
+        }}
+      </QueryView>
+    </Section>
+  );
+}
+
+/** TikTok's and Meta's campaigns, told by the smart links that carry their ids. */
+export function ChannelRoasPanels({ appId, range }: PanelProps) {
+  const query = useAnalyticsRoas(appId, range, 'campaign');
+  return (
+    <QueryView query={query} loading={<Skeleton className="h-32 w-full" />}>
+      {({ channels }) =>
+        channels
+          .filter(isShownChannel)
+          .map((section) => <ChannelRoasPanel key={section.channel} section={section} />)
+      }
+    </QueryView>
+  );
+}
+
+function ChannelRoasPanel({ section }: { section: ChannelRoasSection }) {
+  const { channel, accountName, currency, totals, rows } = section;
+  const label = channelLabel(channel) ?? channel;
+  const money = spendFormat(currency);
+  const unlinked = unlinkedText(section, label);
+  return (
+    <Section
+      title={`${label} ROAS`}
+      description={`Spend per campaign from ${label}${accountName ? ` (${accountName})` : ''}, next to installs and revenue from smart links whose channel is ${label} and whose external id is the campaign id.`}
+      className="h-auto!"
+    >
+      <RoasBody notice={channelNotice(section, label)}>
+        {totals && <Totals {...{ totals, money }} installs="Link installs" reporter={label} />}
+        {unlinked && <p className="px-4 pb-3 text-label text-muted">{unlinked}</p>}
+        {rows.length === 0 ? (
+          <EmptyState
+            dense
+            tone="plain"
+            title={`No ${label} campaigns linked yet`}
+            description={`Create a smart link with channel ${label} and the campaign id as external id, and use it as the ad's destination.`}
+          />
+        ) : (
+          <RoasTable {...{ rows, money }} head="Campaign" reporter={label} />
+        )}
+      </RoasBody>
+    </Section>
+  );
+}
+
+function RoasBody({ notice, children }: { notice: RoasNotice; children: ReactNode }) {
+  return (
+    <>
+      {notice && (
+        <div className="px-4 pb-3">
+          {notice.isWarning ? (
+            <FeedbackBanner tone="warning">{notice.text}</FeedbackBanner>
+          ) : (
+            <p className="text-label text-muted">{notice.text}</p>
+          )}
+        </div>
+      )}
+      {children}
+    </>
+  );
+}
+
+type TotalsProps = { totals: RoasTotals; money: Money; installs: string; reporter: string };
+
+const Totals = ({ totals, money, installs, reporter }: TotalsProps) => (
+  <div className="px-4 pb-3">
+    <StatStrip>
+      <StatCell label="Spend" value={money(totals.spend)} />
+      <StatCell label="Revenue" value={formatUsd(totals.revenueUsd)} />
+      <StatCell label="ROAS" value={formatRoas(totals.roas)} />
+      <StatCell
+        label={installs}
+        value={formatCount(totals.sdkInstalls)}
+        sub={`${formatCount(totals.adInstalls)} reported by ${reporter}`}
+      />
+    </StatStrip>
+  </div>
+);
+
+type RoasTableProps = {
+  rows: readonly RoasRow[];
+  money: Money;
+  head: string;
+  reporter: string;
+  /** What an install brings in its first week. */
+  hasWindow?: boolean;
+};
+
+function RoasTable({ rows, money, head, reporter, hasWindow = false }: RoasTableProps) {
+  return (
+    <Table className={SECTION_TABLE}>
+      <TableHeader>
+        <TableRow>
+          <TableHead>{head}</TableHead>
+          <TableHead numeric>Spend</TableHead>
+          <TableHead numeric>Installs</TableHead>
+          <TableHead numeric>CPI</TableHead>
+          {hasWindow && <TableHead numeric>D7 / install</TableHead>}
+          <TableHead numeric>Revenue</TableHead>
+          <TableHead numeric>ROAS</TableHead>
+        </TableRow>
+      </TableHeader>
+      <TableBody>
+        {rows.map(({ id, name, spend, sdkInstalls, adInstalls, cpi, ...row }) => (
+          <TableRow key={id}>
+            <TableCell>
+              <span
+                className="block max-w-64 truncate"
+                title={hasWindow ? name : `${name} (${id})`}
+              >
+                {name}
+              </span>
+            </TableCell>
+            <TableCell numeric>{spend ? money(spend) : '—'}</TableCell>
+            <TableCell numeric title={`${formatCount(adInstalls)} reported by ${reporter}`}>
+              {formatCount(sdkInstalls)}
+            </TableCell>
+            <TableCell numeric>{cpi === null ? '—' : money(cpi)}</TableCell>
+            {hasWindow && (
+              <TableCell numeric>
+                <WindowCell windows={row.windows} days={7} />
+              </TableCell>
+            )}
+            <TableCell numeric>{formatUsd(row.revenueUsd)}</TableCell>
+            <TableCell numeric>{formatRoas(row.roas)}</TableCell>
+          </TableRow>
+        ))}
+      </TableBody>
+    </Table>
+  );
+}

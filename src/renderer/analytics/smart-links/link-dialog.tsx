@@ -1,0 +1,171 @@
+import { type FormEvent, useState } from 'react';
+import type { SmartLink } from '#common/analytics.ts';
+import { Choice } from '#renderer/ui/choice.tsx';
+import { Button, Input } from '#renderer/ui/controls.tsx';
+import { Field } from '#renderer/ui/field.tsx';
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '#renderer/ui/overlays/dialog.tsx';
+import { FeedbackBanner } from '#renderer/ui/states.tsx';
+import { useCreateSmartLink, useUpdateSmartLink } from '../data/links.ts';
+import { CHANNELS } from '../labels.ts';
+import {
+  externalIdHint,
+  isAdChannel,
+  type LinkDefaults,
+  type LinkForm,
+  toForm,
+  toInput,
+} from './link-form.ts';
+
+const NO_CHANNEL = 'none';
+const CHANNEL_OPTIONS = [{ value: NO_CHANNEL, label: 'No channel' }, ...CHANNELS];
+
+const ADDRESSES = [
+  {
+    key: 'iosUrl',
+    label: 'App Store URL',
+    placeholder: 'https://apps.apple.com/app/id1234567890',
+    hint: 'A custom product page URL works too.',
+  },
+  {
+    key: 'androidUrl',
+    label: 'Google Play URL',
+    placeholder: 'https://play.google.com/store/apps/details?id=com.example.app',
+    hint: undefined,
+  },
+  {
+    key: 'deepLink',
+    label: 'In-app destination',
+    placeholder: 'myapp://paywall',
+    hint: "Your app's URL scheme or a universal link. Optional.",
+  },
+  {
+    key: 'webUrl',
+    label: 'Web URL',
+    placeholder: 'https://example.com',
+    hint: 'Where desktop visitors go. Optional.',
+  },
+] as const;
+
+type LinkDialogProps = {
+  appId: string;
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+  defaults: LinkDefaults;
+  /** Null for a new link. */
+  editing: SmartLink | null;
+};
+
+export function LinkDialog({ appId, open, onOpenChange, defaults, editing }: LinkDialogProps) {
+  const [form, setForm] = useState(() => toForm(editing, defaults));
+  const create = useCreateSmartLink(appId);
+  const update = useUpdateSmartLink(appId);
+  const { isPending, error } = editing ? update : create;
+  const change = (part: Partial<LinkForm>) => setForm({ ...form, ...part });
+  const canSave = !isPending && form.name.trim() !== '' && form.campaign.trim() !== '';
+
+  const close = () => {
+    setForm(toForm(null, defaults));
+    create.reset();
+    onOpenChange(false);
+  };
+  const save = (event: FormEvent) => {
+    event.preventDefault();
+    if (!canSave) return;
+    const input = toInput(form);
+    if (editing) update.mutate({ linkId: editing.id, input }, { onSuccess: close });
+    else create.mutate(input, { onSuccess: close });
+  };
+  return (
+    <Dialog open={open} onOpenChange={(next) => !next && !isPending && close()}>
+      <DialogContent className="max-w-xl">
+        <DialogHeader>
+          <DialogTitle>{editing ? `Edit ${editing.name}` : 'New smart link'}</DialogTitle>
+          <DialogDescription>
+            One link for a campaign. Android installs are attributed exactly and open the deep link
+            on first launch; on iOS the link opens the app if it's installed, otherwise the App
+            Store.
+          </DialogDescription>
+        </DialogHeader>
+        <form onSubmit={save} className="grid gap-3">
+          <div className="grid items-start gap-3 sm:grid-cols-2">
+            <Field label="Name">
+              {(control) => (
+                <Input
+                  {...control}
+                  placeholder="Spring TikTok"
+                  value={form.name}
+                  onChange={(event) => change({ name: event.target.value })}
+                />
+              )}
+            </Field>
+            <Field label="Campaign" hint="Letters, digits, _ . : -">
+              {(control) => (
+                <Input
+                  {...control}
+                  placeholder="spring-tiktok"
+                  value={form.campaign}
+                  onChange={(event) => change({ campaign: event.target.value })}
+                />
+              )}
+            </Field>
+            <Field label="Channel">
+              {(control) => (
+                <Choice
+                  {...control}
+                  options={CHANNEL_OPTIONS}
+                  value={form.channel ?? NO_CHANNEL}
+                  className="w-full"
+                  onChange={(value) => change({ channel: value === NO_CHANNEL ? null : value })}
+                />
+              )}
+            </Field>
+            <Field label="External id" hint={externalIdHint(form.channel)}>
+              {(control) => (
+                <Input
+                  {...control}
+                  placeholder={isAdChannel(form.channel) ? 'Campaign id' : 'Optional'}
+                  value={form.externalId}
+                  onChange={(event) => change({ externalId: event.target.value })}
+                />
+              )}
+            </Field>
+          </div>
+          {ADDRESSES.map(({ key, label, placeholder, hint }) => (
+            <Field key={key} label={label} hint={hint}>
+              {(control) => (
+                <Input
+                  {...control}
+                  placeholder={placeholder}
+                  value={form[key]}
+                  onChange={(event) => change({ [key]: event.target.value })}
+                />
+              )}
+            </Field>
+          ))}
+          {error && <FeedbackBanner>{error.message}</FeedbackBanner>}
+          <DialogFooter>
+            <Button type="button" variant="outline" disabled={isPending} onClick={close}>
+              Cancel
+            </Button>
+            <Button type="submit" disabled={!canSave}>
+              {editing
+                ? isPending
+                  ? 'Saving…'
+                  : 'Save link'
+                : isPending
+                  ? 'Creating…'
+                  : 'Create link'}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,29 @@
+import { roleAtLeast } from '#common/workspace-roles.ts';
+import { AttributionTab } from '#renderer/analytics/analytics-tab/attribution-tab.tsx';
+import { appTitle, normalizePlatform } from '#renderer/data/user-apps.ts';
+import { useWorkspaceStore } from '#renderer/data/workspaces.ts';
+import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
+import type { AppPage } from './tabs.tsx';
+
+/** Each store's build is measured by itself. */
+export function AnalyticsTab({ build, siblings, activePlatform, onPlatformChange }: AppPage) {
+  const role = useWorkspaceStore(({ active }) => active?.role ?? 'owner');
+  const platforms = [...new Set(siblings.map(({ platform }) => normalizePlatform(platform)))];
+  return (
+    <AttributionTab
+      key={build.id}
+      storeAppId={build.is_live ? (build.store_app_id ?? '') : ''}
+      appName={appTitle(build)}
+      platform={normalizePlatform(build.platform)}
+      canManage={roleAtLeast(role, 'editor')}
+      storePicker={
+        <PlatformSelect
+          value={activePlatform}
+          options={platforms}
+          onChange={onPlatformChange}
+          size="sm"
+        />
+      }
+    />
+  );
+}
