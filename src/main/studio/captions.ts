@@ -1,0 +1,194 @@
+/** The captions of a final edit, and the subtitle script (ASS) from which they are drawn. */
+
+import type { RenderPlan } from './render-plan.ts';
+import type { WordTiming } from './word-timing.ts';
+
+export type CaptionStyle = 'karaoke' | 'caption' | 'hook' | 'cta';
+
+export type CaptionEvent = {
+  start: number;
+  end: number;
+  style: CaptionStyle;
+  /** Each a list of words. */
+  lines: string[][];
+  /** The word that is lit, counted over all lines; with `karaoke` alone. */
+  active?: number;
+};
+
+/** What fits beside the margins at the style's size. */
+export const LINE_CHARS = { caption: 24, hook: 20, cta: 24 };
+
+/**
+ * The font is the one that the application brings along. An app's name stands on one line of the end
+ * card: at this size the longest that the App Store allows fits.
+ */
+const CAPTION_SPEC = { font: 'Inter', outline: 6, hookSize: 92, ctaSize: 72 };
+
+const WHITE = '&H00FFFFFF';
+const BLACK = '&H00000000';
+const HIGHLIGHT = '&H0000D7FF';
+
+/** `alignment` as on a number pad. The foot stays free: there the networks draw names and buttons. */
+const STYLES: Record<
+  CaptionStyle,
+  { name: string; layer: number; size: number; alignment: number; marginV: number }
+> = {
+  karaoke: { name: 'Karaoke', layer: 1, size: 100, alignment: 2, marginV: 420 },
+  caption: { name: 'Caption', layer: 0, size: 100, alignment: 2, marginV: 420 },
+  hook: { name: 'Hook', layer: 2, size: 116, alignment: 8, marginV: 300 },
+  cta: { name: 'Cta', layer: 3, size: CAPTION_SPEC.ctaSize, alignment: 5, marginV: 0 },
+};
+
+const STYLE_FORMAT =
+  'Name, Fontname, Fontsize, PrimaryColour, SecondaryColour, OutlineColour, BackColour, Bold, Italic, Underline, StrikeOut, ScaleX, ScaleY, Spacing, Angle, BorderStyle, Outline, Shadow, Alignment, MarginL, MarginR, MarginV, Encoding';
+const EVENT_FORMAT = 'Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text';
+
+export const words = (text: string): string[] => text.split(/\s+/).filter(Boolean);
+
+const lengthOf = (line: readonly string[]) => line.join(' ').length;
+
+/** Words in as few lines of even length as fit. */
+export function wrapWords(
+  list: readonly string[],
+  max = 6,
+  maxChars = LINE_CHARS.caption,
+): string[][] {
+  if (list.length === 0) return [];
+  let count = list.length <= max + 1 ? 1 : Math.ceil(list.length / max);
+  let lines = balanced(list, count);
+  while (
+    count < list.length &&
+    lines.some((line) => line.length > 1 && lengthOf(line) > maxChars)
+  ) {
+    count += 1;
+    lines = balanced(list, count);
+  }
+  return lines;
+}
+
+function balanced(list: readonly string[], count: number): string[][] {
+  if (count <= 1) return [[...list]];
+  const target = lengthOf(list) / count;
+  const most = list.length - count + 1;
+  let size = 1;
+  while (
+    size < most &&
+    lengthOf(list.slice(0, size + 1)) - target <= target - lengthOf(list.slice(0, size))
+  ) {
+    size += 1;
+  }
+  return [list.slice(0, size), ...balanced(list.slice(size), count - 1)];
+}
+
+/** The words that are on screen together: up to the end of a sentence, a pause or `max` words. */
+export function pageWords(timings: readonly WordTiming[], max = 6, pause = 0.35): WordTiming[][] {
+  const pages: WordTiming[][] = [];
+  let page: WordTiming[] = [];
+  for (const [index, word] of timings.entries()) {
+    page.push(word);
+    const next = timings[index + 1];
+    const isPause = !next || next.start - word.end > pause;
+    if (page.length >= max || /[.!?…]$/.test(word.text) || isPause) {
+      pages.push(page);
+      page = [];
+    }
+  }
+  return pages;
+}
+
+/** One event a word, which shows its whole page with the word lit. */
+export function karaokeEvents(
+  timings: readonly WordTiming[],
+  offset: number,
+  windowStart: number,
+  windowEnd: number,
+): CaptionEvent[] {
+  const pages = pageWords(
+    timings
+      .map(({ text, start, end }) => ({ text, start: start + offset, end: end + offset }))
+      .filter(({ text, start }) => text.trim() && start >= windowStart - 0.01 && start < windowEnd),
+  );
+  return pages.flatMap((page, pageIndex) => {
+    const lines = wrapWords(page.map(({ text }) => text.trim()));
+    // Two pages at once would push each other out of place.
+    const nextPage = pages[pageIndex + 1]?.[0]?.start ?? windowEnd;
+    const pageEnd = Math.min((page.at(-1)?.end ?? 0) + 0.15, nextPage, windowEnd);
+    return page.flatMap((word, active): CaptionEvent[] => {
+      const end = page[active + 1]?.start ?? pageEnd;
+      if (end - word.start < 0.02) return [];
+      return [{ start: Math.max(word.start, windowStart), end, style: 'karaoke', lines, active }];
+    });
+  });
+}
+
+export function buildAss({ frame, captions }: Pick<RenderPlan, 'frame' | 'captions'>): string {
+  return [
+    '[Script Info]',
+    'ScriptType: v4.00+',
+    `PlayResX: ${frame.width}`,
+    `PlayResY: ${frame.height}`,
+    'WrapStyle: 2',
+    'ScaledBorderAndShadow: yes',
+    '',
+    '[V4+ Styles]',
+    `Format: ${STYLE_FORMAT}`,
+    ...Object.values(STYLES).map(styleLine),
+    '',
+    '[Events]',
+    `Format: ${EVENT_FORMAT}`,
+    ...captions
+      .filter(({ start, end, lines }) => end > start && lines.length > 0)
+      .map((event) => dialogueLine(event, frame)),
+    '',
+  ].join('\n');
+}
+
+function styleLine({ name, size, alignment, marginV }: (typeof STYLES)[CaptionStyle]): string {
+  const { font, outline } = CAPTION_SPEC;
+  const colours = [WHITE, WHITE, BLACK, '&H64000000'];
+  const form = [-1, 0, 0, 0, 100, 100, 0, 0, 1, outline, 0];
+  return `Style: ${[name, font, size, ...colours, ...form, alignment, 72, 72, marginV, 1].join(',')}`;
+}
+
+function dialogueLine(event: CaptionEvent, frame: RenderPlan['frame']): string {
+  const { name, layer } = STYLES[event.style];
+  const times = [assTime(event.start), assTime(event.end)];
+  return `Dialogue: ${[layer, ...times, name, '', 0, 0, 0, '', eventText(event, frame)].join(',')}`;
+}
+
+/** Hours, minutes, seconds and hundredths: `1:02:05.46`. */
+export function assTime(seconds: number): string {
+  const hundredths = Math.max(0, Math.round(seconds * 100));
+  const two = (value: number) => String(Math.floor(value)).padStart(2, '0');
+  const minutes = Math.floor(hundredths / 6000);
+  return `${Math.floor(minutes / 60)}:${two(minutes % 60)}:${two((hundredths % 6000) / 100)}.${two(hundredths % 100)}`;
+}
+
+function eventText({ style, lines, active }: CaptionEvent, frame: RenderPlan['frame']): string {
+  let position = 0;
+  const texts = lines.map((line) =>
+    line
+      .flatMap((word) => {
+        const text = escapeText(word);
+        const isLit = position === active;
+        position += 1;
+        if (!text) return [];
+        return isLit ? `{\\1c${HIGHLIGHT}&}${text}{\\1c${WHITE}&}` : text;
+      })
+      .join(' '),
+  );
+  if (style !== 'cta') return texts.join('\\N');
+  const place = `{\\pos(${frame.width / 2},${Math.round(frame.height * 0.56)})}`;
+  const [first, ...rest] = texts;
+  return rest.length === 0
+    ? `${place}${first}`
+    : `${place}{\\fs${CAPTION_SPEC.hookSize}}${first}\\N{\\fs${CAPTION_SPEC.ctaSize}}${rest.join('\\N')}`;
+}
+
+/** What the font has no sign for would be drawn as a box; ©, ® and ™ count as emoji too. */
+const EMOJI =
+  /(?![©®™])\p{Extended_Pictographic}|\p{Regional_Indicator}|\p{Emoji_Modifier}|\u{200D}|\u{FE0F}|\u{20E3}/gu;
+
+/** Braces and backslashes would be commands. */
+const escapeText = (word: string): string =>
+  word.replace(EMOJI, '').replaceAll('{', '(').replaceAll('}', ')').replaceAll('\\', '/');

@@ -1,0 +1,89 @@
+import { useId, useState } from 'react';
+import type { PublicClip } from '#bridge/studio.ts';
+import { Button, Checkbox } from '#renderer/ui/controls.tsx';
+import {
+  Dialog,
+  DialogClose,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '#renderer/ui/overlays/dialog.tsx';
+import { InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { useUgcMutations } from '../data/mutations.ts';
+import { useReviewChecklist } from '../data/queries.ts';
+
+export type ClipDialogProps = {
+  /** The dialog is open while there is one. */
+  clip: PublicClip | null;
+  onClose: () => void;
+};
+
+/** A clip counts as approved once every point of the checklist is ticked. */
+export const ApproveClipDialog = ({ clip, onClose }: ClipDialogProps) => (
+  <Dialog open={clip !== null} onOpenChange={onClose}>
+    <DialogContent className="max-w-sm">
+      <DialogHeader>
+        <DialogTitle>Approve clip</DialogTitle>
+        <DialogDescription>
+          Check each point on the clip. If something is off, regenerate the shot instead.
+        </DialogDescription>
+      </DialogHeader>
+      {clip && <Checklist clip={clip} onClose={onClose} />}
+    </DialogContent>
+  </Dialog>
+);
+
+function Checklist({ clip, onClose }: { clip: PublicClip; onClose: () => void }) {
+  const { data: items, isPending: isLoading, error: loadError } = useReviewChecklist();
+  const { updateClip } = useUgcMutations();
+  const [ticked, setTicked] = useState<ReadonlySet<string>>(new Set());
+  const ids = useId();
+  const isChecked = items && items.length > 0 && items.every(({ id }) => ticked.has(id));
+  const error = updateClip.error ?? loadError;
+  const approve = () =>
+    updateClip.mutate(
+      {
+        clip,
+        status: 'approved',
+        checklist: Object.fromEntries((items ?? []).map(({ id }) => [id, true])),
+      },
+      { onSuccess: onClose },
+    );
+  return (
+    <>
+      {isLoading && <Spinner />}
+      <div className="grid gap-3">
+        {items?.map(({ id, label }) => (
+          <div key={id} className="flex items-start gap-2.5">
+            <Checkbox
+              id={ids + id}
+              className="mt-0.5"
+              checked={ticked.has(id)}
+              onCheckedChange={(checked) =>
+                setTicked((now) => {
+                  const next = new Set(now);
+                  if (checked) next.add(id);
+                  else next.delete(id);
+                  return next;
+                })
+              }
+            />
+            <label htmlFor={ids + id}>{label}</label>
+          </div>
+        ))}
+      </div>
+      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      <DialogFooter>
+        <DialogClose asChild>
+          <Button variant="outline">Cancel</Button>
+        </DialogClose>
+        <Button disabled={!isChecked || updateClip.isPending} onClick={approve}>
+          {updateClip.isPending && <Spinner />}
+          Approve
+        </Button>
+      </DialogFooter>
+    </>
+  );
+}

@@ -1,0 +1,25 @@
+import { RefreshCw } from 'lucide-react';
+import type { PublicClip } from '#bridge/studio.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { Spinner } from '#renderer/ui/states.tsx';
+import { useUgcMutations } from '../data/mutations.ts';
+
+export function RegenerateClipButton({ clip }: { clip: PublicClip }) {
+  const { regenerateClip } = useUgcMutations();
+  const { isPending, error } = regenerateClip;
+  return (
+    <div className="grid gap-1.5">
+      <Button
+        variant="outline"
+        size="sm"
+        title="Re-run only this shot in Studio; this clip is marked rejected"
+        disabled={isPending}
+        onClick={() => regenerateClip.mutate({ clip })}
+      >
+        {isPending ? <Spinner /> : <RefreshCw aria-hidden />}
+        Regenerate this shot
+      </Button>
+      {error && <p className="text-label text-destructive">{error.message}</p>}
+    </div>
+  );
+}

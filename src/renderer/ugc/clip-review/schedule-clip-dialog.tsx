@@ -1,0 +1,126 @@
+import { useId, useState } from 'react';
+import type { PublicClip } from '#bridge/studio.ts';
+import { socialPlatformName } from '#common/social-platforms.ts';
+import { accountName, useSocialAccounts } from '#renderer/social/api/accounts.ts';
+import { Button, Checkbox, Input, Textarea } from '#renderer/ui/controls.tsx';
+import { Field } from '#renderer/ui/field.tsx';
+import {
+  Dialog,
+  DialogClose,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '#renderer/ui/overlays/dialog.tsx';
+import { InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { useUgcMutations } from '../data/mutations.ts';
+import type { ClipDialogProps } from './approve-clip-dialog.tsx';
+
+const VIDEO_PLATFORMS: ReadonlySet<string> = new Set(['tiktok', 'instagram']);
+
+export const ScheduleClipDialog = ({ clip, onClose }: ClipDialogProps) => (
+  <Dialog open={clip !== null} onOpenChange={onClose}>
+    <DialogContent className="max-w-sm">
+      <DialogHeader>
+        <DialogTitle>Schedule post</DialogTitle>
+        <DialogDescription>Post this clip to your connected video accounts.</DialogDescription>
+      </DialogHeader>
+      {clip && <ScheduleForm clip={clip} onClose={onClose} />}
+    </DialogContent>
+  </Dialog>
+);
+
+function ScheduleForm({ clip, onClose }: { clip: PublicClip; onClose: () => void }) {
+  const { scheduleClip } = useUgcMutations();
+  const [accountIds, setAccountIds] = useState<readonly string[]>([]);
+  const [time, setTime] = useState('');
+  const [caption, setCaption] = useState(clip.caption);
+  const { isPending, error } = scheduleClip;
+  const schedule = () =>
+    scheduleClip.mutate(
+      {
+        clip,
+        accountIds: [...accountIds],
+        scheduledFor: time ? new Date(time).toISOString() : null,
+        caption,
+      },
+      { onSuccess: onClose },
+    );
+  return (
+    <>
+      <div className="grid gap-4">
+        <VideoAccounts chosen={accountIds} onChange={setAccountIds} />
+        <Field label="When" hint="Leave empty to post now">
+          {(described) => (
+            <Input
+              {...described}
+              type="datetime-local"
+              value={time}
+              onChange={({ target }) => setTime(target.value)}
+            />
+          )}
+        </Field>
+        <Field label="Caption">
+          {(described) => (
+            <Textarea
+              {...described}
+              rows={3}
+              value={caption}
+              onChange={({ target }) => setCaption(target.value)}
+            />
+          )}
+        </Field>
+      </div>
+      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      <DialogFooter>
+        <DialogClose asChild>
+          <Button variant="outline">Cancel</Button>
+        </DialogClose>
+        <Button disabled={accountIds.length === 0 || isPending} onClick={schedule}>
+          {isPending && <Spinner />}
+          {time ? 'Schedule' : 'Post now'}
+        </Button>
+      </DialogFooter>
+    </>
+  );
+}
+
+type VideoAccountsProps = {
+  chosen: readonly string[];
+  onChange: (accountIds: readonly string[]) => void;
+};
+
+function VideoAccounts({ chosen, onChange }: VideoAccountsProps) {
+  const { data, error } = useSocialAccounts();
+  const ids = useId();
+  const accounts = data?.filter(
+    ({ platform, isActive }) => isActive && VIDEO_PLATFORMS.has(platform),
+  );
+  return (
+    <fieldset className="grid gap-2">
+      <legend className="mb-1.5 text-label">Accounts</legend>
+      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      {!accounts && !error && <Spinner />}
+      {accounts?.length === 0 && (
+        <p className="text-muted">Connect TikTok or Instagram in the Accounts tab first.</p>
+      )}
+      {accounts?.map((account) => (
+        <div key={account.id} className="flex items-center gap-2.5">
+          <Checkbox
+            id={ids + account.id}
+            checked={chosen.includes(account.id)}
+            onCheckedChange={(checked) => {
+              const others = chosen.filter((id) => id !== account.id);
+              onChange(checked ? [...others, account.id] : others);
+            }}
+          />
+          <label htmlFor={ids + account.id}>
+            {socialPlatformName(account.platform)}{' '}
+            <span className="text-muted">{accountName(account)}</span>
+          </label>
+        </div>
+      ))}
+    </fieldset>
+  );
+}

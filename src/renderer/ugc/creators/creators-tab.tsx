@@ -1,0 +1,126 @@
+/** The personas that all photos and clips are made of. */
+
+import { Plus, UserRound } from 'lucide-react';
+import { useState } from 'react';
+import type { PublicPersona } from '#bridge/studio.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { cx } from '#renderer/ui/cx.ts';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
+import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
+import { EmptyState, Status } from '#renderer/ui/states.tsx';
+import { PersonaPortrait } from '../creator-lock/portrait.tsx';
+import { UgcBalance, UgcModeSwitch } from '../data/mode.tsx';
+import { usePersonas } from '../data/queries.ts';
+import { CreatorLibraryDialog } from '../new-creator/creator-library.tsx';
+import { PersonaDialog } from '../new-creator/persona-dialog.tsx';
+import { PersonaDetail } from './persona-detail.tsx';
+
+export function UgcTab() {
+  const personas = usePersonas();
+  const [selectedId, setSelectedId] = useState<string | null>(null);
+  const [isBrowsing, setBrowsing] = useState(false);
+  const [isCreating, setCreating] = useState(false);
+  usePageHeaderExtension({
+    extraActions: (
+      <>
+        <UgcModeSwitch />
+        <UgcBalance />
+      </>
+    ),
+  });
+  const browse = () => setBrowsing(true);
+  const showCreated = ({ id }: PublicPersona) => {
+    setSelectedId(id);
+    setBrowsing(false);
+    setCreating(false);
+  };
+  return (
+    <>
+      <QueryView
+        query={personas}
+        failure="Couldn't load personas"
+        isEmpty={({ length }) => length === 0}
+        empty={
+          <EmptyState
+            tone="plain"
+            icon={UserRound}
+            title="No personas yet"
+            description="Create a persona — who they are, how they look and sound — then generate their look and first clips."
+            action={
+              <Button size="sm" onClick={browse}>
+                New persona
+              </Button>
+            }
+          />
+        }
+      >
+        {(all) => {
+          const selected = all.find(({ id }) => id === selectedId) ?? all[0];
+          return (
+            <>
+              <DashboardSection title="UGC personas">
+                <section
+                  aria-label="Personas"
+                  className="-mx-6 flex gap-3 overflow-x-auto px-6 py-1 [scrollbar-width:thin]"
+                >
+                  {all.map((persona) => (
+                    <PersonaCard
+                      key={persona.id}
+                      persona={persona}
+                      selected={persona === selected}
+                      onSelect={() => setSelectedId(persona.id)}
+                    />
+                  ))}
+                  <button
+                    type="button"
+                    onClick={browse}
+                    className={`${TILE} grid place-items-center content-center gap-2 border border-dashed border-strong text-muted hover:bg-muted`}
+                  >
+                    <Plus aria-hidden className="size-4" />
+                    New persona
+                  </button>
+                </section>
+              </DashboardSection>
+              {selected && <PersonaDetail key={selected.id} persona={selected} />}
+            </>
+          );
+        }}
+      </QueryView>
+      <CreatorLibraryDialog
+        open={isBrowsing}
+        onOpenChange={setBrowsing}
+        onScratch={() => {
+          setBrowsing(false);
+          setCreating(true);
+        }}
+        onCreated={showCreated}
+      />
+      <PersonaDialog open={isCreating} onOpenChange={setCreating} onCreated={showCreated} />
+    </>
+  );
+}
+
+const TILE = 'relative aspect-3/4 w-32 shrink-0 overflow-hidden rounded-panel transition-colors';
+
+type PersonaCardProps = { persona: PublicPersona; selected: boolean; onSelect: () => void };
+
+function PersonaCard({ persona, selected, onSelect }: PersonaCardProps) {
+  const isReady = persona.referenceAssetIds.length > 0;
+  return (
+    <button
+      type="button"
+      aria-pressed={selected}
+      onClick={onSelect}
+      className={cx(TILE, 'text-left', selected && 'outline-2 outline-offset-2 outline-foreground')}
+    >
+      <PersonaPortrait persona={persona} className="size-full" />
+      <span className="absolute inset-x-0 bottom-0 bg-linear-to-t from-window via-window/80 to-transparent p-2.5 pt-10">
+        <span title={persona.name} className="block truncate font-medium">
+          {persona.name}
+        </span>
+        <Status tone={isReady ? 'success' : 'muted'}>{isReady ? 'Ready' : 'Needs look'}</Status>
+      </span>
+    </button>
+  );
+}

@@ -1,0 +1,131 @@
+/** Pictures to choose the persona's look from. */
+
+import { Check, Sparkles } from 'lucide-react';
+import { useState } from 'react';
+import type { PublicPersona } from '#bridge/studio.ts';
+import { Button } from '#renderer/ui/controls.tsx';
+import { cx } from '#renderer/ui/cx.ts';
+import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
+import { Badge, InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { useUgcMutations } from '../data/mutations.ts';
+import { isJobInFlight, usePersonaJobs } from '../data/queries.ts';
+
+const CANDIDATES = 4;
+const MOST_PICKED = 3;
+
+export function LookSection({ persona }: { persona: PublicPersona }) {
+  const { id: personaId, referenceAssetIds: current } = persona;
+  const { generateLooks, setReferences } = useUgcMutations();
+  const { data: jobs = [] } = usePersonaJobs(personaId);
+  /** Null while it is the look that the persona has. */
+  const [pending, setPending] = useState<readonly string[] | null>(null);
+  const looks = jobs.filter(({ kind }) => kind === 'image');
+  const isMaking = looks.some(isJobInFlight);
+  const failed = isMaking ? undefined : looks.find(({ status }) => status === 'failed');
+  const candidates = looks.flatMap(({ assetIds, urls }) =>
+    assetIds.map((id, index) => ({ id, url: urls[index] })),
+  );
+  const picked = pending ?? current;
+  const toggle = (id: string) => {
+    if (picked.includes(id)) setPending(picked.filter((one) => one !== id));
+    else if (picked.length < MOST_PICKED) setPending([...picked, id]);
+  };
+  return (
+    <DashboardSection
+      title="1. Look"
+      description="Generate candidates and pick 1–3 images of the same face. Every clip is generated from these."
+      action={
+        <Button
+          variant="outline"
+          size="sm"
+          disabled={isMaking || generateLooks.isPending}
+          onClick={() => generateLooks.mutate({ personaId, count: CANDIDATES })}
+        >
+          {isMaking || generateLooks.isPending ? <Spinner /> : <Sparkles aria-hidden />}
+          {candidates.length > 0 ? 'More looks' : 'Generate looks'}
+        </Button>
+      }
+    >
+      {generateLooks.error && (
+        <InlineError className="justify-start">{generateLooks.error.message}</InlineError>
+      )}
+      {failed && <p className="text-label text-warning">Last generation failed: {failed.error}</p>}
+      {candidates.length > 0 ? (
+        <>
+          <div className="grid grid-cols-2 gap-3 md:grid-cols-4">
+            {candidates.map(({ id, url }) => (
+              <LookCandidate
+                key={id}
+                url={url}
+                isCurrent={current.includes(id)}
+                isPicked={picked.includes(id)}
+                onToggle={() => toggle(id)}
+              />
+            ))}
+          </div>
+          <div className="flex items-center justify-end gap-3">
+            <span className="text-label text-muted tabular-nums">
+              {picked.length}/{MOST_PICKED} selected
+            </span>
+            <Button
+              size="sm"
+              variant={pending ? 'default' : 'soft'}
+              disabled={picked.length === 0 || setReferences.isPending}
+              onClick={() =>
+                setReferences.mutate(
+                  { personaId, assetIds: [...picked] },
+                  { onSuccess: () => setPending(null) },
+                )
+              }
+            >
+              {setReferences.isPending && <Spinner />}
+              Use as look
+            </Button>
+          </div>
+          {setReferences.error && (
+            <InlineError className="justify-end">{setReferences.error.message}</InlineError>
+          )}
+        </>
+      ) : (
+        isMaking && (
+          <p className="flex items-center gap-2 text-muted">
+            <Spinner />
+            Generating looks — about a minute.
+          </p>
+        )
+      )}
+    </DashboardSection>
+  );
+}
+
+type LookCandidateProps = {
+  url: string | undefined;
+  isCurrent: boolean;
+  isPicked: boolean;
+  onToggle: () => void;
+};
+
+const LookCandidate = ({ url, isCurrent, isPicked, onToggle }: LookCandidateProps) => (
+  <button
+    type="button"
+    aria-pressed={isPicked}
+    aria-label="Candidate for the look"
+    onClick={onToggle}
+    className={cx(
+      'relative aspect-4/5 overflow-hidden rounded-panel bg-muted',
+      isPicked && 'outline-2 outline-offset-2 outline-info',
+    )}
+  >
+    <img src={url} alt="" loading="lazy" className="size-full object-cover" />
+    {isCurrent && (
+      <Badge variant="muted" className="absolute top-2 left-2">
+        Current
+      </Badge>
+    )}
+    {isPicked && (
+      <span className="absolute top-2 right-2 grid size-5 place-items-center rounded-full bg-info text-window">
+        <Check aria-hidden className="size-3" strokeWidth={3} />
+      </span>
+    )}
+  </button>
+);

@@ -1,0 +1,115 @@
+import { useState } from 'react';
+import type { PublicPersona } from '#bridge/studio.ts';
+import { MAX_SCRIPT_CHARS } from '#common/media-models/costs.ts';
+import { Button, Textarea } from '#renderer/ui/controls.tsx';
+import { Field } from '#renderer/ui/field.tsx';
+import {
+  Dialog,
+  DialogClose,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '#renderer/ui/overlays/dialog.tsx';
+import { InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { useUgcMutations } from '../data/mutations.ts';
+import { useCostLabel } from '../data/prices.ts';
+
+type NewClipDialogProps = {
+  persona: PublicPersona;
+  open: boolean;
+  onOpenChange: (open: boolean) => void;
+};
+
+export const NewClipDialog = ({ persona, open, onOpenChange }: NewClipDialogProps) => (
+  <Dialog open={open} onOpenChange={onOpenChange}>
+    <DialogContent className="max-w-md">
+      <DialogHeader>
+        <DialogTitle>New clip</DialogTitle>
+        <DialogDescription>{persona.name} says your line on camera.</DialogDescription>
+      </DialogHeader>
+      <NewClipForm personaId={persona.id} onCreated={() => onOpenChange(false)} />
+    </DialogContent>
+  </Dialog>
+);
+
+const NOTHING = { script: '', scene: '', caption: '' };
+
+/** Where the owner pays, the price is shown before anything is made. */
+function NewClipForm({ personaId, onCreated }: { personaId: string; onCreated: () => void }) {
+  const { quoteClip, createClip } = useUgcMutations();
+  const costLabel = useCostLabel();
+  const [request, setRequest] = useState(NOTHING);
+  const price = costLabel(quoteClip.data);
+  const change = (patch: Partial<typeof NOTHING>) => {
+    setRequest((now) => ({ ...now, ...patch }));
+    quoteClip.reset();
+  };
+  const input = { ...request, personaId };
+  const create = () => createClip.mutate(input, { onSuccess: onCreated });
+  const proceed = () =>
+    price
+      ? create()
+      : quoteClip.mutate(input, {
+          onSuccess: (quote) => {
+            if (!costLabel(quote)) create();
+          },
+        });
+  const isPending = quoteClip.isPending || createClip.isPending;
+  const error = quoteClip.error ?? createClip.error;
+  return (
+    <>
+      <div className="grid gap-3">
+        <Field
+          label="Script"
+          hint={`What they say: ${request.script.length} of ${MAX_SCRIPT_CHARS} characters, about 8 seconds`}
+        >
+          {(described) => (
+            <Textarea
+              {...described}
+              rows={3}
+              maxLength={MAX_SCRIPT_CHARS}
+              value={request.script}
+              onChange={({ target }) => change({ script: target.value })}
+            />
+          )}
+        </Field>
+        <Field label="Scene" hint="Where they are and what they do">
+          {(described) => (
+            <Textarea
+              {...described}
+              rows={2}
+              maxLength={600}
+              placeholder="at the kitchen table, making coffee"
+              value={request.scene}
+              onChange={({ target }) => change({ scene: target.value })}
+            />
+          )}
+        </Field>
+        <Field label="Caption" hint="Goes with the post">
+          {(described) => (
+            <Textarea
+              {...described}
+              rows={2}
+              maxLength={2200}
+              value={request.caption}
+              onChange={({ target }) => change({ caption: target.value })}
+            />
+          )}
+        </Field>
+      </div>
+      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      <DialogFooter className="items-center">
+        {price && <p className="mr-auto text-label text-muted">This clip costs {price}.</p>}
+        <DialogClose asChild>
+          <Button variant="outline">Cancel</Button>
+        </DialogClose>
+        <Button disabled={!request.script.trim() || isPending} onClick={proceed}>
+          {isPending && <Spinner />}
+          {price ? 'Generate clip' : 'Continue'}
+        </Button>
+      </DialogFooter>
+    </>
+  );
+}

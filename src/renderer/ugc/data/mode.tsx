@@ -1,0 +1,98 @@
+/** Where videos are made: by the hosted service, or on this machine with the owner's own keys. */
+
+import { type QueryClient, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { KeyRound } from 'lucide-react';
+import { desktop, hostedService } from '#renderer/data/bridge.ts';
+import { useSession } from '#renderer/data/session.ts';
+import { Button, SegmentedControl, type SegmentedOption } from '#renderer/ui/controls.tsx';
+import { Badge, Spinner } from '#renderer/ui/states.tsx';
+import { useUgcHost } from '../navigation.tsx';
+import { studioKeys, ugcKeys, ugcLocalKeys, ugcModeKey } from './keys.ts';
+import { useUgcLocalStatus } from './queries.ts';
+import { getUgcMode, keepUgcMode, type UgcMode } from './request.ts';
+
+const ROUTE = { provider: 'fal', capability: 'ugc' } as const;
+
+/** What the other side answered isn't shown: only what is on screen is asked for anew. */
+async function changeSide(queryClient: QueryClient, mode: UgcMode): Promise<void> {
+  if (mode === getUgcMode()) return;
+  keepUgcMode(mode);
+  const families: readonly unknown[] = [ugcKeys.all[0], studioKeys.all[0], ugcLocalKeys.all[0]];
+  await queryClient.resetQueries({
+    predicate: ({ queryKey }) => families.includes(queryKey[0]) && queryKey[1] !== ugcModeKey[1],
+  });
+}
+
+export function useUgcMode() {
+  const queryClient = useQueryClient();
+  return useQuery({
+    queryKey: ugcModeKey,
+    queryFn: async () => {
+      const mode = await desktop().getRoutingMode(ROUTE.provider, ROUTE.capability);
+      void changeSide(queryClient, mode);
+      return mode;
+    },
+    // It can be changed among the settings too.
+    staleTime: 0,
+  });
+}
+
+export const useIsLocalUgc = (): boolean => useUgcMode().data === 'local';
+
+type ModeChoice = { mode: UgcMode; accessToken: string | null };
+
+export function useSetUgcMode() {
+  const queryClient = useQueryClient();
+  return useMutation({
+    mutationFn: ({ mode, accessToken }: ModeChoice) =>
+      desktop().setRoutingPreference({ ...ROUTE, mode, accessToken: accessToken ?? undefined }),
+    onSuccess: (_, { mode }) => {
+      queryClient.setQueryData(ugcModeKey, mode);
+      return changeSide(queryClient, mode);
+    },
+  });
+}
+
+const MODE_OPTIONS: readonly SegmentedOption<UgcMode>[] = [
+  { value: 'cloud', label: 'Cloud' },
+  { value: 'local', label: 'Local' },
+];
+
+/** Left out where there is no hosted service to choose. */
+export function UgcModeSwitch({ className }: { className?: string }) {
+  const { data: mode = 'cloud', isPending } = useUgcMode();
+  const { accessToken } = useSession();
+  const change = useSetUgcMode();
+  if (hostedService().isLocal) return null;
+  if (isPending) return <Spinner className={className} />;
+  return (
+    <SegmentedControl
+      aria-label="Generation mode"
+      className={className}
+      value={mode}
+      onValueChange={(next) => change.mutate({ mode: next, accessToken })}
+      options={MODE_OPTIONS}
+    />
+  );
+}
+
+/** Whose account pays, as far as the user has one of their own. */
+export function UgcBalance() {
+  const isLocal = useIsLocalUgc();
+  const { data: status } = useUgcLocalStatus();
+  const { openUgcSettings } = useUgcHost();
+  if (!isLocal || !status) return null;
+  if (!status.falKey) {
+    return (
+      <Button variant="outline" size="sm" className="text-warning" onClick={openUgcSettings}>
+        <KeyRound aria-hidden />
+        Add your fal key
+      </Button>
+    );
+  }
+  return (
+    <Badge variant="outline" title="Generations are billed to your own fal account">
+      Your fal key{status.elevenLabsKey && ' · ElevenLabs'}
+    </Badge>
+  );
+}

@@ -1,0 +1,152 @@
+/**
+ * What the studio's screens read. Runs go on while other pages are shown, so what they change is asked for
+ * anew whenever it is opened; until then the old answer stands.
+ */
+
+import { type Query, type UseQueryOptions, useQuery } from '@tanstack/react-query';
+import type { SocialMediaAsset } from '#bridge/social.ts';
+import type { PublicAsset, PublicMediaJob, UgcLocalStatus, UgcRoute } from '#bridge/studio.ts';
+import { studioKeys, ugcKeys, ugcLocalKeys } from './keys.ts';
+import { callLocal, getUgcMode, type UgcReply, ugcFetch } from './request.ts';
+
+const POLL_MS = 5000;
+
+/** Asked once: most failures are refusals, which a second try doesn't change. */
+export const useAnswer = <Reply>(
+  options: UseQueryOptions<Reply, Error, Reply, readonly unknown[]>,
+) => useQuery({ retry: false, ...options });
+
+const IN_FLIGHT_JOB: ReadonlySet<string> = new Set(['queued', 'submitted', 'processing']);
+
+export const isJobInFlight = ({ status }: Pick<PublicMediaJob, 'status'>): boolean =>
+  IN_FLIGHT_JOB.has(status);
+
+/** Asks again as long as something in the latest answer is being made. */
+const pollWhile =
+  <Row>(isMade: (row: Row) => boolean) =>
+  ({ state }: Query<Row[]>): number | false =>
+    state.data?.some(isMade) ? POLL_MS : false;
+
+export const usePersonas = (enabled = true) =>
+  useAnswer({
+    queryKey: ugcKeys.personas,
+    queryFn: async () => (await ugcFetch('GET ugc/personas')).personas,
+    staleTime: 0,
+    enabled,
+  });
+
+export const usePersonaClips = (personaId: string | null) =>
+  useAnswer({
+    queryKey: ugcKeys.clips(personaId),
+    queryFn: async () =>
+      (await ugcFetch('GET ugc/clips?personaId', { personaId: personaId ?? '' })).clips,
+    enabled: personaId !== null,
+    staleTime: 0,
+    refetchInterval: pollWhile(({ status }) => status === 'generating'),
+  });
+
+export const usePersonaJobs = (personaId: string | null) =>
+  useAnswer({
+    queryKey: ugcKeys.jobs(personaId),
+    queryFn: async () =>
+      (await ugcFetch('GET media/jobs?personaId&limit', { personaId: personaId ?? '', limit: 60 }))
+        .jobs,
+    enabled: personaId !== null,
+    staleTime: 0,
+    refetchInterval: pollWhile<PublicMediaJob>(isJobInFlight),
+  });
+
+export const useStudioFiles = () =>
+  useAnswer({
+    queryKey: studioKeys.files,
+    queryFn: async () => (await ugcFetch('GET ugc/studio/files')).files,
+    staleTime: 0,
+  });
+
+export const useStudioFile = (fileId: string) =>
+  useAnswer({
+    queryKey: studioKeys.file(fileId),
+    queryFn: async () => (await ugcFetch('GET ugc/studio/files/:fileId', { fileId })).file,
+    staleTime: 0,
+    // The hosted service pushes nothing; the engine on this machine does.
+    refetchInterval: ({ state }) =>
+      getUgcMode() === 'cloud' && state.data?.activeRunId ? POLL_MS : false,
+  });
+
+export const useStudioTemplates = () =>
+  useAnswer({
+    queryKey: studioKeys.templates,
+    queryFn: async () => (await ugcFetch('GET ugc/studio/templates')).templates,
+  });
+
+export const useStudioApps = () =>
+  useAnswer({
+    queryKey: studioKeys.apps,
+    queryFn: async () => (await ugcFetch('GET ugc/studio/apps')).apps,
+  });
+
+export const useAppScreenshots = (appId: string | null) =>
+  useAnswer({
+    queryKey: studioKeys.screenshots(appId),
+    queryFn: () =>
+      ugcFetch('GET ugc/studio/apps/:appId/screenshots?country', { appId: appId ?? '' }),
+    enabled: appId !== null,
+  });
+
+export const useMediaModels = () =>
+  useAnswer({
+    queryKey: studioKeys.models,
+    queryFn: async () => (await ugcFetch('GET media/models')).models,
+  });
+
+export const useReviewChecklist = () =>
+  useAnswer({
+    queryKey: studioKeys.checklist,
+    queryFn: async () => (await ugcFetch('GET ugc/clips/checklist')).items,
+  });
+
+/** What only the engine on this machine knows, whatever was chosen. */
+const askEngine = async <Route extends UgcRoute>(route: Route): Promise<UgcReply<Route>> =>
+  (await callLocal('GET', route.replace('GET ', ''))) as UgcReply<Route>;
+
+export const useUgcLocalStatus = () =>
+  useAnswer<UgcLocalStatus>({
+    queryKey: ugcLocalKeys.status,
+    queryFn: () => askEngine('GET ugc/local/status'),
+    // A key may have been saved among the settings.
+    staleTime: 0,
+  });
+
+/** Of the owner's own ElevenLabs account. */
+export const useLocalVoices = (enabled: boolean) =>
+  useAnswer({
+    queryKey: ugcLocalKeys.voices,
+    queryFn: async () => (await askEngine('GET ugc/local/voices')).voices,
+    enabled,
+  });
+
+/** The pickers of the media library show the files of both libraries alike. */
+export const toAsset = (row: PublicAsset): SocialMediaAsset => ({
+  id: row.id,
+  publicUrl: row.previewUrl || row.publicUrl,
+  mimeType: row.mimeType,
+  sizeBytes: row.sizeBytes,
+  createdAt: row.createdAt,
+  folderId: row.folderId,
+  name: row.name,
+});
+
+export const useLocalLibrary = (enabled: boolean) =>
+  useAnswer({
+    queryKey: ugcLocalKeys.library,
+    queryFn: async () =>
+      (await ugcFetch('GET social/media?page&limit&type&folderId', { limit: LIBRARY_PAGE })).map(
+        toAsset,
+      ),
+    enabled,
+    // What a run has made is in it at once.
+    staleTime: 0,
+  });
+
+/** Of either library, a picker shows so many files. */
+export const LIBRARY_PAGE = 48;

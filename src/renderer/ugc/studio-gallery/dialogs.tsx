@@ -1,0 +1,221 @@
+import { UserRound } from 'lucide-react';
+import { useState } from 'react';
+import type { LibraryTemplate, PublicPersona, StudioFileSummary } from '#bridge/studio.ts';
+import { Button, Input } from '#renderer/ui/controls.tsx';
+import { cx } from '#renderer/ui/cx.ts';
+import {
+  AlertDialog,
+  AlertDialogCancel,
+  AlertDialogContent,
+  AlertDialogDescription,
+  AlertDialogFooter,
+  AlertDialogHeader,
+  AlertDialogTitle,
+} from '#renderer/ui/overlays/alert-dialog.tsx';
+import {
+  Dialog,
+  DialogClose,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '#renderer/ui/overlays/dialog.tsx';
+import { InlineError, Skeleton } from '#renderer/ui/states.tsx';
+import { usePersonas } from '../data/queries.ts';
+import { UGC_CREATORS_HREF, UgcLink } from '../navigation.tsx';
+
+type PersonaPickerProps = {
+  /** The dialog is open while there is one. */
+  template: LibraryTemplate | null;
+  pending: boolean;
+  error: Error | null;
+  onClose: () => void;
+  onCreate: (personaId?: string) => void;
+};
+
+export function PersonaPickerDialog({
+  template,
+  pending,
+  error,
+  onClose,
+  onCreate,
+}: PersonaPickerProps) {
+  const [personaId, setPersonaId] = useState<string>();
+  const { data: personas } = usePersonas(template !== null);
+  const close = () => {
+    setPersonaId(undefined);
+    onClose();
+  };
+  return (
+    <Dialog open={template !== null} onOpenChange={close}>
+      <DialogContent>
+        <DialogHeader>
+          <DialogTitle>{template?.name}: pick a creator</DialogTitle>
+          <DialogDescription>
+            The creator's look and voice are used in every photo and clip of this file.
+          </DialogDescription>
+        </DialogHeader>
+        <PersonaList
+          personas={personas?.filter(({ status }) => status !== 'archived')}
+          chosen={personaId}
+          onChoose={setPersonaId}
+        />
+        {error && <InlineError className="justify-start">{error.message}</InlineError>}
+        <DialogFooter>
+          <Button variant="outline" disabled={pending} onClick={() => onCreate()}>
+            Continue without
+          </Button>
+          <Button disabled={pending || !personaId} onClick={() => onCreate(personaId)}>
+            Create file
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+type PersonaListProps = {
+  personas: readonly PublicPersona[] | undefined;
+  chosen: string | undefined;
+  onChoose: (personaId: string) => void;
+};
+
+function PersonaList({ personas, chosen, onChoose }: PersonaListProps) {
+  if (!personas) {
+    return (
+      <div className="grid gap-2">
+        <Skeleton className="h-14" />
+        <Skeleton className="h-14" />
+      </div>
+    );
+  }
+  if (personas.length === 0) {
+    return (
+      <p className="text-muted">
+        No creators yet.{' '}
+        <UgcLink href={UGC_CREATORS_HREF} className="text-info hover:underline">
+          Create a persona in UGC
+        </UgcLink>{' '}
+        first, or continue and pick one later.
+      </p>
+    );
+  }
+  return (
+    <div className="-mx-2 grid max-h-80 gap-0.5 overflow-y-auto px-2 py-0.5">
+      {personas.map(({ id, name, bio, coverUrl, referenceAssetIds }) => {
+        const isReady = referenceAssetIds.length > 0;
+        return (
+          <button
+            key={id}
+            type="button"
+            disabled={!isReady}
+            aria-pressed={chosen === id}
+            onClick={() => onChoose(id)}
+            className={cx(
+              'flex items-center gap-3 rounded-control p-2 text-left transition-colors hover:bg-muted disabled:opacity-50',
+              chosen === id && 'bg-selected',
+            )}
+          >
+            <span className="grid size-10 shrink-0 place-items-center overflow-hidden rounded-control bg-muted text-muted">
+              {coverUrl ? (
+                <img src={coverUrl} alt="" className="size-full object-cover" />
+              ) : (
+                <UserRound aria-hidden className="size-4" />
+              )}
+            </span>
+            <span className="min-w-0">
+              <span title={name} className="block truncate font-medium">
+                {name}
+              </span>
+              <span className="block truncate text-label text-muted">
+                {isReady ? bio || 'Ready' : "Pick this persona's look in UGC first"}
+              </span>
+            </span>
+          </button>
+        );
+      })}
+    </div>
+  );
+}
+
+type FileDialogProps = {
+  /** The dialog is open while there is one. */
+  file: StudioFileSummary | null;
+  pending: boolean;
+  error: Error | null;
+  onClose: () => void;
+};
+
+type RenameProps = FileDialogProps & { onSave: (name: string) => void };
+
+export const RenameDialog = ({ file, onClose, ...form }: RenameProps) => (
+  <Dialog open={file !== null} onOpenChange={onClose}>
+    <DialogContent className="max-w-sm">
+      <DialogHeader>
+        <DialogTitle>Rename file</DialogTitle>
+      </DialogHeader>
+      {file && <RenameForm key={file.id} initial={file.name} {...form} />}
+    </DialogContent>
+  </Dialog>
+);
+
+type RenameFormProps = Pick<RenameProps, 'pending' | 'error' | 'onSave'> & { initial: string };
+
+function RenameForm({ initial, pending, error, onSave }: RenameFormProps) {
+  const [name, setName] = useState(initial);
+  const trimmed = name.trim();
+  return (
+    <form
+      className="grid gap-4"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (trimmed && !pending) onSave(trimmed);
+      }}
+    >
+      <Input
+        autoFocus
+        aria-label="Name"
+        value={name}
+        onChange={(event) => setName(event.target.value)}
+        onFocus={({ currentTarget }) => currentTarget.select()}
+      />
+      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      <DialogFooter>
+        <DialogClose asChild>
+          <Button variant="outline">Cancel</Button>
+        </DialogClose>
+        <Button type="submit" disabled={!trimmed || pending}>
+          Save
+        </Button>
+      </DialogFooter>
+    </form>
+  );
+}
+
+export const DeleteDialog = ({
+  file,
+  pending,
+  error,
+  onClose,
+  onConfirm,
+}: FileDialogProps & { onConfirm: () => void }) => (
+  <AlertDialog open={file !== null} onOpenChange={onClose}>
+    <AlertDialogContent size="sm">
+      <AlertDialogHeader>
+        <AlertDialogTitle>Delete file?</AlertDialogTitle>
+        <AlertDialogDescription>
+          “{file?.name}” and its canvas will be deleted. Generated media stays in your Library.
+        </AlertDialogDescription>
+      </AlertDialogHeader>
+      {error && <InlineError>{error.message}</InlineError>}
+      <AlertDialogFooter>
+        <AlertDialogCancel>Cancel</AlertDialogCancel>
+        {/* Not the dialog's own button: it stays open until the file is gone. */}
+        <Button variant="destructive" disabled={pending} onClick={onConfirm}>
+          Delete
+        </Button>
+      </AlertDialogFooter>
+    </AlertDialogContent>
+  </AlertDialog>
+);

@@ -1,0 +1,126 @@
+import '#renderer/ui/canvas/canvas.css';
+import {
+  type FinalConnectionState,
+  type NodeTypes,
+  Panel,
+  ReactFlow,
+  type Rect,
+  useReactFlow,
+  type Viewport,
+} from '@xyflow/react';
+import type { DragEvent, MouseEvent as ReactMouseEvent } from 'react';
+import type { StudioEdge, StudioNode } from '../editor-store/canvas-graph.ts';
+import { isValidConnection } from '../editor-store/ports.ts';
+import { useStudioStore } from '../editor-store/store.ts';
+import { NODE_VIEWS } from '../node-views.ts';
+import { parseDragPayload, STUDIO_DRAG_TYPE } from './catalog.ts';
+import { StudioEdgeLine } from './edge.tsx';
+import type { QuickAddRequest } from './quick-add.tsx';
+import { StudioToolbar } from './toolbar.tsx';
+
+const NODE_TYPES = Object.fromEntries(
+  Object.entries(NODE_VIEWS).map(([kind, { Card }]) => [kind, Card]),
+) as unknown as NodeTypes;
+const EDGE_TYPES = { studio: StudioEdgeLine };
+const CONNECTION_LINE = { stroke: 'var(--color-foreground)', strokeWidth: 1.5 };
+
+/** The pointer holds a new node at its caption. */
+const DROP_OFFSET = 24;
+
+/** The middle and the right button move the view with either tool. */
+const OTHER_BUTTONS = [1, 2];
+
+type StudioCanvasProps = { onQuickAdd: (request: QuickAddRequest) => void };
+
+export function StudioCanvas({ onQuickAdd }: StudioCanvasProps) {
+  const nodes = useStudioStore((state) => state.nodes);
+  const edges = useStudioStore((state) => state.edges);
+  const isPanning = useStudioStore(({ tool }) => tool === 'pan');
+  const store = useStudioStore.getState();
+  const { screenToFlowPosition } = useReactFlow();
+
+  const drop = (event: DragEvent) => {
+    event.preventDefault();
+    const item = parseDragPayload(event.dataTransfer.getData(STUDIO_DRAG_TYPE));
+    if (!item) return;
+    const { x, y } = screenToFlowPosition({ x: event.clientX, y: event.clientY });
+    const place = { x: x - DROP_OFFSET, y: y - DROP_OFFSET };
+    store.addNode(item.kind, place, item.variant, { exact: true });
+  };
+  const openAt = ({ clientX: x, clientY: y }: MouseEvent | Touch, from?: QuickAddRequest['from']) =>
+    onQuickAdd({ from, screen: { x, y }, flow: screenToFlowPosition({ x, y }) });
+  const endConnection = (
+    event: MouseEvent | TouchEvent,
+    { toNode, toHandle }: FinalConnectionState,
+  ) => {
+    const from = useStudioStore.getState().connecting;
+    store.setConnecting(null);
+    const point = 'changedTouches' in event ? event.changedTouches[0] : event;
+    if (from && point && !toNode && !toHandle) openAt(point, from);
+  };
+  const openOnCanvas = (event: ReactMouseEvent) => {
+    const isEmpty = (event.target as Element).classList.contains('react-flow__pane');
+    if (isEmpty) openAt(event.nativeEvent);
+  };
+
+  return (
+    <ReactFlow<StudioNode, StudioEdge>
+      aria-label="Studio file"
+      className="dark bg-window"
+      nodes={nodes}
+      edges={edges}
+      nodeTypes={NODE_TYPES}
+      edgeTypes={EDGE_TYPES}
+      connectionLineStyle={CONNECTION_LINE}
+      onNodesChange={store.onNodesChange}
+      onEdgesChange={store.onEdgesChange}
+      onConnect={store.onConnect}
+      isValidConnection={(connection) => isValidConnection(connection, nodes, edges)}
+      onConnectStart={(_, { nodeId, handleId, handleType }) => {
+        if (nodeId && handleId && handleType) {
+          store.setConnecting({ nodeId, handleId, handleType });
+        }
+      }}
+      onConnectEnd={endConnection}
+      onNodeDragStart={store.checkpoint}
+      onSelectionDragStart={store.checkpoint}
+      onDoubleClick={openOnCanvas}
+      onDragOver={allowDrop}
+      onDrop={drop}
+      onMoveEnd={(event, viewport) => {
+        if (event) store.setViewport(viewport);
+      }}
+      defaultViewport={store.viewport}
+      onInit={({ getNodesBounds, setViewport }) => {
+        if (!store.viewport) void setViewport(firstView(getNodesBounds(nodes)));
+      }}
+      panOnDrag={isPanning || OTHER_BUTTONS}
+      selectionOnDrag={!isPanning}
+      nodesDraggable={!isPanning}
+      panOnScroll
+      zoomOnDoubleClick={false}
+      deleteKeyCode={null}
+      minZoom={0.15}
+      maxZoom={2.5}
+      proOptions={{ hideAttribution: true }}
+    >
+      <Panel position="bottom-center">
+        <StudioToolbar />
+      </Panel>
+    </ReactFlow>
+  );
+}
+
+const FIRST_VIEW = { left: 130, top: 90, zoom: 0.6 };
+
+/** Where work begins: the first nodes, large enough to be read. */
+const firstView = ({ x, y }: Rect): Viewport => ({
+  x: FIRST_VIEW.left - x * FIRST_VIEW.zoom,
+  y: FIRST_VIEW.top - y * FIRST_VIEW.zoom,
+  zoom: FIRST_VIEW.zoom,
+});
+
+function allowDrop(event: DragEvent): void {
+  event.preventDefault();
+  event.dataTransfer.dropEffect = 'move';
+}

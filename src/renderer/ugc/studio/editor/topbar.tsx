@@ -1,0 +1,71 @@
+import { ArrowLeft } from 'lucide-react';
+import { useState } from 'react';
+import { IconButton } from '#renderer/ui/canvas/icon-button.tsx';
+import { Input } from '#renderer/ui/controls.tsx';
+import { cx } from '#renderer/ui/cx.ts';
+import { UgcBalance, UgcModeSwitch } from '../../data/mode.tsx';
+import { UGC_STUDIO_HREF, useUgcNav } from '../../navigation.tsx';
+import { type SaveState, useStudioStore } from '../editor-store/store.ts';
+
+const SAVE_LABEL: Readonly<Record<SaveState, string>> = {
+  saved: 'Saved',
+  dirty: 'Editing…',
+  saving: 'Saving…',
+  error: 'Not saved',
+};
+
+const GROUP = 'flex items-center gap-2 rounded-panel border border-border bg-card p-1';
+
+type EditorTopbarProps = { name: string; onRename: (name: string) => void };
+
+export function EditorTopbar({ name, onRename }: EditorTopbarProps) {
+  const saveState = useStudioStore((state) => state.saveState);
+  const { navigateHref } = useUgcNav();
+  return (
+    <div className="pointer-events-none absolute inset-x-3 top-3 z-5 flex items-start justify-between gap-3 *:pointer-events-auto">
+      <div className={GROUP}>
+        <IconButton
+          icon={ArrowLeft}
+          size="icon-sm"
+          label="Back to Studio"
+          onClick={() => navigateHref(UGC_STUDIO_HREF)}
+        />
+        <FileName name={name} onRename={onRename} />
+        <output
+          className={cx(
+            'w-16 text-label',
+            saveState === 'error' ? 'text-destructive' : 'text-muted',
+          )}
+        >
+          {SAVE_LABEL[saveState]}
+        </output>
+      </div>
+      <div className="flex items-center gap-2">
+        <UgcModeSwitch />
+        <UgcBalance />
+      </div>
+    </div>
+  );
+}
+
+function FileName({ name, onRename }: EditorTopbarProps) {
+  const [typed, setTyped] = useState<string | null>(null);
+  const commit = () => {
+    const next = typed?.trim();
+    if (next && next !== name) onRename(next);
+    setTyped(null);
+  };
+  return (
+    <Input
+      aria-label="File name"
+      className="h-7 w-52 border-transparent bg-transparent font-medium"
+      value={typed ?? name}
+      onChange={(event) => setTyped(event.target.value)}
+      onBlur={commit}
+      onKeyDown={({ key, currentTarget }) => {
+        if (key === 'Enter') currentTarget.blur();
+        if (key === 'Escape') setTyped(null);
+      }}
+    />
+  );
+}

@@ -1,0 +1,63 @@
+import { Input, Textarea } from '#renderer/ui/controls.tsx';
+import { Field } from '#renderer/ui/field.tsx';
+import { UGC_CREATORS_HREF, UgcLink } from '../../navigation.tsx';
+import { editNode } from '../editor-store/store.ts';
+import { CardText } from '../fields.tsx';
+import { type NodeCardProps, StudioNodeShell, useNodeResult } from '../node-shell/shell.tsx';
+import type { NodeSettingsProps } from '../node-view.ts';
+
+export function OutputNode({ id, data, selected }: NodeCardProps<'output'>) {
+  const isSent = Boolean(useNodeResult(id)?.clipId);
+  return (
+    <StudioNodeShell
+      kind="output"
+      {...{ id, data, selected }}
+      foot={
+        isSent ? (
+          <>
+            In the review queue.{' '}
+            <UgcLink href={UGC_CREATORS_HREF} className="nodrag text-info hover:underline">
+              Approve in UGC
+            </UgcLink>
+          </>
+        ) : (
+          'Nothing is posted until you approve it in UGC Creators.'
+        )
+      }
+    >
+      <div className="p-3 pb-1">
+        <CardText
+          aria-label="Post caption"
+          className="h-16"
+          placeholder="Post caption (optional)"
+          value={data.caption ?? ''}
+          onChange={(event) => editNode(id, { caption: event.target.value })}
+        />
+      </div>
+    </StudioNodeShell>
+  );
+}
+
+export const OutputSettings = ({ data, update }: NodeSettingsProps<'output'>) => (
+  <>
+    <Field label="Clip title">
+      {(described) => (
+        <Input
+          {...described}
+          value={data.title ?? ''}
+          onChange={(event) => update({ title: event.target.value })}
+        />
+      )}
+    </Field>
+    <Field label="Caption">
+      {(described) => (
+        <Textarea
+          {...described}
+          className="min-h-24"
+          value={data.caption ?? ''}
+          onChange={(event) => update({ caption: event.target.value })}
+        />
+      )}
+    </Field>
+  </>
+);
