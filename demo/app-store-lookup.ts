@@ -3,6 +3,7 @@
 import type { HttpBindings } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
 import { addressVariables } from '#node/service-addresses.ts';
+import { appScreen } from './app-screens.ts';
 import {
   listingsOf,
   type StoreListing,
@@ -34,6 +35,7 @@ export async function startAppStoreLookup(company: Company): Promise<AppStoreLoo
   const listings = listingsOf(company);
   const gone = new Set<string>();
   const listed = () => listings.filter(({ id }) => !gone.has(id));
+  const drawn = new Map<string, Promise<Buffer>>();
   let searches: number[] = [];
 
   const app = new Hono<{ Bindings: HttpBindings }>();
@@ -62,7 +64,17 @@ export async function startAppStoreLookup(company: Company): Promise<AppStoreLoo
     const listing = gone.has(id) ? listings.at(-1) : listings.find((one) => one.id === id);
     if (!listing || !country) return c.text('Not found', 404);
     const similar = listed().filter((one) => one.genre.id === listing.genre.id && one.id !== id);
-    return c.html(productPage(listing, similar.slice(0, 12), country));
+    const pictures = `${new URL(c.req.url).origin}/pictures`;
+    return c.html(productPage(listing, similar.slice(0, 12), country, pictures));
+  });
+  app.get('/pictures/:id/:place/:size', async (c) => {
+    const { id, place, size } = c.req.param();
+    const listing = listings.find((one) => one.id === id);
+    if (!listing) return c.notFound();
+    const picture = await drawn.getOrInsertComputed(c.req.path, () =>
+      appScreen(listing.name, place, size),
+    );
+    return c.body(new Uint8Array(picture), 200, { 'content-type': 'image/jpeg' });
   });
   app.get('/:country/rss/customerreviews/:id/:page/:sort/json', (c) => {
     const value = (name: string) => c.req.param(name)?.split('=')[1] ?? '';
@@ -108,6 +120,7 @@ export async function startAppStoreLookup(company: Company): Promise<AppStoreLoo
       'app-store-lookup': service.address,
       'app-store-suggestions': service.address,
       'app-store-pages': `${service.address}/pages`,
+      'app-store-images': service.address,
       'app-store-charts': `${service.address}/charts`,
     }),
   };

@@ -18,6 +18,8 @@ export function productPage(
   listing: StoreListing,
   similar: readonly StoreListing[],
   country: Country,
+  /** Of its pictures. */
+  address: string,
 ): string {
   const { language } = country;
   const price = new Intl.NumberFormat(`${language}-${country.code}`, {
@@ -74,8 +76,8 @@ export function productPage(
           title: name,
         })),
       },
-      product_media_phone_: pictures(listing, 'phone', { width: 1290, height: 2796 }),
-      product_media_pad_: pictures(listing, 'pad', { width: 2048, height: 2732 }),
+      product_media_phone_: pictures(listing, address, 'phone', { width: 1290, height: 2796 }),
+      product_media_pad_: pictures(listing, address, 'pad', { width: 2048, height: 2732 }),
     },
   };
   const script = JSON.stringify({ data: [{ intent: { id: listing.id }, data }] });
@@ -87,12 +89,13 @@ export function productPage(
 
 function pictures(
   { id, screenshots }: StoreListing,
+  address: string,
   device: 'phone' | 'pad',
   size: { width: number; height: number },
 ) {
   const items = Array.from({ length: screenshots[device] }, (_, place) => ({
     screenshot: {
-      template: `https://pictures.example/${id}/${device}-${place + 1}/{w}x{h}{c}.{f}`,
+      template: `${address}/${id}/${device}-${place + 1}/{w}x{h}{c}.{f}`,
       ...size,
     },
   }));

@@ -11,6 +11,7 @@ import { type Context, Hono } from 'hono';
 import { cors } from 'hono/cors';
 import { proxy } from 'hono/proxy';
 import { saveAscCredentials } from '#integrations/app-store-connect/credentials.ts';
+import { saveAppleAdsCredentials } from '#integrations/apple-ads/access/credential-store.ts';
 import { saveGooglePlayCredentials } from '#integrations/google-play/credentials.ts';
 import { listenToParent } from '#node/parent-process.ts';
 import { createLocalPostgrestFetch } from '#server/database/endpoint.ts';
@@ -18,6 +19,7 @@ import { error, type RequestUser } from '#server/http.ts';
 import type { JobPayload, JobTriggerOptions } from '#server/jobs.ts';
 import { startLocalService } from '#service/server.ts';
 import { createLocalJobRunner } from '#worker/job-runner.ts';
+import { hostedAnalytics } from './hosted-analytics.ts';
 import type { StartHostedService } from './hosted-service.ts';
 import { HOSTED_TASKS, startClock } from './hosted-tasks.ts';
 import { teamReader } from './team-access.ts';
@@ -28,11 +30,17 @@ import { workflowRunner } from './workflow-runner.ts';
 
 type Trigger = { payload: JobPayload; options?: JobTriggerOptions };
 
-const { SUPABASE_SERVICE_ROLE_KEY, ORVANTA_INTERNAL_API_KEY, TRIGGER_SECRET_KEY, CRON_SECRET } =
-  process.env;
+const {
+  ANALYTICS_CLOUD_SERVICE_TOKEN,
+  SUPABASE_URL,
+  SUPABASE_SERVICE_ROLE_KEY,
+  ORVANTA_INTERNAL_API_KEY,
+  TRIGGER_SECRET_KEY,
+  CRON_SECRET,
+} = process.env;
 
 listenToParent<StartHostedService>(
-  async ({ company, appStoreConnect, googlePlay, ...options }, door) => {
+  async ({ company, appStoreConnect, googlePlay, appleAds, ...options }, door) => {
     const innerDoor = createServer().listen(0, '127.0.0.1');
     await once(innerDoor, 'listening');
     const secret = Promise.resolve('made-up-session-secret');
@@ -41,6 +49,7 @@ listenToParent<StartHostedService>(
     accounts.database().then(async () => {
       await saveAscCredentials({ ownerEmail, ...appStoreConnect });
       await saveGooglePlayCredentials({ ownerEmail, ...googlePlay });
+      await saveAppleAdsCredentials({ ownerEmail, ...appleAds });
     });
     const webApi = await startWebApi(company);
     const jobs = createLocalJobRunner(() => undefined, HOSTED_TASKS);
@@ -52,6 +61,14 @@ listenToParent<StartHostedService>(
       const reply = await fetch(`${accounts.address}/auth/v1/user`, { headers: { authorization } });
       return reply.ok ? ((await reply.json()) as RequestUser) : null;
     };
+
+    const analytics = hostedAnalytics({
+      company,
+      address: SUPABASE_URL ?? '',
+      serviceToken: ANALYTICS_CLOUD_SERVICE_TOKEN ?? '',
+      userOf,
+    });
+    accounts.database().then(analytics.start);
 
     const app = new Hono();
     app.use(cors({ exposeHeaders: ['Content-Range'] }));
@@ -67,6 +84,9 @@ listenToParent<StartHostedService>(
         : error(c, 'AUTH_REQUIRED', 'Please sign in again.', 401);
     });
     app.route('/v1/workspaces', teamRoutes(accounts.database(), userOf));
+    app.route('/v1/apps', analytics.pages);
+    app.route('/v1/analytics/superwall', analytics.superwall);
+    app.route('/analytics-cloud/v1/tenants/:tenant', analytics.service);
     app.route('/invitations', invitationPages(accounts.database()));
     app.use('/api/*', async (c, next) => {
       if (c.req.header('x-api-key') !== ORVANTA_INTERNAL_API_KEY) return next();

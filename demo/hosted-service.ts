@@ -6,6 +6,7 @@
 import { randomBytes } from 'node:crypto';
 import path from 'node:path';
 import type { AscCredentials } from '#integrations/app-store-connect/client/token.ts';
+import type { AppleAdsCredentials } from '#integrations/apple-ads/access/token.ts';
 import { listenOnKeptPort } from '#node/kept-port.ts';
 import { createLogger } from '#node/logger.ts';
 import { addressVariables } from '#node/service-addresses.ts';
@@ -21,9 +22,10 @@ export type StartHostedService = {
   type: 'start';
   folder: string;
   company: Company;
-  /** The owner has connected both there as well. */
+  /** The owner has connected them there as well. */
   appStoreConnect: AscCredentials;
   googlePlay: { serviceAccountJson: string; reportsBucket: string };
+  appleAds: AppleAdsCredentials;
   callbackUrl: string;
   clientKey: string;
 };
@@ -41,6 +43,7 @@ export async function startHostedService(
     company,
     appStoreConnect,
     googlePlay,
+    appleAds,
     revenueCat,
     variables: outside,
     slack,
@@ -68,6 +71,8 @@ export async function startHostedService(
     ORVANTA_WEB_API_URL: `${address}/api`,
     ORVANTA_INTERNAL_API_KEY: 'made-up-internal-key',
     TRIGGER_SECRET_KEY: 'made-up-trigger-key',
+    ANALYTICS_CLOUD_URL: `${address}/analytics-cloud`,
+    ANALYTICS_CLOUD_SERVICE_TOKEN: 'made-up-analytics-token',
     CRON_SECRET: 'made-up-cron-secret',
     COFOUNDER_CREDENTIALS_SECRET: 'made-up-credentials-secret',
     COFOUNDER_BASE_URL: address,
@@ -112,6 +117,7 @@ export async function startHostedService(
   const { serviceAccountJson, reportsBucket } = googlePlay;
   const accounts = {
     appStoreConnect: appStoreConnect.credentials,
+    appleAds: appleAds.credentials,
     googlePlay: { serviceAccountJson, reportsBucket },
   };
   child.send({ type: 'start', folder, company, ...accounts, callbackUrl, clientKey }, server);

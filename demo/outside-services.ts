@@ -3,6 +3,7 @@
 import type { SecretToSave } from '#bridge/connections.ts';
 import { LLM_PLATFORM_KEY_VARIABLES } from '#common/llm-providers.ts';
 import { adLibraryVariables } from './ad-library-program.ts';
+import { type AnalyticsServer, startAnalyticsServer } from './analytics-server.ts';
 import { startAppStoreConnect } from './app-store-connect.ts';
 import { startAppStoreLookup } from './app-store-lookup.ts';
 import { startAppleAdRepository } from './apple-ad-repository.ts';
@@ -10,12 +11,16 @@ import { startAppleAds } from './apple-ads.ts';
 import { startCloudflareMail } from './cloudflare-mail.ts';
 import { type Company, createCompany } from './company.ts';
 import { type CursorService, startCursor } from './cursor.ts';
+import { type DataForSeoService, startDataForSeo } from './dataforseo.ts';
+import { startElevenLabs } from './elevenlabs.ts';
 import { startExchangeRates } from './exchange-rates.ts';
 import { startExpoPush } from './expo-push.ts';
+import { startFal } from './fal.ts';
 import { type GitHubService, startGitHub } from './github.ts';
 import { startGooglePlay } from './google-play.ts';
 import { startGooglePlayStore } from './google-play-store.ts';
 import { type LinearService, startLinear } from './linear.ts';
+import { type LinkedInService, startLinkedIn } from './linkedin.ts';
 import { type MetaGraphService, startMetaGraph } from './meta-graph.ts';
 import { startModelProviders } from './model-providers.ts';
 import { type NotionService, startNotion } from './notion.ts';
@@ -28,6 +33,8 @@ import { startTelegram, type TelegramService } from './telegram.ts';
 import { startTikTokBusiness, type TikTokBusinessService } from './tiktok-business.ts';
 import { startWebSearch } from './web-search.ts';
 import { startWebhookReceiver, type WebhookReceiver } from './webhook-receiver.ts';
+import { startWebsite, type WebsiteService } from './website.ts';
+import { startX, type XService } from './x.ts';
 import { startZernio } from './zernio.ts';
 
 export type OutsideServices = Awaited<ReturnType<typeof startOutsideServices>>;
@@ -64,6 +71,10 @@ export async function startOutsideServices(options: Options = {}) {
     exchangeRates: await startExchangeRates(),
     models: await startModelProviders({ paceMs }),
     webSearch: await startWebSearch(company),
+    dataForSeo: await startDataForSeo(company),
+    fal: await startFal({ jobMs: paceMs * 100 }),
+    elevenLabs: await startElevenLabs(),
+    website: await startWebsite(company),
     linear: await startLinear(company),
     github,
     cursor: await startCursor(github.repositories),
@@ -73,7 +84,10 @@ export async function startOutsideServices(options: Options = {}) {
     cloudflareMail: await startCloudflareMail(company),
     telegram: await startTelegram(company),
     phones: await startExpoPush(),
+    analytics: await startAnalyticsServer(company),
     webhooks: await startWebhookReceiver(),
+    x: await startX(),
+    linkedIn: await startLinkedIn(),
   };
   const modelKeys = Object.values(LLM_PLATFORM_KEY_VARIABLES).map((name) => [
     name,
@@ -105,6 +119,9 @@ export async function startOutsideServices(options: Options = {}) {
 }
 
 type Integrations = {
+  dataForSeo: DataForSeoService;
+  website: WebsiteService;
+  analytics: AnalyticsServer;
   metaAds: MetaGraphService;
   tiktokAds: TikTokBusinessService;
   cursor: CursorService;
@@ -115,6 +132,8 @@ type Integrations = {
   resend: ResendService;
   telegram: TelegramService;
   webhooks: WebhookReceiver;
+  x: XService;
+  linkedIn: LinkedInService;
 };
 
 function integrationNotesOf(services: Integrations): string[] {
@@ -128,19 +147,33 @@ function integrationNotesOf(services: Integrations): string[] {
     `Notion: ${notion.token}`,
     `Cursor: ${cursor.apiKey}`,
     `Webhook: ${webhooks.url}, secret ${webhooks.secret}`,
+    `Own analytics server, in an app's Analytics: ${services.analytics.address}, token ${services.analytics.adminToken}`,
+    `DataForSEO, in the settings: ${services.dataForSeo.login}, ${services.dataForSeo.password}`,
+    `A website to audit, under SEO: ${services.website.address}`,
     `Meta Ads, in the settings: ${services.metaAds.accessToken}`,
+    `X, under Social Media: ${Object.values(services.x.keys).join(' ')}`,
+    `LinkedIn, there too: ${services.linkedIn.accessToken}`,
     `TikTok Ads, there too: ${services.tiktokAds.accessToken}, advertiser ${services.tiktokAds.advertiser.id}`,
   ];
 }
 
 type Accounts = {
+  fal: { apiKey: string };
+  elevenLabs: { apiKey: string };
   superwall: { apiKey: string };
   appStoreConnect: Awaited<ReturnType<typeof startAppStoreConnect>>;
   appleAds: Awaited<ReturnType<typeof startAppleAds>>;
   googlePlay: Awaited<ReturnType<typeof startGooglePlay>>;
 };
 
-function secretsOf({ appStoreConnect, appleAds, googlePlay, superwall }: Accounts): SecretToSave[] {
+function secretsOf({
+  appStoreConnect,
+  appleAds,
+  googlePlay,
+  superwall,
+  fal,
+  elevenLabs,
+}: Accounts): SecretToSave[] {
   const { privateKey, ...teamKey } = appStoreConnect.credentials;
   const { privateKey: adsKey, ...adsAccount } = appleAds.credentials;
   return [
@@ -163,5 +196,7 @@ function secretsOf({ appStoreConnect, appleAds, googlePlay, superwall }: Account
       metadata: adsAccount,
     },
     { provider: 'superwall', secretKind: 'secret_key', value: superwall.apiKey },
+    { provider: 'fal', secretKind: 'api_key', value: fal.apiKey },
+    { provider: 'elevenlabs', secretKind: 'api_key', value: elevenLabs.apiKey },
   ];
 }

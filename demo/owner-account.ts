@@ -9,26 +9,41 @@ import { createClient } from '@supabase/supabase-js';
 import type { SecretToSave } from '#bridge/connections.ts';
 import { type HostedService, sessionStorageKey } from '#bridge/hosted-service.ts';
 import { isoDaysAgo } from '#common/days.ts';
+import type { SocialCredentials } from '#common/social-credentials.ts';
 import type { Company, CompanyApp } from './company.ts';
 import { installOllama } from './ollama-program.ts';
 import type { OutsideServices } from './outside-services.ts';
+import { fillSeoProjects, type UserApp } from './seo-projects.ts';
+import { fillSocialPosts } from './social-posts.ts';
 
 type Account = {
   company: Company;
   secrets: SecretToSave[];
   revenueCatKeys: string[];
+  analytics: { address: string; adminToken: string };
+  dataForSeo: { login: string; password: string };
+  socialKeys: SocialCredentials;
 };
 
 /** In a process of its own: where an instance keeps its files is settled when its modules load. */
 export async function fillOwnerAccount(
-  { company, secrets, revenueCatKeys }: OutsideServices,
+  { company, secrets, revenueCatKeys, analytics, dataForSeo, x, linkedIn }: OutsideServices,
   environment: NodeJS.ProcessEnv,
 ): Promise<void> {
   const child = spawn(process.execPath, [import.meta.filename], {
     env: environment,
     stdio: ['pipe', 'ignore', 'pipe'],
   });
-  child.stdin.end(JSON.stringify({ company, secrets, revenueCatKeys } satisfies Account));
+  const { address, adminToken } = analytics;
+  const account: Account = {
+    company,
+    secrets,
+    revenueCatKeys,
+    analytics: { address, adminToken },
+    dataForSeo: { login: dataForSeo.login, password: dataForSeo.password },
+    socialKeys: { twitter: x.keys, linkedin: { accessToken: linkedIn.accessToken } },
+  };
+  child.stdin.end(JSON.stringify(account));
   const [output, exitCode] = await Promise.all([
     text(child.stderr),
     new Promise((resolve) => child.once('close', resolve)),
@@ -37,7 +52,8 @@ export async function fillOwnerAccount(
   if (exitCode !== 0) throw new Error(`The owner's account could not be made:\n${output}`);
 }
 
-async function fill({ company, secrets, revenueCatKeys }: Account): Promise<void> {
+async function fill(account: Account): Promise<void> {
+  const { company, secrets, revenueCatKeys, analytics, dataForSeo, socialKeys } = account;
   const { openLocalDatabase } = await import('#main/local-database.ts');
   const { saveProviderSecret } = await import('#main/secrets/connections.ts');
   const { addRevenueCatKey } = await import('#main/secrets/revenuecat-connection.ts');
@@ -48,11 +64,22 @@ async function fill({ company, secrets, revenueCatKeys }: Account): Promise<void
   for (const key of revenueCatKeys) {
     if (!saved.includes(key)) await addRevenueCatKey(database, key);
   }
+  const { setLocalProviderKey } = await import('../src/main/seo/provider-login.ts');
+  await setLocalProviderKey(database, dataForSeo);
   database.close();
 
   const { configuredHostedService, signInCallbackUrl } = await import('#main/hosted-service.ts');
   const hostedService = configuredHostedService(process.env);
-  if (hostedService) return addApps(hostedService, company);
+  if (hostedService) {
+    await addApps(hostedService, company);
+    return;
+  }
+  const { createAnalyticsSource } = await import('#main/analytics-source.ts');
+  await createAnalyticsSource().updateAnalyticsSource({
+    mode: 'self-host',
+    baseUrl: analytics.address,
+    adminToken: analytics.adminToken,
+  });
   const { startLocalService } = await import('#main/local-service.ts');
   const callbackUrl = signInCallbackUrl(process.env);
   const answers = {
@@ -60,17 +87,24 @@ async function fill({ company, secrets, revenueCatKeys }: Account): Promise<void
     storeConnections: async () => [],
     accessToken: async () => '',
     coreApi: async () => ({ ok: false, status: 503, data: null }),
+    seo: async () => ({}),
+    hasAnalytics: async () => false,
+    analytics: async () => ({ ok: false, status: 503, data: null }),
   };
   const service = await startLocalService({ origins: [], callbackUrl }, answers);
   try {
-    await addApps(service.hostedService, company);
+    const userApps = await addApps(service.hostedService, company);
+    if (userApps.length > 0) {
+      await fillSeoProjects(company, userApps);
+      await fillSocialPosts(service.hostedService, company, socialKeys);
+    }
   } finally {
     await service.stop();
   }
 }
 
-/** As the pages do it, with the session kept where they find it. */
-async function addApps(hostedService: HostedService, company: Company): Promise<void> {
+/** As the pages do it, with the session kept where they find it. Answers the apps that are new. */
+async function addApps(hostedService: HostedService, company: Company): Promise<UserApp[]> {
   const { createAuthStorage } = await import('#main/auth-storage.ts');
   const { authStorageGet, authStorageSet } = createAuthStorage();
   const supabase = createClient(hostedService.databaseUrl, hostedService.databaseKey, {
@@ -86,7 +120,7 @@ async function addApps(hostedService: HostedService, company: Company): Promise<
     },
   });
   const { data } = await supabase.auth.getSession();
-  if (data.session) return;
+  if (data.session) return [];
 
   const { data: flow } = await supabase.auth.signInWithOAuth({
     provider: 'google',
@@ -96,7 +130,7 @@ async function addApps(hostedService: HostedService, company: Company): Promise<
   const signedIn = await supabase.auth.exchangeCodeForSession(code);
   if (signedIn.error) throw signedIn.error;
   const known = await supabase.from('user_apps').select('id').limit(1);
-  if (known.data?.length) return;
+  if (known.data?.length) return [];
   const added = await supabase
     .from('user_apps')
     .insert(appRows(company, signedIn.data.user.id))
@@ -104,6 +138,7 @@ async function addApps(hostedService: HostedService, company: Company): Promise<
   if (added.error) throw added.error;
   const listed = await supabase.from('app_store_listings').insert(listingRows(company, added.data));
   if (listed.error) throw listed.error;
+  return added.data;
 }
 
 /** Fills in the sign-in page. */

@@ -4,7 +4,7 @@
  */
 
 import { Hono, type MiddlewareHandler } from 'hono';
-import { registerWorkflowStepRoutes } from '#cofounder/api/http/routes.ts';
+import { registerWebApiRoutes } from '#cofounder/api/http/routes.ts';
 import { normalizeEmail } from '#common/email.ts';
 import { asRecord, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import type { WorkflowGraph } from '#common/workflow-graph.ts';
@@ -34,7 +34,7 @@ export function workflowRunner(
     const applied = await applyWorkspaceContext(c, user);
     return applied === true ? next() : applied;
   };
-  registerWorkflowStepRoutes(app, authenticate);
+  registerWebApiRoutes(app, authenticate);
 
   app.post('/cron/run-workflow', async (c) => {
     if (c.req.header('authorization') !== ownKey) return c.json({ error: 'Unauthorized' }, 401);

@@ -27,6 +27,7 @@ import { keywordTalk } from './keyword-talk.ts';
 import { knowledgeTalk } from './knowledge-talk.ts';
 import { argumentsFor, type ValueHints, valueForSchema } from './schema-value.ts';
 import { activeApp, storeTalk } from './store-talk.ts';
+import { visibilityTalk } from './visibility-talk.ts';
 
 /** Undefined leaves the request to the next rule; a promise that stays open is a model that hangs. */
 export type Rule = (conversation: Conversation) => Answer | undefined | Promise<Answer | undefined>;
@@ -39,6 +40,7 @@ export const DEFAULT_RULES: readonly Rule[] = [
   simulated,
   knowledgeTalk,
   keywordTalk,
+  visibilityTalk,
   structuredAnswer,
   forcedCall,
   adsTalk,

@@ -16,6 +16,14 @@ export type AnalyticsSourceConfig = {
   hasToken: boolean;
 };
 
+/** Where developers get the analytics SDK and read about it; empty where nothing is configured. */
+export type AnalyticsSdkPlaces = {
+  swiftRepository: string;
+  mavenRepository: string;
+  mavenGroup: string;
+  documentation: string;
+};
+
 export type ApplicationRequests = {
   /** Sentences that the user must see, each handed over once: ask at start and on every `onNotice`. */
   takeNotices: () => Promise<string[]>;
@@ -24,6 +32,7 @@ export type ApplicationRequests = {
   getAppVersion: () => Promise<string>;
   checkForUpdates: () => Promise<UpdateStatus>;
   installUpdate: () => Promise<void>;
+  getAnalyticsSdkPlaces: () => Promise<AnalyticsSdkPlaces>;
   getAnalyticsSource: () => Promise<AnalyticsSourceConfig>;
   analyticsSourceUpdate: (source: {
     mode: 'cloud' | 'self-host';

@@ -16,6 +16,8 @@ import type { LocalChatRequests, LocalChatStreamEvent } from './local-chat.ts';
 import type { LocalDataRequests } from './local-data.ts';
 import type { RevenueRequests } from './revenue.ts';
 import type { ReviewRequests } from './reviews.ts';
+import type { SeoRequests } from './seo.ts';
+import type { StudioRequests, UgcLocalEvent } from './studio.ts';
 import type { SyncEvent, SyncRequests, SyncRun } from './sync.ts';
 import type { TerminalMessages, TerminalPushes, TerminalRequests } from './terminals.ts';
 
@@ -28,6 +30,8 @@ export type BridgeRequests = SyncRequests &
   RevenueRequests &
   ReviewRequests &
   KeywordTrackerRequests &
+  SeoRequests &
+  StudioRequests &
   LocalChatRequests &
   CofounderRequests &
   ApplicationRequests &
@@ -91,6 +95,9 @@ export const REQUEST_CHANNELS: Readonly<Record<keyof BridgeRequests, string>> = 
   refreshKeywordRanks: 'desktop:refresh-keyword-ranks',
   refreshTrackedKeyword: 'desktop:refresh-tracked-keyword',
 
+  seoLocalRequest: 'desktop:seo-local-request',
+  ugcLocalRequest: 'desktop:ugc-local-request',
+
   localLlmStatus: 'desktop:local-llm-status',
   localChatSendStream: 'desktop:local-chat-send-stream',
   listLocalChatThreads: 'desktop:list-local-chat-threads',
@@ -109,6 +116,7 @@ export const REQUEST_CHANNELS: Readonly<Record<keyof BridgeRequests, string>> = 
   getAppVersion: 'desktop:get-app-version',
   checkForUpdates: 'desktop:check-for-updates',
   installUpdate: 'desktop:install-update',
+  getAnalyticsSdkPlaces: 'desktop:get-analytics-sdk-places',
   getAnalyticsSource: 'desktop:get-analytics-source',
   analyticsSourceUpdate: 'desktop:analytics-source-update',
   analyticsSourceClear: 'desktop:analytics-source-clear',
@@ -136,6 +144,7 @@ export type BridgePushes = TerminalPushes & {
   onCofounderLocalJob: CofounderJobNotice;
   onLocalChatStream: LocalChatStreamEvent;
   onUpdateStatus: UpdateStatus;
+  onUgcLocalEvent: UgcLocalEvent;
   /** There are notices to take. */
   onNotice: null;
 };
@@ -147,6 +156,7 @@ export const PUSH_CHANNELS: Readonly<Record<keyof BridgePushes, string>> = {
   onCofounderLocalJob: 'desktop:cofounder-local-job',
   onLocalChatStream: 'desktop:local-chat-stream',
   onUpdateStatus: 'desktop:update-status',
+  onUgcLocalEvent: 'desktop:ugc-local-event',
   onNotice: 'desktop:notice',
 
   onTerminalData: 'terminal:data',

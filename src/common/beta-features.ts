@@ -3,6 +3,7 @@
 export const BETA_FEATURES = {
   workflows: 'cofounder-workflows',
   agents: 'cofounder-agents',
+  ugc: 'ugc',
 } as const;
 
 export type BetaFeature = (typeof BETA_FEATURES)[keyof typeof BETA_FEATURES];

@@ -161,6 +161,31 @@ const DATASETS = [
     tables: { tiktok_ads_level_snapshots: 'Campaigns, ad groups and ads' },
     syncs: [{ capability: 'ads', hint: 'Campaigns, ad groups and ads', platforms: [] }],
   },
+  {
+    id: 'seo-growth',
+    label: 'SEO Growth',
+    description:
+      'Google rank history, keyword metrics and competitor keywords for your websites, scanned from DataForSEO on this Mac.',
+    provider: 'dataforseo',
+    domain: 'seo_growth',
+    tables: {
+      seo_projects: 'Projects',
+      seo_keywords: 'Keywords',
+      seo_rank_checks: 'Rank checks',
+      seo_serp_snapshots: 'Search results of today',
+      seo_keyword_metrics: 'Search volumes',
+      seo_competitors: 'Competitors',
+      seo_competitor_keywords: 'Keywords of competitors',
+    },
+    syncs: [
+      {
+        capability: 'seo',
+        hint: 'Google ranks and keyword metrics of your websites',
+        platforms: [],
+        defaultMode: 'cloud',
+      },
+    ],
+  },
 ] as const satisfies readonly LocalDataset[];
 
 /** In the order of every list that shows them. */
@@ -257,7 +282,6 @@ type RoutedCapability = SyncTarget & {
 const OTHER_ROUTES: readonly RoutedCapability[] = [
   { provider: 'app_store_connect', capability: 'reviews', defaultMode: 'local' },
   { provider: 'google_play', capability: 'reviews', defaultMode: 'local' },
-  { provider: 'dataforseo', capability: 'seo', defaultMode: 'cloud' },
   { provider: 'fal', capability: 'ugc', defaultMode: 'cloud' },
 ];
 

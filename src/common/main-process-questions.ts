@@ -12,8 +12,14 @@ export type MainProcessQuestions = {
   storeConnections: (of: { ownerEmail: string }) => Promise<StoreConnection[]>;
   /** The signed-in owner's, for the account's database and the web API. It lasts an hour at most. */
   accessToken: (of: { ownerEmail: string }) => Promise<string>;
+  /** Reads a path of the SEO service, which on this machine is the main process. */
+  seo: (of: { ownerEmail: string; path: string }) => Promise<unknown>;
   /** Calls the core API in the name of whoever is signed in. */
   coreApi: (request: CoreApiRequest) => Promise<CoreApiReply>;
+  /** Whether in-app analytics come from anywhere. */
+  hasAnalytics: (of: { ownerEmail: string }) => Promise<boolean>;
+  /** Reads a path below the analytics' "/v1"; fails for anybody but the signed-in owner. */
+  analytics: (of: { ownerEmail: string; path: string }) => Promise<CoreApiReply>;
 };
 
 export type CoreApiRequest = { method: string; path: string; body?: unknown };

@@ -37,6 +37,7 @@ export type StoreAccountKeys = {
     projectName: string | null;
   };
   superwall: { secretKey: string };
+  dataforseo: { login: string; password: string };
   meta_ads: MetaAdsConnection & { adAccounts: MetaAdAccount[] };
   tiktok_ads: TikTokAdsConnection & { advertisers: TikTokAdvertiser[] };
 };

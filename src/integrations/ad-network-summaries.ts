@@ -93,8 +93,16 @@ export async function collectMetaAdsSummaries(
   return summaries.flatMap((summary) => summary ?? []);
 }
 
-function metaCampaigns(token: MetaAdsConnection, adAccountId: string, days: number) {
-  const [since, until] = windowOf(days);
+const metaCampaigns = (token: MetaAdsConnection, adAccountId: string, days: number) =>
+  readMetaCampaigns(token, adAccountId, ...windowOf(days));
+
+/** What each campaign of an ad account cost and brought between two days. */
+export function readMetaCampaigns(
+  token: MetaAdsConnection,
+  adAccountId: string,
+  since: string,
+  until: string,
+): Promise<LooseRecord[]> {
   const key = `meta-ads-campaigns:${token.ownerEmail}:${adAccountId}:${since}:${until}`;
   return cache.get(key, CACHE_MS, () =>
     readAllPages((page) =>
@@ -109,7 +117,7 @@ function metaCampaigns(token: MetaAdsConnection, adAccountId: string, days: numb
 /** Each holds the ones after it. */
 const INSTALL_TYPES = ['omni_app_install', 'mobile_app_install', 'app_install'];
 
-function metaCampaignTotal(row: LooseRecord): CampaignTotal {
+export function metaCampaignTotal(row: LooseRecord): CampaignTotal {
   const actions = asArray(row.actions).map(fieldsOf);
   const [installs = null] = INSTALL_TYPES.flatMap(
     (type) => parseNumber(actions.find((action) => action.action_type === type)?.value) ?? [],

@@ -35,7 +35,7 @@ test('a choice of the user outlives the defaults of the next start', () => {
   expect(again.id).toBe(saved.id);
   expect(second.listRoutingPreferences()).toHaveLength(12);
   expect(second.listApps().map((app) => app.id)).toEqual(['lumivex']);
-  expect(second.listConnections()).toHaveLength(7);
+  expect(second.listConnections()).toHaveLength(8);
 });
 
 test('a saved key connects the row that waited for it, and its removal leaves nothing of it', () => {

@@ -4,19 +4,11 @@
  * Only the main process opens it, and every call finishes before it returns.
  */
 
-import { mkdirSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import path from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
 import type { ConnectorStatus } from '#bridge/connector.ts';
 import type { DesktopOverview, LocalApp, TableStat } from '#bridge/sync.ts';
-import { keepDamagedFile } from '#node/damaged-files.ts';
 import { userDataFolder } from '#node/folders.ts';
-import {
-  assertWhole,
-  isDamagedDatabase,
-  makeDatabasePrivate,
-  setDamagedDatabaseAside,
-} from '#node/sqlite-files.ts';
 import { inTransaction } from './connector/store.ts';
 import { getConnectorStorageStats } from './local-data/storage-statistics.ts';
 import { chatRows } from './local-database/chats.ts';
@@ -25,12 +17,20 @@ import { setDamagedValuesAside } from './local-database/damaged-values.ts';
 import { routingRows } from './local-database/routing.ts';
 import { createTables, seedRows, TABLES } from './local-database/schema.ts';
 import { syncRunRows } from './local-database/sync-runs.ts';
+import { openWholeDatabase } from './whole-database.ts';
 
 export type LocalDatabase = ReturnType<typeof openLocalDatabase>;
 
 export function openLocalDatabase(dbPath = path.join(userDataFolder(), 'orvanta.db')) {
   const wasMissing = !statSync(dbPath, { throwIfNoEntry: false })?.size;
-  const db = openOrReplace(dbPath);
+  const db = openWholeDatabase(dbPath, {
+    createTables: (opened) => {
+      createTables(opened);
+      setDamagedValuesAside(opened);
+    },
+    lost: (copy) =>
+      `The database with your connections, sync history and local chats was damaged and is kept as ${copy}.`,
+  });
   const connections = connectionRows(db);
   const routing = routingRows(db);
   const syncRuns = syncRunRows(db);
@@ -85,37 +85,4 @@ export function openLocalDatabase(dbPath = path.join(userDataFolder(), 'orvanta.
 
     close: () => db.close(),
   };
-}
-
-function openOrReplace(file: string): DatabaseSync {
-  mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
-  try {
-    return openWhole(file);
-  } catch (error) {
-    if (!isDamagedDatabase(error)) throw error;
-    keepDamagedFile(
-      file,
-      (copy) =>
-        `The database with your connections, sync history and local chats was damaged and is kept as ${copy}.`,
-      setDamagedDatabaseAside,
-    );
-    return openWhole(file);
-  }
-}
-
-function openWhole(file: string): DatabaseSync {
-  makeDatabasePrivate(file);
-  const db = new DatabaseSync(file, { enableForeignKeyConstraints: true });
-  try {
-    db.exec('PRAGMA journal_mode = WAL');
-    assertWhole(db);
-    inTransaction(db, () => {
-      createTables(db);
-      setDamagedValuesAside(db);
-    });
-    return db;
-  } catch (error) {
-    db.close();
-    throw error;
-  }
 }

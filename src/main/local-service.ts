@@ -25,6 +25,9 @@ const log = createLogger('local-service');
 const PROGRAM = path.resolve(import.meta.dirname, '../service/program.ts');
 const RESTART_MS = 1000;
 
+/** Its settings, its database and the media files of posts. */
+export const localServiceFolder = (): string => path.join(userDataFolder(), 'local-service');
+
 type ServiceProcess = Child<ToLocalService, FromLocalService>;
 
 type LocalHostedService = LocalServiceQuestions & {
@@ -38,7 +41,7 @@ export async function startLocalService(
   answers: MainProcessQuestions,
 ): Promise<LocalHostedService> {
   const start: StartLocalService = {
-    folder: path.join(userDataFolder(), 'local-service'),
+    folder: localServiceFolder(),
     clientKey: randomBytes(24).toString('base64url'),
     ...options,
   };

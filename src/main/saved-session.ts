@@ -16,6 +16,13 @@ type Place = {
   hostedService: Pick<HostedService, 'databaseUrl' | 'databaseKey'>;
 };
 
+/** Null while nobody is signed in. A session that has run out still says whose it is. */
+export async function signedInEmail({ authStorage, hostedService }: Place): Promise<string | null> {
+  const session = await authStorage.authStorageGet(sessionStorageKey(hostedService));
+  const token = parseRecord(session ?? '')?.access_token;
+  return typeof token === 'string' ? identityFromToken(token).email : null;
+}
+
 /** Gives the token of the signed-in owner, and of nobody else who is named. */
 export function createTokenSource({ authStorage, hostedService }: Place) {
   const storageKey = sessionStorageKey(hostedService);

@@ -17,6 +17,8 @@ const SERVICES = {
     address: 'https://rss.marketingtools.apple.com/api/v2',
   },
   'app-store-pages': { name: 'The App Store', address: 'https://apps.apple.com' },
+  /** Artwork and screenshots; it serves them from many hosts below this one. */
+  'app-store-images': { name: 'The App Store', address: 'https://mzstatic.com' },
   'app-store-suggestions': { name: 'The App Store', address: 'https://search.itunes.apple.com' },
   'apple-ad-repository': {
     name: 'Apple’s ad repository',
@@ -52,6 +54,10 @@ const SERVICES = {
   deepseek: { name: 'DeepSeek', address: 'https://api.deepseek.com' },
   /** On the user's own machine. */
   ollama: { name: 'Ollama', address: 'http://127.0.0.1:11434' },
+  dataforseo: { name: 'DataForSEO', address: 'https://api.dataforseo.com' },
+  fal: { name: 'fal', address: 'https://queue.fal.run' },
+  'fal-storage': { name: 'fal', address: 'https://rest.fal.ai' },
+  elevenlabs: { name: 'ElevenLabs', address: 'https://api.elevenlabs.io' },
   exa: { name: 'Exa', address: 'https://api.exa.ai' },
   linear: { name: 'Linear', address: 'https://api.linear.app' },
   'linear-web': { name: 'Linear', address: 'https://linear.app' },
@@ -66,6 +72,8 @@ const SERVICES = {
   resend: { name: 'Resend', address: 'https://api.resend.com' },
   cloudflare: { name: 'Cloudflare', address: 'https://api.cloudflare.com/client/v4' },
   expo: { name: 'Expo', address: 'https://exp.host' },
+  x: { name: 'X', address: 'https://api.x.com' },
+  linkedin: { name: 'LinkedIn', address: 'https://api.linkedin.com' },
   'trigger-dev': { name: 'Trigger.dev', address: 'https://api.trigger.dev' },
 } as const;
 

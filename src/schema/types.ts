@@ -43,6 +43,8 @@ export type DatabaseSchema = {
         status: string;
         fetched_at: string;
         raw_text: string | null;
+        model_id: string | null;
+        citations: unknown;
       },
       'owner_email' | 'app_id' | 'model_slug' | 'run_id' | 'status',
       never,
@@ -63,6 +65,8 @@ export type DatabaseSchema = {
         resolved_track_id: string | null;
         is_owner_app: boolean;
         fetched_at: string;
+        sentiment: number | null;
+        citation_index: number | null;
       },
       'owner_email' | 'app_id' | 'model_slug' | 'answer_id' | 'app_name_raw',
       never,
@@ -73,6 +77,8 @@ export type DatabaseSchema = {
         id: number;
         resolved_track_id: string | null;
         resolution_meta: unknown;
+        app_name: string | null;
+        country: string | null;
       },
       never,
       never,
@@ -108,6 +114,12 @@ export type DatabaseSchema = {
         shipped_at: string | null;
         verified_at: string | null;
         created_at: string;
+        country: string;
+        intent_id: string | null;
+        rationale: string | null;
+        target_url: string | null;
+        baseline: unknown;
+        result: unknown;
       },
       'owner_email' | 'app_id' | 'title',
       never,
@@ -135,6 +147,14 @@ export type DatabaseSchema = {
       {
         id: string;
         text: string;
+        owner_email: string | null;
+        app_id: string | null;
+        country: string | null;
+        intent_id: string | null;
+        style: string | null;
+        source: string | null;
+        status: string;
+        created_at: string;
       },
       'text',
       never,
@@ -2781,6 +2801,7 @@ export type DatabaseSchema = {
         last_error: string | null;
         created_at: string;
         updated_at: string;
+        credentials_secret_id: string | null;
       },
       'owner_email' | 'platform',
       never,
@@ -2832,6 +2853,7 @@ export type DatabaseSchema = {
         status: string;
         platform_post_url: string | null;
         published_at: string | null;
+        error: string | null;
       },
       'post_id' | 'platform',
       never,

@@ -73,9 +73,11 @@ export function arePrivateAddressesAllowed(): boolean {
 
 type AddressCheck = { ok: true } | { ok: false; error: string };
 
-export async function assertPublicGatewayUrl(baseUrl: string): Promise<AddressCheck> {
+export async function assertPublicGatewayUrl(
+  baseUrl: string,
+  isPrivateAllowed = arePrivateAddressesAllowed(),
+): Promise<AddressCheck> {
   const refusal = (error: string): AddressCheck => ({ ok: false, error });
-  const isPrivateAllowed = arePrivateAddressesAllowed();
   const url = URL.parse(baseUrl);
   if (!url) return refusal('invalid gateway URL');
   if (!['http:', 'https:'].includes(url.protocol)) return refusal('gateway URL must use http(s)');

@@ -20,6 +20,8 @@ type SafeFetchOptions = {
   allowedHosts?: readonly string[];
   /** None for requests with a key. */
   maxRedirects?: number;
+  /** Whether private hosts may be reached; where it isn't said, development may. */
+  isPrivateAllowed?: boolean;
 };
 
 const MAX_REDIRECTS = 3;
@@ -27,38 +29,46 @@ const NOT_PUBLIC = 'URL must point to a publicly reachable host.';
 const CONTENT_HEADERS = ['encoding', 'language', 'length', 'location', 'type'];
 
 /** A name may answer otherwise than when it was checked, so the connection's own look-up is too. */
-const lookupPublic: LookupFunction = (hostname, options, callback) => {
-  lookup(hostname, { ...options, all: true }, (error, addresses) => {
-    if (error) return callback(error, []);
-    if (!arePrivateAddressesAllowed() && addresses.some(({ address }) => isBlockedIp(address))) {
-      return callback(new UnsafeFetchError(NOT_PUBLIC), []);
-    }
-    const [first] = addresses;
-    return options.all
-      ? callback(null, addresses)
-      : callback(null, first?.address ?? '', first?.family);
-  });
-};
+const lookupFor =
+  (isPrivateAllowed: boolean): LookupFunction =>
+  (hostname, options, callback) => {
+    lookup(hostname, { ...options, all: true }, (error, addresses) => {
+      if (error) return callback(error, []);
+      if (!isPrivateAllowed && addresses.some(({ address }) => isBlockedIp(address))) {
+        return callback(new UnsafeFetchError(NOT_PUBLIC), []);
+      }
+      const [first] = addresses;
+      return options.all
+        ? callback(null, addresses)
+        : callback(null, first?.address ?? '', first?.family);
+    });
+  };
 
-let agent: Promise<Agent> | null = null;
+/** One for public hosts alone, one for all. */
+const agents = new Map<boolean, Promise<Agent>>();
 
-async function createAgent(): Promise<Agent> {
+async function createAgent(isPrivateAllowed: boolean): Promise<Agent> {
   const undici = await import('undici');
-  return new undici.Agent({ connect: { lookup: lookupPublic } });
+  return new undici.Agent({ connect: { lookup: lookupFor(isPrivateAllowed) } });
 }
 
-/** The answer of the last hop, whatever its status. The time-out is the `signal` of `init`. */
+/**
+ * The answer of the last hop, whatever its status; with `redirect: 'manual'`, of the first. The time-out is
+ * the `signal` of `init`.
+ */
 export async function safePublicFetch(
   url: string | URL,
   init: RequestInit = {},
   options: SafeFetchOptions = {},
 ): Promise<Response> {
   const { maxRedirects = MAX_REDIRECTS } = options;
+  const isPrivateAllowed = options.isPrivateAllowed ?? arePrivateAddressesAllowed();
+  const isFollowed = init.redirect !== 'manual';
   let target = await checked(URL.parse(String(url)), options);
   let request = init;
   for (let redirects = 0; ; redirects += 1) {
-    const response = await send(target, request);
-    const location = response.headers.get('location');
+    const response = await send(target, request, isPrivateAllowed);
+    const location = isFollowed && response.headers.get('location');
     if (response.status < 300 || response.status > 399 || !location) return response;
     await response.body?.cancel();
     if (redirects === maxRedirects) throw new UnsafeFetchError('Too many redirects.');
@@ -70,7 +80,7 @@ export async function safePublicFetch(
 
 async function checked(
   url: URL | null,
-  { requireHttps = false, allowedHosts }: SafeFetchOptions,
+  { requireHttps = false, allowedHosts, isPrivateAllowed }: SafeFetchOptions,
 ): Promise<URL> {
   if (!url || !['http:', 'https:'].includes(url.protocol)) {
     throw new UnsafeFetchError('Enter a valid http(s) URL.');
@@ -82,14 +92,16 @@ async function checked(
     throw new UnsafeFetchError(`URL host must be one of: ${allowedHosts.join(', ')}`);
   }
   // Whether plain http will do is decided above, so the guard is only asked about the host.
-  const { ok } = await assertPublicGatewayUrl(url.href.replace(/^http:/, 'https:'));
+  const { ok } = await assertPublicGatewayUrl(
+    url.href.replace(/^http:/, 'https:'),
+    isPrivateAllowed,
+  );
   if (!ok) throw new UnsafeFetchError(NOT_PUBLIC);
   return url;
 }
 
-async function send(url: URL, init: RequestInit): Promise<Response> {
-  agent ??= createAgent();
-  const dispatcher = await agent;
+async function send(url: URL, init: RequestInit, isPrivateAllowed: boolean): Promise<Response> {
+  const dispatcher = await agents.getOrInsertComputed(isPrivateAllowed, createAgent);
   const options: RequestInit & { dispatcher: Agent } = { ...init, redirect: 'manual', dispatcher };
   try {
     return await fetch(url, options);

@@ -10,10 +10,15 @@ import { onNotice, takeNotices } from '#node/notices.ts';
 import { listenToParent, sendToParent } from '#node/parent-process.ts';
 import { answerQuestions } from '#node/process-questions.ts';
 import { optional } from '#server/optional.ts';
+import { runningWorkDone } from '#server/running-work.ts';
 import { accountsOfLocalService, setStoreAccountSource } from '#server/store-accounts.ts';
 import { keepRanksFresh } from './followed-keywords.ts';
-import { type LocalService, startLocalService } from './server.ts';
+import { type LocalService, mediaFolderIn, startLocalService } from './server.ts';
+import { keepSchedule } from './social/publishing.ts';
 import { resumeDiscoveries } from './web-api/keyword-searches.ts';
+
+/** The main process waits five seconds for the end. */
+const LONGEST_WORK_MS = 3000;
 
 const tell = (message: FromLocalService) => sendToParent(message);
 onNotice(() => {
@@ -24,6 +29,7 @@ const secret = Promise.withResolvers<string>();
 let service: LocalService | null = null;
 
 async function end(): Promise<never> {
+  await runningWorkDone(LONGEST_WORK_MS);
   await service?.close();
   process.exit();
 }
@@ -38,6 +44,12 @@ listenToParent<ToLocalService>((message, door) => {
       service.database().then(resumeDiscoveries),
     );
     keepRanksFresh();
+    const { folder } = message;
+    void optional(
+      'planned posts',
+      undefined,
+      service.database().then(() => keepSchedule(mediaFolderIn(folder))),
+    );
   }
 });
 answerQuestions<LocalServiceQuestions>(

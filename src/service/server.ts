@@ -24,7 +24,13 @@ import { createLocalPostgrestFetch } from '#server/database/endpoint.ts';
 import { openEmbeddedDatabase } from '#server/database/local-database.ts';
 import { SchemaCache } from '#server/database/schema-cache.ts';
 import { DatabaseUnusable, explained } from '#server/database/unusable.ts';
-import { error as errorReply, jsonBody, type ServerContext, type ServerEnv } from '#server/http.ts';
+import {
+  error as errorReply,
+  jsonBody,
+  ok,
+  type ServerContext,
+  type ServerEnv,
+} from '#server/http.ts';
 import { setWebSupabaseClient } from '#server/web-database.ts';
 import { type Accounts, createAccounts } from './accounts.ts';
 import { readAdAccounts } from './connect/ad-accounts.ts';
@@ -33,12 +39,17 @@ import { connectRoutes } from './connect/routes.ts';
 import { statementsOf } from './row-access.ts';
 import { loadServiceSchema } from './schema.ts';
 import { refuseSession, signInRoutes } from './sign-in.ts';
+import { socialRoutes } from './social/routes.ts';
+import { studioApps } from './studio-apps.ts';
 import { webApi } from './web-api/web-api.ts';
 
 const log = createLogger('local-service');
 
 const HOST = '127.0.0.1';
 const MAX_BODY_BYTES = 8 * 1024 * 1024;
+
+/** The pages find the files of posts there. */
+export const mediaFolderIn = (folder: string): string => path.join(folder, 'media');
 
 export type LocalService = LocalServiceQuestions & {
   address: string;
@@ -110,7 +121,7 @@ export function startLocalService(options: LocalServiceOptions): LocalService {
   };
   app.route(
     '/v1',
-    coreApi(signedIn, async () => (await data()).accounts),
+    coreApi(signedIn, async () => (await data()).accounts, mediaFolderIn(options.folder)),
   );
   app.use(signedIn);
   app.route(
@@ -153,8 +164,12 @@ function notAvailable(c: Context): Response {
   );
 }
 
-/** The co-founder and the ad networks; of the core API nothing else is here. */
-function coreApi(signedIn: MiddlewareHandler, accounts: () => Promise<Accounts>): Hono<ServerEnv> {
+/** The co-founder, the ad networks and posts; of the core API nothing else is here. */
+function coreApi(
+  signedIn: MiddlewareHandler,
+  accounts: () => Promise<Accounts>,
+  mediaFolder: string,
+): Hono<ServerEnv> {
   const api = new Hono<ServerEnv>();
   api.use(jsonBody(MAX_BODY_BYTES));
   const authenticate = every(signedIn, async (c: ServerContext, next: Next) => {
@@ -167,6 +182,11 @@ function coreApi(signedIn: MiddlewareHandler, accounts: () => Promise<Accounts>)
   api.route('/connect', adsCallbackRoutes);
   api.use('/connect/*', authenticate);
   api.route('/connect', connectRoutes);
+  api.use('/social/*', authenticate);
+  api.route('/social', socialRoutes(mediaFolder));
+  api.get('/ugc/studio/apps', authenticate, studioApps);
+  // Analytics come from the owner's own server, and the pages ask for it when this one has none.
+  api.get('/apps', signedIn, (c) => ok(c, { configured: false, apps: [] }));
   api.all('*', signedIn, notAvailable);
   api.onError(errorHandler);
   return api;

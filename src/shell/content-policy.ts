@@ -1,5 +1,7 @@
 /** What the pages may load and whom they may call. */
 
+import { isReplacedAddress, serviceAddress } from '#node/service-addresses.ts';
+
 type ContentPolicyOptions = {
   /** Addresses of the services that pages call themselves. */
   services: readonly string[];
@@ -14,7 +16,7 @@ export function contentPolicy({ services, nonce }: ContentPolicyOptions): string
     `script-src 'self'${nonce ? ` 'nonce-${nonce}'` : ''}`,
     `style-src 'self' 'unsafe-inline'`,
     `connect-src 'self' ${origins.join(' ')}`.trim(),
-    `img-src 'self' data: blob: https:`,
+    `img-src 'self' data: blob: https: ${madeUpPictures()}`.trim(),
     `media-src 'self' blob: https:`,
     `worker-src 'self' blob:`,
     `frame-src 'none'`,
@@ -23,6 +25,12 @@ export function contentPolicy({ services, nonce }: ContentPolicyOptions): string
     `base-uri 'none'`,
     `form-action 'none'`,
   ].join('; ');
+}
+
+/** The made-up App Store has no certificate. */
+function madeUpPictures(): string {
+  const address = new URL(serviceAddress('app-store-images'));
+  return isReplacedAddress(address) ? address.origin : '';
 }
 
 /** The database's live updates come over a socket on the same host. */

@@ -9,6 +9,7 @@ import { html } from 'hono/html';
 import { WebSocketServer } from 'ws';
 import { MEDIA_PATH } from '#bridge/media.ts';
 import { connectPage } from '#bridge/page-client.ts';
+import { MEDIA_UPLOAD_PATH } from '#bridge/studio.ts';
 import { createLogger } from '#node/logger.ts';
 import { isSameText } from '#node/same-text.ts';
 import { contentPolicy } from './content-policy.ts';
@@ -83,10 +84,11 @@ function routes(served: Served) {
     );
   });
 
+  const isOwnOrigin = (origin = '') =>
+    origin.startsWith('http://') && access.isOwnHost(origin.slice('http://'.length));
+
   app.get('/bridge/*', async (c, next) => {
-    const origin = c.req.header('origin');
-    const host = origin?.startsWith('http://') ? origin.slice('http://'.length) : undefined;
-    if (!access.isOwnHost(host)) return c.text('Unknown origin.', 403);
+    if (!isOwnOrigin(c.req.header('origin'))) return c.text('Unknown origin.', 403);
     const connect = upgradeWebSocket(() =>
       bridge.connect(c.req.path.slice('/bridge'.length), c.req.query('page') ?? ''),
     );
@@ -99,6 +101,20 @@ function routes(served: Served) {
     c.header('Content-Type', 'text/javascript; charset=utf-8');
     c.header('Cache-Control', 'no-store');
     return c.body(`(${connectPage})(${JSON.stringify(bridge.answered(ready.settings))});`);
+  });
+
+  app.post(MEDIA_UPLOAD_PATH, async (c) => {
+    if (!isOwnOrigin(c.req.header('origin'))) return c.text('Unknown origin.', 403);
+    if (!served.takeMedia) return c.notFound();
+    const { name = '', folderId = null } = c.req.query();
+    const reply = await served.takeMedia({
+      name,
+      folderId,
+      contentType: c.req.header('content-type') ?? '',
+      sizeBytes: Number(c.req.header('content-length')) || null,
+      body: c.env.incoming,
+    });
+    return c.json(reply);
   });
 
   app.get(`${MEDIA_PATH}:id`, async (c, next) => {

@@ -7,6 +7,7 @@ import { once } from 'node:events';
 import type { RequestListener, Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { MiddlewareHandler } from 'hono';
+import type { UgcLocalReply } from '#bridge/studio.ts';
 import type { PageSettings } from '#bridge/wire.ts';
 import { createAccess, type PageAccess } from './access.ts';
 import type { BridgeServer } from './bridge-server.ts';
@@ -21,6 +22,18 @@ export type PageSource = {
 };
 
 type MediaFile = { path: string; mimeType: string };
+
+/** A file that a page sends, as it comes in. */
+export type MediaUpload = {
+  name: string;
+  contentType: string;
+  folderId: string | null;
+  /** As announced; null when the page doesn't say. */
+  sizeBytes: number | null;
+  body: AsyncIterable<Uint8Array>;
+};
+
+type TakeMedia = (upload: MediaUpload) => Promise<UgcLocalReply>;
 
 export type ReadyApplication = {
   settings: PageSettings;
@@ -41,6 +54,7 @@ export type Served = {
   cookieOnItsWay: Promise<void> | null;
   activation: { secret: string; activate: Activate } | null;
   findMedia: (id: string) => Promise<MediaFile | null>;
+  takeMedia: TakeMedia | null;
   /** Tells the connected pages that the application quits. */
   closeSockets: () => void;
 };
@@ -56,6 +70,7 @@ export type PageServer = {
   /** The shell's browser asks for its page before it has the cookie: that request waits. */
   expectCookie: (isSet: Promise<void>) => void;
   serveMedia: (find: Served['findMedia']) => void;
+  acceptMedia: (take: TakeMedia) => void;
   /** Answers a further start of the application, known by the secret. */
   serveActivation: (secret: string, activate: Activate) => void;
   close: () => Promise<void>;
@@ -86,6 +101,7 @@ export async function startPageServer(
     cookieOnItsWay: null,
     activation: null,
     findMedia: async () => null,
+    takeMedia: null,
     closeSockets: () => undefined,
   };
   return {
@@ -105,6 +121,9 @@ export async function startPageServer(
     },
     serveMedia: (find) => {
       served.findMedia = find;
+    },
+    acceptMedia: (take) => {
+      served.takeMedia = take;
     },
     serveActivation: (secret, activate) => {
       served.activation = { secret, activate };

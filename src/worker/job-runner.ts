@@ -4,6 +4,7 @@
  */
 
 import { randomUUID } from 'node:crypto';
+import { SCAN_TASK } from '#cofounder/ai-visibility/scan-task.ts';
 import { DELIVERY_TASK } from '#cofounder/orchestration/interrupted-runs.ts';
 import { BRIEF_TASK } from '#cofounder/orchestration/passes.ts';
 import { WHY_TASK } from '#common/cofounder-api/why.ts';
@@ -38,6 +39,7 @@ export type JobHandlers = Readonly<Record<string, () => Promise<JobHandler>>>;
 export const HANDLERS: JobHandlers = {
   [BRIEF_TASK]: async () => (await import('#cofounder/brief/run/job.ts')).runBriefingJob,
   [WHY_TASK]: async () => (await import('#cofounder/agents/why-agent.ts')).runWhyJob,
+  [SCAN_TASK]: async () => (await import('#cofounder/ai-visibility/scan.ts')).runScan,
   'bootstrap-company-context': async () =>
     (await import('#cofounder/knowledge/company-context-bootstrap.ts')).bootstrapCompanyContextTask
       .run,
@@ -55,6 +57,7 @@ export const HANDLERS: JobHandlers = {
 
 /** Nobody waits for these. They go one by one too, but none waits for those of another kind. */
 const UNHURRIED: ReadonlySet<string> = new Set([
+  SCAN_TASK,
   'competitor-track-one',
   'discover-app-keywords',
   'discover-google-keywords',

@@ -14,6 +14,7 @@ import { createLogger } from '#node/logger.ts';
 import { askMainProcess, listenToParent, sendToParent } from '#node/parent-process.ts';
 import { loadLocalSchema } from '#server/database/migrations.ts';
 import { DatabaseUnusable } from '#server/database/unusable.ts';
+import { analyticsOfMainProcess, setOwnerAnalytics } from '#server/owner-analytics.ts';
 import { accountsOfMainProcess, setStoreAccountSource } from '#server/store-accounts.ts';
 import { type LocalCofounderHandle, startLocalCofounder } from './runtime/start.ts';
 
@@ -34,6 +35,7 @@ export function serveMainProcess(): void {
   // Work that nobody waits for must not take the questions of others with it.
   process.on('unhandledRejection', (error) => log.error('work in the background failed', error));
   setStoreAccountSource(accountsOfMainProcess);
+  setOwnerAnalytics(analyticsOfMainProcess);
   send({ type: 'ready-for-start' });
   giveIdleMemoryBack();
 }

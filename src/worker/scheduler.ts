@@ -4,6 +4,7 @@
  */
 
 import { keepDelegationRunsCurrent } from '#cofounder/actions/delegation/polling.ts';
+import { startDueScans } from '#cofounder/ai-visibility/scan-task.ts';
 import { syncKnowledgeSources } from '#cofounder/knowledge/sources/sync-sources.ts';
 import { reflectWeekly } from '#cofounder/memory/reflection.ts';
 import {
@@ -70,7 +71,8 @@ export function createLocalScheduler({
       if (briefs.length > 0) log.info('scheduled runs queued', { count: briefs.length });
       const nextBrief = owners[0] ? await findNextBrief(owners[0], now) : null;
       onStatus({ lastTickAt: now.toISOString(), nextBrief });
-      // The next briefings don't wait for it.
+      // The next briefings don't wait for any of these.
+      void optional('the AI visibility scans', undefined, startDueScans(ownerEmail));
       for (const owner of owners) {
         void optional('the weekly reflection', undefined, reflectWeekly(owner.ownerEmail));
         void syncKnowledgeSources(owner.ownerEmail);

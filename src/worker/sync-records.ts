@@ -20,6 +20,7 @@ const STREAMS: Readonly<Record<SyncId, readonly [string, string] | null>> = {
   'apple_search_ads:profitability': null,
   'meta_ads:ads': null,
   'tiktok_ads:ads': null,
+  'dataforseo:seo': null,
   'revenuecat:revenue': ['revenuecat', 'revenue'],
 };
 

@@ -65,9 +65,10 @@ export async function askForRecord<Value>({
   }
 }
 
-async function modelsFor(
+/** Raises what the owner has to add where nobody's key can pay for a question. */
+export async function modelsFor(
   ownerEmail: string,
-  ownerModel: boolean,
+  ownerModel = false,
 ): Promise<readonly [ResolvedLlm, ...ResolvedLlm[]]> {
   if (config.openai.apiKey && !ownerModel) {
     return [resolveLlm({ llmProvider: 'openai', synthesisModel: PLATFORM_MODEL })];

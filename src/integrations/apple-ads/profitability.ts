@@ -15,7 +15,7 @@ import type { RevenueCatCredentials } from '../revenuecat/credentials.ts';
 import { AppleSearchAdsError } from './access/error.ts';
 import type { AppleAdsCredentials } from './access/token.ts';
 import { findAppBundles } from './app-bundles.ts';
-import { type ListedCampaign, MAX_PAGE_ROWS, readCampaigns, readPages } from './campaigns.ts';
+import { type ListedCampaign, readCampaigns } from './campaigns.ts';
 import { type AttributionLevel, joinRevenue, type SegmentRevenue } from './level-revenue.ts';
 import {
   APPLE_REPORTS,
@@ -26,26 +26,24 @@ import {
   reportCurrencyFor,
   totalsFor,
 } from './profitability-result.ts';
+import { readReport } from './report-pages.ts';
 import {
   type AppleAdsMetricRow,
   aggregateRows,
   allocateCampaignMetricsToCountries,
   campaignSupportsKeywordReports,
   countryCodes,
-  findReportRows,
   isSearchTabReportWithoutRowsError,
   type MetricLevel,
   reportRowToMetric,
 } from './report-rows.ts';
 import { resolveWindow } from './report-windows.ts';
 import {
-  type ReportOptions,
   reportAppleSearchAdsCampaigns,
   reportAppleSearchAdsCampaignsByCountry,
   reportAppleSearchAdsKeywords,
   reportAppleSearchAdsSearchTerms,
 } from './search-ads-reads.ts';
-import type { V5ReportResponse } from './v5-shapes.ts';
 
 type ProfitabilityRequest = ProfitabilityQuery & {
   credentials: AppleAdsCredentials;
@@ -163,17 +161,7 @@ type Account = {
   warnings: string[];
 };
 
-type Report = (options: ReportOptions) => Promise<V5ReportResponse>;
-
 /** All rows of a report, the whole window in each. */
-function readReport({ window }: Account, ask: Report) {
-  return readPages(async (offset) => {
-    const { from: startTime, to: endTime } = window;
-    const page = await ask({ window: { startTime, endTime }, limit: MAX_PAGE_ROWS, offset });
-    return { rows: findReportRows(page), total: page.pagination.totalResults };
-  });
-}
-
 async function readLevel(account: Account, level: MetricLevel): Promise<AppleAdsMetricRow[]> {
   if (level === 'country') return readCountries(account);
   const rows =
@@ -184,7 +172,7 @@ async function readLevel(account: Account, level: MetricLevel): Promise<AppleAds
 async function readCampaignRows(account: Account): Promise<AppleAdsMetricRow[]> {
   const { credentials, campaigns } = account;
   const byId = new Map(campaigns.map((campaign) => [campaign.id, campaign]));
-  const found = await readReport(account, (options) =>
+  const found = await readReport(account.window, (options) =>
     reportAppleSearchAdsCampaigns(credentials, options),
   );
   return found.flatMap((row) => {
@@ -198,7 +186,7 @@ async function readCountries(account: Account): Promise<AppleAdsMetricRow[]> {
   const { credentials, warnings } = account;
   const isActive = ({ spend, installs, taps, impressions }: AppleAdsMetricRow) =>
     spend + installs + taps + impressions > 0;
-  const found = await readReport(account, (options) =>
+  const found = await readReport(account.window, (options) =>
     reportAppleSearchAdsCampaignsByCountry(credentials, options),
   );
   const rows = found.flatMap((row) => reportRowToMetric(row, 'country', '') ?? []).filter(isActive);
@@ -228,7 +216,7 @@ async function readEach(
   const failures: string[] = [];
   const rows = await pMap(readable, CAMPAIGN_REPORT_CONCURRENCY, async (campaign) => {
     try {
-      const found = await readReport(account, (options) =>
+      const found = await readReport(account.window, (options) =>
         report(credentials, campaign.id, options),
       );
       return found.flatMap((row) => {

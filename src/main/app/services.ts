@@ -9,6 +9,7 @@ import { assertOwnFiles } from '#node/own-files.ts';
 import { PAGE_HOST } from '#shell/access.ts';
 import type { ReadyApplication } from '#shell/page-server.ts';
 import type { QuitStep } from '#shell/quit.ts';
+import { createAnalyticsReads } from '../analytics-reads.ts';
 import { createAuthStorage } from '../auth-storage.ts';
 import { sendLaunchHeartbeat } from '../auto-update.ts';
 import { applicationRequests } from '../bridge/application-requests.ts';
@@ -20,6 +21,7 @@ import { localChatRequests } from '../bridge/local-chat-requests.ts';
 import { localDataRequests } from '../bridge/local-data-requests.ts';
 import { pageSettings, pushesOf, registerRequests } from '../bridge/register.ts';
 import { reviewRequests } from '../bridge/review-requests.ts';
+import { seoRequests } from '../bridge/seo-requests.ts';
 import { storeLookupRequests } from '../bridge/store-lookup-requests.ts';
 import { syncRequests } from '../bridge/sync-requests.ts';
 import { createCofounderLocalManager } from '../cofounder-worker/manager.ts';
@@ -31,10 +33,13 @@ import { configuredHostedService, signInCallbackUrl } from '../hosted-service.ts
 import { openLocalDatabase } from '../local-database.ts';
 import { startLocalService } from '../local-service.ts';
 import { createLocalSyncs } from '../local-syncs.ts';
-import { createTokenSource } from '../saved-session.ts';
+import { findMediaFile } from '../media-files.ts';
+import { createTokenSource, signedInEmail } from '../saved-session.ts';
 import { repairConnectorCredentials } from '../secrets/connector-credentials.ts';
 import { relistConnections } from '../secrets/lost-connections.ts';
 import { createStoreAccounts } from '../secrets/store-accounts.ts';
+import { startDueScans } from '../seo/schedule.ts';
+import { registerUgcLocal } from '../studio/local-api/register.ts';
 import { runSyncInWorker } from '../sync-worker/run-in-worker.ts';
 import { registerTerminalIpc } from '../terminals.ts';
 import { createMenuBarTray, type MenuBarTray } from '../tray.ts';
@@ -64,7 +69,16 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
         apiBase: 'api',
         accessToken: await accessToken(),
       }),
+    seo: async ({ ownerEmail, path }) => {
+      // Fails for anybody but the signed-in owner.
+      await accessToken({ ownerEmail });
+      const { handleLocalSeoRequest } = await import('../seo/requests/router.ts');
+      return handleLocalSeoRequest({ method: 'GET', path, ownerEmail }, database);
+    },
+    hasAnalytics: (of) => analyticsReads.hasAnalytics(of),
+    analytics: (of) => analyticsReads.analytics(of),
   };
+  const analyticsReads = createAnalyticsReads({ ...answers, isHosted: configured !== null });
   // Comes up while the databases open.
   const localService = configured
     ? null
@@ -90,7 +104,13 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
   const syncs = createLocalSyncs({
     database,
     overview,
-    execute: (request, signal, onProgress) => runSyncInWorker(request, signal, onProgress, answers),
+    execute: async (request, signal, onProgress) => {
+      if (request.provider !== 'dataforseo') {
+        return runSyncInWorker(request, signal, onProgress, answers);
+      }
+      const { runSeoGrowthSync } = await import('../seo/growth-sync.ts');
+      return runSeoGrowthSync(request.ownerEmail ?? '', signal);
+    },
     onStarted: pushesOf(bridge, 'onSyncStarted'),
     onProgress: pushesOf(bridge, 'onSyncProgress'),
     onFinished: (event) => {
@@ -112,6 +132,8 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     return opened;
   });
 
+  pages.serveMedia(findMediaFile);
+
   const authStorage = createAuthStorage();
   const local = await localService;
   const hostedService = configured ?? local?.hostedService;
@@ -132,6 +154,13 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     answers,
   });
   const hostedApi = createHostedApi({ hostedService, authStorage, localCofounder: cofounder });
+  const studio = registerUgcLocal({
+    ...{ hostedService, hostedApi, desktop },
+    emit: pushesOf(bridge, 'onUgcLocalEvent'),
+    dialogs: mainWindow.dialogs,
+    listLocalApps: database.listApps,
+  });
+  pages.acceptMedia(studio.takeUpload);
   registerRequests(bridge, {
     ...syncRequests({
       database,
@@ -147,6 +176,8 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     ...localDataRequests(database),
     ...storeLookupRequests(hostedApi),
     ...reviewRequests({ hostedService, hostedApi }),
+    ...seoRequests(database),
+    ugcLocalRequest: studio.answer,
     ...localChatRequests({
       database,
       connectorStatus: connector.getStatus,
@@ -154,6 +185,12 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     }),
     ...applicationRequests(desktop, mainWindow.show),
     ...hostedServiceRequests({ hostedService, hostedApi, authStorage, desktop }),
+  });
+
+  const dueScans = startDueScans(async () => {
+    const isHere =
+      hostedService.isLocal || database.getRoutingPreference('dataforseo', 'seo')?.mode === 'local';
+    return isHere ? signedInEmail({ authStorage, hostedService }) : null;
   });
 
   const { disposeAllTerminals } = registerTerminalIpc(bridge, userEnvironment);
@@ -172,7 +209,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
   return {
     application: {
       settings: pageSettings(hostedService),
-      services: [hostedService.databaseUrl, hostedService.webApi],
+      services: [hostedService.databaseUrl, hostedService.webApi, hostedService.coreApi],
     },
     isInTray: async () => (await (await trayOpened)?.isVisible()) ?? false,
     quitSteps: [
@@ -185,10 +222,12 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
         },
       },
       { name: 'ending the terminals', run: async () => disposeAllTerminals() },
+      { name: 'ending scans', run: async () => dueScans.stop() },
       { name: 'ending syncs', run: syncs.stop },
       { name: 'ending the co-founder', run: cofounder.quit },
       { name: 'closing the connector', run: connector.stop },
       { name: 'ending the local service', run: async () => local?.stop() },
+      studio.quitStep,
       { name: 'closing the store', run: closeConnectorStore },
       { name: 'closing the database', run: database.close },
     ],

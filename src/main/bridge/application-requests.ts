@@ -1,5 +1,6 @@
 /** The application itself, for pages. */
 
+import { analyticsSdkPlaces } from '#main/analytics-sdk-places.ts';
 import { createAnalyticsSource } from '#main/analytics-source.ts';
 import { checkForUpdatesManual, getAppVersion, installUpdate } from '#main/auto-update.ts';
 import { takeNotices } from '#node/notices.ts';
@@ -16,6 +17,7 @@ export function applicationRequests(desktop: Desktop, showMainWindow: () => void
     getAppVersion,
     checkForUpdates: checkForUpdatesManual,
     installUpdate,
+    getAnalyticsSdkPlaces: async () => analyticsSdkPlaces(process.env),
     getAnalyticsSource: analytics.getAnalyticsSource,
     analyticsSourceUpdate: analytics.updateAnalyticsSource,
     analyticsSourceClear: analytics.analyticsSourceClear,

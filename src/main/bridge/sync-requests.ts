@@ -48,8 +48,13 @@ export function syncRequests(services: Services) {
       return { run, overview: overview() };
     },
     cancelLocalSync: syncs.cancelLocalSync,
-    getRoutingMode: (provider, capability) =>
-      database.getRoutingPreference(provider, capability)?.mode === 'local' ? 'local' : 'cloud',
+    getRoutingMode: (provider, capability) => {
+      // Without a hosted service everything comes from this machine.
+      if (!mirrorRouting) return 'local';
+      return database.getRoutingPreference(provider, capability)?.mode === 'local'
+        ? 'local'
+        : 'cloud';
+    },
     setRoutingPreference,
     revealDatabase: () => desktop.showFile(database.dbPath),
     // Before the first sync the folder stands alone, or not yet.

@@ -33,7 +33,10 @@ const openManager = (defaultMode: 'cloud' | 'local' = 'cloud') =>
       storeAccounts: async () => [],
       storeConnections: async () => [],
       accessToken: async () => '',
+      hasAnalytics: async () => false,
+      analytics: async () => ({ ok: false, status: 503, data: null }),
       coreApi: async () => ({ ok: false, status: 503, data: null }),
+      seo: async () => ({}),
     },
   });
 type Manager = ReturnType<typeof openManager>;

@@ -232,11 +232,13 @@ export function createCofounderLocalManager(options: ManagerOptions) {
      * Whether a page's call is the co-founder's, and answered here. The one on this machine knows its own
      * user alone: what is meant for another owner would change that user's settings.
      */
-    handles: ({ apiBase, path: wanted, isOthersWorkspace }: AuthenticatedRequest): boolean => {
+    handles: (request: AuthenticatedRequest): boolean => {
+      const { method, apiBase, path: wanted, isOthersWorkspace } = request;
       if (!isLocal() || isOthersWorkspace) return false;
       if (apiBase === 'api') return /^\/?cofounder(?:[/?]|$)/.test(wanted);
-      // Without a hosted service nobody else runs the blocks of a workflow.
-      return isOwnService && /^\/?workflows\//.test(wanted);
+      // Without a hosted service nobody else runs the blocks of a workflow, or asks the assistants.
+      if (!isOwnService) return false;
+      return /^\/?workflows\//.test(wanted) || (method === 'POST' && ASKS_ASSISTANTS.test(wanted));
     },
 
     async request(request: AuthenticatedRequest): Promise<ApiProxyResult> {
@@ -304,6 +306,10 @@ export function createCofounderLocalManager(options: ManagerOptions) {
     },
   };
 }
+
+/** The rest of AI visibility is read from the account's database. */
+const ASKS_ASSISTANTS =
+  /^\/?ai-visibility\/[^/]+\/(?:bootstrap|runs|intents\/[^/]+\/fixes\/generate)(?:\?|$)/;
 
 const isQuestion = ({ method, path: wanted }: AuthenticatedRequest) =>
   method === 'POST' && /^\/?cofounder\/ask$/.test(wanted);

@@ -18,8 +18,11 @@ export type SyncResult = {
 /** Throws, with a sentence for the user, when it could read nothing at all. */
 export type RunSync = (request: LocalSyncRequest) => Promise<SyncResult>;
 
+/** Runs in the main process, where pages ask for the same scans. */
+const SEO = 'dataforseo:seo' satisfies SyncId;
+
 /** Loaded by the one that runs: the others' clients would only take memory. */
-export const SYNCS: Readonly<Record<SyncId, () => Promise<RunSync>>> = {
+const SYNCS: Readonly<Record<Exclude<SyncId, typeof SEO>, () => Promise<RunSync>>> = {
   'app_store_connect:analytics': async () =>
     (await import('./app-store-connect/sync.ts')).syncAppStoreConnect,
   'google_play:reports': async () => (await import('./google-play/syncs.ts')).syncReports,
@@ -30,3 +33,6 @@ export const SYNCS: Readonly<Record<SyncId, () => Promise<RunSync>>> = {
   'tiktok_ads:ads': async () => (await import('./paid-social/tiktok-sync.ts')).syncTikTokAds,
   'revenuecat:revenue': async () => (await import('./revenuecat/sync.ts')).syncSavedKeys,
 };
+
+/** Null for one that needs no process of its own. */
+export const loadSync = (id: SyncId): Promise<RunSync> | null => (id === SEO ? null : SYNCS[id]());

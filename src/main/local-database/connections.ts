@@ -28,6 +28,7 @@ const PENDING_CONNECTIONS = [
   { provider: 'superwall', mode: 'local' },
   { provider: 'meta_ads', mode: 'cloud' },
   { provider: 'tiktok_ads', mode: 'cloud' },
+  { provider: 'dataforseo', mode: 'local' },
 ] as const;
 
 export function connectionRows(db: DatabaseSync) {

@@ -15,6 +15,7 @@ const PRIMARY_SECRET_KINDS: Readonly<Record<string, string>> = {
   apple_search_ads: 'private_key',
   revenuecat: 'secret_key',
   superwall: 'secret_key',
+  dataforseo: 'login',
 };
 
 /** Providers to which the user connects with a key of their own. */

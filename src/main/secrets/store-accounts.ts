@@ -1,11 +1,10 @@
 /** The owner's saved accounts for the co-founder's worker and the local service, with their keys. */
 
 import type { LocalConnection } from '#bridge/connections.ts';
-import { type HostedService, sessionStorageKey } from '#bridge/hosted-service.ts';
+import type { HostedService } from '#bridge/hosted-service.ts';
 import { AD_NETWORKS, type AdNetwork, isAdNetwork } from '#common/ad-connections.ts';
 import type { LocalServiceQuestions } from '#common/local-service-messages.ts';
 import type { MainProcessQuestions } from '#common/main-process-questions.ts';
-import { parseRecord } from '#common/parse-record.ts';
 import { providerLabel } from '#common/providers.ts';
 import type {
   AccountSync,
@@ -23,7 +22,8 @@ import {
 } from '#main/datasets/revenuecat/keys.ts';
 import type { LocalDatabase } from '#main/local-database.ts';
 import type { AuthStorage } from '../auth-storage.ts';
-import { identityFromToken } from '../hosted-api.ts';
+import { signedInEmail } from '../saved-session.ts';
+import { readLocalAuth } from '../seo/provider-login.ts';
 import { primarySecretKind, readSecret } from './provider-secrets.ts';
 
 /** A keychain that waits for its password must not hold a question of the owner's. */
@@ -54,6 +54,7 @@ const SAVED: SavedAccounts = {
     const saved = () => readSecret('superwall', primarySecretKind('superwall'));
     return [{ secretKey: await fromKeychain('superwall', saved) }];
   },
+  dataforseo: async () => [await fromKeychain('dataforseo', readLocalAuth)],
 };
 
 const STORE_PROVIDERS = [...Object.keys(SAVED), ...AD_NETWORKS] as StoreProvider[];
@@ -71,9 +72,7 @@ type Answers = Pick<MainProcessQuestions, 'storeAccounts' | 'storeConnections'>;
 export function createStoreAccounts(options: Options): Answers {
   const { database, authStorage, hostedService, adAccounts } = options;
   async function assertOwner(ownerEmail: string): Promise<void> {
-    const session = await authStorage.authStorageGet(sessionStorageKey(hostedService));
-    const token = parseRecord(session ?? '')?.access_token;
-    if (typeof token === 'string' && identityFromToken(token).email === ownerEmail) return;
+    if ((await signedInEmail({ authStorage, hostedService })) === ownerEmail) return;
     throw new Error(`Sign in as ${ownerEmail} to use the accounts saved on this computer.`);
   }
 

@@ -7,7 +7,7 @@ import { capabilityLabel, providerLabel } from '#common/providers.ts';
 import { openStoreReadOnly } from '#main/connector/store.ts';
 import { MissingKeyError } from '#main/connector/sync-engine.ts';
 import { failureOf } from '#main/datasets/failures.ts';
-import { SYNCS } from '#main/datasets/syncs.ts';
+import { loadSync } from '#main/datasets/syncs.ts';
 import { readLocalDataRowCount } from '#main/local-data/storage-statistics.ts';
 import { failed } from '#main/sync-runner.ts';
 import { createLogger } from '#node/logger.ts';
@@ -18,13 +18,14 @@ const log = createLogger('local-sync');
 export async function runRealLocalSync(request: LocalSyncRequest): Promise<SyncSummary> {
   const { provider, capability } = request;
   const sync = findLocalSync(request);
-  if (!sync) {
+  const loading = sync && loadSync(sync.id);
+  if (!loading) {
     return failed(
       `This version cannot sync ${providerLabel(provider)} ${capabilityLabel(capability)}.`,
     );
   }
   try {
-    const run = await SYNCS[sync.id]();
+    const run = await loading;
     const { rows, failures, message } = await run(request);
     const [failure] = failures;
     // Nothing came because something failed: that is no success.

@@ -17,6 +17,7 @@ import { StorefrontCombobox } from '#renderer/dashboards/storefront-picker.tsx';
 import { CountryCombobox } from '#renderer/data/countries.tsx';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { appTitle, normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
+import type { SeoPlace } from '#renderer/seo/workspace/context.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatBytes } from '#renderer/ui/formatters.ts';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
@@ -58,6 +59,7 @@ type AppDetailProps = {
   connections: readonly LocalConnection[] | null;
   onConnect: (provider: string) => void;
   onOpenCofounder: (nav: CofounderNav) => void;
+  onOpenSeo: (place: SeoPlace) => void;
 };
 
 export function AppDetail({ app, ...page }: AppDetailProps) {
@@ -105,6 +107,7 @@ function ProductPage({
   connections,
   onConnect,
   onOpenCofounder,
+  onOpenSeo,
   rangeDays,
   onRangeDaysChange,
 }: ProductPageProps) {
@@ -173,6 +176,8 @@ function ProductPage({
               sub,
               onTabChange,
               onOpenCofounder,
+              onOpenSeo,
+              onConnect,
               syncAction: (datasetId) => (
                 <FillDatasetAction
                   dataset={getLocalDataset(datasetId)}

@@ -10,6 +10,7 @@ import { callCofounder } from '#renderer/cofounder/data/calls.ts';
 import type { CofounderNav } from '#renderer/cofounder/navigation.tsx';
 import type { StoreListing } from '#renderer/data/store-listings.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
+import type { SeoPlace } from '#renderer/seo/workspace/context.tsx';
 import { OVERVIEW_PARTS, OverviewTab } from './overview-tab.tsx';
 
 /** What a tab may take of the page. */
@@ -36,6 +37,9 @@ export type AppPage = {
   sub: string | null;
   onTabChange: (tab: string) => void;
   onOpenCofounder: (nav: CofounderNav) => void;
+  onOpenSeo: (place: SeoPlace) => void;
+  /** Leads to a provider's place in the settings. */
+  onConnect: (provider: string) => void;
   /** The button that fills a dataset. */
   syncAction: (datasetId: string) => ReactNode;
   onAppsChanged: () => Promise<void>;
@@ -73,6 +77,15 @@ const OrganicKeywordsTab = lazy(async () => ({
 }));
 const AppAdsTab = lazy(async () => ({
   default: (await import('#renderer/ads/competitor-ads-tab.tsx')).AppAdsTab,
+}));
+const AiVisibilityTab = lazy(async () => ({
+  default: (await import('#renderer/ai-visibility/view/ai-visibility-tab.tsx')).AiVisibilityTab,
+}));
+const AnalyticsTab = lazy(async () => ({
+  default: (await import('./analytics-tab.tsx')).AnalyticsTab,
+}));
+const AppSeoTab = lazy(async () => ({
+  default: (await import('#renderer/seo/app-seo-tab.tsx')).AppSeoTab,
 }));
 const ReleasesTab = lazy(async () => ({
   default: (await import('#renderer/dashboards/releases/releases-tab.tsx')).ReleasesTab,
@@ -129,6 +142,23 @@ export const APP_TABS: readonly AppTab[] = [
     ),
   },
   {
+    id: 'analytics',
+    page: 'Analytics',
+    content: (page) => <AnalyticsTab {...page} />,
+  },
+  {
+    id: 'ai-visibility',
+    page: 'AI Visibility',
+    content: ({ app, storeCountry, countryPicker, onConnect }) => (
+      <AiVisibilityTab
+        app={app}
+        country={storeCountry}
+        picker={countryPicker}
+        onOpenConnections={() => onConnect('dataforseo')}
+      />
+    ),
+  },
+  {
     id: 'competitors',
     page: 'Competitors',
     content: ({ userId, app, build, siblings, ...page }) => (
@@ -152,6 +182,13 @@ export const APP_TABS: readonly AppTab[] = [
         builds={siblings.length > 0 ? siblings : [app]}
         country={storeCountry}
       />
+    ),
+  },
+  {
+    id: 'seo',
+    page: 'SEO',
+    content: ({ app, siblings, onOpenSeo }) => (
+      <AppSeoTab app={app} builds={siblings.length > 0 ? siblings : [app]} onOpenSeo={onOpenSeo} />
     ),
   },
   {

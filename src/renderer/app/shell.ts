@@ -5,6 +5,9 @@ import type { DataMode, SyncTarget } from '#common/providers.ts';
 import type { AreaLink, CofounderNav, CofounderSection } from '#renderer/cofounder/navigation.tsx';
 import type { IntelligencePlace } from '#renderer/dashboards/app-intelligence/intelligence-view.tsx';
 import type { AppsQuery, UserApp } from '#renderer/data/user-apps.ts';
+import type { SeoPlace } from '#renderer/seo/workspace/context.tsx';
+import type { SocialNavTarget } from '#renderer/social/navigation/paths.ts';
+import type { UgcNavTarget } from '#renderer/ugc/navigation.tsx';
 import type { RefreshHandler } from '#renderer/ui/layout/page-header.tsx';
 import type { LazyScreen } from '#renderer/ui/screen.tsx';
 
@@ -36,12 +39,18 @@ export type AreaPlaces = {
   /** Null for a new chat. */
   'local-chat': { threadId: string | null };
   intelligence: IntelligencePlace;
+  'social-media': SocialNavTarget;
+  seo: SeoPlace;
+  ugc: UgcNavTarget;
 };
 
 export const FIRST_PLACES: AreaPlaces = {
   cofounder: { section: 'overview' },
   'local-chat': { threadId: null },
   intelligence: {},
+  'social-media': { section: 'hub' },
+  seo: {},
+  ugc: { section: 'studio' },
 };
 
 export type NavigateOptions = {

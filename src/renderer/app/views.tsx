@@ -6,11 +6,15 @@
 import {
   AppWindow,
   Bot,
+  Clapperboard,
   Database,
   House,
   Megaphone,
   MessageSquareText,
   MessagesSquare,
+  ScanSearch,
+  Share2,
+  Sparkles,
   Telescope,
   TextSearch,
 } from 'lucide-react';
@@ -38,6 +42,15 @@ const openConnection = (provider: string) =>
   placeActions.openSettings(isAdNetwork(provider) ? 'cloud-ads' : 'connections', provider);
 
 const openInCofounder = (place: AreaPlaces['cofounder']) => placeActions.goTo('cofounder', place);
+
+const openInSeo = (place: AreaPlaces['seo']) => placeActions.goTo('seo', place);
+
+const openInSocial = (place: AreaPlaces['social-media']) =>
+  placeActions.goTo('social-media', place);
+
+const openInUgc = (place: AreaPlaces['ugc']) => placeActions.goTo('ugc', place);
+
+const openUgcSettings = () => placeActions.openSettings('ugc');
 
 /** Nothing until the overview is there. */
 const localDataOf = ({ overview, ...shell }: Shell) =>
@@ -80,6 +93,39 @@ export const VIEWS: readonly ViewEntry[] = [
         nav: places.cofounder,
         onNavigate: openInCofounder,
         onOpenLink: hasView('app') ? openLink : undefined,
+      }),
+    ),
+  },
+  {
+    id: 'ai-visibility',
+    label: 'AI Visibility',
+    icon: Sparkles,
+    screen: lazyScreen(
+      async () =>
+        (await import('#renderer/ai-visibility/view/ai-visibility-view.tsx')).AiVisibilityView,
+      ({ apps }) => ({ apps, onOpenConnections: () => openConnection('dataforseo') }),
+    ),
+  },
+  {
+    id: 'social-media',
+    label: 'Social Media',
+    icon: Share2,
+    screen: lazyScreen(
+      async () => (await import('#renderer/social/navigation/view.tsx')).SocialMediaView,
+      ({ places }) => ({ nav: places['social-media'], onNavigate: openInSocial }),
+    ),
+  },
+  {
+    id: 'ugc',
+    label: 'UGC Studio',
+    icon: Clapperboard,
+    screen: lazyScreen(
+      async () => (await import('#renderer/ugc/ugc-view.tsx')).UgcView,
+      ({ places }) => ({
+        nav: places.ugc,
+        onNavigate: openInUgc,
+        onOpenSocialMedia: openInSocial,
+        onOpenUgcSettings: openUgcSettings,
       }),
     ),
   },
@@ -132,6 +178,19 @@ export const VIEWS: readonly ViewEntry[] = [
     ),
   },
   {
+    id: 'seo',
+    label: 'SEO',
+    icon: ScanSearch,
+    screen: lazyScreen(
+      async () => (await import('#renderer/seo/workspace/seo-view.tsx')).SeoView,
+      ({ allApps, places }) => ({
+        apps: allApps,
+        place: places.seo,
+        onPlaceChange: openInSeo,
+      }),
+    ),
+  },
+  {
     id: 'reviews',
     label: 'Reviews',
     icon: MessageSquareText,
@@ -179,6 +238,7 @@ export const VIEWS: readonly ViewEntry[] = [
               connections: shell.overview?.connections ?? null,
               onConnect: openConnection,
               onOpenCofounder: openInCofounder,
+              onOpenSeo: openInSeo,
             },
     ),
   },

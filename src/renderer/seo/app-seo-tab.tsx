@@ -62,8 +62,8 @@ export function AppSeoTab({ app, builds, onOpenSeo }: AppSeoTabProps) {
   const linked = findLinkedSeoProject(query.data ?? [], builds);
   return (
     <SeoProjectProvider place={{ ...place, projectId: linked?.id }} onPlaceChange={setPlace}>
-      {/* The screens have the page's margin in them. */}
-      <div className="-m-6">
+      {/* The screens have the page's margin in them, and scroll by themselves under its header. */}
+      <div className="-m-6 flex h-[calc(100dvh-5.5rem)] flex-col">
         <QueryView query={query} failure="Couldn't load your SEO projects" className="m-6">
           {() =>
             linked ? (
@@ -123,7 +123,10 @@ function AppSeoTabBody({ project, apps, onOpenSeo }: AppSeoTabBodyProps) {
           <TabsTrigger value="settings">Settings</TabsTrigger>
         </TabsList>
       </Tabs>
-      <div className="border-t border-border">
+      <div
+        key={screen}
+        className="flex min-h-0 flex-1 flex-col overflow-y-auto border-t border-border"
+      >
         <ShownScreen apps={apps} />
       </div>
     </>

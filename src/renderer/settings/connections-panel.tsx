@@ -21,6 +21,7 @@ import {
 } from './connections/connection-list.ts';
 import { CredentialSettings } from './connections/credential-form.tsx';
 import { CREDENTIAL_FORMS } from './connections/credential-forms.ts';
+import { DataForSeoKeySection } from './dataforseo-key.tsx';
 import { RevenueCatKeysSection } from './revenuecat-keys.tsx';
 
 type ConnectionsPanelProps = {
@@ -70,6 +71,7 @@ export function ConnectionsPanel({
 /** Null for a provider whose account is kept elsewhere. */
 function formOf(provider: string, onSaved: () => Promise<void>): ReactNode {
   if (provider === 'revenuecat') return <RevenueCatKeysSection onSaved={onSaved} />;
+  if (provider === 'dataforseo') return <DataForSeoKeySection onSaved={onSaved} />;
   const form = CREDENTIAL_FORMS[provider];
   return form ? <CredentialSettings provider={provider} form={form} onSaved={onSaved} /> : null;
 }

@@ -32,11 +32,11 @@ test('a provider offers its syncs with or without a choice, and keeps its tab fo
     { provider: 'google_play', capability: 'reports', mode: 'cloud' },
     { provider: 'google_play', capability: 'vitals', mode: 'local' },
   ]);
-  expect(getSyncableRoutesForProvider('dataforseo', choices)).toEqual([]);
+  expect(getSyncableRoutesForProvider('fal', choices)).toEqual([]);
 
   const offered = syncProvidersInOverview([]);
   const stores = ['app_store_connect', 'google_play', 'apple_search_ads', 'revenuecat'];
-  expect(offered).toEqual([...stores, 'meta_ads', 'tiktok_ads']);
-  const runs = [{ provider: 'dataforseo' }, { provider: 'somebody' }] as SyncRun[];
-  expect(syncProvidersInOverview(runs)).toEqual([...offered, 'dataforseo']);
+  expect(offered).toEqual([...stores, 'meta_ads', 'tiktok_ads', 'dataforseo']);
+  const runs = [{ provider: 'fal' }, { provider: 'somebody' }] as SyncRun[];
+  expect(syncProvidersInOverview(runs)).toEqual([...offered, 'fal']);
 });

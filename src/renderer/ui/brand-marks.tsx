@@ -224,3 +224,81 @@ export function Kimi(props: MarkProps) {
     </svg>
   );
 }
+
+export function XMark(props: MarkProps) {
+  return (
+    <svg viewBox="0 0 24 24" aria-hidden="true" fill="currentColor" {...props}>
+      <path d="M18.901 1.153h3.68l-8.04 9.19L24 22.846h-7.406l-5.8-7.584-6.638 7.584H.474l8.6-9.83L0 1.154h7.594l5.243 6.932ZM17.61 20.644h2.039L6.486 3.24H4.298Z" />
+    </svg>
+  );
+}
+
+export function LinkedIn(props: MarkProps) {
+  return (
+    <svg viewBox="0 0 24 24" aria-hidden="true" {...props}>
+      <rect width="24" height="24" rx="4" fill="#0a66c2" />
+      <circle cx="6.7" cy="6.6" r="1.7" fill="#fff" />
+      <path
+        d="M6.7 10v8M11 18v-8M11 14c0-5 6.3-5 6.3 0v4"
+        fill="none"
+        stroke="#fff"
+        strokeWidth="2.8"
+      />
+    </svg>
+  );
+}
+
+export function Instagram(props: MarkProps) {
+  const id = useId();
+  return (
+    <svg viewBox="0 0 24 24" aria-hidden="true" {...props}>
+      <defs>
+        <linearGradient id={id} x1="0" y1="1" x2="1" y2="0">
+          <stop stopColor="#feda75" />
+          <stop offset="0.35" stopColor="#fa7e1e" />
+          <stop offset="0.65" stopColor="#d62976" />
+          <stop offset="1" stopColor="#4f5bd5" />
+        </linearGradient>
+      </defs>
+      <rect width="24" height="24" rx="6" fill={`url(#${id})`} />
+      <g fill="none" stroke="#fff" strokeWidth="1.7">
+        <rect x="4.8" y="4.8" width="14.4" height="14.4" rx="4.4" />
+        <circle cx="12" cy="12" r="3.5" />
+      </g>
+      <circle cx="16.3" cy="7.7" r="1" fill="#fff" />
+    </svg>
+  );
+}
+
+export function Pinterest(props: MarkProps) {
+  return (
+    <svg viewBox="0 0 24 24" aria-hidden="true" {...props}>
+      <circle cx="12" cy="12" r="12" fill="#e60023" />
+      <path
+        d="M10 20.5 12.6 9.4M8.2 12.6C5.4 8.6 9 5.2 12.6 5.4c4 .2 5.4 3.7 4 7-1.2 3-4.4 3.4-5.4 1.2"
+        fill="none"
+        stroke="#fff"
+        strokeWidth="2"
+        strokeLinecap="round"
+      />
+    </svg>
+  );
+}
+
+export function Reddit(props: MarkProps) {
+  return (
+    <svg viewBox="0 0 24 24" aria-hidden="true" {...props}>
+      <circle cx="12" cy="12" r="12" fill="#ff4500" />
+      <g fill="#fff">
+        <ellipse cx="12" cy="14" rx="6.8" ry="4.7" />
+        <circle cx="5.6" cy="11.8" r="1.6" />
+        <circle cx="18.4" cy="11.8" r="1.6" />
+        <circle cx="16" cy="6.2" r="1.3" />
+      </g>
+      <path d="m12 9.5 1-3.8 2.6.5" fill="none" stroke="#fff" strokeWidth="0.9" />
+      <circle cx="9.5" cy="13.2" r="1.1" fill="#ff4500" />
+      <circle cx="14.5" cy="13.2" r="1.1" fill="#ff4500" />
+      <path d="M9.6 16.200c1.4 1 3.4 1 4.8 0" fill="none" stroke="#ff4500" strokeWidth="0.8" />
+    </svg>
+  );
+}

@@ -6,6 +6,8 @@ type ChoiceProps<Value extends string> = {
   options: readonly Option<Value>[];
   value: Value;
   onChange: (value: Value) => void;
+  /** While none is chosen. */
+  placeholder?: string;
   id?: string;
   'aria-label'?: string;
   'aria-describedby'?: string;
@@ -20,13 +22,14 @@ export function Choice<Value extends string>({
   options,
   value,
   onChange,
+  placeholder,
   align,
   ...trigger
 }: ChoiceProps<Value>) {
   return (
     <Select value={value} onValueChange={(chosen) => chosen && onChange(chosen as Value)}>
       <SelectTrigger {...trigger}>
-        <SelectValue>
+        <SelectValue placeholder={placeholder}>
           {options.find((option) => option.value === value)?.label ?? value}
         </SelectValue>
       </SelectTrigger>

@@ -5,6 +5,7 @@ export type Pause = {
   /** Doesn't wait any longer. */
   end: () => void;
   cancel: () => void;
+  isWaiting: () => boolean;
 };
 
 export function createPause(delayMs: number): Pause {
@@ -27,5 +28,6 @@ export function createPause(delayMs: number): Pause {
     },
     end,
     cancel,
+    isWaiting: () => waiting !== null,
   };
 }

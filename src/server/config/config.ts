@@ -100,6 +100,8 @@ export function readConfig(environment: NodeJS.ProcessEnv) {
       scraperTimeoutMs: number('META_AD_LIBRARY_SCRAPER_TIMEOUT_MS', 90_000),
       scraperCacheTtlDays: Math.max(1, number('META_AD_LIBRARY_SCRAPER_CACHE_DAYS', 1)),
     },
+    /** Each version lasts a year. */
+    linkedin: { apiVersion: text('LINKEDIN_API_VERSION', '202605') },
     metaMarketing: {
       appId: text('META_APP_ID'),
       appSecret: text('META_APP_SECRET'),

@@ -4,6 +4,7 @@ import { Hono } from 'hono';
 import { errorHandler } from '#cofounder/api/http/errors.ts';
 import { ServiceError } from '#common/service-error.ts';
 import { error, type ServerEnv } from '#server/http.ts';
+import { socialAccountRoutes } from '../social/accounts.ts';
 import { adsSignInRoutes } from './ads-sign-in.ts';
 import { localizationRoutes } from './localizations.ts';
 import { metaAdsRoutes } from './meta-ads.ts';
@@ -14,6 +15,7 @@ export const connectRoutes = new Hono<ServerEnv>()
   .route('/localizations', localizationRoutes)
   .route('/meta-ads', metaAdsRoutes)
   .route('/tiktok-ads', tiktokAdsRoutes)
+  .route('/social', socialAccountRoutes)
   .onError((failure, c) => {
     if (!(failure instanceof ServiceError)) return errorHandler(failure, c);
     // A service that refuses its key has nothing against the caller's own.

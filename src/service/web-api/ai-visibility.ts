@@ -47,8 +47,10 @@ import {
   shipFix,
   updateSettings,
 } from '#integrations/growth/ai-visibility/tracked.ts';
+import { listProjects } from '#integrations/growth/seo/project-statistics.ts';
 import { getOrFetchApp } from '#integrations/store-data/app-store.ts';
 import { error, ok } from '#server/http.ts';
+import { optional } from '#server/optional.ts';
 import type { OwnerApp } from '#server/owner-apps.ts';
 import { requestToken } from '../request-token.ts';
 import { bodyOf, notFound, ofApp, type WebApiContext, type WebApiEnv } from './requests.ts';
@@ -106,9 +108,10 @@ export const aiVisibilityRoutes = new Hono<WebApiEnv>()
   )
   .get(
     '/:app/opportunities',
-    inCountry(async (c, app) =>
-      ok(c, await getOpportunities(app, daysIn(c, 'days', INSIGHT_DAYS), null)),
-    ),
+    inCountry(async (c, app, listed) => {
+      const days = daysIn(c, 'days', INSIGHT_DAYS);
+      return ok(c, await getOpportunities(app, days, await ownDomainOf(app, listed)));
+    }),
   )
 
   .get(
@@ -171,9 +174,10 @@ export const aiVisibilityRoutes = new Hono<WebApiEnv>()
   )
   .get(
     '/:app/intents/:intent/sources',
-    inCountry(async (c, app) => {
+    inCountry(async (c, app, listed) => {
       const days = daysIn(c, 'days', INSIGHT_DAYS);
-      return ok(c, await getIntentSources(app, c.req.param('intent') ?? '', days, null));
+      const domain = await ownDomainOf(app, listed);
+      return ok(c, await getIntentSources(app, c.req.param('intent') ?? '', days, domain));
     }),
   )
 
@@ -237,6 +241,13 @@ function inCountry(
     const country = (c.req.query('country') || 'us').toLowerCase();
     return answer(c, { ownerEmail: emailOf(c), appId: app.app_id, country }, app);
   });
+}
+
+/** Of the app's website, where the owner follows one. */
+async function ownDomainOf({ ownerEmail }: AppInCountry, { id }: OwnerApp): Promise<string | null> {
+  const reading = listProjects(ownerEmail, { userAppId: id });
+  const projects = await optional("the app's website", [], reading);
+  return projects.find(({ websiteDomain }) => websiteDomain)?.websiteDomain ?? null;
 }
 
 function modelOf(c: WebApiContext): AiVisibilityModel {

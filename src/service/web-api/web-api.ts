@@ -6,6 +6,7 @@
 import { Hono } from 'hono';
 import { error } from '#server/http.ts';
 import { requestToken } from '../request-token.ts';
+import { aiVisibilityRoutes } from './ai-visibility.ts';
 import { appKeywordRoutes } from './app-keywords.ts';
 import { keywordRoutes } from './keywords.ts';
 import { ownListRoutes } from './own-lists.ts';
@@ -19,6 +20,7 @@ const AREAS = {
   '/apps': storeAppRoutes,
   '/orvanta': appKeywordRoutes,
   '/user-apps': storeListingRoutes,
+  '/ai-visibility': aiVisibilityRoutes,
 };
 
 /** `userIdOf` answers null for a token that is none. */

@@ -2,7 +2,7 @@
 
 import { Hono, type MiddlewareHandler } from 'hono';
 import { errorHandler } from '#cofounder/api/http/errors.ts';
-import { registerCofounderRoutes, registerWorkflowStepRoutes } from '#cofounder/api/http/routes.ts';
+import { registerCofounderRoutes, registerWebApiRoutes } from '#cofounder/api/http/routes.ts';
 import { authenticateLocalRequest } from '#server/auth/local.ts';
 import { error, jsonBody, type ServerEnv } from '#server/http.ts';
 
@@ -19,7 +19,7 @@ export function createApp(): Hono<ServerEnv> {
   const router = new Hono<ServerEnv>();
   router.get('/health', (c) => c.json({ ok: true, mode: 'local' }));
   registerCofounderRoutes(router, ownerOnly);
-  registerWorkflowStepRoutes(router, ownerOnly);
+  registerWebApiRoutes(router, ownerOnly);
 
   const app = new Hono<ServerEnv>();
   app.use(jsonBody(MAX_BODY_BYTES));

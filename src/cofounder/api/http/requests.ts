@@ -94,17 +94,24 @@ export function profileList(
     .slice(0, maxEntries);
 }
 
-const KNOWLEDGE_FILE_BYTES = 2 * 1024 * 1024;
+const KNOWLEDGE_FILE_MB = 2;
 
 /** Borders and further fields of the form. */
 const FORM_BYTES = 64 * 1024;
 
+export const knowledgeFileUpload = (c: ServerContext) => fileUpload(c, KNOWLEDGE_FILE_MB);
+
 /** The one uploaded file, held in memory, and the form's other fields. */
-export async function knowledgeFileUpload(
+export async function fileUpload(
   c: ServerContext,
+  maxMb: number,
 ): Promise<{ file: File | null; fields: Record<string, string> }> {
+  const maxBytes = maxMb * 2 ** 20;
+  const refuseTooLarge = () => {
+    throw refusal('FILE_TOO_LARGE', `The file is larger than ${maxMb} MB.`, 413);
+  };
   const entries: [string, File | string][] = [];
-  const limit = bodyLimit({ maxSize: KNOWLEDGE_FILE_BYTES + FORM_BYTES, onError: refuseTooLarge });
+  const limit = bodyLimit({ maxSize: maxBytes + FORM_BYTES, onError: refuseTooLarge });
   await limit(c, async () => {
     const form = await c.req.formData().catch(() => {
       throw refusal('INVALID_FORM', 'Send the file as a multipart form.', 400);
@@ -114,14 +121,11 @@ export async function knowledgeFileUpload(
   const files = entries.map(([, value]) => value).filter((value) => value instanceof File);
   if (files.length > 1) throw refusal('TOO_MANY_FILES', 'Upload one file at a time.', 400);
   const [file = null] = files;
-  if (file && file.size > KNOWLEDGE_FILE_BYTES) refuseTooLarge();
+  if (file && file.size > maxBytes) refuseTooLarge();
   const fields = entries.filter((entry): entry is [string, string] => typeof entry[1] === 'string');
   return { file, fields: Object.fromEntries(fields) };
 }
 
-function refuseTooLarge(): never {
-  throw refusal('FILE_TOO_LARGE', 'The file is larger than 2 MB.', 413);
-}
-
-const refusal = (code: string, message: string, status: number) =>
+/** Thrown by a handler, it is the answer. */
+export const refusal = (code: string, message: string, status: number) =>
   Object.assign(new Error(message), { code, status });

@@ -6,6 +6,7 @@
 import type { Hono, MiddlewareHandler } from 'hono';
 import { actionRoutes } from '#common/cofounder-api/actions.ts';
 import { agentTemplateRoutes } from '#common/cofounder-api/agent-templates.ts';
+import { aiVisibilityRoutes } from '#common/cofounder-api/ai-visibility.ts';
 import { alertRoutes } from '#common/cofounder-api/alerts.ts';
 import { askRoutes } from '#common/cofounder-api/ask.ts';
 import { asoReviewRoutes } from '#common/cofounder-api/aso-review.ts';
@@ -75,7 +76,10 @@ const OPEN_ROUTES = [
   ...area(decisionLinkRoutes, () => import('../decision-links.ts')),
 ];
 
-const WORKFLOW_STEP_ROUTES = area(workflowStepRoutes, () => import('../workflow-steps.ts'));
+const WEB_API_ROUTES = [
+  ...area(workflowStepRoutes, () => import('../workflow-steps.ts')),
+  ...area(aiVisibilityRoutes, () => import('../ai-visibility.ts')),
+];
 
 /** `authenticate` binds each request to the owner whom it acts for, or refuses it. */
 export function registerCofounderRoutes(
@@ -91,11 +95,11 @@ export function registerCofounderRoutes(
 }
 
 /** What the hosted web API answers where there is one. */
-export function registerWorkflowStepRoutes(
+export function registerWebApiRoutes(
   router: Hono<ServerEnv>,
   authenticate: MiddlewareHandler<ServerEnv>,
 ): void {
-  for (const { method, path, handle } of WORKFLOW_STEP_ROUTES) {
+  for (const { method, path, handle } of WEB_API_ROUTES) {
     router.on(method, path, authenticate, handle);
   }
 }

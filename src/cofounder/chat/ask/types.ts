@@ -50,6 +50,10 @@ export type AskToolContext = AppLimit & {
   appId: string;
   /** The app's product has a build there, whichever build the app itself is. */
   isOnGooglePlay?: boolean;
+  /** In-app analytics come from somewhere. */
+  hasAnalytics?: boolean;
+  /** AI assistants were asked about an app of the owner. */
+  hasAiVisibility?: boolean;
   /** Storefront of the turn. */
   country: string;
   prefs: CofounderPreferences;

@@ -6,6 +6,8 @@ import { buildDocumentReadTools, buildDocumentWriteTools } from '../../context/a
 import { buildPatchProposalTool } from '../../context/patch-tool.ts';
 import { buildExaSearchTools } from '../../context/web-tools.ts';
 import type { AskToolContext } from '../ask/types.ts';
+import { buildAiVisibilityReadTools } from '../ask-tools-ai-visibility.ts';
+import { buildAnalyticsReadTools } from '../ask-tools-analytics.ts';
 import { buildAppleAdsReadTools } from '../ask-tools-apple-ads-read.ts';
 import { buildAppleAdsWriteTools } from '../ask-tools-apple-ads-write.ts';
 import { buildAscReadTools } from '../ask-tools-asc-read.ts';
@@ -39,6 +41,8 @@ import { buildSuperwallReadTools } from '../ask-tools-superwall.ts';
 import type { AskToolGroup } from './select-tools.ts';
 import {
   ADS_TOPIC,
+  AI_VISIBILITY_TOPIC,
+  ANALYTICS_TOPIC,
   anyOf,
   COMPETITOR_TOPIC,
   DOCUMENT_TOPIC,
@@ -117,6 +121,11 @@ export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
       tools: buildSuperwallReadTools(ctx),
     },
     {
+      id: 'analytics',
+      topic: anyOf(MONEY_TOPIC, ADS_TOPIC, ANALYTICS_TOPIC),
+      tools: ctx.hasAnalytics ? buildAnalyticsReadTools(ctx) : {},
+    },
+    {
       id: 'linear',
       integration: 'linear',
       topic: anyOf(
@@ -168,6 +177,12 @@ export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
       topic: anyOf(ADS_TOPIC, COMPETITOR_TOPIC),
       trimmable: anyOf(COMPETITOR_TOPIC, /\bad librar|\badvertis|\bads? intel/),
       tools: buildCompetitorAdsReadTools(),
+    },
+    {
+      id: 'ai_visibility',
+      topic: AI_VISIBILITY_TOPIC,
+      trimmable: AI_VISIBILITY_TOPIC,
+      tools: ctx.hasAiVisibility ? buildAiVisibilityReadTools(ctx) : {},
     },
     {
       id: 'growth',

@@ -1,10 +1,10 @@
 /** What a web page says, without what stands around it. */
 
 import { errorMessage } from '#common/error-message.ts';
+import { decodedPage, readPageBytes } from '#server/page-bytes.ts';
 import { safePublicFetch, UnsafeFetchError } from '#server/safe-public-fetch.ts';
 
 const TIMEOUT_MS = 20_000;
-const MAX_BYTES = 5 * 1024 * 1024;
 
 /** What helps to find the way around a site, and what nobody reads. */
 const ASIDE =
@@ -26,8 +26,8 @@ export async function readWebPage(url: string): Promise<WebPage> {
     await response.body?.cancel();
     throw new Error('URL did not return an HTML page.');
   }
-  const bytes = await readBytes(response);
-  const written = decoded(bytes, type);
+  const bytes = await readPageBytes(response);
+  const written = decodedPage(bytes, type);
   const page = /html/i.test(type) ? await readHtml(written) : { title: null, text: written.trim() };
   if (!page.text) throw new Error('No readable text found at that URL.');
   return page;
@@ -40,32 +40,6 @@ async function open(url: string): Promise<Response> {
   } catch (error) {
     if (error instanceof UnsafeFetchError) throw error;
     throw new Error("Couldn't fetch the URL.", { cause: errorMessage(error) });
-  }
-}
-
-/** Of a longer page its beginning. */
-async function readBytes({ body }: Response): Promise<Buffer> {
-  const chunks: Uint8Array[] = [];
-  let size = 0;
-  for await (const chunk of body ?? []) {
-    chunks.push(chunk);
-    size += chunk.length;
-    if (size >= MAX_BYTES) break;
-  }
-  return Buffer.concat(chunks).subarray(0, MAX_BYTES);
-}
-
-/** Older pages say in themselves how they are written. */
-function decoded(bytes: Buffer, contentType: string): string {
-  const head = bytes.subarray(0, 2048).toString('latin1');
-  const charset =
-    /charset\s*=\s*["']?([\w-]+)/i.exec(contentType) ??
-    /<meta[^>]+charset\s*=\s*["']?([\w-]+)/i.exec(head);
-  try {
-    return new TextDecoder(charset?.[1]).decode(bytes);
-  } catch {
-    // A name that nobody knows.
-    return new TextDecoder().decode(bytes);
   }
 }
 

@@ -21,6 +21,7 @@ import {
   appleAdsInstallBreakdownDbFields,
   INSTALL_COLUMNS,
 } from '#integrations/apple-ads/install-counts.ts';
+import { type AskReport, readReport } from '#integrations/apple-ads/report-pages.ts';
 import {
   type AppleAdsMetricRow,
   campaignSupportsKeywordReports,
@@ -31,12 +32,10 @@ import {
 } from '#integrations/apple-ads/report-rows.ts';
 import {
   findAppleSearchAdsTargetingKeywords,
-  type ReportOptions,
   reportAppleSearchAdsCampaigns,
   reportAppleSearchAdsKeywords,
   reportAppleSearchAdsSearchTerms,
 } from '#integrations/apple-ads/search-ads-reads.ts';
-import type { V5ReportResponse } from '#integrations/apple-ads/v5-shapes.ts';
 import { tellProgress } from '#main/datasets/progress.ts';
 import {
   type AdsCampaignRow,
@@ -120,12 +119,8 @@ export async function readHistory(
 
   for (const { from, to } of windows.toReversed()) {
     tellProgress(`Campaigns and keywords: ${from} to ${to}`);
-    const report = (ask: Report) =>
-      readPages(async (offset) => {
-        const window = { startTime: from, endTime: to };
-        const response = await ask({ window, daily: true, limit: pageRows, offset });
-        return { rows: findReportRows(response), total: response.pagination.totalResults };
-      });
+    const report = (ask: AskReport) =>
+      readReport({ from, to }, ask, { daily: true, limit: pageRows });
 
     const found = await report((options) =>
       reportAppleSearchAdsCampaigns(credentials, options),
@@ -171,8 +166,6 @@ export async function readHistory(
   }
   return history;
 }
-
-type Report = (options: ReportOptions) => Promise<V5ReportResponse>;
 
 const isRefusal = (error: unknown): boolean =>
   error instanceof AppleSearchAdsError && error.statusCode === 400;

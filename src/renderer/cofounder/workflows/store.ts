@@ -15,6 +15,13 @@ import type {
   WorkflowEdge,
   WorkflowGraph,
 } from '#common/workflow-graph.ts';
+import {
+  type GraphHistory,
+  redone,
+  selectOnly,
+  undone,
+  withStep,
+} from '#renderer/ui/canvas/history.ts';
 import { executeWorkflowGraph, type WorkflowRunLog } from './graph-runner.ts';
 import {
   createDefaultEdges,
@@ -66,15 +73,12 @@ type Saved = WorkflowGraph & {
   deploy: DeployConfig;
 };
 
-type WorkflowState = Saved & {
-  logs: LogEntry[];
-  output: RunOutput | null;
-  isRunning: boolean;
-  /** The newest last. */
-  past: WorkflowGraph[];
-  /** What was undone last stands last. */
-  future: WorkflowGraph[];
-};
+type WorkflowState = Saved &
+  GraphHistory<WorkflowBlock, WorkflowEdge> & {
+    logs: LogEntry[];
+    output: RunOutput | null;
+    isRunning: boolean;
+  };
 
 type WorkflowActions = {
   setName: (name: string) => void;
@@ -101,18 +105,8 @@ type WorkflowActions = {
 };
 
 const DEFAULT_WORKFLOW_NAME = 'List my apps';
-const MAX_UNDO_STEPS = 40;
 const MIN_TERMINAL_HEIGHT = 140;
 const MAX_TERMINAL_HEIGHT = 480;
-
-const cloneGraph = (nodes: WorkflowBlock[], edges: WorkflowEdge[]): WorkflowGraph =>
-  structuredClone({ nodes, edges });
-
-/** Before any change that can be undone. */
-const pushHistory = ({ past, nodes, edges }: WorkflowState) => ({
-  past: [...past, cloneGraph(nodes, edges)].slice(-MAX_UNDO_STEPS),
-  future: [],
-});
 
 const withStatus = (block: WorkflowBlock, runStatus: RunStatus): WorkflowBlock => ({
   ...block,
@@ -120,9 +114,6 @@ const withStatus = (block: WorkflowBlock, runStatus: RunStatus): WorkflowBlock =
 });
 
 const resetRunStatus = (nodes: WorkflowBlock[]) => nodes.map((block) => withStatus(block, 'idle'));
-
-const selectOnly = (nodes: WorkflowBlock[], id: string | null) =>
-  nodes.map((block) => ({ ...block, selected: block.id === id }));
 
 /** A run that was stopped, or followed by another, finds a later number here and keeps silent. */
 let runGeneration = 0;
@@ -174,14 +165,14 @@ export const useWorkflowStore = create<WorkflowState & WorkflowActions>()(
             type: 'workflowEdge',
             ...(from?.data.kind === 'condition' && { label: String(sourceHandle !== 'false') }),
           };
-          return { ...pushHistory(state), edges: [...state.edges, edge] };
+          return { ...withStep(state), edges: [...state.edges, edge] };
         });
       },
 
       selectNode: (id) =>
         set(({ nodes, panelTab }) => ({
           selectedNodeId: id,
-          nodes: selectOnly(nodes, id),
+          nodes: selectOnly(nodes, [id]),
           panelTab: id ? 'editor' : panelTab,
         })),
 
@@ -212,8 +203,8 @@ export const useWorkflowStore = create<WorkflowState & WorkflowActions>()(
             type: 'workflowEdge',
           };
           return {
-            ...pushHistory(state),
-            nodes: [...selectOnly(nodes, null), block],
+            ...withStep(state),
+            nodes: [...selectOnly(nodes, []), block],
             edges: isLinked ? [...edges, edge] : edges,
             selectedNodeId: id,
             panelTab: 'editor',
@@ -241,8 +232,8 @@ export const useWorkflowStore = create<WorkflowState & WorkflowActions>()(
             selected: true,
           };
           return {
-            ...pushHistory(state),
-            nodes: [...selectOnly(state.nodes, null), copy],
+            ...withStep(state),
+            nodes: [...selectOnly(state.nodes, []), copy],
             selectedNodeId: copy.id,
           };
         }),
@@ -252,7 +243,7 @@ export const useWorkflowStore = create<WorkflowState & WorkflowActions>()(
           const block = state.nodes.find((one) => one.id === id);
           if (!block || block.data.kind === 'start') return {};
           return {
-            ...pushHistory(state),
+            ...withStep(state),
             nodes: state.nodes.filter((one) => one !== block),
             edges: state.edges.filter(({ source, target }) => source !== id && target !== id),
             selectedNodeId: state.selectedNodeId === id ? START_NODE_ID : state.selectedNodeId,
@@ -261,7 +252,7 @@ export const useWorkflowStore = create<WorkflowState & WorkflowActions>()(
 
       reset: () =>
         set((state) => ({
-          ...pushHistory(state),
+          ...withStep(state),
           name: DEFAULT_WORKFLOW_NAME,
           nodes: createDefaultNodes(),
           edges: createDefaultEdges(),
@@ -271,26 +262,8 @@ export const useWorkflowStore = create<WorkflowState & WorkflowActions>()(
           deploy: structuredClone(DEFAULT_DEPLOY_CONFIG),
         })),
 
-      undo: () =>
-        set(({ past, future, nodes, edges }) => {
-          const graph = past.at(-1);
-          if (!graph) return {};
-          return {
-            ...graph,
-            past: past.slice(0, -1),
-            future: [...future, cloneGraph(nodes, edges)],
-          };
-        }),
-      redo: () =>
-        set(({ past, future, nodes, edges }) => {
-          const graph = future.at(-1);
-          if (!graph) return {};
-          return {
-            ...graph,
-            past: [...past, cloneGraph(nodes, edges)],
-            future: future.slice(0, -1),
-          };
-        }),
+      undo: () => set(undone),
+      redo: () => set(redone),
 
       clearLogs: () => set({ logs: [], output: null }),
 
@@ -345,7 +318,7 @@ export const useWorkflowStore = create<WorkflowState & WorkflowActions>()(
       skipHydration: true,
       partialize: (state): Saved => ({
         name: state.name,
-        nodes: selectOnly(resetRunStatus(state.nodes), null),
+        nodes: selectOnly(resetRunStatus(state.nodes), []),
         edges: state.edges,
         selectedNodeId: state.selectedNodeId,
         panelTab: state.panelTab,

@@ -1,6 +1,7 @@
 /** One workflow: its graph, what its latest run did, and what is chosen in it. */
 
 import { useEffect } from 'react';
+import { isElsewhere } from '#renderer/ui/canvas/keys.ts';
 import { WorkflowCanvas } from './canvas/canvas.tsx';
 import { WorkflowPanel } from './side-panel/panel.tsx';
 import { WorkflowTerminal } from './side-panel/run-log.tsx';
@@ -53,8 +54,3 @@ function actionOf({ key, metaKey, ctrlKey, shiftKey, target }: KeyboardEvent): (
     ? () => deleteNode(selectedNodeId)
     : null;
 }
-
-/** In a field the key edits its text; in a dialog nobody means the canvas behind it. */
-const isElsewhere = (target: EventTarget | null): boolean =>
-  target instanceof HTMLElement &&
-  (target.isContentEditable || target.closest('input, textarea, [role="dialog"]') !== null);

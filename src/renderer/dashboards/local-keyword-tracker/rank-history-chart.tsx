@@ -9,13 +9,23 @@ import {
   ChartTooltipContent,
 } from '#renderer/ui/charts.tsx';
 import { formatDate } from '#renderer/ui/formatters.ts';
+import { timeOf } from '../calendar-days.ts';
 
 const monthDay = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' });
 
-type RankHistoryChartProps = { row: Pick<LocalKeywordRow, 'keyword' | 'history'> };
+type RankHistoryChartProps = {
+  row: Pick<LocalKeywordRow, 'keyword'> & {
+    /** A check is known by its time, or by its day alone. */
+    history: readonly Pick<LocalKeywordRow['history'][number], 'checkedAt' | 'rank'>[];
+  };
+  className?: string;
+};
+
+const formatCheck = (time: string) =>
+  time.length > 'YYYY-MM-DD'.length ? formatDate(time) : monthDay.format(timeOf(time));
 
 /** The first place is at the top. */
-export default function RankHistoryChart({ row }: RankHistoryChartProps) {
+export default function RankHistoryChart({ row, className = 'h-45' }: RankHistoryChartProps) {
   const points = row.history.filter(({ rank }) => rank !== null);
   const lowest = Math.max(2, ...points.map(({ rank }) => rank ?? 0));
   return (
@@ -23,7 +33,7 @@ export default function RankHistoryChart({ row }: RankHistoryChartProps) {
       config={{ rank: { label: 'Rank', color: 'var(--color-series-1)' } }}
       role="img"
       aria-label={`Rank for “${row.keyword}” over time`}
-      className="h-45"
+      className={className}
     >
       <AreaChart data={points}>
         <CartesianGrid {...CHART_GRID} />
@@ -31,7 +41,7 @@ export default function RankHistoryChart({ row }: RankHistoryChartProps) {
           {...CHART_AXIS}
           dataKey="checkedAt"
           minTickGap={32}
-          tickFormatter={(time: string) => monthDay.format(new Date(time))}
+          tickFormatter={(time: string) => monthDay.format(timeOf(time))}
         />
         <YAxis
           {...CHART_AXIS}
@@ -44,7 +54,7 @@ export default function RankHistoryChart({ row }: RankHistoryChartProps) {
         <ChartTooltip
           content={
             <ChartTooltipContent
-              labelFormatter={(time) => formatDate(String(time))}
+              labelFormatter={(time) => formatCheck(String(time))}
               formatter={(rank) => (
                 <>
                   <span className="text-muted">Rank</span>

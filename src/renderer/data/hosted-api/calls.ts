@@ -35,12 +35,22 @@ export async function callOrvantaApi<Payload = unknown>(
   body?: unknown,
   apiBase: 'web' | 'api' = 'web',
 ): Promise<Payload> {
+  return unwrapApiPayload(await readOrvantaApi(method, path, body, apiBase)) as Payload;
+}
+
+/** The whole answer, for what stands beside its `data`. */
+export async function readOrvantaApi(
+  method: string,
+  path: string,
+  body?: unknown,
+  apiBase: 'web' | 'api' = 'web',
+): Promise<unknown> {
   const accessToken = (await getAccessToken()) ?? '';
   const call = desktop().callAuthenticatedApi;
   const isOthersWorkspace = useWorkspaceStore.getState().active?.isOwn === false;
   const reply = await call({ method, path, body, accessToken, apiBase, isOthersWorkspace });
   if (!reply.ok) throw apiError(reply);
-  return unwrapApiPayload(reply.data) as Payload;
+  return reply.data;
 }
 
 /** `failure` begins the message of a refusal that comes without words of its own. */

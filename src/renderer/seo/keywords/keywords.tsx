@@ -13,6 +13,7 @@ import { QueryView } from '#renderer/ui/query-view.tsx';
 import { FeedbackBanner, LoadingState, Spinner } from '#renderer/ui/states.tsx';
 import { useRemoveKeywords, useSeoKeywords, useSetKeywordsActive } from '../data/keywords.ts';
 import { useBootstrapSeoProject } from '../data/projects.ts';
+import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoActionError } from '../workspace/notices.tsx';
 import { SeoProjectGate } from '../workspace/project-gate.tsx';
 import { AddKeywordsDialog } from './add-keywords.tsx';
@@ -38,7 +39,7 @@ export const SeoKeywordsPanel = () => (
 
 function Keywords({ project }: { project: SeoProject }) {
   const [band, setBand] = useState<KeywordBand | 'all'>('all');
-  const [typed, setTyped] = useState('');
+  const [typed, setTyped] = useState(useSeoProjectContext().search);
   const search = useDeferredValue(typed.trim());
   const [sorting, setSorting] = useState<Sorting<KeywordSort>>({
     key: 'position',

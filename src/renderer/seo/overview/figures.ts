@@ -12,10 +12,6 @@ export const formatCents = (cents: number): string => formatUsd(cents / 100);
 /** Of a check or a report, which may not have been made yet. */
 export const formatCheckTime = (time: string | null): string => timeAgo(time) ?? 'never';
 
-/** Above 0 it has moved up; 0 unless both positions are known. */
-export const positionChange = (now: number | null, before: number | null): number =>
-  now === null || before === null ? 0 : before - now;
-
 const SKIPPED: Readonly<Record<string, string>> = {
   no_keywords: 'Nothing to scan yet — add keywords to the rank tracker first.',
   disabled: 'Scanning is off for this project — turn it back on in settings.',

@@ -1,10 +1,7 @@
 /** How visible a project is, what has moved, and what it cost. */
 
-import { lazy, type ReactNode, Suspense } from 'react';
 import type { SeoKeywordMover, SeoProject, SeoProjectStats } from '#bridge/seo.ts';
-import { RankDelta } from '#renderer/dashboards/local-keyword-tracker/marks.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
-import { formatCompact } from '#renderer/ui/formatters.ts';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
@@ -15,12 +12,9 @@ import { NoKeywords } from '../keywords/no-keywords.tsx';
 import { useIsLocalSeo } from '../request-routing.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoProjectGate } from '../workspace/project-gate.tsx';
-import { formatCents, formatPosition } from './figures.ts';
-
-/** Brings the chart library along. */
-const RankHistoryChart = lazy(
-  () => import('#renderer/dashboards/local-keyword-tracker/rank-history-chart.tsx'),
-);
+import { formatCents } from './figures.ts';
+import { MoversPanel } from './movers-panel.tsx';
+import { VisibilityChart } from './visibility-chart.tsx';
 
 export const SeoOverviewPanel = () => (
   <SeoProjectGate>{(project) => <Overview project={project} />}</SeoProjectGate>
@@ -155,26 +149,7 @@ function VisibilityPanel({ projectId }: { projectId: string }) {
       bodyClassName="p-4"
     >
       <QueryView query={query} dense loading={<Skeleton className="h-55" />}>
-        {(series) =>
-          series.filter(({ avgPosition }) => avgPosition !== null).length < 2 ? (
-            <p className="py-6 text-center text-muted">
-              Not enough history yet. The chart fills in after a couple of daily scans.
-            </p>
-          ) : (
-            <Suspense fallback={<Skeleton className="h-55" />}>
-              <RankHistoryChart
-                className="h-55"
-                row={{
-                  keyword: 'all tracked keywords',
-                  history: series.map(({ day, avgPosition }) => ({
-                    checkedAt: day,
-                    rank: avgPosition,
-                  })),
-                }}
-              />
-            </Suspense>
-          )
-        }
+        {(series) => <VisibilityChart series={series} />}
       </QueryView>
     </DashboardPanel>
   );
@@ -185,6 +160,8 @@ const MOVERS_SHOWN = 6;
 
 function Movers({ projectId }: { projectId: string }) {
   const { data, error } = useSeoMovers(projectId, MOVER_DAYS, MOVERS_SHOWN);
+  const { navigate } = useSeoProjectContext();
+  const open = ({ keyword }: SeoKeywordMover) => navigate('keywords', { search: keyword });
   if (error && !data) return <InlineError>{error.message}</InlineError>;
   return (
     <div className="grid grid-cols-2 items-start gap-4">
@@ -192,55 +169,14 @@ function Movers({ projectId }: { projectId: string }) {
         title="Biggest gains"
         rows={data?.gainers}
         empty="No upward moves in the last 7 days."
+        onOpen={open}
       />
       <MoversPanel
         title="Biggest drops"
         rows={data?.losers}
         empty="Nothing slipped in the last 7 days."
+        onOpen={open}
       />
     </div>
-  );
-}
-
-type MoversPanelProps = {
-  title: string;
-  /** None while they load. */
-  rows: readonly SeoKeywordMover[] | undefined;
-  empty: ReactNode;
-};
-
-function MoversPanel({ title, rows, empty }: MoversPanelProps) {
-  const { navigate } = useSeoProjectContext();
-  return (
-    <DashboardPanel title={title}>
-      {rows?.length === 0 && <p className="px-4 py-6 text-center text-muted">{empty}</p>}
-      <ul className="divide-y divide-border">
-        {rows?.map((mover) => (
-          <li key={`${mover.keywordId} ${mover.target}`}>
-            <button
-              type="button"
-              onClick={() => navigate('keywords')}
-              className="flex h-12 w-full items-center gap-4 px-4 text-left -outline-offset-2 transition-colors hover:bg-muted/50"
-            >
-              <span className="grid min-w-0 flex-1">
-                <span className="truncate font-medium" title={mover.keyword}>
-                  {mover.keyword}
-                </span>
-                <span className="text-caption text-faint">
-                  {formatCompact(mover.searchVolume)} searches ·{' '}
-                  {mover.target === 'app_store' ? 'App Store' : 'Website'}
-                </span>
-              </span>
-              <span className="text-label text-muted tabular-nums">
-                {formatPosition(mover.previousPosition)} → {formatPosition(mover.currentPosition)}
-              </span>
-              <span className="w-8 text-right tabular-nums">
-                <RankDelta current={mover.currentPosition} previous={mover.previousPosition} />
-              </span>
-            </button>
-          </li>
-        ))}
-      </ul>
-    </DashboardPanel>
   );
 }

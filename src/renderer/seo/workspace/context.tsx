@@ -26,6 +26,8 @@ export type SeoPlace = {
   projectId?: string;
   /** Which the screen "domain" shows; the project's own unless said otherwise. */
   domain?: string;
+  /** What the rank tracker looks for. */
+  search?: string;
 };
 
 type SeoWorkspace = {
@@ -35,6 +37,7 @@ type SeoWorkspace = {
   project: SeoProject | null;
   screen: SeoScreen;
   domain: string;
+  search: string;
   /** To another screen, and with it to another project or domain. */
   navigate: (screen: SeoScreen, to?: Omit<SeoPlace, 'screen'>) => void;
 };
@@ -52,7 +55,7 @@ type SeoProjectProviderProps = {
 export function SeoProjectProvider({ place, onPlaceChange, children }: SeoProjectProviderProps) {
   const query = useSeoProjects();
   const projects = query.data ?? NO_PROJECTS;
-  const { screen = 'overview', projectId, domain = '' } = place;
+  const { screen = 'overview', projectId, domain = '', search = '' } = place;
   const project = projects.find(({ id }) => id === projectId) ?? projects[0] ?? null;
   const workspace = useMemo<SeoWorkspace>(
     () => ({
@@ -61,9 +64,10 @@ export function SeoProjectProvider({ place, onPlaceChange, children }: SeoProjec
       project,
       screen,
       domain,
+      search,
       navigate: (next, to) => onPlaceChange({ projectId, screen: next, ...to }),
     }),
-    [query, projects, project, screen, domain, projectId, onPlaceChange],
+    [query, projects, project, screen, domain, search, projectId, onPlaceChange],
   );
   return <Workspace value={workspace}>{children}</Workspace>;
 }

@@ -5,6 +5,9 @@ import { cx } from '../cx.ts';
 export const Popover = PopoverPrimitive.Root;
 export const PopoverTrigger = PopoverPrimitive.Trigger;
 
+/** Stands where the popover belongs and opens nothing. */
+export const PopoverAnchor = PopoverPrimitive.Anchor;
+
 type PopoverContentProps = ComponentProps<typeof PopoverPrimitive.Content> & {
   container?: HTMLElement | null;
 };

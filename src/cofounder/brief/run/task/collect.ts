@@ -20,6 +20,7 @@ import { optional } from '#server/optional.ts';
 import { getAsoBrief } from '../../../context/hosted-data/aso-brief.ts';
 import { getKeywordMovers } from '../../../context/hosted-data/keyword-movers.ts';
 import { getRecentReviews } from '../../../context/hosted-data/reviews-and-competitors.ts';
+import { collectGrowthSummary } from '../../context/community-summary.ts';
 import { loadRevenueCatHealth } from '../../context/loaders/revenuecat-health.ts';
 import { loadSiblingPlatformSnapshot } from '../../context/loaders/sibling-platform.ts';
 import { readStoreFigures } from '../../context/loaders/store-figures.ts';
@@ -29,7 +30,9 @@ import { forecastMetricsForApp } from '../../context/metric-forecasts.ts';
 import type { BriefedApp } from '../../context/owner-conversations.ts';
 import { collectPlayVitalsSummary } from '../../context/play-vitals.ts';
 import { buildPricingSignal } from '../../context/pricing-signal.ts';
+import { loadProductScope } from '../../context/product-projects.ts';
 import { detectReviewCrisis } from '../../context/review-crisis.ts';
+import { collectSeoSummary } from '../../context/seo-summary.ts';
 import { collectSubscriptionMetrics } from '../../context/subscription-metrics.ts';
 import { collectSuperwallSummary } from '../../context/superwall-summary.ts';
 import type { MoneyFigures } from '../../context/unit-economics.ts';
@@ -86,6 +89,7 @@ export function collect(app: BriefedListing, since: Date) {
       storeAppId,
       await loadPendingLocalizationDrafts(ownerEmail, appId),
     );
+  const product = loadProductScope(ownerEmail, appId, storeAppId);
   const readPrices = async () => buildPricingSignal(app, await subscriptions);
   return membersOf({
     own: collected(
@@ -112,6 +116,16 @@ export function collect(app: BriefedListing, since: Date) {
     pricing: unread('prices', readPrices()),
     revenueCat: unread("RevenueCat's figures", collectRevenueCatSummary(ownerEmail, appId)),
     revenueCatHealth: unread("RevenueCat's connection", loadRevenueCatHealth(app)),
+    websites: collected(
+      'websites in Google',
+      [],
+      product.then((scope) => collectSeoSummary(ownerEmail, scope)),
+    ),
+    communities: collected(
+      'posts in communities',
+      [],
+      product.then((scope) => collectGrowthSummary(ownerEmail, scope)),
+    ),
     superwall: unread("Superwall's figures", collectSuperwallSummary(app)),
     appleAds: isGoogle ? null : unread('Apple Ads', collectAppleAdsSummary(ownerEmail, storeAppId)),
     metaAds: collected('Meta Ads', [], collectMetaAdsSummaries(app)),

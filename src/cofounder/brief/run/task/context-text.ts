@@ -58,6 +58,7 @@ import {
   formatTrackedKeywords,
 } from '../../context/blocks.ts';
 import { formatCalibrationForContext } from '../../context/calibration.ts';
+import { formatGrowthSummary } from '../../context/community-summary.ts';
 import { formatCompetitorMoves, loadCompetitorMoves } from '../../context/competitor-moves.ts';
 import {
   formatContinuityForContext,
@@ -88,6 +89,7 @@ import {
   loadOwnListingTimelineBlock,
   loadSecondTierContext,
 } from '../../context/second-tier-blocks.ts';
+import { formatSeoSummary } from '../../context/seo-summary.ts';
 import { loadServerNotifications, loadSpikeChecks } from '../../context/spike-checks.ts';
 import { formatSuperwallSummary } from '../../context/superwall-summary.ts';
 import { economicsNetworks, formatEconomicsForContext } from '../../context/unit-economics.ts';
@@ -165,6 +167,8 @@ const BLOCKS: readonly Block[] = [
   ['prices', ({ store }) => formatPricingSignal(store.pricing)],
   ['RevenueCat', ({ store }) => formatRevenueCatSummary(store.revenueCat)],
   ['Superwall', ({ store }) => formatSuperwallSummary(store.superwall)],
+  ['websites in Google', ({ store }) => formatSeoSummary(store.websites)],
+  ['posts in communities', ({ store }) => formatGrowthSummary(store.communities)],
   ['Apple Ads', ({ store }) => formatAppleAdsSummary(store.appleAds)],
   ['Meta Ads', ({ store }) => formatAdNetworkSummaries(store.metaAds)],
   ['TikTok Ads', ({ store }) => formatAdNetworkSummaries(store.tikTokAds)],

@@ -2,11 +2,11 @@ import { Handle, Position } from '@xyflow/react';
 import { Copy, Play, Trash2 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { BlockData, BlockKind, RunStatus, WorkflowBlock } from '#common/workflow-graph.ts';
+import { IconButton } from '#renderer/ui/canvas/icon-button.tsx';
 import { Switch } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Badge, type BadgeVariant } from '#renderer/ui/states.tsx';
 import { BLOCKS } from '../blocks.ts';
-import { IconButton } from '../icon-button.tsx';
 import { useWorkflowStore } from '../store.ts';
 
 const STATUS_RING: Record<RunStatus, string> = {

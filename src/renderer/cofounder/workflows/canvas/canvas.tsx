@@ -1,4 +1,4 @@
-import './canvas.css';
+import '#renderer/ui/canvas/canvas.css';
 import { Panel, ReactFlow, ReactFlowProvider, useReactFlow } from '@xyflow/react';
 import type { DragEvent } from 'react';
 import type { BlockKind, WorkflowBlock, WorkflowEdge } from '#common/workflow-graph.ts';

@@ -1,6 +1,7 @@
 import { useReactFlow } from '@xyflow/react';
 import { Expand, Maximize, Redo2, Undo2, ZoomOut } from 'lucide-react';
-import { IconButton } from '../icon-button.tsx';
+import { IconButton } from '#renderer/ui/canvas/icon-button.tsx';
+import { CanvasToolbar, ToolSeparator } from '#renderer/ui/canvas/toolbar.tsx';
 import { useWorkflowStore } from '../store.ts';
 
 /** All blocks, with some room around them, and never larger than life. */
@@ -12,11 +13,7 @@ export function WorkflowControls() {
   const hasFuture = useWorkflowStore(({ future }) => future.length > 0);
   const { undo, redo } = useWorkflowStore.getState();
   return (
-    <div
-      role="toolbar"
-      aria-label="Canvas"
-      className="flex items-center gap-0.5 rounded-panel border border-border bg-card p-1"
-    >
+    <CanvasToolbar>
       <IconButton
         size="icon-sm"
         icon={Maximize}
@@ -24,16 +21,14 @@ export function WorkflowControls() {
         onClick={() => void fitView(FIT_VIEW)}
       />
       <IconButton size="icon-sm" icon={ZoomOut} label="Zoom out" onClick={() => void zoomOut()} />
-      <Separator />
+      <ToolSeparator />
       <IconButton size="icon-sm" icon={Undo2} label="Undo" disabled={!hasPast} onClick={undo} />
       <IconButton size="icon-sm" icon={Redo2} label="Redo" disabled={!hasFuture} onClick={redo} />
-      <Separator />
+      <ToolSeparator />
       <IconButton size="icon-sm" icon={Expand} label="Fullscreen" onClick={toggleFullscreen} />
-    </div>
+    </CanvasToolbar>
   );
 }
-
-const Separator = () => <span aria-hidden className="mx-0.5 h-4 w-px bg-border" />;
 
 function toggleFullscreen(): void {
   const change = document.fullscreenElement

@@ -1,9 +1,9 @@
 import { PanelBottom, PanelBottomClose, Play, RotateCcw, Square } from 'lucide-react';
+import { IconButton } from '#renderer/ui/canvas/icon-button.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { WorkflowChat } from '../chat-and-deploy/chat.tsx';
 import { WorkflowDeployButton } from '../chat-and-deploy/deploy.tsx';
-import { IconButton } from '../icon-button.tsx';
 import { type PanelTab, useWorkflowStore } from '../store.ts';
 import { WorkflowEditor } from './block-editor.tsx';
 import { WorkflowToolbar } from './palette.tsx';

@@ -2,11 +2,11 @@
 
 import { Check, Eraser, PanelBottomClose, Search, X } from 'lucide-react';
 import { type PointerEvent, useState } from 'react';
+import { IconButton } from '#renderer/ui/canvas/icon-button.tsx';
 import { Input, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { CopyButton } from '#renderer/ui/copy-button.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
-import { IconButton } from '../icon-button.tsx';
 import { type LogEntry, type RunOutput, useWorkflowStore } from '../store.ts';
 import { JsonTree } from './json-tree.tsx';
 import { formatOutputJson, normalizeOutput, splitAtMatches } from './output-text.ts';

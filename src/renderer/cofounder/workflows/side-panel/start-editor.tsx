@@ -1,6 +1,7 @@
 import { Plus, X } from 'lucide-react';
 import { useState } from 'react';
 import type { StartInput } from '#common/workflow-graph.ts';
+import { IconButton } from '#renderer/ui/canvas/icon-button.tsx';
 import {
   Input,
   Select,
@@ -11,7 +12,6 @@ import {
 } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Field } from '#renderer/ui/field.tsx';
-import { IconButton } from '../icon-button.tsx';
 
 type StartEditorProps = {
   nodeId: string;

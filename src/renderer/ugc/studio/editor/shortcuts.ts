@@ -56,11 +56,13 @@ export function useEditorShortcuts(actions: EditorActions): void {
     const action = actionOf(event, actions);
     if (!action) return;
     event.preventDefault();
+    // The canvas has uses of its own for some of them.
+    event.stopPropagation();
     action();
   });
   useEffect(() => {
     const listen = (event: KeyboardEvent) => press(event);
-    window.addEventListener('keydown', listen);
-    return () => window.removeEventListener('keydown', listen);
+    window.addEventListener('keydown', listen, true);
+    return () => window.removeEventListener('keydown', listen, true);
   }, []);
 }

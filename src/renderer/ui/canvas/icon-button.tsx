@@ -6,6 +6,8 @@ type IconButtonProps = {
   label: string;
   onClick: () => void;
   disabled?: boolean;
+  /** Of a tool that stays in hand. */
+  pressed?: boolean;
   variant?: 'ghost' | 'secondary';
   size?: ButtonSize;
 };
@@ -16,7 +18,8 @@ export function IconButton({
   label,
   onClick,
   disabled = false,
-  variant = 'ghost',
+  pressed,
+  variant = pressed ? 'secondary' : 'ghost',
   size = 'icon-xs',
 }: IconButtonProps) {
   return (
@@ -26,6 +29,7 @@ export function IconButton({
       size={size}
       aria-label={label}
       title={label}
+      aria-pressed={pressed}
       disabled={disabled}
       onClick={(event) => {
         event.stopPropagation();
