@@ -410,7 +410,7 @@ function resultPage(
   }));
   const advert = { type: 'paid', rank_group: 1, rank_absolute: 1, domain: 'adverts.example' };
   if (noise(`overview|${keyword}`) < 0.6) return [advert, ...organic];
-  const references = organic.slice(0, 4).map(({ domain, url }) => ({ domain, url }));
+  const references = organic.slice(0, 9).map(({ domain, url }) => ({ domain, url }));
   const overview = { type: 'ai_overview', markdown: `In short: ${keyword}.`, references };
   return [overview, advert, ...organic];
 }

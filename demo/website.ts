@@ -27,7 +27,15 @@ export async function startWebsite(company: Company): Promise<WebsiteService> {
   const [app] = company.apps;
   const name = app?.name ?? company.name;
   const pages = new Map<string, Page>([
-    ['/', { title: `${name} – ${app?.subtitle}`, description: `Download ${name}.`, heading: name }],
+    [
+      '/',
+      {
+        title: `${name} – ${app?.subtitle}`,
+        description: `Download ${name}.`,
+        heading: name,
+        extra: '<a href="/gone">News</a>',
+      },
+    ],
     [
       '/pricing',
       { title: 'Pricing', description: 'What it costs.', heading: 'Pricing', words: 60 },
@@ -44,7 +52,7 @@ export async function startWebsite(company: Company): Promise<WebsiteService> {
       },
     ]),
   ]);
-  const links = [...pages.keys(), '/old-guide', '/gone', '/private/notes', '/app.zip'];
+  const links = [...pages.keys(), '/old-guide', '/private/notes', '/app.zip'];
   const nav = links.map((path) => `<a href="${path}?utm_source=nav">${path}</a>`).join('\n');
 
   const html = ({ title, description, heading, words = 240, extra = '' }: Page, address: string) =>

@@ -129,10 +129,13 @@ export function resolveLocationCode(country: string): number {
 const FURTHER_LANGUAGES: Readonly<Record<string, string>> = {
   us: 'es',
   ca: 'fr',
+  cy: 'en',
+  dz: 'fr',
   ch: 'fr it',
   be: 'nl de',
   in: 'hi',
   il: 'ar',
+  ma: 'fr',
   ae: 'en',
   eg: 'en',
   gr: 'en',
@@ -146,19 +149,42 @@ const FURTHER_LANGUAGES: Readonly<Record<string, string>> = {
   vn: 'en',
 };
 
-/** Countries whose main language the provider writes in another way. */
+/** Main languages of countries without a storefront, and those that the provider writes in another way. */
 const MAIN_LANGUAGES: Readonly<Record<string, string>> = {
-  no: 'nb',
-  cn: 'zh-CN',
-  tw: 'zh-TW',
-  hk: 'zh-TW',
+  ar: 'dz bh jo ma tn',
+  az: 'az',
+  bn: 'bd',
+  bs: 'ba',
+  el: 'cy',
+  en: 'kh gh lk mm mt',
+  es: 'bo cr ec gt ni pa py sv uy ve',
+  et: 'ee',
+  fr: 'bf ci cm mc sn',
+  hy: 'am',
+  lt: 'lt',
+  lv: 'lv',
+  mk: 'mk',
+  nb: 'no',
+  pt: 'ao',
+  ro: 'md',
+  sq: 'al',
+  sr: 'rs',
+  'zh-CN': 'cn',
+  'zh-TW': 'tw hk',
 };
+
+function mainLanguageOf(country: string): string | null {
+  const found = Object.entries(MAIN_LANGUAGES).find(([, codes]) =>
+    codes.split(' ').includes(country),
+  );
+  return found?.[0] ?? getStorefront(country)?.language ?? null;
+}
 
 /** It refuses pairs that it doesn't list, so another language gives way to the country's main one. */
 export function resolveLanguageCode(country: string, languageCode: string | null = null): string {
   const code = country.toLowerCase();
   const asked = languageCode?.trim();
-  const main = MAIN_LANGUAGES[code] ?? getStorefront(code)?.language;
+  const main = mainLanguageOf(code);
   if (!main) return asked || 'en';
   const further = (FURTHER_LANGUAGES[code] ?? '').split(' ');
   return further.find((one) => one && one.toLowerCase() === asked?.toLowerCase()) ?? main;

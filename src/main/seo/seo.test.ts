@@ -7,10 +7,12 @@ import type {
   SeoBootstrap,
   SeoCompetitor,
   SeoCompetitorAnalysis,
+  SeoDomainReport,
   SeoKeyword,
   SeoProject,
   SeoProviderStatus,
 } from '#bridge/seo.ts';
+import { resolveLanguageCode, resolveLocationCode } from '#integrations/dataforseo.ts';
 import { createCompany } from '../../../demo/company.ts';
 import { type DataForSeoService, startDataForSeo } from '../../../demo/dataforseo.ts';
 
@@ -22,6 +24,8 @@ vi.stubEnv('ORVANTA_KEYCHAIN', 'file');
 const { openLocalDatabase } = await import('#main/local-database.ts');
 const { answerSeoRequest } = await import('./requests/router.ts');
 const { seoDb } = await import('./database.ts');
+const { runSeoGrowthSync } = await import('./growth-sync.ts');
+const { scanDueProjects } = await import('./due-scans.ts');
 
 const owner = 'maya@lanternrow.example';
 const database = openLocalDatabase();
@@ -41,6 +45,7 @@ type Reply = {
   series: object[];
   rankCheck: object;
   serp: { organic: object[]; aiOverview: AiOverview };
+  report: SeoDomainReport<'overview'>;
 };
 
 async function ask(method: string, route: string, body?: object, ownerEmail = owner) {
@@ -213,4 +218,74 @@ test('failed searches are booked, and nothing holds the next scan up', async () 
   const { rankCheck, serp } = await get('POST', `/keywords/${keyword?.id}/live-check`);
   expect(rankCheck).toMatchObject({ checkSource: 'live', provider: 'dataforseo' });
   expect(Object.keys(serp)).toEqual(['organic', 'aiOverview']);
+});
+
+test('a sync scans what can be scanned, and says what is missing', async () => {
+  const messageOf = async (ownerEmail = owner) => (await runSeoGrowthSync(ownerEmail)).message;
+  expect(await messageOf(' ')).toContain('Sign in to Orvanta');
+  expect(await messageOf()).toContain('Create an SEO project first');
+  const { id: projectId } = await newProject();
+  expect(await messageOf()).toContain('Add keywords to the rank tracker first');
+  await get('POST', '/keywords', { projectId, keywords: ['tide chart', 'wind map'] });
+  const { id: other } = await newProject({ name: 'Other', country: 'de' });
+  await get('POST', '/keywords', { projectId: other, keywords: ['tide chart'] });
+  provider.fail({ on: 'serp', status: 401, times: 3 });
+  const failure = { message: expect.stringContaining('HTTP 401'), rowsImported: 0 };
+  expect(await runSeoGrowthSync(owner)).toMatchObject({ status: 'error', ...failure });
+  expect(await runSeoGrowthSync(owner)).toMatchObject({
+    status: 'success',
+    rowsImported: 3,
+    message: 'Scanned 2 projects — 3 rank checks.',
+  });
+  await get('DELETE', '/settings/provider');
+  expect(await messageOf()).toContain('Add your DataForSEO login');
+});
+
+test('only a project once scanned by hand is scanned by itself, when its time has come', async () => {
+  const { id: projectId } = await newProject({ scanIntervalHours: 24 });
+  await get('POST', '/keywords', { projectId, keywords: ['tide chart'] });
+  const tomorrow = Date.now() + 25 * 3_600_000;
+  expect(await scanDueProjects(owner, tomorrow)).toBe(0);
+  await get('POST', `/projects/${projectId}/scan`);
+  expect(await scanDueProjects(owner)).toBe(0);
+  expect(await scanDueProjects(owner, tomorrow)).toBe(1);
+});
+
+test('a report is paid for once, and can do without its lists', async () => {
+  const { id: projectId } = await newProject();
+  const read = () => get('GET', `/domain/overview?project=${projectId}`);
+  expect(await read()).toEqual({ report: null, recent: [] });
+  provider.failTasks({ on: 'relevant_pages', code: 50_000, message: 'Internal Error.' });
+  const { report } = await get('POST', '/domain/overview', { projectId });
+  expect(report.data).toMatchObject({ domain: 'tidewatch.example', topPages: [] });
+  expect(report.data.topKeywords.length).toBeGreaterThan(20);
+  const { length } = provider.tasks;
+  expect(await get('POST', '/domain/overview', { projectId })).toEqual({ report });
+  expect(provider.tasks).toHaveLength(length);
+  await get('POST', '/domain/overview', { projectId, domain: 'https://Moonwater.example/x' });
+  expect(await read()).toMatchObject({
+    report,
+    recent: [{ domain: 'moonwater.example' }, { domain: 'tidewatch.example' }],
+  });
+  const backlinks = await get('POST', '/domain/backlinks', { projectId });
+  expect(backlinks.report).toMatchObject({
+    data: {
+      summary: { firstSeen: '2021-03-09T08:14:02.000Z' },
+      tlds: [{ tld: 'example' }, {}, {}],
+    },
+  });
+});
+
+test.each([
+  ['ua', 'en', 2804, 'uk'],
+  ['UA', 'ru', 2804, 'ru'],
+  ['no', 'no', 2578, 'nb'],
+  ['tw', 'zh', 2158, 'zh-TW'],
+  ['rs', null, 2688, 'sr'],
+  ['us', 'ES', 2840, 'es'],
+])('a search in %s asked in %s', (country, language, location, code) => {
+  expect([resolveLocationCode(country), resolveLanguageCode(country, language)]).toEqual([
+    location,
+    code,
+  ]);
 });

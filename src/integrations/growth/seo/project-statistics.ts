@@ -16,9 +16,8 @@ import {
   type SeoProjectStats,
 } from '#common/seo.ts';
 import { timeDaysAgo } from '#common/times.ts';
-import { askMainProcess } from '#node/parent-process.ts';
 import { supabase } from '#server/database/client.ts';
-import { hasStoreAccountSource } from '#server/store-accounts.ts';
+import { ownerSeo } from '#server/owner-seo.ts';
 
 /** Beyond it nothing is looked for, and not being found counts as the place behind it. */
 const TRACKED_DEPTH = 100;
@@ -27,17 +26,19 @@ const MICROS_PER_CENT = 10_000;
 
 type ProjectFilter = { enabled?: boolean; userAppId?: string };
 
-const askHere = <Reply>(ownerEmail: string, path: string): Promise<Reply> =>
-  askMainProcess('seo', { ownerEmail, path }) as Promise<Reply>;
+/** Null where the projects lie in the service's own tables. */
+async function askHere<Reply>(ownerEmail: string, path: string): Promise<Reply | null> {
+  const ask = ownerSeo();
+  return ask && ((await ask({ ownerEmail, path })) as Reply);
+}
 
 /** The newest first. */
 export async function listProjects(
   ownerEmail: string,
   { enabled, userAppId }: ProjectFilter = {},
 ): Promise<SeoProject[]> {
-  const projects = hasStoreAccountSource()
-    ? (await askHere<{ projects: SeoProject[] }>(ownerEmail, '/projects')).projects
-    : await storedProjects(ownerEmail);
+  const here = await askHere<{ projects: SeoProject[] }>(ownerEmail, '/projects');
+  const projects = here?.projects ?? (await storedProjects(ownerEmail));
   return projects.filter(
     (project) =>
       (enabled === undefined || project.enabled === enabled) &&
@@ -54,10 +55,11 @@ export async function getKeywordMovers(
   days = 7,
   limit = 10,
 ): Promise<Movers> {
-  if (!hasStoreAccountSource()) return storedMovers(ownerEmail, projectId, days, limit);
   // One limit holds for both lists there.
   const path = `/projects/${projectId}/movers?days=${days}&limit=50`;
-  const { gainers, losers } = await askHere<Movers>(ownerEmail, path);
+  const here = await askHere<Movers>(ownerEmail, path);
+  if (!here) return storedMovers(ownerEmail, projectId, days, limit);
+  const { gainers, losers } = here;
   return { gainers: gainers.slice(0, limit), losers: losers.slice(0, limit) };
 }
 
@@ -65,9 +67,9 @@ export async function getProjectStats(
   project: SeoProject,
   windowDays = 30,
 ): Promise<SeoProjectStats> {
-  if (!hasStoreAccountSource()) return storedStats(project, windowDays);
   const path = `/projects/${project.id}/stats?days=${windowDays}`;
-  return (await askHere<{ stats: SeoProjectStats }>(project.ownerEmail, path)).stats;
+  const here = await askHere<{ stats: SeoProjectStats }>(project.ownerEmail, path);
+  return here?.stats ?? storedStats(project, windowDays);
 }
 
 // The hosted service's own tables

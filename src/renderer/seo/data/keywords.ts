@@ -36,6 +36,10 @@ export const useAddSeoKeywords = () =>
     call<SeoReplies['POST /keywords']>('POST', '/keywords', added),
   );
 
+/** The hosted service watches them as a group of their own. */
+export const useTrackSeedKeywords = () =>
+  useSeoChange((tracked: NewKeywords) => call('POST', '/keywords/seed/track', tracked));
+
 export const useLiveCheck = () =>
   useSeoChange(
     (id: string) =>

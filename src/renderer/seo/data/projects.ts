@@ -86,7 +86,7 @@ export const useSeoManualScan = () =>
   );
 
 /** A scan takes minutes, so whoever comes back finds it, and what came of it. */
-export function useLatestScan(projectId: string) {
+export function useLatestScan(projectId: string | undefined) {
   const cache = useQueryClient().getMutationCache();
   const scans = useMutationState({
     filters: { mutationKey: SCANS },
@@ -95,7 +95,9 @@ export function useLatestScan(projectId: string) {
   return {
     scan: scans.findLast(({ variables }) => variables === projectId),
     forget: () => {
-      for (const scan of cache.findAll({ mutationKey: SCANS })) cache.remove(scan);
+      for (const scan of cache.findAll({ mutationKey: SCANS })) {
+        if (scan.state.status !== 'pending') cache.remove(scan);
+      }
     },
   };
 }

@@ -31,3 +31,44 @@ export const useRemoveSeoProviderKey = () =>
     () => call('DELETE', PATH),
     () => [seoKeys.provider()],
   );
+
+/** From which the owner's letters go out; only the hosted service sends any. */
+export type SeoMailbox = {
+  id: string;
+  enabled: boolean;
+  fromName: string;
+  fromEmail: string;
+  smtpHost: string;
+  smtpPort: number;
+  sentToday: number;
+  dailySendLimit: number;
+  lastVerifiedAt: string | null;
+  verifyError: string | null;
+};
+
+export type NewMailbox = Pick<SeoMailbox, 'fromName' | 'fromEmail' | 'smtpHost' | 'smtpPort'> & {
+  smtpUser: string;
+  smtpPass: string;
+  imapHost: string | null;
+  imapUser: string;
+  imapPass: string;
+};
+
+const MAILBOXES = '/settings/mailboxes';
+const mailboxesKey = [...seoKeys.all, 'mailboxes'];
+const outdatesMailboxes = () => [mailboxesKey];
+
+export const useSeoMailboxes = () =>
+  useQuery({
+    queryKey: mailboxesKey,
+    queryFn: async () => (await call<{ mailboxes: SeoMailbox[] }>('GET', MAILBOXES)).mailboxes,
+  });
+
+export const useUpsertSeoMailbox = () =>
+  useSeoChange((mailbox: NewMailbox) => call('PUT', MAILBOXES, mailbox), outdatesMailboxes);
+
+export const useVerifySeoMailbox = () =>
+  useSeoChange((id: string) => call('POST', `${MAILBOXES}/${id}/verify`), outdatesMailboxes);
+
+export const useDeleteSeoMailbox = () =>
+  useSeoChange((id: string) => call('DELETE', `${MAILBOXES}/${id}`), outdatesMailboxes);

@@ -102,7 +102,12 @@ export function KeywordTable(props: KeywordTableProps) {
           </TableHead>
         </TableRow>
       </TableHeader>
-      <TableBody onKeyDown={(event) => stepThroughRows(event, isOpen)}>
+      <TableBody
+        onKeyDown={(event) => {
+          if (event.key === 'Escape') onOpen(null);
+          else stepThroughRows(event, isOpen);
+        }}
+      >
         {keywords.length === 0 && (
           <TableEmpty colSpan={11}>No keywords match the current filters.</TableEmpty>
         )}

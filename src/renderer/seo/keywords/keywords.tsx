@@ -13,6 +13,7 @@ import { QueryView } from '#renderer/ui/query-view.tsx';
 import { FeedbackBanner, LoadingState, Spinner } from '#renderer/ui/states.tsx';
 import { useRemoveKeywords, useSeoKeywords, useSetKeywordsActive } from '../data/keywords.ts';
 import { useBootstrapSeoProject } from '../data/projects.ts';
+import { useIsLocalSeo } from '../request-routing.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoActionError } from '../workspace/notices.tsx';
 import { SeoProjectGate } from '../workspace/project-gate.tsx';
@@ -20,6 +21,7 @@ import { AddKeywordsDialog } from './add-keywords.tsx';
 import { KeywordPane } from './keyword-pane.tsx';
 import { KeywordTable, type Selection } from './keyword-table.tsx';
 import { NoKeywords } from './no-keywords.tsx';
+import { SeedKeywordsButton } from './seed-keywords.tsx';
 
 const BANDS = [
   { value: 'all', label: 'All' },
@@ -49,6 +51,7 @@ function Keywords({ project }: { project: SeoProject }) {
   const [selection, setSelection] = useState<Selection>(new Set());
   const [openId, setOpenId] = useState<string | null>(null);
   const [isAdding, setIsAdding] = useState(false);
+  const isLocal = useIsLocalSeo();
   const importing = useBootstrapSeoProject();
   const query = useSeoKeywords({
     project: project.id,
@@ -78,6 +81,7 @@ function Keywords({ project }: { project: SeoProject }) {
                   <SelectionActions selection={selection} onDone={() => setSelection(new Set())} />
                 ) : (
                   <>
+                    {!isLocal && <SeedKeywordsButton project={project} />}
                     {project.websiteDomain && (
                       <Button
                         type="button"
@@ -88,7 +92,7 @@ function Keywords({ project }: { project: SeoProject }) {
                         onClick={() => importing.mutate(project.id)}
                       >
                         {importing.isPending ? <Spinner /> : <Download aria-hidden />}
-                        Import from your site
+                        {isLocal ? 'Import from your site' : 'Import'}
                       </Button>
                     )}
                     <Button type="button" size="sm" onClick={() => setIsAdding(true)}>

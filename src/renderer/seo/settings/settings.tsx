@@ -4,19 +4,23 @@ import { hostedService } from '#renderer/data/bridge.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { LoadingState } from '#renderer/ui/states.tsx';
+import { useIsLocalSeo } from '../request-routing.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
+import { MailboxSettings } from './mailboxes.tsx';
 import { ModeSettings } from './mode.tsx';
 import { ProjectSettings } from './project.tsx';
 import { ProviderSettings } from './provider.tsx';
 
 export function SeoSettingsPanel({ apps }: { apps: readonly UserApp[] }) {
   const { query, project } = useSeoProjectContext();
+  const isLocal = useIsLocalSeo();
   return (
     <DashboardPageContent maxWidth="3xl">
       {!hostedService().isLocal && <ModeSettings />}
       {query.isLoading && <LoadingState />}
       {project && <ProjectSettings key={project.id} project={project} apps={apps} />}
       <ProviderSettings />
+      {!isLocal && <MailboxSettings />}
     </DashboardPageContent>
   );
 }

@@ -9,6 +9,7 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { HeaderPicker } from '#renderer/ui/layout/header-pickers.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { Tabs, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
+import { useLatestScan } from '../data/projects.ts';
 import { useIsLocalSeo } from '../request-routing.ts';
 import { type SeoScreen, useSeoProjectContext } from './context.tsx';
 import { ProviderKeyNotice } from './notices.tsx';
@@ -25,6 +26,7 @@ export function SeoShell({ apps, children }: SeoShellProps) {
   const workspace = useSeoProjectContext();
   const { project, screen, navigate } = workspace;
   const isLocal = useIsLocalSeo();
+  const { forget: forgetScan } = useLatestScan(project?.id);
   usePageHeaderExtension({
     hideRefresh: true,
     extraActions: (
@@ -44,7 +46,13 @@ export function SeoShell({ apps, children }: SeoShellProps) {
   });
   return (
     <div className="ui-fill">
-      <Tabs value={screen} onValueChange={(next) => navigate(next as SeoScreen)}>
+      <Tabs
+        value={screen}
+        onValueChange={(next) => {
+          forgetScan();
+          navigate(next as SeoScreen);
+        }}
+      >
         <TabsList variant="line" aria-label="SEO">
           {useSeoTabs().map((tab) => (
             <TabsTrigger key={tab.screen} value={tab.screen}>

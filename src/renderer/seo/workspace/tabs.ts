@@ -26,3 +26,9 @@ export function useSeoTabs(): readonly TabEntry[] {
   const isLocal = useIsLocalSeo();
   return TABS.filter(({ isCloudOnly }) => !(isLocal && isCloudOnly));
 }
+
+/** Here nobody answers it. */
+export function useIsOutOfReach(screen: SeoScreen): boolean {
+  const isLocal = useIsLocalSeo();
+  return isLocal && TABS.some((tab) => tab.screen === screen && tab.isCloudOnly);
+}
