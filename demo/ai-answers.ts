@@ -29,12 +29,13 @@ export function assistantAnswer(
   { company, websites }: { company: Company; websites: readonly Website[] },
   assistant: string,
   { user_prompt: question, model_name: model }: LooseRecord,
-): LooseRecord {
+  day = isoDaysAgo(0),
+) {
   const asked = String(question).toLowerCase();
   const topic = topicOf(asked);
-  const found = topic ? recommended(company, topic, `${assistant}|${asked}`) : [];
+  const found = topic ? recommended(company, topic, `${assistant}|${asked}`, day) : [];
   const isSearching = assistant === 'perplexity';
-  const cited = isSearching ? rankedFor(websites, asked, isoDaysAgo(0)).slice(0, 5) : [];
+  const cited = isSearching ? rankedFor(websites, asked, day).slice(0, 5) : [];
   const lines = found.map(({ name }, place) => {
     const mark = cited[place] ? ` [${place + 1}]` : '';
     const praise = PRAISE[Math.floor(noise(`${name}|${asked}`) * PRAISE.length)];
@@ -70,9 +71,8 @@ export function assistantAnswer(
   };
 }
 
-function recommended(company: Company, topic: string, key: string): StoreListing[] {
+function recommended(company: Company, topic: string, key: string, day: string): StoreListing[] {
   const listed = listingsOf(company);
-  const day = isoDaysAgo(0);
   const [path = ''] = key.split('|');
   const favour = ASSISTANTS[path]?.favour ?? 0;
   const others = listed

@@ -36,17 +36,22 @@ export function visibilityTalk({ schema, question }: Conversation): Answer | und
   const write = (answer: LooseRecord): Answer => ({ text: JSON.stringify(answer) });
   const has = (list: string, member: string) =>
     member in fieldsOf(asRecord(asRecord(members[list])?.items)?.properties);
-  if (has('apps', 'appName')) return write(appsIn(question));
+  if (has('apps', 'appName')) {
+    return write(appsIn(/"""\n([\s\S]*?)\n"""/.exec(question)?.[1] ?? ''));
+  }
   if (has('intents', 'label')) return write({ intents: goalsOf(question).map(intentOf) });
   if (has('prompts', 'style')) return write({ prompts: promptsFor(question) });
   if (has('fixes', 'targetPrompt')) return write({ fixes: fixesFor(question) });
   return undefined;
 }
 
-const goalsOf = (question: string) => {
-  const category = /^The app: .*\((\w+)\)$/m.exec(question)?.[1] ?? '';
-  return GOALS[category] ?? GOALS.Productivity ?? [];
-};
+const goalsIn = (category: string) => GOALS[category] ?? GOALS.Productivity ?? [];
+
+const goalsOf = (question: string) => goalsIn(/^The app: .*\((\w+)\)$/m.exec(question)?.[1] ?? '');
+
+/** What a set-up brings for an app of the category. */
+export const trackedFor = (category: string) =>
+  goalsIn(category).map((goal) => ({ ...intentOf(goal), prompts: promptsAbout(goal[1]) }));
 
 const intentOf = ([label, about]: readonly [string, string]) => ({
   label,
@@ -55,6 +60,10 @@ const intentOf = ([label, about]: readonly [string, string]) => ({
 
 function promptsFor(question: string) {
   const [, about = 'notes'] = goalsOf(question).find(([goal]) => question.includes(goal)) ?? [];
+  return promptsAbout(about);
+}
+
+function promptsAbout(about: string) {
   return [
     { text: `What is the best app for ${about}?`, style: 'unbranded' },
     { text: `I keep losing track without ${about}. What should I use?`, style: 'problem' },
@@ -63,10 +72,10 @@ function promptsFor(question: string) {
   ];
 }
 
-function appsIn(question: string) {
-  const answer = /"""\n([\s\S]*?)\n"""/.exec(question)?.[1] ?? '';
+/** Those that an answer lists. */
+export function appsIn(answer: string) {
   const lines = [...answer.matchAll(/^(\d+)\. \*\*(.+?)\*\* – (.+)$/gm)];
-  const apps = lines.map(([, place, appName, praise = '']) => {
+  const apps = lines.map(([, place, appName = '', praise = '']) => {
     const cited = /\[(\d+)\]$/.exec(praise)?.[1];
     return {
       appName,

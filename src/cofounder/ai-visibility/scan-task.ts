@@ -37,13 +37,16 @@ export async function runningScanOf(app: AppInCountry): Promise<string | null> {
 
 /** Scans that ended with the process that ran them. */
 export async function endInterruptedScans(ownerEmail: string): Promise<void> {
+  const before = now();
   await scans()
     .update({
       status: 'failed',
       completed_at: now(),
       degraded_reason: 'Orvanta was closed before this scan had ended.',
     })
-    .match({ owner_email: ownerEmail, status: 'running' });
+    .match({ owner_email: ownerEmail, status: 'running' })
+    // The first scan of this process may begin meanwhile.
+    .lt('started_at', before);
 }
 
 /** Of the apps whose day has come. */

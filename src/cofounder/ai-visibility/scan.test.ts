@@ -105,6 +105,25 @@ async function scanned(trigger: Parameters<typeof startScan>[1]): Promise<string
   return runId;
 }
 
+/** A small set-up: scans of the whole one take their time. */
+async function trackOneIntent(): Promise<string> {
+  const owned = { owner_email: app.ownerEmail, app_id: app.appId, country: app.country };
+  await client
+    .from('ai_visibility_app_settings')
+    .update({ last_bootstrap_at: '2026-01-01T00:00:00Z' })
+    .match(owned);
+  const { data: intent } = await client
+    .from('ai_visibility_intents')
+    .insert({ ...owned, label: 'Know the tide' })
+    .select('id')
+    .single();
+  const texts = ['Which tide chart is best?', 'Which app has tide times?'];
+  await client
+    .from('ai_visibility_prompts')
+    .insert(texts.map((text) => ({ ...owned, text, intent_id: intent.id })));
+  return intent.id;
+}
+
 test('the first scan writes the prompts, asks all four assistants and scores their answers', async () => {
   const runId = await scanned('bootstrap');
   const [run] = await listAiVisibilityRuns(app);
@@ -141,9 +160,9 @@ test('the first scan writes the prompts, asks all four assistants and scores the
 });
 
 test('a fix that was done is measured again by the first scan after its week', async () => {
-  await scanned('bootstrap');
-  const [intent] = await listIntentsWithMetrics(app, 'chatgpt');
-  const [fix, other] = (await generateFixes(app, intent?.intentId ?? '')) ?? [];
+  const intentId = await trackOneIntent();
+  await scanned('schedule');
+  const [fix, other] = (await generateFixes(app, intentId)) ?? [];
   const shipped = await shipFix(app, fix?.id ?? '', 'https://tidewatch.example/best');
   expect(shipped).toMatchObject({ status: 'shipped', targetUrl: 'https://tidewatch.example/best' });
   expect(await shipFix(app, fix?.id ?? '', null)).toBeNull();
@@ -161,14 +180,15 @@ test('a fix that was done is measured again by the first scan after its week', a
 
 test('an assistant that answers nothing counts as down, and the next scan by hand leaves it out', async () => {
   assistants.failTasks({ on: 'gemini', code: 50_000, message: 'Internal Error.', times: 500 });
-  await scanned('bootstrap');
+  await trackOneIntent();
+  await scanned('schedule');
   expect((await getStatus(app)).modelHealth).toMatchObject({
     chatgpt: { status: 'ok' },
     gemini: { status: 'down' },
   });
   expect((await listAiVisibilityRuns(app))[0]).toMatchObject({
     status: 'partial',
-    failuresByModel: { gemini: 24 },
+    failuresByModel: { gemini: 2 },
   });
   await scanned('manual');
   expect((await listAiVisibilityRuns(app))[0]?.models).toEqual(['chatgpt', 'claude', 'perplexity']);
@@ -176,7 +196,8 @@ test('an assistant that answers nothing counts as down, and the next scan by han
 
 test('a scan in which nobody answers fails with the reason, and leaves the day of the last one', async () => {
   assistants.failTasks({ on: 'llm', code: 40_200, message: 'Payment Required.', times: 500 });
-  await scanned('bootstrap');
+  await trackOneIntent();
+  await scanned('manual');
   const [run] = await listAiVisibilityRuns(app);
   expect(run).toMatchObject({
     status: 'failed',
