@@ -65,8 +65,8 @@ const POSTS: readonly Planned[] = [
   },
 ];
 
-/** Sky, sun and hills in the colours of one of the apps. */
-const picture = (hue: number) => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1080 1920">
+/** Sky, sun and hills. */
+const landscape = (hue: number) => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1080 1920">
   <defs><linearGradient id="sky" x2="0" y2="1">
     <stop stop-color="hsl(${hue} 60% 30%)"/><stop offset="1" stop-color="hsl(${hue + 40} 80% 70%)"/>
   </linearGradient></defs>
@@ -76,7 +76,10 @@ const picture = (hue: number) => `<svg xmlns="http://www.w3.org/2000/svg" viewBo
   <path d="M0 1460Q340 1310 640 1450T1080 1400V1920H0z" fill="hsl(${hue} 55% 22%)"/>
 </svg>`;
 
-const SIZE = { fitTo: { mode: 'width', value: 540 } } as const;
+export function pictureFile(name: string, hue: number): File {
+  const image = new Resvg(landscape(hue), { fitTo: { mode: 'width', value: 540 } }).render();
+  return new File([new Uint8Array(image.asPng())], `${name}.png`, { type: 'image/png' });
+}
 
 export async function fillSocialPosts(
   hostedService: HostedService,
@@ -107,8 +110,7 @@ export async function fillSocialPosts(
   const assets: SocialMediaAsset[] = [];
   for (const [index, name] of ['Low water', 'Orchard', 'Evening notes'].entries()) {
     const body = new FormData();
-    const image = new Resvg(picture(200 + index * 70), SIZE).render().asPng();
-    body.set('file', new File([new Uint8Array(image)], `${name}.png`, { type: 'image/png' }));
+    body.set('file', pictureFile(name, 200 + index * 70));
     assets.push(await call('/social/media/upload', { body }));
   }
 

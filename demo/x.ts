@@ -4,8 +4,10 @@ import type { HttpBindings } from '@hono/node-server';
 import { Hono } from 'hono';
 import { createMiddleware } from 'hono/factory';
 import type { SocialCredentials } from '#common/social-credentials.ts';
+import { socialPlatformName } from '#common/social-platforms.ts';
 import { signedHeader } from '#integrations/social/signature.ts';
 import { addressVariables } from '#node/service-addresses.ts';
+import { consentPage } from './consent-page.ts';
 import { type DemoService, startService } from './service.ts';
 
 type MadeUpMedia = { type: string; category: string; size: number; parts: Uint8Array[] };
@@ -24,6 +26,9 @@ export type XService = DemoService & {
 
 type UploadRequest = { media_type: string; total_bytes: number; media_category: string };
 type PostRequest = { text?: string; media?: { media_ids: string[] } };
+
+/** The hosted service's own app at the platforms. */
+export const SOCIAL_CLIENT = 'orvanta';
 
 const MAX_PART_BYTES = 5 * 2 ** 20;
 const MAX_TEXT = 280;
@@ -51,6 +56,11 @@ export async function startX(username = 'lanternrow'): Promise<XService> {
   const newId = () => `18${String(posts.length + media.size + 1).padStart(17, '0')}`;
 
   const app = new Hono<{ Bindings: HttpBindings }>();
+  app.get('/consent', (c) => {
+    const [platform = ''] = (c.req.query('state') ?? '').split(' ');
+    const service = socialPlatformName(platform);
+    return consentPage(c, { service, clientId: SOCIAL_CLIENT, code: 'made-up' });
+  });
   app.use(
     createMiddleware(async (c, next) => {
       const given = c.req.header('authorization') ?? '';

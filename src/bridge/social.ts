@@ -113,3 +113,40 @@ export function socialPostTime(
   const sent = post.social_media_platform_posts.find(({ published_at }) => published_at);
   return sent?.published_at ?? post.scheduled_for ?? post.created_at;
 }
+
+/** Writes posts about one app by itself; the hosted service runs it. */
+export type SocialAutomation = {
+  id: string;
+  name: string;
+  status: string;
+  platform: string;
+  app_name?: string | null;
+  app_icon_url?: string | null;
+  social_media_accounts?: { display_name: string | null; platform_user_id: string | null } | null;
+  draft_mode: boolean;
+  next_run_at: string | null;
+  last_run_at: string | null;
+  last_error: string | null;
+  /** The latest post that it made. */
+  social_media_posts?: Pick<
+    SocialPost,
+    'id' | 'content' | 'status' | 'extra_data' | 'created_at'
+  > | null;
+  owner_email: string;
+  timezone: string;
+  schedule_crons?: string[] | null;
+};
+
+export type NewSocialAutomation = {
+  platform: 'pinterest' | 'tiktok';
+  user_app_id: string;
+  account_id: string;
+  name: string;
+  schedule_crons: string[];
+  timezone: string;
+  review_mode: boolean;
+  draft_mode: boolean;
+  content_config: Record<string, string>;
+  style_config: Record<string, string>;
+  publish_config: Record<string, unknown>;
+};

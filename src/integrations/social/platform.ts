@@ -1,7 +1,7 @@
 /** What the clients of social platforms have in common. */
 
 import { setTimeout as wait } from 'node:timers/promises';
-import { ServiceError } from '#common/service-error.ts';
+import { ServiceError, type ServiceFailureKind } from '#common/service-error.ts';
 import type { RequestFailure } from '#node/request.ts';
 
 export type SocialProfile = { id: string; name: string };
@@ -21,12 +21,15 @@ export type PlatformClient<Keys> = {
 /** Large files go up in parts, some over slow lines. */
 export const UPLOAD_TIMEOUT_MS = 5 * 60_000;
 
+/** What the platform itself can explain. */
+const EXPLAINED: readonly ServiceFailureKind[] = ['rejected', 'forbidden', 'not_found'];
+
 /** `reasonIn` finds the platform's own words. */
 export const platformError =
   (reasonIn: (failure: RequestFailure) => string | null) =>
   (failure: RequestFailure): ServiceError => {
     const { service, kind, status, message } = failure;
-    const reason = reasonIn(failure);
+    const reason = EXPLAINED.includes(kind) ? reasonIn(failure) : null;
     const sentence =
       kind === 'auth'
         ? `${service} doesn't accept the keys of this account. Reconnect it with new ones.`

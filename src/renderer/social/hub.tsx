@@ -10,6 +10,7 @@ import { ErrorState } from '#renderer/ui/states.tsx';
 import { AccountsTab, ConnectedAccountsStrip } from './accounts-tab.tsx';
 import { useSocialAccounts } from './api/accounts.ts';
 import { useSocialPosts, useSocialPostsCalendar } from './api/posts.ts';
+import { SocialAutomationsTab } from './automations/automations-tab.tsx';
 import { SocialMediaLibraryTab } from './media-library-tab.tsx';
 import { useSocialMediaNav } from './navigation/context.tsx';
 import { SOCIAL_MEDIA_HREF, socialComposeHref } from './navigation/paths.ts';
@@ -21,6 +22,7 @@ const TABS = [
   { id: 'posts', label: 'Posts' },
   { id: 'calendar', label: 'Calendar' },
   { id: 'library', label: 'Library' },
+  { id: 'automations', label: 'Automations' },
   { id: 'accounts', label: 'Accounts' },
 ];
 
@@ -64,6 +66,9 @@ export function SocialMediaClient() {
       </TabsContent>
       <TabsContent value="library" className={FULL_PANEL}>
         <SocialMediaLibraryTab />
+      </TabsContent>
+      <TabsContent value="automations" className={PANEL}>
+        <SocialAutomationsTab onSelectPost={setOpened} />
       </TabsContent>
       <TabsContent value="accounts" className={PANEL}>
         <AccountsTab />

@@ -167,10 +167,7 @@ export function SocialMediaLibraryTab() {
                     onOpen={() => setPreview(asset)}
                     onTask={(what) => setTask({ what, item: { kind: 'file', asset } })}
                   >
-                    <MediaPicture
-                      asset={asset}
-                      className={`${PICTURE} rounded-control object-cover`}
-                    />
+                    <MediaPicture asset={asset} className={`${PICTURE} rounded-control`} />
                     {isVideo(asset) && (
                       <Film aria-hidden className="absolute top-1 left-1 size-4" />
                     )}

@@ -5,7 +5,7 @@ import { type ChangeEvent, useEffect, useRef } from 'react';
 import type { SocialMediaAsset } from '#bridge/social.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { formatBytes, formatDate } from '#renderer/ui/formatters.ts';
+import { formatBytes } from '#renderer/ui/formatters.ts';
 import {
   Dialog,
   DialogClose,
@@ -17,6 +17,8 @@ import {
 } from '#renderer/ui/overlays/dialog.tsx';
 import { LoadingState, Spinner } from '#renderer/ui/states.tsx';
 import { assetDisplayUrl, assetLabel, isVideo } from './api/media.ts';
+import { Picture } from './picture.tsx';
+import { dayLabel } from './time-labels.ts';
 
 type SocialMediaLibraryGridProps = {
   assets: readonly SocialMediaAsset[];
@@ -87,7 +89,7 @@ function MediaTile({ asset, isSelected, onToggle }: MediaTileProps) {
         isSelected && 'ring-2 ring-info',
       )}
     >
-      <MediaPicture asset={asset} className="size-full object-cover" />
+      <MediaPicture asset={asset} className="size-full" />
       {isVideo(asset) && <Film aria-hidden className="absolute top-2 left-2 size-4" />}
       {isSelected && (
         <span className="absolute top-2 right-2 grid size-5 place-items-center rounded-full bg-info text-on-primary">
@@ -95,7 +97,7 @@ function MediaTile({ asset, isSelected, onToggle }: MediaTileProps) {
         </span>
       )}
       <span className="absolute inset-x-0 bottom-0 flex justify-between bg-linear-to-t from-window to-transparent px-2 pt-6 pb-1.5 text-caption">
-        <span>{formatDate(asset.createdAt)}</span>
+        <span>{dayLabel(asset.createdAt)}</span>
         <span>{formatBytes(asset.sizeBytes)}</span>
       </span>
     </button>
@@ -110,7 +112,6 @@ export function MediaPicture({
   asset: SocialMediaAsset;
   className?: string;
 }) {
-  const address = assetDisplayUrl(asset);
   if (asset.mimeType.startsWith('audio/')) {
     return (
       <span className={cx('grid place-items-center', className)}>
@@ -121,11 +122,7 @@ export function MediaPicture({
       </span>
     );
   }
-  return isVideo(asset) ? (
-    <video src={address} muted playsInline preload="metadata" className={className} />
-  ) : (
-    <img src={address} alt="" loading="lazy" className={className} />
-  );
+  return <Picture url={assetDisplayUrl(asset)} isVideo={isVideo(asset)} className={className} />;
 }
 
 type SocialMediaLibraryDialogProps = {

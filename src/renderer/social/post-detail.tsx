@@ -16,6 +16,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
 import { FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
 import { PinterestBoardPicker } from './account-connection/pinterest-boards.tsx';
 import { accountName, useSocialAccounts } from './api/accounts.ts';
@@ -31,21 +32,33 @@ import { SocialMediaLink } from './navigation/context.tsx';
 import { slideEditorHref, socialComposeHref } from './navigation/paths.ts';
 import { getSocialPostDisplayDate } from './post-calendar/post-look.ts';
 import { PostMediaPreview } from './post-media-preview.tsx';
-import { postTimeLabel, SocialStatusBadge } from './posts-list.tsx';
+import { SocialStatusBadge } from './posts-list.tsx';
 import { slideshowDraft, storeDrawnSlides } from './slideshow/publishing.ts';
 import { SlideActions } from './slideshow/slide-actions.tsx';
 import { SlideFields } from './slideshow/slide-fields.tsx';
 import { isDrawn, isSlideshow } from './slideshow/slides.ts';
 import { useSlideshowEditor } from './slideshow/use-editor.ts';
+import { postTimeLabel } from './time-labels.ts';
 
 type PostDetailDialogProps = { post: SocialPost; onClose: () => void };
 
 export function PostDetailDialog({ post, onClose }: PostDetailDialogProps) {
-  const { data: current = post } = useSocialPost(post.id, { pollWhilePublishing: true });
+  const latest = useSocialPost(post.id, { pollWhilePublishing: true });
+  // An automation tells only half of its post.
+  const current = latest.data ?? (post.media_assets && post);
   return (
     <Dialog open onOpenChange={onClose}>
       <DialogContent className="max-h-[90vh] max-w-4xl overflow-y-auto">
-        <PostDetail key={post.id} post={current} onClose={onClose} />
+        {current ? (
+          <PostDetail key={post.id} post={current} onClose={onClose} />
+        ) : (
+          <>
+            <DialogTitle className="sr-only">Post</DialogTitle>
+            <QueryView query={latest} failure="Couldn't load this post">
+              {() => null}
+            </QueryView>
+          </>
+        )}
       </DialogContent>
     </Dialog>
   );

@@ -4,6 +4,7 @@ import { ChevronLeft, ChevronRight, Film } from 'lucide-react';
 import { pageAddressOf } from '#bridge/media.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Picture } from './picture.tsx';
 import { SlideshowVisualOverlay } from './slideshow/overlay.tsx';
 import type { PostMediaItem, SlideshowSlide } from './slideshow/slides.ts';
 
@@ -123,7 +124,7 @@ type ThumbnailProps = {
 };
 
 function Thumbnail({ item, place, isSelected, onSelect }: ThumbnailProps) {
-  const address = pageAddressOf(item.url);
+  const isVideo = isVideoItem(item);
   return (
     <button
       type="button"
@@ -135,26 +136,8 @@ function Thumbnail({ item, place, isSelected, onSelect }: ThumbnailProps) {
         isSelected ? 'border-primary ring-1 ring-primary' : 'border-border',
       )}
     >
-      {isVideoItem(item) ? (
-        <>
-          <video
-            src={address}
-            muted
-            playsInline
-            preload="metadata"
-            className="size-full object-cover"
-          />
-          <Film aria-hidden className="absolute right-1 bottom-1 size-3.5" />
-        </>
-      ) : (
-        <img
-          src={address}
-          crossOrigin="anonymous"
-          alt=""
-          loading="lazy"
-          className="size-full object-cover"
-        />
-      )}
+      <Picture url={pageAddressOf(item.url)} isVideo={isVideo} isDrawn className="size-full" />
+      {isVideo && <Film aria-hidden className="absolute right-1 bottom-1 size-3.5" />}
     </button>
   );
 }

@@ -27,7 +27,9 @@ import { Badge, type BadgeVariant, EmptyState, Spinner } from '#renderer/ui/stat
 import { accountName, useSocialAccounts } from './api/accounts.ts';
 import { SocialPlatformIcon } from './api/platforms.tsx';
 import { POST_STATUS_LABELS, useDeleteSocialPost } from './api/posts.ts';
+import { Picture } from './picture.tsx';
 import { getSocialPostCover, getSocialPostDisplayDate } from './post-calendar/post-look.ts';
+import { postTimeLabel } from './time-labels.ts';
 
 type SocialPostsListProps = {
   posts: readonly SocialPost[];
@@ -162,11 +164,6 @@ type PostCardProps = {
   onDelete: () => void;
 };
 
-const WHEN = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' });
-const HOUR = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' });
-
-export const postTimeLabel = (time: Date): string => `${WHEN.format(time)} · ${HOUR.format(time)}`;
-
 function PostCard({ post, accounts, deleting, onSelect, onEdit, onDelete }: PostCardProps) {
   const cover = getSocialPostCover(post);
   const isDraft = post.status === 'draft';
@@ -181,17 +178,7 @@ function PostCard({ post, accounts, deleting, onSelect, onEdit, onDelete }: Post
       >
         {cover && (
           <span className="block aspect-video w-full overflow-hidden bg-muted">
-            {cover.isVideo ? (
-              <video
-                src={cover.url}
-                muted
-                playsInline
-                preload="metadata"
-                className="size-full object-cover"
-              />
-            ) : (
-              <img src={cover.url} alt="" loading="lazy" className="size-full object-cover" />
-            )}
+            <Picture {...cover} className="size-full" />
           </span>
         )}
         <span className="flex w-full flex-1 flex-col gap-3 p-3">

@@ -111,7 +111,7 @@ test('a post goes out to its accounts, and a second try only to those that lack 
 
 test('a video goes up in parts and is posted once it is converted', async () => {
   const accounts: SocialAccount[] = await call('GET', '/connect/social/accounts');
-  const video = await upload(9 * 2 ** 20, 'video/mp4');
+  const video = await upload(5 * 2 ** 20, 'video/mp4');
   const post = await call('POST', '/social/posts', {
     intent: 'publish',
     content: 'See it move',
@@ -119,7 +119,7 @@ test('a video goes up in parts and is posted once it is converted', async () => 
     media_ids: [video.id],
   });
   expect(destinationsOf(post)).toEqual({ twitter: 'published', linkedin: 'published' });
-  expect(x.posts.at(-1)?.media[0]?.parts).toHaveLength(3);
+  expect(x.posts.at(-1)?.media[0]?.parts).toHaveLength(2);
 });
 
 test('planned posts go out in their hour, and say so when nobody could send them', async () => {
@@ -197,9 +197,9 @@ test('the library keeps files in folders, a page at a time, for their owner alon
       { id: inner.id, name: 'Icons' },
     ],
   });
-  expect(
-    await call('PATCH', `/social/folders/${outer.id}`, { parentId: inner.id }),
-  ).toMatchObject({ code: 'FOLDER_LOOP' });
+  expect(await call('PATCH', `/social/folders/${outer.id}`, { parentId: inner.id })).toMatchObject({
+    code: 'FOLDER_LOOP',
+  });
   const stranger = 'eve@elsewhere.example';
   expect(await call('GET', '/social/media', undefined, stranger)).toMatchObject({ data: [] });
   expect(await call('DELETE', `/social/folders/${inner.id}`, undefined, stranger)).toMatchObject({

@@ -43,7 +43,7 @@ export function AttachedMedia({ assets, onChange }: AttachedMediaProps) {
             key={asset.id}
             className="relative size-24 overflow-hidden rounded-control bg-muted"
           >
-            <MediaPicture asset={asset} className="size-full object-cover" />
+            <MediaPicture asset={asset} className="size-full" />
             <Button
               type="button"
               size="icon-xs"

@@ -1,7 +1,9 @@
 /** The social area: one page at a time, and the way from each to the next. */
 
+import { type Query, useQueryClient } from '@tanstack/react-query';
 import { CircleHelp } from 'lucide-react';
 import { PageEmptyState } from '#renderer/ui/layout/page.tsx';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { SOCIAL_PLATFORMS } from '../api/platforms.tsx';
 import { ComposePostPage } from '../compose/compose-page.tsx';
 import { SocialMediaClient } from '../hub.tsx';
@@ -15,7 +17,15 @@ type SocialMediaViewProps = {
   onNavigate: (target: SocialNavTarget) => void;
 };
 
+/** What the area has read: the families of its queries. */
+const isSocial = ({ queryKey: [family] }: Pick<Query, 'queryKey'>) =>
+  /^(social|pinterest)-/.test(String(family));
+
 export function SocialMediaView({ nav, onNavigate }: SocialMediaViewProps) {
+  const queryClient = useQueryClient();
+  usePageHeaderExtension({
+    onRefresh: () => queryClient.invalidateQueries({ predicate: isSocial }),
+  });
   return (
     <div className="flex h-full flex-col overflow-hidden">
       <SocialMediaNavProvider nav={nav} onNavigate={onNavigate}>

@@ -10,7 +10,9 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Shortcut } from '#renderer/ui/overlays/menu.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
-import { PlatformBadge, timeLabel } from './event-chip.tsx';
+import { Picture } from '../picture.tsx';
+import { dayLabel, timeLabel } from '../time-labels.ts';
+import { PlatformBadge } from './event-chip.tsx';
 import { appOf, groupAgenda, isAllDay, isFailed, type SocialCalendarFeature } from './features.ts';
 import { getSocialPostCover } from './post-look.ts';
 
@@ -106,18 +108,7 @@ function AgendaRow({ feature, now, onSelect }: AgendaRowProps) {
       className="flex w-full items-center gap-2.5 rounded-control px-1 py-1.5 text-left transition-colors hover:bg-muted"
     >
       <span className="relative size-9 shrink-0 rounded-control bg-muted">
-        {cover &&
-          (cover.isVideo ? (
-            <video
-              src={cover.url}
-              muted
-              playsInline
-              preload="metadata"
-              className="size-full rounded-control object-cover"
-            />
-          ) : (
-            <img src={cover.url} alt="" className="size-full rounded-control object-cover" />
-          ))}
+        {cover && <Picture {...cover} className="size-full rounded-control" />}
         <PlatformBadge platform={feature.platform} className="-right-1 -bottom-1" />
       </span>
       <span className="grid min-w-0 flex-1">
@@ -145,6 +136,3 @@ function agendaWhen(feature: SocialCalendarFeature, now: Date): string | null {
   if (day === dayKey(new Date(now.getTime() + DAY_MS))) return 'Tomorrow';
   return dayLabel(feature.date);
 }
-
-export const dayLabel = (time: Date): string =>
-  time.toLocaleDateString(undefined, { month: 'short', day: 'numeric' });

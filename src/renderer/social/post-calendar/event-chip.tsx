@@ -2,6 +2,8 @@
 
 import { cx } from '#renderer/ui/cx.ts';
 import { SocialPlatformIcon } from '../api/platforms.tsx';
+import { Picture } from '../picture.tsx';
+import { timeLabel } from '../time-labels.ts';
 import { appOf, isFailed, type SocialCalendarFeature, toneFor } from './features.ts';
 import { getSocialPostCover } from './post-look.ts';
 
@@ -22,7 +24,9 @@ export function CalendarEventChip({
 }: CalendarEventChipProps) {
   const cover = getSocialPostCover(feature.post);
   const app = appOf(feature);
-  const appIcon = app?.iconUrl && <img src={app.iconUrl} alt="" className="size-3.5 rounded-xs" />;
+  const appIcon = app?.iconUrl && (
+    <img src={app.iconUrl} alt="" className="size-3.5 rounded-[3px]" />
+  );
   if (cover) {
     return (
       <button
@@ -36,17 +40,7 @@ export function CalendarEventChip({
           isFailed(feature) && 'border-destructive',
         )}
       >
-        {cover.isVideo ? (
-          <video
-            src={cover.url}
-            muted
-            playsInline
-            preload="metadata"
-            className="size-full object-cover"
-          />
-        ) : (
-          <img src={cover.url} alt="" className="size-full object-cover" />
-        )}
+        <Picture {...cover} className="size-full" />
         {appIcon && <span className="absolute top-1 left-1">{appIcon}</span>}
         <PlatformBadge platform={feature.platform} className="right-1 bottom-1" />
       </button>
@@ -79,9 +73,6 @@ export function CalendarEventChip({
     </button>
   );
 }
-
-export const timeLabel = (time: Date): string =>
-  time.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' });
 
 export function PlatformBadge({
   platform,

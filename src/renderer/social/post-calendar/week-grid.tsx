@@ -3,7 +3,7 @@ import { type Ref, useLayoutEffect, useRef } from 'react';
 import type { SocialPost } from '#bridge/social.ts';
 import { dayKey } from '#renderer/dashboards/calendar-days.ts';
 import { cx } from '#renderer/ui/cx.ts';
-import { dayLabel } from './agenda.tsx';
+import { dayLabel } from '../time-labels.ts';
 import { CalendarEventChip } from './event-chip.tsx';
 import { isAllDay, layoutDayEvents, type SocialCalendarFeature } from './features.ts';
 

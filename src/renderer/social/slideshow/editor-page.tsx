@@ -17,6 +17,7 @@ import {
 import { useSocialMediaNav } from '../navigation/context.tsx';
 import { SOCIAL_MEDIA_HREF } from '../navigation/paths.ts';
 import { useSocialTrail } from '../navigation/trail.ts';
+import { Picture } from '../picture.tsx';
 import { CanvasChrome, type EditorTool } from './canvas.tsx';
 import { slideshowDraft, storeDrawnSlides } from './publishing.ts';
 import { ImageInput, SlideActions } from './slide-actions.tsx';
@@ -199,11 +200,11 @@ function SlideList({ slideshow, selectedIndex, onSelect }: SlideListProps) {
               onClick={() => onSelect(index)}
               className="flex w-full items-center gap-3 px-4 py-1.5 text-left -outline-offset-2 hover:bg-muted aria-[current=true]:bg-selected"
             >
-              <img
-                src={pageAddressOf(url)}
-                crossOrigin="anonymous"
-                alt=""
-                className="h-10 w-6 rounded-xs object-cover"
+              <Picture
+                url={pageAddressOf(url)}
+                isVideo={false}
+                isDrawn
+                className="h-10 w-6 rounded-[3px]"
               />
               <span className="text-label text-muted tabular-nums">{index + 1}</span>
               <span className="truncate">{title}</span>

@@ -1,0 +1,263 @@
+/** Sets up an automation for one app and one account. */
+
+import { useMutation } from '@tanstack/react-query';
+import { useState } from 'react';
+import type { NewSocialAutomation } from '#bridge/social.ts';
+import { useSession } from '#renderer/data/session.ts';
+import { appTitle, useUserApps } from '#renderer/data/user-apps.ts';
+import { Choice } from '#renderer/ui/choice.tsx';
+import { Button, Input, SegmentedControl, Switch } from '#renderer/ui/controls.tsx';
+import { Field } from '#renderer/ui/field.tsx';
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '#renderer/ui/overlays/dialog.tsx';
+import { FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { PinterestBoardPicker } from '../account-connection/pinterest-boards.tsx';
+import { accountName, usePinterestBoards, useSocialAccounts } from '../api/accounts.ts';
+import { useCreateSocialAutomation } from './queries.ts';
+import { SCHEDULE_PRESETS } from './schedules.ts';
+
+const PLATFORMS = {
+  pinterest: { label: 'Pinterest', name: 'Pinterest pins' },
+  tiktok: { label: 'TikTok', name: 'TikTok slideshow' },
+} as const;
+
+type Platform = keyof typeof PLATFORMS;
+
+/** The looks of a slideshow's pictures. */
+const VIBES = [
+  { value: 'study_desk', label: 'Study desk' },
+  { value: 'coffee_shop', label: 'Coffee shop' },
+  { value: 'lifestyle', label: 'Lifestyle' },
+  { value: 'minimal', label: 'Minimal' },
+] as const;
+
+const FIRST_FORM = {
+  platform: 'tiktok' as Platform,
+  appId: '',
+  accountId: '',
+  name: '',
+  schedule: 'mwf_9' as (typeof SCHEDULE_PRESETS)[number]['value'],
+  vibe: 'study_desk' as (typeof VIBES)[number]['value'],
+  boardId: '',
+  link: '',
+  draftMode: true,
+  reviewMode: true,
+};
+
+type Form = typeof FIRST_FORM;
+
+export function SlideshowAutomationDialog({ onClose }: { onClose: () => void }) {
+  const { userId } = useSession();
+  const apps = useUserApps(userId);
+  const accounts = useSocialAccounts();
+  const [form, setForm] = useState(FIRST_FORM);
+  const change = (changes: Partial<Form>) => setForm((now) => ({ ...now, ...changes }));
+  const app = apps.data?.find(({ id }) => id === form.appId) ?? apps.data?.[0];
+  const offered = (accounts.data ?? []).filter(({ platform }) => platform === form.platform);
+  const account = offered.find(({ id }) => id === form.accountId) ?? offered[0];
+  const isPinterest = form.platform === 'pinterest';
+  const boards = usePinterestBoards(account?.id, isPinterest);
+  const create = useCreateSocialAutomation();
+  const submit = useMutation({
+    mutationFn: async () => {
+      const { label, name } = PLATFORMS[form.platform];
+      if (!app) throw new Error('Select an app first.');
+      if (!account) throw new Error(`Connect and select a ${label} account first.`);
+      await create.mutateAsync({
+        platform: form.platform,
+        user_app_id: app.id,
+        account_id: account.id,
+        name: form.name.trim() || `${app.app_name || 'App'} ${name}`,
+        schedule_crons: [
+          ...(SCHEDULE_PRESETS.find(({ value }) => value === form.schedule)?.crons ?? []),
+        ],
+        timezone: Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC',
+        review_mode: form.reviewMode,
+        draft_mode: form.draftMode,
+        ...configsOf(form, boards.data?.[0]?.id),
+      });
+    },
+    onSuccess: onClose,
+  });
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent className="max-h-[90vh] max-w-xl overflow-y-auto">
+        <form
+          className="grid gap-4"
+          onSubmit={(event) => {
+            event.preventDefault();
+            if (!submit.isPending) submit.mutate();
+          }}
+        >
+          <DialogHeader>
+            <DialogTitle>New automation</DialogTitle>
+            <DialogDescription>It writes posts about one of your apps by itself.</DialogDescription>
+          </DialogHeader>
+          <SegmentedControl
+            aria-label="Platform"
+            value={form.platform}
+            onValueChange={(platform) => change({ platform })}
+            options={[
+              { value: 'tiktok', label: 'TikTok slideshows' },
+              { value: 'pinterest', label: 'Pinterest pins' },
+            ]}
+          />
+          <div className="grid gap-4 sm:grid-cols-2">
+            <Field label="App">
+              {(described) => (
+                <Choice
+                  {...described}
+                  options={(apps.data ?? []).map((one) => ({
+                    value: one.id,
+                    label: appTitle(one),
+                  }))}
+                  value={app?.id ?? ''}
+                  onChange={(appId) => change({ appId })}
+                />
+              )}
+            </Field>
+            <Field label="Account">
+              {(described) =>
+                account ? (
+                  <Choice
+                    {...described}
+                    options={offered.map((one) => ({ value: one.id, label: accountName(one) }))}
+                    value={account.id}
+                    onChange={(accountId) => change({ accountId })}
+                  />
+                ) : (
+                  <p className="text-muted">
+                    No {PLATFORMS[form.platform].label} account is connected.
+                  </p>
+                )
+              }
+            </Field>
+            <Field label="Name">
+              {(described) => (
+                <Input
+                  {...described}
+                  placeholder={`${app?.app_name || 'App'} ${PLATFORMS[form.platform].name}`}
+                  value={form.name}
+                  onChange={({ target }) => change({ name: target.value })}
+                />
+              )}
+            </Field>
+            <Field label="Schedule">
+              {(described) => (
+                <Choice
+                  {...described}
+                  options={SCHEDULE_PRESETS}
+                  value={form.schedule}
+                  onChange={(schedule) => change({ schedule })}
+                />
+              )}
+            </Field>
+            {isPinterest ? (
+              <>
+                <Field label="Board">
+                  {() => (
+                    <PinterestBoardPicker
+                      accountId={account?.id}
+                      value={form.boardId}
+                      onChange={(boardId) => change({ boardId })}
+                      allowManual
+                    />
+                  )}
+                </Field>
+                <Field label="Link of the pins">
+                  {(described) => (
+                    <Input
+                      {...described}
+                      type="url"
+                      placeholder="https://"
+                      value={form.link}
+                      onChange={({ target }) => change({ link: target.value })}
+                    />
+                  )}
+                </Field>
+              </>
+            ) : (
+              <Field label="Pictures">
+                {(described) => (
+                  <Choice
+                    {...described}
+                    options={VIBES}
+                    value={form.vibe}
+                    onChange={(vibe) => change({ vibe })}
+                  />
+                )}
+              </Field>
+            )}
+          </div>
+          <div className="flex flex-wrap gap-6">
+            <Toggle
+              label="Draft mode"
+              checked={form.draftMode}
+              onChange={(draftMode) => change({ draftMode })}
+            />
+            <Toggle
+              label="Review before posting"
+              checked={form.reviewMode}
+              onChange={(reviewMode) => change({ reviewMode })}
+            />
+          </div>
+          {submit.error && (
+            <FeedbackBanner>
+              {getErrorMessage(submit.error) ?? 'Failed to create automation'}
+            </FeedbackBanner>
+          )}
+          <DialogFooter>
+            <Button type="button" variant="ghost" onClick={onClose}>
+              Cancel
+            </Button>
+            <Button type="submit" disabled={submit.isPending}>
+              {submit.isPending && <Spinner />}
+              Create automation
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+type Configs = Pick<NewSocialAutomation, 'content_config' | 'style_config' | 'publish_config'>;
+
+function configsOf(form: Form, defaultBoardId: string | undefined): Configs {
+  if (form.platform === 'tiktok') {
+    return {
+      content_config: { hookFamily: 'auto', tone: 'casual first-person TikTok slideshow' },
+      style_config: { vibe: form.vibe },
+      publish_config: { autoAddMusic: true, privacyLevel: 'SELF_ONLY' },
+    };
+  }
+  const boardId = form.boardId.trim() || defaultBoardId;
+  const link = form.link.trim();
+  return {
+    content_config: { tone: 'helpful, discovery-focused Pinterest copy' },
+    style_config: {},
+    publish_config: {
+      ...(boardId && { boardId }),
+      ...(link && { link }),
+      autoCreateBoard: true,
+    },
+  };
+}
+
+type ToggleProps = { label: string; checked: boolean; onChange: (checked: boolean) => void };
+
+function Toggle({ label, checked, onChange }: ToggleProps) {
+  return (
+    // biome-ignore lint/a11y/noLabelWithoutControl: the switch is one
+    <label className="flex items-center gap-2">
+      <Switch size="sm" checked={checked} onCheckedChange={onChange} />
+      {label}
+    </label>
+  );
+}
