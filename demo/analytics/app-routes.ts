@@ -15,7 +15,7 @@ import {
 import { sumOf } from '#common/figures.ts';
 import { type Company, campaignsOf } from '../company.ts';
 import { count } from '../noise.ts';
-import { type Install, installsOf, LINK_CAMPAIGNS } from './installs.ts';
+import { type Install, installsOf, LINK_CAMPAIGNS, PEOPLE_EACH } from './installs.ts';
 import { isWithin, periodsOf } from './periods.ts';
 import { liveSnapshot, skanRows, userDetail, usersPage } from './users.ts';
 import {
@@ -110,13 +110,14 @@ function linkStats(app: MeasuredApp, installs: readonly Install[], range: Analyt
       ({ source, campaign, firstSeenAt }) =>
         source === 'smart_link' && campaign === link.campaign && isWithin(period, firstSeenAt),
     );
-    const ios = count(brought.length * 5, `clicks|${link.id}|${range}`);
+    const people = brought.length * PEOPLE_EACH;
+    const ios = count(people * 5, `clicks|${link.id}|${range}`);
     const android = Math.round(ios * 0.4);
     return {
       link,
       clicks: { total: ios + android + Math.round(ios * 0.1), ios, android },
-      installs: brought.length,
-      revenueUsd: Number(sumOf(brought.map(revenueOf)).toFixed(2)),
+      installs: people,
+      revenueUsd: Number((sumOf(brought.map(revenueOf)) * PEOPLE_EACH).toFixed(2)),
     };
   });
 }

@@ -68,6 +68,9 @@ const MOODS = ['Quiet', 'Brave', 'Amber', 'Swift', 'Lucky', 'Mellow', 'Bright', 
 const SCREENS = ['Home', 'Forecast', 'Map', 'Spots', 'Alerts', 'Settings'];
 
 const MINUTE_MS = 60_000;
+/** So many people do the same as each install here, or the company would be smaller than in its store. */
+export const PEOPLE_EACH = 78;
+
 const HISTORY_DAYS = 110;
 const INSTALLS_A_DAY = 34;
 const LIVE_SLOT_MS = 5 * MINUTE_MS;

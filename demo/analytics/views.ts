@@ -18,7 +18,7 @@ import { addDays, daysBetween } from '#common/days.ts';
 import { medianOf, sumOf } from '#common/figures.ts';
 import { localDay } from '#common/time-zones.ts';
 import { DAY_MS, HOUR_MS } from '#common/times.ts';
-import type { Install } from './installs.ts';
+import { type Install, PEOPLE_EACH } from './installs.ts';
 import { isWithin, type Period, periodsOf, startOfDay, startText } from './periods.ts';
 
 type Query = {
@@ -28,6 +28,7 @@ type Query = {
 };
 
 const cents = (usd: number) => Math.round(usd * 100) / 100;
+const people = (count: number) => count * PEOPLE_EACH;
 
 export const ONLINE_MS = 5 * 60_000;
 
@@ -60,15 +61,15 @@ function figuresOf(installs: readonly Install[], period: Period) {
   const gross = sumOf(sales.map(({ usd }) => Math.max(usd, 0)));
   const refunds = sumOf(sales.map(({ usd }) => Math.max(-usd, 0)));
   return {
-    installs: fresh.length,
+    installs: people(fresh.length),
     conversion: fresh.length > 0 ? fresh.filter(paid).length / fresh.length : 0,
-    revenueUsd: cents(gross - refunds),
-    activeUsers: installs.filter((install) => install.visits.some(isIn)).length,
+    revenueUsd: cents(people(gross - refunds)),
+    activeUsers: people(installs.filter((install) => install.visits.some(isIn)).length),
     avgSessionSec: Math.round(sumOf(visits.map(({ seconds }) => seconds)) / (visits.length || 1)),
-    subscriptions: sales.filter(({ kind }) => kind === 'trial_conversion').length,
-    trials: trials.length,
-    grossUsd: cents(gross),
-    refundsUsd: cents(refunds),
+    subscriptions: people(sales.filter(({ kind }) => kind === 'trial_conversion').length),
+    trials: people(trials.length),
+    grossUsd: cents(people(gross)),
+    refundsUsd: cents(people(refunds)),
   };
 }
 
@@ -147,7 +148,14 @@ export function breakdown(query: Query, dimension: AnalyticsDimension): Breakdow
       if (dimension === 'region' || dimension === 'city') row.country = install.country;
     }
   }
-  return [...rows.values()].sort((one, other) => other.count - one.count);
+  return [...rows.values()]
+    .map((row) => ({
+      ...row,
+      count: people(row.count),
+      payers: people(row.payers ?? 0),
+      revenueUsd: cents(people(row.revenueUsd)),
+    }))
+    .sort((one, other) => other.count - one.count);
 }
 
 /** When an install reached a step, at that time or later. */
@@ -182,7 +190,7 @@ export function funnel({ installs, settings, range }: Query): FunnelReport {
   return {
     steps: settings.funnel.map((step, place) => ({
       step,
-      users: users[place] ?? 0,
+      users: people(users[place] ?? 0),
       ofFirst: share(users[place] ?? 0, users[0]),
       ofPrevious: place === 0 ? 1 : share(users[place] ?? 0, users[place - 1]),
     })),
@@ -213,7 +221,7 @@ export function retention({ installs, settings, range }: Query): RetentionReport
           visits.some(({ at }) => isWithin({ since, until }, at));
         return cohort.filter(isBack).length / cohort.length;
       });
-      return { start: startText(day, timeZone), size: cohort.length, values };
+      return { start: startText(day, timeZone), size: people(cohort.length), values };
     });
   return { unit, cohorts };
 }
@@ -232,20 +240,20 @@ export function ltv(query: Query, dimension: keyof typeof VALUES): LtvReport {
       const early = mature.flatMap(({ firstSeenAt, sales }) =>
         sales.filter(({ at }) => at < firstSeenAt + days * DAY_MS),
       );
-      const revenueUsd = cents(sumOf(early.map(({ usd }) => usd)));
+      const revenueUsd = cents(people(sumOf(early.map(({ usd }) => usd))));
       return {
         days,
-        matureInstalls: mature.length,
+        matureInstalls: people(mature.length),
         revenueUsd,
-        perInstall: mature.length > 0 ? revenueUsd / mature.length : null,
+        perInstall: mature.length > 0 ? revenueUsd / people(mature.length) : null,
       };
     });
     return {
       key,
-      installs: installs.length,
-      payers: installs.filter(paid).length,
+      installs: people(installs.length),
+      payers: people(installs.filter(paid).length),
       windows,
-      revenueUsd: cents(sumOf(installs.map(revenueOf))),
+      revenueUsd: cents(people(sumOf(installs.map(revenueOf)))),
     };
   });
   return {
@@ -277,10 +285,17 @@ export function anomalies({ installs, settings, range }: Query): AnomalyAlert[] 
       const value = figures[place + 14]?.[metric] ?? 0;
       const changePct = median > 0 ? Math.round((value / median - 1) * 100) : 0;
       // Of a few trials a day any number is usual.
-      if (Math.abs(changePct) < UNUSUAL_PCT || metric === 'conversion' || median < 8) return [];
+      if (Math.abs(changePct) < UNUSUAL_PCT || metric === 'conversion' || median < people(8))
+        return [];
       const direction = changePct < 0 ? 'drop' : 'spike';
-      const shown = metric === 'revenue' ? `$${Math.round(value)}` : value;
-      const usual = metric === 'revenue' ? `$${Math.round(median)}` : median;
+      const shown =
+        metric === 'revenue'
+          ? `$${Math.round(value).toLocaleString('en-US')}`
+          : value.toLocaleString('en-US');
+      const usual =
+        metric === 'revenue'
+          ? `$${Math.round(median).toLocaleString('en-US')}`
+          : median.toLocaleString('en-US');
       const message = `${shown} ${metric} on this day, where ${usual} are usual.`;
       return [{ metric, day, direction, changePct, message }];
     }),

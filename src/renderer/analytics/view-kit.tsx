@@ -3,7 +3,7 @@
 import { Children, type ReactNode } from 'react';
 import { SegmentedControl, type SegmentedOption } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { Panel } from '#renderer/ui/layout/panel.tsx';
+import { Panel, panelVariants } from '#renderer/ui/layout/panel.tsx';
 import { Table } from '#renderer/ui/layout/table.tsx';
 
 type Heading = { title?: ReactNode; description?: ReactNode; actions?: ReactNode };
@@ -60,7 +60,7 @@ export function Section({
     <Panel
       tone="default"
       padding="none"
-      className={cx('flex h-full min-w-0 flex-col overflow-hidden', className)}
+      className={cx('@container flex h-full min-w-0 flex-col overflow-hidden', className)}
     >
       {heading && <div className={cx('px-4 pt-3', toolbar ? 'pb-3' : 'pb-2')}>{heading}</div>}
       {toolbar && <div className="overflow-x-auto border-b border-border px-4 pb-3">{toolbar}</div>}
@@ -111,22 +111,37 @@ export function TableSection({ footer, tableClassName, children, ...section }: T
   );
 }
 
+type StatStripProps = {
+  children: ReactNode;
+  footer?: ReactNode;
+  /** Of a section, which has a frame already. */
+  isInside?: boolean;
+};
+
 /** As many cells side by side as there is room for, all of them on a wide window. */
-export function StatStrip({ children, footer }: { children: ReactNode; footer?: ReactNode }) {
+export function StatStrip({ children, footer, isInside = false }: StatStripProps) {
   const cells = Children.toArray(children).length;
   return (
-    <Panel tone="default" padding="none" className="@container overflow-hidden">
+    <div
+      className={cx(
+        '@container overflow-hidden',
+        isInside ? 'border-y border-border' : panelVariants({ tone: 'default', padding: 'none' }),
+      )}
+    >
       <div className={cx('overflow-hidden', Boolean(footer) && 'border-b border-border')}>
         {/* Each cell has its rules at the right and below: the outermost ones are cut off. */}
         <div
-          className="-mr-px -mb-px grid grid-cols-2 @xl:grid-cols-3 @min-[55rem]:grid-cols-(--cells)"
+          className={cx(
+            '-mr-px -mb-px grid grid-cols-2 @min-[55rem]:grid-cols-(--cells)',
+            cells === 4 ? '@xl:grid-cols-4' : '@xl:grid-cols-3',
+          )}
           style={{ '--cells': `repeat(${cells}, minmax(0, 1fr))` } as object}
         >
           {children}
         </div>
       </div>
       {footer}
-    </Panel>
+    </div>
   );
 }
 

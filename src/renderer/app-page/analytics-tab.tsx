@@ -11,7 +11,6 @@ export function AnalyticsTab({ build, siblings, activePlatform, onPlatformChange
   const platforms = [...new Set(siblings.map(({ platform }) => normalizePlatform(platform)))];
   return (
     <AttributionTab
-      key={build.id}
       storeAppId={build.is_live ? (build.store_app_id ?? '') : ''}
       appName={appTitle(build)}
       platform={normalizePlatform(build.platform)}

@@ -132,7 +132,6 @@ function CloudAttribution({ source, ...app }: SourceProps) {
   }
   return (
     <AttributionViews
-      key={app.storeAppId}
       {...app}
       analyticsKey={app.storeAppId}
       link={link}
@@ -162,13 +161,17 @@ function SelfHostAttribution({ source, baseUrl, ...app }: SourceProps & { baseUr
   if (!known) {
     return (
       <NotSetUp source={source} storePicker={app.storePicker}>
-        <NotOnServer {...app} host={new URL(baseUrl).host} apps={apps.data.apps} />
+        <NotOnServer
+          key={app.storeAppId}
+          {...app}
+          host={new URL(baseUrl).host}
+          apps={apps.data.apps}
+        />
       </NotSetUp>
     );
   }
   return (
     <AttributionViews
-      key={known.id}
       {...app}
       analyticsKey={selfHostKey(known.id)}
       link={selfHostLink(known, baseUrl)}

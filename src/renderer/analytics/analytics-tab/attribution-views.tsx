@@ -60,7 +60,8 @@ export function AttributionViews({
   const [filters, setFilters] = useState<AnalyticsFilter[]>([]);
   const [part, setPart] = useState<AcquisitionPart>('links');
   const hosted = baseUrl === null;
-  const hasPeriod = tab !== 'setup' && !(tab === 'acquisition' && part === 'signals');
+  const hasPeriod = tab !== 'setup' && !(hosted && tab === 'acquisition' && part === 'signals');
+  // Each view is keyed by the app: what was typed or loaded of one isn't the other store's.
   return (
     <Tabs value={tab} onValueChange={(next) => setTab(next as Tab)}>
       <div className="flex min-w-0 items-center justify-between gap-4">
@@ -84,6 +85,7 @@ export function AttributionViews({
       </div>
       <TabsContent value="overview">
         <OverviewView
+          key={analyticsKey}
           appId={analyticsKey}
           {...{ range, filters, platform, hosted }}
           onFiltersChange={setFilters}
@@ -94,10 +96,11 @@ export function AttributionViews({
         />
       </TabsContent>
       <TabsContent value="users">
-        <UsersView appId={analyticsKey} {...{ range, filters }} />
+        <UsersView key={analyticsKey} appId={analyticsKey} {...{ range, filters }} />
       </TabsContent>
       <TabsContent value="acquisition">
         <AcquisitionView
+          key={analyticsKey}
           appId={analyticsKey}
           {...{ range, filters, platform, part, canManage, hosted }}
           onPartChange={setPart}
@@ -107,6 +110,7 @@ export function AttributionViews({
       </TabsContent>
       <TabsContent value="setup">
         <SetupView
+          key={analyticsKey}
           appId={analyticsKey}
           {...{ link, baseUrl, canManage }}
           aside={

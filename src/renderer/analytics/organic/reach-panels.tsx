@@ -26,8 +26,9 @@ type OrganicQuery = UseQueryResult<OrganicReport>;
 
 const SHOWN = 6;
 const COLUMNS = 6;
-const SM = 'hidden sm:table-cell';
-const MD = 'hidden md:table-cell';
+/** Two of these tables may stand side by side. */
+const SM = 'hidden @sm:table-cell';
+const MD = 'hidden @2xl:table-cell';
 
 /** Why there are no rows to show; null when there are. */
 function useReportState(query: OrganicQuery, empty: string | false): ReactNode {
@@ -122,7 +123,7 @@ function AccountName({ account }: { account: OrganicAccount }) {
         <span className="block max-w-40 truncate font-medium" title={shown}>
           {shown}
         </span>
-        <span className="flex items-center gap-1 text-caption text-muted">
+        <span className="flex items-center gap-1 text-caption whitespace-nowrap text-muted">
           <ChannelIcon platform={platform} />
           {channelLabel(platform) ?? platform}
           {followers !== null && ` · ${formatCompact(followers)} followers`}
@@ -201,7 +202,7 @@ function PostName({ post }: { post: OrganicPost }) {
         )}
       </span>
       <span className="min-w-0">
-        <PostTitle title={title} url={url} className="max-w-52 font-medium" />
+        <PostTitle title={title} url={url} className="max-w-44 font-medium @2xl:max-w-80" />
         <span className="flex items-center gap-1 text-caption text-muted">
           <ChannelIcon platform={platform} />
           {details}

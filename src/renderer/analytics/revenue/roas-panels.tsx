@@ -138,8 +138,8 @@ function RoasBody({ notice, children }: { notice: RoasNotice; children: ReactNod
 type TotalsProps = { totals: RoasTotals; money: Money; installs: string; reporter: string };
 
 const Totals = ({ totals, money, installs, reporter }: TotalsProps) => (
-  <div className="px-4 pb-3">
-    <StatStrip>
+  <div className="pb-3">
+    <StatStrip isInside>
       <StatCell label="Spend" value={money(totals.spend)} />
       <StatCell label="Revenue" value={formatUsd(totals.revenueUsd)} />
       <StatCell label="ROAS" value={formatRoas(totals.roas)} />
