@@ -29,23 +29,27 @@ export type Portrait = {
   scene: string;
 };
 
-/** Where the picture leaves room for an app, in parts of its width and height. */
-export const PHONE_SCREEN = { x: 0.655, y: 0.5, width: 0.25, height: 0.305 } as const;
+/** In parts of the picture's width and height. */
+const PHONE_SCREEN = { x: 0.655, y: 0.5, width: 0.25, height: 0.305 } as const;
 
 export const showsPhone = (prompt: string): boolean => prompt.includes('holding their smartphone');
 
-export function portraitSvg({ width, height, prompt, scene }: Portrait): string {
+/** `screen` is the address of what a phone in the person's hand shows. */
+export function portraitSvg(
+  { width, height, prompt, scene }: Portrait,
+  screen: string | null,
+): string {
   const who = /"creator":"([^"]+)"/.exec(prompt)?.[1] ?? prompt;
   const said = HAIR_NAMES.find((name) => new RegExp(`${name}[^"]{0,40}hair`, 'i').test(prompt));
   const hair = HAIR[said ?? pick(HAIR_NAMES, `${who} hair`)];
   const skin = pick(SKINS, `${who} skin`);
   const [light, dark] = pick(ROOMS, `${who} room ${scene}`);
-  const isLong = noise(`${who} length`) > 0.45;
+  const length = /\b(long|short)\b[^"]{0,40}hair/i.exec(prompt)?.[1]?.toLowerCase();
+  const isLong = length ? length === 'long' : noise(`${who} length`) > 0.45;
   const x = 50 + between(-5, 5, `${scene} place`) - (showsPhone(prompt) ? 10 : 0);
   const tall = (height / width) * 100;
   const y = tall * 0.42;
   const smile = between(2, 5, `${scene} smile`);
-  const phone = PHONE_SCREEN;
   return `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" viewBox="0 0 100 ${tall}">
   <defs><linearGradient id="room" x1="0" y1="0" x2="0.6" y2="1">
     <stop offset="0" stop-color="${light}"/><stop offset="1" stop-color="${dark}"/>
@@ -59,11 +63,17 @@ export function portraitSvg({ width, height, prompt, scene }: Portrait): string 
   <path d="M${x - 17} ${y - 3} Q${x - 19} ${y - 25} ${x} ${y - 25} Q${x + 19} ${y - 25} ${x + 17} ${y - 3} Q${x + 11} ${y - 15} ${x - 2} ${y - 14} Q${x - 12} ${y - 13} ${x - 17} ${y - 3} Z" fill="${hair}"/>
   <g fill="#2b211d"><circle cx="${x - 6}" cy="${y - 1}" r="1.5"/><circle cx="${x + 6}" cy="${y - 1}" r="1.5"/></g>
   <path d="M${x - 5.5} ${y + 9} q5.5 ${smile} 11 0" fill="none" stroke="#8d3b3b" stroke-width="1.3" stroke-linecap="round"/>
-  ${
-    showsPhone(prompt)
-      ? `<rect x="${phone.x * 100 - 1.6}" y="${phone.y * tall - 1.6}" width="${phone.width * 100 + 3.2}" height="${phone.height * tall + 3.2}" rx="3" fill="#14161a"/>
-  <path d="M${phone.x * 100 + 5} ${tall} L${phone.x * 100 + 3} ${(phone.y + phone.height) * tall - 4} h20 L${phone.x * 100 + 26} ${tall} Z" fill="${skin}"/>`
-      : ''
-  }
+  ${showsPhone(prompt) ? phoneInHand(tall, skin, screen) : ''}
 </svg>`;
+}
+
+function phoneInHand(tall: number, skin: string, screen: string | null): string {
+  const x = PHONE_SCREEN.x * 100;
+  const y = PHONE_SCREEN.y * tall;
+  const width = PHONE_SCREEN.width * 100;
+  const height = PHONE_SCREEN.height * tall;
+  const place = `x="${x}" y="${y}" width="${width}" height="${height}"`;
+  return `<rect x="${x - 1.6}" y="${y - 1.6}" width="${width + 3.2}" height="${height + 3.2}" rx="3" fill="#14161a"/>
+  ${screen ? `<image ${place} href="${screen}" preserveAspectRatio="xMidYMid slice"/>` : ''}
+  <path d="M${x + 5} ${tall} L${x + 3} ${y + height - 2} h20 L${x + 26} ${tall} Z" fill="${skin}"/>`;
 }

@@ -3,9 +3,10 @@
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { Resvg } from '@resvg/resvg-js';
 import { runProgram } from '#main/studio/run-program.ts';
 import { findProgram } from '#shell/browser-program.ts';
-import { PHONE_SCREEN, type Portrait, portraitSvg, showsPhone } from './fal-portraits.ts';
+import { type Portrait, portraitSvg, showsPhone } from './fal-portraits.ts';
 
 const FRAMES = 24;
 
@@ -28,27 +29,25 @@ const ffmpeg = (name: string, args: readonly string[]): Promise<Buffer> =>
     return readFile(file);
   });
 
-export const drawn = (
-  name: 'photo.png' | 'photo.jpg',
-  svg: string,
-  overlay: readonly string[] = [],
-) =>
-  inFolder(async (folder) => {
-    const file = path.join(folder, 'drawing.svg');
-    await writeFile(file, svg);
-    return ffmpeg(name, ['-i', file, ...overlay, '-frames:v', '1']);
-  });
+const FONT = 'node_modules/@expo-google-fonts/inter/700Bold/Inter_700Bold.ttf';
+
+/** A PNG of the drawing. */
+export function drawn(svg: string): Buffer {
+  const fontFiles = [path.resolve(import.meta.dirname, '..', FONT)];
+  const font = { fontFiles, loadSystemFonts: false, defaultFontFamily: 'Inter' };
+  return new Resvg(svg, { font }).render().asPng();
+}
 
 /** A photo of the prompt's person; a phone in their hand shows the last of the references. */
-export function photo(portrait: Portrait, references: readonly string[]): Promise<Buffer> {
+export async function photo(portrait: Portrait, references: readonly string[]): Promise<Buffer> {
   const screen = showsPhone(portrait.prompt) ? references.at(-1) : undefined;
-  const width = Math.round(PHONE_SCREEN.width * portrait.width);
-  const height = Math.round(PHONE_SCREEN.height * portrait.height);
-  const x = Math.round(PHONE_SCREEN.x * portrait.width);
-  const y = Math.round(PHONE_SCREEN.y * portrait.height);
-  const fitted = `[1]scale=${width}:${height}:force_original_aspect_ratio=increase,crop=${width}:${height}`;
-  const overlay = ['-filter_complex', `${fitted}[app];[0][app]overlay=${x}:${y}`];
-  return drawn('photo.png', portraitSvg(portrait), screen ? ['-i', screen, ...overlay] : []);
+  return drawn(portraitSvg(portrait, screen ? await embedded(screen) : null));
+}
+
+async function embedded(address: string): Promise<string> {
+  const response = await fetch(address);
+  const type = response.headers.get('content-type') ?? '';
+  return `data:${type};base64,${Buffer.from(await response.arrayBuffer()).toString('base64')}`;
 }
 
 const ENCODED = [

@@ -17,9 +17,9 @@ export const IDENTITY_FIELDS = [
 
 export const CAMERA_FIELDS = ['device', 'lens', 'distance', 'height', 'processing'] as const;
 
-export type PersonaStyle = Partial<Record<(typeof STYLE_FIELDS)[number], string>>;
+type PersonaStyle = Partial<Record<(typeof STYLE_FIELDS)[number], string>>;
 export type PersonaIdentity = Partial<Record<(typeof IDENTITY_FIELDS)[number], string>>;
-export type CameraHabits = Partial<Record<(typeof CAMERA_FIELDS)[number], string>>;
+type CameraHabits = Partial<Record<(typeof CAMERA_FIELDS)[number], string>>;
 export type VoiceProfile = { tone?: string; accent?: string; verbalHabits?: string[] };
 
 /** What the camera does for a persona that says nothing else. */

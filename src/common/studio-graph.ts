@@ -134,3 +134,15 @@ export function outputPortOf({
   const mimeType = String(data.mimeType ?? '');
   return outputs.find((type) => mimeType.startsWith(`${type}/`)) ?? null;
 }
+
+/** Shots that the stored order doesn't name follow it, as they were connected. */
+export function inPlayOrder<Shot extends { id: string }>(
+  shots: readonly Shot[],
+  order: readonly unknown[],
+): Shot[] {
+  const rankOf = ({ id }: Shot) => {
+    const rank = order.indexOf(id);
+    return rank < 0 ? order.length : rank;
+  };
+  return shots.toSorted((a, b) => rankOf(a) - rankOf(b));
+}

@@ -43,6 +43,8 @@ export type UgcClip = {
   updatedAt: string;
 };
 
+export type NewClip = Omit<UgcClip, 'id' | 'ownerEmail' | 'createdAt' | 'updatedAt'>;
+
 /** What one asks for; only the script has to be there. */
 export type ClipRequest = {
   script: string;

@@ -18,7 +18,7 @@ import { MediaJobError } from './errors.ts';
 export type { Persona } from '#common/persona.ts';
 
 /** A persona as tables keep it; the members are the columns. */
-export type PersonaRow = LooseRecord;
+type PersonaRow = LooseRecord;
 
 /** What a create or update sets; a member that is left out stays as it is. */
 export type PersonaInput = { [Field in keyof Persona]?: unknown };
@@ -33,7 +33,7 @@ export type CreatorLock = {
   never_change: string[];
 };
 
-export type DeliveryNotes = {
+type DeliveryNotes = {
   tone?: string;
   accent?: string;
   verbal_habits?: string[];
@@ -67,7 +67,7 @@ export function cleanMembers<Key extends string>(
   return Object.fromEntries(members.filter(([, text]) => text)) as Partial<Record<Key, string>>;
 }
 
-export function sanitizeVoiceProfile(raw: unknown): VoiceProfile {
+function sanitizeVoiceProfile(raw: unknown): VoiceProfile {
   const verbalHabits = sanitizeList(fieldsOf(raw).verbalHabits, 8);
   return {
     ...cleanMembers(raw, ['tone', 'accent']),

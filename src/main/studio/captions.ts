@@ -3,7 +3,7 @@
 import type { RenderPlan } from './render-plan.ts';
 import type { WordTiming } from './word-timing.ts';
 
-export type CaptionStyle = 'karaoke' | 'caption' | 'hook' | 'cta';
+type CaptionStyle = 'karaoke' | 'caption' | 'hook' | 'cta';
 
 export type CaptionEvent = {
   start: number;
@@ -81,7 +81,7 @@ function balanced(list: readonly string[], count: number): string[][] {
 }
 
 /** The words that are on screen together: up to the end of a sentence, a pause or `max` words. */
-export function pageWords(timings: readonly WordTiming[], max = 6, pause = 0.35): WordTiming[][] {
+function pageWords(timings: readonly WordTiming[], max = 6, pause = 0.35): WordTiming[][] {
   const pages: WordTiming[][] = [];
   let page: WordTiming[] = [];
   for (const [index, word] of timings.entries()) {
@@ -157,7 +157,7 @@ function dialogueLine(event: CaptionEvent, frame: RenderPlan['frame']): string {
 }
 
 /** Hours, minutes, seconds and hundredths: `1:02:05.46`. */
-export function assTime(seconds: number): string {
+function assTime(seconds: number): string {
   const hundredths = Math.max(0, Math.round(seconds * 100));
   const two = (value: number) => String(Math.floor(value)).padStart(2, '0');
   const minutes = Math.floor(hundredths / 6000);

@@ -2,11 +2,9 @@
 
 import { randomUUID } from 'node:crypto';
 import { parseRecord } from '#common/parse-record.ts';
-import type { ClipStatus, UgcClip } from '#common/ugc-clip.ts';
+import type { ClipStatus, NewClip, UgcClip } from '#common/ugc-clip.ts';
 import { MediaJobError } from '#ugc/errors.ts';
 import { LOCAL_OWNER, ugcDb } from './ugc-database.ts';
-
-export type NewClip = Omit<UgcClip, 'id' | 'ownerEmail' | 'createdAt' | 'updatedAt'>;
 
 const clipFrom = (row: Record<string, unknown> | undefined) =>
   parseRecord(String(row?.clip_json)) as UgcClip | null;

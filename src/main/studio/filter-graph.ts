@@ -2,7 +2,7 @@
 
 import type { PlannedShot, RenderPlan } from './render-plan.ts';
 
-export type RenderPaths = {
+type RenderPaths = {
   /** One for each shot. */
   shots: string[];
   voiceover?: string;
@@ -32,7 +32,7 @@ export const SAFE_INPUT = [
 
 const fmt = (seconds: number): string => String(Number(seconds.toFixed(4)));
 
-export function buildFilterGraph(plan: RenderPlan, paths: RenderPaths): FilterGraph {
+function buildFilterGraph(plan: RenderPlan, paths: RenderPaths): FilterGraph {
   if (paths.shots.length !== plan.shots.length) {
     throw new Error('One input file per shot is required');
   }
@@ -70,13 +70,14 @@ function shotFilters(plan: RenderPlan, index: number, file: string, addInput: Ad
   // Sound and picture of a clip seldom end together; both last exactly as planned.
   const picture = `tpad=stop=-1:stop_mode=clone,trim=end_frame=${Math.round(seconds * fps)},setsar=1,format=yuv420p[v${index}]`;
   const sound = `apad,atrim=duration=${fmt(seconds)},${AUDIO_FORMAT}[a${index}]`;
-  if (shot.kind === 'image') {
-    const still = ['-loop', '1', '-framerate', String(fps), '-t', fmt(shot.duration)];
-    const input = addInput(file, still);
-    const pushIn = `zoompan=z='min(1+0.0008*(on+1),1.08)':x='iw/2-(iw/zoom/2)':y='ih/2-(ih/zoom/2)':d=1:s=${width}x${height}:fps=${fps}`;
-    return [`[${input}:v]${filled(1.5)},${pushIn},${picture}`, `${SILENCE},${sound}`];
-  }
   const input = addInput(file);
+  if (shot.kind === 'image') {
+    // Read and scaled once: for every frame it would take three times as long.
+    const frames = Math.round(shot.duration * fps);
+    const repeated = `format=yuv444p,loop=loop=${frames - 1}:size=1:start=0,setpts=N/${fps}/TB`;
+    const pushIn = `zoompan=z='min(1+0.0008*(on+1),1.08)':x='iw/2-(iw/zoom/2)':y='ih/2-(ih/zoom/2)':d=1:s=${width}x${height}:fps=${fps}`;
+    return [`[${input}:v]${filled(1.5)},${repeated},${pushIn},${picture}`, `${SILENCE},${sound}`];
+  }
   return [
     `[${input}:v]trim=${cut},setpts=PTS-STARTPTS,${filled(1)},fps=${fps},${picture}`,
     shot.hasAudio
@@ -111,7 +112,7 @@ function finishVideo(
   addInput: AddInput,
 ): string[] {
   const captions = `ass=filename=${escaped(ass)}:fontsdir=${escaped(fontsDir)}`;
-  const grain = phoneLook ? ['noise=alls=5:allf=t'] : [];
+  const grain = phoneLook ? ['noise=c0s=4:c0f=t+u'] : [];
   if (!endCard) return [`[vcat]${[...grain, captions].join(',')}[vout]`];
   const during = `enable='gte(t,${fmt(endCard.start - 0.001)})'`;
   const background = [

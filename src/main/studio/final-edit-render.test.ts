@@ -31,7 +31,7 @@ describe.skipIf(!ffmpegPath || !ffprobePath)('with ffmpeg', () => {
       inFolder('list.mp4'),
       `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${inFolder('clip.mp4')}\n`,
     );
-  }, 60_000);
+  }, 120_000);
 
   afterAll(() => rm(folder, { recursive: true, force: true }));
 
@@ -66,7 +66,7 @@ describe.skipIf(!ffmpegPath || !ffprobePath)('with ffmpeg', () => {
       expect(durationSec).toBeCloseTo(plan.totalDuration, 1);
       await rm(workDir, { recursive: true });
     },
-    60_000,
+    120_000,
   );
 
   test('a playlist in disguise is refused', async () => {

@@ -12,7 +12,7 @@ import { buildRenderPlan, type MediaProbe, type RenderPlan } from './render-plan
 import { ProgramError, runProgram } from './run-program.ts';
 import type { MediaSource, SequenceSpec } from './sequence-spec.ts';
 
-export type RenderDependencies = {
+type RenderDependencies = {
   ffmpegPath: string;
   ffprobePath: string;
   fontsDir: string;

@@ -21,7 +21,7 @@ export type PlannedShot = {
   product: boolean;
 };
 
-export type EndCard = {
+type EndCard = {
   start: number;
   duration: number;
   line: string;
@@ -45,7 +45,7 @@ export type RenderPlan = {
   captions: CaptionEvent[];
 };
 
-export const FRAME = { width: 1080, height: 1920, fps: 30 } as const;
+const FRAME = { width: 1080, height: 1920, fps: 30 } as const;
 
 const MIN_SHOT_SECONDS = 0.5;
 const CROSSFADE_SECONDS = 0.4;

@@ -3,7 +3,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 
-export type ProgramOptions = {
+type ProgramOptions = {
   timeoutMs: number;
   /** Ends the program, and the wait for it with the signal's reason. */
   signal?: AbortSignal | undefined;

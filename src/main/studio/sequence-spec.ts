@@ -4,7 +4,7 @@
  */
 
 import { asArray, asText, fieldsOf } from '#common/loose-values.ts';
-import type { StudioGraph, StudioGraphNode } from '#common/studio-graph.ts';
+import { inPlayOrder, type StudioGraph, type StudioGraphNode } from '#common/studio-graph.ts';
 import { isAppleCdnUrl } from '#ugc/app-store-images.ts';
 import { MediaJobError } from '#ugc/errors.ts';
 import type { StudioFile, StudioNodeResult } from './studio-files.ts';
@@ -28,7 +28,7 @@ export type SequenceShot = {
   stillSeconds?: number;
 };
 
-export type SequenceAudio = { source: { assetId: string }; wordTimings?: WordTiming[] };
+type SequenceAudio = { source: { assetId: string }; wordTimings?: WordTiming[] };
 
 export type SequenceSpec = {
   version: 1;
@@ -101,14 +101,8 @@ export function buildSequenceSpec(
 }
 
 /** Those that the edit lists, in its order, then the others as they were wired. */
-export function orderedShots(graph: StudioGraph, node: StudioGraphNode): StudioGraphNode[] {
-  const order = asArray(node.data.shotOrder);
-  const rankOf = ({ id }: StudioGraphNode) => {
-    const rank = order.indexOf(id);
-    return rank < 0 ? order.length : rank;
-  };
-  return inputsOf(graph, node.id, 'shots').toSorted((a, b) => rankOf(a) - rankOf(b));
-}
+const orderedShots = (graph: StudioGraph, node: StudioGraphNode): StudioGraphNode[] =>
+  inPlayOrder(inputsOf(graph, node.id, 'shots'), asArray(node.data.shotOrder));
 
 /** What the edit itself says of a shot. */
 function shotSettings(

@@ -26,7 +26,7 @@ export const SCRIPT_LIMITS = {
 };
 
 /** Who speaks: the video model itself, also when nobody does, or ElevenLabs. */
-export type VoiceMode = keyof typeof SCRIPT_LIMITS;
+type VoiceMode = keyof typeof SCRIPT_LIMITS;
 
 export const aspectRatioOf = ({ aspectRatio }: LooseRecord): string =>
   trimmedText(aspectRatio) ?? '9:16';

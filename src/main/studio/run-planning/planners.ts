@@ -56,13 +56,13 @@ type StepKey = 'main' | 'tts' | 'video' | 'lipsync';
 /** The address of the first file that each earlier step made. */
 export type StepOutputs = Partial<Record<StepKey, string>>;
 
-export type PlanStep = {
+type PlanStep = {
   key: StepKey;
   /** An output that isn't there yet has a placeholder, so that the step can be checked and priced. */
   build: (outputs: StepOutputs) => PreparedMediaJob;
 };
 
-export type NodePlan = {
+type NodePlan = {
   steps: PlanStep[];
   /** The last step's job, with placeholders. */
   prepared: PreparedMediaJob;
@@ -72,7 +72,7 @@ export type NodePlan = {
   voice?: string;
 };
 
-export type PlannerInput = { graph: StudioGraph; node: StudioGraphNode; ctx: NodeJobContext };
+type PlannerInput = { graph: StudioGraph; node: StudioGraphNode; ctx: NodeJobContext };
 
 export type Planner = (input: PlannerInput) => Promise<NodePlan>;
 

@@ -41,9 +41,6 @@ export const FACE_POINTS: readonly FacePoint[] = [
   },
 ];
 
-export const pointNumber = (key: IdentityKey): number =>
-  FACE_POINTS.findIndex((point) => point.key === key) + 1;
-
 /** The outline around the face. */
 const LOOP: readonly IdentityKey[] = ['hair', 'ageAppearance', 'eyes', 'face', 'skin', 'brows'];
 

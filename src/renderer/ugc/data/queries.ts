@@ -63,10 +63,11 @@ export const useStudioFiles = () =>
     staleTime: 0,
   });
 
-export const useStudioFile = (fileId: string) =>
+export const useStudioFile = (fileId: string, enabled: boolean) =>
   useAnswer({
     queryKey: studioKeys.file(fileId),
     queryFn: async () => (await ugcFetch('GET ugc/studio/files/:fileId', { fileId })).file,
+    enabled,
     staleTime: 0,
     // The hosted service pushes nothing; the engine on this machine does.
     refetchInterval: ({ state }) =>

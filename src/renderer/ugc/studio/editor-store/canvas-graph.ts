@@ -45,3 +45,14 @@ export function flowToGraph(
     ...(viewport && { viewport }),
   };
 }
+
+const FIRST_VIEW = { left: 130, top: 90, zoom: 0.6 };
+
+/** Where work begins: the first nodes, large enough to be read. */
+export function firstView({ nodes }: Pick<StudioGraph, 'nodes'>): Viewport {
+  const { left, top, zoom } = FIRST_VIEW;
+  const startOf = (axis: 'x' | 'y') => Math.min(...nodes.map(({ position }) => position[axis]));
+  return nodes.length > 0
+    ? { x: left - startOf('x') * zoom, y: top - startOf('y') * zoom, zoom }
+    : { x: 0, y: 0, zoom };
+}

@@ -1,30 +1,23 @@
 /** The shots of a final edit: their order, how long they last, and what keeps people from watching on. */
 
-import { STILL_SECONDS } from '#common/studio-graph.ts';
+import { inPlayOrder, STILL_SECONDS } from '#common/studio-graph.ts';
 import type { NodeData } from '../node-data.ts';
 import type { StudioEdge, StudioNode } from './canvas-graph.ts';
 
 type Edit = NodeData<'sequence'>;
 
-/** Shots that the stored order doesn't name follow it, as they were connected. */
-export function orderedShotNodes(
+export const orderedShotNodes = (
   editId: string,
   { shotOrder = [] }: Edit,
   nodes: readonly StudioNode[],
   edges: readonly StudioEdge[],
-): StudioNode[] {
-  const wired = edges
-    .filter(({ target, targetHandle }) => target === editId && targetHandle === 'shots')
-    .flatMap(({ source }) => nodes.find(({ id }) => id === source) ?? []);
-  const place = ({ id }: StudioNode, at: number) => {
-    const known = shotOrder.indexOf(id);
-    return known < 0 ? shotOrder.length + at : known;
-  };
-  return wired
-    .map((node, at) => ({ node, rank: place(node, at) }))
-    .sort((one, other) => one.rank - other.rank)
-    .map(({ node }) => node);
-}
+): StudioNode[] =>
+  inPlayOrder(
+    edges
+      .filter(({ target, targetHandle }) => target === editId && targetHandle === 'shots')
+      .flatMap(({ source }) => nodes.find(({ id }) => id === source) ?? []),
+    shotOrder,
+  );
 
 const CLIP_SECONDS = 5;
 

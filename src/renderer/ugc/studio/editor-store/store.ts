@@ -22,7 +22,13 @@ import {
 import { createPause } from '#renderer/ui/pause.ts';
 import type { NodeData } from '../node-data.ts';
 import { NODE_SPECS } from '../node-specs.ts';
-import { flowToGraph, graphToFlow, type StudioEdge, type StudioNode } from './canvas-graph.ts';
+import {
+  firstView,
+  flowToGraph,
+  graphToFlow,
+  type StudioEdge,
+  type StudioNode,
+} from './canvas-graph.ts';
 import { type EdgeEnds, isValidConnection } from './ports.ts';
 
 export type SaveState = 'saved' | 'dirty' | 'saving' | 'error';
@@ -181,7 +187,7 @@ export const useStudioStore = create<StudioState & StudioActions>()((set, get) =
         ...graphToFlow(file.graph),
         fileId: file.id,
         saveGraph,
-        viewport: file.graph.viewport,
+        viewport: file.graph.viewport ?? firstView(file.graph),
         results: file.nodeResults,
         personas: file.personas,
         uploads: file.uploads,

@@ -4,11 +4,10 @@ import {
   type NodeTypes,
   Panel,
   ReactFlow,
-  type Rect,
   useReactFlow,
-  type Viewport,
 } from '@xyflow/react';
 import type { DragEvent, MouseEvent as ReactMouseEvent } from 'react';
+import { useKeptView } from '#renderer/ui/canvas/kept-view.ts';
 import type { StudioEdge, StudioNode } from '../editor-store/canvas-graph.ts';
 import { isValidConnection } from '../editor-store/ports.ts';
 import { useStudioStore } from '../editor-store/store.ts';
@@ -38,6 +37,7 @@ export function StudioCanvas({ onQuickAdd }: StudioCanvasProps) {
   const isPanning = useStudioStore(({ tool }) => tool === 'pan');
   const store = useStudioStore.getState();
   const { screenToFlowPosition } = useReactFlow();
+  useKeptView();
 
   const drop = (event: DragEvent) => {
     event.preventDefault();
@@ -91,34 +91,32 @@ export function StudioCanvas({ onQuickAdd }: StudioCanvasProps) {
         if (event) store.setViewport(viewport);
       }}
       defaultViewport={store.viewport}
-      onInit={({ getNodesBounds, setViewport }) => {
-        if (!store.viewport) void setViewport(firstView(getNodesBounds(nodes)));
-      }}
       panOnDrag={isPanning || OTHER_BUTTONS}
       selectionOnDrag={!isPanning}
       nodesDraggable={!isPanning}
       panOnScroll
       zoomOnDoubleClick={false}
+      // Otherwise selected connections lie over nodes.
+      zIndexMode="manual"
       deleteKeyCode={null}
       minZoom={0.15}
       maxZoom={2.5}
       proOptions={{ hideAttribution: true }}
     >
+      {nodes.length === 0 && (
+        <Panel position="top-center" className="pointer-events-none top-1/3! text-center">
+          <p className="font-medium">An empty canvas</p>
+          <p className="text-muted">
+            Double-click to add the first node, or pick one from the rail at the left.
+          </p>
+        </Panel>
+      )}
       <Panel position="bottom-center">
         <StudioToolbar />
       </Panel>
     </ReactFlow>
   );
 }
-
-const FIRST_VIEW = { left: 130, top: 90, zoom: 0.6 };
-
-/** Where work begins: the first nodes, large enough to be read. */
-const firstView = ({ x, y }: Rect): Viewport => ({
-  x: FIRST_VIEW.left - x * FIRST_VIEW.zoom,
-  y: FIRST_VIEW.top - y * FIRST_VIEW.zoom,
-  zoom: FIRST_VIEW.zoom,
-});
 
 function allowDrop(event: DragEvent): void {
   event.preventDefault();

@@ -1,17 +1,17 @@
 /** Builds and runs one studio file. */
 
 import { useQueryClient } from '@tanstack/react-query';
-import { ReactFlowProvider, useReactFlow } from '@xyflow/react';
+import { ReactFlowProvider, useReactFlow, type XYPosition } from '@xyflow/react';
 import { useEffect, useRef, useState } from 'react';
 import type { PublicStudioFile } from '#bridge/studio.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { TooltipProvider } from '#renderer/ui/overlays/tooltip.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { LoadingState } from '#renderer/ui/states.tsx';
-import { studioKeys } from '../../data/keys.ts';
 import { useStudioFile } from '../../data/queries.ts';
 import { saveStudioGraph, useStudioMutations } from '../../data/studio-files.ts';
 import { UGC_STUDIO_HREF, useUgcNav } from '../../navigation.tsx';
+import type { StudioNode } from '../editor-store/canvas-graph.ts';
 import { useStudioStore } from '../editor-store/store.ts';
 import { Inspector } from '../inspector.tsx';
 import { runnableIdsOf, useRunQuote } from '../run-quote.ts';
@@ -25,15 +25,17 @@ import { EditorTopbar } from './topbar.tsx';
 
 const TOOLTIP_MS = 200;
 
+type FileQuery = ReturnType<typeof useStudioFile>;
+
 export function StudioEditorPage({ fileId }: { fileId: string }) {
-  const query = useStudioFile(fileId);
-  const isLoaded = useLoadedFile(fileId, query.data);
+  const isStored = useEarlierEditsStored();
+  const query = useStudioFile(fileId, isStored);
+  const isLoaded = useLoadedFile(query);
   const { navigateHref } = useUgcNav();
-  const loading = <LoadingState size="page" className="h-full" />;
   return (
     <QueryView
-      query={query}
-      loading={loading}
+      query={isLoaded ? query : { ...query, data: undefined }}
+      loading={<LoadingState size="page" className="h-full" />}
       failure="Couldn't open this file"
       failureAction={() => (
         <Button variant="ghost" size="sm" onClick={() => navigateHref(UGC_STUDIO_HREF)}>
@@ -41,57 +43,68 @@ export function StudioEditorPage({ fileId }: { fileId: string }) {
         </Button>
       )}
     >
-      {(file) =>
-        isLoaded ? (
-          <TooltipProvider delayDuration={TOOLTIP_MS}>
-            <ReactFlowProvider>
-              <Editor file={file} />
-            </ReactFlowProvider>
-          </TooltipProvider>
-        ) : (
-          loading
-        )
-      }
+      {(file) => (
+        <TooltipProvider delayDuration={TOOLTIP_MS}>
+          <ReactFlowProvider>
+            <Editor file={file} />
+          </ReactFlowProvider>
+        </TooltipProvider>
+      )}
     </QueryView>
   );
 }
 
-/**
- * Takes the file into the store once what was edited there before is stored, and from then on only what
- * runs have made of it. When the page closes, what is left to store is stored.
- */
-function useLoadedFile(fileId: string, file: PublicStudioFile | undefined): boolean {
+/** Whoever comes back to a file at once would find it as it was before the last edits. */
+function useEarlierEditsStored(): boolean {
+  const [isStored, setStored] = useState(false);
+  useEffect(() => {
+    const finish = () => setStored(true);
+    useStudioStore.getState().flush().then(finish, finish);
+  }, []);
+  return isStored;
+}
+
+/** Begins with the file as it is stored, and from then on takes over only what runs make of it. */
+function useLoadedFile({ data: file, isFetchedAfterMount, isError }: FileQuery): boolean {
   const queryClient = useQueryClient();
   const [isLoaded, setLoaded] = useState(false);
-  const isThere = file !== undefined;
+  const isReady = isFetchedAfterMount && !isError;
   useEffect(() => {
-    if (!isThere) return undefined;
-    let isClosed = false;
-    const take = () => {
-      const latest = queryClient.getQueryData<PublicStudioFile>(studioKeys.file(fileId));
-      const { fileId: before, saveState, load } = useStudioStore.getState();
-      if (isClosed || !latest) return;
-      // What could not be stored is only here.
-      const isUnsaved = before === fileId && saveState === 'error';
-      if (!isUnsaved) load(latest, (graph) => saveStudioGraph(queryClient, fileId, graph));
-      setLoaded(true);
-    };
-    useStudioStore.getState().flush().then(take, take);
-    return () => {
-      isClosed = true;
-      store(fileId);
-    };
-  }, [fileId, isThere, queryClient]);
-  useEffect(() => {
-    if (isLoaded && file) useStudioStore.getState().syncServer(file);
-  }, [isLoaded, file]);
+    if (!file || !isReady) return;
+    const { fileId, saveState, load, syncServer } = useStudioStore.getState();
+    // What could not be stored is only here.
+    const isUnsaved = fileId === file.id && saveState === 'error';
+    if (isLoaded || isUnsaved) syncServer(file);
+    else load(file, (graph) => saveStudioGraph(queryClient, file.id, graph));
+    setLoaded(true);
+  }, [file, isReady, isLoaded, queryClient]);
+  useEffect(() => storeEdits, []);
   return isLoaded;
 }
 
-function store(fileId: string): void {
-  const { fileId: open, flush } = useStudioStore.getState();
-  if (open !== fileId) return;
+function storeEdits(): void {
+  const { flush } = useStudioStore.getState();
   flush().catch((error) => console.warn('The graph was not saved:', error));
+}
+
+/** So much of a new node is to be seen, in pixels. */
+const IN_SIGHT = 150;
+const MOVE_MS = 200;
+
+const NODE_WIDTH = 288;
+const GAP = 24;
+
+/** Cards are of different heights: a new one begins where those in its way end. */
+function belowOthers(nodes: readonly StudioNode[], { x, y }: XYPosition): XYPosition {
+  const inWay = nodes
+    .map(({ position, measured }) => ({ ...position, end: position.y + (measured?.height ?? 0) }))
+    .filter((node) => Math.abs(node.x - x) < NODE_WIDTH)
+    .sort((one, other) => one.y - other.y);
+  let top = y;
+  for (const node of inWay) {
+    if (node.y < top + NODE_WIDTH && node.end + GAP > top) top = node.end + GAP;
+  }
+  return { x, y: top };
 }
 
 function Editor({ file }: { file: PublicStudioFile }) {
@@ -102,7 +115,7 @@ function Editor({ file }: { file: PublicStudioFile }) {
   const price = useRunQuote(file.id, runnableIds, !runner.isRunning);
   const [request, setRequest] = useState<QuickAddRequest | null>(null);
   const canvas = useRef<HTMLDivElement>(null);
-  const { screenToFlowPosition } = useReactFlow();
+  const { screenToFlowPosition, flowToScreenPosition, setCenter, getZoom } = useReactFlow();
 
   const centre = () => {
     const {
@@ -119,8 +132,14 @@ function Editor({ file }: { file: PublicStudioFile }) {
     runner.runNodes(runnableIds);
   };
   useEditorShortcuts({ runSelected, openQuickAdd: () => setRequest(centre()) });
-  const add = ({ kind, variant }: CatalogItem) =>
-    useStudioStore.getState().addNode(kind, centre().flow, variant);
+  const add = ({ kind, variant }: CatalogItem) => {
+    const { nodes, addNode } = useStudioStore.getState();
+    const place = belowOthers(nodes, centre().flow);
+    addNode(kind, place, variant);
+    const { y } = flowToScreenPosition(place);
+    const isInSight = y < (canvas.current?.getBoundingClientRect().bottom ?? 0) - IN_SIGHT;
+    if (!isInSight) void setCenter(place.x, place.y, { zoom: getZoom(), duration: MOVE_MS });
+  };
 
   return (
     <StudioRunnerProvider value={runner}>

@@ -1,0 +1,42 @@
+/** What the co-founder asks of the studio on this machine. */
+
+import type { MainProcessQuestions } from '#common/main-process-questions.ts';
+import { insertClip, listClips } from './clip-records.ts';
+import { renderClip } from './persona-clips.ts';
+import { listPersonas } from './persona-records.ts';
+
+type Options = Pick<MainProcessQuestions, 'accessToken'> & {
+  /** Whether videos are made here. */
+  isHere: () => boolean;
+};
+
+const MOST_CLIPS = 200;
+
+export function createStudioAnswers({
+  accessToken,
+  isHere,
+}: Options): Pick<
+  MainProcessQuestions,
+  'ugcPersonas' | 'ugcClips' | 'ugcInsertClip' | 'ugcRenderClip'
+> {
+  /** Fails for anybody but the signed-in owner. */
+  const check = ({ ownerEmail }: { ownerEmail: string }) => accessToken({ ownerEmail });
+  return {
+    async ugcPersonas(of) {
+      await check(of);
+      return isHere() ? listPersonas() : null;
+    },
+    async ugcClips(of) {
+      await check(of);
+      return listClips({ personaId: of.personaId, limit: MOST_CLIPS });
+    },
+    async ugcInsertClip(of) {
+      await check(of);
+      return insertClip(of.clip);
+    },
+    async ugcRenderClip(of) {
+      await check(of);
+      await renderClip(of.clipId);
+    },
+  };
+}

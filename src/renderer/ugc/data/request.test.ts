@@ -1,0 +1,44 @@
+import { expect, test, vi } from 'vitest';
+import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
+
+const cloud = vi.fn();
+vi.mock('#renderer/data/hosted-api/calls.ts', () => ({ callOrvantaApi: cloud }));
+vi.mock('#renderer/data/session.ts', () => ({ getAccessToken: async () => 'token' }));
+const local = vi.fn();
+vi.stubGlobal('window', { orvantaDesktop: { ugcLocalRequest: local } });
+const { keepUgcMode, ugcFetch, ugcQuote } = await import('./request.ts');
+
+test('each side is asked in its own way, and refuses in the same', async () => {
+  cloud.mockResolvedValueOnce({ jobs: [] });
+  await ugcFetch('GET media/jobs?personaId&limit', { personaId: 'p 1', limit: 60 });
+  expect(cloud).toHaveBeenLastCalledWith(
+    'GET',
+    '/media/jobs?personaId=p+1&limit=60',
+    undefined,
+    'api',
+  );
+  cloud.mockRejectedValueOnce(new OrvantaApiError('Busy', 409));
+  await expect(ugcFetch('GET ugc/personas')).rejects.toMatchObject({ code: 'ERROR', status: 409 });
+
+  keepUgcMode('local');
+  const quote = { nodeIds: ['a'], costUsd: 1 };
+  local.mockResolvedValueOnce({ status: 202, data: quote });
+  const selection = { fileId: 'f/1', nodeIds: ['a'] };
+  expect(await ugcQuote('POST ugc/studio/files/:fileId/runs', selection)).toEqual(quote);
+  expect(local).toHaveBeenLastCalledWith({
+    method: 'POST',
+    path: '/v1/ugc/studio/files/f%2F1/runs',
+    body: { nodeIds: ['a'], dryRun: true },
+    accessToken: 'token',
+  });
+  for (const reply of [
+    { status: 200, error: { code: 'GONE', message: 'Gone' } },
+    { status: 404 },
+  ]) {
+    local.mockResolvedValueOnce(reply);
+    await expect(ugcFetch('GET ugc/personas')).rejects.toMatchObject({
+      message: reply.error?.message ?? 'Request failed (404)',
+      code: reply.error?.code ?? 'ERROR',
+    });
+  }
+});
