@@ -8,7 +8,7 @@ const COLOURS = ['#3b6ef5', '#e2654a', '#2f9e7a', '#8b5cd6', '#d79a1e', '#d4497c
 /** Larger ones would only cost time. */
 const MOST_PIXELS_WIDE = 645;
 
-export function appScreen(name: string, place: string, size: string): Promise<Buffer> {
+export function appScreen(name: string, place: string, size: string): Buffer {
   const [width = 645, height = 1398] = size.split('x').map(Number.parseFloat);
   const wide = Math.min(width, MOST_PIXELS_WIDE);
   const tall = Math.round((wide * height) / width / 2) * 2;
@@ -25,13 +25,10 @@ export function appScreen(name: string, place: string, size: string): Promise<Bu
     const value = between(8, 42, `${key} day ${day}`);
     return `<rect x="${15 + day * 10.5}" y="${98 - value}" width="6" height="${value}" rx="2" fill="#fff" opacity="0.9"/>`;
   });
-  return drawn(
-    'photo.jpg',
-    `<svg xmlns="http://www.w3.org/2000/svg" width="${wide}" height="${tall}" viewBox="0 0 100 217">
+  return drawn(`<svg xmlns="http://www.w3.org/2000/svg" width="${wide}" height="${tall}" viewBox="0 0 100 217">
   <rect width="100" height="217" fill="#eef0f5"/>
   <rect x="6" y="30" width="88" height="76" rx="6" fill="${colour}"/>
-  <text x="8" y="22" font-family="sans-serif" font-weight="700" font-size="9" fill="#1d2433">${name}</text>
+  <text x="8" y="22" font-family="Inter" font-weight="700" font-size="9" fill="#1d2433">${name}</text>
   ${bars.join('')}${rows.join('')}
-</svg>`,
-  );
+</svg>`);
 }

@@ -35,7 +35,7 @@ export async function startAppStoreLookup(company: Company): Promise<AppStoreLoo
   const listings = listingsOf(company);
   const gone = new Set<string>();
   const listed = () => listings.filter(({ id }) => !gone.has(id));
-  const drawn = new Map<string, Promise<Buffer>>();
+  const drawn = new Map<string, Buffer>();
   let searches: number[] = [];
 
   const app = new Hono<{ Bindings: HttpBindings }>();
@@ -67,14 +67,14 @@ export async function startAppStoreLookup(company: Company): Promise<AppStoreLoo
     const pictures = `${new URL(c.req.url).origin}/pictures`;
     return c.html(productPage(listing, similar.slice(0, 12), country, pictures));
   });
-  app.get('/pictures/:id/:place/:size', async (c) => {
+  app.get('/pictures/:id/:place/:size', (c) => {
     const { id, place, size } = c.req.param();
     const listing = listings.find((one) => one.id === id);
     if (!listing) return c.notFound();
-    const picture = await drawn.getOrInsertComputed(c.req.path, () =>
+    const picture = drawn.getOrInsertComputed(c.req.path, () =>
       appScreen(listing.name, place, size),
     );
-    return c.body(new Uint8Array(picture), 200, { 'content-type': 'image/jpeg' });
+    return c.body(new Uint8Array(picture), 200, { 'content-type': 'image/png' });
   });
   app.get('/:country/rss/customerreviews/:id/:page/:sort/json', (c) => {
     const value = (name: string) => c.req.param(name)?.split('=')[1] ?? '';

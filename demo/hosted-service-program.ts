@@ -17,10 +17,12 @@ import { listenToParent } from '#node/parent-process.ts';
 import { createLocalPostgrestFetch } from '#server/database/endpoint.ts';
 import { error, type RequestUser } from '#server/http.ts';
 import type { JobPayload, JobTriggerOptions } from '#server/jobs.ts';
-import { startLocalService } from '#service/server.ts';
+import { mediaFolderIn, startLocalService } from '#service/server.ts';
 import { createLocalJobRunner } from '#worker/job-runner.ts';
 import { hostedAnalytics } from './hosted-analytics.ts';
+import { hostedSeo } from './hosted-seo.ts';
 import type { StartHostedService } from './hosted-service.ts';
+import { hostedSocial } from './hosted-social.ts';
 import { HOSTED_TASKS, startClock } from './hosted-tasks.ts';
 import { teamReader } from './team-access.ts';
 import { invitationPages } from './team-invitations.ts';
@@ -40,7 +42,7 @@ const {
 } = process.env;
 
 listenToParent<StartHostedService>(
-  async ({ company, appStoreConnect, googlePlay, appleAds, ...options }, door) => {
+  async ({ company, appStoreConnect, googlePlay, appleAds, dataForSeo, ...options }, door) => {
     const innerDoor = createServer().listen(0, '127.0.0.1');
     await once(innerDoor, 'listening');
     const secret = Promise.resolve('made-up-session-secret');
@@ -84,7 +86,17 @@ listenToParent<StartHostedService>(
         : error(c, 'AUTH_REQUIRED', 'Please sign in again.', 401);
     });
     app.route('/v1/workspaces', teamRoutes(accounts.database(), userOf));
+    const social = hostedSocial({
+      address: SUPABASE_URL ?? '',
+      inner: accounts.address,
+      mediaFolder: mediaFolderIn(options.folder),
+      database: accounts.database(),
+      userOf,
+    });
+    app.route('/social', social.pages);
+    app.route('/v1', social.api);
     app.route('/v1/apps', analytics.pages);
+    app.route('/v1/seo', hostedSeo({ company, dataForSeo, userOf }));
     app.route('/v1/analytics/superwall', analytics.superwall);
     app.route('/analytics-cloud/v1/tenants/:tenant', analytics.service);
     app.route('/invitations', invitationPages(accounts.database()));

@@ -26,6 +26,7 @@ export type StartHostedService = {
   appStoreConnect: AscCredentials;
   googlePlay: { serviceAccountJson: string; reportsBucket: string };
   appleAds: AppleAdsCredentials;
+  dataForSeo: { login: string; password: string };
   callbackUrl: string;
   clientKey: string;
 };
@@ -44,6 +45,7 @@ export async function startHostedService(
     appStoreConnect,
     googlePlay,
     appleAds,
+    dataForSeo,
     revenueCat,
     variables: outside,
     slack,
@@ -106,11 +108,17 @@ export async function startHostedService(
 
   github.app.callbackUrl = `${address}/v1/cofounder/oauth/github/callback`;
 
-  const { HOME = '', PATH = '', LOG_LEVEL = 'warn' } = process.env;
+  const { PATH = '', LOG_LEVEL = 'warn' } = process.env;
+  // What it keeps as the application would stays apart from the user's own.
+  const own = {
+    HOME: path.join(folder, 'home'),
+    ORVANTA_USER_DATA: path.join(folder, 'user-data'),
+    ORVANTA_KEYCHAIN: 'file',
+  };
   const child = startChild<StartHostedService, never>({
     program: PROGRAM,
     folder: process.cwd(),
-    environment: { HOME, PATH, LOG_LEVEL, ...environment },
+    environment: { ...own, PATH, LOG_LEVEL, ...environment },
     log: createLogger('hosted-service'),
   });
   const callbackUrl = `http://127.0.0.1:${authPort}/auth/callback`;
@@ -119,6 +127,7 @@ export async function startHostedService(
     appStoreConnect: appStoreConnect.credentials,
     appleAds: appleAds.credentials,
     googlePlay: { serviceAccountJson, reportsBucket },
+    dataForSeo: { login: dataForSeo.login, password: dataForSeo.password },
   };
   child.send({ type: 'start', folder, company, ...accounts, callbackUrl, clientKey }, server);
   return {

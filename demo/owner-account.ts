@@ -10,11 +10,14 @@ import type { SecretToSave } from '#bridge/connections.ts';
 import { type HostedService, sessionStorageKey } from '#bridge/hosted-service.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import type { SocialCredentials } from '#common/social-credentials.ts';
+import { findProgram } from '#shell/browser-program.ts';
 import type { Company, CompanyApp } from './company.ts';
 import { installOllama } from './ollama-program.ts';
 import type { OutsideServices } from './outside-services.ts';
 import { fillSeoProjects, type UserApp } from './seo-projects.ts';
 import { fillSocialPosts } from './social-posts.ts';
+import { fillStudio } from './studio.ts';
+import { fillAiVisibility } from './visibility-history.ts';
 
 type Account = {
   company: Company;
@@ -23,12 +26,15 @@ type Account = {
   analytics: { address: string; adminToken: string };
   dataForSeo: { login: string; password: string };
   socialKeys: SocialCredentials;
+  /** Making its videos takes some seconds. */
+  hasStudio: boolean;
 };
 
 /** In a process of its own: where an instance keeps its files is settled when its modules load. */
 export async function fillOwnerAccount(
   { company, secrets, revenueCatKeys, analytics, dataForSeo, x, linkedIn }: OutsideServices,
   environment: NodeJS.ProcessEnv,
+  { hasStudio = false } = {},
 ): Promise<void> {
   const child = spawn(process.execPath, [import.meta.filename], {
     env: environment,
@@ -41,6 +47,7 @@ export async function fillOwnerAccount(
     revenueCatKeys,
     analytics: { address, adminToken },
     dataForSeo: { login: dataForSeo.login, password: dataForSeo.password },
+    hasStudio,
     socialKeys: { twitter: x.keys, linkedin: { accessToken: linkedIn.accessToken } },
   };
   child.stdin.end(JSON.stringify(account));
@@ -67,6 +74,7 @@ async function fill(account: Account): Promise<void> {
   const { setLocalProviderKey } = await import('../src/main/seo/provider-login.ts');
   await setLocalProviderKey(database, dataForSeo);
   database.close();
+  if (account.hasStudio && findProgram('ffmpeg')) await fillStudio(company);
 
   const { configuredHostedService, signInCallbackUrl } = await import('#main/hosted-service.ts');
   const hostedService = configuredHostedService(process.env);
@@ -89,6 +97,10 @@ async function fill(account: Account): Promise<void> {
     coreApi: async () => ({ ok: false, status: 503, data: null }),
     seo: async () => ({}),
     hasAnalytics: async () => false,
+    ugcPersonas: async () => null,
+    ugcClips: async () => [],
+    ugcInsertClip: async () => Promise.reject(new Error('There is no studio.')),
+    ugcRenderClip: async () => undefined,
     analytics: async () => ({ ok: false, status: 503, data: null }),
   };
   const service = await startLocalService({ origins: [], callbackUrl }, answers);
@@ -97,6 +109,7 @@ async function fill(account: Account): Promise<void> {
     if (userApps.length > 0) {
       await fillSeoProjects(company, userApps);
       await fillSocialPosts(service.hostedService, company, socialKeys);
+      await fillAiVisibility(service.hostedService, company);
     }
   } finally {
     await service.stop();

@@ -14,11 +14,14 @@ import { startHostedService } from '../demo/hosted-service.ts';
 import { startOutsideServices } from '../demo/outside-services.ts';
 import { fillOwnerAccount } from '../demo/owner-account.ts';
 import { instanceEnvironment } from '../e2e/harness.ts';
+import { FOR_OWNER, installPrograms } from './programs.ts';
 
 const root = path.resolve(import.meta.dirname, '..');
 const isHosted = process.argv.includes('--hosted');
 const folder = path.join(root, '.cache', isHosted ? 'demo-hosted' : 'demo');
 
+// Its studio comes with a video.
+installPrograms(FOR_OWNER);
 // A second demo would save keys that the services of the first one don't know.
 const endDemo = takeLock(path.join(folder, 'demo.lock'));
 if (endDemo) await run(endDemo);
@@ -34,7 +37,7 @@ async function run(end: () => void): Promise<void> {
     outside,
     environment: { ...ownScreen(), ...hosted?.variables },
   });
-  await fillOwnerAccount(outside, environment);
+  await fillOwnerAccount(outside, environment, { hasStudio: true });
   console.log(['For the integrations page:', ...outside.integrationNotes].join('\n  '));
   const child = spawn(process.execPath, [path.join(root, 'scripts/start.ts')], {
     cwd: folder,

@@ -12,7 +12,7 @@ import { RESPONSE_ALREADY_SENT } from '@hono/node-server/utils/response';
 import { createServer } from 'vite';
 import { startApplication } from '#main/app/application.ts';
 import type { PageServer, PageSource } from '#shell/page-server.ts';
-import { FOR_WINDOWS, installPrograms } from './programs.ts';
+import { FOR_OWNER, installPrograms } from './programs.ts';
 
 const renderer = path.resolve(import.meta.dirname, '..', 'src', 'renderer');
 
@@ -46,5 +46,5 @@ async function sourcePages({ http }: PageServer): Promise<PageSource> {
   };
 }
 
-installPrograms(FOR_WINDOWS);
+installPrograms(FOR_OWNER);
 await startApplication({ pages: sourcePages });

@@ -25,6 +25,9 @@ const called = (name: string, from: SystemPackage): Program => ({
   from,
 });
 
+/** Cuts the videos of the studio. */
+const FFMPEG = called('ffmpeg', { apt: 'ffmpeg', dnf: 'ffmpeg-free', pacman: 'ffmpeg' });
+
 /** A screen without a monitor, what shows windows on it, and what a person does there. */
 const TEST_SCREEN: Program[] = [
   called('Xvfb', { apt: 'xvfb', dnf: 'xorg-x11-server-Xvfb', pacman: 'xorg-server-xvfb' }),
@@ -33,8 +36,12 @@ const TEST_SCREEN: Program[] = [
   called('ps', { apt: 'procps', dnf: 'procps-ng', pacman: 'procps-ng' }),
 ];
 
-export const FOR_WINDOWS = [BROWSER];
-export const FOR_TESTS = [BROWSER, POSTGRES, ...(process.platform === 'linux' ? TEST_SCREEN : [])];
+export const FOR_OWNER = [BROWSER, FFMPEG];
+export const FOR_TESTS = [
+  ...FOR_OWNER,
+  POSTGRES,
+  ...(process.platform === 'linux' ? TEST_SCREEN : []),
+];
 
 export function installPrograms(programs: readonly Program[]): boolean {
   return installSystemPackages(() =>

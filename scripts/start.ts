@@ -1,6 +1,6 @@
-/** What `npm start` runs: the application, once the machine has what draws its windows. */
+/** What `npm start` runs: the application, once the machine has what draws its windows and cuts its videos. */
 
-import { FOR_WINDOWS, installPrograms } from './programs.ts';
+import { FOR_OWNER, installPrograms } from './programs.ts';
 
-installPrograms(FOR_WINDOWS);
+installPrograms(FOR_OWNER);
 await import('../src/main/app/start.ts');

@@ -12,7 +12,9 @@ import { errorMessage } from '#common/error-message.ts';
 import { inTurn } from '#common/in-turn.ts';
 import { createLogger } from '#node/logger.ts';
 import { type JobPayload, type JobRunner, JobRunnerError } from '#server/jobs.ts';
+import { ownerStudio } from '#server/owner-studio.ts';
 import { finishing } from '#server/running-work.ts';
+import { CLIP_TASK } from '#ugc/owner-clips.ts';
 import { askForDiscovery } from './keyword-discovery.ts';
 
 const log = createLogger('cofounder:jobs');
@@ -51,6 +53,7 @@ export const HANDLERS: JobHandlers = {
     (await import('#cofounder/agents/competitor-tracking/tracking.ts')).runCompetitorTrack,
   'discover-app-keywords': async () => askForDiscovery('apple'),
   'discover-google-keywords': async () => askForDiscovery('google'),
+  [CLIP_TASK]: async () => renderClipOf,
   'onboarding-audit': async () =>
     (await import('#integrations/growth/onboarding-audit/audit-task.ts')).runOnboardingAudit,
 };
@@ -62,7 +65,16 @@ const UNHURRIED: ReadonlySet<string> = new Set([
   'discover-app-keywords',
   'discover-google-keywords',
   'onboarding-audit',
+  CLIP_TASK,
 ]);
+
+/** The main process makes it. */
+async function renderClipOf({ clipId, ownerEmail }: JobPayload): Promise<void> {
+  await ownerStudio()?.ugcRenderClip({
+    clipId: String(clipId),
+    ownerEmail: String(ownerEmail),
+  });
+}
 
 export type LocalJobRunner = JobRunner & {
   /** Every job since the start, in the order of their creation. */

@@ -16,6 +16,7 @@ import { SlackProvider } from './executors/slack-webhook-notion/slack.ts';
 import { WebhookProvider } from './executors/slack-webhook-notion/webhook.ts';
 import { AscWriteProvider, GooglePlayWriteProvider } from './executors/store-listings.ts';
 import { TikTokAdsWriteProvider } from './executors/tiktok-ads.ts';
+import { UgcProvider } from './executors/ugc-clip.ts';
 import { EmailLifecycleProvider } from './executors/winback-email.ts';
 
 export const PROVIDERS: readonly ActionProvider[] = [
@@ -31,6 +32,7 @@ export const PROVIDERS: readonly ActionProvider[] = [
   TikTokAdsWriteProvider,
   RevenueCatProvider,
   EmailLifecycleProvider,
+  UgcProvider,
   CursorProvider,
   HermesProvider,
   OpenClawProvider,

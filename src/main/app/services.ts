@@ -28,7 +28,7 @@ import { createCofounderLocalManager } from '../cofounder-worker/manager.ts';
 import { closeConnectorStore, migrateLegacyConnectorDb } from '../connector/store.ts';
 import { noticeMissingStoreFiles, setDamagedStoreFilesAside } from '../connector/store-check.ts';
 import { createLocalConnectorServer } from '../connector-lifecycle.ts';
-import { createHostedApi } from '../hosted-api.ts';
+import { createHostedApi, identityFromToken } from '../hosted-api.ts';
 import { configuredHostedService, signInCallbackUrl } from '../hosted-service.ts';
 import { openLocalDatabase } from '../local-database.ts';
 import { startLocalService } from '../local-service.ts';
@@ -39,6 +39,7 @@ import { repairConnectorCredentials } from '../secrets/connector-credentials.ts'
 import { relistConnections } from '../secrets/lost-connections.ts';
 import { createStoreAccounts } from '../secrets/store-accounts.ts';
 import { startDueScans } from '../seo/schedule.ts';
+import { createStudioAnswers } from '../studio/cofounder-answers.ts';
 import { registerUgcLocal } from '../studio/local-api/register.ts';
 import { runSyncInWorker } from '../sync-worker/run-in-worker.ts';
 import { registerTerminalIpc } from '../terminals.ts';
@@ -77,6 +78,10 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     },
     hasAnalytics: (of) => analyticsReads.hasAnalytics(of),
     analytics: (of) => analyticsReads.analytics(of),
+    ...createStudioAnswers({
+      accessToken: (of) => accessToken(of),
+      isHere: () => !configured || database.getRoutingPreference('fal', 'ugc')?.mode === 'local',
+    }),
   };
   const analyticsReads = createAnalyticsReads({ ...answers, isHosted: configured !== null });
   // Comes up while the databases open.
@@ -109,7 +114,8 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
         return runSyncInWorker(request, signal, onProgress, answers);
       }
       const { runSeoGrowthSync } = await import('../seo/growth-sync.ts');
-      return runSeoGrowthSync(request.ownerEmail ?? '', signal);
+      const { ownerEmail = identityFromToken(await accessToken()).email } = request;
+      return runSeoGrowthSync(ownerEmail, signal);
     },
     onStarted: pushesOf(bridge, 'onSyncStarted'),
     onProgress: pushesOf(bridge, 'onSyncProgress'),

@@ -107,6 +107,19 @@ export const VIEWS: readonly ViewEntry[] = [
     ),
   },
   {
+    id: 'seo',
+    label: 'SEO',
+    icon: ScanSearch,
+    screen: lazyScreen(
+      async () => (await import('#renderer/seo/workspace/seo-view.tsx')).SeoView,
+      ({ allApps, places }) => ({
+        apps: allApps,
+        place: places.seo,
+        onPlaceChange: openInSeo,
+      }),
+    ),
+  },
+  {
     id: 'social-media',
     label: 'Social Media',
     icon: Share2,
@@ -174,19 +187,6 @@ export const VIEWS: readonly ViewEntry[] = [
         apps: allApps,
         place: places.intelligence,
         onPlaceChange: (place) => goTo('intelligence', place),
-      }),
-    ),
-  },
-  {
-    id: 'seo',
-    label: 'SEO',
-    icon: ScanSearch,
-    screen: lazyScreen(
-      async () => (await import('#renderer/seo/workspace/seo-view.tsx')).SeoView,
-      ({ allApps, places }) => ({
-        apps: allApps,
-        place: places.seo,
-        onPlaceChange: openInSeo,
       }),
     ),
   },

@@ -1,7 +1,7 @@
 /** Screens that only users of a private beta may open, and the marks beside names of services. */
 
 import { keepPreviousData, useQuery } from '@tanstack/react-query';
-import { Database } from 'lucide-react';
+import { Database, ScanSearch } from 'lucide-react';
 import {
   Apple,
   AppStore,
@@ -65,5 +65,6 @@ const DATASET_MARKS: Readonly<Record<string, typeof AppStore>> = {
 export function LocalDatasetIcon({ datasetId }: { datasetId: string }) {
   const Mark = DATASET_MARKS[datasetId];
   if (Mark) return <Mark className="size-4 shrink-0 rounded-[3px]" />;
-  return <Database aria-hidden className="size-4 shrink-0 text-muted" />;
+  const Plain = datasetId === 'seo-growth' ? ScanSearch : Database;
+  return <Plain aria-hidden className="size-4 shrink-0 text-muted" />;
 }

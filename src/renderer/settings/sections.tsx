@@ -6,6 +6,7 @@
 import {
   ArrowLeftRight,
   Cable,
+  Clapperboard,
   CloudDownload,
   HardDrive,
   Info,
@@ -37,6 +38,7 @@ import { RoutingSettings } from './routing-settings.tsx';
 import { SyncPanel } from './sync-panel.tsx';
 import { TeamPanel } from './team/team-panel.tsx';
 import { TerminalSettings } from './terminal/terminal-settings.tsx';
+import { UgcKeysPanel } from './ugc-keys-panel.tsx';
 
 /** What the settings take of the window. */
 export type SettingsWindow = {
@@ -143,6 +145,13 @@ export const settingsGroups: readonly SettingsGroup[] = [
             onOpenAdsIntegrations={() => shell.openSettings('cloud-ads')}
           />
         ),
+      },
+      {
+        id: 'ugc',
+        label: 'UGC Studio',
+        icon: Clapperboard,
+        search: 'ugc creators fal elevenlabs key voices ffmpeg media folder',
+        panel: () => <UgcKeysPanel />,
       },
       {
         id: 'routing',

@@ -46,6 +46,8 @@ export function readConfig(environment: NodeJS.ProcessEnv) {
       opsAlertEmail: text('OPS_ALERT_EMAIL'),
     },
     exa: { apiKey: text('EXA_API_KEY') },
+    /** Holds the files of posts, and the looks of creators. */
+    socialMediaBucket: text('SOCIAL_MEDIA_STORAGE_BUCKET', 'social-media-uploads'),
     telegram: {
       botToken: text('TELEGRAM_BOT_TOKEN'),
       botUsername: text('TELEGRAM_BOT_USERNAME'),

@@ -8,7 +8,7 @@ export const WRITE_TIMEOUT_MS = 30_000;
 
 export const refusal = (
   error: string,
-  errorKind?: 'config' | 'transient',
+  errorKind?: 'config' | 'transient' | 'product',
 ): ActionExecutionResult & { success: false } => ({ success: false, error, errorKind });
 
 /** What was refused is thrown on; what got no answer comes with a warning. */

@@ -8,6 +8,7 @@ import type { AdNetwork } from '#common/ad-connections.ts';
 import { LOCAL_DATASETS } from '#common/datasets.ts';
 import type { DatasetPanelProps } from '#renderer/dashboards/local-data/panel-header.tsx';
 import { lazyScreen } from '#renderer/ui/screen.tsx';
+import { placeActions } from '../use-place.ts';
 
 type DatasetPanel = (offered: DatasetPanelProps) => ReactNode;
 
@@ -41,6 +42,11 @@ export const DATASET_PANELS: Readonly<Record<string, DatasetPanel>> = {
     async () =>
       (await import('#renderer/dashboards/local-data/google-play-panel.tsx')).GooglePlayLocalPanel,
     (offered) => offered,
+  ),
+  'seo-growth': lazyScreen(
+    async () =>
+      (await import('#renderer/seo/local-views/seo-growth-panel.tsx')).SeoGrowthLocalDataPanel,
+    (offered) => ({ ...offered, onOpenSeo: () => placeActions.navigate('seo') }),
   ),
 };
 

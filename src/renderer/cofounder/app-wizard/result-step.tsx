@@ -1,14 +1,16 @@
 /** What was begun for the new app, and what could come next. */
 
-import { FileText } from 'lucide-react';
+import { FileText, Sparkles } from 'lucide-react';
 import type { OnboardingResult } from '#common/cofounder-api/onboarding.ts';
 import { counted } from '#common/counted.ts';
+import { useBootstrapAiVisibility } from '#renderer/ai-visibility/data/changes.ts';
 import { useCompetitors, useNewsOfScans } from '#renderer/dashboards/competitors/queries.ts';
 import { nameOf } from '#renderer/dashboards/competitors/timeline-panel.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import type { Icon } from '#renderer/ui/icon.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
-import { Spinner, Status } from '#renderer/ui/states.tsx';
+import { FeedbackBanner, Spinner, Status } from '#renderer/ui/states.tsx';
 import { CofounderErrorMessage } from '../cofounder-error.tsx';
 import { isUnfinished, useRuns, useTriggerRun } from '../data/runs.ts';
 import { StepHeading } from './app-wizard.tsx';
@@ -32,13 +34,13 @@ export function ResultStep({
 }: ResultStepProps) {
   const appId = String(added.app_id);
   const run = useTriggerRun();
+  const setUp = useBootstrapAiVisibility();
   const { data } = useRuns({ appId, limit: 1 });
   // The first briefing may begin by itself.
   const newest = data?.runs[0];
   const isWritten = newest?.status === 'completed';
   const isRunning = newest ? isUnfinished(newest) : run.isSuccess;
   const failure = run.error ? run.error.message || 'Failed to start the briefing.' : newest?.error;
-  const { eligible, reason } = steps.cofounderRun;
   const isFinding = steps.keywords === 'queued';
   return (
     <>
@@ -62,35 +64,32 @@ export function ResultStep({
           <CompetitorLine added={added} isLooking={steps.competitors === 'queued'} />
         </ul>
       </Panel>
-      <Panel tone="default" className="flex flex-row items-center gap-4">
-        <FileText aria-hidden className="size-4 shrink-0 text-muted" />
-        <div className="grid flex-1 gap-0.5">
-          <h3 className="font-semibold">Run first briefing</h3>
-          <p className="text-label text-muted">
-            Kick off the first co-founder analysis for a full growth briefing.
-          </p>
-          {!eligible && <p className="text-label text-muted">{reason}</p>}
-        </div>
-        {isRunning && <Status tone="success">Running… (~3 min)</Status>}
-        {isWritten && <Status tone="success">Done</Status>}
-        {eligible && !isRunning && !isWritten && (
-          <Button
-            type="button"
-            variant="soft"
-            size="sm"
-            disabled={run.isPending}
-            onClick={() => run.mutate({ appId, country })}
-          >
-            {run.isPending && <Spinner />}
-            {run.isPending ? 'Starting…' : 'Run now'}
-          </Button>
-        )}
-      </Panel>
+      <FollowUp
+        icon={Sparkles}
+        title="Enable AI Visibility"
+        description="Track how AI assistants (ChatGPT, Claude, Gemini) recommend your app."
+        step={steps.aiVisibility}
+        outcome={setUp.isSuccess ? 'Scanning… (~5 min)' : null}
+        action={{ label: 'Enable', isPending: setUp.isPending }}
+        onStart={() => setUp.mutate({ appId, country, language: 'en' })}
+      />
+      {setUp.error && (
+        <FeedbackBanner>{setUp.error.message || 'Failed to enable AI Visibility.'}</FeedbackBanner>
+      )}
+      <FollowUp
+        icon={FileText}
+        title="Run first briefing"
+        description="Kick off the first co-founder analysis for a full growth briefing."
+        step={steps.cofounderRun}
+        outcome={isRunning ? 'Running… (~3 min)' : isWritten ? 'Done' : null}
+        action={{ label: 'Run now', isPending: run.isPending }}
+        onStart={() => run.mutate({ appId, country })}
+      />
       {!isRunning && !isWritten && <CofounderErrorMessage error={failure ?? null} />}
-      {isRunning && (
+      {(isRunning || setUp.isSuccess) && (
         <p className="text-label text-muted">
-          It runs in the background and takes a few minutes. The briefing appears on the
-          co-founder's page: no need to wait here.
+          These run in the background and take a few minutes. Results appear on the AI Visibility
+          and Co-founder pages once they finish — no need to wait here.
         </p>
       )}
       <footer className="flex gap-2">
@@ -102,6 +101,44 @@ export function ResultStep({
         </Button>
       </footer>
     </>
+  );
+}
+
+type FollowUpProps = {
+  icon: Icon;
+  title: string;
+  description: string;
+  step: { eligible: boolean; reason: string };
+  /** In the button's place, once it was started. */
+  outcome: string | null;
+  action: { label: string; isPending: boolean };
+  onStart: () => void;
+};
+
+function FollowUp({ icon: Mark, title, description, step, outcome, ...start }: FollowUpProps) {
+  const { label, isPending } = start.action;
+  return (
+    <Panel tone="default" className="flex flex-row items-center gap-4">
+      <Mark aria-hidden className="size-4 shrink-0 text-muted" />
+      <div className="grid flex-1 gap-0.5">
+        <h3 className="font-semibold">{title}</h3>
+        <p className="text-label text-muted">{description}</p>
+        {!step.eligible && <p className="text-label text-muted">{step.reason}</p>}
+      </div>
+      {outcome && <Status tone="success">{outcome}</Status>}
+      {step.eligible && !outcome && (
+        <Button
+          type="button"
+          variant="soft"
+          size="sm"
+          disabled={isPending}
+          onClick={() => start.onStart()}
+        >
+          {isPending && <Spinner />}
+          {isPending ? 'Starting…' : label}
+        </Button>
+      )}
+    </Panel>
   );
 }
 

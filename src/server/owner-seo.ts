@@ -1,0 +1,16 @@
+/**
+ * The way to the SEO projects on the owner's machine, which lie with the main process. The hosted service
+ * has no such way: it keeps them in its own tables.
+ */
+
+import type { MainProcessQuestions } from '#common/main-process-questions.ts';
+
+type AskSeo = MainProcessQuestions['seo'];
+
+let source: AskSeo | null = null;
+
+export function setOwnerSeo(next: AskSeo | null): void {
+  source = next;
+}
+
+export const ownerSeo = (): AskSeo | null => source;
