@@ -3,6 +3,7 @@
 import type { HttpBindings } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
 import { isoDaysAgo } from '#common/days.ts';
+import { ISO_COUNTRIES } from '#common/iso-countries.ts';
 import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { APP_STORE_STOREFRONTS } from '#common/storefronts.ts';
 import { addressVariables } from '#node/service-addresses.ts';
@@ -13,6 +14,7 @@ import { type DemoService, startService } from './service.ts';
 import {
   figuresOf,
   rankedFor,
+  resultPage,
   searchesAround,
   topicOf,
   type Website,
@@ -65,6 +67,10 @@ export async function startDataForSeo(company: Company): Promise<DataForSeoServi
     c.json(reply(c.req.path, {}, { cost: 0, result: [{ login: LOGIN, money: { balance } }] })),
   );
 
+  app.get('/v3/dataforseo_labs/locations_and_languages', (c) =>
+    c.json(reply(c.req.path, {}, { cost: 0, result: LOCATIONS })),
+  );
+
   const live = (path: string, answer: (task: LooseRecord) => Result) => {
     app.post(path, async (c: Context) => {
       const sent = asArray(await c.req.json());
@@ -89,14 +95,16 @@ export async function startDataForSeo(company: Company): Promise<DataForSeoServi
     if (!keyword || keyword.length > 700) return invalid('keyword');
     if (depth > 200) return invalid('depth');
     const cost = 0.002 + (Math.ceil(depth / 10) - 1) * 0.0015;
-    const items = resultPage(company, websites, keyword).slice(0, depth);
+    const items = resultPage(company, websites, keyword, isoDaysAgo(0)).slice(0, depth);
     return { cost, result: [{ keyword, se_results_count: 4_120_000, items }] };
   });
 
   const labs = (path: string, answer: (task: LooseRecord, location: number) => unknown[] | null) =>
     live(`/v3/dataforseo_labs/google/${path}/live`, (task) => {
       const location = Number(task.location_code);
-      if (!isListed(location, String(task.language_code))) return invalid('language_code');
+      const place = LOCATIONS.find(({ location_code: code }) => code === location);
+      if (!place) return invalid('location_code');
+      if (!isListed(place, task.language_code)) return invalid('language_code');
       if (asArray(task.keywords).some(isRefused)) return invalid('keywords');
       const items = answer(task, location);
       if (!items) return { cost: 0.01, result: null, ...NO_RESULTS };
@@ -288,23 +296,36 @@ export function reply(path: string, task: LooseRecord, outcome: Result): LooseRe
 const isRefused = (keyword: unknown) =>
   String(keyword).length > 80 || String(keyword).split(/\s+/).length > 10;
 
-/** Labs knows each country in its own languages alone. */
-const LISTED: Readonly<Record<number, string>> = {
-  2124: 'en fr',
-  2276: 'de',
-  2578: 'nb',
-  2756: 'de fr it',
-  2804: 'uk ru',
-  2826: 'en',
-  2840: 'en es',
+const languageNames = new Intl.DisplayNames('en', { type: 'language' });
+
+/** Countries with a second language, and languages with a code of the provider's own. */
+const LANGUAGES: Readonly<Record<string, string>> = {
+  ca: 'en fr',
+  gr: 'el en',
+  hk: 'en zh-TW',
+  no: 'nb',
+  tw: 'zh-TW',
 };
 
-function isListed(location: number, language: string): boolean {
-  const listed = LISTED[location];
-  return listed
-    ? listed.split(' ').includes(language)
-    : APP_STORE_STOREFRONTS.some((storefront) => storefront.language === language);
-}
+/** Labs knows each country in these languages alone. */
+const LOCATIONS = APP_STORE_STOREFRONTS.map(({ code, name, language }) => {
+  const country = ISO_COUNTRIES.find(({ alpha2 }) => alpha2 === code.toUpperCase());
+  return {
+    location_code: 2000 + Number(country?.numeric),
+    location_name: name,
+    location_code_parent: null,
+    country_iso_code: code.toUpperCase(),
+    location_type: 'Country',
+    available_languages: (LANGUAGES[code] ?? language).split(' ').map((languageCode) => ({
+      available_sources: ['google'],
+      language_name: languageNames.of(languageCode),
+      language_code: languageCode,
+    })),
+  };
+});
+
+const isListed = ({ available_languages: listed }: (typeof LOCATIONS)[number], language: unknown) =>
+  listed.some(({ language_code: code }) => code === language);
 
 function keywordData(keyword: string, location: number) {
   const figures = figuresOf(keyword, location);
@@ -378,39 +399,4 @@ function organicMetrics(ranked: readonly Ranked[]): LooseRecord {
     is_down: 14,
     is_lost: 3,
   };
-}
-
-/** With an advert on top, so that places among all results differ from those among websites. */
-function resultPage(
-  company: Company,
-  websites: readonly Website[],
-  keyword: string,
-): LooseRecord[] {
-  const topic = topicOf(keyword);
-  const app = company.apps.find(({ category }) => category === topic);
-  const listing = app && {
-    domain: 'apps.apple.com',
-    url: `https://apps.apple.com/us/app/id${app.appleId}`,
-    title: `${app.name} on the App Store`,
-  };
-  const pages = rankedFor(websites, keyword, isoDaysAgo(0)).map(({ domain, name }) => ({
-    domain,
-    url: `https://${domain}/${keyword.replaceAll(' ', '-')}`,
-    title: `${keyword[0]?.toUpperCase()}${keyword.slice(1)} | ${name}`,
-  }));
-  if (listing && noise(`listing|${keyword}`) > 0.3) {
-    pages.splice(Math.floor(between(2, 12, `listed|${keyword}`)), 0, listing);
-  }
-  const organic = pages.slice(0, 100).map((page, place) => ({
-    type: 'organic',
-    rank_group: place + 1,
-    rank_absolute: place + 2,
-    description: `All about ${keyword}.`,
-    ...page,
-  }));
-  const advert = { type: 'paid', rank_group: 1, rank_absolute: 1, domain: 'adverts.example' };
-  if (noise(`overview|${keyword}`) < 0.6) return [advert, ...organic];
-  const references = organic.slice(0, 9).map(({ domain, url }) => ({ domain, url }));
-  const overview = { type: 'ai_overview', markdown: `In short: ${keyword}.`, references };
-  return [overview, advert, ...organic];
 }

@@ -3,14 +3,7 @@
 import type { SeoKeywordMetrics } from '#bridge/seo.ts';
 import { addDays, isoDaysAgo } from '#common/days.ts';
 import type { Company } from './company.ts';
-import {
-  figuresOf,
-  rankedFor,
-  searchesAround,
-  type Website,
-  websiteOf,
-  websitesOf,
-} from './web-rankings.ts';
+import { figuresOf, resultPage, searchesAround, websiteOf, websitesOf } from './web-rankings.ts';
 
 export type UserApp = { id: string; store_app_id: string };
 
@@ -30,6 +23,9 @@ export async function fillSeoProjects(
   const { addKeywords } = await import('../src/main/seo/store/keywords.ts');
   const { saveKeywordMetrics } = await import('../src/main/seo/store/keyword-metrics.ts');
   const { recordRankCheck } = await import('../src/main/seo/store/rank-checks.ts');
+  const { collectAiOverview, extractProjectPositions, toOrganicItems } = await import(
+    '../src/main/seo/search-results.ts'
+  );
   const { discoverCompetitors } = await import('../src/main/seo/competitors.ts');
   const { seoDb } = await import('../src/main/seo/database.ts');
 
@@ -51,19 +47,15 @@ export async function fillSeoProjects(
   for (let back = WATCHED_DAYS; back >= 0; back -= CHECKED_EVERY_DAYS) {
     const day = addDays(lastDay, -back);
     for (const keyword of keywords) {
-      const ranked = rankedFor(websites, keyword.keyword, day);
-      const place = ranked.findIndex(({ domain }) => domain === project.websiteDomain) + 1;
-      const isListed = keyword.keyword.includes('app');
+      const items = resultPage(company, websites, keyword.keyword, day);
+      const organic = toOrganicItems(items);
+      const aiOverview = collectAiOverview(items);
       const check = recordRankCheck({
         keyword,
-        websitePosition: place > 0 && place <= 100 ? place : null,
-        websiteResultUrl: place > 0 ? `${project.websiteUrl}/` : null,
-        appStorePosition: isListed ? (place % 9) + 2 : null,
-        appStoreResultUrl: isListed ? project.appStoreUrl : null,
-        aiOverviewPresent: keyword.keyword.startsWith('how'),
-        aiOverviewCitesProject: keyword.keyword.startsWith('how') && place <= 8,
-        aiOverviewCitedDomains: [],
-        topResults: ranked.slice(0, 10).map((website, at) => resultOf(website, at + 1)),
+        ...extractProjectPositions({ organic, aiOverview }, project),
+        aiOverviewPresent: aiOverview.present,
+        aiOverviewCitedDomains: aiOverview.citedDomains,
+        topResults: organic,
         totalResults: 4_120_000,
         provider: 'dataforseo',
         snapshotId: null,
@@ -78,15 +70,6 @@ export async function fillSeoProjects(
      UPDATE seo_projects SET last_scanned_at = '${lastDay}T07:14:00.000Z'`,
   );
 }
-
-const resultOf = ({ domain, name }: Website, position: number) => ({
-  position,
-  url: `https://${domain}/`,
-  domain,
-  title: name,
-  description: null,
-  isAppStoreListing: false,
-});
 
 function metricsOf(keyword: string): SeoKeywordMetrics | null {
   const figures = figuresOf(keyword, UNITED_STATES);

@@ -1,5 +1,6 @@
 /** The made-up web as a search engine sees it: websites, what people search for, and who ranks where. */
 
+import type { LooseRecord } from '#common/loose-values.ts';
 import type { Company, CompanyApp } from './company.ts';
 import { between, noise } from './noise.ts';
 
@@ -147,6 +148,42 @@ export function rankedFor(websites: readonly Website[], keyword: string, day: st
     .map((website) => ({ website, score: scoreOf(website) }))
     .sort((one, other) => other.score - one.score)
     .map(({ website }) => website);
+}
+
+/** With an advert on top, so that places among all results differ from those among websites. */
+export function resultPage(
+  company: Company,
+  websites: readonly Website[],
+  keyword: string,
+  day: string,
+): LooseRecord[] {
+  const topic = topicOf(keyword);
+  const app = company.apps.find(({ category }) => category === topic);
+  const listing = app && {
+    domain: 'apps.apple.com',
+    url: `https://apps.apple.com/us/app/id${app.appleId}`,
+    title: `${app.name} on the App Store`,
+  };
+  const pages = rankedFor(websites, keyword, day).map(({ domain, name }) => ({
+    domain,
+    url: `https://${domain}/${keyword.replaceAll(' ', '-')}`,
+    title: `${keyword[0]?.toUpperCase()}${keyword.slice(1)} | ${name}`,
+  }));
+  if (listing && noise(`listing|${keyword}`) > 0.3) {
+    pages.splice(Math.floor(between(2, 12, `listed|${keyword}`)), 0, listing);
+  }
+  const organic = pages.slice(0, 100).map((page, place) => ({
+    type: 'organic',
+    rank_group: place + 1,
+    rank_absolute: place + 2,
+    description: `All about ${keyword}.`,
+    ...page,
+  }));
+  const advert = { type: 'paid', rank_group: 1, rank_absolute: 1, domain: 'adverts.example' };
+  if (noise(`overview|${keyword}`) < 0.6) return [advert, ...organic];
+  const references = organic.slice(0, 9).map(({ domain, url }) => ({ domain, url }));
+  const overview = { type: 'ai_overview', markdown: `In short: ${keyword}.`, references };
+  return [overview, advert, ...organic];
 }
 
 export type KeywordFigures = {

@@ -4,7 +4,9 @@ import { ISO_COUNTRIES } from '#common/iso-countries.ts';
 import { asArray, asText, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { ServiceError } from '#common/service-error.ts';
 import { getStorefront } from '#common/storefronts.ts';
+import { DAY_MS } from '#common/times.ts';
 import { type RequestFailure, requestJson } from '#node/request.ts';
+import { cache } from '#server/cache.ts';
 
 export type DataForSeoAuth = { login: string; password: string };
 
@@ -58,8 +60,13 @@ export async function dfsPost(
     kindOf: (reply) => (codeOf(firstTask(reply)) === TOO_MANY_REQUESTS ? 'rate_limit' : null),
     toError: requestErrorOf,
   });
-  const found = firstTask(answer);
   const costMicros = Math.round((Number(answer.cost) || 0) * 1_000_000);
+  return { results: resultsOf(answer, costMicros), costMicros };
+}
+
+/** Of the one task; what became of it is said in its own code. */
+function resultsOf(answer: LooseRecord, costMicros = 0): unknown[] {
+  const found = firstTask(answer);
   if (!found) {
     const said = `${codeOf(answer)}: ${asText(answer.status_message) ?? ''}`;
     throw new ProviderRequestError(`No task returned (${said})`, { status: 502, costMicros });
@@ -70,7 +77,7 @@ export async function dfsPost(
     const kind = code === SEARCH_ENGINE_FAILED || code >= 50_000 ? 'unavailable' : 'rejected';
     throw new ProviderRequestError(taskMessage(found), { status: code, kind, costMicros });
   }
-  return { results: asArray(found.result), costMicros };
+  return asArray(found.result);
 }
 
 /** Reads what costs nothing, such as the account and the lists of what can be asked. */
@@ -86,7 +93,7 @@ export async function dfsGet(path: string, auth: DataForSeoAuth): Promise<unknow
         ? new ProviderRequestError('Invalid DataForSEO login or password.', failure)
         : requestErrorOf(failure),
   });
-  return asArray(firstTask(answer)?.result);
+  return resultsOf(answer);
 }
 
 /** In US dollars; null when the account doesn't say. */
@@ -125,69 +132,48 @@ export function resolveLocationCode(country: string): number {
   return 2000 + Number(found.numeric);
 }
 
-/** Languages that the provider takes in a country beside its main one. */
-const FURTHER_LANGUAGES: Readonly<Record<string, string>> = {
-  us: 'es',
-  ca: 'fr',
-  cy: 'en',
-  dz: 'fr',
-  ch: 'fr it',
-  be: 'nl de',
-  in: 'hi',
-  il: 'ar',
-  ma: 'fr',
-  ae: 'en',
-  eg: 'en',
-  gr: 'en',
-  hk: 'en',
-  id: 'en',
-  my: 'en',
-  ph: 'tl',
-  pk: 'ur',
-  sg: 'zh-CN',
-  ua: 'ru',
-  vn: 'en',
-};
+const LANGUAGES_TTL_MS = DAY_MS;
 
-/** Main languages of countries without a storefront, and those that the provider writes in another way. */
-const MAIN_LANGUAGES: Readonly<Record<string, string>> = {
-  ar: 'dz bh jo ma tn',
-  az: 'az',
-  bn: 'bd',
-  bs: 'ba',
-  el: 'cy',
-  en: 'kh gh lk mm mt',
-  es: 'bo cr ec gt ni pa py sv uy ve',
-  et: 'ee',
-  fr: 'bf ci cm mc sn',
-  hy: 'am',
-  lt: 'lt',
-  lv: 'lv',
-  mk: 'mk',
-  nb: 'no',
-  pt: 'ao',
-  ro: 'md',
-  sq: 'al',
-  sr: 'rs',
-  'zh-CN': 'cn',
-  'zh-TW': 'tw hk',
-};
+/** The languages that the provider knows in each country, by location code. */
+const listedLanguages = (auth: DataForSeoAuth) =>
+  cache.get('dataforseo-languages', LANGUAGES_TTL_MS, async () => {
+    const locations = await dfsGet('/v3/dataforseo_labs/locations_and_languages', auth);
+    return Object.fromEntries(
+      locations
+        .map(fieldsOf)
+        .map(({ location_code: location, available_languages: languages }) => [
+          String(location),
+          asArray(languages).flatMap((language) => asText(fieldsOf(language).language_code) ?? []),
+        ]),
+    );
+  });
 
-function mainLanguageOf(country: string): string | null {
-  const found = Object.entries(MAIN_LANGUAGES).find(([, codes]) =>
-    codes.split(' ').includes(country),
-  );
-  return found?.[0] ?? getStorefront(country)?.language ?? null;
+/**
+ * It refuses languages that it doesn't list for a country, so another one gives way to the country's main
+ * language. Some have a longer code there: "zh" is "zh-TW" in Taiwan.
+ */
+export function resolveLanguageCode(
+  country: string,
+  languageCode: string | null,
+  listed: readonly string[],
+): string {
+  const main = getStorefront(country)?.language;
+  const asked = languageCode?.trim().toLowerCase() || main || 'en';
+  const inList = (language: string | undefined) =>
+    listed.find((code) => code.toLowerCase() === language) ??
+    listed.find((code) => code.split('-')[0] === language);
+  return inList(asked) ?? inList(main) ?? listed[0] ?? asked;
 }
 
-/** It refuses pairs that it doesn't list, so another language gives way to the country's main one. */
-export function resolveLanguageCode(country: string, languageCode: string | null = null): string {
-  const code = country.toLowerCase();
-  const asked = languageCode?.trim();
-  const main = mainLanguageOf(code);
-  if (!main) return asked || 'en';
-  const further = (FURTHER_LANGUAGES[code] ?? '').split(' ');
-  return further.find((one) => one && one.toLowerCase() === asked?.toLowerCase()) ?? main;
+/** Where people search, as every task about searches says it. */
+export async function marketFields(
+  { country, languageCode }: { country: string; languageCode: string | null },
+  auth: DataForSeoAuth,
+): Promise<{ location_code: number; language_code: string }> {
+  const location = resolveLocationCode(country);
+  const listed = (await listedLanguages(auth))[location] ?? [];
+  const language = resolveLanguageCode(country, languageCode, listed);
+  return { location_code: location, language_code: language };
 }
 
 export function resolveDeviceParams(device: string): { device: string; os: string } {

@@ -12,7 +12,7 @@ import { asText, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { DAY_MS } from '#common/times.ts';
 import { seoDb } from './database.ts';
 import { badRequest } from './errors.ts';
-import { eachAtItsBest, itemsOf, marketFields, numberOf, parseIntent } from './keyword-research.ts';
+import { eachAtItsBest, itemsOf, numberOf, parseIntent } from './keyword-research.ts';
 import { assertBudget } from './provider-budget.ts';
 import { atProvider, type SendTask } from './provider-tasks.ts';
 import { isNoiseCompetitorDomain, normalizeDomain } from './store/domains.ts';
@@ -159,27 +159,23 @@ async function fetchDomainOverview(
   domain: string,
   market: Market,
 ): Promise<DomainOverview> {
-  const task = { target: domain, ...marketFields(market) };
-  const [first] = itemsOf(await send(`${LABS}/domain_rank_overview/live`, task));
+  const ask: SendTask = (path, task) =>
+    send(`${LABS}/${path}/live`, { target: domain, ...task }, market);
+  const [first] = itemsOf(await ask('domain_rank_overview', {}));
   const organic = organicOf(first);
   const overview = { ...emptyOverview(domain, market), ...figuresOf(organic) };
   if (overview.organicKeywords === 0) return emptyOverview(domain, market);
   const [keywords, pages, competitors] = await Promise.all([
-    optionalItems(send, `${LABS}/ranked_keywords/live`, {
-      ...task,
+    optionalItems(ask, 'ranked_keywords', {
       limit: TOP_KEYWORDS_LIMIT,
       order_by: ['ranked_serp_element.serp_item.etv,desc'],
     }),
-    optionalItems(send, `${LABS}/relevant_pages/live`, {
-      ...task,
+    optionalItems(ask, 'relevant_pages', {
       limit: TOP_PAGES_LIMIT,
       order_by: ['metrics.organic.etv,desc'],
     }),
     // Platforms are left out afterwards.
-    optionalItems(send, `${LABS}/competitors_domain/live`, {
-      ...task,
-      limit: COMPETITORS_LIMIT * 3,
-    }),
+    optionalItems(ask, 'competitors_domain', { limit: COMPETITORS_LIMIT * 3 }),
   ]);
   return {
     ...overview,

@@ -3,7 +3,6 @@
 import type { MonthlySearches, SearchIntent, SeoKeywordMetrics, SeoProject } from '#bridge/seo.ts';
 import { inChunks } from '#common/chunks.ts';
 import { asArray, asText, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
-import { resolveLanguageCode, resolveLocationCode } from '#integrations/dataforseo.ts';
 import { assertBudget } from './provider-budget.ts';
 import { atProvider, type SendTask } from './provider-tasks.ts';
 import { type Market, saveKeywordMetrics } from './store/keyword-metrics.ts';
@@ -15,11 +14,6 @@ const MAX_KEYWORDS_PER_CALL = 700;
 const MIN_IDEAS_BEFORE_LONG_TAIL = 30;
 
 const LABS = '/v3/dataforseo_labs/google';
-
-export const marketFields = ({ country, languageCode }: Market) => ({
-  location_code: resolveLocationCode(country),
-  language_code: resolveLanguageCode(country, languageCode),
-});
 
 /** One that the provider doesn't take makes it refuse the whole batch. */
 const isTaken = (keyword: string) => keyword.length <= 80 && keyword.split(/\s+/).length <= 10;
@@ -36,10 +30,8 @@ export async function fetchKeywordMetrics(
   const refreshedAt = new Date().toISOString();
   const found = new Map<string, LabsItem>();
   for (const batch of inChunks(taken, MAX_KEYWORDS_PER_CALL)) {
-    const task = { keywords: batch, ...marketFields(market) };
-    for (const item of labsItems(await send(`${LABS}/keyword_overview/live`, task))) {
-      found.set(item.keyword, item);
-    }
+    const overview = await send(`${LABS}/keyword_overview/live`, { keywords: batch }, market);
+    for (const item of labsItems(overview)) found.set(item.keyword, item);
   }
   const unknown = taken.filter(
     (keyword) => numberOf(found.get(keyword)?.info.search_volume) === null,
@@ -68,8 +60,8 @@ async function fetchAdsVolumes(
   const found = new Map<string, LooseRecord>();
   try {
     for (const batch of inChunks(keywords, MAX_KEYWORDS_PER_CALL)) {
-      const task = { keywords: batch, ...marketFields(market), include_adult_keywords: false };
-      const rows = await send('/v3/keywords_data/google_ads/search_volume/live', task);
+      const task = { keywords: batch, include_adult_keywords: false };
+      const rows = await send('/v3/keywords_data/google_ads/search_volume/live', task, market);
       for (const row of rows.map(fieldsOf)) {
         const keyword = asText(row.keyword)?.toLowerCase();
         if (keyword) found.set(keyword, row);
@@ -89,12 +81,13 @@ export async function fetchKeywordIdeas(
 ): Promise<SeoKeywordMetrics[]> {
   const keyword = seed.trim();
   if (!keyword) return [];
-  const task = { keyword, ...marketFields(market), include_seed_keyword: true, limit: 200 };
-  const related = await send(`${LABS}/related_keywords/live`, {
+  const task = { keyword, include_seed_keyword: true, limit: 200 };
+  const relatedTask = {
     ...task,
     depth: 2,
     order_by: ['keyword_data.keyword_info.search_volume,desc'],
-  });
+  };
+  const related = await send(`${LABS}/related_keywords/live`, relatedTask, market);
   const ideas = new Map<string, SeoKeywordMetrics>();
   const collect = (results: unknown[]) => {
     for (const item of labsItems(results)) {
@@ -103,14 +96,13 @@ export async function fetchKeywordIdeas(
   };
   collect(related);
   if (ideas.size < MIN_IDEAS_BEFORE_LONG_TAIL) {
+    const longTailTask = {
+      ...task,
+      include_serp_info: false,
+      order_by: ['keyword_info.search_volume,desc'],
+    };
     try {
-      collect(
-        await send(`${LABS}/keyword_suggestions/live`, {
-          ...task,
-          include_serp_info: false,
-          order_by: ['keyword_info.search_volume,desc'],
-        }),
-      );
+      collect(await send(`${LABS}/keyword_suggestions/live`, longTailTask, market));
     } catch {
       // The related searches are there.
     }
@@ -136,13 +128,13 @@ export async function fetchRankedKeywords(
   market: Market,
   limit = 250,
 ): Promise<RankedKeyword[]> {
-  const results = await send(`${LABS}/ranked_keywords/live`, {
+  const task = {
     target: domain,
-    ...marketFields(market),
     limit: Math.min(limit, 1000),
     order_by: ['keyword_data.keyword_info.search_volume,desc'],
     filters: ['ranked_serp_element.serp_item.rank_group', '<=', 30],
-  });
+  };
+  const results = await send(`${LABS}/ranked_keywords/live`, task, market);
   const ranked = labsItems(results).map(({ keyword, position, info, difficulty, intent }) => {
     const figures = { searchVolume: numberOf(info.search_volume), cpc: numberOf(info.cpc) };
     return { keyword, position, ...figures, difficulty, intent };
@@ -175,15 +167,15 @@ export async function fetchDomainCompetitors(
   limit: number,
 ): Promise<DomainCompetitor[]> {
   const target = domain.replace(/^www\./, '');
-  const results = await send(`${LABS}/competitors_domain/live`, {
+  const task = {
     target,
-    ...marketFields(market),
     limit: Math.min(Math.max(limit, 1), 50),
     exclude_top_domains: true,
     item_types: ['organic'],
     order_by: ['intersections,desc'],
     filters: ['intersections', '>', 10],
-  });
+  };
+  const results = await send(`${LABS}/competitors_domain/live`, task, market);
   const found = new Map<string, DomainCompetitor>();
   for (const item of itemsOf(results)) {
     const name = (asText(item.domain) ?? '')

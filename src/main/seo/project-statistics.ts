@@ -65,19 +65,33 @@ export function getVisibilityTrend(projectId: string, days = 30): SeoVisibilityP
   }));
 }
 
-/** Between the last two checks of each keyword, the largest change first. */
-export function getKeywordMovers(projectId: string, limit = 10): SeoKeywordMover[] {
+/**
+ * Between the first and the last check of each keyword in these days, the largest change first. Not being
+ * found counts as the place behind the last one that is looked for.
+ */
+export function getKeywordMovers(projectId: string, days = 7, limit = 10): SeoKeywordMover[] {
   const movers = seoDb()
     .prepare(
-      `SELECT k.id AS keywordId, k.keyword, k.country, k.device,
-         k.latest_website_position AS currentPosition,
-         k.previous_website_position AS previousPosition,
-         k.previous_website_position - k.latest_website_position AS delta,
+      `WITH checks AS (
+         SELECT DISTINCT keyword_id,
+           first_value(website_position) OVER in_time AS first,
+           last_value(website_position) OVER in_time AS last
+         FROM seo_rank_checks WHERE project_id = ? AND checked_at >= ?
+         WINDOW in_time AS (
+           PARTITION BY keyword_id ORDER BY checked_at, rowid
+           ROWS BETWEEN UNBOUNDED PRECEDING AND UNBOUNDED FOLLOWING
+         )
+       )
+       SELECT k.id AS keywordId, k.keyword, k.country, k.device, last AS currentPosition,
+         first AS previousPosition, coalesce(first, 101) - coalesce(last, 101) AS delta,
          m.search_volume AS searchVolume
-       FROM seo_keywords k ${WITH_METRICS}
-       WHERE k.project_id = ? AND delta <> 0
+       FROM checks JOIN seo_keywords k ON k.id = keyword_id ${WITH_METRICS}
+       WHERE delta <> 0
        ORDER BY abs(delta) DESC, m.search_volume DESC NULLS LAST, k.keyword LIMIT ?`,
     )
-    .all(projectId, heldBetween(limit, 1, 50, 10)) as Omit<SeoKeywordMover, 'target'>[];
+    .all(projectId, timeDaysAgo(days), heldBetween(limit, 1, 50, 10)) as Omit<
+    SeoKeywordMover,
+    'target'
+  >[];
   return movers.map((mover) => ({ ...mover, target: 'website' }));
 }

@@ -2,12 +2,18 @@
 
 import type { SeoProject } from '#bridge/seo.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
-import { type DataForSeoAuth, dfsPost, ProviderRequestError } from '#integrations/dataforseo.ts';
+import {
+  type DataForSeoAuth,
+  dfsPost,
+  marketFields,
+  ProviderRequestError,
+} from '#integrations/dataforseo.ts';
 import { recordSpend, type SpendStep } from './provider-budget.ts';
 import { requireLocalAuth } from './provider-login.ts';
+import type { Market } from './store/keyword-metrics.ts';
 
-/** The results of one task. */
-export type SendTask = (path: string, task: LooseRecord) => Promise<unknown[]>;
+/** The results of one task; those about searches are told where people search. */
+export type SendTask = (path: string, task: LooseRecord, market?: Market) => Promise<unknown[]>;
 
 export async function atProvider<Result>(
   { id: projectId, ownerEmail }: SeoProject,
@@ -17,10 +23,11 @@ export async function atProvider<Result>(
 ): Promise<{ result: Result; costMicros: number }> {
   let auth: DataForSeoAuth | null = null;
   let costMicros = 0;
-  const send: SendTask = async (path, task) => {
+  const send: SendTask = async (path, task, market) => {
     auth ??= await requireLocalAuth();
+    const place = market && (await marketFields(market, auth));
     try {
-      const answer = await dfsPost(path, task, auth);
+      const answer = await dfsPost(path, { ...task, ...place }, auth);
       costMicros += answer.costMicros;
       return answer.results;
     } catch (error) {

@@ -83,7 +83,7 @@ async function scan(
     log.info('complete with no ranks written', summary);
     return summary;
   }
-  await refreshStaleMetrics(project, keywords);
+  if (!signal?.aborted) await refreshStaleMetrics(project, keywords);
   summary.competitorsAdded = discoverCompetitors(project);
   markScanned(project.id);
   return summary;

@@ -3,7 +3,7 @@
 import type { AiOverview, OrganicItem, SeoProject, SeoRankCheck } from '#bridge/seo.ts';
 import { asArray, asText, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { resolveDeviceParams } from '#integrations/dataforseo.ts';
-import { itemsOf, marketFields, numberOf } from './keyword-research.ts';
+import { itemsOf, numberOf } from './keyword-research.ts';
 import type { SendTask } from './provider-tasks.ts';
 import {
   domainMatches,
@@ -17,15 +17,15 @@ import type { Search, SerpResult } from './store/serp-snapshots.ts';
 const TRACKED_DEPTH = 100;
 
 export async function fetchSerp(send: SendTask, search: Search): Promise<SerpResult> {
-  const results = await send('/v3/serp/google/organic/live/advanced', {
+  const task = {
     // The provider decodes what it gets.
     keyword: search.keyword.replaceAll('%', '%25').replaceAll('+', '%2B'),
-    ...marketFields(search),
     ...resolveDeviceParams(search.device),
     depth: TRACKED_DEPTH,
     load_async_ai_overview: true,
     group_organic_results: true,
-  });
+  };
+  const results = await send('/v3/serp/google/organic/live/advanced', task, search);
   const items = itemsOf(results);
   return {
     ...search,

@@ -12,7 +12,8 @@ import type {
   SeoProject,
   SeoProviderStatus,
 } from '#bridge/seo.ts';
-import { resolveLanguageCode, resolveLocationCode } from '#integrations/dataforseo.ts';
+import { timeDaysAgo } from '#common/times.ts';
+import { resolveLanguageCode } from '#integrations/dataforseo.ts';
 import { createCompany } from '../../../demo/company.ts';
 import { type DataForSeoService, startDataForSeo } from '../../../demo/dataforseo.ts';
 
@@ -24,6 +25,7 @@ vi.stubEnv('ORVANTA_KEYCHAIN', 'file');
 const { openLocalDatabase } = await import('#main/local-database.ts');
 const { answerSeoRequest } = await import('./requests/router.ts');
 const { seoDb } = await import('./database.ts');
+const { recordKnownPosition } = await import('./store/rank-checks.ts');
 const { runSeoGrowthSync } = await import('./growth-sync.ts');
 const { scanDueProjects } = await import('./due-scans.ts');
 
@@ -192,11 +194,41 @@ test('a scan finds the places, its second run the same day is free, and a spent 
   expect(again.summary).toMatchObject({ checked: 3, fromPool: 3, skippedBudget: 2 });
   const { stats } = await get('GET', `/projects/${project.id}/stats`);
   expect(stats).toMatchObject({
-    keywords: { tracked: 5, unchanged: 3 },
+    keywords: { tracked: 5, improved: 3 },
     usage: { pausedDueToBudget: true, poolHitsToday: 3 },
   });
   const { series } = await get('GET', `/projects/${project.id}/visibility`);
   expect(series).toMatchObject([{ tracked: 3 }]);
+});
+
+test('movers are those of the days that are asked for', async () => {
+  const { id: projectId } = await newProject();
+  const { keywords } = await get('POST', '/keywords', { projectId, keywords: ['tide chart'] });
+  const [keyword] = keywords;
+  if (!keyword) throw new Error('no keyword');
+  const dated = seoDb().prepare('UPDATE seo_rank_checks SET checked_at = ? WHERE id = ?');
+  for (const [daysAgo, position] of [
+    [20, 40],
+    [5, 12],
+    [2, 9],
+    [1, 9],
+  ] as const) {
+    dated.run(timeDaysAgo(daysAgo), recordKnownPosition(keyword, position).id);
+  }
+  const movers = (days: number) => get('GET', `/projects/${projectId}/movers?days=${days}`);
+  expect(await movers(30)).toMatchObject({ gainers: [{ previousPosition: 40, delta: 31 }] });
+  expect(await movers(7)).toMatchObject({ gainers: [{ previousPosition: 12, delta: 3 }] });
+  expect(await movers(3)).toEqual({ gainers: [], losers: [] });
+  seoDb().exec('UPDATE seo_rank_checks SET website_position = NULL WHERE website_position = 9');
+  expect(await movers(7)).toMatchObject({ losers: [{ currentPosition: null, delta: -89 }] });
+});
+
+test('keywords are searched where their project is', async () => {
+  const { id: projectId } = await newProject();
+  await get('POST', '/keywords', { projectId, keywords: ['tide chart'] });
+  const there = { country: 'de', languageCode: 'de', device: 'mobile' };
+  await get('PATCH', `/projects/${projectId}`, there);
+  expect(await get('GET', `/keywords?project=${projectId}`)).toMatchObject({ keywords: [there] });
 });
 
 test('failed searches are booked, and nothing holds the next scan up', async () => {
@@ -277,15 +309,13 @@ test('a report is paid for once, and can do without its lists', async () => {
 });
 
 test.each([
-  ['ua', 'en', 2804, 'uk'],
-  ['UA', 'ru', 2804, 'ru'],
-  ['no', 'no', 2578, 'nb'],
-  ['tw', 'zh', 2158, 'zh-TW'],
-  ['rs', null, 2688, 'sr'],
-  ['us', 'ES', 2840, 'es'],
-])('a search in %s asked in %s', (country, language, location, code) => {
-  expect([resolveLocationCode(country), resolveLanguageCode(country, language)]).toEqual([
-    location,
-    code,
-  ]);
+  ['UA', 'en', ['uk'], 'uk'],
+  ['ca', 'FR', ['en', 'fr'], 'fr'],
+  ['hk', 'zh', ['en', 'zh-TW'], 'zh-TW'],
+  ['hk', 'zh-tw', ['zh-CN', 'zh-TW'], 'zh-TW'],
+  ['no', 'no', ['nb'], 'nb'],
+  ['fr', null, ['en', 'fr'], 'fr'],
+  ['fj', 'en', [], 'en'],
+])('in %s a search in %s, of %j, is one in %s', (country, language, listed, code) => {
+  expect(resolveLanguageCode(country, language, listed)).toBe(code);
 });

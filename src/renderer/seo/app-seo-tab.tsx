@@ -3,7 +3,7 @@
 import { ArrowUpRight } from 'lucide-react';
 import { useState } from 'react';
 import type { SeoProject } from '#bridge/seo.ts';
-import type { UserApp } from '#renderer/data/user-apps.ts';
+import { type UserApp, useUserApps } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { SectionTitle } from '#renderer/ui/layout/panel.tsx';
 import { Tabs, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
@@ -49,6 +49,7 @@ export function findLinkedSeoProject<
 }
 
 type AppSeoTabProps = {
+  userId: string;
   app: UserApp;
   /** Of the product that the page is about. */
   builds: readonly UserApp[];
@@ -56,7 +57,8 @@ type AppSeoTabProps = {
   onOpenSeo: (place: SeoPlace) => void;
 };
 
-export function AppSeoTab({ app, builds, onOpenSeo }: AppSeoTabProps) {
+export function AppSeoTab({ userId, app, builds, onOpenSeo }: AppSeoTabProps) {
+  const { data: apps = builds } = useUserApps(userId);
   const [place, setPlace] = useState<SeoPlace>({});
   const query = useSeoProjects();
   const linked = findLinkedSeoProject(query.data ?? [], builds);
@@ -67,9 +69,9 @@ export function AppSeoTab({ app, builds, onOpenSeo }: AppSeoTabProps) {
         <QueryView query={query} failure="Couldn't load your SEO projects" className="m-6">
           {() =>
             linked ? (
-              <AppSeoTabBody project={linked} apps={builds} onOpenSeo={onOpenSeo} />
+              <AppSeoTabBody project={linked} apps={apps} onOpenSeo={onOpenSeo} />
             ) : (
-              <NewSeoProjectPanel apps={builds} appId={app.id} />
+              <NewSeoProjectPanel apps={apps} appId={app.id} />
             )
           }
         </QueryView>

@@ -11,7 +11,7 @@ import { desktop, hostedService } from '#renderer/data/bridge.ts';
 import { getAccessToken, getOwnerIdentity } from '#renderer/data/session.ts';
 import { seoKeys } from './data/keys.ts';
 
-export class SeoApiError extends Error {
+class SeoApiError extends Error {
   override readonly name = 'SeoApiError';
   readonly code: string;
   readonly status: number;

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { SeoScanSummary } from '#bridge/seo.ts';
 import { findLinkedSeoProject } from './app-seo-tab.tsx';
 import { describeScanOutcome } from './overview/figures.ts';
-import { guessPageType } from './page-types.ts';
+import { guessPageType } from './page-briefs/page-types.ts';
 import { mailboxOf } from './settings/mailboxes.tsx';
 import { valueSource } from './template-planner.tsx';
 import { isMissingProviderKey } from './workspace/notices.tsx';

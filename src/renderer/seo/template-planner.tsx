@@ -32,7 +32,8 @@ import {
 import { listedIn } from './keywords/add-keywords.tsx';
 import type { Selection } from './keywords/keyword-table.tsx';
 import { PickableRow } from './keywords/pickable-row.tsx';
-import { PageBriefDialog, type PageBriefSeed, PageBriefsPanel } from './page-briefs.tsx';
+import { PageBriefDialog, type PageBriefSeed } from './page-briefs/brief-dialog.tsx';
+import { PageBriefsPanel } from './page-briefs/briefs-panel.tsx';
 import { SeoActionError } from './workspace/notices.tsx';
 import { matchUserAppForSeoProject } from './workspace/project-app.ts';
 import { SeoProjectGate } from './workspace/project-gate.tsx';

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { SeoReplies } from '#bridge/seo.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
+import { seoKeys } from '#renderer/seo/data/keys.ts';
 import { callLocal } from '#renderer/seo/request-routing.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
@@ -34,7 +35,7 @@ export function DataForSeoKeySection({ onSaved }: { onSaved: () => Promise<void>
       setPassword('');
       await Promise.all([refetch(), onSaved()]);
       // What the SEO screens have read with the login before, or without any, is out of date.
-      void queryClient.invalidateQueries({ queryKey: ['seo'] });
+      void queryClient.invalidateQueries({ queryKey: seoKeys.all });
     },
   });
   const running = change.isPending ? change.variables : null;

@@ -89,10 +89,13 @@ const moverText = ({ keyword, previousPosition, currentPosition }: SeoKeywordMov
 function linksLine({ backlinks, aiOverview }: SeoProjectSummary['stats']): string[] {
   const { live, lost, changed } = backlinks;
   const { keywordsCitingUs, keywordsWithOverview } = aiOverview;
-  if (live + lost + changed === 0 && keywordsWithOverview === 0) return [];
+  // On the owner's machine nobody watches links, which doesn't mean that there are none.
+  const isWatched = live + lost + changed > 0;
+  if (!isWatched && keywordsWithOverview === 0) return [];
   const links = [`${live} live`, lost > 0 && `${lost} lost`, changed > 0 && `${changed} changed`];
-  return [
-    `  Backlinks ${links.filter(Boolean).join(', ')} | Google AI Overviews cite us on ` +
-      `${keywordsCitingUs}/${keywordsWithOverview} keywords that show one`,
+  const parts = [
+    isWatched && `Backlinks ${links.filter(Boolean).join(', ')}`,
+    `Google AI Overviews cite us on ${keywordsCitingUs}/${keywordsWithOverview} keywords that show one`,
   ];
+  return [`  ${parts.filter(Boolean).join(' | ')}`];
 }

@@ -54,7 +54,7 @@ export async function handleProjects(request: SeoRequest) {
     case 'visibility':
       return { series: getVisibilityTrend(id, numberIn(query, 'days')) };
     case 'movers': {
-      const movers = getKeywordMovers(id, numberIn(query, 'limit'));
+      const movers = getKeywordMovers(id, numberIn(query, 'days'), numberIn(query, 'limit'));
       return {
         gainers: movers.filter(({ delta }) => delta > 0),
         losers: movers.filter(({ delta }) => delta < 0),

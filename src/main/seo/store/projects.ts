@@ -63,7 +63,8 @@ export function updateProject(
   patch: Partial<SeoProjectFields>,
 ): SeoProject | null {
   const changes = changedColumns(patch);
-  if (changes.length > 0) {
+  const before = changes.length > 0 && getProject(ownerEmail, projectId);
+  if (before) {
     const columns = changes.map(([column]) => `${column} = ?`).join(', ');
     const values = changes.map(([, value]) => value);
     seoDb()
@@ -71,8 +72,21 @@ export function updateProject(
         `UPDATE seo_projects SET ${columns}, updated_at = ? WHERE id = ? AND owner_email = ?`,
       )
       .run(...values, new Date().toISOString(), projectId, ownerEmail);
+    moveKeywords(before);
   }
   return getProject(ownerEmail, projectId);
+}
+
+/** The keywords are searched where their project is, from their next check on. */
+function moveKeywords({ id, country, device }: SeoProject): void {
+  seoDb()
+    .prepare(
+      `UPDATE OR IGNORE seo_keywords SET (country, language_code, device) = (
+         SELECT country, language_code, device FROM seo_projects WHERE id = project_id
+       )
+       WHERE project_id = ? AND country = ? AND device = ?`,
+    )
+    .run(id, country, device);
 }
 
 function changedColumns(patch: Partial<SeoProjectFields>): [column: string, SQLInputValue][] {

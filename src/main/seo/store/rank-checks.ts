@@ -21,12 +21,14 @@ type NewRankCheck = Omit<SeoRankCheck, 'id' | 'keywordId' | 'projectId' | 'check
 
 export function recordRankCheck(check: NewRankCheck): SeoRankCheck {
   return inTransaction(seoDb(), () => {
+    const isNews = !isKnownPage(check);
     const rankCheck = insertCheck(check);
-    updatePosition(rankCheck);
+    updatePosition(rankCheck, isNews);
     seoDb()
       .prepare(
         `UPDATE seo_keywords SET
-           previous_app_store_position = latest_app_store_position,
+           previous_app_store_position =
+             iif(?6, latest_app_store_position, previous_app_store_position),
            latest_app_store_position = ?1,
            best_app_store_position =
              coalesce(min(best_app_store_position, ?1), best_app_store_position, ?1),
@@ -39,17 +41,30 @@ export function recordRankCheck(check: NewRankCheck): SeoRankCheck {
         check.aiOverviewCitesProject ? 1 : 0,
         JSON.stringify(topDomainsFromResults(check.topResults)),
         check.keyword.id,
+        isNews ? 1 : 0,
       );
     return rankCheck;
   });
+}
+
+/** The page that the keyword's latest check has read too: nothing has moved since, and what had moved stays. */
+function isKnownPage({ keyword, provider, snapshotId }: NewRankCheck): boolean {
+  if (provider !== 'pool') return false;
+  const latest = seoDb()
+    .prepare(
+      `SELECT snapshot_id FROM seo_rank_checks WHERE keyword_id = ?
+       ORDER BY checked_at DESC, rowid DESC LIMIT 1`,
+    )
+    .get(keyword.id);
+  return latest?.snapshot_id === snapshotId;
 }
 
 /** Where only the website's place is known: what the keyword's results showed before stays. */
 export function recordKnownPosition(
   keyword: NewRankCheck['keyword'],
   websitePosition: number,
-): void {
-  inTransaction(seoDb(), () => {
+): SeoRankCheck {
+  return inTransaction(seoDb(), () => {
     const rankCheck = insertCheck({
       keyword,
       websitePosition,
@@ -65,7 +80,8 @@ export function recordKnownPosition(
       snapshotId: null,
       checkSource: 'scheduled',
     });
-    updatePosition(rankCheck);
+    updatePosition(rankCheck, true);
+    return rankCheck;
   });
 }
 
@@ -101,17 +117,20 @@ function insertCheck({ keyword, ...check }: NewRankCheck): SeoRankCheck {
   return rankCheckOf(row);
 }
 
-function updatePosition({ keywordId, websitePosition, checkedAt }: SeoRankCheck): void {
+function updatePosition(
+  { keywordId, websitePosition, checkedAt }: SeoRankCheck,
+  isNews: boolean,
+): void {
   seoDb()
     .prepare(
       `UPDATE seo_keywords SET
-         previous_website_position = latest_website_position,
+         previous_website_position = iif(?4, latest_website_position, previous_website_position),
          latest_website_position = ?1,
          best_website_position = coalesce(min(best_website_position, ?1), best_website_position, ?1),
          last_checked_at = ?2, updated_at = ?2
        WHERE id = ?3`,
     )
-    .run(websitePosition, checkedAt, keywordId);
+    .run(websitePosition, checkedAt, keywordId, isNews ? 1 : 0);
 }
 
 /** Each once, at its best place. */

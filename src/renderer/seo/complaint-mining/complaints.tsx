@@ -144,7 +144,7 @@ type MineListProps = {
 };
 
 const MineList = ({ mines, activeId, onSelect }: MineListProps) => (
-  <ul className="grid gap-px p-2 pl-4">
+  <ul className="grid grid-cols-1 gap-px p-2 pl-4">
     {mines.map((mine) => (
       <li key={mine.id}>
         <button

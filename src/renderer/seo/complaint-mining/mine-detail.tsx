@@ -17,8 +17,8 @@ import {
 } from '../data/pages.ts';
 import type { Selection } from '../keywords/keyword-table.tsx';
 import { formatCheckTime } from '../overview/figures.ts';
-import { PageBriefDialog, type PageBriefSeed } from '../page-briefs.tsx';
-import { PAGE_TYPE_LABELS } from '../page-types.ts';
+import { PageBriefDialog, type PageBriefSeed } from '../page-briefs/brief-dialog.tsx';
+import { PAGE_TYPE_LABELS } from '../page-briefs/page-types.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
 
 type MineDetailProps = { mineId: string; projectId: string };

@@ -22,6 +22,9 @@ export type GapFilter = {
   limit?: number;
 };
 
+/** Scans run by themselves too: who comes back to the window sees what they have brought. */
+export const KEPT_FRESH = { staleTime: 30_000, refetchOnWindowFocus: true } as const;
+
 /** The end of a sync outdates them too. */
 const all = [...localDataKeys.all, 'seo'] as const;
 

@@ -5,18 +5,25 @@ import type { SeoKeywordMetrics, SeoReplies } from '#bridge/seo.ts';
 import { withQuery } from '#renderer/data/orvanta-client.ts';
 import { call } from '../request-routing.ts';
 import { useSeoChange } from './change.ts';
-import { type KeywordFilter, seoKeys } from './keys.ts';
+import { KEPT_FRESH, type KeywordFilter, seoKeys } from './keys.ts';
+import { useLatestScan } from './projects.ts';
 
 type Keywords =
   SeoReplies['GET /keywords?project&band&sort&direction&search&tag&active&limit&offset'];
 
-export const useSeoKeywords = (filter: KeywordFilter) =>
-  useQuery({
+/** A scan writes one position after the other. */
+const SCANNING_POLL_MS = 3000;
+
+export function useSeoKeywords(filter: KeywordFilter) {
+  const isScanning = useLatestScan(filter.project).scan?.status === 'pending';
+  return useQuery({
     queryKey: [...seoKeys.keywords(), filter],
     queryFn: () => call<Keywords>('GET', withQuery('/keywords', filter)),
-    staleTime: 20_000,
+    ...KEPT_FRESH,
+    refetchInterval: isScanning ? SCANNING_POLL_MS : false,
     placeholderData: keepPreviousData,
   });
+}
 
 /** The newest check first. */
 export const useSeoKeywordHistory = (id: string, days = 90) =>

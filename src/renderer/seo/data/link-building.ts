@@ -43,7 +43,7 @@ export type SeoThread = {
   updatedAt: string | null;
 };
 
-export type SeoThreadMessage = {
+type SeoThreadMessage = {
   id: string;
   direction: 'inbound' | 'outbound';
   sentAt: string;

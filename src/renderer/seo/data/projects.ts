@@ -10,9 +10,7 @@ import type { NewSeoProject, SeoProjectFields, SeoReplies } from '#bridge/seo.ts
 import { withQuery } from '#renderer/data/orvanta-client.ts';
 import { call } from '../request-routing.ts';
 import { useSeoChange } from './change.ts';
-import { seoKeys } from './keys.ts';
-
-const MINUTE_MS = 60_000;
+import { KEPT_FRESH, seoKeys } from './keys.ts';
 
 export const useSeoProjects = () =>
   useQuery({
@@ -27,7 +25,7 @@ export const useSeoStats = (projectId: string, days = 30) =>
       const path = withQuery(`/projects/${projectId}/stats`, { days });
       return (await call<SeoReplies['GET /projects/:id/stats?days']>('GET', path)).stats;
     },
-    staleTime: MINUTE_MS,
+    ...KEPT_FRESH,
   });
 
 export const useSeoVisibility = (projectId: string, days = 30) =>
@@ -37,7 +35,7 @@ export const useSeoVisibility = (projectId: string, days = 30) =>
       const path = withQuery(`/projects/${projectId}/visibility`, { days });
       return (await call<SeoReplies['GET /projects/:id/visibility?days']>('GET', path)).series;
     },
-    staleTime: MINUTE_MS,
+    ...KEPT_FRESH,
   });
 
 export const useSeoMovers = (projectId: string, days = 7, limit = 10) =>
@@ -48,7 +46,7 @@ export const useSeoMovers = (projectId: string, days = 7, limit = 10) =>
         'GET',
         withQuery(`/projects/${projectId}/movers`, { days, limit }),
       ),
-    staleTime: MINUTE_MS,
+    ...KEPT_FRESH,
   });
 
 /** The keywords for which the website already ranks come along. */

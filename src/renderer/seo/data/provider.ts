@@ -33,7 +33,7 @@ export const useRemoveSeoProviderKey = () =>
   );
 
 /** From which the owner's letters go out; only the hosted service sends any. */
-export type SeoMailbox = {
+type SeoMailbox = {
   id: string;
   enabled: boolean;
   fromName: string;

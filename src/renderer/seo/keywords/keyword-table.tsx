@@ -55,7 +55,7 @@ export function KeywordTable(props: KeywordTableProps) {
     <Table
       // So that names have room in the smallest window.
       className="ui-table-bleed max-xl:[&_:is(td,th):not(:first-child,:last-child)]:px-1.5"
-      containerClassName="flex-1"
+      containerClassName="@container flex-1"
       aria-label="Tracked keywords"
     >
       <TableHeader>
@@ -96,7 +96,7 @@ export function KeywordTable(props: KeywordTableProps) {
             {...sort}
             numeric={false}
           />
-          <TableHead className={beside}>Top results</TableHead>
+          <TableHead className={cx('@max-4xl:hidden', beside)}>Top results</TableHead>
           <TableHead>
             <span className="sr-only">Check now</span>
           </TableHead>
@@ -188,7 +188,7 @@ function KeywordRow(props: KeywordRowProps) {
       <TableCell className={cx('whitespace-nowrap text-muted', beside)}>
         {formatCheckTime(row.lastCheckedAt)}
       </TableCell>
-      <TableCell className={beside}>
+      <TableCell className={cx('@max-4xl:hidden', beside)}>
         <DomainStack domains={row.latestTopDomains} />
       </TableCell>
       <TableCell className="w-0" onClick={(event) => event.stopPropagation()}>

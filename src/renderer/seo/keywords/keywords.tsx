@@ -107,7 +107,10 @@ function Keywords({ project }: { project: SeoProject }) {
                 aria-label="Position"
                 options={BANDS}
                 value={band}
-                onValueChange={setBand}
+                onValueChange={(next) => {
+                  setBand(next);
+                  setSelection(new Set());
+                }}
               />
               <Input
                 type="search"

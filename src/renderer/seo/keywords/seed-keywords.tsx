@@ -21,7 +21,7 @@ import type { Selection } from './keyword-table.tsx';
 const nameOf = (domain: string) => domain.split('.').at(-2) ?? domain;
 
 /** What people type who already know a competitor. */
-export const seedKeywords = (name: string, competitors: readonly string[]): string[] =>
+const seedKeywords = (name: string, competitors: readonly string[]): string[] =>
   competitors.flatMap((competitor) => [
     `${competitor} alternative`,
     `${name.trim().toLowerCase()} vs ${competitor}`,

@@ -1,11 +1,13 @@
 /** One project as this machine has it: how its keywords stand, and which of them moved. */
 
+import { ArrowUpRight } from 'lucide-react';
 import { useEffect } from 'react';
 import type { SeoKeyword, SeoProject } from '#bridge/seo.ts';
 import { getLocalDataset } from '#common/datasets.ts';
 import { RankDelta } from '#renderer/dashboards/local-keyword-tracker/marks.tsx';
 import { UserAppSelect } from '#renderer/dashboards/user-app-select.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
+import { Button } from '#renderer/ui/controls.tsx';
 import { formatCompact } from '#renderer/ui/formatters.ts';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
@@ -25,7 +27,9 @@ import { DomainStack } from '../overview/domain-icon.tsx';
 import { formatCheckTime, formatPosition } from '../overview/figures.ts';
 import { MoversPanel } from '../overview/movers-panel.tsx';
 import { VisibilityChart } from '../overview/visibility-chart.tsx';
+import { useIsLocalSeo } from '../request-routing.ts';
 import { stepThroughRows } from '../row-keys.ts';
+import type { SeoPlace } from '../workspace/context.tsx';
 import { matchUserAppForSeoProject } from '../workspace/project-app.ts';
 import { NO_APP } from '../workspace/project-fields.tsx';
 import { useLinkApp, useLocalKeywords, useLocalMovers, useLocalVisibility } from './queries.ts';
@@ -35,12 +39,13 @@ export const DATASET = getLocalDataset('seo-growth');
 type LocalProjectDetailProps = {
   project: SeoProject;
   apps: readonly UserApp[];
+  onOpenSeo: (place: SeoPlace) => void;
   onBack: () => void;
   onOpenKeyword: (id: string) => void;
 };
 
 export function LocalProjectDetail(props: LocalProjectDetailProps) {
-  const { project, apps, onBack, onOpenKeyword } = props;
+  const { project, apps, onOpenSeo, onBack, onOpenKeyword } = props;
   const { id, name, websiteDomain, lastScannedAt } = project;
   const setBreadcrumb = useSetBreadcrumb();
   useEffect(() => {
@@ -50,6 +55,7 @@ export function LocalProjectDetail(props: LocalProjectDetailProps) {
   const keywords = useLocalKeywords(id);
   const visibility = useLocalVisibility(id);
   const movers = useLocalMovers(id);
+  const isLocal = useIsLocalSeo();
   const linking = useLinkApp(project);
   const open = ({ keywordId }: { keywordId: string }) => onOpenKeyword(keywordId);
   return (
@@ -72,6 +78,18 @@ export function LocalProjectDetail(props: LocalProjectDetailProps) {
               }
             />
           </div>
+          {/* In the cloud's workspace it isn't there. */}
+          {isLocal && (
+            <Button
+              type="button"
+              variant="outline"
+              size="sm"
+              onClick={() => onOpenSeo({ projectId: id })}
+            >
+              Open in SEO
+              <ArrowUpRight aria-hidden />
+            </Button>
+          )}
         </div>
       </div>
       <DashboardPanel

@@ -24,13 +24,14 @@ import {
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { LoadingState, Status } from '#renderer/ui/states.tsx';
 import { formatCheckTime } from '../overview/figures.ts';
+import type { SeoPlace } from '../workspace/context.tsx';
 import { LocalKeywordDetail } from './keyword-detail.tsx';
 import { LocalProjectDetail } from './project-detail.tsx';
 import { useLocalProjects } from './queries.ts';
 
 type SeoGrowthLocalDataPanelProps = DatasetPanelProps & {
   /** To the workspace, where projects are made. */
-  onOpenSeo: () => void;
+  onOpenSeo: (place: SeoPlace) => void;
 };
 
 type Place = { projectId?: string; keywordId?: string };
@@ -61,7 +62,7 @@ export function SeoGrowthLocalDataPanel({
             title="No SEO project on this machine"
             description="Google positions of your websites will be here, day by day."
           >
-            <Button type="button" size="sm" onClick={onOpenSeo}>
+            <Button type="button" size="sm" onClick={() => onOpenSeo({})}>
               Open SEO
             </Button>
           </PageEmptyState>
@@ -84,7 +85,7 @@ export function SeoGrowthLocalDataPanel({
         }
         return (
           <LocalProjectDetail
-            {...{ project, apps }}
+            {...{ project, apps, onOpenSeo }}
             onBack={backToProjects}
             onOpenKeyword={(id) => setPlace({ projectId, keywordId: id })}
           />

@@ -76,7 +76,9 @@ function Figures({ stats }: { stats: SeoProjectStats }) {
   const isLocal = useIsLocalSeo();
   const { scorePct, previousScorePct, avgPosition } = visibility;
   const spent = formatCents(usage.spentCentsToday);
-  const budget = `of ${formatCents(usage.dailyBudgetCents)} · ${usage.poolHitsToday} free pool hits`;
+  const limit =
+    usage.dailyBudgetCents > 0 ? `of ${formatCents(usage.dailyBudgetCents)}` : 'without a limit';
+  const budget = `${limit} · ${usage.poolHitsToday} free pool hits`;
   return (
     <>
       <MetricStrip>

@@ -43,7 +43,11 @@ const rulesOf = (project: SeoProject): Rules => ({
   outreachPersona: project.outreachPersona,
 });
 
-const centsOf = (dollars: string) => Math.max(0, Math.round(Number(dollars) * 100) || 0);
+/** Null for what is no amount: nothing typed isn't "no limit". */
+function centsOf(dollars: string): number | null {
+  const amount = Number.parseFloat(dollars.replace(',', '.'));
+  return amount >= 0 ? Math.round(amount * 100) : null;
+}
 
 type ProjectSettingsProps = { project: SeoProject; apps: readonly UserApp[] };
 
@@ -55,17 +59,20 @@ export function ProjectSettings({ project, apps }: ProjectSettingsProps) {
   const [budget, setBudget] = useState(() => String(project.dailyProviderBudgetCents / 100));
   const saving = useUpdateSeoProject(project.id);
   const deleting = useDeleteSeoProject();
+  const budgetCents = centsOf(budget);
   const isDirty =
     JSON.stringify([draft, rules]) !== JSON.stringify([draftOf(project), rulesOf(project)]) ||
-    centsOf(budget) !== project.dailyProviderBudgetCents;
+    budgetCents !== project.dailyProviderBudgetCents;
   const change = (part: Partial<Rules>) => setRules({ ...rules, ...part });
   const save = (event: FormEvent) => {
     event.preventDefault();
-    saving.mutate({
-      ...fieldsOfDraft(draft, apps),
-      ...rules,
-      dailyProviderBudgetCents: centsOf(budget),
-    });
+    if (budgetCents === null) return;
+    const change = { ...rules, dailyProviderBudgetCents: budgetCents };
+    saving.mutate(
+      { ...fieldsOfDraft(draft, apps, project), ...change },
+      // An address may have been completed.
+      { onSuccess: (saved) => setDraft(draftOf(saved)) },
+    );
   };
   const toggle = (
     key: 'enabled' | 'dataPoolEnabled' | 'outreachEnabled' | 'outreachAutopilot',
@@ -111,6 +118,7 @@ export function ProjectSettings({ project, apps }: ProjectSettingsProps) {
             <Input
               aria-label="Daily data budget"
               inputMode="decimal"
+              aria-invalid={budgetCents === null}
               value={budget}
               onChange={(event) => setBudget(event.target.value)}
               className="w-24 text-right tabular-nums"
@@ -176,7 +184,9 @@ export function ProjectSettings({ project, apps }: ProjectSettingsProps) {
           <Button
             type="submit"
             variant={isDirty ? 'default' : 'soft'}
-            disabled={!isDirty || draft.name.trim() === '' || saving.isPending}
+            disabled={
+              !isDirty || draft.name.trim() === '' || budgetCents === null || saving.isPending
+            }
           >
             {saving.isPending && <Spinner />}
             Save

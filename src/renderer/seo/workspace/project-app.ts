@@ -28,7 +28,7 @@ export function matchUserAppForSeoProject<App extends Listed>(
 type StoreApp = Pick<UserApp, 'id' | 'platform' | 'store_app_id' | 'is_live'>;
 
 /** Its page in the American store; none for an app that isn't in the App Store. */
-export const appStoreAddressOf = ({ platform, store_app_id, is_live }: StoreApp): string | null =>
+const appStoreAddressOf = ({ platform, store_app_id, is_live }: StoreApp): string | null =>
   platform !== 'android' && is_live && store_app_id
     ? `https://apps.apple.com/us/app/id${store_app_id}`
     : null;

@@ -9,7 +9,7 @@ import { Input, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import { linkTo } from './project-app.ts';
 
-export type ProjectDraft = {
+type ProjectDraft = {
   name: string;
   /** `NO_APP` for none. */
   userAppId: string;
@@ -39,19 +39,26 @@ export const draftOf = (project: SeoProject): ProjectDraft => ({
   device: project.device,
 });
 
-export function fieldsOfDraft(draft: ProjectDraft, apps: readonly UserApp[]): NewSeoProject {
+/** Leaves out what stays as it `was`: an app that isn't in the list any more, a language chosen elsewhere. */
+export function fieldsOfDraft(
+  draft: ProjectDraft,
+  apps: readonly UserApp[],
+  was?: SeoProject,
+): NewSeoProject {
   const app = apps.find(({ id }) => id === draft.userAppId);
   const language = getStorefront(draft.country)?.language;
   return {
     name: draft.name.trim(),
-    userAppId: app?.id ?? null,
-    appId: app?.store_app_id || null,
     websiteUrl: draft.websiteUrl.trim() || null,
     appStoreUrl: draft.appStoreUrl.trim() || null,
     country: draft.country,
     device: draft.device,
+    ...(draft.userAppId !== (was?.userAppId ?? NO_APP) && {
+      userAppId: app?.id ?? null,
+      appId: app?.store_app_id || null,
+    }),
     // Search data exist only for a country and a language that belong together.
-    ...(language && { languageCode: language }),
+    ...(draft.country !== was?.country && language && { languageCode: language }),
   };
 }
 

@@ -12,11 +12,12 @@ export function ScanButton({ projectId }: { projectId: string }) {
       type="button"
       variant="outline"
       size="sm"
+      title={isScanning ? 'Positions arrive one after the other' : 'Uses provider credits'}
       disabled={isScanning}
       onClick={() => mutate(projectId)}
     >
       {isScanning ? <Spinner /> : <RefreshCw aria-hidden />}
-      Scan now
+      {isScanning ? 'Scanning…' : 'Scan now'}
     </Button>
   );
 }

@@ -53,7 +53,11 @@ export function SeoShell({ apps, children }: SeoShellProps) {
           navigate(next as SeoScreen);
         }}
       >
-        <TabsList variant="line" aria-label="SEO">
+        <TabsList
+          variant="line"
+          aria-label="SEO"
+          className="overflow-x-auto [scrollbar-width:none]"
+        >
           {useSeoTabs().map((tab) => (
             <TabsTrigger key={tab.screen} value={tab.screen}>
               {tab.label}

@@ -1,5 +1,7 @@
+import { hostedService } from '#renderer/data/bridge.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { EmptyState } from '#renderer/ui/states.tsx';
+import { SeoCompetitorsPanel } from '../competitors/competitors.tsx';
 import { SeoComplaintsPanel } from '../complaint-mining/complaints.tsx';
 import { SeoKeywordsPanel } from '../keywords/keywords.tsx';
 import { SeoResearchPanel } from '../keywords/research.tsx';
@@ -10,7 +12,6 @@ import { SeoOverviewPanel } from '../overview/overview.tsx';
 import { SeoSettingsPanel } from '../settings/settings.tsx';
 import { SeoAuditPanel } from '../site-audits/site-audits.tsx';
 import { SeoPagesPanel } from '../template-planner.tsx';
-import { SeoCompetitorsPanel } from './competitors.tsx';
 import { useSeoProjectContext } from './context.tsx';
 import { NewSeoProjectPanel } from './new-project.tsx';
 import { useIsOutOfReach } from './tabs.ts';
@@ -19,7 +20,13 @@ import { useIsOutOfReach } from './tabs.ts';
 export function ShownScreen({ apps }: { apps: readonly UserApp[] }) {
   const { screen } = useSeoProjectContext();
   if (useIsOutOfReach(screen)) {
-    return <EmptyState tone="plain" title="This needs the hosted Orvanta service." />;
+    return (
+      <EmptyState
+        tone="plain"
+        title="This needs the hosted Orvanta service."
+        description={!hostedService().isLocal && 'Switch SEO to cloud in its settings.'}
+      />
+    );
   }
   if (screen === 'keywords') return <SeoKeywordsPanel />;
   if (screen === 'research') return <SeoResearchPanel />;

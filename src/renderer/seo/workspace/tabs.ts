@@ -22,10 +22,10 @@ const TABS: readonly TabEntry[] = [
 ];
 
 /** The screens of a project, in their order. */
-export function useSeoTabs(): readonly TabEntry[] {
-  const isLocal = useIsLocalSeo();
-  return TABS.filter(({ isCloudOnly }) => !(isLocal && isCloudOnly));
-}
+export const seoTabs = (isLocal: boolean): readonly TabEntry[] =>
+  TABS.filter(({ isCloudOnly }) => !(isLocal && isCloudOnly));
+
+export const useSeoTabs = () => seoTabs(useIsLocalSeo());
 
 /** Here nobody answers it. */
 export function useIsOutOfReach(screen: SeoScreen): boolean {

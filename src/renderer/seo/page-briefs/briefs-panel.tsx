@@ -1,0 +1,113 @@
+/** All plans of pages, until each is live. */
+
+import { Trash2 } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { Button } from '#renderer/ui/controls.tsx';
+import {
+  DashboardTablePanel,
+  TableBody,
+  TableCell,
+  TableEmpty,
+  TableHead,
+  TableHeader,
+  TableRow,
+} from '#renderer/ui/layout/table.tsx';
+import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { Sheet, SheetContent } from '#renderer/ui/overlays/sheet.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
+import { Status } from '#renderer/ui/states.tsx';
+import { type SeoPageBrief, useDeletePageBrief, usePageBriefs } from '../data/pages.ts';
+import { formatCheckTime } from '../overview/figures.ts';
+import { SeoActionError } from '../workspace/notices.tsx';
+import { OpenBrief } from './open-brief.tsx';
+import { PAGE_TYPE_LABELS } from './page-types.ts';
+
+type PageBriefsPanelProps = { projectId: string; action: ReactNode };
+
+export function PageBriefsPanel({ projectId, action }: PageBriefsPanelProps) {
+  const query = usePageBriefs(projectId);
+  const deleting = useDeletePageBrief(projectId);
+  const [openId, setOpenId] = useState<string | null>(null);
+  return (
+    <>
+      <QueryView query={query} failure="Couldn't load briefs">
+        {(briefs) => (
+          <DashboardTablePanel
+            title="Page briefs"
+            description="Every brief is a page that can rank: what to title it, how to open, what to say about competitors, which screenshot to take. Mark it published when it's live so the rank tracker knows."
+            action={action}
+          >
+            <TableHeader>
+              <TableRow>
+                <TableHead>Keyword</TableHead>
+                <TableHead>Type</TableHead>
+                <TableHead>Status</TableHead>
+                <TableHead>Created</TableHead>
+                <TableHead>
+                  <span className="sr-only">Actions</span>
+                </TableHead>
+              </TableRow>
+            </TableHeader>
+            <TableBody>
+              {briefs.length === 0 && (
+                <TableEmpty colSpan={5}>
+                  No briefs yet. Generate one from a complaint cluster, a gap keyword, or the button
+                  above.
+                </TableEmpty>
+              )}
+              {briefs.map((one) => (
+                <TableRow key={one.id} onClick={() => setOpenId(one.id)}>
+                  <TableCell className="w-full max-w-0 py-1.5">
+                    <span className="block truncate text-body font-medium" title={one.brief.title}>
+                      {one.brief.title}
+                    </span>
+                    <span className="text-caption text-faint">{one.keyword}</span>
+                  </TableCell>
+                  <TableCell className="whitespace-nowrap">
+                    {PAGE_TYPE_LABELS[one.pageType] ?? one.pageType}
+                  </TableCell>
+                  <TableCell>
+                    <BriefStatus brief={one} />
+                  </TableCell>
+                  <TableCell className="whitespace-nowrap text-muted">
+                    {formatCheckTime(one.createdAt)}
+                  </TableCell>
+                  <TableCell onClick={(event) => event.stopPropagation()}>
+                    <ConfirmAction
+                      trigger={
+                        <Button
+                          type="button"
+                          variant="ghost"
+                          size="icon-sm"
+                          aria-label="Delete brief"
+                          disabled={deleting.isPending}
+                        >
+                          <Trash2 aria-hidden />
+                        </Button>
+                      }
+                      title="Delete this brief?"
+                      onConfirm={() => deleting.mutate(one.id)}
+                    />
+                  </TableCell>
+                </TableRow>
+              ))}
+            </TableBody>
+          </DashboardTablePanel>
+        )}
+      </QueryView>
+      <SeoActionError error={deleting.error} />
+      <Sheet open={openId !== null} onOpenChange={(isOpen) => !isOpen && setOpenId(null)}>
+        <SheetContent className="sm:max-w-170">
+          {openId && <OpenBrief key={openId} id={openId} />}
+        </SheetContent>
+      </Sheet>
+    </>
+  );
+}
+
+const BriefStatus = ({ brief: { status } }: { brief: SeoPageBrief }) =>
+  status === 'published' ? (
+    <Status tone="success">Published</Status>
+  ) : (
+    <Status tone="muted">Draft</Status>
+  );
