@@ -42,7 +42,6 @@ const POLL_MS = 8000;
 type ScanHistoryPanelProps = { appId: string; country: string };
 
 export function ScanHistoryPanel({ appId, country }: ScanHistoryPanelProps) {
-  const [chosenId, setChosenId] = useState<string | null>(null);
   const query = useAiVisibilityRuns(appId, country, {
     refetchInterval: (runs) => runs.some(({ status }) => status === 'running') && POLL_MS,
   });
@@ -60,28 +59,32 @@ export function ScanHistoryPanel({ appId, country }: ScanHistoryPanelProps) {
         />
       }
     >
-      {({ runs }) => {
-        const selected = runs.find(({ id }) => id === chosenId) ?? runs[0];
-        return (
-          <div className="grid items-start gap-4 lg:grid-cols-[280px_minmax(0,1fr)]">
-            <DashboardPanel title="Scans">
-              <ul className="divide-y divide-border">
-                {runs.map((run) => (
-                  <li key={run.id}>
-                    <RunListItem
-                      run={run}
-                      isSelected={run === selected}
-                      onSelect={() => setChosenId(run.id)}
-                    />
-                  </li>
-                ))}
-              </ul>
-            </DashboardPanel>
-            {selected && <Responses {...{ appId, country }} run={selected} />}
-          </div>
-        );
-      }}
+      {({ runs }) => <Scans {...{ appId, country, runs }} />}
     </QueryView>
+  );
+}
+
+function Scans({ appId, country, runs }: ScanHistoryPanelProps & { runs: AiVisibilityRun[] }) {
+  // A new scan on top leaves what somebody is reading.
+  const [chosenId, setChosenId] = useState(runs[0]?.id);
+  const selected = runs.find(({ id }) => id === chosenId) ?? runs[0];
+  return (
+    <div className="grid items-start gap-4 lg:grid-cols-[280px_minmax(0,1fr)]">
+      <DashboardPanel title="Scans">
+        <ul className="divide-y divide-border">
+          {runs.map((run) => (
+            <li key={run.id}>
+              <RunListItem
+                run={run}
+                isSelected={run === selected}
+                onSelect={() => setChosenId(run.id)}
+              />
+            </li>
+          ))}
+        </ul>
+      </DashboardPanel>
+      {selected && <Responses {...{ appId, country }} run={selected} />}
+    </div>
   );
 }
 

@@ -1,25 +1,24 @@
 /** How AI assistants see an app: how often they name it when somebody asks for one of its kind. */
 
+import type {
+  AiVisibilityCompetitor,
+  AiVisibilityIntent,
+  AiVisibilityOverview,
+} from '#common/ai-visibility.ts';
 import { asArray, asRecord } from '#common/loose-values.ts';
 import { rounded } from '#common/rounded.ts';
 import { orvantaApiFetch } from '#server/web-api.ts';
 import type { AppInStore } from './keyword-movers.ts';
 
-export type AiVisibilityCompetitor = {
-  name: string;
-  trackId: string | null;
-  appearancesTotal: number;
-  intentsCovered: number;
-  visibilityPct: number;
-};
+type Competitor = Pick<
+  AiVisibilityCompetitor,
+  'name' | 'trackId' | 'appearancesTotal' | 'intentsCovered' | 'visibilityPct'
+>;
 
-export type AiVisibilityIntent = {
-  intentId: string;
-  label: string;
-  visibilityPct: number;
-  sentimentPct: number | null;
-  positionAvg: number | null;
-};
+type Intent = Pick<
+  AiVisibilityIntent,
+  'intentId' | 'label' | 'visibilityPct' | 'sentimentPct' | 'positionAvg'
+>;
 
 export type AiVisibilitySnapshot = {
   modelSlug: string;
@@ -33,18 +32,9 @@ export type AiVisibilitySnapshot = {
   sentimentPctPrior: number | null;
   scorePrior: number | null;
   lastScanAt: string | null;
-  topCompetitors: AiVisibilityCompetitor[];
-  topIntents: AiVisibilityIntent[];
-  bottomIntents: AiVisibilityIntent[];
-};
-
-type Overview = {
-  visibilityScore: { score: number; label: string };
-  trend: { sentimentPctPrev: number | null; visibilityScorePrev: number | null };
-  intentsTotal: number;
-  intentsCovered: number;
-  sentimentPct: number | null;
-  scoredAt: string | null;
+  topCompetitors: Competitor[];
+  topIntents: Intent[];
+  bottomIntents: Intent[];
 };
 
 const TOP_COMPETITORS = 5;
@@ -74,10 +64,10 @@ async function snapshotOf(
     ask('intents'),
     ask('competitors', { windowDays: COMPETITOR_DAYS }),
   ]);
-  const overview = asRecord(reply) as Partial<Overview> | null;
+  const overview = asRecord(reply) as Partial<AiVisibilityOverview> | null;
   if (!overview?.visibilityScore || !overview.trend) return null;
   const { intentsTotal = 0, intentsCovered = 0, visibilityScore, trend } = overview;
-  const intents = (asArray(allIntents) as (AiVisibilityIntent & { status: string })[])
+  const intents = (asArray(allIntents) as AiVisibilityIntent[])
     .filter(({ status }) => status === 'active')
     .map(({ intentId, label, visibilityPct, sentimentPct, positionAvg }) => ({
       intentId,

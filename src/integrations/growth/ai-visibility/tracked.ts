@@ -26,8 +26,8 @@ const DEGRADED_SHARE = 0.2;
 /** What an assistant did at the last scan tells nothing after a day. */
 const HEALTH_MS = DAY_MS;
 
-export const nextScanAfter = (scanAt: string | null, cadenceDays: number | null): string | null =>
-  cadenceDays ? new Date(Date.parse(scanAt ?? '') + cadenceDays * DAY_MS).toISOString() : null;
+export const nextScanAfter = (scanAt: string, cadenceDays: number | null): string | null =>
+  cadenceDays ? new Date(Date.parse(scanAt) + cadenceDays * DAY_MS).toISOString() : null;
 
 /** Null for an app without settings: what switches AI visibility on is the set-up. */
 export async function updateSettings(
