@@ -5,7 +5,7 @@ import { Hono } from 'hono';
 import { addressVariables } from '#node/service-addresses.ts';
 import { type DemoService, startService } from './service.ts';
 
-export type LinkedInPost = { id: string; text: string; media: string[] };
+type LinkedInPost = { id: string; text: string; media: string[] };
 
 export type LinkedInService = DemoService & {
   /** Points the real client here. */

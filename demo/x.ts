@@ -12,7 +12,7 @@ import { type DemoService, startService } from './service.ts';
 
 type MadeUpMedia = { type: string; category: string; size: number; parts: Uint8Array[] };
 
-export type MadeUpPost = { id: string; text: string; media: MadeUpMedia[] };
+type MadeUpPost = { id: string; text: string; media: MadeUpMedia[] };
 
 export type XService = DemoService & {
   /** Points the real client here. */

@@ -1,17 +1,7 @@
 /** The records of posts, accounts and media files, as the core API and the pages exchange them. */
 
-export type SocialPostStatus =
-  | 'draft'
-  /** Waits for its hour, or for its turn. */
-  | 'pending'
-  | 'publishing'
-  | 'published'
-  | 'failed'
-  | 'partial_failure'
-  | 'cancelled';
-
 /** A post on one account. */
-export type SocialDestination = {
+type SocialDestination = {
   id: string;
   post_id?: string;
   account_id: string;
@@ -31,6 +21,7 @@ export type SocialPost = {
   id: string;
   owner_email: string;
   content: string;
+  /** `pending` waits for its hour. */
   status: string;
   scheduled_for: string | null;
   timezone: string | null;
@@ -44,7 +35,7 @@ export type SocialPost = {
 };
 
 /** What becomes of a post when it is saved. */
-export type SocialPostIntent = 'draft' | 'schedule' | 'publish';
+type SocialPostIntent = 'draft' | 'schedule' | 'publish';
 
 /** What an update leaves out stays as it is. */
 export type SocialPostInput = {

@@ -1,6 +1,6 @@
 /** The platforms on which posts appear, in the order in which they are shown. */
 
-export const SOCIAL_PLATFORM_NAMES = {
+const SOCIAL_PLATFORM_NAMES = {
   twitter: 'X',
   linkedin: 'LinkedIn',
   instagram: 'Instagram',

@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { ServiceError, type ServiceFailureKind } from '#common/service-error.ts';
 import type { RequestFailure } from '#node/request.ts';
 
-export type SocialProfile = { id: string; name: string };
+type SocialProfile = { id: string; name: string };
 
 export type OutgoingPost = {
   text: string;

@@ -31,7 +31,7 @@ type SocialMediaLibraryGridProps = {
   className?: string;
 };
 
-export function SocialMediaLibraryGrid({
+function SocialMediaLibraryGrid({
   assets,
   isLoading,
   selectedIds = [],

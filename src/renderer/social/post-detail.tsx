@@ -24,6 +24,7 @@ import { SocialPlatformIcon } from './api/platforms.tsx';
 import {
   extraOf,
   POST_STATUS_LABELS,
+  usePostChange,
   usePublishSocialPostNow,
   useSocialPost,
   useUpdateSocialPostMedia,
@@ -33,7 +34,7 @@ import { slideEditorHref, socialComposeHref } from './navigation/paths.ts';
 import { getSocialPostDisplayDate } from './post-calendar/post-look.ts';
 import { PostMediaPreview } from './post-media-preview.tsx';
 import { SocialStatusBadge } from './posts-list.tsx';
-import { slideshowDraft, storeDrawnSlides } from './slideshow/publishing.ts';
+import { saveSlides, storeDrawnSlides } from './slideshow/publishing.ts';
 import { SlideActions } from './slideshow/slide-actions.tsx';
 import { SlideFields } from './slideshow/slide-fields.tsx';
 import { isDrawn, isSlideshow } from './slideshow/slides.ts';
@@ -77,9 +78,7 @@ function PostDetail({ post, onClose }: PostDetailDialogProps) {
   const destinations = post.social_media_platform_posts;
   const pinterest = destinations.find(({ platform }) => platform === 'pinterest');
 
-  const save = useMutation({
-    mutationFn: () => update.mutateAsync(slideshowDraft(post, slideshow)),
-  });
+  const save = usePostChange(saveSlides);
   const publish = useMutation({
     mutationFn: async () => {
       if (pinterest) {
@@ -172,9 +171,14 @@ function PostDetail({ post, onClose }: PostDetailDialogProps) {
             </Button>
           )}
           {hasSlides && (
-            <Button type="button" variant="outline" disabled={isBusy} onClick={() => save.mutate()}>
+            <Button
+              type="button"
+              variant="outline"
+              disabled={isBusy}
+              onClick={() => save.mutate({ post, slideshow })}
+            >
               {save.isPending && <Spinner />}
-              Save draft
+              {post.status === 'draft' ? 'Save draft' : 'Save'}
             </Button>
           )}
           {destinations.length > 0 && (

@@ -4,7 +4,6 @@ import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { Link2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { SocialAccount } from '#bridge/social.ts';
-import { isOwnKeyPlatform } from '#common/social-credentials.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { Properties } from '#renderer/ui/layout/bar.tsx';
@@ -17,11 +16,11 @@ import {
   invalidateSocialConnectCaches,
 } from '../api/accounts.ts';
 import type { SocialPlatform } from '../api/platforms.tsx';
-import { SocialMediaLink, useSocialMediaNav } from '../navigation/context.tsx';
+import { SocialMediaLink } from '../navigation/context.tsx';
 import { SOCIAL_MEDIA_HREF, socialComposeHref } from '../navigation/paths.ts';
 import { connectSocialInBrowser } from './connect-flow.ts';
 import { KeyForm } from './key-form.tsx';
-import { takesOwnKeys } from './reconnect-button.tsx';
+import { takesOwnKeys } from './own-keys.ts';
 
 type PanelProps = {
   platform: Pick<SocialPlatform, 'id' | 'name'>;
@@ -74,7 +73,7 @@ function DisconnectedState({ platform: { id, name }, onChange }: PanelProps) {
       else throw new Error(`The ${name} connection wasn't finished in the browser. Try again.`);
     },
   });
-  if (takesOwnKeys(id) && isOwnKeyPlatform(id)) {
+  if (takesOwnKeys(id)) {
     return <KeyForm platform={id} onConnected={async () => void (await onChange())} />;
   }
   return (
@@ -96,9 +95,8 @@ function DisconnectedState({ platform: { id, name }, onChange }: PanelProps) {
 }
 
 function ConnectedState({ platform: { id, name }, accounts, onChange }: PanelProps) {
-  const { nav } = useSocialMediaNav();
   const queryClient = useQueryClient();
-  const [isTakingKeys, setIsTakingKeys] = useState(nav.search?.keys === 'new');
+  const [isTakingKeys, setIsTakingKeys] = useState(false);
   const reconnect = useMutation({
     mutationFn: async () => {
       if (await connectSocialInBrowser(id, queryClient)) await onChange();
@@ -157,7 +155,7 @@ function ConnectedState({ platform: { id, name }, accounts, onChange }: PanelPro
       {failure && (
         <FeedbackBanner>{getErrorMessage(failure) ?? 'This did not work.'}</FeedbackBanner>
       )}
-      {isTakingKeys && isOwnKeyPlatform(id) ? (
+      {isTakingKeys && takesOwnKeys(id) ? (
         <KeyForm
           platform={id}
           onConnected={async () => {

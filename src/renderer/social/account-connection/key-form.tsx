@@ -21,7 +21,7 @@ const SOURCES: Readonly<Record<OwnKeyPlatform, { address: string; steps: string 
       'Make an app with the permission "Read and write" there, then copy its keys. X charges that app for what it posts.',
   },
   linkedin: {
-    address: 'https://www.linkedin.com/developers/tools/oauth/token-generator',
+    address: 'https://www.linkedin.com/developers/tools/oauth',
     steps:
       'Make a token with the scopes openid, profile and w_member_social there. It lasts for two months.',
   },

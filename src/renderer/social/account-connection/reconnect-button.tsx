@@ -1,65 +1,53 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import { isOwnKeyPlatform } from '#common/social-credentials.ts';
-import { hostedService } from '#renderer/data/bridge.ts';
-import { Button, type ButtonSize, type ButtonVariant } from '#renderer/ui/controls.tsx';
+import { useState } from 'react';
+import { socialPlatformName } from '#common/social-platforms.ts';
+import { Button, type ButtonSize } from '#renderer/ui/controls.tsx';
+import { Dialog, DialogContent, DialogHeader, DialogTitle } from '#renderer/ui/overlays/dialog.tsx';
 import { getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
-import { useSocialMediaNav } from '../navigation/context.tsx';
-import { platformHref } from '../navigation/paths.ts';
 import { connectSocialInBrowser } from './connect-flow.ts';
+import { KeyForm } from './key-form.tsx';
+import { takesOwnKeys } from './own-keys.ts';
 
-type SocialReconnectButtonProps = {
-  platform: string;
-  label?: string;
-  size?: ButtonSize;
-  variant?: ButtonVariant;
-  className?: string;
-};
+type SocialReconnectButtonProps = { platform: string; size?: ButtonSize };
 
-export function SocialReconnectButton({
-  platform,
-  label = 'Reconnect',
-  size = 'sm',
-  variant = 'outline',
-  className,
-}: SocialReconnectButtonProps) {
-  const { navigateHref } = useSocialMediaNav();
+export function SocialReconnectButton({ platform, size = 'sm' }: SocialReconnectButtonProps) {
   const queryClient = useQueryClient();
+  const [isTakingKeys, setIsTakingKeys] = useState(false);
   const reconnect = useMutation({
     mutationFn: async () => {
       if (await connectSocialInBrowser(platform, queryClient)) return;
       throw new Error("Reconnect wasn't finished in the browser. Try again.");
     },
   });
+  const failure =
+    reconnect.error && (getErrorMessage(reconnect.error) ?? "Couldn't start the reconnect.");
   return (
-    <Button
-      type="button"
-      size={size}
-      variant={variant}
-      className={className}
-      disabled={reconnect.isPending}
-      title={
-        reconnect.error
-          ? (getErrorMessage(reconnect.error) ?? "Couldn't start the reconnect.")
-          : undefined
-      }
-      onClick={(event) => {
-        event.stopPropagation();
-        if (takesOwnKeys(platform)) navigateHref(`${platformHref(platform)}?keys=new`);
-        else reconnect.mutate();
-      }}
-    >
-      {reconnect.isPending ? (
-        <>
-          <Spinner />
-          Finish in your browser…
-        </>
-      ) : (
-        label
+    <>
+      <Button
+        type="button"
+        size={size}
+        variant="outline"
+        disabled={reconnect.isPending}
+        title={failure ?? undefined}
+        onClick={(event) => {
+          event.stopPropagation();
+          if (takesOwnKeys(platform)) setIsTakingKeys(true);
+          else reconnect.mutate();
+        }}
+      >
+        {reconnect.isPending && <Spinner />}
+        {reconnect.isPending ? 'Finish in your browser…' : 'Reconnect'}
+      </Button>
+      {takesOwnKeys(platform) && (
+        <Dialog open={isTakingKeys} onOpenChange={setIsTakingKeys}>
+          <DialogContent className="max-w-xl" aria-describedby={undefined}>
+            <DialogHeader>
+              <DialogTitle>Reconnect {socialPlatformName(platform)}</DialogTitle>
+            </DialogHeader>
+            <KeyForm platform={platform} onConnected={() => setIsTakingKeys(false)} />
+          </DialogContent>
+        </Dialog>
       )}
-    </Button>
+    </>
   );
 }
-
-/** Consent pages need the hosted service; without it the owner pastes keys. */
-export const takesOwnKeys = (platform: string): boolean =>
-  hostedService().isLocal && isOwnKeyPlatform(platform);

@@ -13,7 +13,7 @@ export const callSocialConnect = <Payload = unknown>(
   body?: unknown,
 ) => callOrvantaApi<Payload>(method, `/connect/social${path}`, body, 'api');
 
-export type SocialPage<Row> = { data: Row[]; meta: SocialPageMeta };
+type SocialPage<Row> = { data: Row[]; meta: SocialPageMeta };
 
 /** A plain list counts as all there is. */
 export async function readSocialPage<Row>(

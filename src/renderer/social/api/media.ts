@@ -35,7 +35,7 @@ export function normalizeMediaAsset(value: unknown): SocialMediaAsset {
   };
 }
 
-export function normalizeFolder(value: unknown): SocialMediaFolder {
+function normalizeFolder(value: unknown): SocialMediaFolder {
   const row = fieldsOf(value);
   return {
     id: String(row.id),

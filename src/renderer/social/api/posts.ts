@@ -82,7 +82,7 @@ export const useSocialPost = (
   });
 
 /** Lists and calendar show it next, and so does whoever has opened the post. */
-function usePostChange<Input, Answer>(change: (input: Input) => Promise<Answer>) {
+export function usePostChange<Input, Answer>(change: (input: Input) => Promise<Answer>) {
   const queryClient = useQueryClient();
   return useMutation({
     mutationFn: change,
@@ -95,7 +95,7 @@ function usePostChange<Input, Answer>(change: (input: Input) => Promise<Answer>)
   });
 }
 
-export const createSocialPost = async (input: Partial<SocialPostInput>): Promise<SocialPost> =>
+const createSocialPost = async (input: Partial<SocialPostInput>): Promise<SocialPost> =>
   postOf(await callSocial('POST', '/posts', input));
 
 export const useCreateSocialPost = () => usePostChange(createSocialPost);

@@ -2,7 +2,7 @@
 
 import type { SocialMediaAsset } from '#bridge/social.ts';
 
-export type ComposeHandoff = { media: SocialMediaAsset[]; caption?: string };
+type ComposeHandoff = { media: SocialMediaAsset[]; caption?: string };
 
 let pending: ComposeHandoff | null = null;
 

@@ -62,7 +62,7 @@ export const socialFeaturesByDay = (features: readonly SocialCalendarFeature[]) 
 const COVER_EVENT_MINUTES = 75;
 const TEXT_EVENT_MINUTES = 45;
 
-export type LaidOutEvent = {
+type LaidOutEvent = {
   feature: SocialCalendarFeature;
   /** After midnight. */
   startMin: number;

@@ -8,18 +8,13 @@ import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { PageBar, Pane } from '#renderer/ui/layout/bar.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { FeedbackBanner, getErrorMessage, LoadingState, Spinner } from '#renderer/ui/states.tsx';
-import {
-  extraOf,
-  usePublishSocialPostNow,
-  useSocialPost,
-  useUpdateSocialPostMedia,
-} from '../api/posts.ts';
+import { extraOf, usePostChange, usePublishSocialPostNow, useSocialPost } from '../api/posts.ts';
 import { useSocialMediaNav } from '../navigation/context.tsx';
 import { SOCIAL_MEDIA_HREF } from '../navigation/paths.ts';
 import { useSocialTrail } from '../navigation/trail.ts';
 import { Picture } from '../picture.tsx';
 import { CanvasChrome, type EditorTool } from './canvas.tsx';
-import { slideshowDraft, storeDrawnSlides } from './publishing.ts';
+import { saveSlides, storeDrawnSlides } from './publishing.ts';
 import { ImageInput, SlideActions } from './slide-actions.tsx';
 import { SlideFields } from './slide-fields.tsx';
 import {
@@ -58,16 +53,13 @@ function Editor({ post }: { post: SocialPost }) {
   const [tab, setTab] = useState<'slides' | 'design'>('design');
   const heading = useRef<HTMLTextAreaElement>(null);
   const picker = useRef<{ open: () => void }>(null);
-  const update = useUpdateSocialPostMedia();
   const publishNow = usePublishSocialPostNow();
 
   const placed = Object.fromEntries(
     slideshow.items.map(({ id }, index) => [id, placeOf(id, index, positions)]),
   );
   const extra = { canvas_positions: placed };
-  const saveDraft = useMutation({
-    mutationFn: () => update.mutateAsync(slideshowDraft(post, slideshow, extra)),
-  });
+  const save = usePostChange(saveSlides);
   const publish = useMutation({
     mutationFn: async () => {
       await storeDrawnSlides(post, slideshow, extra);
@@ -77,8 +69,8 @@ function Editor({ post }: { post: SocialPost }) {
       if (status === 'published') navigateHref(SOCIAL_MEDIA_HREF);
     },
   });
-  const isBusy = saveDraft.isPending || publish.isPending;
-  const failure = publish.error ?? saveDraft.error ?? editor.upload.error;
+  const isBusy = save.isPending || publish.isPending;
+  const failure = publish.error ?? save.error ?? editor.upload.error;
   const hasAccounts = post.social_media_platform_posts.length > 0;
   const slide = slideshow.slides[selectedIndex];
   return (
@@ -86,16 +78,16 @@ function Editor({ post }: { post: SocialPost }) {
       <PageBar
         actions={
           <>
-            {saveDraft.isSuccess && !isBusy && <span className="text-label text-muted">Saved</span>}
+            {save.isSuccess && !isBusy && <span className="text-label text-muted">Saved</span>}
             <Button
               type="button"
               size="sm"
               variant={hasAccounts ? 'ghost' : 'default'}
               disabled={isBusy || slideshow.items.length === 0}
-              onClick={() => saveDraft.mutate()}
+              onClick={() => save.mutate({ post, slideshow, extra })}
             >
-              {saveDraft.isPending && <Spinner />}
-              Save draft
+              {save.isPending && <Spinner />}
+              {post.status === 'draft' ? 'Save draft' : 'Save'}
             </Button>
             {hasAccounts && (
               <Button type="button" size="sm" disabled={isBusy} onClick={() => publish.mutate()}>

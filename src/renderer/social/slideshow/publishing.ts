@@ -66,6 +66,14 @@ export async function drawOpenSlides(post: SocialPost): Promise<SocialPost> {
   return isOpen ? storeDrawnSlides(post, slideshowOf(post)) : post;
 }
 
+export type SlidesToSave = { post: SocialPost; slideshow: Slideshow; extra?: SocialPostExtra };
+
+/** A post that waits for its hour must have the texts in its pictures by then; a draft has time. */
+export const saveSlides = ({ post, slideshow, extra }: SlidesToSave): Promise<SocialPost> =>
+  post.status === 'pending'
+    ? storeDrawnSlides(post, slideshow, extra)
+    : updateSocialPostMedia(slideshowDraft(post, slideshow, extra));
+
 /** Of pictures whose assets aren't known, the post keeps those that it has. */
 export function slideshowDraft(
   post: SocialPost,

@@ -34,7 +34,7 @@ export type PostMediaItem = {
 
 export type CanvasPoint = { x: number; y: number };
 
-export const SLIDESHOW_TYPE = 'tiktok_slideshow';
+const SLIDESHOW_TYPE = 'tiktok_slideshow';
 export const OVERLAY_DRAWN = 'client_exported_overlay';
 export const OVERLAY_OPEN = 'client_overlay';
 
@@ -46,7 +46,7 @@ export const isDrawn = (post: Pick<SocialPost, 'extra_data'>): boolean =>
   extraOf(post).renderMode === OVERLAY_DRAWN;
 
 /** What a text over a new picture begins with. */
-export const createDefaultSlide = (): SlideshowSlide => ({
+const createDefaultSlide = (): SlideshowSlide => ({
   heading: 'Your heading',
   body: '',
   layout: 'top-center',
