@@ -24,9 +24,9 @@ export type SpendRow = {
   appAdamId?: string | null;
 };
 
-export type JoinedRow = Omit<RoasRow, 'channel'>;
+type JoinedRow = Omit<RoasRow, 'channel'>;
 
-export type RoasJoin = {
+type RoasJoin = {
   rows: JoinedRow[];
   /** "MIXED" for several, null without any spend. */
   currency: string | null;

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { acquisitionParts } from './acquisition.tsx';
+import { barWidths } from './bar-row-table.tsx';
 import { formatDay, timeAgo } from './figures.ts';
 import { conversionOf, stepLabel } from './funnel-shapes.ts';
 import { rowLabel } from './labels.ts';
-import { barWidths } from './view-kit.tsx';
 
 const NOW = Date.parse('2026-05-10T12:00:00Z');
 const ago = (seconds: number) => new Date(NOW - seconds * 1000).toISOString();

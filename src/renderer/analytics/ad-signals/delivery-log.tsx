@@ -12,9 +12,9 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { useLoadError } from '#renderer/ui/query-view.tsx';
-import { Badge, EmptyState, InlineError, Skeleton, Status } from '#renderer/ui/states.tsx';
+import { Badge, EmptyState, Skeleton, Status } from '#renderer/ui/states.tsx';
 import { useRetrySignalDelivery, useSignalDeliveries } from '../data/signals.ts';
+import { useTableState } from '../table-state.tsx';
 import { TableSection, ViewTabs } from '../view-kit.tsx';
 import { deliveryDetail, kindLabel, platformLabel, statusOf } from './signal-texts.ts';
 
@@ -27,13 +27,9 @@ export function DeliveryLog({ appId, canManage }: DeliveryLogProps) {
   const [status, setStatus] = useState(ALL);
   const query = useSignalDeliveries(appId, status === ALL ? undefined : status);
   const retry = useRetrySignalDelivery(appId);
-  const error = useLoadError(query);
   const deliveries = query.data?.deliveries ?? [];
-  const state = error ? (
-    <InlineError onRetry={() => void query.refetch()} retrying={query.isFetching}>
-      {error.message}
-    </InlineError>
-  ) : query.data ? (
+  const state = useTableState(
+    query,
     deliveries.length === 0 && (
       <EmptyState
         dense
@@ -41,9 +37,8 @@ export function DeliveryLog({ appId, canManage }: DeliveryLogProps) {
         title="No deliveries yet"
         description="Turn on a platform above. Conversions from installs that came through an ad smart link show up here."
       />
-    )
-  ) : (
-    <Skeleton className="h-24 w-full" />
+    ),
+    <Skeleton className="h-24 w-full" />,
   );
   return (
     <TableSection

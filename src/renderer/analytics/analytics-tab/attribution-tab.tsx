@@ -66,7 +66,7 @@ type NotSetUpProps = Pick<SourceProps, 'source' | 'storePicker'> & { children: R
 function NotSetUp({ source, storePicker, children }: NotSetUpProps) {
   return (
     <div className="mx-auto grid w-full max-w-xl gap-4">
-      {storePicker}
+      <div className="justify-self-center">{storePicker}</div>
       {children}
       <SourcePanel key={JSON.stringify(source)} source={source} />
     </div>

@@ -21,7 +21,7 @@ import { channelLabel } from '../labels.ts';
 import type { LinkDefaults } from '../smart-links/link-form.ts';
 import { Section, TableSection } from '../view-kit.tsx';
 import { PostLinkDialog } from './post-link-dialog.tsx';
-import { AccountsPanel, PostTitle } from './reach-panels.tsx';
+import { AccountsPanel, PostTitle, ReachCells, ReachHeads } from './reach-panels.tsx';
 
 type OrganicViewProps = {
   appId: string;
@@ -37,7 +37,6 @@ const HEADING = {
 };
 
 const MD = 'hidden md:table-cell';
-const LG = 'hidden lg:table-cell';
 
 const keyOf = ({ id, link, url, externalId }: OrganicPost) => id ?? link?.id ?? url ?? externalId;
 
@@ -69,15 +68,7 @@ export function OrganicView({ appId, range, defaults, canManage }: OrganicViewPr
                 <TableHead numeric className={MD}>
                   Views
                 </TableHead>
-                <TableHead numeric className={MD}>
-                  Likes
-                </TableHead>
-                <TableHead numeric className={LG}>
-                  Comments
-                </TableHead>
-                <TableHead numeric className={LG}>
-                  Shares
-                </TableHead>
+                <ReachHeads />
                 <TableHead>Smart link</TableHead>
                 <TableHead numeric>Clicks</TableHead>
                 <TableHead numeric>Installs</TableHead>
@@ -132,15 +123,7 @@ function PostRow({ post, onCreateLink }: PostRowProps) {
       <TableCell numeric className={MD}>
         {formatCompact(metrics?.views)}
       </TableCell>
-      <TableCell numeric className={MD}>
-        {formatCompact(metrics?.likes)}
-      </TableCell>
-      <TableCell numeric className={LG}>
-        {formatCompact(metrics?.comments)}
-      </TableCell>
-      <TableCell numeric className={LG}>
-        {formatCompact(metrics?.shares)}
-      </TableCell>
+      <ReachCells reach={metrics} />
       <TableCell>
         {link ? (
           <span className="flex items-center gap-1">

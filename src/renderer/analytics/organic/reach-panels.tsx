@@ -1,7 +1,6 @@
 /** How far the company's accounts and posts reach. */
 
 import type { UseQueryResult } from '@tanstack/react-query';
-import type { ReactNode } from 'react';
 import type { OrganicAccount, OrganicPost, OrganicReport } from '#common/analytics.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatCompact } from '#renderer/ui/formatters.ts';
@@ -13,10 +12,9 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { useLoadError } from '#renderer/ui/query-view.tsx';
-import { InlineError, Skeleton } from '#renderer/ui/states.tsx';
 import { formatCount, formatDay } from '../figures.ts';
 import { channelLabel } from '../labels.ts';
+import { useTableState } from '../table-state.tsx';
 import { TableSection } from '../view-kit.tsx';
 import { ChannelIcon } from './channel-icon.tsx';
 import { postsSince } from './figures.ts';
@@ -30,22 +28,40 @@ const COLUMNS = 6;
 const SM = 'hidden @sm:table-cell';
 const MD = 'hidden @2xl:table-cell';
 
-/** Why there are no rows to show; null when there are. */
-function useReportState(query: OrganicQuery, empty: string | false): ReactNode {
-  const error = useLoadError(query);
-  if (error) {
-    return (
-      <InlineError onRetry={() => void query.refetch()} retrying={query.isFetching}>
-        {error.message}
-      </InlineError>
-    );
-  }
-  return query.data ? empty || null : <Skeleton className="h-8 w-full" />;
-}
+type Reach = { likes: number; comments: number; shares: number };
+
+export const ReachHeads = () => (
+  <>
+    <TableHead numeric className={SM}>
+      Likes
+    </TableHead>
+    <TableHead numeric className={MD}>
+      Comments
+    </TableHead>
+    <TableHead numeric className={MD}>
+      Shares
+    </TableHead>
+  </>
+);
+
+/** Null until the platform has told them. */
+export const ReachCells = ({ reach }: { reach: Reach | null }) => (
+  <>
+    <TableCell numeric className={SM}>
+      {formatCompact(reach?.likes)}
+    </TableCell>
+    <TableCell numeric className={MD}>
+      {formatCompact(reach?.comments)}
+    </TableCell>
+    <TableCell numeric className={MD}>
+      {formatCompact(reach?.shares)}
+    </TableCell>
+  </>
+);
 
 export function AccountsPanel({ query }: { query: OrganicQuery }) {
   const accounts = query.data?.accounts;
-  const state = useReportState(
+  const state = useTableState(
     query,
     !accounts?.length &&
       (accounts ? 'No posts in this period.' : "Account totals aren't available yet."),
@@ -60,15 +76,7 @@ export function AccountsPanel({ query }: { query: OrganicQuery }) {
           <TableHead>Account</TableHead>
           <TableHead numeric>Views</TableHead>
           <TableHead numeric>Posts</TableHead>
-          <TableHead numeric className={SM}>
-            Likes
-          </TableHead>
-          <TableHead numeric className={MD}>
-            Comments
-          </TableHead>
-          <TableHead numeric className={MD}>
-            Shares
-          </TableHead>
+          <ReachHeads />
         </TableRow>
       </TableHeader>
       <TableBody>
@@ -80,15 +88,7 @@ export function AccountsPanel({ query }: { query: OrganicQuery }) {
             </TableCell>
             <TableCell numeric>{formatCompact(account.views)}</TableCell>
             <TableCell numeric>{formatCount(account.posts)}</TableCell>
-            <TableCell numeric className={SM}>
-              {formatCompact(account.likes)}
-            </TableCell>
-            <TableCell numeric className={MD}>
-              {formatCompact(account.comments)}
-            </TableCell>
-            <TableCell numeric className={MD}>
-              {formatCompact(account.shares)}
-            </TableCell>
+            <ReachCells reach={account} />
           </TableRow>
         ))}
       </TableBody>
@@ -137,7 +137,7 @@ type ContentPanelProps = { query: OrganicQuery; sinceMs: number; onSeeAll: () =>
 
 export function ContentPanel({ query, sinceMs, onSeeAll }: ContentPanelProps) {
   const posts = query.data ? postsSince(query.data, sinceMs) : [];
-  const state = useReportState(query, posts.length === 0 && 'No posts in this period.');
+  const state = useTableState(query, posts.length === 0 && 'No posts in this period.');
   return (
     <TableSection
       title="Content"
@@ -152,15 +152,7 @@ export function ContentPanel({ query, sinceMs, onSeeAll }: ContentPanelProps) {
         <TableRow>
           <TableHead>Post</TableHead>
           <TableHead numeric>Views</TableHead>
-          <TableHead numeric className={SM}>
-            Likes
-          </TableHead>
-          <TableHead numeric className={MD}>
-            Comments
-          </TableHead>
-          <TableHead numeric className={MD}>
-            Shares
-          </TableHead>
+          <ReachHeads />
         </TableRow>
       </TableHeader>
       <TableBody>
@@ -171,15 +163,7 @@ export function ContentPanel({ query, sinceMs, onSeeAll }: ContentPanelProps) {
               <PostName post={post} />
             </TableCell>
             <TableCell numeric>{formatCompact(post.metrics?.views ?? 0)}</TableCell>
-            <TableCell numeric className={SM}>
-              {formatCompact(post.metrics?.likes)}
-            </TableCell>
-            <TableCell numeric className={MD}>
-              {formatCompact(post.metrics?.comments)}
-            </TableCell>
-            <TableCell numeric className={MD}>
-              {formatCompact(post.metrics?.shares)}
-            </TableCell>
+            <ReachCells reach={post.metrics} />
           </TableRow>
         ))}
       </TableBody>

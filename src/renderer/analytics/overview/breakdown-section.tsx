@@ -1,6 +1,6 @@
 /** Installs and revenue by one dimension; a press on a row narrows the whole screen to it. */
 
-import { type ReactNode, useState } from 'react';
+import { useState } from 'react';
 import {
   type AnalyticsDimension,
   type AnalyticsFilter,
@@ -10,16 +10,17 @@ import {
   type FilterDimension,
 } from '#common/analytics.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
-import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatUsd } from '#renderer/ui/formatters.ts';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
-import { InlineError, Skeleton } from '#renderer/ui/states.tsx';
+import { Skeleton } from '#renderer/ui/states.tsx';
+import { BarRowTable, ShowAll, TOP } from '../bar-row-table.tsx';
 import { useAnalyticsBreakdown } from '../data/views.ts';
 import { countryName, formatCount } from '../figures.ts';
 import { dimensionLabel, rowLabel } from '../labels.ts';
 import { DeviceIcon } from '../platform-icon.tsx';
-import { BarRowTable, Section, ViewTabs } from '../view-kit.tsx';
+import { useTableState } from '../table-state.tsx';
+import { Section, ViewTabs } from '../view-kit.tsx';
 import { isSameFilter } from './filters.ts';
 
 const COUNT_LABEL: Readonly<Partial<Record<AnalyticsDimension, string>>> = {
@@ -37,7 +38,13 @@ const SHORT_TITLES: Readonly<Partial<Record<AnalyticsDimension, string>>> = {
 /** Not every service can tell them. */
 const LATE_DIMENSIONS: readonly AnalyticsDimension[] = ['adgroup', 'region', 'city'];
 
-const TOP = 10;
+const PLACEHOLDERS = (
+  <div className="grid gap-1">
+    <Skeleton className="h-6" />
+    <Skeleton className="h-6" />
+    <Skeleton className="h-6" />
+  </div>
+);
 
 const isFilterDimension = (dimension: AnalyticsDimension): dimension is FilterDimension =>
   (FILTER_DIMENSIONS as readonly string[]).includes(dimension);
@@ -68,11 +75,13 @@ export function BreakdownSection({
   const hasPayers = COUNT_LABEL[dimension] !== 'Sessions' && rows.some(({ payers }) => payers);
   const hasRevenue = COUNT_LABEL[dimension] !== 'Sessions';
   const isAppleAds = dimension === 'keyword' || dimension === 'adgroup';
-  const state = useBreakdownState(
+  const state = useTableState(
     query,
-    dimension,
-    isAppleAds ? 'No Apple Search Ads installs in this period.' : 'No data in this period yet.',
+    rows.length === 0 &&
+      (isAppleAds ? 'No Apple Search Ads installs in this period.' : 'No data in this period yet.'),
+    PLACEHOLDERS,
   );
+  const isUnknown = useLoadError(query) && LATE_DIMENSIONS.includes(dimension);
   return (
     <Section
       {...{ title, description }}
@@ -99,7 +108,7 @@ export function BreakdownSection({
           ...(hasPayers ? [{ label: 'Paid', className: 'w-14 hidden sm:block' }] : []),
           ...(hasRevenue ? [{ label: 'Revenue' }] : []),
         ]}
-        state={state}
+        state={isUnknown ? `${dimensionLabel(dimension)}s aren't available yet.` : state}
         rows={rows.slice(0, showsAll ? rows.length : TOP).map((row) => {
           const filter = isFilterDimension(dimension) && { dimension, value: row.key };
           // An install without a source may belong to any.
@@ -123,17 +132,7 @@ export function BreakdownSection({
           };
         })}
       />
-      {rows.length > TOP && (
-        <Button
-          type="button"
-          variant="ghost"
-          size="xs"
-          className="mx-2 mb-2"
-          onClick={() => setShowsAll(!showsAll)}
-        >
-          {showsAll ? `Show top ${TOP}` : `Show all ${rows.length}`}
-        </Button>
-      )}
+      <ShowAll count={rows.length} {...{ showsAll, setShowsAll }} />
     </Section>
   );
 }
@@ -141,35 +140,6 @@ export function BreakdownSection({
 const Quiet = ({ children }: { children: string }) => (
   <span className="text-muted">{children}</span>
 );
-
-/** What stands in place of the rows; null for none. */
-function useBreakdownState(
-  query: ReturnType<typeof useAnalyticsBreakdown>,
-  dimension: AnalyticsDimension,
-  empty: string,
-): ReactNode {
-  const error = useLoadError(query);
-  if (error && LATE_DIMENSIONS.includes(dimension)) {
-    return `${dimensionLabel(dimension)}s aren't available yet.`;
-  }
-  if (error) {
-    return (
-      <InlineError onRetry={() => void query.refetch()} retrying={query.isFetching}>
-        {error.message}
-      </InlineError>
-    );
-  }
-  if (!query.data) {
-    return (
-      <div className="grid gap-1">
-        <Skeleton className="h-6" />
-        <Skeleton className="h-6" />
-        <Skeleton className="h-6" />
-      </div>
-    );
-  }
-  return query.data.rows.length === 0 ? empty : null;
-}
 
 const PLACES: readonly AnalyticsDimension[] = ['country', 'region', 'city'];
 

@@ -5,7 +5,7 @@ import { formatCompact, formatUsd } from '#renderer/ui/formatters.ts';
 import { formatUsdTick } from '#renderer/ui/money.ts';
 import { formatCount } from '../figures.ts';
 import { viewsByBucket } from '../organic/figures.ts';
-import type { SeriesPanel, SeriesPoint } from '../performance-charts/time-series-stack.tsx';
+import type { SeriesPanel, SeriesPoint } from '../performance-charts/panel-marks.tsx';
 
 type Metric = {
   value: 'installs' | 'activeUsers' | 'revenue' | 'subscriptions' | 'views';

@@ -1,10 +1,9 @@
 import { useState } from 'react';
 import type { AnalyticsFilter, AnalyticsRange, AnalyticsUser } from '#common/analytics.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { useLoadError } from '#renderer/ui/query-view.tsx';
-import { InlineError, Skeleton } from '#renderer/ui/states.tsx';
 import { useAnalyticsUsers } from '../data/views.ts';
 import { LiveButton } from '../live-users/live.tsx';
+import { useTableState } from '../table-state.tsx';
 import { UserRowsTable } from '../users/user-rows-table.tsx';
 import { TableSection, ViewTabs } from '../view-kit.tsx';
 
@@ -26,10 +25,12 @@ type RecentUsersProps = {
 export function RecentUsers({ appId, range, filters, onOpen, onSeeAll }: RecentUsersProps) {
   const [status, setStatus] = useState<'all' | 'paid'>('all');
   const query = useAnalyticsUsers(appId, range, status, filters);
-  const error = useLoadError(query);
   const rows = query.data?.pages.flatMap((page) => page.users).slice(0, SHOWN) ?? [];
-  const empty =
-    status === 'paid' ? 'No paying users in this period.' : 'No users in this period yet.';
+  const state = useTableState(
+    query,
+    rows.length === 0 &&
+      (status === 'paid' ? 'No paying users in this period.' : 'No users in this period yet.'),
+  );
   return (
     <TableSection
       title="Last user events"
@@ -49,21 +50,7 @@ export function RecentUsers({ appId, range, filters, onOpen, onSeeAll }: RecentU
         </>
       }
     >
-      <UserRowsTable
-        rows={rows}
-        onOpen={onOpen}
-        state={
-          error ? (
-            <InlineError onRetry={() => void query.refetch()} retrying={query.isFetching}>
-              {error.message}
-            </InlineError>
-          ) : query.data ? (
-            rows.length === 0 && empty
-          ) : (
-            <Skeleton className="h-8 w-full" />
-          )
-        }
-      />
+      <UserRowsTable rows={rows} onOpen={onOpen} state={state} />
     </TableSection>
   );
 }

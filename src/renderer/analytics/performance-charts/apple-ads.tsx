@@ -2,22 +2,21 @@
 
 import { useState } from 'react';
 import type { AnalyticsRange, RoasLevel, RoasReport, RoasRow } from '#common/analytics.ts';
-import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatUsd } from '#renderer/ui/formatters.ts';
 import { formatCurrencyAmount } from '#renderer/ui/money.ts';
+import { BarRowTable, ShowAll, TOP } from '../bar-row-table.tsx';
 import { useAnalyticsRoas } from '../data/views.ts';
 import { formatCount, formatDay, formatRoas } from '../figures.ts';
-import { BarRowTable, EmptyNote, Section, ViewTabs } from '../view-kit.tsx';
-import { type SeriesPoint, TimeSeriesStack } from './time-series-stack.tsx';
+import { EmptyNote, Section, ViewTabs } from '../view-kit.tsx';
+import type { SeriesPoint } from './panel-marks.tsx';
+import { TimeSeriesStack } from './time-series-stack.tsx';
 
 const LEVELS = [
   { value: 'campaign', label: 'Campaign' },
   { value: 'adgroup', label: 'Ad group' },
   { value: 'keyword', label: 'Keyword' },
 ] as const;
-
-const TOP = 10;
 
 /** Nothing while Apple Ads brought and cost nothing. */
 export function AppleAdsPerformance({ appId, range }: { appId: string; range: AnalyticsRange }) {
@@ -61,17 +60,7 @@ export function AppleAdsPerformance({ appId, range }: { appId: string; range: An
           state={failure || empty}
           rows={rows.slice(0, showsAll ? rows.length : TOP).map((row) => barRow(report, row))}
         />
-        {rows.length > TOP && (
-          <Button
-            type="button"
-            variant="ghost"
-            size="xs"
-            className="mx-2 mb-2"
-            onClick={() => setShowsAll(!showsAll)}
-          >
-            {showsAll ? `Show top ${TOP}` : `Show all ${rows.length}`}
-          </Button>
-        )}
+        <ShowAll count={rows.length} {...{ showsAll, setShowsAll }} />
       </Section>
       <OverTime report={report} />
     </div>

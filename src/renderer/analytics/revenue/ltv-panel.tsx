@@ -11,11 +11,11 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { useLoadError } from '#renderer/ui/query-view.tsx';
-import { InlineError, Skeleton } from '#renderer/ui/states.tsx';
+import { Skeleton } from '#renderer/ui/states.tsx';
 import { useAnalyticsLtv } from '../data/views.ts';
 import { formatCount } from '../figures.ts';
 import { dimensionLabel, rowLabel } from '../labels.ts';
+import { useTableState } from '../table-state.tsx';
 import { TableSection, ViewTabs } from '../view-kit.tsx';
 
 const LTV_DIMS = (['source', 'campaign', 'country', 'device'] as const).map((value) => ({
@@ -49,16 +49,11 @@ type LtvPanelProps = {
 export function LtvPanel({ appId, range, filters }: LtvPanelProps) {
   const [dimension, setDimension] = useState<LtvDimension>('source');
   const query = useAnalyticsLtv(appId, range, dimension, filters);
-  const error = useLoadError(query);
   const rows = query.data?.rows ?? [];
-  const state = error ? (
-    <InlineError onRetry={() => void query.refetch()} retrying={query.isFetching}>
-      {error.message}
-    </InlineError>
-  ) : query.data ? (
-    rows.length === 0 && 'No installs in this period yet.'
-  ) : (
-    <Skeleton className="h-24 w-full" />
+  const state = useTableState(
+    query,
+    rows.length === 0 && 'No installs in this period yet.',
+    <Skeleton className="h-24 w-full" />,
   );
   return (
     <TableSection

@@ -12,7 +12,7 @@ export type SetupStep = {
   language: string;
 };
 
-export type SetupGuide = { intro: string; steps: SetupStep[] };
+type SetupGuide = { intro: string; steps: SetupStep[] };
 
 export type AppPlatform = 'expo' | 'ios' | 'android' | 'flutter';
 

@@ -11,10 +11,10 @@ import {
 import { capitalized } from '#common/capitalized.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
-import { useLoadError } from '#renderer/ui/query-view.tsx';
-import { EmptyState, InlineError, Skeleton } from '#renderer/ui/states.tsx';
+import { EmptyState } from '#renderer/ui/states.tsx';
 import { useAnalyticsUsers } from '../data/views.ts';
 import { LiveStrip } from '../live-users/live.tsx';
+import { useTableState } from '../table-state.tsx';
 import { TableSection, ViewTabs } from '../view-kit.tsx';
 import { UserRowsTable } from './user-rows-table.tsx';
 import { UserSheet } from './user-sheet.tsx';
@@ -32,7 +32,21 @@ export function UsersView({ appId, range, filters }: UsersViewProps) {
   const [opened, setOpened] = useState<AnalyticsUser | null>(null);
   const query = useAnalyticsUsers(appId, range, status, filters);
   const users = query.data?.pages.flatMap((page) => page.users) ?? [];
-  const error = useLoadError(query);
+  const state = useTableState(
+    query,
+    users.length === 0 && (
+      <EmptyState
+        dense
+        tone="plain"
+        title={
+          status === 'all'
+            ? 'No users in this period yet'
+            : 'No users with this status in this period'
+        }
+        description="Users appear a few seconds after the app sends its first event."
+      />
+    ),
+  );
   const { isFetchingNextPage } = query;
   return (
     <div className="grid min-w-0 gap-4">
@@ -64,33 +78,7 @@ export function UsersView({ appId, range, filters }: UsersViewProps) {
           )
         }
       >
-        <UserRowsTable
-          rows={users}
-          onOpen={setOpened}
-          showStatus
-          state={
-            error ? (
-              <InlineError onRetry={() => void query.refetch()} retrying={query.isFetching}>
-                {error.message}
-              </InlineError>
-            ) : query.data ? (
-              users.length === 0 && (
-                <EmptyState
-                  dense
-                  tone="plain"
-                  title={
-                    status === 'all'
-                      ? 'No users in this period yet'
-                      : 'No users with this status in this period'
-                  }
-                  description="Users appear a few seconds after the app sends its first event."
-                />
-              )
-            ) : (
-              <Skeleton className="h-8 w-full" />
-            )
-          }
-        />
+        <UserRowsTable rows={users} onOpen={setOpened} showStatus state={state} />
       </TableSection>
       <PageMeta>
         A user is one install. Purchases are linked to an install when the app calls{' '}

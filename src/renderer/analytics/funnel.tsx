@@ -1,12 +1,7 @@
-/** How far new users get, and how many of them come back. */
+/** How far new users get. */
 
 import { useState } from 'react';
-import type {
-  AnalyticsFilter,
-  AnalyticsRange,
-  FunnelStep,
-  RetentionReport,
-} from '#common/analytics.ts';
+import type { AnalyticsFilter, AnalyticsRange, FunnelStep } from '#common/analytics.ts';
 import { formatUsd } from '#renderer/ui/formatters.ts';
 import {
   Table,
@@ -18,8 +13,8 @@ import {
 } from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, Skeleton } from '#renderer/ui/states.tsx';
-import { useAnalyticsFunnel, useAnalyticsRetention } from './data/views.ts';
-import { formatCount, formatDay, formatPct } from './figures.ts';
+import { useAnalyticsFunnel } from './data/views.ts';
+import { formatCount, formatPct } from './figures.ts';
 import {
   band,
   CHART_HEIGHT,
@@ -30,7 +25,7 @@ import {
   stepLabel,
 } from './funnel-shapes.ts';
 import { useSize } from './performance-charts/use-width.ts';
-import { EmptyNote, HeatmapGrid, SECTION_TABLE, Section, ViewTabs } from './view-kit.tsx';
+import { EmptyNote, SECTION_TABLE, Section, ViewTabs } from './view-kit.tsx';
 
 type SectionProps = { appId: string; range: AnalyticsRange; filters: readonly AnalyticsFilter[] };
 
@@ -267,57 +262,5 @@ function StepName({ step }: { step: string }) {
         </Badge>
       )}
     </span>
-  );
-}
-
-export function RetentionSection({ appId, range, filters }: SectionProps) {
-  const query = useAnalyticsRetention(appId, range, filters);
-  const report = query.data?.retention;
-  const unit = report?.unit === 'week' ? 'week' : 'day';
-  return (
-    <Section
-      title="Retention"
-      description={
-        report
-          ? `Share of each ${unit}'s installs active N ${unit}s later. The latest ${unit} is still in progress.`
-          : 'Share of each install cohort that came back.'
-      }
-    >
-      {range === 'today' ? (
-        <EmptyNote title="Pick 7d or 30d to see retention." />
-      ) : (
-        <QueryView
-          query={query}
-          dense
-          loading={loading}
-          isEmpty={({ retention }) => !retention?.cohorts.some(({ size }) => size > 0)}
-          empty={<EmptyNote title="No installs in this period yet." />}
-        >
-          {({ retention }) => retention && <Cohorts {...retention} />}
-        </QueryView>
-      )}
-    </Section>
-  );
-}
-
-function Cohorts({ unit, cohorts }: RetentionReport) {
-  const longest = Math.max(...cohorts.map(({ values }) => values.length));
-  const word = unit === 'week' ? 'Week' : 'Day';
-  return (
-    <HeatmapGrid
-      rowHead="Cohort"
-      sizeHead="Installs"
-      columns={Array.from({ length: longest }, (_, place) => `${word} ${place}`)}
-      rows={cohorts.map(({ start, size, values }) => ({
-        key: start,
-        label: formatDay(start),
-        size: formatCount(size),
-        values,
-        titles: values.map((value) =>
-          value === null ? undefined : `${formatPct(value)} of ${formatCount(size)} installs`,
-        ),
-      }))}
-      format={formatPct}
-    />
   );
 }
