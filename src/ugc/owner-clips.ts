@@ -5,12 +5,12 @@ import type { TableRow } from '#common/database.ts';
 import { normalizeEmail } from '#common/email.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { PLACEHOLDER_IMAGE } from '#common/media-models/costs.ts';
+import type { Persona } from '#common/persona.ts';
 import type { ClipRequest, ClipStatus, UgcClip } from '#common/ugc-clip.ts';
 import { supabase } from '#server/database/client.ts';
 import { ownerStudio } from '#server/owner-studio.ts';
 import { MediaJobError } from './errors.ts';
 import { localPersonas, referenceUrls } from './owner-personas.ts';
-import type { Persona } from './persona.ts';
 import { normalizeClip, planClip } from './persona-clips.ts';
 
 /** The task that makes a clip of `clipId`. */

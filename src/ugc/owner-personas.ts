@@ -1,10 +1,11 @@
 /** The owner's personas for the co-founder, wherever videos are made. */
 
 import { normalizeEmail } from '#common/email.ts';
+import type { Persona } from '#common/persona.ts';
 import { config } from '#server/config/config.ts';
 import { supabase } from '#server/database/client.ts';
 import { ownerStudio } from '#server/owner-studio.ts';
-import { type Persona, personaFromRow } from './persona.ts';
+import { personaFromRow } from './persona.ts';
 
 /** Null where the hosted service keeps them. */
 export const localPersonas = async (ownerEmail: string): Promise<Persona[] | null> =>

@@ -15,8 +15,6 @@ import {
 import { cutText } from '#common/short-text.ts';
 import { MediaJobError } from './errors.ts';
 
-export type { Persona } from '#common/persona.ts';
-
 /** A persona as tables keep it; the members are the columns. */
 type PersonaRow = LooseRecord;
 

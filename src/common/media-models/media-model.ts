@@ -130,7 +130,7 @@ export type VideoModelChoice = Choice & {
   byResolution: Record<string, { usdPerSecond?: SecondPrice }>;
 };
 
-export type AudioModelChoice = Choice & {
+type AudioModelChoice = Choice & {
   kind: 'audio';
   mode: 'tts' | 'music';
   usdPer1kChars?: number;

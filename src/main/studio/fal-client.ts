@@ -11,14 +11,13 @@ import {
 } from '#node/request.ts';
 import { engineEnd } from './engine-end.ts';
 
-export type FalSubmission = { requestId: string; statusUrl: string; responseUrl: string };
+type FalSubmission = { requestId: string; statusUrl: string; responseUrl: string };
 
-export type FalStatus =
-  { state: 'queued' | 'running' | 'completed' } | { state: 'failed'; error: string };
+type FalStatus = { state: 'queued' | 'running' | 'completed' } | { state: 'failed'; error: string };
 
-export type FalOutput = { url: string; contentType: string | null };
+type FalOutput = { url: string; contentType: string | null };
 
-export class FalError extends ServiceError {}
+class FalError extends ServiceError {}
 
 const REQUEST_MS = 30_000;
 const UPLOAD_MS = 120_000;

@@ -13,6 +13,7 @@ import { cutText } from '#common/short-text.ts';
 import { createLogger } from '#node/logger.ts';
 import { onceUnlocked } from '#shell/keychain.ts';
 import { MediaJobError } from '#ugc/errors.ts';
+import { addressFault } from '#ugc/media-models/public-address.ts';
 import { ugcDeps } from './deps.ts';
 import { engineEnd, sleep } from './engine-end.ts';
 import { extractOutputUrls, type FalClient, falClient } from './fal-client.ts';
@@ -29,7 +30,7 @@ import { type WordTiming, wordTimingsFrom } from './word-timing.ts';
 
 const log = createLogger('studio');
 
-export type JobOutcome = { ok: true; assetIds: string[] } | { ok: false; reason: string };
+type JobOutcome = { ok: true; assetIds: string[] } | { ok: false; reason: string };
 
 const POLL_MS = 1500;
 const LONGEST_GENERATION_MS = 15 * 60_000;
@@ -205,9 +206,9 @@ function actualCost({ modelId, costUsd }: MediaJob, { duration }: LooseRecord): 
 export async function falUrlFor(assetId: string, falKey: string): Promise<string> {
   const asset = requireAsset(assetId);
   const { falUrl, falUploadedAt } = asset;
-  if (falUrl && falUploadedAt && Date.now() - Date.parse(falUploadedAt) < FAL_URL_TTL_MS) {
-    return falUrl;
-  }
+  const isKept = Date.now() - Date.parse(falUploadedAt ?? '') < FAL_URL_TTL_MS;
+  // A made-up fal has another address after each start.
+  if (falUrl && isKept && !addressFault(falUrl)) return falUrl;
   const url = await falClient(falKey).upload({
     data: await readFile(assetFilePath(asset)),
     contentType: asset.mimeType,

@@ -25,7 +25,7 @@ import { nodeLabel, upstreamPersonaId } from './studio-graph.ts';
 
 const log = createLogger('studio');
 
-export type NodeRun = {
+type NodeRun = {
   /** As it is now, with the results of the nodes before. */
   file: StudioFile;
   runId: string;

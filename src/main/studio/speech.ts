@@ -8,7 +8,7 @@ import { clampSpeed } from '#ugc/media-models/prepare.ts';
 import { engineEnd } from './engine-end.ts';
 import { type WordTiming, wordTimingsFrom } from './word-timing.ts';
 
-export type ElevenLabsVoice = {
+type ElevenLabsVoice = {
   voiceId: string;
   name: string;
   category: string | null;

@@ -65,9 +65,7 @@ function imageVariant(model: ImageModel, hasReferences: boolean): ImageModel {
 const IMAGE_RATIOS = ['9:16', '16:9', '1:1', '4:5'];
 const VIDEO_RATIOS = ['9:16', '16:9'];
 
-export type ImageJobInput = { modelId: string; prompt: string } & Partial<
-  Omit<ImageRequest, 'prompt'>
->;
+type ImageJobInput = { modelId: string; prompt: string } & Partial<Omit<ImageRequest, 'prompt'>>;
 
 export function prepareImageJob(input: ImageJobInput): Prepared<ImageModel, ImageRequest> {
   const entry = modelOf('image', input.modelId);
@@ -107,7 +105,7 @@ export function prepareImageJob(input: ImageJobInput): Prepared<ImageModel, Imag
   };
 }
 
-export type VideoJobInput = { modelId: string } & Partial<VideoRequest>;
+type VideoJobInput = { modelId: string } & Partial<VideoRequest>;
 type PreparedVideo = Prepared<VideoModel, VideoRequest>;
 
 const MAX_PROMPT_CHARS = 4000;
@@ -215,7 +213,7 @@ const pricedVideo = (model: VideoModel, request: VideoRequest): PreparedVideo =>
   costUsd: estimateVideoCost(model, request),
 });
 
-export type AudioJobInput = { modelId: string } & Partial<SpeechRequest & MusicRequest>;
+type AudioJobInput = { modelId: string } & Partial<SpeechRequest & MusicRequest>;
 
 const SLOWEST = 0.7;
 const FASTEST = 1.2;

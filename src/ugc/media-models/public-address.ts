@@ -4,12 +4,17 @@ import { MediaJobError } from '#ugc/errors.ts';
 const PRIVATE_HOST =
   /^localhost$|\.local$|^(?:10|127|169\.254|192\.168|172\.(?:1[6-9]|2\d|3[01]))\./;
 
-/** The models fetch these files from elsewhere. `field` names the input in the refusal. */
-export function assertPublicHttpsUrl(url: string, field: string): void {
-  const refuse = (what: string) => new MediaJobError(`${field} must be ${what}`, 'INVALID_URL');
+/** What keeps the models from fetching a file there; null when nothing does. */
+export function addressFault(url: string): string | null {
   const address = URL.parse(url);
-  if (!address) throw refuse('a valid URL');
-  if (isReplacedAddress(address)) return;
-  if (address.protocol !== 'https:') throw refuse('an https URL');
-  if (PRIVATE_HOST.test(address.hostname)) throw refuse('a public URL');
+  if (!address) return 'must be a valid URL';
+  if (isReplacedAddress(address)) return null;
+  if (address.protocol !== 'https:') return 'must be an https URL';
+  return PRIVATE_HOST.test(address.hostname) ? 'must be a public URL' : null;
+}
+
+/** `field` names the input in the refusal. */
+export function assertPublicHttpsUrl(url: string, field: string): void {
+  const fault = addressFault(url);
+  if (fault) throw new MediaJobError(`${field} ${fault}`, 'INVALID_URL');
 }

@@ -20,7 +20,7 @@ const folderFrom = (row: Record<string, unknown>): MediaFolder => ({
   updatedAt: String(row.updated_at),
 });
 
-export function getFolder(id: string): MediaFolder | null {
+function getFolder(id: string): MediaFolder | null {
   const row = ugcDb().prepare('SELECT * FROM ugc_folders WHERE id = ?').get(id);
   return row ? folderFrom(row) : null;
 }

@@ -31,13 +31,13 @@ const SAME_TYPES: Readonly<Record<string, string>> = {
   'audio/x-aac': 'audio/aac',
 };
 
-export function plainType(contentType: string): string {
+function plainType(contentType: string): string {
   const type = contentType.split(';', 1)[0]?.trim().toLowerCase() || UNKNOWN_TYPE;
   return SAME_TYPES[type] ?? type;
 }
 
 /** By the file's extension; null for what is no picture, video or sound. */
-export function mimeFromPath(file: string): string | null {
+function mimeFromPath(file: string): string | null {
   const extension = path.extname(file).toLowerCase();
   return mediaTypeOf(`file${extension === '.jpeg' ? '.jpg' : extension}`);
 }

@@ -18,7 +18,7 @@ export function RowField({ label, hint, children }: RowFieldProps) {
   const id = useId();
   const hintId = `${id}-hint`;
   return (
-    <div className="grid gap-1.5">
+    <div className="grid grid-cols-1 gap-1.5">
       <div className="flex min-h-8 items-center gap-3">
         <Label htmlFor={id} className="w-24 shrink-0">
           {label}

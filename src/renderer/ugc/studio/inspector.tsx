@@ -86,7 +86,7 @@ function NodeHeader({ node: { type, data }, cost }: { node: StudioNode; cost: st
 function NodeSettings({ node: { id, type, data } }: { node: StudioNode }) {
   const { Settings } = NODE_VIEWS[type] as unknown as NodeView;
   return (
-    <div className="grid gap-4">
+    <div className="grid grid-cols-1 gap-4">
       <RowField label="Name">
         {(described) => (
           <Input

@@ -105,14 +105,14 @@ export function SequenceSettings({ id, data, update }: NodeSettingsProps<'sequen
   };
   return (
     <>
-      <section className="grid gap-2">
+      <section className="grid grid-cols-1 gap-2">
         <h3 className="text-label font-medium">Shots, in play order</h3>
         {shots.length === 0 && (
           <p className="text-label text-muted">
             Connect clips, photos or App screenshots to the Shots input.
           </p>
         )}
-        <ol className="grid divide-y divide-border">
+        <ol className="grid grid-cols-1 divide-y divide-border">
           {shots.map((shot, place) => (
             <ShotRow
               key={shot.id}
@@ -225,7 +225,7 @@ function ShotRow({ shot, place, isLast, line, onMove, data, update }: ShotRowPro
   const setTrim = (changes: Trim) =>
     update({ trims: { ...trims, [shot.id]: { ...trim, ...changes } } });
   return (
-    <li className="grid gap-2 py-3 first:pt-0">
+    <li className="grid grid-cols-1 gap-2 py-3 first:pt-0">
       <div className="flex items-center gap-1">
         <p title={title} className="min-w-0 flex-1 truncate font-medium">
           {place + 1}. {title}
