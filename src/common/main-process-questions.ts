@@ -4,7 +4,9 @@
  * `src/main/app/services.ts`.
  */
 
+import type { Persona } from './persona.ts';
 import type { StoreAccount, StoreConnection, StoreProvider } from './store-accounts.ts';
+import type { NewClip, UgcClip } from './ugc-clip.ts';
 
 export type MainProcessQuestions = {
   /** Fails while the keychain doesn't answer, and for anybody but the signed-in owner. */
@@ -12,7 +14,7 @@ export type MainProcessQuestions = {
   storeConnections: (of: { ownerEmail: string }) => Promise<StoreConnection[]>;
   /** The signed-in owner's, for the account's database and the web API. It lasts an hour at most. */
   accessToken: (of: { ownerEmail: string }) => Promise<string>;
-  /** Reads a path of the SEO service, which on this machine is the main process. */
+  /** Reads a path of the SEO service on this machine; null where the hosted one has the projects. */
   seo: (of: { ownerEmail: string; path: string }) => Promise<unknown>;
   /** Calls the core API in the name of whoever is signed in. */
   coreApi: (request: CoreApiRequest) => Promise<CoreApiReply>;
@@ -20,6 +22,13 @@ export type MainProcessQuestions = {
   hasAnalytics: (of: { ownerEmail: string }) => Promise<boolean>;
   /** Reads a path below the analytics' "/v1"; fails for anybody but the signed-in owner. */
   analytics: (of: { ownerEmail: string; path: string }) => Promise<CoreApiReply>;
+  /** The creators of the video studio; null where the hosted service makes the videos. */
+  ugcPersonas: (of: { ownerEmail: string }) => Promise<Persona[] | null>;
+  /** The persona's, the newest first. */
+  ugcClips: (of: { ownerEmail: string; personaId: string }) => Promise<UgcClip[]>;
+  ugcInsertClip: (of: { ownerEmail: string; clip: NewClip }) => Promise<UgcClip>;
+  /** Answers when the clip is made, or has failed. */
+  ugcRenderClip: (of: { ownerEmail: string; clipId: string }) => Promise<void>;
 };
 
 export type CoreApiRequest = { method: string; path: string; body?: unknown };

@@ -124,6 +124,7 @@ function routes(served: Served) {
     if (!response) return c.notFound();
     response.headers.set('Content-Type', file.mimeType);
     response.headers.set('Accept-Ranges', 'bytes');
+    response.headers.set('Cache-Control', 'private, max-age=3600');
     // These files come from elsewhere: opened by itself, one must not act as a page of the application.
     response.headers.set('Content-Security-Policy', 'sandbox');
     return response;

@@ -1,9 +1,9 @@
 /** An app's recurring AI creators, so that the co-founder can write their next episode. */
 
+import type { Persona } from '#common/persona.ts';
 import type { UgcClip } from '#common/ugc-clip.ts';
 import { listClips } from '#ugc/owner-clips.ts';
 import { listReadyPersonas } from '#ugc/owner-personas.ts';
-import type { Persona } from '#ugc/persona.ts';
 import { addIntegration } from '../actions/store-integrations.ts';
 
 const MOST_PERSONAS = 2;
@@ -16,7 +16,7 @@ export async function ensureUgcIntegration(ownerEmail: string): Promise<boolean>
   return ready.length > 0;
 }
 
-export const nextEpisodeOf = (clips: readonly UgcClip[]): number =>
+const nextEpisodeOf = (clips: readonly UgcClip[]): number =>
   Math.max(0, ...clips.map(({ episode }) => episode ?? 0)) + 1;
 
 export const nextEpisodeNumber = async (ownerEmail: string, personaId: string): Promise<number> =>

@@ -60,6 +60,8 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
   const { bridge, desktop, pages, mainWindow, quit, userEnvironment } = shell;
   for (const folder of [userDataFolder(), connectorFolder()]) assertOwnFiles(folder);
   const configured = configuredHostedService(process.env);
+  const isSeoHere = () =>
+    !configured || database.getRoutingPreference('dataforseo', 'seo')?.mode === 'local';
   const answers: MainProcessQuestions = {
     storeAccounts: (of) => accounts.storeAccounts(of),
     storeConnections: (of) => accounts.storeConnections(of),
@@ -73,6 +75,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     seo: async ({ ownerEmail, path }) => {
       // Fails for anybody but the signed-in owner.
       await accessToken({ ownerEmail });
+      if (!isSeoHere()) return null;
       const { handleLocalSeoRequest } = await import('../seo/requests/router.ts');
       return handleLocalSeoRequest({ method: 'GET', path, ownerEmail }, database);
     },
@@ -193,11 +196,9 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     ...hostedServiceRequests({ hostedService, hostedApi, authStorage, desktop }),
   });
 
-  const dueScans = startDueScans(async () => {
-    const isHere =
-      hostedService.isLocal || database.getRoutingPreference('dataforseo', 'seo')?.mode === 'local';
-    return isHere ? signedInEmail({ authStorage, hostedService }) : null;
-  });
+  const dueScans = startDueScans(async () =>
+    isSeoHere() ? signedInEmail({ authStorage, hostedService }) : null,
+  );
 
   const { disposeAllTerminals } = registerTerminalIpc(bridge, userEnvironment);
 

@@ -187,8 +187,13 @@ export const APP_TABS: readonly AppTab[] = [
   {
     id: 'seo',
     page: 'SEO',
-    content: ({ app, siblings, onOpenSeo }) => (
-      <AppSeoTab app={app} builds={siblings.length > 0 ? siblings : [app]} onOpenSeo={onOpenSeo} />
+    content: ({ app, siblings, ...page }) => (
+      <AppSeoTab
+        app={app}
+        builds={siblings.length > 0 ? siblings : [app]}
+        userId={page.userId}
+        onOpenSeo={page.onOpenSeo}
+      />
     ),
   },
   {

@@ -2,6 +2,7 @@ import {
   CloudDownload,
   MessagesSquare,
   Plus,
+  ScanSearch,
   Settings,
   Sparkles,
   SquareTerminal,
@@ -13,7 +14,9 @@ import { SECTIONS } from '#renderer/cofounder/sections.tsx';
 import { isConnected } from '#renderer/dashboards/local-data/sync-action.tsx';
 import { AppMark } from '#renderer/data/app-mark.tsx';
 import { LocalDatasetIcon } from '#renderer/data/beta-and-brands.tsx';
+import { hostedService } from '#renderer/data/bridge.ts';
 import { appTitle } from '#renderer/data/user-apps.ts';
+import { seoTabs } from '#renderer/seo/workspace/tabs.ts';
 import { settingsNavItems } from '#renderer/settings/sections.tsx';
 import { useTerminalStore } from '#renderer/settings/terminal/store.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
@@ -125,6 +128,16 @@ export function groupsOf(shell: Shell): Group[] {
         icon: <one.icon aria-hidden />,
         text: `Co-founder ${one.label.toLowerCase()}`,
         run: () => shell.navigate('cofounder', { cofounderSection: one.section }),
+      })),
+    },
+    {
+      heading: 'SEO',
+      entries: seoTabs(hostedService().isLocal).map(({ screen, label }) => ({
+        key: `seo-${screen}`,
+        search: `seo google ${label}`,
+        icon: <ScanSearch aria-hidden />,
+        text: `SEO ${label.toLowerCase()}`,
+        run: () => shell.goTo('seo', { ...shell.places.seo, screen }),
       })),
     },
     {

@@ -47,6 +47,11 @@ export function navigated(
       cofounder,
       // Its list, whatever was open in it.
       ...(view === 'intelligence' && { intelligence: {} }),
+      // The tab that was open stays.
+      ...(view === 'social-media' &&
+        place.places['social-media'].section !== 'hub' && {
+          'social-media': FIRST_PLACES['social-media'],
+        }),
     },
     settings: null,
     ...(appId ? { view: 'app', appId, appTab: appTab ?? null } : { view }),

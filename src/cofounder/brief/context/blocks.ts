@@ -1,5 +1,6 @@
 /** Blocks of the text that the model reads before it writes a briefing. */
 
+import { assistantLabel } from '#common/ai-visibility.ts';
 import type { SpecialistAgentReport } from '#common/daily-report-schemas.ts';
 import { asArray } from '#common/loose-values.ts';
 import type { Mission, MissionStatus } from '#common/missions.ts';
@@ -154,13 +155,6 @@ These are focused internal worker outputs. Keep the main Co-founder scan indepen
 ${texts.join('\n\n')}`;
 }
 
-const ASSISTANTS: Readonly<Record<string, string>> = {
-  chatgpt: 'ChatGPT',
-  claude: 'Claude',
-  gemini: 'Gemini',
-  perplexity: 'Perplexity',
-};
-
 export function formatAiVisibility(snapshots: readonly AiVisibilitySnapshot[]): string | null {
   if (snapshots.length === 0) return null;
   return `## AI Visibility (LLM mind-share)\n${snapshots.flatMap(paragraphsOf).join('\n\n')}`;
@@ -187,7 +181,7 @@ function paragraphsOf(snapshot: AiVisibilitySnapshot): string[] {
         `${name} (${appearancesTotal}× across ${intentsCovered} intents, ${Math.round(visibilityPct)}% visibility)`,
     );
   return [
-    `### ${ASSISTANTS[modelSlug] ?? modelSlug}\n${facts.join(' | ')}`,
+    `### ${assistantLabel(modelSlug)}\n${facts.join(' | ')}`,
     ...(targets.length > 0
       ? [`Improvement targets (lowest visibility): ${targets.join(' · ')}`]
       : []),

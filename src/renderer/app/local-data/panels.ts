@@ -7,6 +7,7 @@ import type { ReactNode } from 'react';
 import type { AdNetwork } from '#common/ad-connections.ts';
 import { LOCAL_DATASETS } from '#common/datasets.ts';
 import type { DatasetPanelProps } from '#renderer/dashboards/local-data/panel-header.tsx';
+import type { SeoPlace } from '#renderer/seo/workspace/context.tsx';
 import { lazyScreen } from '#renderer/ui/screen.tsx';
 import { placeActions } from '../use-place.ts';
 
@@ -46,7 +47,7 @@ export const DATASET_PANELS: Readonly<Record<string, DatasetPanel>> = {
   'seo-growth': lazyScreen(
     async () =>
       (await import('#renderer/seo/local-views/seo-growth-panel.tsx')).SeoGrowthLocalDataPanel,
-    (offered) => ({ ...offered, onOpenSeo: () => placeActions.navigate('seo') }),
+    (offered) => ({ ...offered, onOpenSeo: (place: SeoPlace) => placeActions.goTo('seo', place) }),
   ),
 };
 

@@ -1,0 +1,63 @@
+import { beforeAll, expect, test } from 'vitest';
+import { besideOutsideServices } from './outside.ts';
+import { partsOf } from './screen.ts';
+
+const running = besideOutsideServices({});
+
+beforeAll(() => button('UGC Studio').click());
+
+const { button } = partsOf(() => running.instance.page);
+
+test('a photo is described, made, and there again when its file is opened', async () => {
+  const { page } = running.instance;
+  await button('Create new file').click();
+  await page.getByText('An empty canvas').waitFor();
+  await page.keyboard.press('/');
+  await page.getByPlaceholder('Add a node…').fill('photo');
+  await page.keyboard.press('Enter');
+  await page.getByLabel('Prompt').fill('A lighthouse keeper with a phone');
+  await page.getByText('~$0.04 on fal', { exact: true }).waitFor();
+  await page.keyboard.press('Control+Enter');
+  const photo = page.getByRole('article', { name: 'Photo' });
+  await photo.getByRole('img', { name: 'Photo 1' }).waitFor({ timeout: 60_000 });
+
+  await page.getByLabel('File name').fill('Lighthouse');
+  await page.keyboard.press('Enter');
+  // What was typed last is stored on the way out.
+  await page.getByLabel('Prompt').fill('A lighthouse keeper at night');
+  await button('Back to Studio').click();
+  const card = page.getByRole('article', { name: 'Lighthouse' });
+  await card.locator('img').waitFor();
+  await card.getByText('Lighthouse').click();
+  await photo.getByText('A lighthouse keeper at night').waitFor();
+  await photo.getByRole('img', { name: 'Photo 1' }).waitFor();
+  expect(running.instance.problems).toEqual([]);
+});
+
+test('a ready-made creator gets a look, says a line, and the clip is approved', async () => {
+  const { page } = running.instance;
+  await button('Back to Studio').click();
+  await page.getByRole('tab', { name: 'Creators' }).click();
+  await button('New persona').click();
+  await button(/Leo · Student/).click();
+  await page.getByLabel('Name').fill('Leonard');
+  await button('Use Leonard').click();
+  await button('Generate looks').click();
+  const looks = button('Candidate for the look');
+  await looks.nth(3).click({ timeout: 60_000 });
+  await looks.nth(1).click();
+  await button('Use as look').click();
+
+  await button('New clip').click();
+  await page.getByLabel('Script').fill('Low tide is at six. I would have missed it.');
+  await button('Continue').click();
+  await page.getByText(/This clip costs ~\$\d/).waitFor();
+  await button('Generate clip').click();
+  await button('Approve').click({ timeout: 60_000 });
+  const review = page.getByRole('dialog', { name: 'Approve clip' });
+  await review.getByRole('checkbox').first().waitFor();
+  for (const point of await review.getByRole('checkbox').all()) await point.click();
+  await review.getByRole('button', { name: 'Approve' }).click();
+  await button('Upload & schedule').waitFor();
+  expect(running.instance.problems).toEqual([]);
+});
