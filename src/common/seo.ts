@@ -39,6 +39,9 @@ export type SeoProject = {
   updatedAt: string;
 };
 
+/** Places beyond it aren't looked for; when places are compared, not being found is the one behind it. */
+export const TRACKED_DEPTH = 100;
+
 export type SeoKeywordMover = {
   keywordId: string;
   keyword: string;

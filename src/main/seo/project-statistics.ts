@@ -7,7 +7,7 @@ import type {
   SeoVisibilityPoint,
 } from '#bridge/seo.ts';
 import { rounded } from '#common/rounded.ts';
-import { type FollowedKeyword, keywordStats } from '#common/seo.ts';
+import { type FollowedKeyword, keywordStats, TRACKED_DEPTH } from '#common/seo.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { seoDb } from './database.ts';
 import { getBudgetState, getUsageTotals } from './provider-budget.ts';
@@ -65,10 +65,9 @@ export function getVisibilityTrend(projectId: string, days = 30): SeoVisibilityP
   }));
 }
 
-/**
- * Between the first and the last check of each keyword in these days, the largest change first. Not being
- * found counts as the place behind the last one that is looked for.
- */
+const NOT_FOUND = TRACKED_DEPTH + 1;
+
+/** Between the first and the last check of each keyword in these days, the largest change first. */
 export function getKeywordMovers(projectId: string, days = 7, limit = 10): SeoKeywordMover[] {
   const movers = seoDb()
     .prepare(
@@ -83,7 +82,7 @@ export function getKeywordMovers(projectId: string, days = 7, limit = 10): SeoKe
          )
        )
        SELECT k.id AS keywordId, k.keyword, k.country, k.device, last AS currentPosition,
-         first AS previousPosition, coalesce(first, 101) - coalesce(last, 101) AS delta,
+         first AS previousPosition, coalesce(first, ${NOT_FOUND}) - coalesce(last, ${NOT_FOUND}) AS delta,
          m.search_volume AS searchVolume
        FROM checks JOIN seo_keywords k ON k.id = keyword_id ${WITH_METRICS}
        WHERE delta <> 0

@@ -2,6 +2,7 @@
 
 import type { AiOverview, OrganicItem, SeoProject, SeoRankCheck } from '#bridge/seo.ts';
 import { asArray, asText, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
+import { TRACKED_DEPTH } from '#common/seo.ts';
 import { resolveDeviceParams } from '#integrations/dataforseo.ts';
 import { itemsOf, numberOf } from './keyword-research.ts';
 import type { SendTask } from './provider-tasks.ts';
@@ -12,9 +13,6 @@ import {
   normalizeDomain,
 } from './store/domains.ts';
 import type { Search, SerpResult } from './store/serp-snapshots.ts';
-
-/** Places beyond it count as none. */
-const TRACKED_DEPTH = 100;
 
 export async function fetchSerp(send: SendTask, search: Search): Promise<SerpResult> {
   const task = {

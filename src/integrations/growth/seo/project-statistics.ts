@@ -14,13 +14,11 @@ import {
   type SeoKeywordMover,
   type SeoProject,
   type SeoProjectStats,
+  TRACKED_DEPTH,
 } from '#common/seo.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { ownerSeo } from '#server/owner-seo.ts';
-
-/** Beyond it nothing is looked for, and not being found counts as the place behind it. */
-const TRACKED_DEPTH = 100;
 
 const MICROS_PER_CENT = 10_000;
 
