@@ -46,7 +46,7 @@ export function ModelSelect<Model extends FamilyModel>({
           <SelectGroup key={family}>
             <SelectLabel>{family}</SelectLabel>
             {members.map((model) => (
-              <SelectItem key={model.id} value={model.id}>
+              <SelectItem key={model.id} value={model.id} className="*:first:flex-1">
                 <span className="truncate">{model.label}</span>
                 <span className="ml-auto pl-4 text-muted tabular-nums">{price(model)}</span>
               </SelectItem>

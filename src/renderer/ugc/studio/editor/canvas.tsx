@@ -85,6 +85,10 @@ export function StudioCanvas({ onQuickAdd }: StudioCanvasProps) {
       onNodeDragStart={store.checkpoint}
       onSelectionDragStart={store.checkpoint}
       onDoubleClick={openOnCanvas}
+      onKeyDownCapture={({ key, repeat, target }) => {
+        const isMove = key.startsWith('Arrow') && !repeat;
+        if (isMove && (target as Element).matches('.react-flow__node.selected')) store.checkpoint();
+      }}
       onDragOver={allowDrop}
       onDrop={drop}
       onMoveEnd={(event, viewport) => {
