@@ -11,7 +11,7 @@ const { button } = partsOf(() => running.instance.page);
 test('a photo is described, made, and there again when its file is opened', async () => {
   const { page } = running.instance;
   await button('Create new file').click();
-  await page.getByText('An empty canvas').waitFor();
+  await page.getByText('An empty canvas', { exact: true }).waitFor();
   await page.keyboard.press('/');
   await page.getByPlaceholder('Add a node…').fill('photo');
   await page.keyboard.press('Enter');
