@@ -14,7 +14,7 @@ import { getAccessToken } from '#renderer/data/session.ts';
 
 export type UgcMode = DataMode;
 
-export class UgcApiError extends Error {
+class UgcApiError extends Error {
   override readonly name = 'UgcApiError';
   readonly code: string;
   readonly status: number;

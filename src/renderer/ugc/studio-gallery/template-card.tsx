@@ -31,7 +31,7 @@ function StepStrip({ steps }: { steps: readonly TemplateStep[] }) {
   );
 }
 
-export type CardCreator = { id: string; name: string; previewUrl: string | null };
+type CardCreator = { id: string; name: string; previewUrl: string | null };
 
 type TemplateCardProps = {
   template: LibraryTemplate;

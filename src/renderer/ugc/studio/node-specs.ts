@@ -20,7 +20,7 @@ export type InputTexts<Data = NodeData> = {
 
 type Look = { title: string; purpose: string; chip?: ChipTone };
 
-export type NodeSpec<Kind extends StudioNodeKind = StudioNodeKind, Data = NodeData<Kind>> = {
+type NodeSpec<Kind extends StudioNodeKind = StudioNodeKind, Data = NodeData<Kind>> = {
   kind: Kind;
   title: string;
   purpose: string;

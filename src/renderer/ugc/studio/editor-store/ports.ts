@@ -9,8 +9,8 @@ import type { NodeData } from '../node-data.ts';
 import { type InputTexts, specOf } from '../node-specs.ts';
 import type { StudioNode } from './canvas-graph.ts';
 
-export type OutputPort = { id: PortType; label: string; hint: string };
-export type NodeInput = InputPort & InputTexts & { id: string };
+type OutputPort = { id: PortType; label: string; hint: string };
+type NodeInput = InputPort & InputTexts & { id: string };
 
 /** A node has one output at most; an upload has none before it holds a file. */
 export function outputPortsFor(kind: StudioNodeKind, data: NodeData): OutputPort[] {

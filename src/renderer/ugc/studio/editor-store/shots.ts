@@ -35,20 +35,20 @@ export function estimatedShotSeconds(node: StudioNode, { trims }: Edit): number 
 export const showsProduct = ({ id, type }: StudioNode, { productShots }: Edit): boolean =>
   type === 'app' || (productShots?.includes(id) ?? false);
 
-export const FORMAT_RULES = {
+const FORMAT_RULES = {
   /** Who sees an app at once scrolls on. */
   productNotInFirstSeconds: 2,
   maxShotSeconds: 6,
 } as const;
 
-export type TimelineShot = {
+type TimelineShot = {
   label: string;
   startSec: number;
   endSec: number;
   showsProduct: boolean;
 };
 
-export function checkVideoTimeline(shots: readonly TimelineShot[]): string[] {
+function checkVideoTimeline(shots: readonly TimelineShot[]): string[] {
   const { productNotInFirstSeconds: earliest, maxShotSeconds: longest } = FORMAT_RULES;
   const early = shots.find((shot) => shot.showsProduct && shot.startSec < earliest);
   const long = shots.find(({ startSec, endSec }) => endSec - startSec > longest);

@@ -8,7 +8,7 @@ export const isBusy = (result: PublicNodeResult | undefined): boolean =>
 const SECOND_MS = 1000;
 
 /** Whole seconds since then, counted on while it is active. */
-export function useElapsed(time: string | undefined, active: boolean): number {
+function useElapsed(time: string | undefined, active: boolean): number {
   const [now, setNow] = useState(Date.now);
   useEffect(() => {
     if (!active) return undefined;
