@@ -23,6 +23,7 @@ import { hostedAnalytics } from './hosted-analytics.ts';
 import { hostedSeo } from './hosted-seo.ts';
 import type { StartHostedService } from './hosted-service.ts';
 import { hostedSocial } from './hosted-social.ts';
+import { hostedStudio } from './hosted-studio.ts';
 import { HOSTED_TASKS, startClock } from './hosted-tasks.ts';
 import { teamReader } from './team-access.ts';
 import { invitationPages } from './team-invitations.ts';
@@ -42,7 +43,10 @@ const {
 } = process.env;
 
 listenToParent<StartHostedService>(
-  async ({ company, appStoreConnect, googlePlay, appleAds, dataForSeo, ...options }, door) => {
+  async (
+    { company, appStoreConnect, googlePlay, appleAds, dataForSeo, studioKeys, ...options },
+    door,
+  ) => {
     const innerDoor = createServer().listen(0, '127.0.0.1');
     await once(innerDoor, 'listening');
     const secret = Promise.resolve('made-up-session-secret');
@@ -95,6 +99,11 @@ listenToParent<StartHostedService>(
     });
     app.route('/social', social.pages);
     app.route('/v1', social.api);
+    const studio = await hostedStudio({
+      ...{ address: SUPABASE_URL ?? '', inner: accounts.address, keys: studioKeys, userOf },
+    });
+    app.route('/studio', studio.files);
+    app.route('/v1', studio.api);
     app.route('/v1/apps', analytics.pages);
     app.route('/v1/seo', hostedSeo({ company, dataForSeo, userOf }));
     app.route('/v1/analytics/superwall', analytics.superwall);

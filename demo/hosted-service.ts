@@ -27,6 +27,7 @@ export type StartHostedService = {
   googlePlay: { serviceAccountJson: string; reportsBucket: string };
   appleAds: AppleAdsCredentials;
   dataForSeo: { login: string; password: string };
+  studioKeys: { fal: string; elevenlabs: string };
   callbackUrl: string;
   clientKey: string;
 };
@@ -46,6 +47,8 @@ export async function startHostedService(
     googlePlay,
     appleAds,
     dataForSeo,
+    fal,
+    elevenLabs,
     revenueCat,
     variables: outside,
     slack,
@@ -128,6 +131,7 @@ export async function startHostedService(
     appleAds: appleAds.credentials,
     googlePlay: { serviceAccountJson, reportsBucket },
     dataForSeo: { login: dataForSeo.login, password: dataForSeo.password },
+    studioKeys: { fal: fal.apiKey, elevenlabs: elevenLabs.apiKey },
   };
   child.send({ type: 'start', folder, company, ...accounts, callbackUrl, clientKey }, server);
   return {

@@ -13,6 +13,9 @@ test('the demo starts with its owner signed in, the apps listed and every key sa
   expect(connected.map(({ provider }) => provider).sort()).toEqual([
     'app_store_connect',
     'apple_search_ads',
+    'dataforseo',
+    'elevenlabs',
+    'fal',
     'google_play',
     'revenuecat',
     'superwall',

@@ -10,14 +10,15 @@ type ContentPolicyOptions = {
 };
 
 export function contentPolicy({ services, nonce }: ContentPolicyOptions): string {
-  const origins = [...new Set(services.filter((address) => address).flatMap(originsOf))];
+  const servers = services.filter((address) => address).map((address) => new URL(address).origin);
+  const files = [...new Set([...servers, ...madeUpStore()])].join(' ');
   return [
     `default-src 'self'`,
     `script-src 'self'${nonce ? ` 'nonce-${nonce}'` : ''}`,
     `style-src 'self' 'unsafe-inline'`,
-    `connect-src 'self' ${origins.join(' ')}`.trim(),
-    `img-src 'self' data: blob: https: ${madeUpPictures()}`.trim(),
-    `media-src 'self' blob: https:`,
+    `connect-src 'self' ${[...new Set(servers.flatMap(withSocket))].join(' ')}`.trim(),
+    `img-src 'self' data: blob: https: ${files}`.trim(),
+    `media-src 'self' blob: https: ${files}`.trim(),
     `worker-src 'self' blob:`,
     `frame-src 'none'`,
     `frame-ancestors 'none'`,
@@ -28,13 +29,10 @@ export function contentPolicy({ services, nonce }: ContentPolicyOptions): string
 }
 
 /** The made-up App Store has no certificate. */
-function madeUpPictures(): string {
+function madeUpStore(): string[] {
   const address = new URL(serviceAddress('app-store-images'));
-  return isReplacedAddress(address) ? address.origin : '';
+  return isReplacedAddress(address) ? [address.origin] : [];
 }
 
 /** The database's live updates come over a socket on the same host. */
-function originsOf(address: string): string[] {
-  const { origin } = new URL(address);
-  return [origin, origin.replace(/^http/, 'ws')];
-}
+const withSocket = (origin: string) => [origin, origin.replace(/^http/, 'ws')];

@@ -1,0 +1,93 @@
+/**
+ * The hosted service's video studio: the application's own engine with keys of the service, and posts
+ * of finished clips besides. Its files have addresses of their own.
+ */
+
+import { serveStatic } from '@hono/node-server/serve-static';
+import { Hono } from 'hono';
+import { MEDIA_PATH } from '#bridge/media.ts';
+import type { UgcApi } from '#bridge/studio.ts';
+import { saveSecret } from '#main/secrets/provider-secrets.ts';
+import { patchClip, requireClip } from '#main/studio/clip-records.ts';
+import { registerUgcLocal } from '#main/studio/local-api/register.ts';
+import { assetFilePath, getAsset, requireAsset } from '#main/studio/media-library/assets.ts';
+import { error, type RequestUser } from '#server/http.ts';
+
+type Options = {
+  /** Where the application finds this service. */
+  address: string;
+  /** The local service behind it. */
+  inner: string;
+  keys: { fal: string; elevenlabs: string };
+  userOf: (authorization: string) => Promise<RequestUser | null>;
+};
+
+type Scheduling = UgcApi['POST ugc/clips/:clipId/schedule']['body'];
+
+export async function hostedStudio({ address, inner, keys, userOf }: Options) {
+  for (const [provider, key] of Object.entries(keys)) await saveSecret(provider, 'api_key', key);
+  const engine = registerUgcLocal({
+    hostedService: { coreApi: `${inner}/v1` } as never,
+    hostedApi: {
+      callAuthenticatedWebApi: async ({ path, accessToken }: Record<string, string>) => {
+        const headers = { authorization: `Bearer ${accessToken}` };
+        const reply = await fetch(`${inner}/v1${path}`, { headers });
+        return { ok: reply.ok, status: reply.status, data: await reply.json() };
+      },
+    } as never,
+    desktop: {} as never,
+    emit: () => undefined,
+    dialogs: () => null,
+    listLocalApps: () => [],
+  });
+
+  const files = new Hono().get('/:name', (c, next) => {
+    const asset = getAsset(c.req.param('name').replace(/\.\w+$/, ''));
+    return asset ? serveStatic({ path: assetFilePath(asset) })(c, next) : next();
+  });
+
+  /** Puts the clip's video among the files of posts, and makes a post of it. */
+  async function post(clipId: string, wanted: Scheduling, authorization: string): Promise<void> {
+    const clip = requireClip(clipId);
+    const video = requireAsset(clip.videoAssetId ?? '');
+    const accessToken = authorization.replace('Bearer ', '');
+    const path = `/v1/ugc/local/assets/${video.id}/upload`;
+    const { data } = await engine.answer({ method: 'POST', path, accessToken });
+    const { accountIds, scheduledFor, caption, timezone } = wanted;
+    const reply = await fetch(`${inner}/v1/social/posts`, {
+      method: 'POST',
+      headers: { authorization, 'Content-Type': 'application/json' },
+      body: JSON.stringify({
+        ...{ content: caption, account_ids: accountIds, timezone, scheduled_for: scheduledFor },
+        intent: scheduledFor ? 'schedule' : 'publish',
+        media_ids: [(data as { cloudAssetId: string }).cloudAssetId],
+      }),
+    });
+    const answer = (await reply.json()) as { data: { id: string }; error?: { message: string } };
+    if (!reply.ok) throw new Error(answer.error?.message);
+    patchClip(clipId, { scheduledFor, socialPostId: answer.data.id });
+  }
+
+  const api = new Hono();
+  for (const paths of ['/ugc/*', '/media/*']) {
+    api.all(paths, async (c) => {
+      const authorization = c.req.header('authorization') ?? '';
+      if (!(await userOf(authorization))) {
+        return error(c, 'AUTH_REQUIRED', 'Please sign in again.', 401);
+      }
+      const text = await c.req.text();
+      const body = text ? JSON.parse(text) : {};
+      const clipId = /\/clips\/([^/]+)\/schedule$/.exec(c.req.path)?.[1];
+      if (clipId) await post(clipId, body, authorization);
+      const { pathname, search } = new URL(c.req.url);
+      const request = clipId
+        ? { method: 'PATCH', path: `/v1/ugc/clips/${clipId}`, body: {} }
+        : { method: c.req.method, path: pathname + search, body };
+      const accessToken = authorization.replace('Bearer ', '');
+      const { status, ...reply } = await engine.answer({ ...request, accessToken });
+      const said = JSON.stringify(reply).replaceAll(`"${MEDIA_PATH}`, `"${address}/studio/`);
+      return c.body(said, status as 200, { 'content-type': 'application/json' });
+    });
+  }
+  return { api, files };
+}
