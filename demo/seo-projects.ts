@@ -67,7 +67,8 @@ export async function fillSeoProjects(
   discoverCompetitors(project);
   seoDb().exec(
     `UPDATE seo_keywords SET last_checked_at = '${lastDay}T07:12:00.000Z';
-     UPDATE seo_projects SET last_scanned_at = '${lastDay}T07:14:00.000Z'`,
+     UPDATE seo_projects SET last_scanned_at = '${lastDay}T07:14:00.000Z',
+       last_manual_scan_at = '${addDays(lastDay, -WATCHED_DAYS)}T07:12:00.000Z'`,
   );
 }
 

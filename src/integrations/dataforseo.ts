@@ -126,7 +126,7 @@ function requestErrorOf(failure: RequestFailure): ProviderRequestError {
 // Codes
 
 /** Google's own codes of countries follow the standard's numbers. */
-export function resolveLocationCode(country: string): number {
+function resolveLocationCode(country: string): number {
   const found = ISO_COUNTRIES.find(({ alpha2 }) => alpha2 === country.toUpperCase());
   if (!found) throw new Error(`DataForSEO knows no country "${country}".`);
   return 2000 + Number(found.numeric);

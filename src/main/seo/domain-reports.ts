@@ -227,7 +227,7 @@ const figuresOf = (organic: LooseRecord) => ({
 });
 
 /** The provider counts each range by itself. */
-export function toPositionBuckets(organic: LooseRecord): DomainOverview['positions'] {
+function toPositionBuckets(organic: LooseRecord): DomainOverview['positions'] {
   const upTo = (last: number) =>
     Object.entries(organic)
       .filter(([name]) => Number(/^pos_(?:\d+_)?(\d+)$/.exec(name)?.[1]) <= last)
@@ -341,7 +341,7 @@ async function fetchBacklinkProfile(send: SendTask, domain: string): Promise<Bac
 }
 
 /** The provider writes "2019-11-15 12:57:46 +00:00". */
-export function isoDate(value: unknown): string | null {
+function isoDate(value: unknown): string | null {
   const written = text(value)?.trim();
   if (!written) return null;
   const parts = /^(\d{4}-\d\d-\d\d)[ T](\d\d:\d\d:\d\d)\s*(?:(Z)|([+-]\d\d):?(\d\d))?$/.exec(

@@ -74,7 +74,7 @@ async function fetchAdsVolumes(
 }
 
 /** Searches like the seed, the most frequent first. */
-export async function fetchKeywordIdeas(
+async function fetchKeywordIdeas(
   send: SendTask,
   seed: string,
   market: Market,
@@ -266,7 +266,7 @@ function metricsOfItem(
 }
 
 /** A share, though some endpoints give it in per cent. */
-export function normalizeCompetition(info: LooseRecord | undefined): number | null {
+function normalizeCompetition(info: LooseRecord | undefined): number | null {
   const share = numberOf(info?.competition);
   if (share !== null) return share > 1 ? share / 100 : share;
   const index = numberOf(info?.competition_index);

@@ -87,10 +87,7 @@ function phrasesOf(project: SeoProject, ranked: readonly RankedKeyword[]): strin
   return distinctKeywords(phrases).slice(0, BOOTSTRAP_LIMIT);
 }
 
-export function brandSeeds({
-  websiteDomain,
-  name,
-}: Pick<SeoProject, 'websiteDomain' | 'name'>): string[] {
+function brandSeeds({ websiteDomain, name }: Pick<SeoProject, 'websiteDomain' | 'name'>): string[] {
   const domain = websiteDomain?.trim().toLowerCase() ?? '';
   const label = domain.replace(/^www\./, '').split('.')[0] ?? '';
   const brand = name.trim().toLowerCase();

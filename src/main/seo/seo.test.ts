@@ -176,6 +176,12 @@ test('a new project gets what its website ranks for, in the language of its coun
   const { analysis } = await get('POST', `/competitors/${rival?.id}/analyze`);
   const gaps = await get('GET', `/gaps?project=${id}`);
   expect(gaps.total).toBe(analysis.gaps);
+  const { keywords: tracked } = await get('POST', '/gaps/track', {
+    projectId: id,
+    keywords: [analysis.keywords.find(({ ourPosition }) => ourPosition === null)?.keyword],
+  });
+  if (tracked[0]) recordKnownPosition(tracked[0], 7);
+  expect((await get('GET', `/gaps?project=${id}`)).total).toBe(analysis.gaps - 1);
 });
 
 test('a scan finds the places, its second run the same day is free, and a spent budget ends it', async () => {

@@ -134,6 +134,14 @@ test.each([
   expect(normalizeCrawlUrl(raw, 'https://a.example/')).toBe(url);
 });
 
+test('a page of many elements takes no time, also without the tags around them', async () => {
+  const page = await parseHtml(
+    `<title>Log</title>${'<p>a b</p>'.repeat(50_000)}`,
+    'https://a.example/',
+  );
+  expect(page).toMatchObject({ title: 'Log', wordCount: 100_000 });
+});
+
 test('what a page says is read from its visible text and its head', async () => {
   const page = await parseHtml(
     `<html><head><title> The   sea </title><meta name="ROBOTS" content="NoIndex, follow"></head>

@@ -17,74 +17,113 @@ export type ParsedPage = {
   links: string[];
 };
 
-const collapsed = (text: string) => text.replace(/\s+/g, ' ').trim();
+type Document = NonNullable<ReturnType<CheerioAPI['root']>[0]>;
+type PageNode = Document | Document['children'][number];
 
+/** What the elements around a node say of it. */
+type Place = {
+  isShown: boolean;
+  isInHead: boolean;
+  /** Of the title or heading that it belongs to. */
+  texts: string[] | null;
+};
+
+/** What they hold is no text for readers. */
+const HIDDEN = new Set(['script', 'style', 'noscript', 'template', 'svg']);
+
+const collapsed = (texts: readonly string[] = []) => texts.join('').replace(/\s+/g, ' ').trim();
+
+/** In one walk: selectors take time by the square, and a long page would hold everything up for minutes. */
 export async function parseHtml(html: string, pageUrl: string): Promise<ParsedPage> {
   // Loads for half a second, and few ever audit a site.
   const { load } = await import('cheerio/slim');
-  const $ = load(html);
-  const { metas, canonical } = headOf($, pageUrl);
-  const links = linksOf($, pageUrl);
+  const metas = new Map<string, string>();
+  const titles: { isInHead: boolean; texts: string[] }[] = [];
+  const headings: string[][] = [];
+  const canonicals: string[] = [];
+  const languages: string[] = [];
+  const links = new Set<string>();
   let imagesMissingAlt = 0;
-  for (const image of $('img').toArray()) if (!('alt' in image.attribs)) imagesMissingAlt += 1;
+  let wordCount = 0;
 
-  $('script, style, noscript, template, svg').remove();
-  const titles = $('head title');
+  function read(name: string, attribs: Record<string, string>, around: Place): Place {
+    const place = { ...around, isShown: around.isShown && !HIDDEN.has(name) };
+    switch (name) {
+      case 'html':
+        languages.push(attribs.lang?.trim() ?? '');
+        return place;
+      case 'head':
+        return { ...place, isInHead: true };
+      case 'meta': {
+        // Of several of one name the first counts.
+        const meta = attribs.name?.toLowerCase();
+        if (meta && !metas.has(meta)) metas.set(meta, attribs.content ?? '');
+        return place;
+      }
+      case 'link':
+        if (attribs.rel?.toLowerCase() === 'canonical') canonicals.push(attribs.href ?? '');
+        return place;
+      case 'a': {
+        const link = followed(attribs, pageUrl);
+        if (link) links.add(link);
+        return place;
+      }
+      case 'img':
+        if (!('alt' in attribs)) imagesMissingAlt += 1;
+        return place;
+      case 'title': {
+        const texts: string[] = [];
+        if (place.isShown) titles.push({ isInHead: place.isInHead, texts });
+        return { ...place, isInHead: true, texts };
+      }
+      case 'h1': {
+        const texts: string[] = [];
+        if (place.isShown) headings.push(texts);
+        return { ...place, texts };
+      }
+      default:
+        return place;
+    }
+  }
+
+  const start: Place = { isShown: true, isInHead: false, texts: null };
+  const waiting = load(html)
+    .root()
+    .toArray()
+    .map((node): [PageNode, Place] => [node, start]);
+  for (let next = waiting.pop(); next; next = waiting.pop()) {
+    const [node, around] = next;
+    if (node.type === 'text' && around.isShown) {
+      around.texts?.push(node.data);
+      if (!around.isInHead) wordCount += node.data.match(/\S+/g)?.length ?? 0;
+    }
+    if (!('children' in node)) continue;
+    const place = 'attribs' in node ? read(node.name, node.attribs, around) : around;
+    for (const child of node.children.toReversed()) waiting.push([child, place]);
+  }
+
+  const title = titles.find(({ isInHead }) => isInHead) ?? titles[0];
+  const [canonical] = canonicals;
   return {
-    title: collapsed((titles.length > 0 ? titles : $('title')).first().text()) || null,
+    title: collapsed(title?.texts) || null,
     metaDescription: metas.get('description')?.trim() || null,
-    h1s: $('h1')
-      .toArray()
-      .flatMap((heading) => collapsed($(heading).text()) || []),
-    canonical,
+    h1s: headings.flatMap((texts) => collapsed(texts) || []),
+    canonical: canonical ? normalizeCrawlUrl(canonical, pageUrl) : null,
     noindex: [metas.get('robots'), metas.get('googlebot')]
       .join(',')
       .toLowerCase()
       .includes('noindex'),
-    lang: $('html').attr('lang')?.trim() || null,
+    lang: languages[0] || null,
     hasViewport: metas.has('viewport'),
-    wordCount: countWords($),
+    wordCount,
     imagesMissingAlt,
-    links,
+    links: [...links],
   };
 }
 
-/** Text by text: pages without white space between their elements would run together. */
-function countWords($: CheerioAPI): number {
-  let words = 0;
-  const waiting = $('body')
-    .toArray()
-    .flatMap(({ children }) => children);
-  for (let node = waiting.pop(); node; node = waiting.pop()) {
-    if (node.type === 'text') words += node.data.match(/\S+/g)?.length ?? 0;
-    else if ('children' in node) for (const child of node.children) waiting.push(child);
-  }
-  return words;
-}
-
-/** Of several of one name the first counts. */
-function headOf($: CheerioAPI, pageUrl: string) {
-  const metas = new Map<string, string>();
-  for (const { attribs } of $('meta[name]').toArray()) {
-    const name = attribs.name?.toLowerCase() ?? '';
-    if (!metas.has(name)) metas.set(name, attribs.content ?? '');
-  }
-  const link = $('link[rel]')
-    .toArray()
-    .find(({ attribs }) => attribs.rel?.toLowerCase() === 'canonical');
-  const href = link?.attribs.href;
-  return { metas, canonical: href ? normalizeCrawlUrl(href, pageUrl) : null };
-}
-
-/** In a plain loop: a page can have tens of thousands. */
-function linksOf($: CheerioAPI, pageUrl: string): string[] {
-  const links = new Set<string>();
-  for (const { attribs } of $('a[href]').toArray()) {
-    const href = attribs.href?.trim() ?? '';
-    if (/^(?:mailto:|tel:|javascript:|#)/i.test(href) || /nofollow/i.test(attribs.rel ?? ''))
-      continue;
-    const link = normalizeCrawlUrl(href, pageUrl);
-    if (link) links.add(link);
-  }
-  return [...links];
+/** The address that a link leads to; null for one that crawlers don't follow. */
+function followed({ href, rel = '' }: Record<string, string>, pageUrl: string): string | null {
+  const target = href?.trim() ?? '#';
+  if (/^(?:mailto:|tel:|javascript:|#)/i.test(target) || /nofollow/i.test(rel)) return null;
+  return normalizeCrawlUrl(target, pageUrl);
 }

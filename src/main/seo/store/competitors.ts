@@ -159,28 +159,30 @@ type CompetitorKeywordFilter = {
   limit?: number | undefined;
 };
 
+/** With the project's places as they are today, not as they were at the analysis. */
 export function listCompetitorKeywords(
   projectId: string,
   { competitorId, onlyGaps, minVolume, limit }: CompetitorKeywordFilter = {},
 ): SeoKeywordGap[] {
   const asked = where([
-    ['project_id = ?', projectId],
+    ['found.project_id = ?', projectId],
     competitorId ? ['competitor_id = ?', competitorId] : null,
-    onlyGaps ? ['our_position IS NULL'] : null,
+    onlyGaps ? ['own.latest_website_position IS NULL'] : null,
     minVolume === undefined ? null : ['search_volume >= ?', minVolume],
   ]);
   return seoDb()
     .prepare(
-      `SELECT *, EXISTS (
-         SELECT 1 FROM seo_keywords own
-         WHERE own.project_id = found.project_id AND own.keyword = found.keyword
-           AND own.country = found.country
-       ) AS is_tracked
-       FROM seo_competitor_keywords found ${asked.sql}
-       ORDER BY search_volume DESC NULLS LAST, competitor_position NULLS LAST, keyword LIMIT ?`,
+      `SELECT found.*, own.id IS NOT NULL AS is_tracked, own.latest_website_position AS own_position
+       FROM seo_competitor_keywords found
+       JOIN seo_projects project ON project.id = found.project_id
+       LEFT JOIN seo_keywords own ON own.project_id = project.id AND own.keyword = found.keyword
+         AND own.country = found.country AND own.device = project.device
+       ${asked.sql}
+       ORDER BY search_volume DESC NULLS LAST, competitor_position NULLS LAST, found.keyword LIMIT ?`,
     )
     .all(...asked.values, heldBetween(limit, 1, 1000, 200))
-    .map(({ is_tracked, ...row }) =>
-      recordOf<SeoKeywordGap>({ ...row, tracked: is_tracked ?? 0 }, { flags: ['tracked'] }),
-    );
+    .map(({ is_tracked, own_position, ...row }) => {
+      const today = { tracked: is_tracked ?? 0, our_position: own_position ?? null };
+      return recordOf<SeoKeywordGap>({ ...row, ...today }, { flags: ['tracked'] });
+    });
 }

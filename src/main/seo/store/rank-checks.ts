@@ -134,7 +134,7 @@ function updatePosition(
 }
 
 /** Each once, at its best place. */
-export function topDomainsFromResults(
+function topDomainsFromResults(
   results: readonly Pick<OrganicItem, 'domain' | 'position'>[],
   limit = 10,
 ): string[] {

@@ -51,7 +51,7 @@ function Competitors({ project }: { project: SeoProject }) {
                       </span>
                       <span
                         className="ml-auto text-caption text-faint tabular-nums"
-                        title={`Ranks for ${counted(one.overlapKeywords, 'keyword')} of yours`}
+                        title={`Ranks for ${counted(one.overlapKeywords, 'keyword')}${one.lastAnalyzedAt ? '' : ' of yours'}`}
                       >
                         {one.overlapKeywords}
                       </span>

@@ -31,6 +31,7 @@ import type { Selection } from '../keywords/keyword-table.tsx';
 import { Difficulty, HINTS } from '../keywords/metrics.tsx';
 import { PickableRow } from '../keywords/pickable-row.tsx';
 import { formatCheckTime, formatPosition } from '../overview/figures.ts';
+import { usePrice } from '../prices.ts';
 import { stepThroughRows } from '../row-keys.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoActionError } from '../workspace/notices.tsx';
@@ -62,6 +63,7 @@ export function KeywordGaps({ project, competitors, chosen }: GapsProps) {
   const analyzing = useAnalyzeCompetitor();
   const removing = useRemoveSeoCompetitor();
   const tracking = useTrackGapKeywords();
+  const price = usePrice('competitor');
   const query = useSeoGaps({
     project: project.id,
     mode,
@@ -106,7 +108,7 @@ export function KeywordGaps({ project, competitors, chosen }: GapsProps) {
                     type="button"
                     variant="outline"
                     size="sm"
-                    title={`Analyzed ${formatCheckTime(chosen.lastAnalyzedAt)}`}
+                    title={`Analyzed ${formatCheckTime(chosen.lastAnalyzedAt)}. ${price}`}
                     disabled={analyzing.isPending}
                     onClick={() => analyzing.mutate(chosen.id)}
                   >
@@ -165,6 +167,7 @@ export function KeywordGaps({ project, competitors, chosen }: GapsProps) {
             icon={Radar}
             title={chosen ? `${chosen.domain} hasn't been analyzed` : 'Nobody has been analyzed'}
             description="The keywords for which a competitor ranks will be here, with their volume and where you stand."
+            footer={price}
             action={
               nearest && (
                 <Button

@@ -2,11 +2,12 @@
 
 import {
   type MutationState,
+  useIsMutating,
   useMutationState,
   useQuery,
   useQueryClient,
 } from '@tanstack/react-query';
-import type { NewSeoProject, SeoProjectFields, SeoReplies } from '#bridge/seo.ts';
+import type { NewSeoProject, SeoBootstrap, SeoProjectFields, SeoReplies } from '#bridge/seo.ts';
 import { withQuery } from '#renderer/data/orvanta-client.ts';
 import { call } from '../request-routing.ts';
 import { useSeoChange } from './change.ts';
@@ -49,18 +50,42 @@ export const useSeoMovers = (projectId: string, days = 7, limit = 10) =>
     ...KEPT_FRESH,
   });
 
+const IMPORTS = ['seo-imports'];
+
+const importKey = (projectId: string) => [...seoKeys.all, 'import', projectId];
+
 /** The keywords for which the website already ranks come along. */
-export const useCreateSeoProject = () =>
-  useSeoChange((project: NewSeoProject) =>
-    call<SeoReplies['POST /projects']>('POST', '/projects', { bootstrap: true, ...project }),
-  );
+export function useCreateSeoProject() {
+  const queryClient = useQueryClient();
+  return useSeoChange(async (wanted: NewSeoProject) => {
+    const body = { bootstrap: true, ...wanted };
+    const reply = await call<SeoReplies['POST /projects']>('POST', '/projects', body);
+    queryClient.setQueryData(importKey(reply.project.id), reply.bootstrap);
+    return reply;
+  });
+}
 
 /** Brings those keywords once more. */
 export const useBootstrapSeoProject = () =>
-  useSeoChange(async (id: string) => {
-    const path = `/projects/${id}/bootstrap`;
-    return (await call<SeoReplies['POST /projects/:id/bootstrap']>('POST', path)).bootstrap;
-  });
+  useSeoChange(
+    async (id: string) => {
+      const path = `/projects/${id}/bootstrap`;
+      return (await call<SeoReplies['POST /projects/:id/bootstrap']>('POST', path)).bootstrap;
+    },
+    undefined,
+    IMPORTS,
+  );
+
+/** One is paid for and under way, wherever it was started. */
+export const useIsImporting = (projectId: string): boolean =>
+  useIsMutating({
+    mutationKey: IMPORTS,
+    predicate: ({ state }) => state.variables === projectId,
+  }) > 0;
+
+/** What came of the import with which the project began. */
+export const useFirstImport = (projectId: string) =>
+  useQuery<SeoBootstrap | null>({ queryKey: importKey(projectId), enabled: false }).data;
 
 export const useUpdateSeoProject = (id: string) =>
   useSeoChange(

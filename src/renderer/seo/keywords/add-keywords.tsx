@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { counted } from '#common/counted.ts';
 import { Button, Textarea } from '#renderer/ui/controls.tsx';
+import { formatUsd } from '#renderer/ui/formatters.ts';
 import {
   Dialog,
   DialogContent,
@@ -11,6 +12,8 @@ import {
 } from '#renderer/ui/overlays/dialog.tsx';
 import { Spinner } from '#renderer/ui/states.tsx';
 import { useAddSeoKeywords } from '../data/keywords.ts';
+import { PRICES } from '../prices.ts';
+import { useIsLocalSeo } from '../request-routing.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
 
 /** One a line, or with commas between them. */
@@ -26,6 +29,7 @@ type AddKeywordsDialogProps = {
 export function AddKeywordsDialog({ projectId, open, onOpenChange }: AddKeywordsDialogProps) {
   const [text, setText] = useState('');
   const adding = useAddSeoKeywords();
+  const isLocal = useIsLocalSeo();
   const keywords = listedIn(text);
   const add = () =>
     adding.mutate(
@@ -59,6 +63,11 @@ export function AddKeywordsDialog({ projectId, open, onOpenChange }: AddKeywords
               add();
           }}
         />
+        {isLocal && keywords.length > 0 && (
+          <p className="text-label text-muted tabular-nums">
+            Each scan checks them for about {formatUsd(keywords.length * PRICES.check)}.
+          </p>
+        )}
         <SeoActionError error={adding.error} />
         <DialogFooter>
           <Button type="button" variant="outline" onClick={() => onOpenChange(false)}>

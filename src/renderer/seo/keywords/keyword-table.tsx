@@ -1,7 +1,7 @@
 /** Tracked keywords, each with where the project stands for it. */
 
 import { RefreshCw } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type Dispatch, memo, type ReactNode, type SetStateAction } from 'react';
 import type { KeywordSort, SeoKeyword } from '#bridge/seo.ts';
 import { RankDelta } from '#renderer/dashboards/local-keyword-tracker/marks.tsx';
 import { Button, Checkbox } from '#renderer/ui/controls.tsx';
@@ -35,9 +35,9 @@ type KeywordTableProps = {
   sorting: Sorting<KeywordSort>;
   onSort: (sorting: Sorting<KeywordSort>) => void;
   selection: Selection;
-  onSelect: (selection: Selection) => void;
+  onSelect: Dispatch<SetStateAction<Selection>>;
   openId: string | null;
-  onOpen: (id: string | null) => void;
+  onOpen: Dispatch<SetStateAction<string | null>>;
   /** Under the last row. */
   footer?: ReactNode;
 };
@@ -63,7 +63,7 @@ export function KeywordTable(props: KeywordTableProps) {
           <TableHead>
             <Checkbox
               aria-label="Select all"
-              checked={areAllSelected || (selection.size > 0 && 'indeterminate')}
+              checked={areAllSelected || (ids.some((id) => selection.has(id)) && 'indeterminate')}
               onCheckedChange={() => onSelect(new Set(areAllSelected ? [] : ids))}
             />
           </TableHead>
@@ -114,12 +114,10 @@ export function KeywordTable(props: KeywordTableProps) {
         {keywords.map((keyword) => (
           <KeywordRow
             key={keyword.id}
-            {...{ keyword, beside }}
+            {...{ keyword, beside, onSelect, onOpen }}
             hasApp={hasAppColumn}
             isOpen={keyword.id === openId}
             isSelected={selection.has(keyword.id)}
-            onOpen={() => onOpen(keyword.id === openId ? null : keyword.id)}
-            onToggle={() => onSelect(selection.symmetricDifference(new Set([keyword.id])))}
           />
         ))}
         {footer}
@@ -128,36 +126,44 @@ export function KeywordTable(props: KeywordTableProps) {
   );
 }
 
-type KeywordRowProps = {
+type KeywordRowProps = Pick<KeywordTableProps, 'onSelect' | 'onOpen'> & {
   keyword: SeoKeyword;
   hasApp: boolean;
   beside: string;
   isOpen: boolean;
   isSelected: boolean;
-  onOpen: () => void;
-  onToggle: () => void;
 };
 
-function KeywordRow(props: KeywordRowProps) {
-  const { keyword: row, hasApp, beside, isOpen, isSelected, onOpen, onToggle } = props;
-  const { keyword, metrics, tags } = row;
+/** There are hundreds, and a click changes one. */
+const KeywordRow = memo(function KeywordRow(props: KeywordRowProps) {
+  const { keyword: row, hasApp, beside, isOpen, isSelected, onSelect, onOpen } = props;
+  const { id, keyword, metrics, tags } = row;
   return (
-    <TableRow data-state={isOpen ? 'selected' : undefined} onClick={onOpen}>
+    <TableRow
+      data-state={isOpen ? 'selected' : undefined}
+      onClick={() => onOpen((open) => (open === id ? null : id))}
+    >
       <TableCell onClick={(event) => event.stopPropagation()}>
         <Checkbox
           aria-label={`Select ${keyword}`}
           checked={isSelected}
-          onCheckedChange={onToggle}
+          onCheckedChange={() =>
+            onSelect((selection) => selection.symmetricDifference(new Set([id])))
+          }
         />
       </TableCell>
       <TableCell>
         <span className={cx('flex items-center gap-2', !row.isActive && 'opacity-50')}>
-          <span className="max-w-72 truncate text-body font-medium" title={keyword}>
+          <span className="max-w-72 truncate text-body font-medium xl:max-w-md" title={keyword}>
             {keyword}
           </span>
           <AiOverviewBadge keyword={row} />
           <Intent of={metrics?.searchIntent} />
-          {!row.isActive && <Badge size="sm">Paused</Badge>}
+          {!row.isActive && (
+            <Badge size="sm" variant="outline">
+              Paused
+            </Badge>
+          )}
         </span>
         {tags.length > 0 && (
           <span className="block truncate text-caption text-faint">{tags.join(' · ')}</span>
@@ -192,11 +198,11 @@ function KeywordRow(props: KeywordRowProps) {
         <DomainStack domains={row.latestTopDomains} />
       </TableCell>
       <TableCell className="w-0" onClick={(event) => event.stopPropagation()}>
-        <LiveCheck id={row.id} />
+        <LiveCheck id={id} />
       </TableCell>
     </TableRow>
   );
-}
+});
 
 function AiOverviewBadge({ keyword }: { keyword: SeoKeyword }) {
   const { aiOverviewPresent, aiOverviewCitesProject } = keyword;

@@ -12,7 +12,8 @@ import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { FeedbackBanner, LoadingState, Spinner } from '#renderer/ui/states.tsx';
 import { useRemoveKeywords, useSeoKeywords, useSetKeywordsActive } from '../data/keywords.ts';
-import { useBootstrapSeoProject } from '../data/projects.ts';
+import { useBootstrapSeoProject, useIsImporting } from '../data/projects.ts';
+import { usePrice } from '../prices.ts';
 import { useIsLocalSeo } from '../request-routing.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoActionError } from '../workspace/notices.tsx';
@@ -53,6 +54,8 @@ function Keywords({ project }: { project: SeoProject }) {
   const [isAdding, setIsAdding] = useState(false);
   const isLocal = useIsLocalSeo();
   const importing = useBootstrapSeoProject();
+  const isImporting = useIsImporting(project.id);
+  const price = usePrice('import');
   const query = useSeoKeywords({
     project: project.id,
     band: band === 'all' ? undefined : band,
@@ -73,12 +76,14 @@ function Keywords({ project }: { project: SeoProject }) {
     >
       {({ keywords, total }) => {
         const open = keywords.find(({ id }) => id === openId);
+        // What is out of sight is neither paused nor removed.
+        const chosen = keywords.flatMap(({ id }) => (selection.has(id) ? id : []));
         return (
           <div className="ui-fill">
             <PageBar
               actions={
-                selection.size > 0 ? (
-                  <SelectionActions selection={selection} onDone={() => setSelection(new Set())} />
+                chosen.length > 0 ? (
+                  <SelectionActions ids={chosen} onDone={() => setSelection(new Set())} />
                 ) : (
                   <>
                     {!isLocal && <SeedKeywordsButton project={project} />}
@@ -87,11 +92,11 @@ function Keywords({ project }: { project: SeoProject }) {
                         type="button"
                         variant="outline"
                         size="sm"
-                        title={`The searches for which ${project.websiteDomain} already ranks`}
-                        disabled={importing.isPending}
+                        title={`The searches for which ${project.websiteDomain} already ranks. ${price}`}
+                        disabled={isImporting}
                         onClick={() => importing.mutate(project.id)}
                       >
-                        {importing.isPending ? <Spinner /> : <Download aria-hidden />}
+                        {isImporting ? <Spinner /> : <Download aria-hidden />}
                         {isLocal ? 'Import from your site' : 'Import'}
                       </Button>
                     )}
@@ -107,10 +112,7 @@ function Keywords({ project }: { project: SeoProject }) {
                 aria-label="Position"
                 options={BANDS}
                 value={band}
-                onValueChange={(next) => {
-                  setBand(next);
-                  setSelection(new Set());
-                }}
+                onValueChange={setBand}
               />
               <Input
                 type="search"
@@ -166,8 +168,7 @@ function Keywords({ project }: { project: SeoProject }) {
 }
 
 /** Paused keywords cost nothing and keep their history. */
-function SelectionActions({ selection, onDone }: { selection: Selection; onDone: () => void }) {
-  const ids = [...selection];
+function SelectionActions({ ids, onDone }: { ids: readonly string[]; onDone: () => void }) {
   const changing = useSetKeywordsActive();
   const removing = useRemoveKeywords();
   const isBusy = changing.isPending || removing.isPending;

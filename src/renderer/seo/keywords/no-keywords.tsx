@@ -3,7 +3,8 @@ import { useState } from 'react';
 import type { SeoProject } from '#bridge/seo.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { EmptyState, Spinner } from '#renderer/ui/states.tsx';
-import { useBootstrapSeoProject } from '../data/projects.ts';
+import { useBootstrapSeoProject, useFirstImport, useIsImporting } from '../data/projects.ts';
+import { usePrice } from '../prices.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
 import { AddKeywordsDialog } from './add-keywords.tsx';
 
@@ -11,7 +12,10 @@ import { AddKeywordsDialog } from './add-keywords.tsx';
 export function NoKeywords({ project }: { project: SeoProject }) {
   const { id, websiteDomain } = project;
   const importing = useBootstrapSeoProject();
+  const isImporting = useIsImporting(id);
+  const first = useFirstImport(id);
   const [isAdding, setIsAdding] = useState(false);
+  const price = usePrice('import');
   return (
     <>
       <EmptyState
@@ -23,17 +27,18 @@ export function NoKeywords({ project }: { project: SeoProject }) {
             ? `Import the searches for which ${websiteDomain} already ranks, or add those that matter to you.`
             : 'Add the searches in which people should find you.'
         }
-        footer={importing.data?.message}
+        footer={(importing.data ?? first)?.message}
         action={
           <>
             {websiteDomain && (
               <Button
                 type="button"
                 size="sm"
-                disabled={importing.isPending}
+                title={price}
+                disabled={isImporting}
                 onClick={() => importing.mutate(id)}
               >
-                {importing.isPending ? <Spinner /> : <Download aria-hidden />}
+                {isImporting ? <Spinner /> : <Download aria-hidden />}
                 Import from your site
               </Button>
             )}

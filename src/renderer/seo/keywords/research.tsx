@@ -19,6 +19,7 @@ import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Sparkline } from '#renderer/ui/sparkline.tsx';
 import { EmptyState, FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
 import { useAddSeoKeywords, useKeywordResearch, useSeoKeywords } from '../data/keywords.ts';
+import { usePrice } from '../prices.ts';
 import { useIsLocalSeo } from '../request-routing.ts';
 import { stepThroughRows } from '../row-keys.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
@@ -47,6 +48,7 @@ function Research({ project }: { project: SeoProject }) {
   const [text, setText] = useState(found?.words.join(', ') ?? '');
   const [selection, setSelection] = useState<Selection>(new Set());
   const adding = useAddSeoKeywords();
+  const price = usePrice('ideas');
   const known = useSeoKeywords({ project: project.id, limit: MOST_KEYWORDS });
   const tracked = new Set(known.data?.keywords.map(({ keyword }) => keyword));
   const words = listedIn(text);
@@ -96,6 +98,7 @@ function Research({ project }: { project: SeoProject }) {
             type="submit"
             size="sm"
             variant={isTracking ? 'outline' : 'default'}
+            title={price}
             disabled={words.length === 0 || search.isPending}
           >
             {search.isPending ? <Spinner /> : <Search aria-hidden />}
@@ -129,6 +132,7 @@ function Research({ project }: { project: SeoProject }) {
             found?.note ??
             'Type a phrase that names what you offer: related searches come with how often each is made, and how hard it is to rank for.'
           }
+          footer={price}
         />
       )}
     </div>

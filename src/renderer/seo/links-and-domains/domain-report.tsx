@@ -10,6 +10,7 @@ import { EmptyState, LoadingState, Spinner } from '#renderer/ui/states.tsx';
 import { useDomainReport, useRunDomainReport } from '../data/site.ts';
 import { DomainIcon } from '../overview/domain-icon.tsx';
 import { formatCheckTime } from '../overview/figures.ts';
+import { usePrice } from '../prices.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoActionError } from '../workspace/notices.tsx';
 
@@ -31,6 +32,7 @@ export function DomainReportView<Kind extends DomainReportKind>(
   const { screen, domain, navigate } = useSeoProjectContext();
   const query = useDomainReport(kind, project.id, domain);
   const running = useRunDomainReport(kind);
+  const price = usePrice(kind);
   const report = query.data?.report;
   const shown = report?.domain ?? (domain || project.websiteDomain);
   const open = (next: string) => {
@@ -47,7 +49,7 @@ export function DomainReportView<Kind extends DomainReportKind>(
               type="button"
               variant="outline"
               size="sm"
-              title={`Fetched ${formatCheckTime(report.fetchedAt)}`}
+              title={`Fetched ${formatCheckTime(report.fetchedAt)}. ${price}`}
               disabled={running.isPending}
               onClick={() => analyze(true)}
             >
@@ -79,6 +81,7 @@ export function DomainReportView<Kind extends DomainReportKind>(
             icon={Globe}
             title={shown ? `No ${name} for ${shown} yet` : 'Add a website to this project'}
             description={description}
+            footer={shown && price}
             action={
               shown && (
                 <Button

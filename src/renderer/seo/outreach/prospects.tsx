@@ -25,6 +25,7 @@ import {
   useSeoOpportunities,
 } from '../data/link-building.ts';
 import { useSeoMailboxes } from '../data/provider.ts';
+import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoActionError } from '../workspace/notices.tsx';
 
 const FILTERS = [
@@ -33,6 +34,8 @@ const FILTERS = [
   { value: 'ignored', label: 'Ignored' },
   { value: 'all', label: 'All pages' },
 ] as const;
+
+const NO_MAILBOX = 'Connect a mailbox in Settings before drafting outreach.';
 
 type ProspectsProps = { projectId: string; tabs: ReactNode };
 
@@ -47,6 +50,9 @@ export function Prospects({ projectId, tabs }: ProspectsProps) {
     adding.mutate({ projectId, url: url.trim() }, { onSuccess: () => setUrl('') });
   };
   const found = finding.data;
+  const mailboxes = useSeoMailboxes();
+  const { navigate } = useSeoProjectContext();
+  const canSend = mailboxes.data?.some(({ enabled }) => enabled) ?? false;
   return (
     <>
       <PageBar
@@ -98,6 +104,14 @@ export function Prospects({ projectId, tabs }: ProspectsProps) {
         </PageMeta>
       )}
       <SeoActionError error={finding.error ?? adding.error} className="mx-6 my-3" />
+      {mailboxes.data && !canSend && (
+        <p className="flex items-center gap-3 border-b border-border px-6 py-2 text-muted">
+          {NO_MAILBOX}
+          <Button type="button" variant="link" size="xs" onClick={() => navigate('settings')}>
+            Add mailbox
+          </Button>
+        </p>
+      )}
       <QueryView query={query} failure="Couldn't load prospects" className="m-6">
         {(pages) => (
           <Table className="ui-table-bleed" containerClassName="flex-1" aria-label="Link prospects">
@@ -119,7 +133,7 @@ export function Prospects({ projectId, tabs }: ProspectsProps) {
                 </TableEmpty>
               )}
               {pages.map((page) => (
-                <ProspectRow key={page.id} page={page} />
+                <ProspectRow key={page.id} page={page} canSend={canSend} />
               ))}
             </TableBody>
           </Table>
@@ -137,12 +151,10 @@ const TYPES: Readonly<Record<string, string>> = {
   comparison: 'Comparison',
 };
 
-function ProspectRow({ page }: { page: SeoOpportunity }) {
+function ProspectRow({ page, canSend }: { page: SeoOpportunity; canSend: boolean }) {
   const { id, url, pageTitle, domain, discoveredFromKeyword, opportunityType, status } = page;
-  const mailboxes = useSeoMailboxes().data ?? [];
   const drafting = useDraftPitch();
   const ignoring = useIgnoreOpportunity();
-  const canSend = mailboxes.some(({ enabled }) => enabled);
   return (
     <TableRow>
       <TableCell className="w-full max-w-0 py-1.5">
@@ -175,9 +187,7 @@ function ProspectRow({ page }: { page: SeoOpportunity }) {
               type="button"
               variant="soft"
               size="xs"
-              title={
-                canSend ? undefined : 'Connect a mailbox in Settings before drafting outreach.'
-              }
+              title={canSend ? undefined : NO_MAILBOX}
               disabled={!canSend || drafting.isPending}
               onClick={() => drafting.mutate(id)}
               className="pointer-events-auto!"

@@ -3,6 +3,7 @@
 import type { SeoScanSummary } from '#bridge/seo.ts';
 import { timeAgo } from '#common/time-ago.ts';
 import { formatUsd } from '#renderer/ui/formatters.ts';
+import type { FeedbackTone } from '#renderer/ui/states.tsx';
 
 export const formatPosition = (position: number | null): string =>
   position === null ? '—' : `#${position}`;
@@ -26,7 +27,7 @@ export function describeScanOutcome(
   if (!summary) return 'Scan finished.';
   const skipped = summary.skipped && SKIPPED[summary.skipped];
   if (skipped) return skipped;
-  const { checked, improved, declined, failed, skippedBudget } = summary;
+  const { checked, improved, declined, failed, skippedBudget, failure } = summary;
   const others = [
     [improved, 'up'],
     [declined, 'down'],
@@ -34,5 +35,14 @@ export function describeScanOutcome(
     [skippedBudget, 'over budget'],
   ] as const;
   const parts = others.flatMap(([count, what]) => (count > 0 ? `${count} ${what}` : []));
-  return `Scan finished — ${[`checked ${checked}`, ...parts].join(', ')}.`;
+  const told = `Scan finished — ${[`checked ${checked}`, ...parts].join(', ')}.`;
+  return failure ? `${told} ${failure}` : told;
+}
+
+/** Good news only when every keyword was checked. */
+export function scanTone(summary: SeoScanSummary | undefined): FeedbackTone {
+  if (!summary) return 'success';
+  const { skipped, checked, failed, skippedBudget } = summary;
+  if (checked === 0 && failed > 0) return 'error';
+  return skipped || failed > 0 || skippedBudget > 0 ? 'warning' : 'success';
 }

@@ -1,6 +1,7 @@
 /** How visible a project is, what has moved, and what it cost. */
 
 import type { SeoKeywordMover, SeoProject, SeoProjectStats } from '#bridge/seo.ts';
+import { counted } from '#common/counted.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
@@ -78,7 +79,7 @@ function Figures({ stats }: { stats: SeoProjectStats }) {
   const spent = formatCents(usage.spentCentsToday);
   const limit =
     usage.dailyBudgetCents > 0 ? `of ${formatCents(usage.dailyBudgetCents)}` : 'without a limit';
-  const budget = `${limit} · ${usage.poolHitsToday} free pool hits`;
+  const pooled = usage.poolHitsToday;
   return (
     <>
       <MetricStrip>
@@ -97,7 +98,7 @@ function Figures({ stats }: { stats: SeoProjectStats }) {
         <KpiTile
           label="Avg position"
           value={avgPosition === null ? '—' : oneDecimal(avgPosition)}
-          meta={`${keywords.active} keywords tracked`}
+          meta={`${counted(keywords.active, 'keyword')} tracked`}
         />
         <KpiTile
           label="Top 10"
@@ -107,13 +108,13 @@ function Figures({ stats }: { stats: SeoProjectStats }) {
         <KpiTile
           label="AI Overview"
           value={aiOverview.keywordsCitingUs}
-          title={`Cited on ${aiOverview.keywordsWithOverview} keywords with an overview`}
-          meta={`cited on ${aiOverview.keywordsWithOverview} keywords with an overview`}
+          meta={`of ${counted(aiOverview.keywordsWithOverview, 'overview')} cite you`}
         />
       </MetricStrip>
       {isLocal ? (
         <PageMeta className="tabular-nums">
-          Spent today: {spent} {budget}
+          Spent today: {spent} {limit}
+          {pooled > 0 && ` · ${counted(pooled, 'check')} answered by searches paid for already`}
         </PageMeta>
       ) : (
         <MetricStrip>
@@ -135,7 +136,7 @@ function Figures({ stats }: { stats: SeoProjectStats }) {
             meta={`${backlinks.pending} pending · ${backlinks.lost} lost`}
             onClick={() => navigate('backlinks')}
           />
-          <KpiTile label="Spent today" value={spent} meta={budget} />
+          <KpiTile label="Spent today" value={spent} meta={`${limit} · ${pooled} free pool hits`} />
         </MetricStrip>
       )}
     </>

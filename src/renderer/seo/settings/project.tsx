@@ -4,11 +4,13 @@ import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input, Switch, Textarea } from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
+import { formatUsd } from '#renderer/ui/formatters.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
 import { SettingsRow } from '#renderer/ui/settings-page.tsx';
 import { Spinner } from '#renderer/ui/states.tsx';
 import { useDeleteSeoProject, useUpdateSeoProject } from '../data/projects.ts';
+import { PRICES } from '../prices.ts';
 import { useIsLocalSeo } from '../request-routing.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoActionError } from '../workspace/notices.tsx';
@@ -95,7 +97,7 @@ export function ProjectSettings({ project, apps }: ProjectSettingsProps) {
             label="Regular scans"
             hint={
               isLocal
-                ? 'They begin with the first that you start yourself. 100 keywords cost $1.55 each time.'
+                ? `They begin with the first that you start yourself. 100 keywords cost ${formatUsd(100 * PRICES.check)} each time.`
                 : 'Positions refresh without you.'
             }
           >

@@ -19,6 +19,7 @@ import { SeoActionError } from '../workspace/notices.tsx';
 export function ProviderSettings() {
   const isLocal = useIsLocalSeo();
   const status = useSeoProviderStatus();
+  const { data } = status;
   const [login, setLogin] = useState('');
   const [password, setPassword] = useState('');
   const saving = useSetSeoProviderKey();
@@ -28,7 +29,6 @@ export function ProviderSettings() {
     event.preventDefault();
     saving.mutate({ login: login.trim(), password }, { onSuccess: () => setPassword('') });
   };
-  const { data } = status;
   return (
     <DashboardPanel
       title="Data provider"
@@ -47,6 +47,8 @@ export function ProviderSettings() {
             {(described) => (
               <Input
                 {...described}
+                // Without a login it is what somebody came for.
+                autoFocus={data?.configured === false}
                 autoComplete="off"
                 placeholder="you@example.com"
                 value={login}
@@ -68,7 +70,15 @@ export function ProviderSettings() {
           </Field>
         </div>
         <SeoActionError error={saving.error ?? removing.error} />
-        <div className="flex justify-end gap-2">
+        <div className="flex items-center justify-end gap-2">
+          <a
+            href="https://app.dataforseo.com/api-dashboard"
+            target="_blank"
+            rel="noreferrer"
+            className="mr-auto rounded-control text-label text-info underline-offset-4 hover:underline"
+          >
+            Get a DataForSEO login
+          </a>
           {data?.configured && !data.usingPlatformKey && (
             <ConfirmAction
               trigger={

@@ -5,6 +5,7 @@ import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { Spinner } from '#renderer/ui/states.tsx';
 import { useCreateSeoProject } from '../data/projects.ts';
+import { usePrice } from '../prices.ts';
 import { useSeoProjectContext } from './context.tsx';
 import { SeoActionError } from './notices.tsx';
 import { fieldsOfDraft, NEW_DRAFT, NO_APP, ProjectFields, withApp } from './project-fields.tsx';
@@ -20,6 +21,7 @@ export function NewSeoProjectPanel({ apps, appId = NO_APP }: NewSeoProjectPanelP
   const { projects, navigate } = useSeoProjectContext();
   const [draft, setDraft] = useState(() => withApp(NEW_DRAFT, appId, apps));
   const creating = useCreateSeoProject();
+  const price = usePrice('import');
   const isComplete =
     draft.name.trim() !== '' && (draft.websiteUrl.trim() || draft.appStoreUrl.trim()) !== '';
   const create = (event: FormEvent) => {
@@ -32,7 +34,7 @@ export function NewSeoProjectPanel({ apps, appId = NO_APP }: NewSeoProjectPanelP
     <DashboardPageContent maxWidth="3xl">
       <DashboardPanel
         title="New SEO project"
-        description="The searches for which the website already ranks are imported with their positions."
+        description={`The searches for which the website already ranks are imported with their positions. ${price}`}
         className="bg-card"
       >
         <form onSubmit={create} className="grid gap-4 p-4">

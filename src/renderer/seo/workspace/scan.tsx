@@ -1,18 +1,26 @@
 import { RefreshCw } from 'lucide-react';
+import type { SeoProject } from '#bridge/seo.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
-import { useLatestScan, useSeoManualScan } from '../data/projects.ts';
-import { describeScanOutcome } from '../overview/figures.ts';
+import { useLatestScan, useSeoManualScan, useSeoStats } from '../data/projects.ts';
+import { useSeoProviderStatus } from '../data/provider.ts';
+import { describeScanOutcome, scanTone } from '../overview/figures.ts';
+import { scanPrice } from '../prices.ts';
+import { useIsLocalSeo } from '../request-routing.ts';
+import { useSeoProjectContext } from './context.tsx';
 
 export function ScanButton({ projectId }: { projectId: string }) {
   const { mutate } = useSeoManualScan();
   const isScanning = useLatestScan(projectId).scan?.status === 'pending';
+  const isLocal = useIsLocalSeo();
+  const { data: stats } = useSeoStats(projectId);
+  const price = isLocal && stats ? scanPrice(stats) : 'Uses provider credits';
   return (
     <Button
       type="button"
       variant="outline"
       size="sm"
-      title={isScanning ? 'Positions arrive one after the other' : 'Uses provider credits'}
+      title={isScanning ? 'Positions arrive one after the other' : price}
       disabled={isScanning}
       onClick={() => mutate(projectId)}
     >
@@ -28,12 +36,34 @@ export function ScanOutcome({ projectId, className }: { projectId: string; class
   if (!scan || scan.status === 'pending') return null;
   const { data, error } = scan;
   return (
-    <FeedbackBanner tone={error ? 'error' : 'success'} className={className}>
+    <FeedbackBanner tone={error ? 'error' : scanTone(data?.summary)} className={className}>
       {error && (error.message || "Couldn't start the scan.")}
       {data && describeScanOutcome(data.mode, data.summary)}{' '}
       <Button type="button" variant="link" size="xs" onClick={forget}>
         Dismiss
       </Button>
+    </FeedbackBanner>
+  );
+}
+
+type FirstScanNoticeProps = { project: SeoProject; className?: string };
+
+/** On this machine nobody pays unasked, so imported positions would stay as they are for ever. */
+export function FirstScanNotice({ project, className }: FirstScanNoticeProps) {
+  const { screen } = useSeoProjectContext();
+  const isLocal = useIsLocalSeo();
+  const { data: provider } = useSeoProviderStatus();
+  const { data: stats } = useSeoStats(project.id);
+  const isScanning = useLatestScan(project.id).scan?.status === 'pending';
+  const isShown = screen === 'overview' || screen === 'keywords';
+  const isWaiting = isShown && project.enabled && !project.lastManualScanAt && !isScanning;
+  if (!isLocal || !isWaiting || !provider?.configured || !stats?.keywords.active) return null;
+  // Then that is the news.
+  if (stats.usage.pausedDueToBudget) return null;
+  return (
+    <FeedbackBanner tone="warning" className={className}>
+      Positions aren't followed yet: regular scans begin with the first that you start yourself.{' '}
+      {scanPrice(stats)}.
     </FeedbackBanner>
   );
 }

@@ -14,7 +14,7 @@ import { useIsLocalSeo } from '../request-routing.ts';
 import { type SeoScreen, useSeoProjectContext } from './context.tsx';
 import { ProviderKeyNotice } from './notices.tsx';
 import { matchUserAppForSeoProject } from './project-app.ts';
-import { ScanButton, ScanOutcome } from './scan.tsx';
+import { FirstScanNotice, ScanButton, ScanOutcome } from './scan.tsx';
 import { useSeoTabs } from './tabs.ts';
 
 /** From edge to edge, like the bar that may follow. */
@@ -67,6 +67,7 @@ export function SeoShell({ apps, children }: SeoShellProps) {
       </Tabs>
       {project && <ScanOutcome projectId={project.id} className={STRIP} />}
       {screen !== 'settings' && <ProviderKeyNotice className={STRIP} />}
+      {project && <FirstScanNotice project={project} className={STRIP} />}
       {/* Another screen begins at its top. */}
       <div key={screen} className="flex min-h-0 flex-1 flex-col overflow-y-auto">
         {children}

@@ -1,0 +1,42 @@
+/** What the owner's DataForSEO account pays, so that nobody finds out from the bill. */
+
+import type { SeoProjectStats } from '#bridge/seo.ts';
+import { counted } from '#common/counted.ts';
+import { grouped } from '#common/figures.ts';
+import { formatUsd } from '#renderer/ui/formatters.ts';
+import { useIsLocalSeo } from './request-routing.ts';
+
+/** In US dollars: the list prices for as many results as are asked for. */
+export const PRICES = {
+  /** Of one keyword, at each scan. */
+  check: 0.0155,
+  ideas: 0.03,
+  import: 0.03,
+  competitor: 0.04,
+  overview: 0.06,
+  backlinks: 0.09,
+} as const;
+
+/** Empty where the hosted service asks, which has prices of its own. */
+export const usePrice = (what: keyof typeof PRICES): string =>
+  useIsLocalSeo() ? `Costs about ${formatUsd(PRICES[what])}.` : '';
+
+/** No scan checks more. */
+const MOST_CHECKED = 500;
+
+/** "30 keywords cost about $0.47", or how many of them the rest of the day's budget pays for. */
+export function scanPrice({
+  keywords,
+  usage,
+}: Pick<SeoProjectStats, 'keywords' | 'usage'>): string {
+  const { active } = keywords;
+  const budget = usage.dailyBudgetCents / 100;
+  const left = budget > 0 ? budget - usage.spentCentsToday / 100 : Number.POSITIVE_INFINITY;
+  const checked = Math.min(active, MOST_CHECKED);
+  const affordable = Math.max(Math.ceil(left / PRICES.check), 0);
+  if (affordable === 0) return `The day's budget of ${formatUsd(budget)} is spent`;
+  if (affordable < checked) {
+    return `The day's budget of ${formatUsd(budget)} pays for ${grouped(affordable)} of ${counted(active, 'keyword')}`;
+  }
+  return `${counted(checked, 'keyword')} cost${checked === 1 ? 's' : ''} about ${formatUsd(checked * PRICES.check)}`;
+}
