@@ -1,10 +1,17 @@
 /** What a scan reads and writes. */
 
 import type { AiVisibilityModel, AnswerStatus } from '#common/ai-visibility.ts';
-import { type NewRow, type RowChanges, unlessRefused } from '#common/database.ts';
+import { allRows } from '#common/all-rows.ts';
+import { type NewRow, type RowChanges, type TableRow, unlessRefused } from '#common/database.ts';
 import { isoDaysAgo } from '#common/days.ts';
+import { parseNumber } from '#common/loose-values.ts';
+import { mentionsOf } from '#integrations/growth/ai-visibility/answers.ts';
 import type { AssistantAnswer } from '#integrations/growth/ai-visibility/assistants.ts';
-import { type AppInCountry, scopeOf } from '#integrations/growth/ai-visibility/data-model.ts';
+import {
+  type AppInCountry,
+  GIVEN_ANSWER_STATUSES,
+  scopeOf,
+} from '#integrations/growth/ai-visibility/data-model.ts';
 import { supabase } from '#server/database/client.ts';
 import type { ScoredMention, VisibilityScore } from './scores.ts';
 
@@ -96,6 +103,48 @@ export async function keepMentions(
   );
 }
 
+export type ReadAnswer = {
+  /** Null where no answer could be had, or none that can be read. */
+  mentions: FoundMention[] | null;
+  failure: string | null;
+};
+
+export const answerKey = (promptId: string | null, model: string): string => `${promptId} ${model}`;
+
+/** What a scan had brought before its process ended, by `answerKey`. */
+export async function loadMentions(runId: string): Promise<ReadonlyMap<string, ReadAnswer>> {
+  const answers = await allRows((from, to) =>
+    supabase
+      .from('ai_visibility_answers')
+      .select('id, prompt_id, model_slug, status')
+      .eq('run_id', runId)
+      .order('id')
+      .range(from, to),
+  );
+  const mentions = await mentionsOf(answers.map(({ id }) => id));
+  const named = Map.groupBy(mentions, ({ answer_id: id }) => id);
+  return new Map(
+    answers.map(({ id, prompt_id: promptId, model_slug: model, status }) => [
+      answerKey(promptId, model),
+      {
+        failure: null,
+        mentions: isGiven(status) ? (named.get(id) ?? []).map(foundMention) : null,
+      },
+    ]),
+  );
+}
+
+const isGiven = (status: string) => GIVEN_ANSWER_STATUSES.some((given) => given === status);
+
+const foundMention = (row: TableRow<'ai_visibility_app_mentions'>): FoundMention => ({
+  name: row.app_name_raw,
+  trackId: row.resolved_track_id,
+  isOwnerApp: row.is_owner_app,
+  position: row.position,
+  sentiment: parseNumber(row.sentiment),
+  citationIndex: row.citation_index,
+});
+
 /** A second scan on the same day takes the place of the first. */
 export async function keepScores(
   app: AppInCountry,
@@ -132,7 +181,7 @@ export async function findRun(ownerEmail: string, id: string) {
     'no such value',
     supabase
       .from('ai_visibility_runs')
-      .select('id, app_id, country, trigger_source, status')
+      .select('id, app_id, country, trigger_source, models, status')
       .match({ owner_email: ownerEmail, id })
       .maybeSingle(),
   );

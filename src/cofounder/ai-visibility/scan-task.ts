@@ -1,5 +1,6 @@
 /** How scans begin; the scan itself loads with the first one. */
 
+import { inTurn } from '#common/in-turn.ts';
 import { DAY_MS } from '#common/times.ts';
 import { type AppInCountry, scopeOf } from '#integrations/growth/ai-visibility/data-model.ts';
 import { supabase } from '#server/database/client.ts';
@@ -9,58 +10,68 @@ export const SCAN_TASK = 'ai-visibility-scan';
 
 export type ScanTrigger = 'schedule' | 'manual' | 'bootstrap';
 
+/** Later the first answers would be of another day than the last. */
+const RESUMED_MS = DAY_MS;
+
 const scans = () => supabase.from('ai_visibility_runs');
 const settings = () => supabase.from('ai_visibility_app_settings');
 const now = () => new Date().toISOString();
 
+const inOrder = inTurn();
+
 /**
  * Answers the scan's id once it stands; the answers come in over the next minutes. Where it can't be
- * written nothing is asked: the answers would be paid for and lost.
+ * written nothing is asked: the answers would be paid for and lost. While a scan of the app runs, no
+ * second one begins.
  */
-export async function startScan(app: AppInCountry, trigger: ScanTrigger): Promise<string> {
-  const { data } = await scans()
-    .insert({ ...scopeOf(app), trigger_source: trigger, status: 'running' })
-    .select('id')
-    .single();
-  await cofounderJobs().trigger(SCAN_TASK, { ownerEmail: app.ownerEmail, runId: data.id });
-  return data.id;
-}
+export const startScan = (
+  app: AppInCountry,
+  trigger: ScanTrigger,
+): Promise<{ runId: string; isNew: boolean }> =>
+  inOrder(async () => {
+    const { data: running } = await scans()
+      .select('id')
+      .match({ ...scopeOf(app), status: 'running' })
+      .limit(1)
+      .maybeSingle();
+    if (running) return { runId: running.id, isNew: false };
+    const { data } = await scans()
+      .insert({ ...scopeOf(app), trigger_source: trigger, status: 'running' })
+      .select('id')
+      .single();
+    await begin(app.ownerEmail, data.id);
+    return { runId: data.id, isNew: true };
+  });
 
-export async function runningScanOf(app: AppInCountry): Promise<string | null> {
-  const { data } = await scans()
-    .select('id')
-    .match({ ...scopeOf(app), status: 'running' })
-    .limit(1)
-    .maybeSingle();
-  return data?.id ?? null;
-}
+const begin = (ownerEmail: string, runId: string) =>
+  cofounderJobs().trigger(SCAN_TASK, { ownerEmail, runId });
 
-/** Scans that ended with the process that ran them. */
-export async function endInterruptedScans(ownerEmail: string): Promise<void> {
-  const before = now();
-  await scans()
-    .update({
-      status: 'failed',
-      completed_at: now(),
-      degraded_reason: 'Orvanta was closed before this scan had ended.',
-    })
+/** Scans that ended with the process that ran them go on: what they have asked is paid for. */
+export async function resumeScans(ownerEmail: string): Promise<void> {
+  const { data } = await scans()
+    .select('id, started_at')
     .match({ owner_email: ownerEmail, status: 'running' })
     // The first scan of this process may begin meanwhile.
-    .lt('started_at', before);
+    .lt('started_at', now())
+    .order('started_at');
+  for (const { id, started_at: startedAt } of data) {
+    if (Date.now() - Date.parse(startedAt) < RESUMED_MS) await begin(ownerEmail, id);
+    else {
+      const degraded_reason = 'Orvanta was closed before this scan had ended.';
+      await scans().update({ status: 'failed', completed_at: now(), degraded_reason }).eq('id', id);
+    }
+  }
 }
 
-/** Of the apps whose day has come. */
+/** Of the apps whose day has come. The scan itself sets the day of the next one. */
 export async function startDueScans(ownerEmail: string): Promise<void> {
-  const { data } = await settings()
-    .select('app_id, country')
+  const { data: due } = await settings()
+    .update({ next_scan_at: new Date(Date.now() + DAY_MS).toISOString() })
     .match({ owner_email: ownerEmail, enabled: true })
     .not('last_bootstrap_at', 'is', null)
-    .lte('next_scan_at', now());
-  for (const { app_id: appId, country } of data) {
-    const app = { ownerEmail, appId, country };
-    await startScan(app, 'schedule');
-    // The scan itself sets the day of the next one.
-    const tomorrow = new Date(Date.now() + DAY_MS).toISOString();
-    await settings().update({ next_scan_at: tomorrow }).match(scopeOf(app));
+    .lte('next_scan_at', now())
+    .select('app_id, country');
+  for (const { app_id: appId, country } of due) {
+    await startScan({ ownerEmail, appId, country }, 'schedule');
   }
 }

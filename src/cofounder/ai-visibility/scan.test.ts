@@ -28,7 +28,7 @@ import { type DataForSeoService, startDataForSeo } from '../../../demo/dataforse
 import { startModelProviders } from '../../../demo/model-providers.ts';
 import { generateFixes, measureShippedFixes } from './fixes.ts';
 import { runScan } from './scan.ts';
-import { endInterruptedScans, startDueScans, startScan } from './scan-task.ts';
+import { resumeScans, startDueScans, startScan } from './scan-task.ts';
 
 const { db, client, clear } = await testDatabase('hosted');
 const company = createCompany({ days: 2 });
@@ -71,6 +71,7 @@ beforeEach(async () => {
   started.length = 0;
   cache.clear();
   assistants.recover();
+  assistants.tasks.length = 0;
   await clear();
   await db.query('insert into auth.users (id, email) values ($1, $2)', [userId, app.ownerEmail]);
   await client.from('user_apps').insert({
@@ -99,14 +100,14 @@ afterAll(async () => {
 });
 
 async function scanned(trigger: Parameters<typeof startScan>[1]): Promise<string> {
-  const runId = await startScan(app, trigger);
+  const { runId } = await startScan(app, trigger);
   const job = started.at(-1);
   if (job) await runScan(job, 'job', signal).catch(() => undefined);
   return runId;
 }
 
 /** A small set-up: scans of the whole one take their time. */
-async function trackOneIntent(): Promise<string> {
+async function trackOneIntent(prompts = 2): Promise<string> {
   const owned = { owner_email: app.ownerEmail, app_id: app.appId, country: app.country };
   await client
     .from('ai_visibility_app_settings')
@@ -117,12 +118,21 @@ async function trackOneIntent(): Promise<string> {
     .insert({ ...owned, label: 'Know the tide' })
     .select('id')
     .single();
-  const texts = ['Which tide chart is best?', 'Which app has tide times?'];
+  const texts = Array.from(
+    { length: prompts },
+    (_, place) => `Which tide chart is best? (${place})`,
+  );
   await client
     .from('ai_visibility_prompts')
     .insert(texts.map((text) => ({ ...owned, text, intent_id: intent.id })));
+  // The store answers only so many searches a minute.
+  await client
+    .from('ai_visibility_app_resolutions')
+    .insert(COMPETITORS.map((name) => ({ app_name: name, country: app.country })));
   return intent.id;
 }
+
+const COMPETITORS = ['harbor tides', 'gust & gale', 'swell almanac', 'moonwater'];
 
 test('the first scan writes the prompts, asks all four assistants and scores their answers', async () => {
   const runId = await scanned('bootstrap');
@@ -207,7 +217,39 @@ test('a scan in which nobody answers fails with the reason, and leaves the day o
   expect((await getStatus(app)).modelHealth).toEqual({});
 });
 
-test('scans begin when their day has come, once; those that a crash ended are failed', async () => {
+test('an account that refuses everything is asked no more than a few times', async () => {
+  await trackOneIntent(24);
+  models.anthropic.fail({ status: 401, times: 500 });
+  await scanned('schedule');
+  models.anthropic.recover();
+  const [run] = await listAiVisibilityRuns(app);
+  expect(run).toMatchObject({ status: 'failed', promptsTotal: 96, answersOk: 0 });
+  expect(assistants.tasks.length).toBeLessThan(20);
+});
+
+test('a scan that ended with its process goes on, and asks nothing twice', async () => {
+  await trackOneIntent(10);
+  const { runId } = await startScan(app, 'manual');
+  expect(await startScan(app, 'schedule')).toEqual({ runId, isNew: false });
+  const closing = new AbortController();
+  const asked = () => assistants.tasks.length;
+  const running = runScan(started[0] ?? {}, 'job', closing.signal);
+  await vi.waitUntil(() => asked() > 12);
+  closing.abort(new Error('Orvanta is closing.'));
+  await running;
+  expect((await listAiVisibilityRuns(app))[0]).toMatchObject({ status: 'running' });
+
+  await resumeScans(app.ownerEmail);
+  await runScan(started[1] ?? {}, 'job', signal);
+  expect((await listAiVisibilityRuns(app))[0]).toMatchObject({
+    status: 'completed',
+    answersOk: 40,
+  });
+  expect(asked()).toBe(40);
+  expect(await getOverview(app, 'chatgpt')).toMatchObject({ intentsCovered: 1 });
+});
+
+test('scans begin when their day has come, once; one that lay for days has failed', async () => {
   const settings = client.from('ai_visibility_app_settings');
   await settings.update({ last_bootstrap_at: '2026-01-01T00:00:00Z' }).eq('app_id', app.appId);
   await startDueScans(app.ownerEmail);
@@ -216,6 +258,11 @@ test('scans begin when their day has come, once; those that a crash ended are fa
   await startDueScans(app.ownerEmail);
   await startDueScans(app.ownerEmail);
   expect(started).toHaveLength(1);
-  await endInterruptedScans(app.ownerEmail);
+  await client
+    .from('ai_visibility_runs')
+    .update({ started_at: '2026-01-08T00:00:00Z' })
+    .eq('app_id', app.appId);
+  await resumeScans(app.ownerEmail);
+  expect(started).toHaveLength(1);
   expect((await listAiVisibilityRuns(app))[0]).toMatchObject({ status: 'failed' });
 });

@@ -8,6 +8,7 @@ import {
   AI_VISIBILITY_MODEL_SLUGS,
   type AiVisibilityModel,
   assistantLabel,
+  assistantsIn,
 } from '#common/ai-visibility.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { pMap } from '#common/p-map.ts';
@@ -32,6 +33,7 @@ import { askForRecord } from '../knowledge/structured-call.ts';
 import { isSameApp } from './app-names.ts';
 import { measureShippedFixes } from './fixes.ts';
 import {
+  answerKey,
   changeRun,
   type FoundMention,
   findRun,
@@ -39,7 +41,10 @@ import {
   keepMentions,
   keepScores,
   keepTrackIds,
+  loadMentions,
   loadPrompts,
+  type ReadAnswer,
+  type Scan,
   type ScannedPrompt,
 } from './scan-store.ts';
 import { loadScannedApp, type ScannedApp, scanLogin } from './scanned-app.ts';
@@ -50,6 +55,9 @@ import { resolveApps } from './store-apps.ts';
 
 const QUESTIONS_AT_ONCE = 8;
 const CADENCE_DAYS = 7;
+
+/** After so many failures in a row the account is empty or a key refused: the rest would be paid for and lost. */
+const HOPELESS = 8;
 
 const log = createLogger('ai-visibility');
 
@@ -66,8 +74,10 @@ export async function runScan(
   if (run?.status !== 'running') return;
   const app = { ownerEmail, appId: run.app_id, country: run.country };
   try {
-    await scan({ ...app, runId }, run.trigger_source === 'manual', signal);
+    await scan({ ...app, runId }, run, signal);
   } catch (error) {
+    // The next start goes on with it.
+    if (signal.aborted) return;
     const reason = errorMessage(error);
     log.warn(`the scan of ${app.appId} failed`, error);
     await changeRun(runId, { status: 'failed', completed_at: now(), degraded_reason: reason });
@@ -81,8 +91,8 @@ const now = () => new Date().toISOString();
 type Given = { prompt: ScannedPrompt; model: AiVisibilityModel; mentions: FoundMention[] };
 
 async function scan(
-  of: AppInCountry & { runId: string },
-  isManual: boolean,
+  of: Scan,
+  run: { models: string[] | null; trigger_source: string | null },
   signal: AbortSignal,
 ): Promise<void> {
   const { runId, ...app } = of;
@@ -99,21 +109,33 @@ async function scan(
   const prompts = await loadPrompts(app);
   if (prompts.length === 0) throw new Error('There is no active prompt to ask.');
   const chosen = settings.models.length > 0 ? settings.models : AI_VISIBILITY_MODEL_SLUGS;
-  const models = isManual ? await withoutDown(app, chosen) : [...chosen];
+  const begunWith = assistantsIn(run.models ?? []);
+  const models =
+    begunWith.length > 0
+      ? begunWith
+      : run.trigger_source === 'manual'
+        ? await withoutDown(app, chosen)
+        : [...chosen];
   const questions = prompts.flatMap((prompt) => models.map((model) => ({ prompt, model })));
   await changeRun(runId, { models, prompts_total: questions.length });
+  const known = await loadMentions(runId);
 
   const given: Given[] = [];
   let failed = 0;
+  let failedInARow = 0;
   let reason: string | null = null;
   await pMap(questions, QUESTIONS_AT_ONCE, async ({ prompt, model }) => {
-    signal.throwIfAborted();
-    const { mentions, failure } = await ask(of, listed, auth, prompt, model);
+    if (signal.aborted) return;
+    const { mentions, failure } =
+      known.get(answerKey(prompt.id, model)) ?? (await ask(of, listed, auth, prompt, model));
     if (mentions) given.push({ prompt, model, mentions });
     else failed += 1;
+    failedInARow = mentions ? 0 : failedInARow + 1;
     reason = failure ?? reason;
     await changeRun(runId, { answers_ok: given.length, answers_failed: failed });
+    if (failedInARow >= HOPELESS) throw new Error(reason ?? 'No assistant has answered.');
   });
+  signal.throwIfAborted();
   if (given.length === 0) throw new Error(reason ?? 'No assistant has answered.');
 
   await nameApps(app, given);
@@ -142,14 +164,13 @@ async function withoutDown(
   return well.length > 0 ? well : [...models];
 }
 
-/** Without mentions where no answer could be had, or none that can be read. */
 async function ask(
-  of: AppInCountry & { runId: string },
+  of: Scan,
   listed: ScannedApp,
   auth: DataForSeoAuth,
   prompt: ScannedPrompt,
   model: AiVisibilityModel,
-): Promise<{ mentions: FoundMention[] | null; failure: string | null }> {
+): Promise<ReadAnswer> {
   let answer: AssistantAnswer | null = null;
   let read: AnswerExtraction | null = null;
   let failure: string | null = null;

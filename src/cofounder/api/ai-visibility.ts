@@ -12,8 +12,9 @@ import { supabase } from '#server/database/client.ts';
 import { error, ok, type ServerContext } from '#server/http.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { generateFixes } from '../ai-visibility/fixes.ts';
-import { runningScanOf, startScan } from '../ai-visibility/scan-task.ts';
+import { startScan } from '../ai-visibility/scan-task.ts';
 import { scanLogin } from '../ai-visibility/scanned-app.ts';
+import { isKeyMissing } from '../models/llm-providers.ts';
 import type { Handler } from './http/area.ts';
 import { ownerOf } from './http/requests.ts';
 
@@ -27,10 +28,8 @@ export const setUpAiVisibility: Handler<typeof aiVisibilityRoutes.setUpAiVisibil
   if (!app) return unknownApp(c);
   const settings = await getAppSettings(app);
   if (settings?.lastBootstrapAt) return ok(c, { taskRunId: null, alreadyBootstrapped: true });
-  const running = await runningScanOf(app);
-  if (running) return ok(c, { taskRunId: running, alreadyBootstrapped: false });
-  const missing = await missingFor(app);
-  if (missing) return notReady(c, missing);
+  const refusal = await refusalFor(c, app);
+  if (refusal) return refusal;
   await supabase.from('ai_visibility_app_settings').upsert(
     {
       ...scopeOf(app),
@@ -41,7 +40,8 @@ export const setUpAiVisibility: Handler<typeof aiVisibilityRoutes.setUpAiVisibil
     },
     { onConflict: 'owner_email,app_id,country' },
   );
-  return ok(c, { taskRunId: await startScan(app, 'bootstrap'), alreadyBootstrapped: false });
+  const { runId } = await startScan(app, 'bootstrap');
+  return ok(c, { taskRunId: runId, alreadyBootstrapped: false });
 };
 
 export const scanAiVisibility: Handler<typeof aiVisibilityRoutes.scanAiVisibility> = async (
@@ -51,13 +51,14 @@ export const scanAiVisibility: Handler<typeof aiVisibilityRoutes.scanAiVisibilit
   const app = await ownAppOf(c, appId, country);
   if (!app) return unknownApp(c);
   if (!(await getAppSettings(app))?.lastBootstrapAt) {
-    return notReady(c, 'Set up AI visibility for this app first.');
+    return error(c, 'NOT_READY', 'Set up AI visibility for this app first.', 409);
   }
-  if (await runningScanOf(app)) {
-    return error(c, 'ALREADY_RUNNING', 'A scan of this app is running already.', 409);
-  }
-  const missing = await missingFor(app);
-  return missing ? notReady(c, missing) : ok(c, { runId: await startScan(app, 'manual') });
+  const refusal = await refusalFor(c, app);
+  if (refusal) return refusal;
+  const { runId, isNew } = await startScan(app, 'manual');
+  return isNew
+    ? ok(c, { runId })
+    : error(c, 'ALREADY_RUNNING', 'A scan of this app is running already.', 409);
 };
 
 export const generateAiVisibilityFixes: Handler<
@@ -87,10 +88,15 @@ async function ownAppOf(
   return own && { ownerEmail, appId: own.app_id, country: storefront };
 }
 
-/** What the owner has to add before anybody can be asked. */
-const missingFor = ({ ownerEmail }: AppInCountry): Promise<string | null> =>
-  scanLogin(ownerEmail).then(() => null, errorMessage);
+/** For what the owner has to add before anybody can be asked; the code tells where. */
+async function refusalFor(c: ServerContext, { ownerEmail }: AppInCountry) {
+  try {
+    await scanLogin(ownerEmail);
+    return null;
+  } catch (missing) {
+    const code = isKeyMissing(missing) ? 'NO_MODEL_KEY' : 'NO_PROVIDER_KEY';
+    return error(c, code, errorMessage(missing), 409);
+  }
+}
 
 const unknownApp = (c: ServerContext) => error(c, 'NOT_FOUND', 'App not found', 404);
-
-const notReady = (c: ServerContext, message: string) => error(c, 'NOT_READY', message, 409);

@@ -218,7 +218,7 @@ function AnswerRow({ answer, onClick }: AnswerRowProps) {
     <button
       type="button"
       onClick={onClick}
-      className="grid w-full gap-0.5 px-4 py-2.5 text-left -outline-offset-2 transition-colors hover:bg-muted/60"
+      className="grid w-full grid-cols-1 gap-0.5 px-4 py-2.5 text-left -outline-offset-2 transition-colors hover:bg-muted/60"
     >
       <span className="flex items-center justify-between gap-3">
         <span className="truncate font-medium">{promptText || 'Untitled prompt'}</span>

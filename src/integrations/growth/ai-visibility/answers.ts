@@ -89,7 +89,7 @@ export async function getAnswer(
 }
 
 /** In the order in which the answers name the apps. */
-async function mentionsOf(
+export async function mentionsOf(
   answerIds: readonly number[],
 ): Promise<TableRow<'ai_visibility_app_mentions'>[]> {
   if (answerIds.length === 0) return [];

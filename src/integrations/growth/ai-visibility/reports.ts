@@ -58,11 +58,10 @@ export async function getOverview(
     .is('intent_id', null)
     .order('date', { ascending: false })
     .limit(2);
-  const { count: intentsTotal } = await supabase
+  const { data: active } = await supabase
     .from('ai_visibility_intents')
-    .select('id', { count: 'exact', head: true })
-    .match(scopeOf(app))
-    .eq('status', 'active');
+    .select('id')
+    .match({ ...scopeOf(app), status: 'active' });
   const [today, before] = scores;
   const score = today?.ai_visibility_score ?? 0;
   const sentimentOf = (row = today) => sentimentToPct(parseNumber(row?.sentiment_avg));
@@ -76,8 +75,8 @@ export async function getOverview(
       label: (today?.ai_visibility_grade as AiVisibilityGrade | null) ?? gradeForScore(score),
     },
     sentimentPct: today ? sentimentOf() : null,
-    intentsTotal: intentsTotal ?? 0,
-    intentsCovered: today ? await countCovered(app, model, today.date) : 0,
+    intentsTotal: active.length,
+    intentsCovered: today ? await countCovered(ofAssistant(app, model), today.date, active) : 0,
     trend: {
       visibilityScorePrev: before?.ai_visibility_score ?? null,
       sentimentPctPrev: before ? sentimentOf(before) : null,
@@ -85,17 +84,20 @@ export async function getOverview(
   };
 }
 
-/** Intents in which some answer of that day named the app. */
+/** Those in which some answer of that day named the app. */
 async function countCovered(
-  app: AppInCountry,
-  model: AiVisibilityModel,
+  scope: ReturnType<typeof ofAssistant>,
   date: string,
+  intents: readonly { id: string }[],
 ): Promise<number> {
   const { count } = await supabase
     .from('ai_visibility_scores_daily')
     .select('id', { count: 'exact', head: true })
-    .match({ ...ofAssistant(app, model), date })
-    .not('intent_id', 'is', null)
+    .match({ ...scope, date })
+    .in(
+      'intent_id',
+      intents.map(({ id }) => id),
+    )
     .gt('prompts_with_owner', 0);
   return count ?? 0;
 }

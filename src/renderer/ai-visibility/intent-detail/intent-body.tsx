@@ -8,7 +8,7 @@ import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip, type StatTone } from '#renderer/ui/layout/tiles.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, LoadingState } from '#renderer/ui/states.tsx';
+import { EmptyState, LoadingState, Skeleton } from '#renderer/ui/states.tsx';
 import { useAiVisibilityIntentDetail, useAiVisibilityTrend } from '../data/queries.ts';
 import type { EditedPrompt } from '../intent-editing.tsx';
 import { wholePct } from '../reference/pieces.tsx';
@@ -36,7 +36,16 @@ export function IntentDetailBody(props: IntentDetailBodyProps) {
   const trend = useAiVisibilityTrend(appId, country, model, TREND_DAYS, intentId);
   const isPage = layout === 'page';
   const chart = (
-    <TrendChart series={trend.data} model={model} windowDays={TREND_DAYS} isCompact={!isPage} />
+    <QueryView
+      dense
+      query={trend}
+      loading={<Skeleton className={isPage ? 'h-60' : 'h-35'} />}
+      failure="Couldn't load the trend"
+    >
+      {(series) => (
+        <TrendChart {...{ series, model }} windowDays={TREND_DAYS} isCompact={!isPage} />
+      )}
+    </QueryView>
   );
   const measures = (
     <>

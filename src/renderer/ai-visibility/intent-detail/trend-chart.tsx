@@ -16,7 +16,7 @@ import {
 } from '#renderer/ui/charts.tsx';
 import { SegmentedControl } from '#renderer/ui/controls.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
-import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
+import { EmptyState } from '#renderer/ui/states.tsx';
 import { wholePct } from '../reference/pieces.tsx';
 
 type Metric = 'visibilityPct' | 'sentimentPct' | 'promptsWithOwner';
@@ -39,8 +39,7 @@ const OPTIONS = Object.entries(METRICS).map(([value, { label }]) => ({
 }));
 
 type TrendChartProps = {
-  /** Undefined while it loads. */
-  series: readonly AiVisibilityTrendPoint[] | undefined;
+  series: readonly AiVisibilityTrendPoint[];
   model: AiVisibilityModel;
   windowDays: number;
   /** Small, and of the visibility alone. */
@@ -52,7 +51,8 @@ export function TrendChart({ series, model, windowDays, isCompact = false }: Tre
   const height = isCompact ? 'h-30' : 'h-55';
   const metric = isCompact ? 'visibilityPct' : chosen;
   const { label, format, colour } = METRICS[metric];
-  if (!series) return <Skeleton className={isCompact ? 'h-35' : 'h-60'} />;
+  /** A day on which nobody named the app has no tone. */
+  const shown = (value: number | null) => (value === null ? '—' : format(value));
   const last = series.at(-1);
   if (!last) {
     return (
@@ -66,7 +66,7 @@ export function TrendChart({ series, model, windowDays, isCompact = false }: Tre
   }
   const rows = series.map(({ date, ...point }) => ({
     day: shortDay(date),
-    value: point[metric] ?? 0,
+    value: point[metric],
   }));
   const chart = (
     <ChartContainer
@@ -116,7 +116,7 @@ export function TrendChart({ series, model, windowDays, isCompact = false }: Tre
           <p className="text-label text-muted">
             Trend · {assistantLabel(model)} · last {windowDays}d
           </p>
-          <p className="text-figure tabular-nums">{format(last[metric] ?? 0)}</p>
+          <p className="text-figure tabular-nums">{shown(last[metric])}</p>
         </div>
         <SegmentedControl
           aria-label="Metric"
