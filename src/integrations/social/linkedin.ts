@@ -9,6 +9,7 @@ import {
   incompleteAnswer,
   type PlatformClient,
   platformError,
+  posted,
   UPLOAD_TIMEOUT_MS,
   untilProcessed,
 } from './platform.ts';
@@ -35,23 +36,21 @@ export const linkedIn: PlatformClient<Keys> = {
       ids.length > 1
         ? { multiImage: { images: ids.map((id) => ({ id })) } }
         : first && { media: { id: first } };
-    const { headers } = await requestBytes('linkedin', '/rest/posts', {
-      ...optionsOf(keys),
-      method: 'POST',
-      body: {
-        author,
-        commentary: linkedInText(text),
-        visibility: 'PUBLIC',
-        distribution: {
-          feedDistribution: 'MAIN_FEED',
-          targetEntities: [],
-          thirdPartyDistributionChannels: [],
-        },
-        ...(content && { content }),
-        lifecycleState: 'PUBLISHED',
-        isReshareDisabledByAuthor: false,
+    const body = {
+      author,
+      commentary: linkedInText(text),
+      visibility: 'PUBLIC',
+      distribution: {
+        feedDistribution: 'MAIN_FEED',
+        targetEntities: [],
+        thirdPartyDistributionChannels: [],
       },
-    });
+      ...(content && { content }),
+      lifecycleState: 'PUBLISHED',
+      isReshareDisabledByAuthor: false,
+    };
+    const request = { ...optionsOf(keys), method: 'POST', body };
+    const { headers } = await posted(requestBytes('linkedin', '/rest/posts', request));
     return `https://www.linkedin.com/feed/update/${headers.get('x-restli-id') ?? ''}`;
   },
 };

@@ -1,6 +1,7 @@
 /** What the clients of social platforms have in common. */
 
 import { setTimeout as wait } from 'node:timers/promises';
+import { fieldsOf } from '#common/loose-values.ts';
 import { ServiceError, type ServiceFailureKind } from '#common/service-error.ts';
 import type { RequestFailure } from '#node/request.ts';
 
@@ -32,12 +33,43 @@ export const platformError =
     const reason = EXPLAINED.includes(kind) ? reasonIn(failure) : null;
     const sentence =
       kind === 'auth'
-        ? `${service} doesn't accept the keys of this account. Reconnect it with new ones.`
+        ? `${service} doesn't accept the keys of this account. Connect it with new ones.`
         : reason
           ? `${service} refused this: ${reason}`
           : message;
     return new ServiceError(service, status, kind.toUpperCase(), sentence, failure);
   };
+
+/** The post was on its way when the process ended, or the platform's answer was lost. */
+export const unknownOutcome = (platform: string): string =>
+  `It isn't known whether this went out. Look at ${platform} first.`;
+
+/** After these a platform may have taken the post all the same. */
+const UNCLEAR: readonly ServiceFailureKind[] = [
+  'timeout',
+  'unreachable',
+  'unavailable',
+  'unreadable',
+];
+
+/** No way to the platform was found, so nothing was sent. */
+const NEVER_SENT = /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|UND_ERR_CONNECT)/;
+
+/** For the request that publishes: whoever is told only of a failure tries again, and posts it twice. */
+export async function posted<Answer>(request: Promise<Answer>): Promise<Answer> {
+  try {
+    return await request;
+  } catch (error) {
+    if (!(error instanceof ServiceError) || !UNCLEAR.includes(error.kind)) throw error;
+    const { service, status, kind, cause } = error;
+    const code = fieldsOf(fieldsOf(cause).cause).code;
+    if (NEVER_SENT.test(String(code))) throw error;
+    throw new ServiceError(service, status, 'UNKNOWN_OUTCOME', unknownOutcome(service), {
+      kind,
+      cause: error,
+    });
+  }
+}
 
 export const incompleteAnswer = (service: string): ServiceError =>
   new ServiceError(service, 502, 'INCOMPLETE_ANSWER', `${service} gave an incomplete answer.`, {

@@ -15,6 +15,7 @@ import {
   incompleteAnswer,
   type PlatformClient,
   platformError,
+  posted,
   UPLOAD_TIMEOUT_MS,
   untilProcessed,
 } from './platform.ts';
@@ -34,7 +35,7 @@ export const x: PlatformClient<Keys> = {
     const ids: string[] = [];
     for (const file of media) ids.push(await upload(keys, file));
     const body = { text, ...(ids.length > 0 && { media: { media_ids: ids } }) };
-    const { id } = await call(keys, 'POST', '/2/tweets', { body });
+    const { id } = await posted(call(keys, 'POST', '/2/tweets', { body }));
     if (!id) throw incompleteAnswer('X');
     return `https://x.com/${profile.name.replace('@', '')}/status/${id}`;
   },

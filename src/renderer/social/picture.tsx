@@ -24,6 +24,7 @@ export const Picture = ({ url, isVideo, className, isDrawn = false }: PicturePro
       crossOrigin={isDrawn ? 'anonymous' : undefined}
       alt=""
       loading="lazy"
+      decoding="async"
       className={cx('object-cover', className)}
     />
   );

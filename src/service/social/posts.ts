@@ -67,7 +67,7 @@ export const postRoutes = (mediaFolder: string) =>
     })
     .patch('/posts/:id', async (c) => {
       const body = c.get('body');
-      const post = await changeablePost(c, c.req.param('id'));
+      const post = await editablePost(c, c.req.param('id'));
       const wanted = changesOf(body);
       const destinations = body.account_ids ? await destinationsOf(c, body.account_ids) : null;
       const count = (destinations ?? post.social_media_platform_posts).length;
@@ -79,7 +79,7 @@ export const postRoutes = (mediaFolder: string) =>
     })
     .patch('/posts/:id/media', async (c) => {
       const { media_ids: mediaIds, extra } = c.get('body');
-      const post = await changeablePost(c, c.req.param('id'));
+      const post = await editablePost(c, c.req.param('id'));
       await saveChanges(post, mediaIds ? { media_ids: asArray(mediaIds).map(String) } : {}, extra);
       return answer(c, post.id);
     })
@@ -142,6 +142,13 @@ async function changeablePost(c: ServerContext, id: string): Promise<PostRow> {
   const post = await findPost(c, id);
   if (post.status !== 'publishing') return post;
   throw refusal('PUBLISHING', 'This post is being sent. Wait a moment.', 409);
+}
+
+/** Its hour may have come while somebody was still writing. */
+async function editablePost(c: ServerContext, id: string): Promise<PostRow> {
+  const post = await changeablePost(c, id);
+  if (post.status !== 'published') return post;
+  throw refusal('PUBLISHED', 'This post went out before it was changed.', 409);
 }
 
 async function answer(c: ServerContext, id: string, status: 200 | 201 = 200): Promise<Response> {

@@ -8,7 +8,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { ServiceError } from '#common/service-error.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { HOUR_MS } from '#common/times.ts';
-import type { OutgoingPost } from '#integrations/social/platform.ts';
+import { type OutgoingPost, unknownOutcome } from '#integrations/social/platform.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
 import { finishing } from '#server/running-work.ts';
@@ -63,10 +63,7 @@ export async function failCutOffPosts(): Promise<void> {
     .select()
     .eq('status', 'publishing');
   for (const post of cutOff) {
-    await failOpenDestinations(
-      post,
-      (platform) => `It isn't known whether this went out. Look at ${platform} first.`,
-    );
+    await failOpenDestinations(post, unknownOutcome);
   }
 }
 

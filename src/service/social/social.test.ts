@@ -109,6 +109,23 @@ test('a post goes out to its accounts, and a second try only to those that lack 
   expect(linkedIn.posts).toMatchObject([{ text, media: [expect.stringContaining('image')] }]);
 });
 
+test.each([
+  { failure: { cut: true }, told: "It isn't known whether this went out. Look at LinkedIn first." },
+  { failure: { status: 422 }, told: 'LinkedIn refused this: status 422' },
+  { failure: null, told: 'LinkedIn could not be reached. Check your internet connection.' },
+])('after $failure one knows whether to try again', async ({ failure, told }) => {
+  if (failure) linkedIn.fail({ on: '/rest/posts', ...failure });
+  else vi.stubEnv('ORVANTA_URL_LINKEDIN', 'http://127.0.0.1:2');
+  const accounts: SocialAccount[] = await call('GET', '/connect/social/accounts');
+  const post: SocialPost = await call('POST', '/social/posts', {
+    intent: 'publish',
+    content: told,
+    account_ids: accounts.filter(({ platform }) => platform === 'linkedin').map(({ id }) => id),
+  });
+  for (const [name, value] of Object.entries(linkedIn.variables)) vi.stubEnv(name, value);
+  expect(destinationsOf(post)).toEqual({ linkedin: told });
+});
+
 test('a video goes up in parts and is posted once it is converted', async () => {
   const accounts: SocialAccount[] = await call('GET', '/connect/social/accounts');
   const video = await upload(5 * 2 ** 20, 'video/mp4');

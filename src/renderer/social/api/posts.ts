@@ -3,6 +3,7 @@
 import { keepPreviousData, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import type { SocialPost, SocialPostExtra, SocialPostInput } from '#bridge/social.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
+import { HOUR_MS } from '#common/times.ts';
 import { monthDays } from '#renderer/dashboards/calendar-days.ts';
 import { callSocial, readSocialPage } from './calls.ts';
 import { normalizeMediaAsset } from './media.ts';
@@ -33,8 +34,16 @@ function postOf(value: unknown): SocialPost {
   };
 }
 
-const isPublishing = (posts: readonly SocialPost[] | undefined) =>
-  posts?.some(({ status }) => status === 'publishing') ?? false;
+/** While a post is being sent, and again when the next one's hour has come. */
+export function lookAgainIn(posts: readonly SocialPost[] = [], now = Date.now()): number | false {
+  if (posts.some(({ status }) => status === 'publishing')) return LOOK_AGAIN_MS;
+  const hours = posts.flatMap(({ status, scheduled_for: time }) =>
+    status === 'pending' && time ? Date.parse(time) : [],
+  );
+  if (hours.length === 0) return false;
+  // No timer can wait for weeks.
+  return Math.min(Math.max(Math.min(...hours) - now, LOOK_AGAIN_MS), HOUR_MS);
+}
 
 type PostsOptions = { page?: number; limit: number; status?: string; enabled?: boolean };
 
@@ -44,7 +53,7 @@ export const useSocialPosts = ({ page = 1, limit, status, enabled = true }: Post
     queryFn: () => readSocialPage('/posts', { page, limit, status }, postOf),
     staleTime: 30_000,
     placeholderData: keepPreviousData,
-    refetchInterval: ({ state }) => isPublishing(state.data?.data) && LOOK_AGAIN_MS,
+    refetchInterval: ({ state }) => lookAgainIn(state.data?.data),
     enabled,
   });
 
@@ -60,7 +69,7 @@ export function useSocialPostsCalendar(day: string) {
       return asArray(await callSocial('GET', `/posts?${query}`)).map(postOf);
     },
     staleTime: 30_000,
-    refetchInterval: ({ state }) => isPublishing(state.data) && LOOK_AGAIN_MS,
+    refetchInterval: ({ state }) => lookAgainIn(state.data),
   });
 }
 

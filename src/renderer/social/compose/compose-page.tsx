@@ -29,7 +29,9 @@ import { takeComposeHandoff } from '../navigation/handoff.ts';
 import { SOCIAL_MEDIA_HREF } from '../navigation/paths.ts';
 import { useSocialTrail } from '../navigation/trail.ts';
 import { drawOpenSlides } from '../slideshow/publishing.ts';
+import { isSlideshow } from '../slideshow/slides.ts';
 import { AttachedMedia } from './attached-media.tsx';
+import { AttachedSlides } from './attached-slides.tsx';
 import { AccountChoices, AppChoices } from './choices.tsx';
 import {
   type ComposeForm,
@@ -49,21 +51,28 @@ export function ComposePostPage() {
   const post = useSocialPost(postId);
   const accounts = useSocialAccounts();
   useSocialTrail(postId ? 'Edit post' : 'New post');
-  if (accounts.isLoading) return <LoadingState size="page" />;
-  const connected = accounts.data ?? [];
-  if (!postId) {
-    return <ComposeFormPage accounts={connected} first={() => firstForm(nav.search, connected)} />;
-  }
   return (
-    <QueryView query={post} failure="Couldn't load this post">
-      {(loaded) => (
-        <ComposeFormPage
-          key={loaded.id}
-          post={loaded}
-          accounts={connected}
-          first={() => formFromPost(loaded)}
-        />
-      )}
+    <QueryView
+      query={accounts}
+      loading={<LoadingState size="page" />}
+      failure="Couldn't load your accounts"
+    >
+      {(connected) =>
+        postId ? (
+          <QueryView query={post} failure="Couldn't load this post">
+            {(loaded) => (
+              <ComposeFormPage
+                key={loaded.id}
+                post={loaded}
+                accounts={connected}
+                first={() => formFromPost(loaded)}
+              />
+            )}
+          </QueryView>
+        ) : (
+          <ComposeFormPage accounts={connected} first={() => firstForm(nav.search, connected)} />
+        )
+      }
     </QueryView>
   );
 }
@@ -103,6 +112,10 @@ function ComposeFormPage({ post, accounts, first }: ComposeFormPageProps) {
   const change = (changes: Partial<ComposeForm>) => setForm((now) => ({ ...now, ...changes }));
 
   const selected = accounts.filter(({ id }) => form.selectedAccountIds.includes(id));
+  // An account that was disconnected since can be neither seen nor unselected.
+  const selectedAccountIds = form.selectedAccountIds.filter((id) =>
+    selected.some((account) => account.id === id),
+  );
   const platforms = selected.map(({ platform }) => platform);
   const needs = needsOf(platforms);
   const pinterestId = resolveActivePinterestAccountId(
@@ -115,7 +128,7 @@ function ComposeFormPage({ post, accounts, first }: ComposeFormPageProps) {
   const submit = useSubmit(post);
   const save = (intent: Submit['intent']) =>
     submit.mutate({
-      form,
+      form: { ...form, selectedAccountIds },
       platforms,
       intent,
       defaultBoardId,
@@ -193,13 +206,17 @@ function ComposeFormPage({ post, accounts, first }: ComposeFormPageProps) {
             )}
           </Field>
           <section className="grid gap-2">
-            <SectionTitle>Media</SectionTitle>
-            <AttachedMedia
-              assets={form.mediaAssets}
-              onChange={(edit) =>
-                setForm((now) => ({ ...now, mediaAssets: edit(now.mediaAssets) }))
-              }
-            />
+            <SectionTitle>{post && isSlideshow(post) ? 'Slides' : 'Media'}</SectionTitle>
+            {post && isSlideshow(post) ? (
+              <AttachedSlides post={post} />
+            ) : (
+              <AttachedMedia
+                assets={form.mediaAssets}
+                onChange={(edit) =>
+                  setForm((now) => ({ ...now, mediaAssets: edit(now.mediaAssets) }))
+                }
+              />
+            )}
             {mediaSupportWarnings(platforms, form.mediaAssets).map(({ platform, message }) => (
               <FeedbackBanner key={platform} tone="warning">
                 {message}

@@ -92,20 +92,12 @@ test('a post opens as it was saved, and forgets what was taken away', () => {
   });
 });
 
-test('a slideshow follows its pictures, unless its texts are in them already', () => {
-  const submit = {
-    form: { ...ready, mediaAssets: [asset] },
-    platforms: [],
-    intent: 'draft' as const,
-    defaultBoardId: undefined,
-  };
-  const extraOf = (more: object) =>
-    payloadOf(submit, undefined, {
-      ...post,
-      extra_data: { type: 'tiktok_slideshow', ...more },
-    }).extra;
-  expect(extraOf({})).toEqual({ media_urls: ['https://files.example/m1.png'] });
-  expect(extraOf({ renderMode: 'client_exported_overlay' })).toEqual({ type: null });
+test('the pictures of a slideshow are left to its editor, where their texts move with them', () => {
+  const form = { ...ready, mediaAssets: [asset] };
+  const submit = { form, platforms: [], intent: 'draft' as const, defaultBoardId: undefined };
+  const slideshow = { ...post, extra_data: { type: 'tiktok_slideshow' } };
+  expect(payloadOf(submit, undefined, slideshow)).not.toHaveProperty('media_ids');
+  expect(payloadOf(submit, undefined, post)).toHaveProperty('media_ids', ['m1']);
 });
 
 test.each([

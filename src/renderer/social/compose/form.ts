@@ -1,17 +1,12 @@
 /** What the compose page holds, what it refuses and what it sends. */
 
-import type {
-  SocialMediaAsset,
-  SocialPost,
-  SocialPostExtra,
-  SocialPostInput,
-} from '#bridge/social.ts';
+import type { SocialMediaAsset, SocialPost, SocialPostInput } from '#bridge/social.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { HOUR_MS } from '#common/times.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { extraOf } from '../api/posts.ts';
 import { localMinute } from '../navigation/paths.ts';
-import { isDrawn, isSlideshow } from '../slideshow/slides.ts';
+import { isSlideshow } from '../slideshow/slides.ts';
 import { extraFromUserApp } from './linked-app.ts';
 import { TWITTER_LIMIT, tweetLength } from './media-rules.ts';
 
@@ -130,7 +125,7 @@ export function payloadOf(
   { form, platforms, defaultBoardId }: Submit,
   linkedApp: UserApp | undefined,
   post?: SocialPost,
-): Omit<SocialPostInput, 'intent'> {
+): Partial<SocialPostInput> & Pick<SocialPostInput, 'scheduled_for'> {
   const needs = needsOf(platforms);
   const title = trimmedText(form.redditTitle);
   const link = trimmedText(form.pinterestLink);
@@ -145,11 +140,13 @@ export function payloadOf(
         ? new Date(form.scheduledFor).toISOString()
         : null,
     timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
-    media_ids: form.mediaAssets.map(({ id }) => id),
-    media_urls: form.mediaAssets.map(({ publicUrl }) => publicUrl),
+    // A slideshow's pictures change together with their texts, in the slide editor.
+    ...(!(post && isSlideshow(post)) && {
+      media_ids: form.mediaAssets.map(({ id }) => id),
+      media_urls: form.mediaAssets.map(({ publicUrl }) => publicUrl),
+    }),
     extra: {
       ...Object.fromEntries(dropped),
-      ...(post && isSlideshow(post) && slidesWithMedia(post, form.mediaAssets)),
       ...(needs.subreddit && { subreddit: form.subreddit.replace(/^r\//i, '').trim() }),
       ...(needs.subreddit && title && { title }),
       ...(needs.pinterestBoard && board && { boardId: board }),
@@ -157,13 +154,4 @@ export function payloadOf(
       ...(linkedApp && extraFromUserApp(linkedApp)),
     },
   };
-}
-
-/** The slideshow's own list of pictures follows those that were attached or taken away here. */
-function slidesWithMedia(post: SocialPost, media: readonly SocialMediaAsset[]): SocialPostExtra {
-  const isSame = media.map(({ id }) => id).join() === (post.media_ids ?? []).join();
-  if (isSame) return {};
-  // Texts that are in the pictures already would be drawn over them again.
-  if (isDrawn(post)) return { type: null };
-  return { media_urls: media.map(({ publicUrl }) => publicUrl) };
 }

@@ -105,7 +105,7 @@ function AgendaRow({ feature, now, onSelect }: AgendaRowProps) {
     <button
       type="button"
       onClick={onSelect}
-      className="flex w-full items-center gap-2.5 rounded-control px-1 py-1.5 text-left transition-colors hover:bg-muted"
+      className="flex w-full items-center gap-2.5 rounded-control px-1 py-1.5 text-left transition-colors [contain-intrinsic-height:3rem] [content-visibility:auto] hover:bg-muted"
     >
       <span className="relative size-9 shrink-0 rounded-control bg-muted">
         {cover && <Picture {...cover} className="size-full rounded-control" />}

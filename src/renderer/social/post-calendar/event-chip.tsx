@@ -53,8 +53,8 @@ export function CalendarEventChip({
       onClick={onClick}
       style={{ borderLeftColor: toneFor(feature) }}
       className={cx(
-        'flex w-full min-w-0 gap-1 overflow-hidden rounded-control border-l-3 px-1.5 py-1 text-left text-caption',
-        fill && 'h-full',
+        'flex w-full min-w-0 gap-1 overflow-hidden rounded-control border-l-3 px-1 text-left text-caption',
+        fill ? 'h-full py-0.5' : 'py-1',
         isFailed(feature) ? 'bg-destructive/12' : 'bg-muted/85',
       )}
     >

@@ -22,7 +22,7 @@ export function MonthGrid({
   const today = dayKey(now);
   return (
     <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">
-      <div className="grid grid-cols-7 border-b border-border">
+      <div className="sticky top-0 z-2 grid grid-cols-7 border-b border-border bg-window">
         {days.slice(0, 7).map((day) => (
           <span key={day} className="px-2 py-2 text-caption text-muted uppercase">
             {new Date(`${day}T00:00`).toLocaleDateString(undefined, { weekday: 'short' })}

@@ -3,12 +3,13 @@ import { type Ref, useLayoutEffect, useRef } from 'react';
 import type { SocialPost } from '#bridge/social.ts';
 import { dayKey } from '#renderer/dashboards/calendar-days.ts';
 import { cx } from '#renderer/ui/cx.ts';
-import { dayLabel } from '../time-labels.ts';
+import { dayLabel, hourLabel } from '../time-labels.ts';
 import { CalendarEventChip } from './event-chip.tsx';
 import { isAllDay, layoutDayEvents, type SocialCalendarFeature } from './features.ts';
 
 const HOURS = Array.from({ length: 24 }, (_, hour) => hour);
-const HOUR_HEIGHT = 56;
+/** Three lines of text fit into the three quarters that a post takes. */
+const HOUR_HEIGHT = 72;
 /** Where a week without today begins. */
 const SCROLL_HOUR = 9;
 const MIN_EVENT_HEIGHT = 32;
@@ -83,7 +84,7 @@ export function WeekGrid({
                 style={{ top: hour * HOUR_HEIGHT }}
                 className="absolute right-2 -translate-y-1/2 text-caption text-muted tabular-nums"
               >
-                {hourLabel(hour)}
+                {hourLabel(new Date(2024, 0, 1, hour))}
               </span>
             ))}
           </div>
@@ -156,7 +157,7 @@ function HourSlot({ day, hour, onPress }: HourSlotProps) {
   return (
     <button
       type="button"
-      aria-label={`Compose at ${hourLabel(hour)} on ${dayLabel(time)}`}
+      aria-label={`Compose at ${hourLabel(time)} on ${dayLabel(time)}`}
       onClick={() => onPress(time)}
       style={{ top: hour * HOUR_HEIGHT, height: HOUR_HEIGHT }}
       className="group absolute inset-x-0 grid place-items-center border-t border-border -outline-offset-2 hover:bg-muted/50"
@@ -165,9 +166,6 @@ function HourSlot({ day, hour, onPress }: HourSlotProps) {
     </button>
   );
 }
-
-const hourLabel = (hour: number) =>
-  new Date(2024, 0, 1, hour).toLocaleTimeString(undefined, { hour: 'numeric' });
 
 export function DayNumber({ day, isToday }: { day: string; isToday: boolean }) {
   return (
