@@ -80,7 +80,7 @@ export function hostedAnalytics({ company, address, serviceToken, userOf }: Opti
     const link = await resolveAnalyticsLink(company.ownerEmail, c.req.param('id'));
     return c.json({ data: await getRoas(link, range as AnalyticsRange, level as RoasLevel) });
   });
-  pages.route('/:id', hostedAppRoutes({ find, origin: address }));
+  pages.route('/:id', hostedAppRoutes({ company, find, origin: address }));
   pages.route('/:id', appRoutes({ company, find, reply: (data) => ({ data }) }));
 
   let webhook: SuperwallWebhook | null = null;

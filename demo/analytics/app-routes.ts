@@ -26,7 +26,7 @@ import {
   keyOf,
   ltv,
   retention,
-  revenueOf,
+  revenueIn,
 } from './views.ts';
 
 export type MeasuredApp = ServerApp & {
@@ -103,21 +103,33 @@ function matches(install: Install, filter: string): boolean {
   return !isFilter(dimension) || (keyOf(install, dimension) ?? '') === filter.slice(at + 1);
 }
 
-function linkStats(app: MeasuredApp, installs: readonly Install[], range: AnalyticsRange) {
+/** Oldest first. */
+function installsOfApp(company: Company, { isNew, platform, storeAppId }: MeasuredApp): Install[] {
+  const known = company.apps.find(({ appleId, packageName }) =>
+    [appleId, packageName].includes(storeAppId),
+  );
+  return known && !isNew ? installsOf(company, known, platform) : [];
+}
+
+export function linkStats(
+  company: Company,
+  app: MeasuredApp,
+  range: AnalyticsRange,
+): SmartLinkStats[] {
   const { period } = periodsOf(range, app.timeZone);
-  return app.links.map((link): SmartLinkStats => {
-    const brought = installs.filter(
-      ({ source, campaign, firstSeenAt }) =>
-        source === 'smart_link' && campaign === link.campaign && isWithin(period, firstSeenAt),
-    );
-    const people = brought.length * PEOPLE_EACH;
+  const installs = installsOfApp(company, app).filter(({ source }) => source === 'smart_link');
+  return app.links.map((link) => {
+    const brought = installs.filter(({ campaign }) => campaign === link.campaign);
+    const fresh = brought.filter(({ firstSeenAt }) => isWithin(period, firstSeenAt));
+    const people = fresh.length * PEOPLE_EACH;
     const ios = count(people * 5, `clicks|${link.id}|${range}`);
     const android = Math.round(ios * 0.4);
+    const revenue = sumOf(brought.map((install) => revenueIn(period, install)));
     return {
       link,
       clicks: { total: ios + android + Math.round(ios * 0.1), ios, android },
       installs: people,
-      revenueUsd: Number((sumOf(brought.map(revenueOf)) * PEOPLE_EACH).toFixed(2)),
+      revenueUsd: Number((revenue * PEOPLE_EACH).toFixed(2)),
     };
   });
 }
@@ -127,12 +139,6 @@ const CAMPAIGN = /^[\w.:-]+$/;
 export function appRoutes({ company, find, reply }: Options): Hono<Bindings> {
   const api = new Hono<Bindings>();
 
-  const allOf = ({ isNew, platform, storeAppId }: MeasuredApp) => {
-    const known = company.apps.find(({ appleId, packageName }) =>
-      [appleId, packageName].includes(storeAppId),
-    );
-    return known && !isNew ? installsOf(company, known, platform) : [];
-  };
   const view = (
     answer: (of: {
       app: MeasuredApp;
@@ -150,7 +156,7 @@ export function appRoutes({ company, find, reply }: Options): Hono<Bindings> {
       const filters = c.req.queries('filter') ?? [];
       const unknown = filters.find((filter) => !isFilter(filter.split(':')[0] ?? ''));
       if (unknown) return refuse(c, 400, `Unknown filter ${unknown}.`);
-      const installs = allOf(app).filter((install) =>
+      const installs = installsOfApp(company, app).filter((install) =>
         filters.every((filter) => matches(install, filter)),
       );
       const answered = answer({ app, installs, settings: app, range, c });
@@ -203,7 +209,7 @@ export function appRoutes({ company, find, reply }: Options): Hono<Bindings> {
   );
   api.get(
     '/links',
-    view(({ app, installs, range }) => ({ links: linkStats(app, installs, range) })),
+    view(({ app, range }) => ({ links: linkStats(company, app, range) })),
   );
 
   const saveLink = async (c: Context) => {

@@ -2,17 +2,21 @@
 
 import { type Context, Hono } from 'hono';
 import type {
+  AnalyticsRange,
   OrganicPost,
   OrganicReport,
   SignalDelivery,
   SignalPlatform,
   SignalsChange,
   SignalsConfig,
+  SmartLinkStats,
 } from '#common/analytics.ts';
 import { sumOf } from '#common/figures.ts';
 import { DAY_MS, HOUR_MS } from '#common/times.ts';
+import type { Company } from '../company.ts';
 import { noise } from '../noise.ts';
-import type { MeasuredApp } from './app-routes.ts';
+import { linkStats, type MeasuredApp } from './app-routes.ts';
+import { isWithin, type Period, periodsOf } from './periods.ts';
 
 const EVENT_KINDS = ['trial_started', 'trial_converted', 'initial_purchase', 'renewal'];
 
@@ -52,12 +56,22 @@ const POSTS = [
 
 const HANDLE = 'lanternrow';
 
-function organicReport(app: MeasuredApp, origin: string): OrganicReport {
-  const linkOf = (url: string) => app.links.find(({ externalId }) => externalId === url);
+function organicReport(
+  links: readonly SmartLinkStats[],
+  period: Period,
+  origin: string,
+): OrganicReport {
+  /** The same figures as in the table of links. */
+  const broughtBy = (stats: SmartLinkStats | undefined) => ({
+    link: stats
+      ? { id: stats.link.id, name: stats.link.name, url: `${origin}/l/${stats.link.slug}` }
+      : null,
+    clicks: stats?.clicks.total ?? 0,
+    installs: stats?.installs ?? 0,
+    revenueUsd: stats?.revenueUsd ?? 0,
+  });
   const own = POSTS.map(({ channel, text, daysAgo, views }, place): OrganicPost => {
     const url = `https://${channel}.example/${HANDLE}/${place + 1}`;
-    const link = linkOf(url);
-    const clicks = link ? Math.round(views * 0.012) : 0;
     return {
       id: `post_${place + 1}`,
       channel,
@@ -74,34 +88,29 @@ function organicReport(app: MeasuredApp, origin: string): OrganicReport {
         comments: Math.round(views * 0.004),
         shares: Math.round(views * 0.009),
       },
-      link: link ? { id: link.id, name: link.name, url: `${origin}/l/${link.slug}` } : null,
-      clicks,
-      installs: Math.round(clicks * 0.2),
-      revenueUsd: Math.round(clicks * 0.31),
+      ...broughtBy(links.find(({ link }) => link.externalId === url)),
     };
   });
   const known = new Set(own.map(({ url }) => url));
-  const elsewhere = app.links
-    .filter(({ channel, externalId }) => channel === 'instagram' && !known.has(externalId))
+  const elsewhere = links
+    .filter(({ link }) => link.channel === 'instagram' && !known.has(link.externalId))
     .map(
-      (link): OrganicPost => ({
+      (stats): OrganicPost => ({
         id: null,
         channel: 'instagram',
         platform: 'instagram',
-        url: link.externalId,
+        url: stats.link.externalId,
         text: null,
-        externalId: link.externalId,
+        externalId: stats.link.externalId,
         thumbnailUrl: null,
         handle: null,
         publishedAt: null,
         metrics: null,
-        link: { id: link.id, name: link.name, url: `${origin}/l/${link.slug}` },
-        clicks: 465,
-        installs: 61,
-        revenueUsd: 93,
+        ...broughtBy(stats),
       }),
     );
-  const accounts = [...Map.groupBy(own, ({ channel }) => channel)].map(([platform, posts]) => {
+  const recent = own.filter(({ publishedAt }) => isWithin(period, Date.parse(publishedAt ?? '')));
+  const accounts = [...Map.groupBy(recent, ({ channel }) => channel)].map(([platform, posts]) => {
     const sum = (figure: 'views' | 'likes' | 'comments' | 'shares') =>
       sumOf(posts.map(({ metrics }) => metrics?.[figure] ?? 0));
     return {
@@ -176,12 +185,13 @@ function firstSignals(): Signals {
 }
 
 type Options = {
+  company: Company;
   find: (c: Context) => MeasuredApp | undefined;
   /** Where smart links begin. */
   origin: string;
 };
 
-export function hostedAppRoutes({ find, origin }: Options): Hono {
+export function hostedAppRoutes({ company, find, origin }: Options): Hono {
   const api = new Hono();
   const signals = new Map<string, Signals>();
   const signalsOf = (c: Context) =>
@@ -189,7 +199,10 @@ export function hostedAppRoutes({ find, origin }: Options): Hono {
 
   api.get('/organic', (c) => {
     const app = find(c);
-    return c.json({ data: app ? organicReport(app, origin) : { posts: [] } });
+    const range = (c.req.query('range') ?? '30d') as AnalyticsRange;
+    if (!app) return c.json({ data: { posts: [] } });
+    const { period } = periodsOf(range, app.timeZone);
+    return c.json({ data: organicReport(linkStats(company, app, range), period, origin) });
   });
   api.get('/signals', (c) => {
     const config: SignalsConfig = {

@@ -35,6 +35,10 @@ export const ONLINE_MS = 5 * 60_000;
 export const revenueOf = (install: Install): number =>
   cents(sumOf(install.sales.map(({ usd }) => usd)));
 
+/** Of new and old customers, as the dashboard counts it. */
+export const revenueIn = (period: Period, install: Install): number =>
+  revenueOf({ ...install, sales: install.sales.filter(({ at }) => isWithin(period, at)) });
+
 const paid = (install: Install) => install.sales.some(({ usd }) => usd > 0);
 
 const VALUES: Readonly<Record<FilterDimension | 'adgroup' | 'region' | 'city', keyof Install>> = {
@@ -126,8 +130,10 @@ export function breakdown(query: Query, dimension: AnalyticsDimension): Breakdow
       }
       for (const screen of new Set(visits.flatMap(({ screens }) => screens))) {
         const row = rowOf(screen);
+        const since = install.visits.find(({ screens }) => screens.includes(screen))?.at ?? 0;
+        const after = { ...period, since: Math.max(since, period.since) };
         row.count += 1;
-        row.revenueUsd = cents(row.revenueUsd + revenueOf(install));
+        row.revenueUsd = cents(row.revenueUsd + revenueIn(after, install));
       }
     }
   } else {
@@ -137,14 +143,14 @@ export function breakdown(query: Query, dimension: AnalyticsDimension): Breakdow
           ? install.visits.some(({ at }) => isWithin(period, at))
           : isWithin(period, install.firstSeenAt);
       const key = keyOf(install, dimension);
+      const revenue = revenueIn(period, install);
       const isAppleAds = install.source === 'apple_search_ads';
-      if (!isCounted || ((dimension === 'keyword' || dimension === 'adgroup') && !isAppleAds)) {
-        continue;
-      }
+      if (!isCounted && !revenue) continue;
+      if ((dimension === 'keyword' || dimension === 'adgroup') && !isAppleAds) continue;
       const row = rowOf(key);
-      row.count += 1;
-      row.payers = (row.payers ?? 0) + Number(paid(install));
-      row.revenueUsd = cents(row.revenueUsd + revenueOf(install));
+      row.count += Number(isCounted);
+      row.payers = (row.payers ?? 0) + Number(isCounted && paid(install));
+      row.revenueUsd = cents(row.revenueUsd + revenue);
       if (dimension === 'region' || dimension === 'city') row.country = install.country;
     }
   }

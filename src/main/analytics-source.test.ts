@@ -47,7 +47,7 @@ test('a server is checked first, keeps its token to itself and is reached throug
   for (const [status, body, message] of [
     [401, '{}', 'The server rejected the admin token.'],
     [403, '{}', 'The server answered 403.'],
-    [200, '<html>', 'The server answered 200.'],
+    [200, '<html>', "The server didn't return JSON."],
   ] as const) {
     answer = { status, body };
     await expect(connect(first.address, 'secret')).rejects.toThrow(message);
@@ -73,5 +73,10 @@ test('a server is checked first, keeps its token to itself and is reached throug
     data: { error: { code: 'UNREACHABLE', message: 'Only /v1/ paths can be called.' } },
   });
   expect(tokens).toEqual(['Bearer secret']);
+  answer = { status: 200, body: '<html>Sign in</html>' };
+  expect(await get('/v1/apps')).toMatchObject({
+    ok: false,
+    data: { error: { code: 'INVALID_RESPONSE' } },
+  });
   expect(await source.analyticsSourceClear()).toEqual(untouched);
 });

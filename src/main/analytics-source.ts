@@ -6,7 +6,6 @@
 import path from 'node:path';
 import type { AnalyticsSourceConfig, ApplicationRequests } from '#bridge/application.ts';
 import type { ApiProxyResult } from '#bridge/hosted-service.ts';
-import { asRecord } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { keepDamagedFile } from '#node/damaged-files.ts';
 import { userDataFolder } from '#node/folders.ts';
@@ -20,6 +19,7 @@ type SelfHostCall = Parameters<ApplicationRequests['analyticsSelfHostCall']>[0];
 
 const TOKEN = ['analytics', 'admin_token'] as const;
 const TIMEOUT_MS = 20_000;
+const NO_JSON = "The server didn't return JSON. Is this an Orvanta Analytics server?";
 
 export function createAnalyticsSource(file = path.join(userDataFolder(), 'analytics-source.json')) {
   function stored(): StoredSource {
@@ -111,8 +111,8 @@ async function checkServer(baseUrl: string, token: string): Promise<void> {
     throw new Error(`Couldn't reach ${baseUrl}: ${requestFailure(error)}`, { cause: error });
   }
   if (reply.status === 401) throw new Error('The server rejected the admin token.');
-  const isJson = asRecord(asRecord(reply.data)?.error)?.code !== 'INVALID_RESPONSE';
-  if (!reply.ok || !isJson) throw new Error(`The server answered ${reply.status}.`);
+  if (reply.ok) return;
+  throw new Error(reply.status < 300 ? NO_JSON : `The server answered ${reply.status}.`);
 }
 
 async function send(baseUrl: string, token: string, call: SelfHostCall): Promise<ApiProxyResult> {
@@ -131,16 +131,12 @@ async function send(baseUrl: string, token: string, call: SelfHostCall): Promise
     body: body === undefined ? null : JSON.stringify(body),
     signal: AbortSignal.timeout(TIMEOUT_MS),
   });
+  const { ok, status } = response;
   const text = await response.text();
-  return { ok: response.ok, status: response.status, data: text ? parseReply(text) : null };
-}
-
-function parseReply(text: string): unknown {
   try {
-    return JSON.parse(text);
+    return { ok, status, data: text ? JSON.parse(text) : null };
   } catch {
-    const message = "The server didn't return JSON. Is this an Orvanta Analytics server?";
-    return { error: { code: 'INVALID_RESPONSE', message } };
+    return failure(status, 'INVALID_RESPONSE', NO_JSON);
   }
 }
 

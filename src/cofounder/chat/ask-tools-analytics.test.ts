@@ -104,7 +104,7 @@ test('spend that nobody tells leaves what the SDK saw', async () => {
   const { appleAds, rows, totals, channels, series } = await call('analytics_roas');
   expect({ appleAds, totals }).toEqual({ appleAds: { connected: false }, totals: null });
   expect(rows).not.toHaveLength(0);
-  expect(series).toHaveLength(8);
+  expect(series).toHaveLength(7);
   expect(channels).toMatchObject([
     { channel: 'tiktok_ads', connected: false, rows: [{ name: 'Spring TikTok', spend: 0 }] },
     { channel: 'meta_ads', connected: false, rows: [] },

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest';
 import type { LtvRow, SmartLinkStats } from '#common/analytics.ts';
-import { buildRoasSeries, joinChannelRoas, joinRoas, type SpendRow } from './roas-join.ts';
+import {
+  buildRoasSeries,
+  joinChannelRoas,
+  joinRoas,
+  type SpendRow,
+  spendWindow,
+} from './roas-join.ts';
 
 const spent = (id: string, spend: number, more: Partial<SpendRow> = {}): SpendRow => ({
   ...{ id, name: `Campaign ${id}`, spend, currency: 'usd', installs: 10 },
@@ -83,4 +89,13 @@ test('the days of the SDK are those of the app', () => {
     ['2026-05-02', 0, 4, 0],
   ]);
   expect(days('Nowhere/At all')[0]).toEqual(['2026-05-01', 7.01, 4, 3]);
+});
+
+test.each([
+  ['Europe/Copenhagen', '2026-05-01T22:00:00Z', '2026-05-02T09:00:00Z', '2026-05-02'],
+  ['America/Los_Angeles', '2026-05-01T07:00:00Z', '2026-05-02T04:00:00Z', '2026-05-01'],
+  // Where the day hasn't begun in UTC, nothing was reported of it.
+  ['Australia/Sydney', '2026-05-01T14:00:00Z', '2026-05-01T23:00:00Z', '2026-05-01'],
+])('a day in %s is one day of spend', (timeZone, since, until, day) => {
+  expect(spendWindow(since, until, timeZone)).toEqual({ from: day, to: day });
 });

@@ -8,7 +8,7 @@ import type {
   RoasTotals,
   SmartLinkStats,
 } from '#common/analytics.ts';
-import { type DayWindow, daysBetween } from '#common/days.ts';
+import { type DayWindow, daysBetween, isoDay } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
 import { per } from '#common/per.ts';
 import { rounded } from '#common/rounded.ts';
@@ -151,6 +151,14 @@ export function joinChannelRoas(
     },
     linksWithoutCampaignId: own.filter((entry) => campaignOf(entry) === '').length,
   };
+}
+
+/** The days of a period as the app's time zone counts them, as far as they have begun for the networks. */
+export function spendWindow(since: string, until: string, timeZone: string): DayWindow {
+  const today = isoDay(Date.parse(until));
+  const dayOf = (time: string) =>
+    [localDay(new Date(time), timeZone), today].toSorted()[0] ?? today;
+  return { from: dayOf(since), to: dayOf(until) };
 }
 
 export type DailySpend = Record<string, { spend: number; installs: number }>;

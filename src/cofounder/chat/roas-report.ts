@@ -38,6 +38,7 @@ import {
   joinChannelRoas,
   joinRoas,
   type SpendRow,
+  spendWindow,
 } from './roas-join.ts';
 
 const log = createLogger('roas');
@@ -59,7 +60,7 @@ export async function getRoas(
       `/apps/${encodeURIComponent(link.analyticsAppId)}/${name}${queryString(params)}`,
     );
   const ltvBy = (dim: RoasLevel) => view<LtvReport>('ltv', { range, dim, filter: FROM_APPLE_ADS });
-  const [{ sdkJoin, ...ltv }, links] = await Promise.all([
+  const [{ sdkJoin, ...ltv }, links, dashboard] = await Promise.all([
     ltvBy(level).then(
       (reply) => ({ ...reply, sdkJoin: true }),
       async (error) => {
@@ -72,16 +73,18 @@ export async function getRoas(
       (reply) => reply.links ?? [],
       () => [],
     ),
+    view<AnalyticsDashboard>('dashboard', { range, filter: FROM_APPLE_ADS }).catch((error) => {
+      log.warn('the days of the ROAS report are missing', error);
+      return null;
+    }),
   ]);
-  const window = { from: ltv.since.slice(0, 10), to: ltv.until.slice(0, 10) };
+  const window = spendWindow(ltv.since, ltv.until, dashboard?.timeZone ?? 'UTC');
   const credentials = link.platform === 'apple' ? await appleAdsOf(link.ownerEmail) : null;
-  const [apple, tiktok, meta, series] = await Promise.all([
+  const [apple, tiktok, meta, spend] = await Promise.all([
     appleAdsRoas(link, credentials, { level, ltv, window }),
     tiktokRoas(link.ownerEmail, window, links),
     metaRoas(link.ownerEmail, window, links),
-    appleAdsSeries(link, credentials, window, () =>
-      view<AnalyticsDashboard>('dashboard', { range, filter: FROM_APPLE_ADS }),
-    ),
+    credentials ? dailySpendOf(link, credentials, window) : {},
   ]);
   return {
     level,
@@ -98,7 +101,7 @@ export async function getRoas(
     })),
     totals: apple.totals && { ...apple.totals, ...(!sdkJoin && { roas: null }) },
     channels: [tiktok, meta],
-    series,
+    series: dashboard ? buildRoasSeries(window, spend, dashboard) : [],
   };
 }
 
@@ -132,24 +135,6 @@ async function appleAdsRoas(
     return { appleAds: { connected: true }, ...joined };
   } catch (error) {
     return without({ connected: true, error: errorMessage(error) });
-  }
-}
-
-async function appleAdsSeries(
-  link: AnalyticsLink,
-  credentials: AppleAdsCredentials | null,
-  window: DayWindow,
-  readDashboard: () => Promise<AnalyticsDashboard>,
-): Promise<RoasReport['series']> {
-  try {
-    const [dashboard, spend] = await Promise.all([
-      readDashboard(),
-      credentials ? dailySpendOf(link, credentials, window) : {},
-    ]);
-    return buildRoasSeries(window, spend, dashboard);
-  } catch (error) {
-    log.warn('the days of the ROAS report are missing', error);
-    return [];
   }
 }
 

@@ -86,6 +86,9 @@ export function EmptyNote({
   );
 }
 
+/** What stays of another choice while its own figures load. */
+export const DIMMED = 'opacity-60';
+
 type TableSectionProps = Heading & {
   footer?: ReactNode;
   className?: string;

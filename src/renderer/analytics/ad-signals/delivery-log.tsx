@@ -12,10 +12,10 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { Badge, EmptyState, Skeleton, Status } from '#renderer/ui/states.tsx';
+import { Badge, EmptyState, FeedbackBanner, Skeleton, Status } from '#renderer/ui/states.tsx';
 import { useRetrySignalDelivery, useSignalDeliveries } from '../data/signals.ts';
 import { useTableState } from '../table-state.tsx';
-import { TableSection, ViewTabs } from '../view-kit.tsx';
+import { DIMMED, TableSection, ViewTabs } from '../view-kit.tsx';
 import { deliveryDetail, kindLabel, platformLabel, statusOf } from './signal-texts.ts';
 
 const ALL = 'all';
@@ -47,6 +47,8 @@ export function DeliveryLog({ appId, canManage }: DeliveryLogProps) {
       actions={
         <ViewTabs aria-label="Status" value={status} onValueChange={setStatus} options={FILTERS} />
       }
+      tableClassName={query.isPlaceholderData ? DIMMED : undefined}
+      footer={retry.error && <FeedbackBanner>{retry.error.message}</FeedbackBanner>}
     >
       <TableHeader>
         <TableRow>

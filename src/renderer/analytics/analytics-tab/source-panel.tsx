@@ -61,7 +61,7 @@ export function SourcePanel({ source }: { source: AnalyticsSourceConfig }) {
               {(control) => (
                 <Input
                   {...control}
-                  type="url"
+                  inputMode="url"
                   placeholder="https://analytics.example.com"
                   value={address}
                   onChange={(event) => setAddress(event.target.value)}

@@ -13,7 +13,10 @@ import { Problem } from './source-panel.tsx';
 export const SuperwallPanel = ({ baseUrl }: { baseUrl: string | null }) =>
   baseUrl ? <SelfHostSuperwallPanel baseUrl={baseUrl} /> : <CloudSuperwallPanel />;
 
-const LAYOUT = { className: 'h-auto!', bodyClassName: 'grid gap-3 px-4 pb-4 text-label' };
+const LAYOUT = {
+  className: 'h-auto!',
+  bodyClassName: 'grid grid-cols-1 gap-3 px-4 pb-4 text-label',
+};
 
 const IDENTIFY = <code className="font-mono">Orvanta.identify</code>;
 

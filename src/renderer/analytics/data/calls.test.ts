@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { callApp, usersQuery } from './calls.ts';
+import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
+import { callApp, usersQuery, worthRetrying } from './calls.ts';
 import { isSelfHostKey, selfHostKey, serverAppId } from './keys.ts';
 
 const call = vi.fn();
@@ -20,6 +21,23 @@ test.each([
   const refused = callApp(selfHostKey('app/1'), 'GET', '/live');
   await expect(refused).rejects.toMatchObject({ message, code, status: 500 });
   expect(call).toHaveBeenCalledWith({ method: 'GET', path: '/v1/apps/app%2F1/live' });
+});
+
+test('a read that brings nothing has failed', async () => {
+  call.mockResolvedValue({ ok: true, status: 200, data: null });
+  await expect(callApp(selfHostKey('1'), 'GET', '/live')).rejects.toThrow(
+    'The server answered 200.',
+  );
+  expect(await callApp(selfHostKey('1'), 'DELETE', '/links/1')).toBeNull();
+});
+
+test.each([
+  [0, new OrvantaApiError('Wrong token', 401), false],
+  [0, new OrvantaApiError('Too slow', 503, 'UNREACHABLE'), false],
+  [1, new OrvantaApiError('Broken', 502), true],
+  [2, new OrvantaApiError('Broken', 502), false],
+])('after %i tries, "%s" is worth another: %s', (failures, error, isWorthIt) => {
+  expect(worthRetrying(failures, error)).toBe(isWorthIt);
 });
 
 test('a query names each filter, the one without a value too', () => {

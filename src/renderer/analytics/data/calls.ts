@@ -17,7 +17,8 @@ export async function selfHost<Reply>(
   body?: unknown,
 ): Promise<Reply> {
   const { ok, status, data } = await desktop().analyticsSelfHostCall({ method, path, body });
-  if (ok) return data as Reply;
+  // A read that brings nothing has failed, whatever the server calls it.
+  if (ok && (data || method !== 'GET')) return data as Reply;
   const error = asRecord(asRecord(data)?.error);
   throw new OrvantaApiError(
     trimmedText(error?.message) ?? `The server answered ${status}.`,
@@ -53,6 +54,11 @@ export function queryText({ filters = [], ...values }: ViewQuery): string {
   for (const filter of filters) query.append('filter', filterText(filter));
   return query.size > 0 ? `?${query}` : '';
 }
+
+/** Whether another try may help: what was refused stays refused, and nobody waits twice for a slow server. */
+export const worthRetrying = (failures: number, error: Error): boolean =>
+  failures < 2 &&
+  !(error instanceof OrvantaApiError && (error.status < 500 || error.code === 'UNREACHABLE'));
 
 export const usersQuery = (
   range: AnalyticsRange,

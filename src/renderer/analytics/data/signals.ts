@@ -7,7 +7,7 @@ import type {
   SignalsChange,
   SignalsConfig,
 } from '#common/analytics.ts';
-import { callApp, queryText } from './calls.ts';
+import { callApp, queryText, worthRetrying } from './calls.ts';
 import { isSelfHostKey, signalsKey } from './keys.ts';
 
 export const useSignalsConfig = (key: string) =>
@@ -15,6 +15,7 @@ export const useSignalsConfig = (key: string) =>
     queryKey: [...signalsKey(key), 'config'],
     queryFn: () => callApp<SignalsConfig>(key, 'GET', '/signals'),
     enabled: !isSelfHostKey(key),
+    retry: worthRetrying,
   });
 
 export const useSignalDeliveries = (key: string, status?: string) =>
@@ -27,6 +28,7 @@ export const useSignalDeliveries = (key: string, status?: string) =>
         `/signals/deliveries${queryText({ status })}`,
       ),
     enabled: !isSelfHostKey(key),
+    retry: worthRetrying,
     staleTime: 15_000,
     placeholderData: keepPreviousData,
   });

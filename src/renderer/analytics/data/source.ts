@@ -6,7 +6,7 @@ import type { AnalyticsSettings, AppLink, CloudApps, ServerApp } from '#common/a
 import type { StorePlatform } from '#common/store-platform.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
-import { callApp, cloud, selfHost } from './calls.ts';
+import { callApp, cloud, selfHost, worthRetrying } from './calls.ts';
 import { appAnalyticsKeys, isSelfHostKey, serverAppId } from './keys.ts';
 
 export const useAnalyticsSource = () =>
@@ -39,12 +39,21 @@ export const useCloudAnalyticsApps = () =>
   useQuery({
     queryKey: appAnalyticsKeys.cloudApps(),
     queryFn: () => cloud<CloudApps>('GET', '/apps'),
+    retry: worthRetrying,
   });
 
-const listSelfHostApps = () => selfHost<{ apps: ServerApp[] }>('GET', '/v1/apps');
+async function listSelfHostApps(): Promise<{ apps: ServerApp[] }> {
+  const { apps } = await selfHost<{ apps?: ServerApp[] }>('GET', '/v1/apps');
+  if (apps) return { apps };
+  throw new OrvantaApiError('This is no Orvanta Analytics server: it lists no apps.', 200);
+}
 
 export const useSelfHostApps = () =>
-  useQuery({ queryKey: appAnalyticsKeys.serverApps(), queryFn: listSelfHostApps });
+  useQuery({
+    queryKey: appAnalyticsKeys.serverApps(),
+    queryFn: listSelfHostApps,
+    retry: worthRetrying,
+  });
 
 function useAppsMutation<Input>(
   queryKey: readonly string[],
@@ -107,6 +116,7 @@ export const useAnalyticsSettings = (key: string) =>
   useQuery({
     queryKey: appAnalyticsKeys.view(key, 'settings'),
     queryFn: () => getSettings(key),
+    retry: worthRetrying,
   });
 
 /** Figures are cut by them, so all of the app's load again. */

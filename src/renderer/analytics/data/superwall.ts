@@ -2,13 +2,14 @@
 
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import type { SuperwallWebhook } from '#common/analytics.ts';
-import { cloud } from './calls.ts';
+import { cloud, worthRetrying } from './calls.ts';
 import { appAnalyticsKeys } from './keys.ts';
 
 export const useSuperwallWebhook = () =>
   useQuery({
     queryKey: appAnalyticsKeys.superwall(),
     queryFn: () => cloud<SuperwallWebhook | null>('GET', '/analytics/superwall'),
+    retry: worthRetrying,
   });
 
 /** Nothing asks for an address, `rotate` for another one. */

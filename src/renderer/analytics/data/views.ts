@@ -20,13 +20,24 @@ import type {
   UserDetail,
   UsersPage,
 } from '#common/analytics.ts';
-import { callApp, queryText, usersQuery } from './calls.ts';
+import { callApp, queryText, usersQuery, worthRetrying } from './calls.ts';
 import { appAnalyticsKeys, isSelfHostKey } from './keys.ts';
+
+export const LIVE_REFRESH_MS = 15_000;
+
+const FRESH = { staleTime: 30_000, retry: worthRetrying } as const;
 
 /** One view of the app, as the service answers it. */
 const viewOf = <Reply>(key: string, name: string, query = '') => ({
+  ...FRESH,
   queryKey: appAnalyticsKeys.view(key, name, query),
   queryFn: () => callApp<Reply>(key, 'GET', `/${name}${query}`),
+});
+
+/** Somebody who has just added the SDK waits for the first event. */
+const untilFilled = <Data>(isEmpty: (data: Data) => boolean) => ({
+  refetchInterval: ({ state: { data } }: { state: { data: Data | undefined } }) =>
+    data && isEmpty(data) ? LIVE_REFRESH_MS : (false as const),
 });
 
 type Filters = readonly AnalyticsFilter[];
@@ -34,19 +45,29 @@ type Filters = readonly AnalyticsFilter[];
 export const useAnalyticsDashboard = (key: string, range: AnalyticsRange, filters: Filters) =>
   useQuery({
     ...viewOf<AnalyticsDashboard>(key, 'dashboard', queryText({ range, filters })),
+    ...untilFilled<AnalyticsDashboard>(({ kpis }) => !kpis.activeUsers.value),
     placeholderData: keepPreviousData,
   });
 
-export const useAnalyticsBreakdown = (
+/** The rows that stay while others load are still those of their own dimension. */
+export function useAnalyticsBreakdown(
   key: string,
   range: AnalyticsRange,
   dim: AnalyticsDimension,
   filters: Filters,
-) =>
-  useQuery({
-    ...viewOf<{ rows: BreakdownRow[] }>(key, 'breakdown', queryText({ range, dim, filters })),
+) {
+  const { queryFn, ...view } = viewOf<{ rows: BreakdownRow[] }>(
+    key,
+    'breakdown',
+    queryText({ range, dim, filters }),
+  );
+  return useQuery({
+    ...view,
+    queryFn: async () => ({ dim, rows: (await queryFn()).rows }),
+    ...untilFilled<{ rows: BreakdownRow[] }>(({ rows }) => rows.length === 0),
     placeholderData: keepPreviousData,
   });
+}
 
 export function useAnalyticsUsers(
   key: string,
@@ -65,7 +86,8 @@ export function useAnalyticsUsers(
       ),
     initialPageParam: '',
     getNextPageParam: ({ nextCursor }) => nextCursor || undefined,
-    staleTime: 30_000,
+    ...FRESH,
+    ...untilFilled<{ pages: UsersPage[] }>(({ pages }) => !pages[0]?.users.length),
     placeholderData: keepPreviousData,
   });
 }
@@ -75,8 +97,6 @@ export const useAnalyticsUser = (key: string, installId: string | null) =>
     ...viewOf<UserDetail>(key, `users/${encodeURIComponent(installId ?? '')}`),
     enabled: installId !== null,
   });
-
-export const LIVE_REFRESH_MS = 15_000;
 
 export const useAnalyticsLive = (key: string, enabled = true) =>
   useQuery({
@@ -90,7 +110,10 @@ export const useAnalyticsAnomalies = (key: string, range: AnalyticsRange) =>
   useQuery(viewOf<{ alerts: AnomalyAlert[] }>(key, 'anomalies', queryText({ range })));
 
 export const useAnalyticsFunnel = (key: string, range: AnalyticsRange, filters: Filters) =>
-  useQuery(viewOf<FunnelReport>(key, 'funnel', queryText({ range, filters })));
+  useQuery({
+    ...viewOf<FunnelReport>(key, 'funnel', queryText({ range, filters })),
+    ...untilFilled<FunnelReport>(({ steps }) => !steps[0]?.users),
+  });
 
 export const useAnalyticsRetention = (key: string, range: AnalyticsRange, filters: Filters) =>
   useQuery({

@@ -20,7 +20,7 @@ import { countryName, formatCount } from '../figures.ts';
 import { dimensionLabel, rowLabel } from '../labels.ts';
 import { DeviceIcon } from '../platform-icon.tsx';
 import { useTableState } from '../table-state.tsx';
-import { Section, ViewTabs } from '../view-kit.tsx';
+import { DIMMED, Section, ViewTabs } from '../view-kit.tsx';
 import { isSameFilter } from './filters.ts';
 
 const COUNT_LABEL: Readonly<Partial<Record<AnalyticsDimension, string>>> = {
@@ -36,7 +36,11 @@ const SHORT_TITLES: Readonly<Partial<Record<AnalyticsDimension, string>>> = {
 };
 
 /** Not every service can tell them. */
-const LATE_DIMENSIONS: readonly AnalyticsDimension[] = ['adgroup', 'region', 'city'];
+const LATE_DIMENSIONS: Readonly<Partial<Record<AnalyticsDimension, string>>> = {
+  adgroup: 'Ad groups',
+  region: 'Regions',
+  city: 'Cities',
+};
 
 const PLACEHOLDERS = (
   <div className="grid gap-1">
@@ -68,9 +72,10 @@ export function BreakdownSection({
   description,
   onFilter,
 }: BreakdownSectionProps) {
-  const [dimension, setDimension] = useState<AnalyticsDimension>(dims[0]);
+  const [chosen, setChosen] = useState<AnalyticsDimension>(dims[0]);
   const [showsAll, setShowsAll] = useState(false);
-  const query = useAnalyticsBreakdown(appId, range, dimension, filters);
+  const query = useAnalyticsBreakdown(appId, range, chosen, filters);
+  const dimension = query.data?.dim ?? chosen;
   const rows = (query.data?.rows ?? []).toSorted((one, other) => other.count - one.count);
   const hasPayers = COUNT_LABEL[dimension] !== 'Sessions' && rows.some(({ payers }) => payers);
   const hasRevenue = COUNT_LABEL[dimension] !== 'Sessions';
@@ -81,16 +86,16 @@ export function BreakdownSection({
       (isAppleAds ? 'No Apple Search Ads installs in this period.' : 'No data in this period yet.'),
     PLACEHOLDERS,
   );
-  const isUnknown = useLoadError(query) && LATE_DIMENSIONS.includes(dimension);
+  const unknown = useLoadError(query) && LATE_DIMENSIONS[dimension];
   return (
     <Section
       {...{ title, description }}
       toolbar={
         <ViewTabs
           aria-label={title}
-          value={dimension}
-          onValueChange={(chosen) => {
-            setDimension(chosen);
+          value={chosen}
+          onValueChange={(next) => {
+            setChosen(next);
             setShowsAll(false);
           }}
           options={dims.map((value) => ({
@@ -101,14 +106,14 @@ export function BreakdownSection({
       }
     >
       <BarRowTable
-        className={cx('transition-opacity', query.isPlaceholderData && 'opacity-60')}
+        className={cx('transition-opacity', query.isPlaceholderData && DIMMED)}
         head={dimensionLabel(dimension)}
         columns={[
           { label: COUNT_LABEL[dimension] ?? 'Installs' },
           ...(hasPayers ? [{ label: 'Paid', className: 'w-14 hidden sm:block' }] : []),
           ...(hasRevenue ? [{ label: 'Revenue' }] : []),
         ]}
-        state={isUnknown ? `${dimensionLabel(dimension)}s aren't available yet.` : state}
+        state={unknown ? `${unknown} aren't available yet.` : state}
         rows={rows.slice(0, showsAll ? rows.length : TOP).map((row) => {
           const filter = isFilterDimension(dimension) && { dimension, value: row.key };
           // An install without a source may belong to any.

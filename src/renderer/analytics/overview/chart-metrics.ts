@@ -1,6 +1,7 @@
 /** What the chart under the key figures can show. */
 
 import type { AnalyticsDashboard, DashboardPoint, OrganicReport } from '#common/analytics.ts';
+import { knownTimeZone } from '#common/time-zones.ts';
 import { formatCompact, formatUsd } from '#renderer/ui/formatters.ts';
 import { formatUsdTick } from '#renderer/ui/money.ts';
 import { formatCount } from '../figures.ts';
@@ -72,9 +73,8 @@ export function bucketLabel(
   const parts: Intl.DateTimeFormatOptions =
     bucket === 'hour' ? { hour: 'numeric' } : { month: 'short', day: 'numeric' };
   const weekday = isLong ? ({ weekday: 'short' } as const) : {};
-  return new Intl.DateTimeFormat(undefined, { ...parts, ...weekday, timeZone }).format(
-    Date.parse(time),
-  );
+  const format = { ...parts, ...weekday, timeZone: knownTimeZone(timeZone) };
+  return new Intl.DateTimeFormat(undefined, format).format(Date.parse(time));
 }
 
 export function metricChart(
@@ -100,6 +100,8 @@ export function metricChart(
             color,
             kind: isMoney ? 'line' : 'bar',
             format: isMoney ? formatUsd : formatCount,
+            // Who comes every day is still one user.
+            ...(key === 'activeUsers' && { total: dashboard.kpis.activeUsers.value }),
           },
         ],
       },

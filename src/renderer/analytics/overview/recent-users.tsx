@@ -5,7 +5,7 @@ import { useAnalyticsUsers } from '../data/views.ts';
 import { LiveButton } from '../live-users/live.tsx';
 import { useTableState } from '../table-state.tsx';
 import { UserRowsTable } from '../users/user-rows-table.tsx';
-import { TableSection, ViewTabs } from '../view-kit.tsx';
+import { DIMMED, TableSection, ViewTabs } from '../view-kit.tsx';
 
 const USER_FILTERS = [
   { value: 'all', label: 'All' },
@@ -49,6 +49,7 @@ export function RecentUsers({ appId, range, filters, onOpen, onSeeAll }: RecentU
           </Button>
         </>
       }
+      tableClassName={query.isPlaceholderData ? DIMMED : undefined}
     >
       <UserRowsTable rows={rows} onOpen={onOpen} state={state} />
     </TableSection>

@@ -8,7 +8,7 @@ import { formatCurrencyAmount } from '#renderer/ui/money.ts';
 import { BarRowTable, ShowAll, TOP } from '../bar-row-table.tsx';
 import { useAnalyticsRoas } from '../data/views.ts';
 import { formatCount, formatDay, formatRoas } from '../figures.ts';
-import { EmptyNote, Section, ViewTabs } from '../view-kit.tsx';
+import { DIMMED, EmptyNote, Section, ViewTabs } from '../view-kit.tsx';
 import type { SeriesPoint } from './panel-marks.tsx';
 import { TimeSeriesStack } from './time-series-stack.tsx';
 
@@ -30,7 +30,7 @@ export function AppleAdsPerformance({ appId, range }: { appId: string; range: An
   if (!report) return null;
   const { rows, series } = report;
   if (rows.length === 0 && !series.some((day) => day.spend || day.revenueUsd)) return null;
-  const label = LEVELS.find(({ value }) => value === level)?.label ?? level;
+  const label = LEVELS.find(({ value }) => value === report.level)?.label ?? report.level;
   const failure = query.isError && "Couldn't load Apple Ads.";
   const empty =
     rows.length === 0 && `No ${label.toLowerCase()}s with spend or installs in this period.`;
@@ -49,13 +49,13 @@ export function AppleAdsPerformance({ appId, range }: { appId: string; range: An
         }
       >
         <BarRowTable
-          className={cx('transition-opacity', query.isPlaceholderData && 'opacity-60')}
+          className={cx('transition-opacity', query.isPlaceholderData && DIMMED)}
           head={label}
           columns={[
-            { label: 'Spend', className: 'w-20 hidden sm:block' },
-            { label: 'Installs' },
-            { label: 'Revenue' },
-            { label: 'ROAS', className: 'w-14' },
+            { label: 'Spend', className: 'w-16 hidden sm:block' },
+            { label: 'Installs', className: 'w-14' },
+            { label: 'Revenue', className: 'w-16' },
+            { label: 'ROAS', className: 'w-12' },
           ]}
           state={failure || empty}
           rows={rows.slice(0, showsAll ? rows.length : TOP).map((row) => barRow(report, row))}

@@ -1,5 +1,6 @@
 /** One panel of a chart: its legend, its grid, and its bars and lines. */
 
+import { sumOf } from '#common/figures.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { CHART, type chartGeometry, scaleMaximum } from './geometry.ts';
 
@@ -17,6 +18,8 @@ type SeriesMark = {
   color: string;
   kind: 'bar' | 'line';
   format: (value: number) => string;
+  /** Beside the label, where the points don't add up to it. */
+  total?: number;
 };
 
 export type SeriesPanel = {
@@ -63,7 +66,7 @@ export function PanelMarks({
         <LegendEntry
           key={mark.key}
           mark={mark}
-          total={points.reduce((sum, point) => sum + markValue(point, mark), 0)}
+          total={mark.total ?? sumOf(points.map((point) => markValue(point, mark)))}
           x={CHART.left + place * LEGEND_WIDTH}
           y={top + 10}
         />

@@ -2,6 +2,7 @@
 
 import { type KeyboardEvent, type PointerEvent, useState } from 'react';
 import { cx } from '#renderer/ui/cx.ts';
+import { DIMMED } from '../view-kit.tsx';
 import { CHART, chartGeometry } from './geometry.ts';
 import { markValue, PanelMarks, type SeriesPanel, type SeriesPoint } from './panel-marks.tsx';
 import { useSize } from './use-width.ts';
@@ -49,7 +50,7 @@ export function TimeSeriesStack({
     setActive(next[event.key] ?? null);
   };
   return (
-    <div ref={ref} className={cx('relative transition-opacity', dimmed && 'opacity-60', className)}>
+    <div ref={ref} className={cx('relative transition-opacity', dimmed && DIMMED, className)}>
       <div
         role="img"
         aria-label={label}

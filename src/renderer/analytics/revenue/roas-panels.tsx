@@ -16,7 +16,15 @@ import { EmptyState, FeedbackBanner, Skeleton } from '#renderer/ui/states.tsx';
 import { useAnalyticsRoas } from '../data/views.ts';
 import { formatCount, formatRoas } from '../figures.ts';
 import { channelLabel } from '../labels.ts';
-import { EmptyNote, SECTION_TABLE, Section, StatCell, StatStrip, ViewTabs } from '../view-kit.tsx';
+import {
+  DIMMED,
+  EmptyNote,
+  SECTION_TABLE,
+  Section,
+  StatCell,
+  StatStrip,
+  ViewTabs,
+} from '../view-kit.tsx';
 import { WindowCell } from './ltv-panel.tsx';
 import {
   appleNotice,
@@ -49,6 +57,7 @@ export function RoasPanel({ appId, range }: PanelProps) {
         <ViewTabs aria-label="Level" value={level} onValueChange={setLevel} options={LEVELS} />
       }
       className="h-auto!"
+      bodyClassName={query.isPlaceholderData ? DIMMED : undefined}
     >
       <QueryView query={query} dense loading={loading}>
         {(report) => {
@@ -62,7 +71,7 @@ export function RoasPanel({ appId, range }: PanelProps) {
               ) : (
                 <RoasTable
                   {...{ rows, money }}
-                  head={level === 'campaign' ? 'Campaign' : 'Keyword'}
+                  head={report.level === 'campaign' ? 'Campaign' : 'Keyword'}
                   reporter="Apple"
                   hasWindow
                 />

@@ -7,6 +7,7 @@ import {
   type UserDetail,
   type UserEvent,
 } from '#common/analytics.ts';
+import { counted } from '#common/counted.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { formatDate, formatUsd } from '#renderer/ui/formatters.ts';
 import {
@@ -66,7 +67,7 @@ function UserHeader({ row }: { row: AnalyticsUser }) {
       <SheetDescription asChild>
         <div className="grid gap-1">
           <p className="flex flex-wrap items-center gap-x-1.5">
-            {formatCount(sessions)} sessions · {formatUsd(revenueUsd)} proceeds ·
+            {counted(sessions, 'session')} · {formatUsd(revenueUsd)} proceeds ·
             {country && <CountryFlag code={country} />}
             {placeOf(row).primary}
             {appUserId && alias && ` · user ${appUserId}`}

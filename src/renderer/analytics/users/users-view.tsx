@@ -15,7 +15,7 @@ import { EmptyState } from '#renderer/ui/states.tsx';
 import { useAnalyticsUsers } from '../data/views.ts';
 import { LiveStrip } from '../live-users/live.tsx';
 import { useTableState } from '../table-state.tsx';
-import { TableSection, ViewTabs } from '../view-kit.tsx';
+import { DIMMED, TableSection, ViewTabs } from '../view-kit.tsx';
 import { UserRowsTable } from './user-rows-table.tsx';
 import { UserSheet } from './user-sheet.tsx';
 
@@ -62,6 +62,7 @@ export function UsersView({ appId, range, filters }: UsersViewProps) {
             options={STATUS_OPTIONS}
           />
         }
+        tableClassName={query.isPlaceholderData ? DIMMED : undefined}
         footer={
           query.hasNextPage && (
             <div className="flex justify-center">
