@@ -1,5 +1,6 @@
 /** The captions of a final edit, and the subtitle script (ASS) from which they are drawn. */
 
+import { joinWords, widthOf, words, wrapWords } from './caption-lines.ts';
 import type { RenderPlan } from './render-plan.ts';
 import type { WordTiming } from './word-timing.ts';
 
@@ -15,14 +16,8 @@ export type CaptionEvent = {
   active?: number;
 };
 
-/** What fits beside the margins at the style's size. */
-export const LINE_CHARS = { caption: 24, hook: 20, cta: 24 };
-
-/**
- * The font is the one that the application brings along. An app's name stands on one line of the end
- * card: at this size the longest that the App Store allows fits.
- */
-const CAPTION_SPEC = { font: 'Inter', outline: 6, hookSize: 92, ctaSize: 72 };
+/** The font is the one that the application brings along. Its letters are lower than its lines. */
+const CAPTION_SPEC = { font: 'Inter', letterHeight: 0.7, outline: 6, hookSize: 92, ctaSize: 72 };
 
 const WHITE = '&H00FFFFFF';
 const BLACK = '&H00000000';
@@ -43,43 +38,6 @@ const STYLE_FORMAT =
   'Name, Fontname, Fontsize, PrimaryColour, SecondaryColour, OutlineColour, BackColour, Bold, Italic, Underline, StrikeOut, ScaleX, ScaleY, Spacing, Angle, BorderStyle, Outline, Shadow, Alignment, MarginL, MarginR, MarginV, Encoding';
 const EVENT_FORMAT = 'Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text';
 
-export const words = (text: string): string[] => text.split(/\s+/).filter(Boolean);
-
-const lengthOf = (line: readonly string[]) => line.join(' ').length;
-
-/** Words in as few lines of even length as fit. */
-export function wrapWords(
-  list: readonly string[],
-  max = 6,
-  maxChars = LINE_CHARS.caption,
-): string[][] {
-  if (list.length === 0) return [];
-  let count = list.length <= max + 1 ? 1 : Math.ceil(list.length / max);
-  let lines = balanced(list, count);
-  while (
-    count < list.length &&
-    lines.some((line) => line.length > 1 && lengthOf(line) > maxChars)
-  ) {
-    count += 1;
-    lines = balanced(list, count);
-  }
-  return lines;
-}
-
-function balanced(list: readonly string[], count: number): string[][] {
-  if (count <= 1) return [[...list]];
-  const target = lengthOf(list) / count;
-  const most = list.length - count + 1;
-  let size = 1;
-  while (
-    size < most &&
-    lengthOf(list.slice(0, size + 1)) - target <= target - lengthOf(list.slice(0, size))
-  ) {
-    size += 1;
-  }
-  return [list.slice(0, size), ...balanced(list.slice(size), count - 1)];
-}
-
 /** The words that are on screen together: up to the end of a sentence, a pause or `max` words. */
 function pageWords(timings: readonly WordTiming[], max = 6, pause = 0.35): WordTiming[][] {
   const pages: WordTiming[][] = [];
@@ -88,12 +46,24 @@ function pageWords(timings: readonly WordTiming[], max = 6, pause = 0.35): WordT
     page.push(word);
     const next = timings[index + 1];
     const isPause = !next || next.start - word.end > pause;
-    if (page.length >= max || /[.!?…]$/.test(word.text) || isPause) {
+    if (page.length >= max || /[.!?…。！？؟।]$/.test(word.text) || isPause) {
       pages.push(page);
       page = [];
     }
   }
   return pages;
+}
+
+/** What speech services time as one word may be a sentence, whose words share its time. */
+function spokenWords({ text, start, end }: WordTiming): WordTiming[] {
+  const list = words(text);
+  const letters = list.join('').length;
+  let said = 0;
+  return list.map((word) => {
+    const from = start + ((end - start) * said) / letters;
+    said += word.length;
+    return { text: word, start: from, end: start + ((end - start) * said) / letters };
+  });
 }
 
 /** One event a word, which shows its whole page with the word lit. */
@@ -105,11 +75,12 @@ export function karaokeEvents(
 ): CaptionEvent[] {
   const pages = pageWords(
     timings
+      .flatMap(spokenWords)
       .map(({ text, start, end }) => ({ text, start: start + offset, end: end + offset }))
-      .filter(({ text, start }) => text.trim() && start >= windowStart - 0.01 && start < windowEnd),
+      .filter(({ start }) => start >= windowStart - 0.01 && start < windowEnd),
   );
   return pages.flatMap((page, pageIndex) => {
-    const lines = wrapWords(page.map(({ text }) => text.trim()));
+    const lines = wrapWords(page.map(({ text }) => text));
     // Two pages at once would push each other out of place.
     const nextPage = pages[pageIndex + 1]?.[0]?.start ?? windowEnd;
     const pageEnd = Math.min((page.at(-1)?.end ?? 0) + 0.15, nextPage, windowEnd);
@@ -147,7 +118,8 @@ function styleLine({ name, size, alignment, marginV }: (typeof STYLES)[CaptionSt
   const { font, outline } = CAPTION_SPEC;
   const colours = [WHITE, WHITE, BLACK, '&H64000000'];
   const form = [-1, 0, 0, 0, 100, 100, 0, 0, 1, outline, 0];
-  return `Style: ${[name, font, size, ...colours, ...form, alignment, 72, 72, marginV, 1].join(',')}`;
+  // The last value has each text's own script decide in which direction it is read.
+  return `Style: ${[name, font, size, ...colours, ...form, alignment, 72, 72, marginV, -1].join(',')}`;
 }
 
 function dialogueLine(event: CaptionEvent, frame: RenderPlan['frame']): string {
@@ -165,24 +137,40 @@ function assTime(seconds: number): string {
 }
 
 function eventText({ style, lines, active }: CaptionEvent, frame: RenderPlan['frame']): string {
-  let position = 0;
-  const texts = lines.map((line) =>
-    line
-      .flatMap((word) => {
-        const text = escapeText(word);
-        const isLit = position === active;
-        position += 1;
-        if (!text) return [];
-        return isLit ? `{\\1c${HIGHLIGHT}&}${text}{\\1c${WHITE}&}` : text;
-      })
-      .join(' '),
-  );
-  if (style !== 'cta') return texts.join('\\N');
+  const texts = lineTexts(lines, active);
+  const sized = (size: number, of: readonly string[][]) => `{\\fs${fittingSize(size, of, frame)}}`;
+  const { size } = STYLES[style];
+  const smaller = fittingSize(size, lines, frame) < size ? sized(size, lines) : '';
+  if (style !== 'cta') return smaller + texts.join('\\N');
   const place = `{\\pos(${frame.width / 2},${Math.round(frame.height * 0.56)})}`;
   const [first, ...rest] = texts;
-  return rest.length === 0
-    ? `${place}${first}`
-    : `${place}{\\fs${CAPTION_SPEC.hookSize}}${first}\\N{\\fs${CAPTION_SPEC.ctaSize}}${rest.join('\\N')}`;
+  if (rest.length === 0) return `${place}${smaller}${first}`;
+  const { hookSize, ctaSize } = CAPTION_SPEC;
+  return `${place}${sized(hookSize, lines.slice(0, 1))}${first}\\N${sized(ctaSize, lines.slice(1))}${rest.join('\\N')}`;
+}
+
+/** A long word or name would run out of the picture. */
+function fittingSize(size: number, lines: readonly string[][], frame: RenderPlan['frame']): number {
+  const widest = Math.max(...lines.map(widthOf)) * CAPTION_SPEC.letterHeight;
+  return Math.min(size, Math.floor((frame.width * 0.93) / widest));
+}
+
+const LEFTWARDS = /^\P{L}*[\p{Script=Arabic}\p{Script=Hebrew}]/u;
+
+function lineTexts(lines: readonly string[][], active: number | undefined): string[] {
+  let position = 0;
+  return lines.map((line) => {
+    // The lit word splits its line, whose parts would else be read from the left, one by one.
+    const mark = LEFTWARDS.test(line.join(' ')) ? '\u200F' : '';
+    const marked = line.flatMap((word) => {
+      const text = escapeText(word);
+      const isLit = position === active;
+      position += 1;
+      if (!text) return [];
+      return isLit ? `{\\1c${HIGHLIGHT}&}${mark}${text}{\\1c${WHITE}&}` : mark + text;
+    });
+    return joinWords(marked);
+  });
 }
 
 /** What the font has no sign for would be drawn as a box; ©, ® and ™ count as emoji too. */

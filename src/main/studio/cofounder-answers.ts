@@ -2,7 +2,6 @@
 
 import type { MainProcessQuestions } from '#common/main-process-questions.ts';
 import { insertClip, listClips } from './clip-records.ts';
-import { renderClip } from './persona-clips.ts';
 import { listPersonas } from './persona-records.ts';
 
 type Options = Pick<MainProcessQuestions, 'accessToken'> & {
@@ -36,6 +35,7 @@ export function createStudioAnswers({
     },
     async ugcRenderClip(of) {
       await check(of);
+      const { renderClip } = await import('./persona-clips.ts');
       await renderClip(of.clipId);
     },
   };

@@ -33,11 +33,11 @@ export function ffmpegInfo(ffmpegPath: string | null): Promise<FfmpegInfo> {
 
 async function askVersion(ffmpegPath: string): Promise<FfmpegInfo> {
   try {
-    const answer = await runProgram(ffmpegPath, ['-hide_banner', '-version'], {
+    const { output } = await runProgram(ffmpegPath, ['-hide_banner', '-version'], {
       timeoutMs: PROBE_MS,
     });
-    const libass = answer.includes('--enable-libass');
-    const version = /^ffmpeg version (\S+)/.exec(answer)?.[1];
+    const libass = output.includes('--enable-libass');
+    const version = /^ffmpeg version (\S+)/.exec(output)?.[1];
     return { ok: libass, libass, ...(version && { version }) };
   } catch {
     // Something of that name that doesn't run is as good as none.

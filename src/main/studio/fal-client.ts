@@ -58,7 +58,7 @@ export function falClient(key: string) {
 
   return {
     async submit(endpoint: string, input: LooseRecord): Promise<FalSubmission> {
-      const request = options({ method: 'POST', body: input });
+      const request = options({ method: 'POST', body: input, signal: undefined });
       const answer = await requestJson('fal', `/${endpoint}`, request);
       const requestId = asText(answer.request_id);
       const statusUrl = asText(answer.status_url);

@@ -17,6 +17,13 @@ type RenderPaths = {
 type FilterGraph = { inputs: string[]; filters: string };
 
 const AUDIO_FORMAT = 'aformat=sample_fmts=fltp:sample_rates=48000:channel_layouts=stereo';
+/** What players take for granted where a video doesn't say. */
+const COLOURS = 'setparams=colorspace=bt709:color_primaries=bt709:color_trc=bt709';
+
+/** Phones film in colours that other screens would show as grey. */
+const FROM_HDR =
+  'zscale=t=linear:npl=100,format=gbrpf32le,zscale=p=bt709,tonemap=mobius:desat=0,zscale=t=bt709:m=bt709:r=tv';
+
 const SILENCE = 'anullsrc=channel_layout=stereo:sample_rate=48000';
 
 /**
@@ -64,24 +71,27 @@ function shotFilters(plan: RenderPlan, index: number, file: string, addInput: Ad
   if (!shot) return [];
   const { width, height, fps } = plan.frame;
   const seconds = secondsOnScreen(plan, shot);
-  const filled = (scale: number) =>
-    `scale=${width * scale}:${height * scale}:force_original_aspect_ratio=increase,crop=${width * scale}:${height * scale}`;
+  const filled = (scale: number, format = '') =>
+    `scale=${width * scale}:${height * scale}:force_original_aspect_ratio=increase${format},crop=${width * scale}:${height * scale}`;
   const cut = `start=${fmt(shot.trimIn)}:duration=${fmt(shot.duration)}`;
-  // Sound and picture of a clip seldom end together; both last exactly as planned.
-  const picture = `tpad=stop=-1:stop_mode=clone,trim=end_frame=${Math.round(seconds * fps)},setsar=1,format=yuv420p[v${index}]`;
+  // Sound and picture of a clip seldom begin and end together; both last exactly as planned.
+  const fromCut = `PTS-${fmt(shot.trimIn)}/TB`;
+  const picture = `tpad=stop=-1:stop_mode=clone,trim=end_frame=${Math.round(seconds * fps)},setsar=1,format=yuv420p,${COLOURS}[v${index}]`;
   const sound = `apad,atrim=duration=${fmt(seconds)},${AUDIO_FORMAT}[a${index}]`;
   const input = addInput(file);
   if (shot.kind === 'image') {
     // Read and scaled once: for every frame it would take three times as long.
     const frames = Math.round(shot.duration * fps);
-    const repeated = `format=yuv444p,loop=loop=${frames - 1}:size=1:start=0,setpts=N/${fps}/TB`;
+    const repeated = `loop=loop=${frames - 1}:size=1:start=0,setpts=N/${fps}/TB`;
     const pushIn = `zoompan=z='min(1+0.0008*(on+1),1.08)':x='iw/2-(iw/zoom/2)':y='ih/2-(ih/zoom/2)':d=1:s=${width}x${height}:fps=${fps}`;
-    return [`[${input}:v]${filled(1.5)},${repeated},${pushIn},${picture}`, `${SILENCE},${sound}`];
+    const scaled = filled(1.5, ':out_color_matrix=bt709:out_range=tv,format=yuv444p');
+    return [`[${input}:v]${scaled},${repeated},${pushIn},${picture}`, `${SILENCE},${sound}`];
   }
+  const toned = shot.isHdr ? `${FROM_HDR},` : '';
   return [
-    `[${input}:v]trim=${cut},setpts=PTS-STARTPTS,${filled(1)},fps=${fps},${picture}`,
+    `[${input}:v]trim=${cut},setpts=${fromCut},${filled(1)},fps=${fps}:start_time=0,${toned}${picture}`,
     shot.hasAudio
-      ? `[${input}:a]atrim=${cut},asetpts=PTS-STARTPTS,${sound}`
+      ? `[${input}:a]atrim=${cut},asetpts=${fromCut},aresample=48000:async=1:first_pts=0,${sound}`
       : `${SILENCE},${sound}`,
   ];
 }
@@ -106,12 +116,15 @@ function joinShots({ shots, crossfade }: RenderPlan): string[] {
 const escaped = (path: string): string =>
   path.replace(/[\\':]/g, '\\$&').replace(/[\\'[\],;]/g, '\\$&');
 
+const drawn = (ass: string, fontsDir: string): string =>
+  `ass=filename=${escaped(ass)}:fontsdir=${escaped(fontsDir)}`;
+
 function finishVideo(
   { endCard, phoneLook }: RenderPlan,
   { icon, ass, fontsDir }: RenderPaths,
   addInput: AddInput,
 ): string[] {
-  const captions = `ass=filename=${escaped(ass)}:fontsdir=${escaped(fontsDir)}`;
+  const captions = drawn(ass, fontsDir);
   const grain = phoneLook ? ['noise=c0s=4:c0f=t+u'] : [];
   if (!endCard) return [`[vcat]${[...grain, captions].join(',')}[vout]`];
   const during = `enable='gte(t,${fmt(endCard.start - 0.001)})'`;
@@ -163,12 +176,14 @@ function mixAudio(plan: RenderPlan, paths: RenderPaths, addInput: AddInput): str
   return chains;
 }
 
+/** Its output is what went wrong, and nothing else. */
+const QUIET = ['-hide_banner', '-nostats', '-loglevel', 'error', '-y'];
 const LEVELS = ['-c:v', 'libx264', '-preset', 'veryfast'];
 
 export function buildFfmpegArgs(plan: RenderPlan, paths: RenderPaths): string[] {
   const { inputs, filters } = buildFilterGraph(plan, paths);
   return [
-    ...['-hide_banner', '-nostats', '-y', ...inputs, '-filter_complex', filters],
+    ...[...QUIET, ...inputs, '-filter_complex', filters],
     ...['-map', '[vout]', '-map', '[aout]', '-t', fmt(plan.totalDuration)],
     ...['-r', String(plan.frame.fps), ...LEVELS, '-crf', '18', '-pix_fmt', 'yuv420p'],
     ...['-c:a', 'aac', '-b:a', '192k', '-ar', '48000', '-movflags', '+faststart', paths.output],
@@ -177,7 +192,13 @@ export function buildFfmpegArgs(plan: RenderPlan, paths: RenderPaths): string[] 
 
 /** The same video again, as much compressed as what phones and networks make of one. */
 export const buildPhoneLookArgs = (input: string, output: string): string[] => [
-  ...['-hide_banner', '-nostats', '-y', '-i', input, ...LEVELS],
+  ...[...QUIET, '-i', input, ...LEVELS],
   ...['-b:v', '3500k', '-maxrate', '4000k', '-bufsize', '8000k', '-pix_fmt', 'yuv420p'],
   ...['-c:a', 'aac', '-b:a', '128k', '-movflags', '+faststart', output],
+];
+
+/** Draws a script once and keeps nothing: it is done for the warnings. */
+export const buildLettersArgs = (ass: string, fontsDir: string): string[] => [
+  ...['-hide_banner', '-nostats', '-loglevel', 'warning', '-f', 'lavfi', '-i', 'color=s=64x64'],
+  ...['-vf', drawn(ass, fontsDir), '-frames:v', '1', '-f', 'null', '-'],
 ];

@@ -69,6 +69,21 @@ describe.skipIf(!ffmpegPath || !ffprobePath)('with ffmpeg', () => {
     120_000,
   );
 
+  test('sound that begins after its picture stays in step', async () => {
+    const late = ['-af', 'asetpts=PTS+0.5/TB', '-t', '1'];
+    await make('late.mp4', ['testsrc2=s=180x320:d=1', 'sine=d=0.5'], ...late);
+    const { file, workDir } = await render({
+      shots: [{ nodeId: 'a', kind: 'video', source: { assetId: 'late.mp4' } }],
+    });
+    const { errors } = await runProgram(
+      programs.ffmpegPath,
+      ['-i', file, '-af', 'silencedetect=n=-40dB:d=0.1', '-f', 'null', '-'],
+      { timeoutMs: 30_000 },
+    );
+    expect(Number(/silence_end: ([\d.]+)/.exec(errors)?.[1])).toBeCloseTo(0.5, 1);
+    await rm(workDir, { recursive: true });
+  }, 120_000);
+
   test('a playlist in disguise is refused', async () => {
     const shots = [{ nodeId: 'a', kind: 'video', source: { assetId: 'list.mp4' } }] as const;
     await expect(render({ shots: [...shots] })).rejects.toThrow(/^ffmpeg failed: .*whitelist/);

@@ -7,7 +7,12 @@ import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { requestBytes } from '#node/request.ts';
 import { buildAss } from './captions.ts';
-import { buildFfmpegArgs, buildPhoneLookArgs, SAFE_INPUT } from './filter-graph.ts';
+import {
+  buildFfmpegArgs,
+  buildLettersArgs,
+  buildPhoneLookArgs,
+  SAFE_INPUT,
+} from './filter-graph.ts';
 import { buildRenderPlan, type MediaProbe, type RenderPlan } from './render-plan.ts';
 import { ProgramError, runProgram } from './run-program.ts';
 import type { MediaSource, SequenceSpec } from './sequence-spec.ts';
@@ -44,6 +49,8 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
   'image/gif': '.gif',
 };
 
+const HDR_TRANSFERS: readonly unknown[] = ['arib-std-b67', 'smpte2084'];
+
 const SILENT_STILL: MediaProbe = { durationSec: 0, hasAudio: false };
 
 export async function renderSequence(
@@ -77,15 +84,21 @@ async function renderInto(
   const music = spec.music && (await gather(spec.music.source, 'music'));
   const icon = spec.cta?.iconUrl && (await gather({ url: spec.cta.iconUrl }, 'icon').catch(noIcon));
 
-  const probes = await Promise.all(
+  const found = await Promise.all(
     shots.map((file, index) =>
       spec.shots[index]?.kind === 'video' ? probe(ffprobePath, file, signal) : SILENT_STILL,
     ),
   );
   for (const file of [voiceover, music]) if (file) await probe(ffprobePath, file, signal);
 
+  const limits = { timeoutMs: deps.timeoutMs ?? RENDER_TIMEOUT_MS, signal };
+  const canTone =
+    found.some(({ isHdr }) => isHdr) &&
+    (await runProgram(ffmpegPath, ['-version'], limits)).output.includes('--enable-libzimg');
+  const probes = found.map((probe) => ({ ...probe, isHdr: canTone && probe.isHdr }));
   const plan = buildRenderPlan(spec, probes);
   const ass = path.join(workDir, 'captions.ass');
+  await refuseMissingLetters(plan, ass, deps);
   await writeFile(ass, buildAss(plan));
   const master = path.join(workDir, 'master.mp4');
   const paths = {
@@ -95,7 +108,6 @@ async function renderInto(
     ...(icon && { icon }),
   };
   deps.log?.('rendering final edit', { shots: shots.length, seconds: plan.totalDuration });
-  const limits = { timeoutMs: deps.timeoutMs ?? RENDER_TIMEOUT_MS, signal };
   await runProgram(ffmpegPath, buildFfmpegArgs(plan, paths), limits);
   let file = master;
   if (plan.phoneLook) {
@@ -103,6 +115,32 @@ async function renderInto(
     await runProgram(ffmpegPath, buildPhoneLookArgs(master, file), limits);
   }
   return { file, bytes: (await stat(file)).size, plan, workDir };
+}
+
+/** ffmpeg draws boxes for what no font has, and calls that a success. */
+async function refuseMissingLetters(
+  { frame, captions }: RenderPlan,
+  ass: string,
+  { ffmpegPath, fontsDir, signal }: RenderDependencies,
+): Promise<void> {
+  const letters = [...new Set(captions.flatMap(({ lines }) => Array.from(lines.flat().join(''))))];
+  if (letters.length === 0) return;
+  const all = { start: 0, end: 1, style: 'caption' as const, lines: [letters] };
+  await writeFile(ass, buildAss({ frame, captions: [all] }));
+  const { errors } = await runProgram(ffmpegPath, buildLettersArgs(ass, fontsDir), {
+    timeoutMs: PROBE_TIMEOUT_MS,
+    signal,
+  });
+  const missing = new Set(
+    errors
+      .matchAll(/any fallback with glyph 0x([0-9A-F]+)/gi)
+      .map(([, code = '']) => String.fromCodePoint(Number.parseInt(code, 16))),
+  );
+  if (missing.size === 0) return;
+  const some = [...missing].slice(0, 5).join(' ');
+  throw new Error(
+    `No font on this computer has the letters ${some} of the captions. Install one that has them, then run the Final edit again.`,
+  );
 }
 
 /** The end card does without it. */
@@ -138,18 +176,25 @@ export async function probe(
   file: string,
   signal?: AbortSignal,
 ): Promise<MediaProbe> {
-  const ask = (...entries: string[]) =>
-    runProgram(ffprobePath, ['-v', 'error', ...SAFE_INPUT, ...entries, file], {
-      timeoutMs: PROBE_TIMEOUT_MS,
-      signal,
-    });
+  const ask = async (...entries: string[]) => {
+    const args = ['-v', 'error', ...SAFE_INPUT, ...entries, file];
+    return (await runProgram(ffprobePath, args, { timeoutMs: PROBE_TIMEOUT_MS, signal })).output;
+  };
   const { format, streams } = fieldsOf(
     parseRecord(
-      await ask('-show_entries', 'format=duration,start_time:stream=codec_type', '-of', 'json'),
+      await ask(
+        '-show_entries',
+        'format=duration,start_time:stream=codec_type,color_transfer',
+        '-of',
+        'json',
+      ),
     ),
   );
   const { duration, start_time } = fieldsOf(format);
   const kinds = asArray(streams).map((stream) => fieldsOf(stream).codec_type);
+  const isHdr = asArray(streams).some((stream) =>
+    HDR_TRANSFERS.includes(fieldsOf(stream).color_transfer),
+  );
   const hasAudio = kinds.includes('audio');
   if (!kinds.includes('video')) return { durationSec: Number(duration) || 0, hasAudio };
   const packets = await ask(
@@ -161,5 +206,5 @@ export async function probe(
     return (time || 0) + (length || 0);
   });
   const end = ends.reduce((latest, one) => Math.max(latest, one), 0);
-  return { durationSec: Math.max(0, end - (Number(start_time) || 0)), hasAudio };
+  return { durationSec: Math.max(0, end - (Number(start_time) || 0)), hasAudio, isHdr };
 }

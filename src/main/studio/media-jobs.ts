@@ -15,7 +15,7 @@ import { onceUnlocked } from '#shell/keychain.ts';
 import { MediaJobError } from '#ugc/errors.ts';
 import { addressFault } from '#ugc/media-models/public-address.ts';
 import { ugcDeps } from './deps.ts';
-import { engineEnd, sleep } from './engine-end.ts';
+import { engineEnd, order, sleep } from './engine-end.ts';
 import { extractOutputUrls, type FalClient, falClient } from './fal-client.ts';
 import { getJob, type MediaJob, updateJob } from './job-records.ts';
 import {
@@ -114,14 +114,16 @@ async function runAtFal(job: MediaJob, fal: FalClient, time: string): Promise<st
 async function submitted(job: MediaJob, fal: FalClient) {
   const { statusUrl, responseUrl } = job;
   if (statusUrl && responseUrl) return { statusUrl, responseUrl };
-  const submission = await fal.submit(job.endpoint, job.input);
-  updateJob(job.id, {
-    status: 'submitted',
-    provider_request_id: submission.requestId,
-    provider_status_url: submission.statusUrl,
-    provider_response_url: submission.responseUrl,
+  return order(async () => {
+    const submission = await fal.submit(job.endpoint, job.input);
+    updateJob(job.id, {
+      status: 'submitted',
+      provider_request_id: submission.requestId,
+      provider_status_url: submission.statusUrl,
+      provider_response_url: submission.responseUrl,
+    });
+    return submission;
   });
-  return submission;
 }
 
 /** Only time in which fal answers counts. */
@@ -168,12 +170,14 @@ async function runDirectSpeech(job: MediaJob): Promise<string[] | null> {
   if (!apiKey || !text || !voiceId) return null;
   updateJob(job.id, { status: 'processing' });
   const speed = typeof request.speed === 'number' ? request.speed : undefined;
-  const { data, contentType, wordTimings } = await speak(apiKey, { text, voiceId, speed });
-  const place = { folderId: job.folderId, name: `voice-${stamp()}` };
-  const { id } = await storeBytes(data, contentType, place);
-  const extra = { speechProvider: 'elevenlabs', voiceId };
-  complete(job, [id], { costUsd: job.costUsd, wordTimings, extra });
-  return [id];
+  return order(async () => {
+    const { data, contentType, wordTimings } = await speak(apiKey, { text, voiceId, speed });
+    const place = { folderId: job.folderId, name: `voice-${stamp()}` };
+    const { id } = await storeBytes(data, contentType, place);
+    const extra = { speechProvider: 'elevenlabs', voiceId };
+    complete(job, [id], { costUsd: job.costUsd, wordTimings, extra });
+    return [id];
+  });
 }
 
 function complete(

@@ -104,9 +104,39 @@ test('pages end with their sentence, and never stand beside the next', () => {
 });
 
 test.each([
+  ['words of a sentence without blanks', '毎日が楽しい。', '{lit}毎日が{white}楽しい。'],
+  ['words read from the right', 'שלום עולם!', '{lit}\u200Fשלום{white} \u200Fעולם!'],
+])('%s are lit one by one', (_, text, first) => {
+  const [line] = dialogue(specOf([{ ...clip, wordTimings: spoken(text) }]));
+  const marked = line
+    ?.replace('{\\1c&H0000D7FF&}', '{lit}')
+    .replace('{\\1c&H00FFFFFF&}', '{white}');
+  expect(marked?.split('Karaoke ')[1]).toBe(first);
+});
+
+test('while shots cross over, one caption stands in place of the other', () => {
+  const talking = { ...clip, wordTimings: spoken('a b c d e') };
+  const shots = [{ ...still, caption: 'one' }, { ...still, caption: 'two' }, talking, talking];
+  const { captions } = buildRenderPlan(
+    specOf([...shots, { ...still, caption: 'three' }], { transition: 'crossfade' }),
+    lasting(0, 0, 2, 2, 0),
+  );
+  const ends = captions.map(({ end }) => end);
+  expect(captions.every(({ start }, index) => start >= (ends[index - 1] ?? 0))).toBe(true);
+  expect(captions.filter(({ style }) => style === 'caption')).toHaveLength(3);
+});
+
+test.each([
   ['a b c d e f g', ['a b c d e f g']],
   ['1 2 3 4 5 6 7 8', ['1 2 3 4', '5 6 7 8']],
-  ['Donaudampfschifffahrtsgesellschaft is long', ['Donaudampfschifffahrtsgesellschaft', 'is long']],
+  [
+    'Donaudampfschifffahrtsgesellschaft is long',
+    ['{\\fs76}Donaudampfschifffahrtsgesellschaft', 'is long'],
+  ],
+  [
+    'このアプリを使えば、朝のルーティンが「十秒」で終わる',
+    ['このアプリを使えば、', '朝のルーティンが', '「十秒」で終わる'],
+  ],
   ['wow 🎉 {\\b1}bold 👩‍💻 ©', ['wow (/b1)bold ©']],
 ])('the caption "%s"', (caption, lines) => {
   const [line] = dialogue(specOf([{ ...still, caption }]));

@@ -2,11 +2,12 @@
 
 import { rounded } from '#common/rounded.ts';
 import { STILL_SECONDS } from '#common/studio-graph.ts';
-import { type CaptionEvent, karaokeEvents, LINE_CHARS, words, wrapWords } from './captions.ts';
+import { LINE_CHARS, words, wrapWords } from './caption-lines.ts';
+import { type CaptionEvent, karaokeEvents } from './captions.ts';
 import { DEFAULT_END_CARD_SECONDS, type SequenceShot, type SequenceSpec } from './sequence-spec.ts';
 
 /** What was found in a file; a still has no length and no sound. */
-export type MediaProbe = { durationSec: number; hasAudio: boolean };
+export type MediaProbe = { durationSec: number; hasAudio: boolean; isHdr?: boolean };
 
 export type PlannedShot = {
   index: number;
@@ -18,6 +19,8 @@ export type PlannedShot = {
   /** Seconds into the clip. */
   trimIn: number;
   hasAudio: boolean;
+  /** Filmed in colours that have to be brought to those of the video. */
+  isHdr: boolean;
   product: boolean;
 };
 
@@ -88,6 +91,7 @@ export function buildRenderPlan(spec: SequenceSpec, probes: readonly MediaProbe[
       duration: roundTime(lasting[index]?.duration ?? 0),
       trimIn: roundTime(lasting[index]?.trimIn ?? 0),
       hasAudio: kind === 'video' && (probes[index]?.hasAudio ?? false),
+      isHdr: probes[index]?.isHdr ?? false,
       product,
     }),
   );
@@ -168,19 +172,28 @@ function captionsOf(
   plan: Pick<RenderPlan, 'shots' | 'endCard' | 'shotsEnd' | 'totalDuration' | 'voiceoverStart'>,
 ): CaptionEvent[] {
   const { shots, endCard: card, shotsEnd, totalDuration, voiceoverStart } = plan;
-  const spoken = [
-    ...karaokeEvents(spec.voiceover?.wordTimings ?? [], voiceoverStart, voiceoverStart, shotsEnd),
-    ...shots.flatMap(({ index, start, duration, trimIn }) =>
-      karaokeEvents(spec.shots[index]?.wordTimings ?? [], start - trimIn, start, start + duration),
-    ),
-  ];
+  const narrated = spec.voiceover?.wordTimings ?? [];
+  const spoken = karaokeEvents(narrated, voiceoverStart, voiceoverStart, shotsEnd);
+  // While two shots cross over, who begins to speak takes the place of who ends.
+  let nextWord = shotsEnd;
+  for (const { index, start, duration, trimIn } of shots.toReversed()) {
+    const timings = spec.shots[index]?.wordTimings ?? [];
+    const end = Math.min(start + duration, nextWord);
+    const events = karaokeEvents(timings, start - trimIn, start, end);
+    nextWord = events[0]?.start ?? nextWord;
+    spoken.push(...events);
+  }
   const written = shots.flatMap(({ index, start, duration }): CaptionEvent[] => {
     const caption = words(spec.shots[index]?.caption ?? '');
-    const end = start + duration;
-    if (caption.length === 0 || spoken.some((event) => event.start < end && event.end > start)) {
-      return [];
-    }
-    return [{ start: start + 0.05, end, style: 'caption', lines: wrapWords(caption) }];
+    const before = shots[index - 1];
+    const alone = Math.max(start, before ? before.start + before.duration : 0);
+    const end = shots[index + 1]?.start ?? start + duration;
+    const isSpoken = spoken.some((event) => event.start < end && event.end > alone);
+    if (caption.length === 0 || isSpoken) return [];
+    const said = spoken.filter((event) => event.end <= alone).map((event) => event.end);
+    return [
+      { start: Math.max(start + 0.05, ...said), end, style: 'caption', lines: wrapWords(caption) },
+    ];
   });
   const hook = wrapWords(words(spec.hook ?? ''), 5, LINE_CHARS.hook);
   const events: CaptionEvent[] = [

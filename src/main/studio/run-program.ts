@@ -22,12 +22,12 @@ export class ProgramError extends Error {
   }
 }
 
-/** Its standard output. No shell reads the arguments. */
+/** What it wrote. No shell reads the arguments. */
 export async function runProgram(
   program: string,
   args: readonly string[],
   { timeoutMs, signal }: ProgramOptions,
-): Promise<string> {
+): Promise<{ output: string; errors: string }> {
   // In a process group of its own, Ctrl-C in the terminal doesn't reach it: quitting ends it in order.
   const child = spawn(program, args, {
     detached: true,
@@ -49,7 +49,7 @@ export async function runProgram(
   const output = collected(child.stdout);
   const errors = collected(child.stderr);
   const [status] = (await once(child, 'close')) as [number | null];
-  if (status === 0) return output();
+  if (status === 0) return { output: output(), errors: errors() };
   const reason = status === null ? 'was stopped: it took too long' : `ended with ${status}`;
   throw new ProgramError(`${program} ${reason}`, errors());
 }

@@ -44,7 +44,6 @@ export async function speak(
         ...(speed !== undefined && { voice_settings: { speed: clampSpeed(speed) } }),
       },
       timeoutMs: SPEECH_MS,
-      signal: engineEnd,
       toError: speechError,
     },
   );

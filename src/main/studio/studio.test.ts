@@ -67,7 +67,7 @@ beforeEach(async () => {
 });
 
 afterAll(async () => {
-  studio.quitStep.run();
+  await studio.end();
   await Promise.all([fal.close(), elevenLabs.close()]);
   rmSync(folder, { recursive: true });
   vi.unstubAllEnvs();

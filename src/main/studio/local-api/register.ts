@@ -1,4 +1,4 @@
-/** Starts the studio's engine inside the main process. */
+/** Puts the studio's engine together. */
 
 import type { HostedService } from '#bridge/hosted-service.ts';
 import type { LocalApp } from '#bridge/sync.ts';
@@ -29,8 +29,6 @@ import { answered, createRouter } from './router.ts';
 /** Under which the settings save both keys. */
 const UGC_SECRET_KIND = 'api_key';
 
-const RESUME_AFTER_MS = 3000;
-
 const log = createLogger('studio');
 
 const ROUTES: UgcRoutes = {
@@ -42,7 +40,7 @@ const ROUTES: UgcRoutes = {
   ...libraryRoutes,
 };
 
-type Options = {
+export type UgcLocalOptions = {
   hostedService: HostedService;
   hostedApi: HostedApi;
   desktop: Desktop;
@@ -52,7 +50,9 @@ type Options = {
   listLocalApps: () => LocalApp[];
 };
 
-export function registerUgcLocal(options: Options) {
+export type UgcLocal = ReturnType<typeof registerUgcLocal>;
+
+export function registerUgcLocal(options: UgcLocalOptions) {
   const { hostedService, hostedApi, desktop, emit, dialogs, listLocalApps } = options;
   setUgcDeps({
     keys: {
@@ -72,14 +72,13 @@ export function registerUgcLocal(options: Options) {
         platform: platform === 'android' ? 'android' : 'ios',
       })),
   });
-  // The window comes first.
-  setTimeout(resume, RESUME_AFTER_MS).unref();
   return {
     answer: createRouter(ROUTES),
     /** Takes a file that a page sends. */
     takeUpload: (upload: MediaUpload) =>
       answered(async () => publicAsset(await storeUpload(upload))),
-    quitStep: { name: 'ending the video studio', run: endEngine },
+    resume,
+    end: endEngine,
   };
 }
 

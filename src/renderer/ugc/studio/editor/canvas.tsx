@@ -7,13 +7,13 @@ import {
   useReactFlow,
 } from '@xyflow/react';
 import type { DragEvent, MouseEvent as ReactMouseEvent } from 'react';
+import { useKeptView } from '#renderer/ui/canvas/kept-view.ts';
 import type { StudioEdge, StudioNode } from '../editor-store/canvas-graph.ts';
 import { isValidConnection } from '../editor-store/ports.ts';
 import { useStudioStore } from '../editor-store/store.ts';
 import { NODE_VIEWS } from '../node-views.ts';
 import { parseDragPayload, STUDIO_DRAG_TYPE } from './catalog.ts';
 import { StudioEdgeLine } from './edge.tsx';
-import { useKeptView } from './kept-view.ts';
 import type { QuickAddRequest } from './quick-add.tsx';
 import { StudioToolbar } from './toolbar.tsx';
 
