@@ -4,7 +4,7 @@
  */
 
 import { type Context, Hono } from 'hono';
-import type { LocalSeoRequest, SeoKeyword, SeoProject } from '#bridge/seo.ts';
+import type { LocalSeoRequest, SeoKeyword, SeoProject, SeoProjectStats } from '#bridge/seo.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { openLocalDatabase } from '#main/local-database.ts';
 import { setLocalProviderKey } from '#main/seo/provider-login.ts';
@@ -21,8 +21,8 @@ type Options = {
 };
 
 const SEARCHES_OF_THEMES = [
-  ['tide app without ads', 'ad free tide times'],
   ['tide widget iphone', 'tide times lock screen'],
+  ['tide app without subscription', 'free tide times'],
   ['tide times europe app'],
 ];
 
@@ -102,7 +102,11 @@ export function hostedSeo({ company, dataForSeo, userOf }: Options): Hono {
     contactFormUrl: place % 3 === 1 ? `${url}/contact` : null,
     status: 'new',
   });
-  app.get('/opportunities', (c) => ok(c, { opportunities: listed(rows.opportunities, c) }));
+  app.get('/opportunities', (c) => {
+    const scoreOf = ({ relevanceScore }: Row) => Number(relevanceScore);
+    const best = listed(rows.opportunities, c).sort((one, other) => scoreOf(other) - scoreOf(one));
+    return ok(c, { opportunities: best });
+  });
   app.post('/opportunities/discover', async (c) => {
     const { projectId } = await bodyOf(c);
     const path = `/keywords?project=${projectId}&limit=8`;
@@ -261,6 +265,31 @@ export function hostedSeo({ company, dataForSeo, userOf }: Options): Hono {
   );
   app.delete('/briefs/:id', (c) => remove(rows.briefs, c));
 
+  // The engine of one machine knows of no links.
+  app.get('/projects/:id/stats', async (c) => {
+    const id = c.req.param('id');
+    const of = (list: Row[], ...statuses: string[]) =>
+      list.filter(
+        ({ projectId, status }) =>
+          projectId === id && (statuses.length === 0 || statuses.includes(String(status))),
+      ).length;
+    const { stats } = await engine<{ stats: SeoProjectStats }>(
+      'GET',
+      `/projects/${id}/stats?days=${c.req.query('days') ?? ''}`,
+    );
+    const contacted = of(rows.threads, 'sent', 'replied', 'won', 'lost');
+    const replied = of(rows.threads, 'replied', 'won');
+    const outreach = {
+      opportunities: of(rows.opportunities),
+      contacted,
+      replied,
+      won: of(rows.threads, 'won'),
+      replyRatePct: contacted === 0 ? 0 : (replied / contacted) * 100,
+    };
+    const backlinks = { ...stats.backlinks, live: of(rows.backlinks, 'live') };
+    return ok(c, { stats: { ...stats, outreach, backlinks } });
+  });
+
   const presets = [
     {
       variable: 'audience',
@@ -274,12 +303,16 @@ export function hostedSeo({ company, dataForSeo, userOf }: Options): Hono {
     const path = `/keywords?project=${projectId}&limit=500`;
     const { keywords } = await engine<{ keywords: SeoKeyword[] }>('GET', path);
     const tracked = new Set(keywords.map(({ keyword }) => keyword));
+    const { project } = await engine<{ project: SeoProject }>('GET', `/projects/${projectId}`);
+    const own = company.apps.find(({ appleId }) => appleId === project.appId);
+    const ofApp: LooseRecord = own ? { app: [own.name], category: [own.category] } : {};
     const fill = (text: string): string[] => {
       const [variable, name = ''] = /\{\s*([\w-]+)\s*\}/.exec(text) ?? [];
       if (!variable) return [text];
       const given = (fieldsOf(variables)[name] as string[] | undefined) ?? [];
-      const preset = presets.find((one) => one.variable === name)?.values ?? [];
-      return (given.length > 0 ? given : preset).flatMap((value) =>
+      const preset = presets.find((one) => one.variable === name)?.values;
+      const known = preset ?? (ofApp[name] as string[] | undefined) ?? [];
+      return (given.length > 0 ? given : known).flatMap((value) =>
         fill(text.replace(variable, value)),
       );
     };

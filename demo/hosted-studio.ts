@@ -24,11 +24,16 @@ type Options = {
 
 type Scheduling = UgcApi['POST ugc/clips/:clipId/schedule']['body'];
 
+/** The service pays, and says nothing of it. */
+const withoutPrices = (name: string, value: unknown) =>
+  /^(?:estimatedUsd|usd[A-Z])/.test(name) ? undefined : value;
+
 export async function hostedStudio({ address, inner, keys, userOf }: Options) {
   for (const [provider, key] of Object.entries(keys)) await saveSecret(provider, 'api_key', key);
   const engine = registerUgcLocal({
     hostedService: { coreApi: `${inner}/v1` } as never,
     hostedApi: {
+      authHeaders: async (accessToken: string) => ({ authorization: `Bearer ${accessToken}` }),
       callAuthenticatedWebApi: async ({ path, accessToken }: Record<string, string>) => {
         const headers = { authorization: `Bearer ${accessToken}` };
         const reply = await fetch(`${inner}/v1${path}`, { headers });
@@ -52,7 +57,8 @@ export async function hostedStudio({ address, inner, keys, userOf }: Options) {
     const video = requireAsset(clip.videoAssetId ?? '');
     const accessToken = authorization.replace('Bearer ', '');
     const path = `/v1/ugc/local/assets/${video.id}/upload`;
-    const { data } = await engine.answer({ method: 'POST', path, accessToken });
+    const { data, error: refusal } = await engine.answer({ method: 'POST', path, accessToken });
+    if (refusal) throw new Error(refusal.message);
     const { accountIds, scheduledFor, caption, timezone } = wanted;
     const reply = await fetch(`${inner}/v1/social/posts`, {
       method: 'POST',
@@ -69,6 +75,7 @@ export async function hostedStudio({ address, inner, keys, userOf }: Options) {
   }
 
   const api = new Hono();
+  api.onError((failure, c) => error(c, 'STUDIO_ERROR', failure.message, 500));
   for (const paths of ['/ugc/*', '/media/*']) {
     api.all(paths, async (c) => {
       const authorization = c.req.header('authorization') ?? '';
@@ -85,7 +92,10 @@ export async function hostedStudio({ address, inner, keys, userOf }: Options) {
         : { method: c.req.method, path: pathname + search, body };
       const accessToken = authorization.replace('Bearer ', '');
       const { status, ...reply } = await engine.answer({ ...request, accessToken });
-      const said = JSON.stringify(reply).replaceAll(`"${MEDIA_PATH}`, `"${address}/studio/`);
+      const said = JSON.stringify(reply, withoutPrices).replaceAll(
+        `"${MEDIA_PATH}`,
+        `"${address}/studio/`,
+      );
       return c.body(said, status as 200, { 'content-type': 'application/json' });
     });
   }

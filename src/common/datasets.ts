@@ -24,6 +24,8 @@ type DatasetSync = {
   capability: string;
   /** What it brings, in a few words. */
   hint: string;
+  /** For one that its owner pays for. */
+  price?: string;
   /** Whose briefs want its figures fresh. */
   platforms: readonly StorePlatform[];
   /** Those that hold its figures, when it doesn't fill the whole dataset. */
@@ -181,6 +183,7 @@ const DATASETS = [
       {
         capability: 'seo',
         hint: 'Google ranks and keyword metrics of your websites',
+        price: 'DataForSEO bills about $1.55 for 100 keywords.',
         platforms: [],
         defaultMode: 'cloud',
       },
@@ -242,7 +245,9 @@ type IdsOf<Dataset> = Dataset extends {
 /** A provider and one of its capabilities. */
 export type SyncId = IdsOf<(typeof DATASETS)[number]>;
 
-export type LocalSync = SyncTarget & Required<DatasetSync> & { id: SyncId; dataset: LocalDataset };
+export type LocalSync = SyncTarget &
+  Required<Omit<DatasetSync, 'price'>> &
+  Pick<DatasetSync, 'price'> & { id: SyncId; dataset: LocalDataset };
 
 export const syncRouteKey = (provider: string, capability: string) => `${provider}:${capability}`;
 

@@ -40,7 +40,7 @@ import { relistConnections } from '../secrets/lost-connections.ts';
 import { createStoreAccounts } from '../secrets/store-accounts.ts';
 import { startDueScans } from '../seo/schedule.ts';
 import { createStudioAnswers } from '../studio/cofounder-answers.ts';
-import { registerUgcLocal } from '../studio/local-api/register.ts';
+import { startStudio } from '../studio/start.ts';
 import { runSyncInWorker } from '../sync-worker/run-in-worker.ts';
 import { registerTerminalIpc } from '../terminals.ts';
 import { createMenuBarTray, type MenuBarTray } from '../tray.ts';
@@ -163,7 +163,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     answers,
   });
   const hostedApi = createHostedApi({ hostedService, authStorage, localCofounder: cofounder });
-  const studio = registerUgcLocal({
+  const studio = startStudio({
     ...{ hostedService, hostedApi, desktop },
     emit: pushesOf(bridge, 'onUgcLocalEvent'),
     dialogs: mainWindow.dialogs,

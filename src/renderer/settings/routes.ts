@@ -49,7 +49,7 @@ export function getSyncableRoutesForProvider(
   return LOCAL_SYNCS.filter((sync) => sync.provider === provider).map((sync) => ({
     provider,
     capability: sync.capability,
-    hint: sync.hint,
+    hint: sync.price ? `${sync.hint}. ${sync.price}` : sync.hint,
     mode: storedFor(sync, preferences)?.mode ?? 'cloud',
   }));
 }

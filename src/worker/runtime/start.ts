@@ -8,7 +8,7 @@ import type { AddressInfo } from 'node:net';
 import { createAdaptorServer, type ServerType } from '@hono/node-server';
 import { queueMissedTracks } from '#cofounder/agents/competitor-tracking/due-tracks.ts';
 import { endInterruptedMissions } from '#cofounder/agents/missions.ts';
-import { endInterruptedScans } from '#cofounder/ai-visibility/scan-task.ts';
+import { resumeScans } from '#cofounder/ai-visibility/scan-task.ts';
 import { queueMissedDrafts } from '#cofounder/knowledge/company-context-queue.ts';
 import { startTelegramPolling } from '#cofounder/messaging/telegram-polling.ts';
 import { endInterruptedRuns } from '#cofounder/orchestration/interrupted-runs.ts';
@@ -108,7 +108,7 @@ export async function startLocalCofounder(
   await optional('the end of interrupted runs', undefined, endInterruptedRuns(user.email));
   const missions = endInterruptedMissions(normalizeEmail(user.email));
   await optional('the end of interrupted missions', undefined, missions);
-  void optional('the end of interrupted scans', undefined, endInterruptedScans(user.email));
+  void optional('the rest of interrupted scans', undefined, resumeScans(user.email));
   const scheduler = createLocalScheduler({
     ownerEmail: user.email,
     jobs,

@@ -103,6 +103,7 @@ export function TrendChart({ series, model, windowDays, isCompact = false }: Tre
           stroke="var(--color-value)"
           fill="var(--color-value)"
           dot={rows.length === 1}
+          connectNulls
           activeDot={{ r: 4 }}
         />
       </AreaChart>

@@ -23,7 +23,7 @@ type LocalDataSyncActionProps = {
 
 export function LocalDataSyncAction({ dataset, onSync }: LocalDataSyncActionProps) {
   const { provider, label, syncs } = dataset;
-  const [{ capability }] = syncs;
+  const [{ capability, price }] = syncs;
   const syncRuns = useSyncRuns();
   const pendingKeys = useSyncPendingKeys();
   const start = useMutation({ mutationFn: () => onSync({ provider, capability }) });
@@ -52,7 +52,7 @@ export function LocalDataSyncAction({ dataset, onSync }: LocalDataSyncActionProp
       <TooltipContent side="bottom">
         {isBusy
           ? `Syncing ${label} into the local cache.`
-          : (failureOf(start.error, run) ?? describeIdle(label, lastSuccess))}
+          : (failureOf(start.error, run) ?? describeIdle(label, price, lastSuccess))}
       </TooltipContent>
     </Tooltip>
   );
@@ -92,8 +92,13 @@ function failureOf(error: Error | null, run: SyncRun | undefined): string | null
   return run?.status === 'error' ? run.message || 'Sync failed' : null;
 }
 
-function describeIdle(label: string, lastSuccess: SyncRun | undefined): string {
-  const what = `Sync ${label} into the local cache.`;
-  if (!lastSuccess) return what;
-  return `${what} Last synced ${formatDate(lastSuccess.finishedAt ?? lastSuccess.startedAt)}.`;
+function describeIdle(
+  label: string,
+  price: string | undefined,
+  lastSuccess: SyncRun | undefined,
+): string {
+  const last = lastSuccess && formatDate(lastSuccess.finishedAt ?? lastSuccess.startedAt);
+  return [`Sync ${label} into the local cache.`, price, last && `Last synced ${last}.`]
+    .filter(Boolean)
+    .join(' ');
 }

@@ -37,7 +37,7 @@ import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoActionError } from '../workspace/notices.tsx';
 
 const MODES = [
-  { value: 'gaps', label: 'Gaps', title: 'They rank, you do not' },
+  { value: 'gaps', label: 'Gaps', title: 'They rank, and your rank tracker has no place for you' },
   { value: 'all', label: 'All keywords' },
 ] as const;
 
@@ -219,7 +219,9 @@ function GapTable({ gaps, domainOf, selection, onSelect }: GapTableProps) {
           <TableHead>Keyword</TableHead>
           {domainOf && <TableHead>Competitor</TableHead>}
           <TableHead numeric>Theirs</TableHead>
-          <TableHead numeric>Yours</TableHead>
+          <TableHead numeric title="As far as you track the keyword.">
+            Yours
+          </TableHead>
           <TableHead numeric title={HINTS.volume}>
             Volume
           </TableHead>

@@ -2,6 +2,7 @@ import '#renderer/ui/canvas/canvas.css';
 import { Panel, ReactFlow, ReactFlowProvider, useReactFlow } from '@xyflow/react';
 import type { DragEvent } from 'react';
 import type { BlockKind, WorkflowBlock, WorkflowEdge } from '#common/workflow-graph.ts';
+import { useKeptView } from '#renderer/ui/canvas/kept-view.ts';
 import { BLOCKS, DRAGGED_KIND } from '../blocks.ts';
 import { useWorkflowStore } from '../store.ts';
 import { WorkflowBlockNode } from './block-node.tsx';
@@ -25,6 +26,7 @@ function WorkflowCanvasInner() {
   const { onNodesChange, onEdgesChange, onConnect, selectNode, addBlock } =
     useWorkflowStore.getState();
   const { screenToFlowPosition } = useReactFlow();
+  const isKept = useKeptView();
   const drop = (event: DragEvent) => {
     event.preventDefault();
     const kind = event.dataTransfer.getData(DRAGGED_KIND);
@@ -51,7 +53,7 @@ function WorkflowCanvasInner() {
       onDragOver={allowDrop}
       onDrop={drop}
       deleteKeyCode={null}
-      fitView
+      fitView={!isKept}
       fitViewOptions={FIT_VIEW}
       minZoom={0.35}
       maxZoom={1.4}
