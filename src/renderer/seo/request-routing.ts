@@ -80,7 +80,18 @@ export async function call<Payload>(method: Method, path: string, body?: Body): 
 const MODE_KEY = ['seo-mode'];
 
 export const useSeoMode = () =>
-  useQuery({ queryKey: MODE_KEY, queryFn: resolveMode, staleTime: MODE_TTL_MS });
+  useQuery({
+    queryKey: MODE_KEY,
+    queryFn: async ({ client }) => {
+      known = null;
+      const mode = await resolveMode();
+      const before = client.getQueryData<DataMode>(MODE_KEY);
+      // It was changed among the settings: the projects on screen are those of the other side.
+      if (before && before !== mode) void client.resetQueries({ queryKey: seoKeys.all });
+      return mode;
+    },
+    staleTime: MODE_TTL_MS,
+  });
 
 /** For what differs between the sides; the hosted service's until the choice is known. */
 export function useIsLocalSeo(): boolean {

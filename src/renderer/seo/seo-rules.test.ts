@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
-import type { SeoScanSummary } from '#bridge/seo.ts';
+import type { SeoProjectStats, SeoScanSummary } from '#bridge/seo.ts';
 import { findLinkedSeoProject } from './app-seo-tab.tsx';
-import { describeScanOutcome } from './overview/figures.ts';
+import { describeScanOutcome, scanTone } from './overview/figures.ts';
 import { guessPageType } from './page-briefs/page-types.ts';
+import { scanPrice } from './prices.ts';
 import { mailboxOf } from './settings/mailboxes.tsx';
 import { valueSource } from './template-planner.tsx';
 import { isMissingProviderKey } from './workspace/notices.tsx';
@@ -94,9 +95,35 @@ test.each<['inline' | 'queued', Partial<SeoScanSummary> | undefined, string]>([
     { skipped: 'disabled' },
     'Scanning is off for this project — turn it back on in settings.',
   ],
+  [
+    'inline',
+    { failed: 2, failure: 'Google refuses.' },
+    'Scan finished — checked 0, 2 failed. Google refuses.',
+  ],
 ])('a scan that was %s with %o is told as "%s"', (mode, summary, told) => {
   const whole = summary && ({ ...NOTHING, ...summary } as SeoScanSummary);
   expect(describeScanOutcome(mode, whole)).toBe(told);
+});
+
+test.each([
+  [{ checked: 12, improved: 3 }, 'success'],
+  [{ checked: 12, skippedBudget: 1 }, 'warning'],
+  [{ checked: 12, failed: 1 }, 'warning'],
+  [{ skipped: 'no_keywords' }, 'warning'],
+  [{ failed: 12, skippedBudget: 3 }, 'error'],
+])('a scan with %o is told as %s', (summary, tone) => {
+  expect(scanTone({ ...NOTHING, ...summary } as SeoScanSummary)).toBe(tone);
+});
+
+test.each([
+  { active: 20, told: '20 keywords cost about $0.31' },
+  { active: 1000, dailyBudgetCents: 0, told: '500 keywords cost about $7.75' },
+  { active: 1000, told: "The day's budget of $2.00 pays for 130 of 1,000 keywords" },
+  { active: 30, spentCentsToday: 207, told: "The day's budget of $2.00 is spent" },
+])('before a scan of $active keywords it says "$told"', ({ active, told, ...spent }) => {
+  const usage = { dailyBudgetCents: 200, spentCentsToday: 0, ...spent };
+  const stats = { keywords: { active }, usage } as SeoProjectStats;
+  expect(scanPrice(stats)).toBe(told);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
+import { localDataKeys } from '#renderer/dashboards/store-analytics/queries.ts';
 import { seoKeys } from './keys.ts';
 
 type Key = readonly unknown[];
@@ -18,6 +19,8 @@ export function useSeoChange<Input = void, Result = unknown>(
       for (const queryKey of outdated(result, input)) {
         void queryClient.invalidateQueries({ queryKey });
       }
+      // The sidebar counts what lies here.
+      void queryClient.invalidateQueries({ queryKey: localDataKeys.overview });
     },
   });
 }

@@ -31,7 +31,7 @@ const all = [...localDataKeys.all, 'seo'] as const;
 export const seoKeys = {
   all,
   projects: () => [...all, 'projects'],
-  stats: (projectId: string) => [...all, 'stats', projectId],
+  stats: () => [...all, 'stats'],
   visibility: (projectId: string) => [...all, 'visibility', projectId],
   movers: (projectId: string) => [...all, 'movers', projectId],
   keywords: () => [...all, 'keywords'],

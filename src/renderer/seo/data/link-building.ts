@@ -76,7 +76,8 @@ const keys = {
   backlinks: [...seoKeys.all, 'backlinks'],
 };
 
-const outdatesLinks = () => [keys.backlinks];
+/** The overview counts them. */
+const outdatesLinks = () => [keys.backlinks, seoKeys.stats()];
 
 /** An empty status is any. */
 export const useSeoBacklinks = (projectId: string, status: string) =>
@@ -114,7 +115,7 @@ export const useSeoOpportunities = (projectId: string, status: string) =>
     placeholderData: keepPreviousData,
   });
 
-const outdatesProspects = () => [keys.opportunities];
+const outdatesProspects = () => [keys.opportunities, seoKeys.stats()];
 
 export const useDiscoverOpportunities = () =>
   useSeoChange(
@@ -142,7 +143,7 @@ export const useIgnoreOpportunity = () =>
 export const useDraftPitch = () =>
   useSeoChange(
     (id: string) => call('POST', `/opportunities/${id}/draft`, {}),
-    () => [keys.opportunities, keys.threads],
+    () => [keys.opportunities, keys.threads, seoKeys.stats()],
   );
 
 export const useSeoThreads = (projectId: string, status: string) =>
@@ -183,5 +184,11 @@ export const useThreadAction = () =>
   useSeoChange(
     ({ id, action, sourceUrl }: ThreadChange) =>
       call('POST', `/threads/${id}/${action}`, sourceUrl ? { sourceUrl } : undefined),
-    (_, { id }) => [keys.thread(id), keys.threads, keys.opportunities, keys.backlinks],
+    (_, { id }) => [
+      keys.thread(id),
+      keys.threads,
+      keys.opportunities,
+      keys.backlinks,
+      seoKeys.stats(),
+    ],
   );

@@ -21,7 +21,7 @@ export const useSeoProjects = () =>
 
 export const useSeoStats = (projectId: string, days = 30) =>
   useQuery({
-    queryKey: [...seoKeys.stats(projectId), days],
+    queryKey: [...seoKeys.stats(), projectId, days],
     queryFn: async () => {
       const path = withQuery(`/projects/${projectId}/stats`, { days });
       return (await call<SeoReplies['GET /projects/:id/stats?days']>('GET', path)).stats;

@@ -26,6 +26,8 @@ export const useDomainReport = <Kind extends DomainReportKind>(
         withQuery(`/domain/${kind}`, { project: projectId, domain: domain || undefined }),
       ),
     staleTime: 60_000,
+    // A mistyped domain is told at once, not after the report of the last one.
+    retry: false,
     placeholderData: keepPreviousData,
   });
 

@@ -53,6 +53,7 @@ export function ProviderSettings() {
                 placeholder="you@example.com"
                 value={login}
                 onChange={(event) => setLogin(event.target.value)}
+                className="scroll-mb-24"
               />
             )}
           </Field>
