@@ -126,10 +126,11 @@ async function scan(
   let reason: string | null = null;
   await pMap(questions, QUESTIONS_AT_ONCE, async ({ prompt, model }) => {
     if (signal.aborted) return;
-    const { mentions, failure } =
-      known.get(answerKey(prompt.id, model)) ?? (await ask(of, listed, auth, prompt, model));
+    const before = known.get(answerKey(prompt.id, model));
+    const { mentions, failure } = before ?? (await ask(of, listed, auth, prompt, model));
     if (mentions) given.push({ prompt, model, mentions });
     else failed += 1;
+    if (before) return;
     failedInARow = mentions ? 0 : failedInARow + 1;
     reason = failure ?? reason;
     await changeRun(runId, { answers_ok: given.length, answers_failed: failed });
@@ -178,7 +179,9 @@ async function ask(
     answer = await askAssistant(model, prompt.text, auth);
     read = await readAnswer(of.ownerEmail, prompt.text, answer);
   } catch (error) {
-    failure = `${assistantLabel(model)}: ${errorMessage(error)}`;
+    const said = errorMessage(error);
+    // The answers are read by the owner's own model, whoever gave them.
+    failure = answer ? said : `DataForSEO has no answer from ${assistantLabel(model)}: ${said}`;
   }
   const status = read ? (read.refusal ? 'refusal' : 'ok') : answer ? 'parse_failed' : 'error';
   const answerId = await keepAnswer(of, { prompt, model, status, answer });

@@ -7,6 +7,7 @@ import type { DataForSeoAuth } from '#integrations/dataforseo.ts';
 import type { AppInCountry } from '#integrations/growth/ai-visibility/data-model.ts';
 import * as appStore from '#integrations/store-data/app-store.ts';
 import * as googlePlay from '#integrations/store-data/google-play.ts';
+import { config } from '#server/config/config.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { storeAccounts } from '#server/store-accounts.ts';
 import { modelsFor } from '../knowledge/structured-call.ts';
@@ -25,10 +26,13 @@ const DESCRIPTION_CHARS = 1500;
 
 /** Raises what the owner has to add before anything can be scanned. */
 export async function scanLogin(ownerEmail: string): Promise<DataForSeoAuth> {
-  const [account] = (await storeAccounts('dataforseo', ownerEmail)) ?? [];
-  if (!account) {
+  const accounts = await storeAccounts('dataforseo', ownerEmail);
+  const account = accounts ? accounts[0] : config.aiVisibility.dataForSeo;
+  if (!account?.login) {
     throw new Error(
-      'AI visibility asks ChatGPT, Claude, Gemini and Perplexity through your DataForSEO account. Add its login in the settings, under Connections.',
+      accounts
+        ? 'AI visibility asks ChatGPT, Claude, Gemini and Perplexity through your DataForSEO account. Add its login in the settings, under Connections.'
+        : "The service can't ask the AI assistants at the moment.",
     );
   }
   // It writes the prompts and reads the answers.

@@ -4,6 +4,7 @@ import type {
   AiVisibilityIntent,
   AiVisibilityMention,
   AiVisibilityOverview,
+  AiVisibilityRun,
   AiVisibilitySettings,
 } from '#common/ai-visibility.ts';
 import { DAY_MS, HOUR_MS } from '#common/times.ts';
@@ -208,7 +209,7 @@ test.each([
   expect(summarizeOwnerPosition(found as AiVisibilityMention[])).toMatchObject({ position, label });
 });
 
-test('warnings name who is down, in the words for one or several', () => {
+test('warnings tell of a scan that failed, and who is down, in the words for one or several', () => {
   const status = (health: string) => ({ status: health }) as { status: 'down' };
   const modelHealth = {
     chatgpt: status('down'),
@@ -216,11 +217,14 @@ test('warnings name who is down, in the words for one or several', () => {
     gemini: status('degraded'),
   };
   const models = ['chatgpt', 'claude', 'gemini', 'perplexity'] as const;
-  expect(buildStatusWarnings({ modelHealth }, models, false).map(({ text }) => text)).toEqual([
+  const latestRun = { status: 'failed', degradedReason: 'No credit.' } as AiVisibilityRun;
+  const warnings = buildStatusWarnings({ modelHealth, latestRun }, models, false);
+  expect(warnings.map(({ text }) => text)).toEqual([
+    'The latest scan has failed. No credit.',
     'ChatGPT is currently unavailable — its results are missing from this scan.',
     'Claude and Gemini are responding unreliably right now — some of their results may be missing.',
   ]);
-  expect(buildStatusWarnings({ modelHealth }, ['perplexity'], true)).toEqual([]);
+  expect(buildStatusWarnings({ modelHealth, latestRun: null }, ['perplexity'], true)).toEqual([]);
 });
 
 test.each([

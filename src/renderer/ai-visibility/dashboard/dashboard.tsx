@@ -1,5 +1,7 @@
 /** How the assistants recommend one app against its competitors in one storefront. */
 
+import { useIsFetching, useQueryClient } from '@tanstack/react-query';
+import { Radar } from 'lucide-react';
 import type { ReactNode } from 'react';
 import {
   AI_VISIBILITY_MODEL_LABELS,
@@ -18,10 +20,11 @@ import {
 } from '#renderer/ui/layout/table.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Skeleton } from '#renderer/ui/states.tsx';
+import { EmptyState, ErrorState, Skeleton } from '#renderer/ui/states.tsx';
 import type { DashboardCompetitor, DashboardKpis } from '../dashboard-data.ts';
 import { useAiVisibilityDashboard, useAiVisibilityIntentMatrix } from '../data/composite.ts';
-import { useAiVisibilityOpportunities } from '../data/queries.ts';
+import { aiVisibilityKeys } from '../data/keys.ts';
+import { useAiVisibilityOpportunities, useAiVisibilityStatus } from '../data/queries.ts';
 import { IntentModelHeatmap } from '../intent-tables/heatmap.tsx';
 import { IntentTable } from '../intent-tables/intent-table.tsx';
 import { ModelMark } from '../reference/marks.tsx';
@@ -48,8 +51,12 @@ export function AiVisibilityDashboard(props: AiVisibilityDashboardProps) {
   const dashboard = useAiVisibilityDashboard(appId, country, ownerTrackId);
   const opportunities = useAiVisibilityOpportunities(appId, country);
   const matrix = useAiVisibilityIntentMatrix(appId, country);
-  const { data, isLoading, intents, intentsModel } = dashboard;
+  const { data, isLoading, error, intents, intentsModel } = dashboard;
   if (isLoading || !data) return <AiVisibilityDashboardSkeleton />;
+  if (error) return <NotLoaded error={error} />;
+  if (Object.values(data.overviewsByModel).every(({ scoredAt }) => scoredAt === null)) {
+    return <NoScoreYet {...{ appId, country, appName }} />;
+  }
   const viewAll = (
     <Button type="button" variant="link" size="sm" onClick={onViewIntents}>
       View all
@@ -94,6 +101,42 @@ export function AiVisibilityDashboard(props: AiVisibilityDashboardProps) {
         intents={intents?.slice(0, TOP_INTENTS)}
       />
     </>
+  );
+}
+
+/** Figures of nothing would pass for a bad result. */
+function NotLoaded({ error }: { error: Error }) {
+  const queryClient = useQueryClient();
+  const queries = { queryKey: aiVisibilityKeys.all };
+  return (
+    <ErrorState
+      title="Couldn't load the figures"
+      description={null}
+      error={error}
+      onRetry={() => void queryClient.invalidateQueries(queries)}
+      retrying={useIsFetching(queries) > 0}
+    />
+  );
+}
+
+type NoScoreYetProps = Pick<AiVisibilityDashboardProps, 'appId' | 'country' | 'appName'>;
+
+/** The answers are scored when all of them are there. */
+function NoScoreYet({ appId, country, appName }: NoScoreYetProps) {
+  const { data: status } = useAiVisibilityStatus(appId, country);
+  const isRunning = status?.latestRun?.status === 'running';
+  return (
+    <EmptyState
+      tone="plain"
+      icon={Radar}
+      title={isRunning ? 'The first scan is under way' : 'No scan has finished yet'}
+      description={
+        isRunning
+          ? `The assistants are being asked whom they recommend. Within about five minutes you see here how ${appName} does.`
+          : `Run a scan, and you see here how the assistants recommend ${appName}.`
+      }
+      className="m-auto py-16"
+    />
   );
 }
 

@@ -22,7 +22,7 @@ export function AiVisibilityReport({ overviewsByModel }: AiVisibilityReportProps
       {AI_VISIBILITY_MODEL_SLUGS.map((model) => {
         const overview = overviewsByModel[model];
         if (!overview) return null;
-        const { visibilityScore, intentsCovered, intentsTotal } = overview;
+        const { scoredAt, visibilityScore, intentsCovered, intentsTotal } = overview;
         return (
           <KpiTile
             key={model}
@@ -32,14 +32,18 @@ export function AiVisibilityReport({ overviewsByModel }: AiVisibilityReportProps
                 {AI_VISIBILITY_MODEL_LABELS[model]}
               </span>
             }
-            value={Math.round(visibilityScore.score)}
+            value={scoredAt === null ? '—' : Math.round(visibilityScore.score)}
             footer={
-              <span className="flex justify-between">
-                <Grade score={visibilityScore.score} />
-                <span>
-                  {intentsCovered}/{intentsTotal} intents
+              scoredAt === null ? (
+                'Not scanned yet'
+              ) : (
+                <span className="flex justify-between">
+                  <Grade score={visibilityScore.score} />
+                  <span>
+                    {intentsCovered}/{intentsTotal} intents
+                  </span>
                 </span>
-              </span>
+              )
             }
           />
         );

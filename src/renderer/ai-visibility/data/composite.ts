@@ -48,9 +48,13 @@ const byModel = <Value>(
     ),
   ) as ByModel<Value>;
 
-const together = <Value>(results: readonly { data: Value | undefined; isLoading: boolean }[]) => ({
+type Result<Value> = { data: Value | undefined; isLoading: boolean; error: Error | null };
+
+const together = <Value>(results: readonly Result<Value>[]) => ({
   data: results.map(({ data }) => data),
   isLoading: results.some(({ isLoading }) => isLoading),
+  /** Of one that has nothing to show. */
+  error: results.find(({ data, error }) => error && data === undefined)?.error ?? null,
 });
 
 export type AiVisibilityDashboardData = DashboardData & {
@@ -91,8 +95,8 @@ export function useAiVisibilityDashboard(
   return {
     data: app === null ? null : data,
     isLoading: !ready || competitors.isLoading || overviews.isLoading || intents.isLoading,
+    error: competitors.error ?? overviews.error,
     intents: intents.data,
-    intentsLoading: intents.data === undefined,
     intentsModel: primaryModel,
   };
 }

@@ -1,15 +1,14 @@
 import type { ReactNode } from 'react';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { ofApp } from './ai-visibility-view.tsx';
-import { AppVisibility } from './app-visibility.tsx';
+import { AppVisibility, type KeyPlaces } from './app-visibility.tsx';
 
 type AiVisibilityTabProps = {
   app: UserApp;
   country: string;
   /** Chooses the country. */
   picker: ReactNode;
-  onOpenConnections: () => void;
-};
+} & KeyPlaces;
 
 /** On the app's own page, whose tab leaves a margin that bars don't need. */
 export const AiVisibilityTab = ({ app, country, ...page }: AiVisibilityTabProps) => (

@@ -1,23 +1,23 @@
 /** AI visibility of all the owner's apps, one at a time. */
 
+import { useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
+import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { CountryCombobox } from '#renderer/data/countries.tsx';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
 import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { EmptyState, LoadingState } from '#renderer/ui/states.tsx';
+import { aiVisibilityKeys } from '../data/keys.ts';
 import { useAiVisibilityCatalog } from '../data/queries.ts';
 import { pickAiVisibilityCountry, pickPreferredAiVisibilityAppId } from '../gate.ts';
-import { AppVisibility } from './app-visibility.tsx';
+import { AppVisibility, type KeyPlaces } from './app-visibility.tsx';
 
-type AiVisibilityViewProps = {
-  /** One a product. */
-  apps: readonly UserApp[];
-  onOpenConnections: () => void;
-};
+/** One app a product. */
+type AiVisibilityViewProps = KeyPlaces & { apps: readonly UserApp[] };
 
-export function AiVisibilityView({ apps: allApps, onOpenConnections }: AiVisibilityViewProps) {
+export function AiVisibilityView({ apps: allApps, ...places }: AiVisibilityViewProps) {
   const apps = allApps.filter(({ is_live }) => is_live);
   const { data: catalog = [], isLoading } = useAiVisibilityCatalog();
   const [rememberedId, remember] = useKeptChoice<string | null>('ai visibility app', null);
@@ -32,7 +32,9 @@ export function AiVisibilityView({ apps: allApps, onOpenConnections }: AiVisibil
     });
   const app = apps.find(({ app_id }) => String(app_id) === appId);
   const country = countries[appId ?? ''] ?? pickAiVisibilityCountry({ appId, catalog });
+  const queryClient = useQueryClient();
   usePageHeaderExtension({
+    onRefresh: () => queryClient.invalidateQueries({ queryKey: aiVisibilityKeys.all }),
     extraActions: app && (
       <>
         <HeaderAppSelect
@@ -60,17 +62,14 @@ export function AiVisibilityView({ apps: allApps, onOpenConnections }: AiVisibil
         tone="plain"
         title="No app in a store yet"
         description="Once one of your apps is live, you see here how AI assistants recommend it."
+        action={<AddAppButton />}
         className="m-auto"
       />
     );
   }
   return (
     <div className="ui-fill">
-      <AppVisibility
-        key={`${appId} ${country}`}
-        {...ofApp(app)}
-        {...{ country, onOpenConnections }}
-      />
+      <AppVisibility key={`${appId} ${country}`} {...ofApp(app)} {...places} country={country} />
     </div>
   );
 }

@@ -41,8 +41,10 @@ export type VisibleApp = {
 type AppVisibilityProps = VisibleApp & {
   /** Before the sections. */
   picker?: ReactNode;
-  onOpenConnections: () => void;
-};
+} & KeyPlaces;
+
+/** Where the owner adds what a scan can't do without. */
+export type KeyPlaces = { onOpenConnections: () => void; onOpenModels: () => void };
 
 type Section = 'dashboard' | 'intents' | 'scans';
 
@@ -53,7 +55,8 @@ const SECTIONS: readonly { value: Section; label: string }[] = [
 ];
 
 /** Whoever draws it gives each app and storefront a key: nothing of one may pass for another's. */
-export function AppVisibility({ picker, onOpenConnections, ...app }: AppVisibilityProps) {
+export function AppVisibility(props: AppVisibilityProps) {
+  const { picker, onOpenConnections, onOpenModels, ...app } = props;
   const { appId, country, appName } = app;
   const settings = useAiVisibilitySettings(appId, country);
   const status = useAiVisibilityStatus(appId, country);
@@ -101,7 +104,7 @@ export function AppVisibility({ picker, onOpenConnections, ...app }: AppVisibili
               {...app}
               isQueued={isBootstrapQueued}
               lastFailure={failedSetUp?.degradedReason ?? null}
-              onOpenConnections={onOpenConnections}
+              {...{ onOpenConnections, onOpenModels }}
             />
           )}
         </DashboardPageContent>
@@ -137,15 +140,12 @@ function useReloadAfterScan(isRunning: boolean): void {
   }, [isRunning, queryClient]);
 }
 
-type SetUpProps = VisibleApp & {
-  isQueued: boolean;
-  lastFailure: string | null;
-  onOpenConnections: () => void;
-};
+type SetUpProps = VisibleApp & KeyPlaces & { isQueued: boolean; lastFailure: string | null };
 
-function SetUp({ appId, country, appName, isQueued, lastFailure, onOpenConnections }: SetUpProps) {
+function SetUp({ appId, country, appName, isQueued, lastFailure, ...places }: SetUpProps) {
   const bootstrap = useBootstrapAiVisibility();
   const storefronts = useAiVisibilityStorefronts(appId);
+  const isModelMissing = bootstrap.error?.code === 'NO_MODEL_KEY';
   const start = () => {
     if (isQueued || bootstrap.isPending) return;
     const { languages, primaryLanguage } = storefronts.data ?? {};
@@ -156,12 +156,17 @@ function SetUp({ appId, country, appName, isQueued, lastFailure, onOpenConnectio
     <EmptyState
       variant="no-data-yet"
       appName={appName}
-      isPending={bootstrap.isPending}
+      // The prompts are written in a language of the app.
+      isPending={bootstrap.isPending || storefronts.isLoading}
       isQueued={isQueued}
       errorMessage={bootstrap.error?.message ?? lastFailure}
       errorAction={
-        <Button type="button" variant="outline" onClick={onOpenConnections}>
-          Open connections
+        <Button
+          type="button"
+          variant="outline"
+          onClick={isModelMissing ? places.onOpenModels : places.onOpenConnections}
+        >
+          {isModelMissing ? 'Open models' : 'Open connections'}
         </Button>
       }
       onPrimary={start}
@@ -196,7 +201,8 @@ type SectionsProps = VisibleApp & {
 function Sections({ picker, status, settings, models, primaryModel, ...app }: SectionsProps) {
   const { appId, country } = app;
   const [section, setSection] = useState<Section>('dashboard');
-  const [model, setModel] = useState(primaryModel);
+  const [chosenModel, setModel] = useState(primaryModel);
+  const model = models.includes(chosenModel) ? chosenModel : primaryModel;
   const [open, setOpen] = useState<{ intentId: string; model: AiVisibilityModel } | null>(null);
   const [isSettingUp, setIsSettingUp] = useState(false);
   const scan = useRunAiVisibilityScan();

@@ -2,10 +2,10 @@
 
 import { ListPlus, Sparkles } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { hostedService } from '#renderer/data/bridge.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { EmptyState as EmptyPanel, Spinner } from '#renderer/ui/states.tsx';
+import { scanCosts } from '../scan-costs.ts';
 
 type Variant = 'no-data-yet' | 'no-intents';
 
@@ -25,9 +25,6 @@ const COPY: Readonly<Record<Variant, { icon: Icon; title: string; body: string; 
     },
   };
 
-const OWN_COSTS =
-  'A scan asks about 100 questions through your own DataForSEO account, usually for less than a dollar.';
-
 type EmptyStateProps = {
   variant: Variant;
   appName: string;
@@ -43,7 +40,6 @@ type EmptyStateProps = {
 export function EmptyState(props: EmptyStateProps) {
   const { variant, appName, isPending = false, isQueued = false, errorMessage } = props;
   const { icon, title, body, action } = COPY[variant];
-  const isPaidByOwner = variant === 'no-data-yet' && hostedService().isLocal;
   return (
     <EmptyPanel
       tone="plain"
@@ -61,7 +57,7 @@ export function EmptyState(props: EmptyStateProps) {
             <Spinner /> Setting up in the background…
           </span>
         ) : (
-          isPaidByOwner && OWN_COSTS
+          variant === 'no-data-yet' && scanCosts()
         )
       }
       action={

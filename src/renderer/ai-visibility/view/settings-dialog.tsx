@@ -26,6 +26,7 @@ import { Badge, FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
 import { useUpdateAiVisibilitySettings } from '../data/changes.ts';
 import { resolveCadenceDays } from '../gate.ts';
 import { ModelMark } from '../reference/marks.tsx';
+import { scanCosts } from '../scan-costs.ts';
 
 type SettingsDialogProps = {
   /** Null while it is closed. */
@@ -83,7 +84,7 @@ function SettingsForm({ saved, modelHealth, onDone }: SettingsFormProps) {
       <DialogHeader>
         <DialogTitle>AI visibility settings</DialogTitle>
         <DialogDescription>
-          Every scan asks each chosen assistant all active prompts.
+          Every scan asks each chosen assistant all active prompts. {scanCosts()}
         </DialogDescription>
       </DialogHeader>
       <div className="grid gap-5">

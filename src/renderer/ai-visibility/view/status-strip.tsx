@@ -29,11 +29,11 @@ export function formatRelative(time: string | null, now = Date.now()): string | 
 const listLabels = (models: readonly AiVisibilityModel[]): string =>
   new Intl.ListFormat('en').format(models.map(assistantLabel));
 
-export type StatusWarning = { key: 'down' | 'degraded'; text: string };
+export type StatusWarning = { key: 'failed' | 'down' | 'degraded'; text: string };
 
 /** `isWatched` where somebody else hears of it too. */
 export function buildStatusWarnings(
-  { modelHealth }: Pick<AiVisibilityStatus, 'modelHealth'>,
+  { modelHealth, latestRun }: Pick<AiVisibilityStatus, 'modelHealth' | 'latestRun'>,
   models: readonly AiVisibilityModel[],
   isWatched: boolean,
 ): StatusWarning[] {
@@ -42,6 +42,10 @@ export function buildStatusWarnings(
   const [down, degraded] = [inState('down'), inState('degraded')];
   const alerted = isWatched ? " We've been alerted." : '';
   const warnings: StatusWarning[] = [];
+  if (latestRun?.status === 'failed') {
+    const text = `The latest scan has failed. ${latestRun.degradedReason ?? ''}`;
+    warnings.push({ key: 'failed', text });
+  }
   if (down.length > 0) {
     const [are, their] = down.length === 1 ? ['is', 'its'] : ['are', 'their'];
     const text = `${listLabels(down)} ${are} currently unavailable — ${their} results are missing from this scan.${alerted}`;
