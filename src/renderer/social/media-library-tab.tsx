@@ -51,7 +51,7 @@ import {
 } from './api/media.ts';
 import { descendantFolderIds, folderPath } from './media-folders.ts';
 import { MediaPicture } from './media-picker.tsx';
-import { Pages, SocialEmptyState } from './posts-list.tsx';
+import { Pages, SocialEmptyState, showFromTop } from './posts-list.tsx';
 
 const PAGE_SIZE = 48;
 
@@ -147,7 +147,11 @@ export function SocialMediaLibraryTab() {
         >
           {({ data, meta }) => (
             <>
-              <ul className="grid grid-cols-[repeat(auto-fill,minmax(7.5rem,1fr))] gap-x-2 gap-y-4">
+              <ul
+                key={`${folderId} ${page}`}
+                ref={showFromTop}
+                className="grid grid-cols-[repeat(auto-fill,minmax(7.5rem,1fr))] gap-x-2 gap-y-4"
+              >
                 {shownFolders.map((folder) => (
                   <LibraryItem
                     key={folder.id}
@@ -167,7 +171,7 @@ export function SocialMediaLibraryTab() {
                     onOpen={() => setPreview(asset)}
                     onTask={(what) => setTask({ what, item: { kind: 'file', asset } })}
                   >
-                    <MediaPicture asset={asset} className={`${PICTURE} rounded-control`} />
+                    <MediaPicture asset={asset} className={`${PICTURE} rounded-control bg-muted`} />
                     {isVideo(asset) && (
                       <Film aria-hidden className="absolute top-1 left-1 size-4" />
                     )}

@@ -149,7 +149,7 @@ function PostDetail({ post, onClose }: PostDetailDialogProps) {
               <p className="text-label text-muted">
                 Slide {selectedIndex + 1} / {slideshow.items.length}
               </p>
-              <SlideFields slide={slide} onChange={editor.change} />
+              <SlideFields slide={slide} index={selectedIndex} onChange={editor.change} />
               <SlideActions editor={editor} />
             </section>
           )}

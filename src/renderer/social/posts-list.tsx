@@ -79,7 +79,11 @@ export function SocialPostsList({
     });
   return (
     <div className="grid gap-4">
-      <div className="grid grid-cols-2 gap-3 lg:grid-cols-3 xl:grid-cols-4">
+      <div
+        key={page}
+        ref={showFromTop}
+        className="grid grid-cols-2 gap-3 lg:grid-cols-3 xl:grid-cols-4"
+      >
         {posts.map((post) => (
           <PostCard
             key={post.id}
@@ -122,6 +126,10 @@ export function SocialPostsList({
     </div>
   );
 }
+
+/** Another page would open where the one before was left. */
+export const showFromTop = (list: HTMLElement | null) =>
+  list?.closest('.overflow-y-auto')?.scrollTo(0, 0);
 
 type PagesProps = { page: number; pages: number; onPageChange: (page: number) => void };
 

@@ -161,6 +161,8 @@ test('planned posts go out in their hour, and say so when nobody could send them
   await sendDuePosts(folder);
   const read = (id: string): Promise<SocialPost> => call('GET', `/social/posts/${id}`);
   await vi.waitFor(async () => expect((await read(due.id)).status).toBe('published'));
+  const late = { intent: 'draft', content: 'Still being written when it went out' };
+  expect(await call('PATCH', `/social/posts/${due.id}`, late)).toMatchObject({ code: 'PUBLISHED' });
   expect(await read(later.id)).toMatchObject({ status: 'pending' });
   expect(destinationsOf(await read(missed.id))).toEqual({
     twitter: "Orvanta wasn't running at that time.",

@@ -30,7 +30,9 @@ export function AttachedSlides({ post }: { post: SocialPost }) {
           </li>
         ))}
       </ul>
-      <p className="text-label text-muted">To change them, open the post and choose "Edit slides".</p>
+      <p className="text-label text-muted">
+        To change them, open the post and choose "Edit slides".
+      </p>
     </div>
   );
 }

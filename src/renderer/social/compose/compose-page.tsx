@@ -25,7 +25,7 @@ import {
   useUpdateSocialPost,
 } from '../api/posts.ts';
 import { SocialMediaLink, useSocialMediaNav } from '../navigation/context.tsx';
-import { takeComposeHandoff } from '../navigation/handoff.ts';
+import { setComposeHandoff, takeComposeHandoff } from '../navigation/handoff.ts';
 import { SOCIAL_MEDIA_HREF } from '../navigation/paths.ts';
 import { useSocialTrail } from '../navigation/trail.ts';
 import { drawOpenSlides } from '../slideshow/publishing.ts';
@@ -134,6 +134,10 @@ function ComposeFormPage({ post, accounts, first }: ComposeFormPageProps) {
       defaultBoardId,
       linkedApp: apps.data?.find(({ id }) => id === form.linkedAppId),
     });
+  /** Nobody writes a first post twice because it had no account to go to. */
+  const keepForNextPage = () => {
+    if (!post) setComposeHandoff({ media: [...form.mediaAssets], caption: form.content });
+  };
   const isPlanned = form.timing === 'schedule';
   const running = submit.isPending ? submit.variables.intent : null;
   return (
@@ -276,7 +280,10 @@ function ComposeFormPage({ post, accounts, first }: ComposeFormPageProps) {
             <div className="grid justify-items-start gap-3 px-4 py-3">
               <p className="text-muted">Connect an account to publish to.</p>
               <Button asChild size="sm" variant="outline">
-                <SocialMediaLink href={`${SOCIAL_MEDIA_HREF}?tab=accounts`}>
+                <SocialMediaLink
+                  href={`${SOCIAL_MEDIA_HREF}?tab=accounts`}
+                  onClick={keepForNextPage}
+                >
                   Connect an account
                 </SocialMediaLink>
               </Button>

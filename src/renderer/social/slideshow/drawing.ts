@@ -1,6 +1,6 @@
 /** Draws one slide as the picture that is published. */
 
-import { isHook, type SlideLayout, type SlideshowSlide } from './slides.ts';
+import { hasHeadingAlone, type SlideLayout, type SlideshowSlide } from './slides.ts';
 
 export const SLIDE_WIDTH = 1080;
 export const SLIDE_HEIGHT = 1920;
@@ -98,7 +98,7 @@ export function drawOverlay(
   canvas.textBaseline = 'top';
   canvas.textAlign = layout.align;
   setShadow(canvas, slide.shadow ? 'rgba(0,0,0,0.62)' : null);
-  if (isHook(slide, index) || !slide.headingPill) {
+  if (hasHeadingAlone(slide, index)) {
     canvas.font = fontOf(68);
     canvas.fillStyle = colour;
     drawLines(canvas, wrapped(canvas, slide.heading, layout.maxWidth, 4), {

@@ -149,7 +149,12 @@ function Editor({ post }: { post: SocialPost }) {
           ) : (
             slide && (
               <div className="p-4">
-                <SlideFields slide={slide} onChange={editor.change} headingRef={heading} />
+                <SlideFields
+                  slide={slide}
+                  index={selectedIndex}
+                  onChange={editor.change}
+                  headingRef={heading}
+                />
               </div>
             )
           )}

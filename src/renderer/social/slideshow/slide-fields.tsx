@@ -4,15 +4,16 @@ import type { Ref } from 'react';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Checkbox, SegmentedControl, Textarea } from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
-import { SLIDE_LAYOUTS, type SlideshowSlide } from './slides.ts';
+import { hasHeadingAlone, SLIDE_LAYOUTS, type SlideshowSlide } from './slides.ts';
 
 type SlideFieldsProps = {
   slide: SlideshowSlide;
+  index: number;
   onChange: (changes: Partial<SlideshowSlide>) => void;
   headingRef?: Ref<HTMLTextAreaElement>;
 };
 
-export function SlideFields({ slide, onChange, headingRef }: SlideFieldsProps) {
+export function SlideFields({ slide, index, onChange, headingRef }: SlideFieldsProps) {
   return (
     <div className="grid gap-3">
       <Field label="Heading">
@@ -27,7 +28,10 @@ export function SlideFields({ slide, onChange, headingRef }: SlideFieldsProps) {
           />
         )}
       </Field>
-      <Field label="Body">
+      <Field
+        label="Body"
+        hint={hasHeadingAlone(slide, index) && 'This slide shows its heading alone.'}
+      >
         {(described) => (
           <Textarea
             {...described}

@@ -7,7 +7,7 @@ import {
   deleteSlide,
   duplicateSlide,
   getCanvasPositions,
-  isHook,
+  hasHeadingAlone,
   moveSlide,
   slideshowOf,
 } from './slides.ts';
@@ -86,7 +86,7 @@ test.each([
   { heading: '2 ) Look down', index: 0, hook: false },
   { heading: 'Look around', index: 1, hook: false },
 ])('"$heading" at place $index opens the slideshow: $hook', ({ heading, index, hook }) => {
-  expect(isHook({ heading }, index)).toBe(hook);
+  expect(hasHeadingAlone({ heading, headingPill: true }, index)).toBe(hook);
 });
 
 test('lines break between words, and what is too much is left out', () => {

@@ -198,6 +198,11 @@ export const slideshowExtra = ({ items, slides }: Slideshow): SocialPostExtra =>
   media_urls: items.map(({ url }) => url),
 });
 
-/** A first slide that isn't the first of a numbered list says only its heading, and says it large. */
-export const isHook = ({ heading }: Pick<SlideshowSlide, 'heading'>, index: number): boolean =>
-  index === 0 && !/^\d+\s*[.)]/.test(heading);
+/**
+ * A slide without a pill says only its heading, and says it large. So does the first one, unless it is the
+ * first of a numbered list.
+ */
+export const hasHeadingAlone = (
+  { heading, headingPill }: Pick<SlideshowSlide, 'heading' | 'headingPill'>,
+  index: number,
+): boolean => !headingPill || (index === 0 && !/^\d+\s*[.)]/.test(heading));
