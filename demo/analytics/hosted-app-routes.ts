@@ -56,10 +56,12 @@ const POSTS = [
 
 const HANDLE = 'lanternrow';
 
+type Promotion = { links: readonly SmartLinkStats[]; period: Period; origin: string };
+
+/** The posts are about the app that was measured first. */
 function organicReport(
-  links: readonly SmartLinkStats[],
-  period: Period,
-  origin: string,
+  { isNew }: MeasuredApp,
+  { links, period, origin }: Promotion,
 ): OrganicReport {
   /** The same figures as in the table of links. */
   const broughtBy = (stats: SmartLinkStats | undefined) => ({
@@ -70,7 +72,7 @@ function organicReport(
     installs: stats?.installs ?? 0,
     revenueUsd: stats?.revenueUsd ?? 0,
   });
-  const own = POSTS.map(({ channel, text, daysAgo, views }, place): OrganicPost => {
+  const own = (isNew ? [] : POSTS).map(({ channel, text, daysAgo, views }, place): OrganicPost => {
     const url = `https://${channel}.example/${HANDLE}/${place + 1}`;
     return {
       id: `post_${place + 1}`,
@@ -201,8 +203,9 @@ export function hostedAppRoutes({ company, find, origin }: Options): Hono {
     const app = find(c);
     const range = (c.req.query('range') ?? '30d') as AnalyticsRange;
     if (!app) return c.json({ data: { posts: [] } });
+    const links = linkStats(company, app, range);
     const { period } = periodsOf(range, app.timeZone);
-    return c.json({ data: organicReport(linkStats(company, app, range), period, origin) });
+    return c.json({ data: organicReport(app, { links, period, origin }) });
   });
   api.get('/signals', (c) => {
     const config: SignalsConfig = {

@@ -1,6 +1,7 @@
 /** How far the company's accounts and posts reach. */
 
 import type { UseQueryResult } from '@tanstack/react-query';
+import { type ReactNode, useState } from 'react';
 import type { OrganicAccount, OrganicPost, OrganicReport } from '#common/analytics.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatCompact } from '#renderer/ui/formatters.ts';
@@ -96,6 +97,21 @@ export function AccountsPanel({ query }: { query: OrganicQuery }) {
   );
 }
 
+/** The platforms let the addresses of their pictures run out; what stands in the place of one is `children`. */
+function PlatformPicture({ src, children }: { src: string | null; children: ReactNode }) {
+  const [failed, setFailed] = useState<string | null>(null);
+  if (!src || src === failed) return children;
+  return (
+    <img
+      src={src}
+      alt=""
+      loading="lazy"
+      className="size-full object-cover"
+      onError={() => setFailed(src)}
+    />
+  );
+}
+
 const initialsOf = (name: string) =>
   name
     .replace(/^@/, '')
@@ -109,16 +125,11 @@ function AccountName({ account }: { account: OrganicAccount }) {
   const shown = handle || name || 'Account';
   return (
     <span className="flex min-w-0 items-center gap-2.5">
-      {avatarUrl ? (
-        <img src={avatarUrl} alt="" className="size-7 shrink-0 rounded-full object-cover" />
-      ) : (
-        <span
-          aria-hidden
-          className="grid size-7 shrink-0 place-items-center rounded-full bg-muted text-caption"
-        >
-          {initialsOf(shown)}
-        </span>
-      )}
+      <span className="grid size-7 shrink-0 place-items-center overflow-hidden rounded-full bg-muted text-caption">
+        <PlatformPicture src={avatarUrl}>
+          <span aria-hidden>{initialsOf(shown)}</span>
+        </PlatformPicture>
+      </span>
       <span className="min-w-0">
         <span className="block max-w-40 truncate font-medium" title={shown}>
           {shown}
@@ -179,11 +190,9 @@ function PostName({ post }: { post: OrganicPost }) {
   return (
     <span className="flex min-w-0 items-center gap-2.5">
       <span className="grid size-8 shrink-0 place-items-center overflow-hidden rounded-control bg-muted">
-        {thumbnailUrl ? (
-          <img src={thumbnailUrl} alt="" loading="lazy" className="size-full object-cover" />
-        ) : (
+        <PlatformPicture src={thumbnailUrl}>
           <ChannelIcon platform={platform} />
-        )}
+        </PlatformPicture>
       </span>
       <span className="min-w-0">
         <PostTitle title={title} url={url} className="max-w-44 font-medium @2xl:max-w-80" />

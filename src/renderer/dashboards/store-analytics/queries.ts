@@ -7,6 +7,8 @@ import { desktop } from '#renderer/data/bridge.ts';
 /** One family: when a sync has finished, everything under `all` is read again. */
 export const localDataKeys = {
   all: ['local-data'],
+  /** Connections and counts, which syncs tell by themselves. */
+  overview: ['desktop-overview'],
   storeAnalytics: (id: string, { from, to }: DayWindow) => [
     'local-data',
     'store-analytics',
