@@ -19,8 +19,10 @@ async function inFolder<Result>(work: (folder: string) => Promise<Result>): Prom
   }
 }
 
-const run = (name: 'ffmpeg' | 'ffprobe', args: readonly string[]) =>
-  runProgram(findProgram(name) ?? name, ['-v', 'error', ...args], { timeoutMs: 60_000 });
+async function run(name: 'ffmpeg' | 'ffprobe', args: readonly string[]): Promise<string> {
+  const limits = { timeoutMs: 60_000 };
+  return (await runProgram(findProgram(name) ?? name, ['-v', 'error', ...args], limits)).output;
+}
 
 const ffmpeg = (name: string, args: readonly string[]): Promise<Buffer> =>
   inFolder(async (folder) => {

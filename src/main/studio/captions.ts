@@ -149,10 +149,11 @@ function eventText({ style, lines, active }: CaptionEvent, frame: RenderPlan['fr
   return `${place}${sized(hookSize, lines.slice(0, 1))}${first}\\N${sized(ctaSize, lines.slice(1))}${rest.join('\\N')}`;
 }
 
-/** A long word or name would run out of the picture. */
+/** A long word or name would run out of the picture, and a long text over the hook above it. */
 function fittingSize(size: number, lines: readonly string[][], frame: RenderPlan['frame']): number {
   const widest = Math.max(...lines.map(widthOf)) * CAPTION_SPEC.letterHeight;
-  return Math.min(size, Math.floor((frame.width * 0.93) / widest));
+  const fitting = Math.min((frame.width * 0.93) / widest, (frame.height * 0.42) / lines.length);
+  return Math.min(size, Math.floor(fitting));
 }
 
 const LEFTWARDS = /^\P{L}*[\p{Script=Arabic}\p{Script=Hebrew}]/u;

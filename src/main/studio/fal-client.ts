@@ -19,6 +19,9 @@ type FalOutput = { url: string; contentType: string | null };
 
 class FalError extends ServiceError {}
 
+/** A result that fal itself can't give for so many tries, a minute in all, is one that the model failed at. */
+const RESULT_TRIES = 8;
+
 const REQUEST_MS = 30_000;
 const UPLOAD_MS = 120_000;
 const MAX_DETAIL_CHARS = 300;
@@ -51,9 +54,9 @@ export function falClient(key: string) {
     toError,
     ...extra,
   });
-  const read = (url: string) => {
+  const read = (url: string, extra: RequestOptions = {}) => {
     const { origin, pathname, search } = new URL(url);
-    return requestJson({ name: 'fal', address: origin }, pathname + search, options());
+    return requestJson({ name: 'fal', address: origin }, pathname + search, options(extra));
   };
 
   return {
@@ -79,7 +82,14 @@ export function falClient(key: string) {
       return { state: status === 'COMPLETED' ? 'completed' : 'running' };
     },
 
-    result: read,
+    /** What broke a model down is told here too, by a status as of fal's own troubles. */
+    result: (responseUrl: string) =>
+      read(responseUrl, {
+        patience: ({ retryAfterMs }, attempt) =>
+          attempt < RESULT_TRIES ? Math.min(retryAfterMs ?? Infinity, 250 * 2 ** attempt) : null,
+        toError: (failure) =>
+          toError(failure.kind === 'unavailable' ? { ...failure, kind: 'rejected' } : failure),
+      }),
 
     /** Answers where the models find the file. */
     async upload(file: {
@@ -93,6 +103,8 @@ export function falClient(key: string) {
         '/storage/upload/initiate',
         options({
           method: 'POST',
+          // A place that nobody uses costs nothing.
+          isRead: true,
           query: { storage_type: 'fal-cdn-v3' },
           body: { content_type: contentType, file_name: fileName },
         }),

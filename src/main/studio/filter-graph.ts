@@ -76,7 +76,7 @@ function shotFilters(plan: RenderPlan, index: number, file: string, addInput: Ad
   const cut = `start=${fmt(shot.trimIn)}:duration=${fmt(shot.duration)}`;
   // Sound and picture of a clip seldom begin and end together; both last exactly as planned.
   const fromCut = `PTS-${fmt(shot.trimIn)}/TB`;
-  const picture = `tpad=stop=-1:stop_mode=clone,trim=end_frame=${Math.round(seconds * fps)},setsar=1,format=yuv420p,${COLOURS}[v${index}]`;
+  const picture = `tpad=stop=-1:stop_mode=clone,trim=end_frame=${Math.round(seconds * fps)},setpts=N/${fps}/TB,setsar=1,format=yuv420p,${COLOURS}[v${index}]`;
   const sound = `apad,atrim=duration=${fmt(seconds)},${AUDIO_FORMAT}[a${index}]`;
   const input = addInput(file);
   if (shot.kind === 'image') {

@@ -56,6 +56,7 @@ describe.skipIf(!ffmpegPath || !ffprobePath)('with ffmpeg', () => {
           { nodeId: 'a', kind: 'video', source: { assetId: 'clip.mp4' } },
           { nodeId: 'b', kind: 'image', source: { assetId: 'photo.png' }, stillSeconds: 0.5 },
           { nodeId: 'c', kind: 'video', source: { assetId: 'recorded.webm' }, caption: 'done' },
+          { nodeId: 'd', kind: 'image', source: { assetId: 'photo.png' }, stillSeconds: 1 },
         ],
         voiceover: { source: { assetId: 'voice.mp3' }, startAfterShots: 1 },
         music: { source: { assetId: 'voice.mp3' }, volume: 0.2 },

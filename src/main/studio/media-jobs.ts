@@ -24,7 +24,7 @@ import {
   requireAsset,
   storedName,
 } from './media-library/assets.ts';
-import { storeBytes, storeFromUrl } from './media-library/storing.ts';
+import { requireRoom, storeBytes, storeFromUrl } from './media-library/storing.ts';
 import { resolveVoiceId, speak } from './speech.ts';
 import { type WordTiming, wordTimingsFrom } from './word-timing.ts';
 
@@ -114,6 +114,7 @@ async function runAtFal(job: MediaJob, fal: FalClient, time: string): Promise<st
 async function submitted(job: MediaJob, fal: FalClient) {
   const { statusUrl, responseUrl } = job;
   if (statusUrl && responseUrl) return { statusUrl, responseUrl };
+  await requireRoom();
   return order(async () => {
     const submission = await fal.submit(job.endpoint, job.input);
     updateJob(job.id, {
@@ -144,14 +145,15 @@ async function generated(job: MediaJob, fal: FalClient, statusUrl: string): Prom
   }
 }
 
-/** Asks again for as long as the failure is one that passes. */
-async function patiently<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
+/** For what is paid for already: asks again for as long as the failure is one that passes. */
+export async function patiently<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
   for (;;) {
     try {
-      return await ask();
+      return await onceUnlocked(ask);
     } catch (error) {
-      if (!isPassingFailure(error)) throw error;
-      log.warn('fal is asked again', error);
+      const isDiskFull = fieldsOf(error).code === 'ENOSPC';
+      if (!isPassingFailure(error) && !isDiskFull) throw error;
+      log.warn(isDiskFull ? 'a finished file waits for room on the disk' : 'fal is asked again', error);
       await sleep(PAUSE_MS);
     }
   }
@@ -168,6 +170,7 @@ async function runDirectSpeech(job: MediaJob): Promise<string[] | null> {
   const voice = asText(request.voice);
   const voiceId = apiKey && text && voice && (await resolveVoiceId(apiKey, voice));
   if (!apiKey || !text || !voiceId) return null;
+  await requireRoom();
   updateJob(job.id, { status: 'processing' });
   const speed = typeof request.speed === 'number' ? request.speed : undefined;
   return order(async () => {

@@ -9,7 +9,6 @@ import { cutText } from '#common/short-text.ts';
 import type { ClipRequest, UgcClip } from '#common/ugc-clip.ts';
 import { createLogger } from '#node/logger.ts';
 import { MediaJobError } from '#ugc/errors.ts';
-import type { PreparedMediaJob } from '#ugc/media-models/prepare.ts';
 import {
   APPROVAL_CHECKLIST,
   type CheckedClip,
@@ -19,7 +18,7 @@ import {
 import { getClip, insertClip, listClips, patchClip } from './clip-records.ts';
 import { engineEnd } from './engine-end.ts';
 import { createJob } from './job-records.ts';
-import { falUrlFor, requireFalKey, runJob } from './media-jobs.ts';
+import { falUrlFor, patiently, requireFalKey, runJob } from './media-jobs.ts';
 import { getPersona } from './persona-records.ts';
 import { personaReferenceUrls } from './run-planning/job-context.ts';
 import { getStudioFile } from './studio-files.ts';
@@ -92,36 +91,42 @@ async function makeClip(clipId: string): Promise<void> {
   const clip = getClip(clipId);
   const persona = clip && getPersona(clip.personaId);
   if (!clip || !persona) return;
-  const refs = await personaReferenceUrls(persona, false);
-  if (refs.length === 0) throw needsLook("The persona's look images are missing");
 
-  /** After a restart the job that there is goes on. */
-  const outputOf = async (
-    purpose: 'still' | 'video',
-    jobId: string | null,
-    prepared: PreparedMediaJob,
-  ): Promise<string> => {
-    const { folderId, id: personaId } = persona;
-    const metadata = { clipId, purpose };
-    const id =
-      jobId ?? createJob(prepared, { folderId, personaId, source: 'persona', metadata }).id;
-    if (!jobId) patchClip(clipId, purpose === 'still' ? { stillJobId: id } : { videoJobId: id });
-    const outcome = await runJob(id);
+  const planned = async (stillAssetId: string | null) => {
+    const refs = await personaReferenceUrls(persona, false);
+    if (refs.length === 0) throw needsLook("The persona's look images are missing");
+    const stillUrl = stillAssetId && (await falUrlFor(stillAssetId, await requireFalKey()));
+    return planClip(persona, clip, refs, stillUrl);
+  };
+  /** First for the still, if the video is to begin with one. */
+  const nextJob = async (stillAssetId: string | null): Promise<string> => {
+    const plan = () => planned(stillAssetId);
+    const { still, video } = await (stillAssetId ? patiently(plan) : plan());
+    const isStill = still !== null && stillAssetId === null;
+    const { id } = createJob(isStill ? still : video, {
+      folderId: persona.folderId,
+      personaId: persona.id,
+      source: 'persona',
+      metadata: { clipId, purpose: isStill ? 'still' : 'video' },
+    });
+    patchClip(clipId, isStill ? { stillJobId: id } : { videoJobId: id });
+    return id;
+  };
+  const outputOf = async (jobId: string): Promise<string> => {
+    const outcome = await runJob(jobId);
     const reason = outcome.ok ? 'The model returned no output' : outcome.reason;
     const output = outcome.ok && outcome.assetIds[0];
     if (!output) throw new MediaJobError(reason, 'STEP_FAILED', 502);
     return output;
   };
 
+  // After a restart the jobs that there are go on.
   let { stillAssetId } = clip;
-  const { still } = planClip(persona, clip, refs);
-  if (still && !stillAssetId) {
-    stillAssetId = await outputOf('still', clip.stillJobId, still);
+  if (clip.pipeline === 'still_then_video' && !stillAssetId) {
+    stillAssetId = await outputOf(clip.stillJobId ?? (await nextJob(null)));
     patchClip(clipId, { stillAssetId });
   }
-  const stillUrl = stillAssetId && (await falUrlFor(stillAssetId, await requireFalKey()));
-  const { video } = planClip(persona, clip, refs, stillUrl);
-  const videoAssetId = await outputOf('video', clip.videoJobId, video);
+  const videoAssetId = await outputOf(clip.videoJobId ?? (await nextJob(stillAssetId)));
   patchClip(clipId, { status: 'ready', videoAssetId, error: null });
 }
 

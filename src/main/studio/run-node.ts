@@ -10,17 +10,17 @@ import { requireEncoder } from './encoder.ts';
 import { engineEnd } from './engine-end.ts';
 import { type RenderResult, renderSequence } from './final-edit-render.ts';
 import { createJob, getJob, recordRenderJob } from './job-records.ts';
-import { falUrlFor, requireFalKey, runJob, stamp } from './media-jobs.ts';
+import { falUrlFor, patiently, requireFalKey, runJob, stamp } from './media-jobs.ts';
 import { assetFilePath, requireAsset } from './media-library/assets.ts';
 import { ensureDefaultFolder } from './media-library/folders.ts';
 import { storeFile } from './media-library/storing.ts';
 import { getPersona } from './persona-records.ts';
 import { handOver } from './review-hand-over.ts';
-import type { NodeJobContext } from './run-planning/job-context.ts';
+import { localNodeJobContext } from './run-planning/job-context.ts';
 import { PLANNERS, type Planner, type StepOutputs } from './run-planning/planners.ts';
 import { sequenceSources } from './sequence-sources.ts';
 import { buildSequenceSpec, type MediaSource } from './sequence-spec.ts';
-import type { StudioFile, StudioNodeResult } from './studio-files.ts';
+import { getStudioFile, type StudioFile, type StudioNodeResult } from './studio-files.ts';
 import { nodeLabel, upstreamPersonaId } from './studio-graph.ts';
 
 const log = createLogger('studio');
@@ -30,7 +30,6 @@ type NodeRun = {
   file: StudioFile;
   runId: string;
   node: StudioGraphNode;
-  ctx: NodeJobContext;
   /** Keeps what the node has come to, and tells the screens. */
   keep: (result: Partial<StudioNodeResult>, thumbnailAssetId?: string | null) => void;
 };
@@ -48,18 +47,21 @@ export async function runNode(run: NodeRun): Promise<void> {
 const isSound = (node: StudioGraphNode) => node.kind === 'voiceover' || node.kind === 'music';
 
 async function runGeneration(planner: Planner, run: NodeRun): Promise<void> {
-  const { file, runId, node, ctx, keep } = run;
+  const { file, runId, node, keep } = run;
   const before = file.nodeResults[node.id];
   // A node that a restart interrupted goes on with the jobs that it has.
   const stepJobIds =
     before?.runId === runId ? [...(before.stepJobIds ?? [before.jobId ?? []].flat())] : [];
-  const { steps, persona } = await planner({ graph: file.graph, node, ctx });
+  const plan = () =>
+    planner({ graph: file.graph, node, ctx: localNodeJobContext(file, false) });
+  const { steps, persona } = await (stepJobIds.length > 0 ? patiently(plan) : plan());
   const outputs: StepOutputs = {};
   let assetIds: string[] = [];
   let costUsd = 0;
   for (const [at, step] of steps.entries()) {
     let jobId = stepJobIds[at];
     if (!jobId) {
+      if (!getStudioFile(file.id)) throw new MediaJobError('File was deleted', 'STEP_FAILED', 404);
       jobId = createJob(step.build(outputs), {
         folderId: persona?.folderId ?? ensureDefaultFolder(),
         personaId: persona?.id ?? null,
@@ -78,7 +80,9 @@ async function runGeneration(planner: Planner, run: NodeRun): Promise<void> {
     if (!first) throw new MediaJobError('The model returned no output', 'STEP_FAILED', 502);
     assetIds = outcome.assetIds;
     costUsd += getJob(jobId)?.costUsd ?? 0;
-    if (at < steps.length - 1) outputs[step.key] = await falUrlFor(first, await requireFalKey());
+    if (at < steps.length - 1) {
+      outputs[step.key] = await patiently(async () => falUrlFor(first, await requireFalKey()));
+    }
   }
   keep(
     { status: 'completed', jobId: stepJobIds.at(-1) ?? null, stepJobIds, assetIds, costUsd },

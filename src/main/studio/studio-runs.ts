@@ -155,7 +155,7 @@ async function executeNode(
   const { jobId = null, stepJobIds } = jobsOf(file.nodeResults[nodeId], runId);
   keep({ jobId, ...(stepJobIds && { stepJobIds }) });
   const current = getStudioFile(fileId) ?? file;
-  await runNode({ file: current, runId, node, keep, ctx: localNodeJobContext(current, false) });
+  await runNode({ file: current, runId, node, keep });
 }
 
 /** Those of another run are not its own. */

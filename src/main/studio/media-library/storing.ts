@@ -1,18 +1,29 @@
 /** Puts files into the library: the bytes first, then the row that names them. */
 
 import { randomUUID } from 'node:crypto';
-import { copyFile, mkdir, rm, stat, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, rm, stat, statfs, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { mediaFileName, mediaTypeOf } from '#bridge/media.ts';
 import { ServiceError } from '#common/service-error.ts';
+import { connectorFolder } from '#node/folders.ts';
 import { requestBytes } from '#node/request.ts';
 import type { MediaUpload } from '#shell/page-server.ts';
-import { badRequest, LocalUgcError } from '#ugc/errors.ts';
+import { badRequest, LocalUgcError, MediaJobError } from '#ugc/errors.ts';
 import { assetFilePath, insertAsset, type MediaAsset, mediaDir } from './assets.ts';
 import { ensureDefaultFolder, requireFolder } from './folders.ts';
 
 const UNKNOWN_TYPE = 'application/octet-stream';
 const DOWNLOAD_MS = 180_000;
+
+/** More than any model makes at once. */
+const LEAST_ROOM_BYTES = 200 * 2 ** 20;
+
+/** Refuses before anything is paid for that couldn't be kept. */
+export async function requireRoom(): Promise<void> {
+  const { bavail, bsize } = await statfs(connectorFolder());
+  if (bavail * bsize >= LEAST_ROOM_BYTES) return;
+  throw new MediaJobError('The disk is full: make room on it, then try again.', 'DISK_FULL', 507);
+}
 
 type Place = {
   /** The default folder unless it is given. */

@@ -78,7 +78,13 @@ function useLoadedFile({ data: file, isFetchedAfterMount, isError }: FileQuery):
     else load(file, (graph) => saveStudioGraph(queryClient, file.id, graph));
     setLoaded(true);
   }, [file, isReady, isLoaded, queryClient]);
-  useEffect(() => storeEdits, []);
+  useEffect(() => {
+    window.addEventListener('pagehide', storeEdits);
+    return () => {
+      window.removeEventListener('pagehide', storeEdits);
+      storeEdits();
+    };
+  }, []);
   return isLoaded;
 }
 
