@@ -89,6 +89,8 @@ export async function startHostedService(
     EMAIL_COFOUNDER_URL: `${address}/dashboard/co-founder`,
     EMAIL_FROM_ADDRESS: `orvanta@${resend.verifiedDomain}`,
     RESEND_API_KEY: resend.apiKey,
+    DATAFORSEO_LOGIN: dataForSeo.login,
+    DATAFORSEO_PASSWORD: dataForSeo.password,
     SLACK_CLIENT_ID: slack.oauth.clientId,
     SLACK_CLIENT_SECRET: slack.oauth.clientSecret,
     LINEAR_CLIENT_ID: linear.oauth.clientId,

@@ -95,6 +95,7 @@ function briefing(data: string, codingAgent?: string): LooseRecord {
         rationale: why,
       },
       ...(codingAgent ? [delegation(codingAgent)] : []),
+      ...nextEpisode(data),
     ],
     briefingMarkdown: ['Good morning! Here is how your app is doing.', ...written].join('\n\n'),
   };
@@ -110,6 +111,24 @@ const delegation = (provider: string): LooseRecord => ({
   evidence: 'Several reviews of the last weeks mention it.',
   constraints: ['No new permission is asked for.'],
 });
+
+/** Of the first creator, unless an episode still waits. */
+function nextEpisode(data: string): LooseRecord[] {
+  const [, personaName, personaId] = /^### (.+) \(personaId: (.+)\)$/m.exec(data) ?? [];
+  if (!personaId || data.includes('do not propose another this run')) return [];
+  return [
+    {
+      ...{ type: 'ugc_clip', personaId, personaName },
+      episode: Number(/^Next episode number: (\d+)$/m.exec(data)?.[1]),
+      title: 'The neighbour asks',
+      script: 'My neighbour asked how I always know when to leave. I just showed her my phone.',
+      scene: 'On the stairs of an old apartment house, keys in hand',
+      caption: 'She has it now, too. #smallthings #appsilove',
+      rationale:
+        'People who use the app tell others about it, and the last episode ended at the door.',
+    },
+  ];
+}
 
 function specialistReport(data: string): LooseRecord {
   // Who asks, and about which app, stands before.

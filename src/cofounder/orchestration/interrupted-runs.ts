@@ -5,7 +5,7 @@ import { fieldsOf } from '#common/loose-values.ts';
 import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { cofounderJobs } from '#server/jobs.ts';
-import { STALE_RUNNING_MS } from './runs-of-today.ts';
+import { type RunMarks, STALE_RUNNING_MS } from './runs-of-today.ts';
 import { reopenSignalsForRun } from './signals.ts';
 
 const INTERRUPTED = 'Interrupted';
@@ -28,9 +28,21 @@ type UnfinishedRun = Awaited<ReturnType<typeof unfinishedRuns>>['data'][number];
 
 /** When the process that works for the owner alone starts, none of theirs can still be going on. */
 export async function endInterruptedRuns(ownerEmail: string): Promise<void> {
+  const { data: cutOffAgain } = await supabase
+    .from('cofounder_runs')
+    .select('id, metrics')
+    .eq('owner_email', ownerEmail)
+    .not('metrics->>undelivered', 'is', null);
+  for (const { id, metrics } of cutOffAgain) {
+    const { undelivered } = fieldsOf(metrics) as RunMarks;
+    if (undelivered) await goOnDelivering(id, undelivered);
+  }
   const { data } = await unfinishedRuns().eq('owner_email', ownerEmail);
   for (const run of data) await endRun(run);
 }
+
+const goOnDelivering = (runId: string, reportId: string) =>
+  cofounderJobs().trigger(DELIVERY_TASK, { runId, reportId });
 
 /** Of all owners: where many processes work, a run is lost that takes longer than any can. */
 export async function endLostRuns(now = new Date()): Promise<void> {
@@ -54,9 +66,9 @@ async function endRun({
   };
   const briefing = appId && (await findBriefing(ownerEmail, appId, startedAt));
   if (briefing) {
-    const isEnded = await end({ status: 'completed', completed_at: briefing.created_at });
-    const delivery = { runId: id, reportId: briefing.id };
-    if (isEnded) await cofounderJobs().trigger(DELIVERY_TASK, delivery);
+    const marks: RunMarks = { ...fieldsOf(metrics), undelivered: briefing.id };
+    const completed = { status: 'completed', completed_at: briefing.created_at, metrics: marks };
+    if (await end(completed)) await goOnDelivering(id, briefing.id);
     return;
   }
   const { catchUpAttempt, ...others } = fieldsOf(metrics);

@@ -229,4 +229,9 @@ test('a briefing that stood already isn’t written twice', async () => {
   await endInterruptedRuns(ownerEmail);
   expect(started.map(({ taskId }) => taskId)).toEqual(['cofounder-finish-delivery']);
   expect(await startedApps(['2'])).toEqual([]);
+
+  // Its process ended once more.
+  const [first] = started.splice(0);
+  await endInterruptedRuns(ownerEmail);
+  expect(started).toEqual([first]);
 });

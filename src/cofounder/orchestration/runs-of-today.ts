@@ -5,8 +5,12 @@ import { localDay } from '#common/time-zones.ts';
 import { HOUR_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 
-/** What a run notes in its row's `metrics` that decides about further ones. */
+/** What a run notes in its row's `metrics` that decides about what follows it. */
 export type RunMarks = {
+  /** The channels on which a digest tells of the app. */
+  digests?: string[];
+  /** The briefing that it couldn't finish telling of. */
+  undelivered?: string;
   /** Which attempt of the day it is to make up for a briefing that was missed. */
   catchUpAttempt?: number;
   /** Whose models failed it. */

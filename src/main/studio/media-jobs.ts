@@ -153,7 +153,10 @@ export async function patiently<Answer>(ask: () => Promise<Answer>): Promise<Ans
     } catch (error) {
       const isDiskFull = fieldsOf(error).code === 'ENOSPC';
       if (!isPassingFailure(error) && !isDiskFull) throw error;
-      log.warn(isDiskFull ? 'a finished file waits for room on the disk' : 'fal is asked again', error);
+      log.warn(
+        isDiskFull ? 'a finished file waits for room on the disk' : 'fal is asked again',
+        error,
+      );
       await sleep(PAUSE_MS);
     }
   }

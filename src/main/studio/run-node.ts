@@ -52,8 +52,7 @@ async function runGeneration(planner: Planner, run: NodeRun): Promise<void> {
   // A node that a restart interrupted goes on with the jobs that it has.
   const stepJobIds =
     before?.runId === runId ? [...(before.stepJobIds ?? [before.jobId ?? []].flat())] : [];
-  const plan = () =>
-    planner({ graph: file.graph, node, ctx: localNodeJobContext(file, false) });
+  const plan = () => planner({ graph: file.graph, node, ctx: localNodeJobContext(file, false) });
   const { steps, persona } = await (stepJobIds.length > 0 ? patiently(plan) : plan());
   const outputs: StepOutputs = {};
   let assetIds: string[] = [];

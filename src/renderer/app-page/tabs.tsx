@@ -149,12 +149,13 @@ export const APP_TABS: readonly AppTab[] = [
   {
     id: 'ai-visibility',
     page: 'AI Visibility',
-    content: ({ app, storeCountry, countryPicker, onConnect }) => (
+    content: ({ app, storeCountry, countryPicker, onConnect, onOpenCofounder }) => (
       <AiVisibilityTab
         app={app}
         country={storeCountry}
         picker={countryPicker}
         onOpenConnections={() => onConnect('dataforseo')}
+        onOpenModels={() => onOpenCofounder({ section: 'settings', search: { tab: 'models' } })}
       />
     ),
   },

@@ -9,17 +9,15 @@ import { desktop } from '#renderer/data/bridge.ts';
 import { getAccessToken, getOwnerIdentity } from '#renderer/data/session.ts';
 import { syncActivityActions } from '#renderer/data/sync-activity.ts';
 
-const OVERVIEW_KEY = ['desktop-overview'];
-
 export function useOverview() {
   const queryClient = useQueryClient();
   const { data, error, refetch } = useQuery({
-    queryKey: OVERVIEW_KEY,
+    queryKey: localDataKeys.overview,
     queryFn: () => desktop().getDesktopOverview(),
   });
 
   const keep = useCallback(
-    (overview: DesktopOverview) => queryClient.setQueryData(OVERVIEW_KEY, overview),
+    (overview: DesktopOverview) => queryClient.setQueryData(localDataKeys.overview, overview),
     [queryClient],
   );
 

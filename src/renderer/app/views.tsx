@@ -43,6 +43,8 @@ const openConnection = (provider: string) =>
 
 const openInCofounder = (place: AreaPlaces['cofounder']) => placeActions.goTo('cofounder', place);
 
+const openModels = () => openInCofounder({ section: 'settings', search: { tab: 'models' } });
+
 const openInSeo = (place: AreaPlaces['seo']) => placeActions.goTo('seo', place);
 
 const openInSocial = (place: AreaPlaces['social-media']) =>
@@ -103,7 +105,11 @@ export const VIEWS: readonly ViewEntry[] = [
     screen: lazyScreen(
       async () =>
         (await import('#renderer/ai-visibility/view/ai-visibility-view.tsx')).AiVisibilityView,
-      ({ apps }) => ({ apps, onOpenConnections: () => openConnection('dataforseo') }),
+      ({ apps }) => ({
+        apps,
+        onOpenConnections: () => openConnection('dataforseo'),
+        onOpenModels: openModels,
+      }),
     ),
   },
   {

@@ -164,9 +164,15 @@ export async function signOut(): Promise<void> {
   if (!(await savedSession())) useSessionStore.setState(SIGNED_OUT);
 }
 
+/** From two minutes before its end the client renews a session. */
+const isFresh = ({ expires_at: endsAt = 0 }: Session): boolean =>
+  endsAt * 1000 - Date.now() > 120_000;
+
 /** Null when signed out. */
 export async function getAccessToken(): Promise<string | null> {
-  const { session } = useSessionStore.getState();
+  const { session, hasExpired } = useSessionStore.getState();
+  // A page that is closing can still send what it needn't wait for.
+  if (session && !hasExpired && isFresh(session)) return session.access_token;
   // The co-founder on this machine takes an old token; asking for a new one would wait in vain.
   if (session && !useReachability.getState().isReachable) return session.access_token;
   const { data } = await supabase.auth.getSession();

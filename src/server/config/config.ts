@@ -44,6 +44,8 @@ export function readConfig(environment: NodeJS.ProcessEnv) {
       anthropicApiKey: text('ANTHROPIC_API_KEY'),
       googleApiKey: text('GOOGLE_GENERATIVE_AI_API_KEY'),
       opsAlertEmail: text('OPS_ALERT_EMAIL'),
+      /** Through it the hosted service asks the assistants. */
+      dataForSeo: { login: text('DATAFORSEO_LOGIN'), password: text('DATAFORSEO_PASSWORD') },
     },
     exa: { apiKey: text('EXA_API_KEY') },
     /** Holds the files of posts, and the looks of creators. */

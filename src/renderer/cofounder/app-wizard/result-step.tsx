@@ -4,6 +4,7 @@ import { FileText, Sparkles } from 'lucide-react';
 import type { OnboardingResult } from '#common/cofounder-api/onboarding.ts';
 import { counted } from '#common/counted.ts';
 import { useBootstrapAiVisibility } from '#renderer/ai-visibility/data/changes.ts';
+import { scanCosts } from '#renderer/ai-visibility/scan-costs.ts';
 import { useCompetitors, useNewsOfScans } from '#renderer/dashboards/competitors/queries.ts';
 import { nameOf } from '#renderer/dashboards/competitors/timeline-panel.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
@@ -67,7 +68,12 @@ export function ResultStep({
       <FollowUp
         icon={Sparkles}
         title="Enable AI Visibility"
-        description="Track how AI assistants (ChatGPT, Claude, Gemini) recommend your app."
+        description={[
+          'Track how AI assistants (ChatGPT, Claude, Gemini) recommend your app.',
+          scanCosts(),
+        ]
+          .filter(Boolean)
+          .join(' ')}
         step={steps.aiVisibility}
         outcome={setUp.isSuccess ? 'Scanning… (~5 min)' : null}
         action={{ label: 'Enable', isPending: setUp.isPending }}

@@ -8,7 +8,11 @@ import type { ActionProvider } from '../../../actions/executor-interface.ts';
 import { PROVIDER_MAP } from '../../../actions/providers.ts';
 import { evaluateActionPolicies } from '../../../context/policy-rules.ts';
 import { mapPreferences } from '../../../context/preference-fields.ts';
-import { withActionsThisRun, withoutAwaitingApprovalLines } from '../delivery/actions-this-run.ts';
+import {
+  withActionsThisRun,
+  withDeliveryFailures,
+  withoutAwaitingApprovalLines,
+} from '../delivery/actions-this-run.ts';
 import { RunLogger } from '../run-event-log.ts';
 import { runActor } from './actor.ts';
 import { checkedListingChange } from './listing-changes.ts';
@@ -62,7 +66,7 @@ async function act(proposed: ExternalAction[], prefs: Partial<CofounderPreferenc
     listing: [],
     logger: new RunLogger(runId, ownerEmail),
   });
-  return { ...acted, text: withActionsThisRun(briefingMarkdown, acted.outcomes, []) };
+  return { ...acted, text: withActionsThisRun(briefingMarkdown, acted.outcomes) };
 }
 
 const rows = async () => {
@@ -179,16 +183,15 @@ test('a new text comes with the one that it replaces, if the store takes it', ()
 
 test('a briefing ends with what happened, and with what could not be delivered', () => {
   const outcome = { type: 'linear_issue', title: 'A', status: 'applied' } as const;
-  expect(
-    withActionsThisRun(
-      'Linear issues filed.  ',
-      [{ ...outcome, externalId: 'draft:1', detail: 'Kept' }],
-      ['**Email briefing** — full'],
-    ),
-  ).toBe(
+  const told = withActionsThisRun('Linear issues filed.  ', [
+    { ...outcome, externalId: 'draft:1', detail: 'Kept' },
+  ]);
+  expect(withDeliveryFailures(told, ['**Email briefing** — full'])).toBe(
     'Linear issues filed.\n\n## ⚡ Actions this run\n- ✅ Applied — A — Kept\n- ❌ **Email briefing** — full',
   );
-  expect(withActionsThisRun('Fine. ', [], [])).toBe('Fine.');
+  const quiet = withActionsThisRun('Fine. ', []);
+  expect(quiet).toBe('Fine.');
+  expect(withDeliveryFailures(quiet, ['full'])).toBe('Fine.\n\n## ⚡ Actions this run\n- ❌ full');
 });
 
 test.each([

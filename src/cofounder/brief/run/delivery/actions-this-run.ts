@@ -21,21 +21,28 @@ const TRACKERS = [
 /** Kept in the application instead of the store: their ids mean nothing to the owner. */
 const DRAFT_ID = /^(?:version-)?draft:/;
 
-/** `failures` are those of deliveries. */
 export function withActionsThisRun(
   briefingMarkdown: string,
   outcomes: readonly RunActionOutcome[],
-  failures: readonly string[],
 ): string {
-  const text = softenClaims(briefingMarkdown.trimEnd(), outcomes);
-  const lines = [
-    ...outcomes.map(({ status, title, externalId, detail }) => {
-      const id = externalId && !DRAFT_ID.test(externalId) ? ` (${externalId})` : '';
-      return `- ${LABELS[status]} — ${title}${id}${detail ? ` — ${detail}` : ''}`;
-    }),
-    ...failures.map((failure) => `- ❌ ${failure}`),
-  ];
-  return lines.length > 0 ? [text, '', HEADING, ...lines].join('\n') : text;
+  const lines = outcomes.map(({ status, title, externalId, detail }) => {
+    const id = externalId && !DRAFT_ID.test(externalId) ? ` (${externalId})` : '';
+    return `- ${LABELS[status]} — ${title}${id}${detail ? ` — ${detail}` : ''}`;
+  });
+  return withLines(softenClaims(briefingMarkdown.trimEnd(), outcomes), lines);
+}
+
+/** They are told with what the run has done. */
+export const withDeliveryFailures = (briefingMarkdown: string, failures: readonly string[]) =>
+  withLines(
+    briefingMarkdown,
+    failures.map((failure) => `- ❌ ${failure}`),
+  );
+
+function withLines(text: string, lines: readonly string[]): string {
+  if (lines.length === 0) return text;
+  const heading = text.includes(`\n${HEADING}\n`) ? [] : ['', HEADING];
+  return [text, ...heading, ...lines].join('\n');
 }
 
 /** Models like to call an issue filed that they have only proposed. */

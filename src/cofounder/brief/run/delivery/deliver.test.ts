@@ -5,6 +5,7 @@ import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { encryptCredentials } from '#server/integration-credentials.ts';
 import { createCompany } from '../../../../../demo/company.ts';
+import { startExpoPush } from '../../../../../demo/expo-push.ts';
 import { startNotion } from '../../../../../demo/notion.ts';
 import { startResend } from '../../../../../demo/resend.ts';
 import { startSlack } from '../../../../../demo/slack.ts';
@@ -12,8 +13,10 @@ import { startTelegram } from '../../../../../demo/telegram.ts';
 import { startWebhookReceiver } from '../../../../../demo/webhook-receiver.ts';
 import { computeActionFingerprint } from '../../../actions/action-model/fingerprint.ts';
 import { listUnsurfacedPatches, proposePatch } from '../../../knowledge/patches.ts';
+import type { RunMarks } from '../../../orchestration/runs-of-today.ts';
 import { loadIntegrations } from '../actor/integrations.ts';
 import { RunLogger } from '../run-event-log.ts';
+import { DELIVERING } from '../task/hand-over.ts';
 import { withActionsThisRun } from './actions-this-run.ts';
 import { deliverBriefing } from './deliver.ts';
 import { finishDelivery } from './finish-delivery.ts';
@@ -22,15 +25,16 @@ vi.stubEnv('COFOUNDER_CREDENTIALS_SECRET', 'secret');
 const company = createCompany({ days: 1 });
 const { ownerEmail } = company;
 const appId = '1600204000';
-const [{ client, clear }, resend, telegram, slack, notion, webhooks] = await Promise.all([
+const [{ client, clear }, resend, telegram, slack, notion, webhooks, phones] = await Promise.all([
   testDatabase(),
   startResend(company),
   startTelegram(company),
   startSlack(company),
   startNotion(company),
   startWebhookReceiver(),
+  startExpoPush(),
 ]);
-const services = [resend, telegram, slack, notion, webhooks];
+const services = [resend, telegram, slack, notion, webhooks, phones];
 for (const service of services) {
   for (const [name, value] of Object.entries(service.variables)) vi.stubEnv(name, value);
 }
@@ -47,7 +51,12 @@ const connections = {
 beforeEach(async () => {
   await clear();
   vi.spyOn(process.stderr, 'write').mockReturnValue(true);
-  for (const list of [resend.emails, telegram.messages, slack.messages]) list.length = 0;
+  for (const list of [resend.emails, telegram.messages, slack.messages, phones.notices]) {
+    list.length = 0;
+  }
+  await client
+    .from('device_push_tokens')
+    .insert({ owner_email: ownerEmail, expo_push_token: 'ExponentPushToken[1]' });
   await client.from('cofounder_integrations').insert(
     Object.entries(connections).map(([provider, [credentials, config]]) => ({
       owner_email: ownerEmail,
@@ -82,7 +91,7 @@ async function deliver(actions = [issue('Fix it')], suggestions: KnowledgePatch[
     highlights: [{ title: 'Downloads', detail: 'up by 4%', impact: 'positive' }],
     prioritizedActions: [],
     proposedExternalActions: actions.map(({ action }) => action),
-    briefingMarkdown: withActionsThisRun('Good morning!', outcomes, []),
+    briefingMarkdown: withActionsThisRun('Good morning!', outcomes),
   } as unknown as DailyReport;
   return deliverBriefing(
     {
@@ -152,7 +161,7 @@ test('a briefing arrives on every channel, with what waits for the owner', async
 
 const owner = { owner_email: ownerEmail, app_id: appId };
 
-async function cutOff(proposedExternalActions: ExternalAction[] = []) {
+async function cutOff(proposedExternalActions: ExternalAction[] = [], metrics: RunMarks = {}) {
   const texts = { headline: 'Up', briefingMarkdown: 'I filed the Linear issue.', country: 'us' };
   const lists = { highlights: [], prioritizedActions: [], proposedExternalActions };
   const report = { ...texts, health: {}, ...lists };
@@ -163,7 +172,7 @@ async function cutOff(proposedExternalActions: ExternalAction[] = []) {
   const [{ data: run }, { data: written }] = await Promise.all([
     client
       .from('cofounder_runs')
-      .insert({ ...owner, status: 'completed' })
+      .insert({ ...owner, status: 'completed', metrics })
       .select('id')
       .single(),
     client
@@ -183,13 +192,41 @@ test('a delivery that its process cut off goes on where it hadn’t been', async
     { ...proposal, fingerprint: 'a', status: 'proposed' },
     { ...proposal, fingerprint: 'b', status: 'rejected' },
   ]);
-  await new RunLogger(run.id, ownerEmail).info('Sending…', { metadata: { channel: 'telegram' } });
+  await new RunLogger(run.id, ownerEmail).phase(DELIVERING, async () => {});
+  await new RunLogger(run.id, ownerEmail, 1).info('Sending…', {
+    metadata: { channel: 'telegram' },
+  });
+  webhooks.fail({ status: 500 });
 
-  await finishDelivery({ runId: run.id, reportId: written.id });
+  const unfinished = { runId: run.id, reportId: written.id };
+  await finishDelivery(unfinished);
   expect(telegram.messages).toEqual([]);
   expect(resend.emails).toHaveLength(1);
   expect(resend.emails[0]?.text.match(/Fix the alarm/g)).toHaveLength(1);
   expect(slack.messages).toHaveLength(2);
+  expect(phones.notices.map(({ title }) => title)).toEqual([
+    'Your App 1600204000 briefing is ready',
+    'Approval needed · App 1600204000',
+  ]);
+  const { data: stored } = await client.from('cofounder_reports').select('report').single();
+  expect(stored.report).toMatchObject({
+    briefingMarkdown: expect.stringContaining('returned 500'),
+  });
+
+  await finishDelivery(unfinished);
+  expect([resend.emails, slack.messages, phones.notices].map((list) => list.length)).toEqual([
+    1, 2, 2,
+  ]);
+});
+
+test('what a digest tells isn’t told again by a delivery that goes on', async () => {
+  const digests = ['telegram', 'email'];
+  const { run, written } = await cutOff([], { digests, undelivered: 'a' });
+  await finishDelivery({ runId: run.id, reportId: written.id });
+  expect([telegram.messages, resend.emails, phones.notices]).toEqual([[], [], []]);
+  expect(slack.messages).toHaveLength(1);
+  const { data } = await client.from('cofounder_runs').select('metrics').single();
+  expect(data).toEqual({ metrics: { digests } });
 });
 
 test('proposals that were cut off before the delivery are filed with it, each once', async () => {

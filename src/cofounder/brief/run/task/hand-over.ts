@@ -1,6 +1,11 @@
-/** What follows a written briefing: its proposals are dealt with, and the owner hears of it. */
+/**
+ * What follows a written briefing: its proposals are dealt with, and the owner hears of it. Its process may
+ * end in between, so what is done is noted in the run's timeline before anybody is told.
+ */
 
-import { getActionTitle } from '#common/action-types.ts';
+import type { ExternalAction } from '#common/action-schemas.ts';
+import { type ActionStatus, getActionTitle } from '#common/action-types.ts';
+import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { writeDelegationSection } from '../../../actions/delegation/briefing-section.ts';
@@ -10,22 +15,36 @@ import { recordGoalProgress } from '../../../ledger/goal-progress.ts';
 import { pushActionsAwaitingApproval, pushBriefingReady } from '../../../messaging/mobile-push.ts';
 import { publishToDiary } from '../../../messaging/public-diary.ts';
 import { type ActorResult, runActor } from '../actor/actor.ts';
-import type { ActorContext } from '../actor/actor-context.ts';
-import { withActionsThisRun } from '../delivery/actions-this-run.ts';
+import type { ActorContext, RunActionOutcome } from '../actor/actor-context.ts';
+import { withActionsThisRun, withDeliveryFailures } from '../delivery/actions-this-run.ts';
+import type { PendingAction } from '../delivery/briefing.ts';
 import { deliverBriefing } from '../delivery/deliver.ts';
-import type { RunForApp } from './payload.ts';
+
+/** The phase that begins when the stored briefing says what became of its proposals. */
+export const DELIVERING = 'Delivering the briefing…';
+
+const PHONE = 'phone';
 
 type RunResult = Partial<ActorResult> & {
   /** The channels on which it arrived. */
   delivered: string[];
 };
 
-/** Whatever fails here, the briefing stands. */
+/** Whatever fails here, the briefing stands. `digests` are the channels on which a digest tells of the app. */
 export async function handOver(
   context: ActorContext,
-  { suppressTelegramPerApp, suppressEmailPerApp }: RunForApp,
+  digests: readonly string[],
 ): Promise<RunResult> {
-  const { ownerEmail, appId, reportId, report, prefs, integrations, logger } = context;
+  const { report, result } = await dealWithProposals(context);
+  return { ...result, delivered: await tellOwner({ ...context, report }, digests) };
+}
+
+/** Answers the briefing that tells of them. */
+export async function dealWithProposals(
+  context: ActorContext,
+): Promise<{ report: DailyReport; result?: ActorResult }> {
+  const { ownerEmail, appId, reportId, report, prefs, logger } = context;
+  const earlier = await optional('the actions so far', [], loadHandledActions(reportId));
   const acted = await optional(
     'the proposed actions',
     null,
@@ -36,46 +55,92 @@ export async function handOver(
     '',
     writeDelegationSection(ownerEmail, appId),
   );
-  const reportWith = (failures: readonly string[]) => ({
+  const handled = {
     ...report,
-    ...(acted && { proposedExternalActions: acted.actions }),
-    briefingMarkdown: withActionsThisRun(
-      (report.briefingMarkdown ?? '') + delegations,
-      acted?.outcomes ?? [],
-      failures,
-    ),
-  });
-  const store = (changed: typeof report) =>
-    supabase.from('cofounder_reports').update({ report: changed }).eq('id', reportId);
-  const handled = reportWith([]);
-  await store(handled);
-  await optional(
-    'the progress of goals',
-    undefined,
-    recordGoalProgress({ ownerEmail, appId, report }),
-  );
+    ...(acted && {
+      proposedExternalActions: [...earlier.map(({ action }) => action), ...acted.actions],
+    }),
+    briefingMarkdown: withActionsThisRun((report.briefingMarkdown ?? '') + delegations, [
+      ...earlier.map(({ outcome }) => outcome),
+      ...(acted?.outcomes ?? []),
+    ]),
+  };
+  const progress = recordGoalProgress({ ownerEmail, appId, report });
+  await optional('the progress of goals', undefined, progress);
+  const told = { ...context, report: withoutExcludedFigures(report, prefs.briefingExcludeTopics) };
+  await optional('the public diary', null, publishToDiary(told));
+  await storeReport(reportId, handled);
+  return { report: handled, ...(acted && { result: acted.result }) };
+}
 
-  const { briefingExcludeTopics: topics } = prefs;
+/** Leaves out where it was `tried` before. Answers the channels on which it arrived. */
+export async function tellOwner(
+  context: ActorContext,
+  digests: readonly string[] = [],
+  tried: readonly string[] = [],
+): Promise<string[]> {
+  const { ownerEmail, appId, reportId, report, prefs, integrations, logger } = context;
   const briefing = {
     ...context,
-    report: withoutExcludedFigures(handled, topics),
+    report: withoutExcludedFigures(report, prefs.briefingExcludeTopics),
     agentMode: prefs.agentMode,
-    actions: acted?.pending ?? [],
+    actions: await optional('what waits for approval', [], listWaitingActions(reportId)),
     suggestions: await optional('suggestions', [], listUnsurfacedPatches(ownerEmail, appId)),
   };
-  const isTold = (provider: string) =>
-    (provider === 'telegram' && suppressTelegramPerApp) ||
-    (provider === 'email' && suppressEmailPerApp);
-  const channels = integrations.filter(({ provider }) => !isTold(provider));
-  const told = { ...context, report: withoutExcludedFigures(report, topics) };
-  await optional('the public diary', null, publishToDiary(told));
-  const { delivered, failures } = await deliverBriefing(briefing, channels, logger);
-  if (failures.length > 0) await store(reportWith(failures));
-  // With both left out, the owner gets all apps in one digest.
-  if (!suppressTelegramPerApp || !suppressEmailPerApp) {
-    await pushBriefingReady({ ...context, headline: report.headline });
-  }
-  const waiting = briefing.actions.map(({ id, action }) => ({ id, title: getActionTitle(action) }));
-  await pushActionsAwaitingApproval({ ...context, actions: waiting });
-  return { ...acted?.result, delivered };
+  const channels = integrations.filter(
+    ({ provider }) => !digests.includes(provider) && !tried.includes(provider),
+  );
+  return logger.phase(DELIVERING, async () => {
+    const { delivered, failures } = await deliverBriefing(briefing, channels, logger);
+    if (failures.length > 0) {
+      const briefingMarkdown = withDeliveryFailures(report.briefingMarkdown ?? '', failures);
+      await storeReport(reportId, { ...report, briefingMarkdown });
+    }
+    if (tried.includes(PHONE)) return delivered;
+    await logger.info('The briefing is ready', { metadata: { channel: PHONE } });
+    // With both left out, the owner gets all apps in one digest.
+    if (digests.length < 2) await pushBriefingReady({ ...context, headline: report.headline });
+    const waiting = briefing.actions.map(({ id, action }) => ({
+      id,
+      title: getActionTitle(action),
+    }));
+    await pushActionsAwaitingApproval({ ...context, actions: waiting });
+    return delivered;
+  });
+}
+
+const storeReport = (reportId: string, report: DailyReport) =>
+  supabase.from('cofounder_reports').update({ report }).eq('id', reportId);
+
+const actionsOf = (reportId: string) =>
+  supabase
+    .from('cofounder_actions')
+    .select('id, payload, status, external_id, result_detail, last_error')
+    .eq('report_id', reportId)
+    .order('created_at')
+    .overrideTypes<{ payload: ExternalAction; status: ActionStatus }>();
+
+async function listWaitingActions(reportId: string): Promise<PendingAction[]> {
+  const { data } = await actionsOf(reportId).eq('status', 'proposed');
+  return data.map(({ id, payload }) => ({ id, action: payload }));
+}
+
+/** By a process that was cut off before it could tell of them. */
+async function loadHandledActions(
+  reportId: string,
+): Promise<{ action: ExternalAction; outcome: RunActionOutcome }[]> {
+  const { data } = await actionsOf(reportId);
+  return data.flatMap(({ payload: action, status, last_error: error, ...row }) => {
+    const told = { type: action.type, title: getActionTitle(action) };
+    const outcomeOf = (): RunActionOutcome | null => {
+      if (status === 'proposed') return { ...told, status: 'awaiting_approval' };
+      if (status === 'applied') {
+        const [externalId, detail] = [row.external_id ?? undefined, row.result_detail ?? undefined];
+        return { ...told, status, externalId, detail };
+      }
+      return error === null ? null : { ...told, status: 'failed', detail: error };
+    };
+    const outcome = outcomeOf();
+    return outcome ? { action, outcome } : [];
+  });
 }

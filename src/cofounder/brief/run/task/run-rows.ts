@@ -7,8 +7,16 @@ import { LlmProviderError } from '../../../models/provider-failures.ts';
 import type { RunMarks } from '../../../orchestration/runs-of-today.ts';
 import type { RunForApp } from './payload.ts';
 
-const marksOf = ({ catchUpAttempt }: RunForApp): RunMarks =>
-  catchUpAttempt ? { catchUpAttempt } : {};
+export const digestsOf = ({ suppressTelegramPerApp, suppressEmailPerApp }: RunForApp): string[] => [
+  ...(suppressTelegramPerApp ? ['telegram'] : []),
+  ...(suppressEmailPerApp ? ['email'] : []),
+];
+
+function marksOf(order: RunForApp): RunMarks {
+  const digests = digestsOf(order);
+  const { catchUpAttempt } = order;
+  return { ...(digests.length > 0 && { digests }), ...(catchUpAttempt && { catchUpAttempt }) };
+}
 
 /** The row of one that the owner asked for has waited for it. */
 export async function openRun(order: RunForApp, taskRunId: string): Promise<string> {

@@ -53,7 +53,7 @@ import { queueRefsOf, writeContext } from './context-text.ts';
 import { handOver } from './hand-over.ts';
 import { type RunForApp, RunForAppPayload } from './payload.ts';
 import { recall } from './recall.ts';
-import { completeRun, failRun, getLastRunAt, openRun } from './run-rows.ts';
+import { completeRun, digestsOf, failRun, getLastRunAt, openRun } from './run-rows.ts';
 import { mainTextsOf, staleFiguresOf } from './store-blocks.ts';
 
 const RUN_MS = 900_000;
@@ -237,7 +237,7 @@ async function brief(run: Run): Promise<void> {
       listing: store.listing,
       logger,
     },
-    order,
+    digestsOf(order),
   );
   await completeRun(runId, order, { ...outcome, result });
 }
