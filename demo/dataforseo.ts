@@ -337,24 +337,15 @@ function keywordData(keyword: string, location: number) {
       search_volume: volume,
       cpc: figures?.cpc ?? null,
       competition: figures?.competition ?? null,
-      monthly_searches: volume === null ? null : lastMonths(keyword, volume),
+      monthly_searches:
+        figures?.monthlySearches.map(({ searchVolume, ...month }) => ({
+          ...month,
+          search_volume: searchVolume,
+        })) ?? null,
     },
     keyword_properties: { keyword_difficulty: figures?.difficulty ?? null },
     search_intent_info: figures && { main_intent: figures.intent },
   };
-}
-
-function lastMonths(keyword: string, volume: number) {
-  const now = new Date(isoDaysAgo(0));
-  return Array.from({ length: 12 }, (_, back) => {
-    const month = new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() - 1 - back, 1));
-    const searches = Math.round(volume * between(0.7, 1.3, `${keyword}|${back}`));
-    return {
-      year: month.getUTCFullYear(),
-      month: month.getUTCMonth() + 1,
-      search_volume: searches,
-    };
-  });
 }
 
 type Ranked = { place: number; volume: number; item: LooseRecord };

@@ -78,5 +78,5 @@ function metricsOf(keyword: string): SeoKeywordMetrics | null {
   const { intent: searchIntent, ...others } = figures;
   const market = { country: 'us', languageCode: 'en', provider: 'dataforseo' };
   const refreshedAt = new Date().toISOString();
-  return { keyword, ...market, ...others, searchIntent, monthlySearches: [], refreshedAt };
+  return { keyword, ...market, ...others, searchIntent, refreshedAt };
 }

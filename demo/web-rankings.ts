@@ -1,5 +1,6 @@
 /** The made-up web as a search engine sees it: websites, what people search for, and who ranks where. */
 
+import { isoDaysAgo } from '#common/days.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import type { Company, CompanyApp } from './company.ts';
 import { between, noise } from './noise.ts';
@@ -186,12 +187,25 @@ export function resultPage(
   return [overview, advert, ...organic];
 }
 
+function lastMonths(keyword: string, volume: number) {
+  const now = new Date(isoDaysAgo(0));
+  return Array.from({ length: 12 }, (_, back) => {
+    const month = new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() - 1 - back, 1));
+    return {
+      year: month.getUTCFullYear(),
+      month: month.getUTCMonth() + 1,
+      searchVolume: Math.round(volume * between(0.7, 1.3, `${keyword}|${back}`)),
+    };
+  });
+}
+
 export type KeywordFigures = {
   searchVolume: number;
   cpc: number;
   competition: number;
   difficulty: number;
   intent: 'informational' | 'navigational' | 'commercial' | 'transactional';
+  monthlySearches: { year: number; month: number; searchVolume: number }[];
 };
 
 /** Null for what nobody searches for. */
@@ -200,8 +214,10 @@ export function figuresOf(keyword: string, location: number): KeywordFigures | n
   const isKnown = topicOf(keyword) !== null || noise(`known|${key}`) > 0.4;
   if (!isKnown) return null;
   const words = keyword.split(' ').length;
+  const searchVolume = Math.round(between(400, 60_000, `volume|${key}`) / words ** 2 / 10) * 10;
   return {
-    searchVolume: Math.round(between(400, 60_000, `volume|${key}`) / words ** 2 / 10) * 10,
+    searchVolume,
+    monthlySearches: lastMonths(keyword, searchVolume),
     cpc: Number(between(0.2, 4.8, `cpc|${key}`).toFixed(2)),
     competition: Number(between(0.05, 0.95, `competition|${key}`).toFixed(2)),
     difficulty: Math.round(between(8, 72, `difficulty|${key}`) / Math.sqrt(words)),

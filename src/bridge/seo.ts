@@ -50,6 +50,8 @@ export type SeoScanSummary = {
   improved: number;
   declined: number;
   failed: number;
+  /** Since one check after the other had failed. */
+  notTried: number;
   skippedBudget: number;
   competitorsAdded: number;
   /** Why the scan did nothing: "disabled", "no_keywords" or a reason of the hosted service. */

@@ -57,6 +57,7 @@ CREATE TABLE IF NOT EXISTS seo_keywords (
   ai_overview_cites_project INTEGER NOT NULL DEFAULT 0,
   latest_top_domains TEXT NOT NULL DEFAULT '[]',
   last_checked_at TEXT,
+  moved_at TEXT, -- to the market in which it is searched now
   created_at TEXT NOT NULL,
   updated_at TEXT NOT NULL,
   UNIQUE (project_id, keyword, country, device)
@@ -211,6 +212,7 @@ type LateColumn = { table: string; column: string; definition: string; backfill?
 
 /** Those that earlier versions didn't have. */
 const LATE_COLUMNS: readonly LateColumn[] = [
+  { table: 'seo_keywords', column: 'moved_at', definition: 'TEXT' },
   {
     table: 'seo_keywords',
     column: 'latest_top_domains',

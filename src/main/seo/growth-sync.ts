@@ -27,7 +27,7 @@ export async function runSeoGrowthSync(
     return failed('Add keywords to the rank tracker first — a scan has nothing to check yet.');
   }
 
-  const total = { checked: 0, fromPool: 0, failed: 0, skippedBudget: 0 };
+  const total = { checked: 0, fromPool: 0, failed: 0, notTried: 0, skippedBudget: 0 };
   const failures: string[] = [];
   let failure: string | undefined;
   for (const project of projects) {
@@ -54,6 +54,7 @@ export async function runSeoGrowthSync(
     total.fromPool > 0 && `${grouped(total.fromPool)} from today's cache`,
     total.skippedBudget > 0 && `${grouped(total.skippedBudget)} skipped (daily budget)`,
     total.failed > 0 && `${grouped(total.failed)} failed`,
+    total.notTried > 0 && `${grouped(total.notTried)} not tried`,
     problems,
   ].filter(Boolean);
   return {

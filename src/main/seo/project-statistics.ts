@@ -12,6 +12,7 @@ import { timeDaysAgo } from '#common/times.ts';
 import { seoDb } from './database.ts';
 import { getBudgetState, getUsageTotals } from './provider-budget.ts';
 import { WITH_METRICS } from './store/keyword-metrics.ts';
+import { IN_THIS_MARKET } from './store/rank-checks.ts';
 import { heldBetween, recordOf } from './store/rows.ts';
 
 /** The outreach and the links are the hosted service's. */
@@ -75,7 +76,7 @@ export function getKeywordMovers(projectId: string, days = 7, limit = 10): SeoKe
          SELECT DISTINCT keyword_id,
            first_value(website_position) OVER in_time AS first,
            last_value(website_position) OVER in_time AS last
-         FROM seo_rank_checks WHERE project_id = ? AND checked_at >= ?
+         FROM seo_rank_checks WHERE project_id = ? AND checked_at >= ? AND ${IN_THIS_MARKET}
          WINDOW in_time AS (
            PARTITION BY keyword_id ORDER BY checked_at, rowid
            ROWS BETWEEN UNBOUNDED PRECEDING AND UNBOUNDED FOLLOWING

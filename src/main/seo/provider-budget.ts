@@ -4,7 +4,6 @@ import type { SeoProject } from '#bridge/seo.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { rounded } from '#common/rounded.ts';
-import { ProviderRequestError } from '#integrations/dataforseo.ts';
 import { createLogger } from '#node/logger.ts';
 import { seoDb } from './database.ts';
 import { LocalSeoError } from './errors.ts';
@@ -55,25 +54,6 @@ export function recordSpend(spend: Spend): void {
       );
   } catch (error) {
     log.warn(`recordSpend failed: ${errorMessage(error)}`);
-  }
-}
-
-/** Books what the work cost, also when it fails: the provider bills failed tasks too. */
-export async function booked<Result extends { costMicros: number }>(
-  { id: projectId, ownerEmail }: SeoProject,
-  step: SpendStep,
-  work: () => Promise<Result>,
-  unitsOf: (result: Result) => number = () => 1,
-): Promise<Result> {
-  const spend = { projectId, ownerEmail, provider: 'dataforseo', step };
-  try {
-    const result = await work();
-    recordSpend({ ...spend, units: unitsOf(result), costMicros: result.costMicros });
-    return result;
-  } catch (error) {
-    const costMicros = error instanceof ProviderRequestError ? error.costMicros : 0;
-    if (costMicros > 0) recordSpend({ ...spend, costMicros });
-    throw error;
   }
 }
 

@@ -28,6 +28,9 @@ const MAX_KEYWORDS = 500;
 /** A search takes some ten seconds. */
 const CONCURRENT_CHECKS = 5;
 
+/** Refused searches are paid for too: after so many in a row the other keywords wait for the next scan. */
+const MAX_REFUSALS = 5;
+
 const running = new Map<string, Promise<SeoScanSummary>>();
 
 /** Whoever asks for a scan while one runs gets that one: a second would cost its owner twice. */
@@ -54,6 +57,7 @@ async function scan(
     improved: 0,
     declined: 0,
     failed: 0,
+    notTried: 0,
     skippedBudget: 0,
     competitorsAdded: 0,
   };
@@ -61,17 +65,24 @@ async function scan(
   const keywords = listActiveKeywords(project.id, MAX_KEYWORDS);
   if (keywords.length === 0) return { ...summary, skipped: 'no_keywords' };
 
+  let refusals = 0;
   await pMap(keywords, CONCURRENT_CHECKS, async (keyword) => {
     if (signal?.aborted) return;
+    if (refusals >= MAX_REFUSALS) {
+      summary.notTried += 1;
+      return;
+    }
     const outcome = await checkKeywordRank({ project, keyword, checkSource });
     if (outcome.status === 'skipped_budget') summary.skippedBudget += 1;
     else if (outcome.status === 'failed') {
+      refusals += 1;
       summary.failed += 1;
       summary.failure ??= outcome.error;
       log.warn(`keyword check failed (${keyword.keyword}): ${outcome.error}`);
     } else {
       summary.checked += 1;
       if (outcome.fromCache) summary.fromPool += 1;
+      else refusals = 0;
       const moved = movement({
         latest: outcome.rankCheck.websitePosition,
         previous: keyword.latestWebsitePosition,

@@ -11,6 +11,7 @@ import type {
   SeoKeyword,
   SeoProject,
   SeoProviderStatus,
+  SeoScanSummary,
 } from '#bridge/seo.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { resolveLanguageCode } from '#integrations/dataforseo.ts';
@@ -231,10 +232,21 @@ test('movers are those of the days that are asked for', async () => {
 
 test('keywords are searched where their project is', async () => {
   const { id: projectId } = await newProject();
-  await get('POST', '/keywords', { projectId, keywords: ['tide chart'] });
+  const { keywords } = await get('POST', '/keywords', { projectId, keywords: ['tide chart'] });
+  const [keyword] = keywords;
+  if (!keyword) throw new Error('no keyword');
+  recordKnownPosition(keyword, 4);
   const there = { country: 'de', languageCode: 'de', device: 'mobile' };
   await get('PATCH', `/projects/${projectId}`, there);
-  expect(await get('GET', `/keywords?project=${projectId}`)).toMatchObject({ keywords: [there] });
+  const read = () => get('GET', `/keywords?project=${projectId}`);
+  expect(await read()).toMatchObject({ keywords: [{ ...there, latestWebsitePosition: null }] });
+
+  // Places in different markets are no change.
+  recordKnownPosition(keyword, 60);
+  await get('PATCH', `/projects/${projectId}`, { name: 'Tides' });
+  expect(await read()).toMatchObject({ keywords: [{ latestWebsitePosition: 60 }] });
+  const movers = await get('GET', `/projects/${projectId}/movers`);
+  expect(movers).toEqual({ gainers: [], losers: [] });
 });
 
 test('failed searches are booked, and nothing holds the next scan up', async () => {
@@ -256,6 +268,18 @@ test('failed searches are booked, and nothing holds the next scan up', async () 
   const { rankCheck, serp } = await get('POST', `/keywords/${keyword?.id}/live-check`);
   expect(rankCheck).toMatchObject({ checkSource: 'live', provider: 'dataforseo' });
   expect(Object.keys(serp)).toEqual(['organic', 'aiOverview']);
+});
+
+test('a scan ends when the search engine refuses one search after the other', async () => {
+  const { id: projectId } = await newProject();
+  const keywords = Array.from({ length: 40 }, (_, place) => `tide chart ${place}`);
+  await get('POST', '/keywords', { projectId, keywords });
+  const trouble = { on: 'serp', code: 40_101, message: 'Internal SE Server Error.', times: 40 };
+  provider.failTasks(trouble);
+  const { summary } = await get('POST', `/projects/${projectId}/scan`);
+  const { failed, notTried } = summary as SeoScanSummary;
+  expect(failed).toBeLessThan(10);
+  expect(failed + notTried).toBe(40);
 });
 
 test('a sync scans what can be scanned, and says what is missing', async () => {

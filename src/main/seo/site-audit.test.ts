@@ -79,6 +79,13 @@ test('a site that limits its visitors is read slowly, not called broken', async 
   expect(audit.issues.filter(({ code }) => /^http_5|fetch_failed/.test(code))).toEqual([]);
 }, 30_000);
 
+test.each(['ftp://tidewatch.example', 'mailto:maya@lanternrow.example', 'tide watch'])(
+  '"%s" is no website to audit',
+  (url) => {
+    expect(() => audits.startSiteAudit(project, url, 1)).toThrow('Enter a valid website URL');
+  },
+);
+
 test('a start that cannot be read fails, and an audit cut off by a quit is told as one', async () => {
   expect(() => audits.startSiteAudit({ ...project, websiteUrl: null }, ' ', null)).toThrow(
     'This project has no website. Enter a URL to audit.',
@@ -140,6 +147,14 @@ test('a page of many elements takes no time, also without the tags around them',
     'https://a.example/',
   );
   expect(page).toMatchObject({ title: 'Log', wordCount: 100_000 });
+});
+
+test('a page whose elements stand in one another without end is read to where they do', async () => {
+  const html = `<title>Log</title><a href="/b">b</a>${'<div>'.repeat(500_000)}${'</x>'.repeat(500_000)}`;
+  const startedAt = performance.now();
+  const page = await parseHtml(html, 'https://a.example/');
+  expect(page).toMatchObject({ title: 'Log', links: ['https://a.example/b'] });
+  expect(performance.now() - startedAt).toBeLessThan(3000);
 });
 
 test('what a page says is read from its visible text and its head', async () => {

@@ -8,6 +8,7 @@ import { seoDb } from './database.ts';
 import { LocalSeoError } from './errors.ts';
 import { crawlSite } from './site-crawler/crawl-site.ts';
 import { localFetchOnce, withPatience } from './site-crawler/page-fetch.ts';
+import { addressOf } from './store/domains.ts';
 import { heldBetween, newId, type Row, recordOf } from './store/rows.ts';
 
 const log = createLogger('seo');
@@ -67,8 +68,10 @@ function resolveStartUrl(project: SeoProject, url: string | null): string {
   const invalid = (message: string) => new LocalSeoError('invalid_url', message, 400);
   const typed = (url ?? project.websiteUrl)?.trim();
   if (!typed) throw invalid('This project has no website. Enter a URL to audit.');
-  const address = URL.parse(/^https?:\/\//i.test(typed) ? typed : `https://${typed}`);
-  if (!address) throw invalid('Enter a valid website URL, like https://example.com.');
+  const address = addressOf(typed);
+  if (!address || !/^https?:$/.test(address.protocol)) {
+    throw invalid('Enter a valid website URL, like https://example.com.');
+  }
   return address.href;
 }
 

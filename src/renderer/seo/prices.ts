@@ -21,6 +21,12 @@ export const PRICES = {
 export const usePrice = (what: keyof typeof PRICES): string =>
   useIsLocalSeo() ? `Costs about ${formatUsd(PRICES[what])}.` : '';
 
+/** Of so many more keywords, from the next scan on. */
+export const useTrackingPrice = (keywords: number): string =>
+  useIsLocalSeo() && keywords > 0
+    ? `Each scan checks them for about ${formatUsd(keywords * PRICES.check)}.`
+    : '';
+
 /** No scan checks more. */
 const MOST_CHECKED = 500;
 

@@ -97,8 +97,8 @@ test.each<['inline' | 'queued', Partial<SeoScanSummary> | undefined, string]>([
   ],
   [
     'inline',
-    { failed: 2, failure: 'Google refuses.' },
-    'Scan finished — checked 0, 2 failed. Google refuses.',
+    { failed: 5, notTried: 40, failure: 'Google refuses.' },
+    'Scan finished — checked 0, 5 failed, 40 not tried. Google refuses.',
   ],
 ])('a scan that was %s with %o is told as "%s"', (mode, summary, told) => {
   const whole = summary && ({ ...NOTHING, ...summary } as SeoScanSummary);

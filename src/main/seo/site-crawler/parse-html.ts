@@ -1,6 +1,7 @@
 /** What an audit wants to know of a page. */
 
 import type { CheerioAPI } from 'cheerio/slim';
+import { loadPage } from '#server/page-tree.ts';
 import { normalizeCrawlUrl } from './crawl-url.ts';
 
 export type ParsedPage = {
@@ -35,8 +36,6 @@ const collapsed = (texts: readonly string[] = []) => texts.join('').replace(/\s+
 
 /** In one walk: selectors take time by the square, and a long page would hold everything up for minutes. */
 export async function parseHtml(html: string, pageUrl: string): Promise<ParsedPage> {
-  // Loads for half a second, and few ever audit a site.
-  const { load } = await import('cheerio/slim');
   const metas = new Map<string, string>();
   const titles: { isInHead: boolean; texts: string[] }[] = [];
   const headings: string[][] = [];
@@ -87,8 +86,8 @@ export async function parseHtml(html: string, pageUrl: string): Promise<ParsedPa
   }
 
   const start: Place = { isShown: true, isInHead: false, texts: null };
-  const waiting = load(html)
-    .root()
+  const $ = await loadPage(html);
+  const waiting = $.root()
     .toArray()
     .map((node): [PageNode, Place] => [node, start]);
   for (let next = waiting.pop(); next; next = waiting.pop()) {

@@ -3,8 +3,9 @@
 const PLAY_STORE_HOSTS = new Set(['play.google.com', 'market.android.com']);
 const STORE_HOSTS = new Set([...PLAY_STORE_HOSTS, 'apps.apple.com', 'itunes.apple.com']);
 
-const addressOf = (text: string): URL | null =>
-  URL.parse(/^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `https://${text}`);
+/** Most people leave "https://" out. What stands before a port is a host. */
+export const addressOf = (text: string): URL | null =>
+  URL.parse(/^[a-z][a-z\d+.-]*:(?!\d)/i.test(text) ? text : `https://${text}`);
 
 /** In lower case, without a leading "www."; null for what names no host. */
 export function normalizeDomain(text: string | null | undefined): string | null {

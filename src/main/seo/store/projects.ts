@@ -77,16 +77,22 @@ export function updateProject(
   return getProject(ownerEmail, projectId);
 }
 
-/** The keywords are searched where their project is, from their next check on. */
+const MARKET = '(SELECT country, language_code, device FROM seo_projects WHERE id = project_id)';
+
+/** The keywords are searched where their project is, and where they stood elsewhere says nothing there. */
 function moveKeywords({ id, country, device }: SeoProject): void {
   seoDb()
     .prepare(
-      `UPDATE OR IGNORE seo_keywords SET (country, language_code, device) = (
-         SELECT country, language_code, device FROM seo_projects WHERE id = project_id
-       )
-       WHERE project_id = ? AND country = ? AND device = ?`,
+      `UPDATE OR IGNORE seo_keywords SET (country, language_code, device) = ${MARKET},
+         moved_at = ?, last_checked_at = NULL,
+         latest_website_position = NULL, latest_app_store_position = NULL,
+         previous_website_position = NULL, previous_app_store_position = NULL,
+         best_website_position = NULL, best_app_store_position = NULL,
+         ai_overview_present = 0, ai_overview_cites_project = 0, latest_top_domains = '[]'
+       WHERE project_id = ? AND country = ? AND device = ?
+         AND (country, language_code, device) <> ${MARKET}`,
     )
-    .run(id, country, device);
+    .run(new Date().toISOString(), id, country, device);
 }
 
 function changedColumns(patch: Partial<SeoProjectFields>): [column: string, SQLInputValue][] {

@@ -146,11 +146,15 @@ function topDomainsFromResults(
   return ordered.slice(0, limit).map(([domain]) => domain);
 }
 
+/** Places in another market can't be compared. */
+export const IN_THIS_MARKET =
+  "checked_at > coalesce((SELECT moved_at FROM seo_keywords WHERE id = keyword_id), '')";
+
 /** The newest first. */
 export function listRankHistory(keywordId: string, days = 90, limit = 200): SeoRankCheck[] {
   return seoDb()
     .prepare(
-      `SELECT * FROM seo_rank_checks WHERE keyword_id = ? AND checked_at >= ?
+      `SELECT * FROM seo_rank_checks WHERE keyword_id = ? AND checked_at >= ? AND ${IN_THIS_MARKET}
        ORDER BY checked_at DESC, rowid DESC LIMIT ?`,
     )
     .all(keywordId, timeDaysAgo(days), heldBetween(limit, 1, 1000, 200))
@@ -167,7 +171,8 @@ export function collectSerpDomains(projectId: string, days = 7): SerpDomain[] {
          round(avg(result.value ->> 'position'), 1) AS avgPosition,
          count(DISTINCT keyword_id) AS keywords
        FROM seo_rank_checks, json_each(top_results) AS result
-       WHERE project_id = ? AND checked_at >= ? AND result.value ->> 'domain' <> ''
+       WHERE project_id = ? AND checked_at >= ? AND ${IN_THIS_MARKET}
+         AND result.value ->> 'domain' <> ''
        GROUP BY 1 ORDER BY appearances DESC, avgPosition`,
     )
     .all(projectId, timeDaysAgo(days)) as SerpDomain[];

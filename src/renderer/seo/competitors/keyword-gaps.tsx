@@ -31,7 +31,7 @@ import type { Selection } from '../keywords/keyword-table.tsx';
 import { Difficulty, HINTS } from '../keywords/metrics.tsx';
 import { PickableRow } from '../keywords/pickable-row.tsx';
 import { formatCheckTime, formatPosition } from '../overview/figures.ts';
-import { usePrice } from '../prices.ts';
+import { usePrice, useTrackingPrice } from '../prices.ts';
 import { stepThroughRows } from '../row-keys.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoActionError } from '../workspace/notices.tsx';
@@ -64,6 +64,7 @@ export function KeywordGaps({ project, competitors, chosen }: GapsProps) {
   const removing = useRemoveSeoCompetitor();
   const tracking = useTrackGapKeywords();
   const price = usePrice('competitor');
+  const trackingPrice = useTrackingPrice(selection.size);
   const query = useSeoGaps({
     project: project.id,
     mode,
@@ -80,6 +81,7 @@ export function KeywordGaps({ project, competitors, chosen }: GapsProps) {
             <Button
               type="button"
               size="sm"
+              title={trackingPrice}
               disabled={tracking.isPending}
               onClick={() =>
                 tracking.mutate(

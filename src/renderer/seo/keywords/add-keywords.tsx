@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { counted } from '#common/counted.ts';
 import { Button, Textarea } from '#renderer/ui/controls.tsx';
-import { formatUsd } from '#renderer/ui/formatters.ts';
 import {
   Dialog,
   DialogContent,
@@ -12,8 +11,7 @@ import {
 } from '#renderer/ui/overlays/dialog.tsx';
 import { Spinner } from '#renderer/ui/states.tsx';
 import { useAddSeoKeywords } from '../data/keywords.ts';
-import { PRICES } from '../prices.ts';
-import { useIsLocalSeo } from '../request-routing.ts';
+import { useTrackingPrice } from '../prices.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
 
 /** One a line, or with commas between them. */
@@ -29,8 +27,8 @@ type AddKeywordsDialogProps = {
 export function AddKeywordsDialog({ projectId, open, onOpenChange }: AddKeywordsDialogProps) {
   const [text, setText] = useState('');
   const adding = useAddSeoKeywords();
-  const isLocal = useIsLocalSeo();
   const keywords = listedIn(text);
+  const price = useTrackingPrice(keywords.length);
   const add = () =>
     adding.mutate(
       { projectId, keywords },
@@ -63,11 +61,7 @@ export function AddKeywordsDialog({ projectId, open, onOpenChange }: AddKeywords
               add();
           }}
         />
-        {isLocal && keywords.length > 0 && (
-          <p className="text-label text-muted tabular-nums">
-            Each scan checks them for about {formatUsd(keywords.length * PRICES.check)}.
-          </p>
-        )}
+        {price && <p className="text-label text-muted tabular-nums">{price}</p>}
         <SeoActionError error={adding.error} />
         <DialogFooter>
           <Button type="button" variant="outline" onClick={() => onOpenChange(false)}>

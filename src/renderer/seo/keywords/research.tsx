@@ -19,7 +19,7 @@ import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Sparkline } from '#renderer/ui/sparkline.tsx';
 import { EmptyState, FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
 import { useAddSeoKeywords, useKeywordResearch, useSeoKeywords } from '../data/keywords.ts';
-import { usePrice } from '../prices.ts';
+import { usePrice, useTrackingPrice } from '../prices.ts';
 import { useIsLocalSeo } from '../request-routing.ts';
 import { stepThroughRows } from '../row-keys.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
@@ -49,6 +49,7 @@ function Research({ project }: { project: SeoProject }) {
   const [selection, setSelection] = useState<Selection>(new Set());
   const adding = useAddSeoKeywords();
   const price = usePrice('ideas');
+  const trackingPrice = useTrackingPrice(selection.size);
   const known = useSeoKeywords({ project: project.id, limit: MOST_KEYWORDS });
   const tracked = new Set(known.data?.keywords.map(({ keyword }) => keyword));
   const words = listedIn(text);
@@ -69,7 +70,13 @@ function Research({ project }: { project: SeoProject }) {
       <PageBar
         actions={
           isTracking && (
-            <Button type="button" size="sm" disabled={adding.isPending} onClick={track}>
+            <Button
+              type="button"
+              size="sm"
+              title={trackingPrice}
+              disabled={adding.isPending}
+              onClick={track}
+            >
               {adding.isPending && <Spinner />}
               Track {counted(selection.size, 'keyword')}
             </Button>

@@ -2,15 +2,18 @@ import type { OrganicItem } from '#bridge/seo.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { DomainIcon } from '../overview/domain-icon.tsx';
 
-type SerpResultsProps = { results: readonly OrganicItem[]; projectDomain: string | null };
+type SerpResultsProps = {
+  results: readonly OrganicItem[];
+  projectDomain: string | null;
+  /** What brings them. */
+  way?: string;
+};
 
 /** Who stands on the stored page of results. Each opens in the browser. */
-export function SerpResults({ results, projectDomain }: SerpResultsProps) {
+export function SerpResults({ results, projectDomain, way = 'a check' }: SerpResultsProps) {
   if (results.length === 0) {
     return (
-      <p className="text-label text-muted">
-        No stored results yet. Run a check to capture the page.
-      </p>
+      <p className="text-label text-muted">No stored results yet. Run {way} to capture the page.</p>
     );
   }
   return (

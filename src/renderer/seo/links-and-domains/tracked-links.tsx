@@ -6,6 +6,7 @@ import { capitalized } from '#common/capitalized.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
+import { PageMeta } from '#renderer/ui/layout/page.tsx';
 import {
   Table,
   TableBody,
@@ -81,6 +82,7 @@ export function TrackedLinks({ projectId, tabs }: { projectId: string; tabs: Rea
           onChange={setFilter}
         />
       </PageBar>
+      <PageMeta className="px-6 py-2">Links you earned, rechecked on a schedule.</PageMeta>
       <SeoActionError error={adding.error} className="mx-6 my-3" />
       <QueryView query={query} failure="Couldn't load backlinks" className="m-6">
         {(links) => (

@@ -120,7 +120,11 @@ function KeywordHistory({ project, keyword }: KeywordHistoryProps) {
         }
         bodyClassName="p-4"
       >
-        <SerpResults results={latest?.topResults ?? []} projectDomain={project.websiteDomain} />
+        <SerpResults
+          results={latest?.topResults ?? []}
+          projectDomain={project.websiteDomain}
+          way="a local scan"
+        />
       </DashboardPanel>
     </DashboardPageContent>
   );

@@ -60,7 +60,6 @@ export function Prospects({ projectId, tabs }: ProspectsProps) {
           <Button
             type="button"
             size="sm"
-            title="Reads the results that you track already, so it costs nothing extra"
             disabled={finding.isPending}
             onClick={() => finding.mutate(projectId)}
           >
@@ -97,12 +96,11 @@ export function Prospects({ projectId, tabs }: ProspectsProps) {
           </Button>
         </form>
       </PageBar>
-      {found && (
-        <PageMeta className="px-6 py-2 tabular-nums">
-          Inspected {found.pagesInspected} of {found.candidatesConsidered} candidates ·{' '}
-          {found.created} added · {found.skippedAlreadyLinked} already link to you
-        </PageMeta>
-      )}
+      <PageMeta className="px-6 py-2 tabular-nums">
+        {found
+          ? `Inspected ${found.pagesInspected} of ${found.candidatesConsidered} candidates · ${found.created} added · ${found.skippedAlreadyLinked} already link to you`
+          : "Pages that already rank for your keywords and could plausibly mention you. Discovery reads the SERPs you're already tracking, so it costs nothing extra."}
+      </PageMeta>
       <SeoActionError error={finding.error ?? adding.error} className="mx-6 my-3" />
       {mailboxes.data && !canSend && (
         <p className="flex items-center gap-3 border-b border-border px-6 py-2 text-muted">

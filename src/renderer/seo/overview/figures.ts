@@ -27,11 +27,12 @@ export function describeScanOutcome(
   if (!summary) return 'Scan finished.';
   const skipped = summary.skipped && SKIPPED[summary.skipped];
   if (skipped) return skipped;
-  const { checked, improved, declined, failed, skippedBudget, failure } = summary;
+  const { checked, improved, declined, failed, notTried, skippedBudget, failure } = summary;
   const others = [
     [improved, 'up'],
     [declined, 'down'],
     [failed, 'failed'],
+    [notTried, 'not tried'],
     [skippedBudget, 'over budget'],
   ] as const;
   const parts = others.flatMap(([count, what]) => (count > 0 ? `${count} ${what}` : []));

@@ -2,8 +2,7 @@ import { type FormEvent, useState } from 'react';
 import type { SeoProject, SeoProjectFields } from '#bridge/seo.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
-import { Button, Input, Switch, Textarea } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button, Input, Switch } from '#renderer/ui/controls.tsx';
 import { formatUsd } from '#renderer/ui/formatters.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
@@ -13,6 +12,7 @@ import { useDeleteSeoProject, useUpdateSeoProject } from '../data/projects.ts';
 import { PRICES } from '../prices.ts';
 import { useIsLocalSeo } from '../request-routing.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
+import { AboutProduct, HostedSwitches, TextField } from '../workspace/hosted-fields.tsx';
 import { SeoActionError } from '../workspace/notices.tsx';
 import { draftOf, fieldsOfDraft, ProjectFields } from '../workspace/project-fields.tsx';
 
@@ -76,17 +76,9 @@ export function ProjectSettings({ project, apps }: ProjectSettingsProps) {
       { onSuccess: (saved) => setDraft(draftOf(saved)) },
     );
   };
-  const toggle = (
-    key: 'enabled' | 'dataPoolEnabled' | 'outreachEnabled' | 'outreachAutopilot',
-  ) => ({
+  const toggle = (key: 'enabled' | 'outreachAutopilot') => ({
     checked: rules[key],
     onCheckedChange: (checked: boolean) => change({ [key]: checked }),
-  });
-  const about = (key: 'productDescription' | 'targetAudience' | 'outreachPersona') => ({
-    rows: 2,
-    value: rules[key] ?? '',
-    onChange: (event: { target: { value: string } }) =>
-      change({ [key]: event.target.value || null }),
   });
   return (
     <DashboardPanel title="Project" className="bg-card">
@@ -128,15 +120,7 @@ export function ProjectSettings({ project, apps }: ProjectSettingsProps) {
           </SettingsRow>
           {!isLocal && (
             <>
-              <SettingsRow
-                label="Shared results"
-                hint="Positions that another member has bought today cost you nothing."
-              >
-                <Switch aria-label="Shared results" {...toggle('dataPoolEnabled')} />
-              </SettingsRow>
-              <SettingsRow label="Link building" hint="Finds pages that could link to you.">
-                <Switch aria-label="Link building" {...toggle('outreachEnabled')} />
-              </SettingsRow>
+              <HostedSwitches fields={rules} onChange={change} />
               {rules.outreachEnabled && (
                 <SettingsRow
                   label="Send pitches by themselves"
@@ -153,15 +137,12 @@ export function ProjectSettings({ project, apps }: ProjectSettingsProps) {
         </div>
         {!isLocal && (
           <div className="grid gap-3">
-            <Field label="What the product does">
-              {(described) => <Textarea {...described} {...about('productDescription')} />}
-            </Field>
-            <Field label="Who it is for">
-              {(described) => <Textarea {...described} {...about('targetAudience')} />}
-            </Field>
-            <Field label="Who writes the pitches">
-              {(described) => <Textarea {...described} {...about('outreachPersona')} />}
-            </Field>
+            <AboutProduct fields={rules} onChange={change} />
+            <TextField
+              label="Who writes the pitches"
+              text={rules.outreachPersona}
+              onChange={(outreachPersona) => change({ outreachPersona })}
+            />
           </div>
         )}
         <SeoActionError error={saving.error ?? deleting.error} />
