@@ -22,7 +22,7 @@ test('a set-up asks the assistants, and a gap leads to what can be done about it
   await button('Shipped — re-measure').first().click();
   await main().getByText('waiting for scan').waitFor();
 
-  await main().getByRole('radio', { name: 'Scans' }).click();
+  await main().getByRole('tab', { name: 'Scans' }).click();
   await main()
     .getByRole('button', { name: /Setup · \d+\/96/ })
     .waitFor();

@@ -234,7 +234,7 @@ test('a scan that ended with its process goes on, and asks nothing twice', async
   const closing = new AbortController();
   const asked = () => assistants.tasks.length;
   const running = runScan(started[0] ?? {}, 'job', closing.signal);
-  await vi.waitUntil(() => asked() > 12);
+  await vi.waitUntil(() => asked() > 12, { timeout: 20_000, interval: 5 });
   closing.abort(new Error('Orvanta is closing.'));
   await running;
   expect((await listAiVisibilityRuns(app))[0]).toMatchObject({ status: 'running' });

@@ -123,9 +123,10 @@ async function scan(
   const given: Given[] = [];
   let failed = 0;
   let failedInARow = 0;
+  let isHopeless = false;
   let reason: string | null = null;
   await pMap(questions, QUESTIONS_AT_ONCE, async ({ prompt, model }) => {
-    if (signal.aborted) return;
+    if (signal.aborted || isHopeless) return;
     const before = known.get(answerKey(prompt.id, model));
     const { mentions, failure } = before ?? (await ask(of, listed, auth, prompt, model));
     if (mentions) given.push({ prompt, model, mentions });
@@ -134,10 +135,10 @@ async function scan(
     failedInARow = mentions ? 0 : failedInARow + 1;
     reason = failure ?? reason;
     await changeRun(runId, { answers_ok: given.length, answers_failed: failed });
-    if (failedInARow >= HOPELESS) throw new Error(reason ?? 'No assistant has answered.');
+    isHopeless ||= failedInARow >= HOPELESS;
   });
   signal.throwIfAborted();
-  if (given.length === 0) throw new Error(reason ?? 'No assistant has answered.');
+  if (isHopeless || given.length === 0) throw new Error(reason ?? 'No assistant has answered.');
 
   await nameApps(app, given);
   await keepScores(app, scoresOf(given));

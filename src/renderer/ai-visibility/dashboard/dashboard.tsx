@@ -187,7 +187,11 @@ type CompetitorOverviewProps = { competitors: readonly DashboardCompetitor[]; ac
 
 function CompetitorOverview({ competitors, action }: CompetitorOverviewProps) {
   return (
-    <DashboardTablePanel title="Competitor overview" action={action}>
+    <DashboardTablePanel
+      title="Competitor overview"
+      description="Share of prompts for which its best assistant names an app, last 14 days."
+      action={action}
+    >
       <TableHeader>
         <TableRow>
           <TableHead>Name</TableHead>
@@ -221,7 +225,10 @@ function CompetitorLeaderboard({ leaderboard }: { leaderboard: readonly Dashboar
   const counts = leaderboard.flatMap((app) => Object.values(app.appearancesByModel));
   const largest = Math.max(1, ...counts);
   return (
-    <DashboardTablePanel title="Competitor leaderboard">
+    <DashboardTablePanel
+      title="Competitor leaderboard"
+      description="How often each assistant has named an app, last 14 days."
+    >
       <TableHeader>
         <TableRow>
           <TableHead>Competitor</TableHead>

@@ -4,9 +4,10 @@ import { useQueryClient } from '@tanstack/react-query';
 import { ArrowLeft, Settings2 } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { AiVisibilityModel, AiVisibilityStatus } from '#common/ai-visibility.ts';
-import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
+import { Tabs, TabsBar, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { ErrorState, InlineError } from '#renderer/ui/states.tsx';
 import { AiVisibilityDashboard, AiVisibilityDashboardSkeleton } from '../dashboard/dashboard.tsx';
 import { useAiVisibilityBootstrapPending } from '../data/bootstrap-queued.ts';
@@ -145,10 +146,17 @@ type SetUpProps = VisibleApp & KeyPlaces & { isQueued: boolean; lastFailure: str
 function SetUp({ appId, country, appName, isQueued, lastFailure, ...places }: SetUpProps) {
   const bootstrap = useBootstrapAiVisibility();
   const storefronts = useAiVisibilityStorefronts(appId);
+  const [isWaiting, setIsWaiting] = useState(false);
   const isModelMissing = bootstrap.error?.code === 'NO_MODEL_KEY';
-  const start = () => {
-    if (isQueued || bootstrap.isPending) return;
-    const { languages, primaryLanguage } = storefronts.data ?? {};
+  const isPending = isWaiting || bootstrap.isPending;
+  const start = async () => {
+    if (isQueued || isPending) return;
+    setIsWaiting(true);
+    const known = storefronts.data
+      ? storefronts
+      : await storefronts.refetch({ cancelRefetch: false });
+    setIsWaiting(false);
+    const { languages, primaryLanguage } = known.data ?? {};
     const language = defaultLanguageFor(country, languages, primaryLanguage);
     bootstrap.mutate({ appId, country, language });
   };
@@ -156,8 +164,7 @@ function SetUp({ appId, country, appName, isQueued, lastFailure, ...places }: Se
     <EmptyState
       variant="no-data-yet"
       appName={appName}
-      // The prompts are written in a language of the app.
-      isPending={bootstrap.isPending || storefronts.isLoading}
+      isPending={isPending}
       isQueued={isQueued}
       errorMessage={bootstrap.error?.message ?? lastFailure}
       errorAction={
@@ -189,6 +196,38 @@ function FirstIntent({ appId, country, appName }: VisibleApp) {
   );
 }
 
+type SectionTabsProps = {
+  picker: ReactNode;
+  section: Section;
+  onChange: (section: Section) => void;
+  actions: ReactNode;
+};
+
+/** The strip across the view's top; within an app's page, which has one already, a row of its own. */
+function SectionTabs({ picker, section, onChange, actions }: SectionTabsProps) {
+  const tabs = SECTIONS.map(({ value, label }) => (
+    <TabsTrigger key={value} value={value}>
+      {label}
+    </TabsTrigger>
+  ));
+  return (
+    <Tabs value={section} onValueChange={(next) => onChange(next as Section)}>
+      {picker ? (
+        <PageBar actions={actions}>
+          <TabsList aria-label="AI visibility" className="-ml-2.5">
+            {tabs}
+          </TabsList>
+          {picker}
+        </PageBar>
+      ) : (
+        <TabsBar aria-label="AI visibility" actions={actions}>
+          {tabs}
+        </TabsBar>
+      )}
+    </Tabs>
+  );
+}
+
 type SectionsProps = VisibleApp & {
   picker: ReactNode;
   /** Undefined while it loads. */
@@ -212,47 +251,33 @@ function Sections({ picker, status, settings, models, primaryModel, ...app }: Se
     settings?.lastScanAt ?? null,
     settings?.scanCadenceDays ?? null,
   ];
+  const actions = (
+    <>
+      {settings && (
+        <Button type="button" variant="outline" size="sm" onClick={() => setIsSettingUp(true)}>
+          <Settings2 aria-hidden />
+          Settings
+        </Button>
+      )}
+      <RunScanButton
+        {...{ lastScanAt, scanCadenceDays }}
+        isPending={isScanning}
+        onClick={() => scan.mutate({ appId, country })}
+      />
+    </>
+  );
   return (
     <>
-      <PageBar
-        actions={
-          <>
-            {settings && (
-              <Button
-                type="button"
-                variant="outline"
-                size="sm"
-                onClick={() => setIsSettingUp(true)}
-              >
-                <Settings2 aria-hidden />
-                Settings
-              </Button>
-            )}
-            <RunScanButton
-              {...{ lastScanAt, scanCadenceDays }}
-              isPending={isScanning}
-              onClick={() => scan.mutate({ appId, country })}
-            />
-          </>
-        }
-      >
-        {open ? (
+      {open ? (
+        <PageBar actions={actions}>
           <Button type="button" variant="ghost" size="sm" onClick={() => setOpen(null)}>
             <ArrowLeft aria-hidden />
             AI Visibility
           </Button>
-        ) : (
-          <>
-            {picker}
-            <SegmentedControl
-              aria-label="AI visibility"
-              value={section}
-              options={SECTIONS}
-              onValueChange={setSection}
-            />
-          </>
-        )}
-      </PageBar>
+        </PageBar>
+      ) : (
+        <SectionTabs {...{ picker, section, actions }} onChange={setSection} />
+      )}
       {scan.error && <InlineError className="px-6 pt-4">{scan.error.message}</InlineError>}
       {/* Another section begins at its top. */}
       <div key={open?.intentId ?? section} className="min-h-0 flex-1 overflow-y-auto">

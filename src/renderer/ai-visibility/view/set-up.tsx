@@ -57,7 +57,9 @@ export function EmptyState(props: EmptyStateProps) {
             <Spinner /> Setting up in the background…
           </span>
         ) : (
-          variant === 'no-data-yet' && scanCosts()
+          variant === 'no-data-yet' && (
+            <span className="block max-w-md text-balance">{scanCosts()}</span>
+          )
         )
       }
       action={
