@@ -3,6 +3,7 @@
 import { ChevronRight, TriangleAlert } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { SocialAccount, SocialPlatformAvailability } from '#bridge/social.ts';
+import { socialPlatformName } from '#common/social-platforms.ts';
 import { Input } from '#renderer/ui/controls.tsx';
 import { SectionTitle } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -141,7 +142,9 @@ export function ConnectedAccountsStrip({ accounts, onManage }: ConnectedAccounts
           className="flex max-w-40 items-center gap-1.5 rounded-control px-2 py-1 text-label transition-colors hover:bg-muted"
         >
           <SocialPlatformIcon platform={account.platform} className="size-3.5" />
-          <span className="truncate">{accountName(account)}</span>
+          <span className="truncate">
+            {account.displayName || socialPlatformName(account.platform)}
+          </span>
         </SocialMediaLink>
       ))}
       <button

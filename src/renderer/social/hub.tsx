@@ -4,7 +4,7 @@ import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { SocialPost } from '#bridge/social.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { Tabs, TabsContent, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
+import { Tabs, TabsBar, TabsContent, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { ErrorState } from '#renderer/ui/states.tsx';
 import { AccountsTab, ConnectedAccountsStrip } from './accounts-tab.tsx';
@@ -39,25 +39,29 @@ export function SocialMediaClient() {
   const compose = () => navigateHref(socialComposeHref());
   return (
     <Tabs value={tab} onValueChange={showTab} className="ui-fill gap-0">
-      <div className="flex items-center border-b border-border pr-6">
-        <TabsList variant="line" className="flex-1 border-b-0">
-          {TABS.map(({ id, label }) => (
-            <TabsTrigger key={id} value={id}>
-              {label}
-            </TabsTrigger>
-          ))}
-        </TabsList>
-        <ConnectedAccountsStrip
-          accounts={accounts.data ?? []}
-          onManage={() => showTab('accounts')}
-        />
-        {tab === 'posts' && (
-          <Button type="button" size="sm" variant="soft" className="ml-2" onClick={compose}>
-            <Plus aria-hidden />
-            New post
-          </Button>
-        )}
-      </div>
+      <TabsBar
+        aria-label="Social media"
+        actions={
+          <>
+            <ConnectedAccountsStrip
+              accounts={accounts.data ?? []}
+              onManage={() => showTab('accounts')}
+            />
+            {tab === 'posts' && (
+              <Button type="button" size="sm" onClick={compose}>
+                <Plus aria-hidden />
+                New post
+              </Button>
+            )}
+          </>
+        }
+      >
+        {TABS.map(({ id, label }) => (
+          <TabsTrigger key={id} value={id}>
+            {label}
+          </TabsTrigger>
+        ))}
+      </TabsBar>
       <TabsContent value="posts" className={PANEL}>
         <PostsTab onCompose={compose} onSelectPost={setOpened} />
       </TabsContent>

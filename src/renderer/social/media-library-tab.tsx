@@ -93,7 +93,7 @@ export function SocialMediaLibraryTab() {
     </Button>
   );
   const shownFolders = page === 1 ? (folders.data?.folders ?? []) : [];
-  const isEmpty = shownFolders.length === 0 && files.data?.data.length === 0;
+  const isEmpty = page === 1 && folders.data?.folders.length === 0 && files.data?.data.length === 0;
   return (
     <>
       <PageBar
@@ -130,6 +130,15 @@ export function SocialMediaLibraryTab() {
         {upload.error && (
           <InlineError className="justify-start">
             {getErrorMessage(upload.error) ?? 'Upload failed'}
+          </InlineError>
+        )}
+        {folders.error && (
+          <InlineError
+            className="justify-start"
+            onRetry={() => void folders.refetch()}
+            retrying={folders.isFetching}
+          >
+            Couldn't load the folders: {folders.error.message}
           </InlineError>
         )}
         <QueryView

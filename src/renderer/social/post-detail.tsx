@@ -8,6 +8,7 @@ import { socialPlatformName } from '#common/social-platforms.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Field } from '#renderer/ui/field.tsx';
+import { SectionTitle } from '#renderer/ui/layout/panel.tsx';
 import {
   Dialog,
   DialogContent,
@@ -17,8 +18,8 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
-import { PinterestBoardPicker } from './account-connection/pinterest-boards.tsx';
+import { Badge, FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { PinterestBoardPicker, useDefaultBoardId } from './account-connection/pinterest-boards.tsx';
 import { accountName, useSocialAccounts } from './api/accounts.ts';
 import { SocialPlatformIcon } from './api/platforms.tsx';
 import {
@@ -77,16 +78,22 @@ function PostDetail({ post, onClose }: PostDetailDialogProps) {
   const isOpen = !['published', 'publishing'].includes(post.status);
   const destinations = post.social_media_platform_posts;
   const pinterest = destinations.find(({ platform }) => platform === 'pinterest');
+  const defaultBoardId = useDefaultBoardId(pinterest?.account_id, isOpen && Boolean(pinterest));
 
   const save = usePostChange(saveSlides);
   const publish = useMutation({
     mutationFn: async () => {
       if (pinterest) {
-        const [board, address] = [trimmedText(boardId), trimmedText(link)];
+        const board = trimmedText(boardId) ?? defaultBoardId;
+        const address = trimmedText(link);
         await update.mutateAsync({
           postId: post.id,
           mediaIds: post.media_ids ?? [],
-          extra: { ...(board && { boardId: board }), ...(address && { link: address }) },
+          extra: {
+            ...(board && { boardId: board }),
+            // What is left out stays as it was, also a link that was taken away here.
+            ...((address || textOf(extra.link)) && { link: address }),
+          },
         });
       }
       if (hasSlides && (editor.isChanged || !isDrawn(post))) {
@@ -146,9 +153,17 @@ function PostDetail({ post, onClose }: PostDetailDialogProps) {
           )}
           {hasSlides && isOpen && slide && (
             <section className="grid gap-3 border-t border-border pt-4">
-              <p className="text-label text-muted">
-                Slide {selectedIndex + 1} / {slideshow.items.length}
-              </p>
+              <div className="flex items-center gap-2">
+                <SectionTitle>Slideshow canvas</SectionTitle>
+                <span className="text-label text-muted tabular-nums">
+                  Slide {selectedIndex + 1} / {slideshow.items.length}
+                </span>
+                {post.status === 'draft' && (
+                  <Badge variant="outline" size="sm" className="ml-auto">
+                    Draft mode
+                  </Badge>
+                )}
+              </div>
               <SlideFields slide={slide} index={selectedIndex} onChange={editor.change} />
               <SlideActions editor={editor} />
             </section>

@@ -58,6 +58,16 @@ function useBoardsOf(accountId: string | null | undefined) {
   };
 }
 
+/** The board that the picker shows while none is chosen: whoever sends the pin names it. */
+export function useDefaultBoardId(
+  accountId: string | null | undefined,
+  enabled: boolean,
+): string | undefined {
+  const accounts = useSocialAccounts(enabled);
+  const activeId = resolveActivePinterestAccountId(accountId, accounts.data ?? []);
+  return usePinterestBoards(activeId, enabled).data?.[0]?.id;
+}
+
 /** Blank names make no board. */
 function useCreateBoard(accountId: string | undefined, onCreated: (board: PinterestBoard) => void) {
   const queryClient = useQueryClient();

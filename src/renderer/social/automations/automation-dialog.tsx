@@ -4,7 +4,7 @@ import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { NewSocialAutomation } from '#bridge/social.ts';
 import { useSession } from '#renderer/data/session.ts';
-import { appTitle, useUserApps } from '#renderer/data/user-apps.ts';
+import { appTitle, useProductApps } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input, SegmentedControl, Switch } from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
@@ -17,8 +17,11 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
-import { PinterestBoardPicker } from '../account-connection/pinterest-boards.tsx';
-import { accountName, usePinterestBoards, useSocialAccounts } from '../api/accounts.ts';
+import {
+  PinterestBoardPicker,
+  useDefaultBoardId,
+} from '../account-connection/pinterest-boards.tsx';
+import { accountName, useSocialAccounts } from '../api/accounts.ts';
 import { useCreateSocialAutomation } from './queries.ts';
 import { SCHEDULE_PRESETS } from './schedules.ts';
 
@@ -54,7 +57,7 @@ type Form = typeof FIRST_FORM;
 
 export function SlideshowAutomationDialog({ onClose }: { onClose: () => void }) {
   const { userId } = useSession();
-  const apps = useUserApps(userId);
+  const apps = useProductApps(userId);
   const accounts = useSocialAccounts();
   const [form, setForm] = useState(FIRST_FORM);
   const change = (changes: Partial<Form>) => setForm((now) => ({ ...now, ...changes }));
@@ -62,7 +65,7 @@ export function SlideshowAutomationDialog({ onClose }: { onClose: () => void }) 
   const offered = (accounts.data ?? []).filter(({ platform }) => platform === form.platform);
   const account = offered.find(({ id }) => id === form.accountId) ?? offered[0];
   const isPinterest = form.platform === 'pinterest';
-  const boards = usePinterestBoards(account?.id, isPinterest);
+  const defaultBoardId = useDefaultBoardId(account?.id, isPinterest);
   const create = useCreateSocialAutomation();
   const submit = useMutation({
     mutationFn: async () => {
@@ -80,7 +83,7 @@ export function SlideshowAutomationDialog({ onClose }: { onClose: () => void }) 
         timezone: Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC',
         review_mode: form.reviewMode,
         draft_mode: form.draftMode,
-        ...configsOf(form, boards.data?.[0]?.id),
+        ...configsOf(form, defaultBoardId),
       });
     },
     onSuccess: onClose,
@@ -129,7 +132,7 @@ export function SlideshowAutomationDialog({ onClose }: { onClose: () => void }) 
                     {...described}
                     options={offered.map((one) => ({ value: one.id, label: accountName(one) }))}
                     value={account.id}
-                    onChange={(accountId) => change({ accountId })}
+                    onChange={(accountId) => change({ accountId, boardId: '' })}
                   />
                 ) : (
                   <p className="text-muted">

@@ -15,9 +15,9 @@ import { QueryView } from '#renderer/ui/query-view.tsx';
 import { FeedbackBanner, getErrorMessage, LoadingState, Spinner } from '#renderer/ui/states.tsx';
 import {
   PinterestBoardPicker,
-  resolveActivePinterestAccountId,
+  useDefaultBoardId,
 } from '../account-connection/pinterest-boards.tsx';
-import { accountNeedsReconnect, usePinterestBoards, useSocialAccounts } from '../api/accounts.ts';
+import { accountNeedsReconnect, useSocialAccounts } from '../api/accounts.ts';
 import {
   useCreateSocialPost,
   usePublishSocialPostNow,
@@ -118,12 +118,8 @@ function ComposeFormPage({ post, accounts, first }: ComposeFormPageProps) {
   );
   const platforms = selected.map(({ platform }) => platform);
   const needs = needsOf(platforms);
-  const pinterestId = resolveActivePinterestAccountId(
-    selected.find(({ platform }) => platform === 'pinterest')?.id,
-    accounts,
-  );
-  const boards = usePinterestBoards(pinterestId, needs.pinterestBoard);
-  const defaultBoardId = boards.data?.[0]?.id;
+  const pinterestId = selected.find(({ platform }) => platform === 'pinterest')?.id;
+  const defaultBoardId = useDefaultBoardId(pinterestId, needs.pinterestBoard);
 
   const submit = useSubmit(post);
   const save = (intent: Submit['intent']) =>
@@ -137,6 +133,14 @@ function ComposeFormPage({ post, accounts, first }: ComposeFormPageProps) {
   /** Nobody writes a first post twice because it had no account to go to. */
   const keepForNextPage = () => {
     if (!post) setComposeHandoff({ media: [...form.mediaAssets], caption: form.content });
+  };
+  const toggleAccount = (id: string) => {
+    const isOnPinterest = accounts.find((one) => one.id === id)?.platform === 'pinterest';
+    change({
+      selectedAccountIds: toggled(form.selectedAccountIds, id),
+      // Each account has boards of its own.
+      ...(isOnPinterest && { pinterestBoard: '' }),
+    });
   };
   const isPlanned = form.timing === 'schedule';
   const running = submit.isPending ? submit.variables.intent : null;
@@ -292,9 +296,7 @@ function ComposeFormPage({ post, accounts, first }: ComposeFormPageProps) {
             <AccountChoices
               accounts={accounts}
               selectedIds={form.selectedAccountIds}
-              onToggle={(id) =>
-                change({ selectedAccountIds: toggled(form.selectedAccountIds, id) })
-              }
+              onToggle={toggleAccount}
             />
           )}
           {apps.data && apps.data.length > 0 && (

@@ -38,7 +38,7 @@ export function SocialCalendarAgenda({
   return (
     <aside
       aria-label="Agenda"
-      className="hidden w-64 shrink-0 flex-col gap-2 border-r border-border p-3 lg:flex"
+      className="hidden w-72 shrink-0 flex-col gap-2 border-r border-border p-3 lg:flex"
     >
       <Button type="button" size="sm" className="w-full" onClick={onCompose}>
         <Plus aria-hidden />
@@ -100,7 +100,6 @@ function AgendaRow({ feature, now, onSelect }: AgendaRowProps) {
   const cover = getSocialPostCover(feature.post);
   const app = appOf(feature);
   const when = agendaWhen(feature, now);
-  const from = [feature.platform && socialPlatformName(feature.platform), app?.name];
   return (
     <button
       type="button"
@@ -115,8 +114,17 @@ function AgendaRow({ feature, now, onSelect }: AgendaRowProps) {
         <span title={feature.name} className="truncate text-label">
           {feature.name}
         </span>
-        <span className="flex items-center gap-1 truncate text-caption text-muted">
-          {from.filter(Boolean).join(' · ')}
+        <span className="flex min-w-0 items-center gap-1 text-caption whitespace-nowrap text-muted">
+          {feature.platform && socialPlatformName(feature.platform)}
+          {feature.platform && app?.name && ' · '}
+          {app?.iconUrl && (
+            <img src={app.iconUrl} alt="" className="size-3.5 shrink-0 rounded-[3px]" />
+          )}
+          {app?.name && (
+            <span title={app.name} className="truncate">
+              {app.name}
+            </span>
+          )}
         </span>
       </span>
       {when && (

@@ -2,6 +2,7 @@
 
 import '#renderer/ui/canvas/canvas.css';
 import {
+  Background,
   type Edge,
   Handle,
   type Node,
@@ -101,6 +102,7 @@ function SlideCanvas({
       fitViewOptions={FIT_VIEW}
       proOptions={{ hideAttribution: true }}
     >
+      <Background gap={20} size={1} color="var(--color-strong)" bgColor="transparent" />
       <Panel position="center-left">
         <CanvasToolbar isVertical>
           <IconButton
@@ -157,13 +159,16 @@ function buildGraph(
 function SlideshowSlideNode({ data, selected }: NodeProps<SlideNode>) {
   const { url, slide, index, total } = data;
   const title = slide.heading.trim() || `Slide ${index + 1}`;
-  const handle = cx('size-2 rounded-full border border-window bg-strong', !selected && 'opacity-0');
+  const handle = cx(
+    'size-2 rounded-full border border-window bg-strong group-hover:opacity-100',
+    !selected && 'opacity-0',
+  );
   return (
     <article
       aria-label={title}
       style={CARD}
       className={cx(
-        'flex flex-col overflow-hidden rounded-panel bg-card outline transition-colors',
+        'group flex flex-col overflow-hidden rounded-panel bg-card outline transition-colors',
         selected ? 'outline-2 outline-primary' : 'outline-border hover:outline-strong',
       )}
     >

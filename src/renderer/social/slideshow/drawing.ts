@@ -106,7 +106,7 @@ export function drawOverlay(
       y: layout.headingY,
       lineHeight: 78,
     });
-  } else {
+  } else if (slide.heading.trim() || slide.body.trim()) {
     const pillBottom = drawPill(canvas, slide.heading, layout);
     canvas.font = fontOf(52);
     canvas.fillStyle = colour;

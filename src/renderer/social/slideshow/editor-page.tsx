@@ -13,6 +13,7 @@ import { useSocialMediaNav } from '../navigation/context.tsx';
 import { SOCIAL_MEDIA_HREF } from '../navigation/paths.ts';
 import { useSocialTrail } from '../navigation/trail.ts';
 import { Picture } from '../picture.tsx';
+import { SocialStatusBadge } from '../posts-list.tsx';
 import { CanvasChrome, type EditorTool } from './canvas.tsx';
 import { saveSlides, storeDrawnSlides } from './publishing.ts';
 import { ImageInput, SlideActions } from './slide-actions.tsx';
@@ -26,7 +27,7 @@ import {
 import { useSlideshowEditor } from './use-editor.ts';
 
 export function SlideshowPostEditorPage({ postId }: { postId: string }) {
-  const post = useSocialPost(postId);
+  const post = useSocialPost(postId, { pollWhilePublishing: true });
   useSocialTrail('Edit slides');
   return (
     <QueryView
@@ -70,7 +71,10 @@ function Editor({ post }: { post: SocialPost }) {
     },
   });
   const isBusy = save.isPending || publish.isPending;
+  // Changes come too late for a post that is out, or on its way.
+  const isLocked = isBusy || ['publishing', 'published'].includes(post.status);
   const failure = publish.error ?? save.error ?? editor.upload.error;
+  const refused = post.social_media_platform_posts.find(({ error }) => error)?.error;
   const hasAccounts = post.social_media_platform_posts.length > 0;
   const slide = slideshow.slides[selectedIndex];
   return (
@@ -79,18 +83,19 @@ function Editor({ post }: { post: SocialPost }) {
         actions={
           <>
             {save.isSuccess && !isBusy && <span className="text-label text-muted">Saved</span>}
+            {post.status !== 'draft' && <SocialStatusBadge status={post.status} />}
             <Button
               type="button"
               size="sm"
               variant={hasAccounts ? 'ghost' : 'default'}
-              disabled={isBusy || slideshow.items.length === 0}
+              disabled={isLocked || slideshow.items.length === 0}
               onClick={() => save.mutate({ post, slideshow, extra })}
             >
               {save.isPending && <Spinner />}
               {post.status === 'draft' ? 'Save draft' : 'Save'}
             </Button>
             {hasAccounts && (
-              <Button type="button" size="sm" disabled={isBusy} onClick={() => publish.mutate()}>
+              <Button type="button" size="sm" disabled={isLocked} onClick={() => publish.mutate()}>
                 {publish.isPending && <Spinner />}
                 Publish now
               </Button>
@@ -100,9 +105,9 @@ function Editor({ post }: { post: SocialPost }) {
       >
         <SlideActions editor={editor} />
       </PageBar>
-      {failure && (
+      {(failure || refused) && (
         <FeedbackBanner className="m-3">
-          {getErrorMessage(failure) ?? 'The slides could not be saved.'}
+          {failure ? (getErrorMessage(failure) ?? 'The slides could not be saved.') : refused}
         </FeedbackBanner>
       )}
       <div className="flex min-h-0 flex-1">

@@ -22,6 +22,7 @@ export function SlideFields({ slide, index, onChange, headingRef }: SlideFieldsP
             {...described}
             ref={headingRef}
             rows={2}
+            placeholder="Your heading"
             className="resize-none"
             value={slide.heading}
             onChange={({ target }) => onChange({ heading: target.value })}

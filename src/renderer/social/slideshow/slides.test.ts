@@ -1,6 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { SocialPost } from '#bridge/social.ts';
-import { wrapped } from './drawing.ts';
+import { drawOverlay, wrapped } from './drawing.ts';
 import { slideshowDraft } from './publishing.ts';
 import {
   addSlide,
@@ -9,6 +9,7 @@ import {
   getCanvasPositions,
   hasHeadingAlone,
   moveSlide,
+  type SlideshowSlide,
   slideshowOf,
 } from './slides.ts';
 
@@ -24,6 +25,7 @@ const headings = ({ slides }: ReturnType<typeof slideshowOf>) => slides.map((one
 test('a text stays with its picture, also beside one without', () => {
   const slideshow = slideshowOf(
     post({
+      type: 'tiktok_slideshow',
       slides: [{ heading: 'One' }, { heading: ' ', layout: 'nowhere' }, { heading: 'Three' }],
       media_urls: ['https://f.example/a.png', '', 'https://f.example/x.jpg'],
     }),
@@ -41,6 +43,11 @@ test('a text stays with its picture, also beside one without', () => {
     textTone: 'white',
     shadow: true,
   });
+  // Only a slideshow keeps the pictures under its texts there.
+  const other = slideshowOf(
+    post({ media_urls: ['https://f.example/a.png', 'https://f.example/x.jpg'] }, ['a']),
+  );
+  expect(other.items.map(({ url }) => url.at(-5))).toEqual(['a', 'x']);
   // The post keeps its media where one of them isn't known.
   expect(slideshowDraft(post({}), slideshow)).not.toHaveProperty('mediaIds');
   expect(slideshowDraft(post({}), slideshowOf(post({})))).toMatchObject({
@@ -62,13 +69,9 @@ test('pictures and texts move, double and go together', () => {
   expect(told(duplicateSlide(first, 1))).toEqual(['abbc', 'ABBC', 2]);
   expect(told(deleteSlide(first, 2))).toEqual(['ab', 'AB', 1]);
   const { publicUrl: url, ...item } = asset('d');
-  expect(told(addSlide(first, { ...item, url, assetId: 'd' }))).toEqual([
-    'abcd',
-    'ABCYour heading',
-    3,
-  ]);
+  expect(told(addSlide(first, { ...item, url, assetId: 'd' }))).toEqual(['abcd', 'ABC', 3]);
   const one = slideshowOf(post({}, ['a']));
-  expect(told(deleteSlide(one, 0))).toEqual(['a', 'Your heading', 0]);
+  expect(told(deleteSlide(one, 0))).toEqual(['a', '', 0]);
 });
 
 test('a card without a place of its own stands in the row', () => {
@@ -87,6 +90,20 @@ test.each([
   { heading: 'Look around', index: 1, hook: false },
 ])('"$heading" at place $index opens the slideshow: $hook', ({ heading, index, hook }) => {
   expect(hasHeadingAlone({ heading, headingPill: true }, index)).toBe(hook);
+});
+
+test.each([
+  { slide: {}, pills: 0 },
+  { slide: { heading: 'Look up' }, pills: 1 },
+  { slide: { body: 'An hour before' }, pills: 1 },
+])('a picture whose text is $slide has $pills pills', ({ slide, pills }) => {
+  const [empty] = slideshowOf(post({}, ['a'])).slides;
+  const roundRect = vi.fn();
+  const canvas = new Proxy({ roundRect, measureText: () => ({ width: 1 }) } as never, {
+    get: (known, name) => known[name] ?? vi.fn(),
+  });
+  drawOverlay(canvas, { ...empty, ...slide } as SlideshowSlide, 1, 2);
+  expect(roundRect).toHaveBeenCalledTimes(pills);
 });
 
 test('lines break between words, and what is too much is left out', () => {

@@ -45,9 +45,9 @@ export const isSlideshow = (post: Pick<SocialPost, 'extra_data'>): boolean =>
 export const isDrawn = (post: Pick<SocialPost, 'extra_data'>): boolean =>
   extraOf(post).renderMode === OVERLAY_DRAWN;
 
-/** What a text over a new picture begins with. */
+/** How the text over a new picture looks, once there is one. */
 const createDefaultSlide = (): SlideshowSlide => ({
-  heading: 'Your heading',
+  heading: '',
   body: '',
   layout: 'top-center',
   headingPill: true,
@@ -76,33 +76,45 @@ export type Slideshow = {
   slides: readonly SlideshowSlide[];
 };
 
-/** The pictures without their texts, and the texts. */
+/** The pictures without their texts, and the texts. Any other post has all of its media here. */
 export function slideshowOf(post: SocialPost): Slideshow {
   const extra = extraOf(post);
   const stored = getSlideshowSlides(extra);
-  const assets = post.media_assets ?? [];
-  const backgrounds = asArray(extra.media_urls);
-  const places =
-    backgrounds.length > 0
-      ? backgrounds.flatMap((url, index) => {
-          if (typeof url !== 'string' || !url.trim()) return [];
-          const asset = assets.find(({ publicUrl }) => publicUrl === url);
-          const item: PostMediaItem = {
-            id: `extra-${index}-${url}`,
-            url,
-            mimeType: asset?.mimeType ?? inferMimeType(url),
-            ...(asset && { assetId: asset.id }),
-          };
-          return [{ item, index }];
-        })
-      : assets.map(({ id, publicUrl: url, mimeType }, index) => ({
-          item: { id, assetId: id, url, mimeType },
-          index,
-        }));
+  const assets = mediaOf(post);
+  const named = namedMediaOf(post);
+  const hasBackgrounds = asArray(extra.media_urls).length > 0;
+  const places = isSlideshow(post)
+    ? hasBackgrounds
+      ? named
+      : assets
+    : [...assets, ...named.filter(({ item }) => !item.assetId)];
   return {
     items: places.map(({ item }) => item),
     slides: places.map(({ index }) => stored[index] ?? createDefaultSlide()),
   };
+}
+
+type Place = { item: PostMediaItem; index: number };
+
+const mediaOf = ({ media_assets: assets = [] }: SocialPost): Place[] =>
+  assets.map(({ id, publicUrl: url, mimeType }, index) => ({
+    item: { id, assetId: id, url, mimeType },
+    index,
+  }));
+
+/** Those of which the post keeps the address: the pictures under a slideshow's texts. */
+function namedMediaOf(post: SocialPost): Place[] {
+  return asArray(extraOf(post).media_urls).flatMap((url, index) => {
+    if (typeof url !== 'string' || !url.trim()) return [];
+    const asset = post.media_assets?.find(({ publicUrl }) => publicUrl === url);
+    const item: PostMediaItem = {
+      id: `extra-${index}-${url}`,
+      url,
+      mimeType: asset?.mimeType ?? inferMimeType(url),
+      ...(asset && { assetId: asset.id }),
+    };
+    return [{ item, index }];
+  });
 }
 
 function inferMimeType(url: string): string {
