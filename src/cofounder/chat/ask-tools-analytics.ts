@@ -33,7 +33,7 @@ const filter = z
 const app_id = z.string().optional().describe('Another app than the current one.');
 
 const HINT =
-  " The owner can turn on attribution in the app's Attribution tab and add the Orvanta SDK.";
+  " The owner can turn on attribution in the app's Analytics tab and add the Orvanta SDK.";
 
 /** What the model can act on is an answer; anything else is told by the wrapper of all tools. */
 async function orReason<Answer extends object>(answer: Promise<Answer>) {
