@@ -1,5 +1,6 @@
 /** What a generation costs at fal, in US dollars, and how long a speech takes. */
 
+import { lettersIn } from '#common/letters.ts';
 import { rounded } from '#common/rounded.ts';
 import type {
   ImageModel,
@@ -26,7 +27,7 @@ export function fitDuration({ durations }: Pick<VideoModel, 'durations'>, wanted
 const CHARS_PER_SECOND = 15;
 
 export const estimateSpeechSeconds = (text: string): number =>
-  Math.max(2, Math.ceil(text.trim().length / CHARS_PER_SECOND));
+  Math.max(2, Math.ceil(lettersIn(text.trim()) / CHARS_PER_SECOND));
 
 export const videoRate = (model: VideoModel, resolution?: string): SecondPrice =>
   model.pricePerSecondByResolution?.[resolution ?? ''] ?? model.pricePerSecond;

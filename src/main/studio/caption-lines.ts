@@ -1,5 +1,7 @@
 /** How the texts of captions become words and lines, in every script. */
 
+import { isWideLetter, lettersIn } from '#common/letters.ts';
+
 /** What fits beside the margins at the style's size, in letters. */
 export const LINE_CHARS = { caption: 24, hook: 20, cta: 24 };
 
@@ -44,13 +46,7 @@ function unspacedWords(text: string): string[] {
 export const joinWords = (line: readonly string[]): string =>
   line.join(' ').replace(/(?:^| )(\{[^}]*\})?\u2060/g, '$1');
 
-/** Signs as wide as they are high. */
-const WIDE =
-  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303F\uFF01-\uFF60]/u;
-
-/** In letters: a wide sign takes the room of two. */
-const lengthOf = (line: readonly string[]): number =>
-  Array.from(joinWords(line)).reduce((sum, sign) => sum + (WIDE.test(sign) ? 2 : 1), 0);
+const lengthOf = (line: readonly string[]): number => lettersIn(joinWords(line));
 
 /** About how wide the captions' font draws a line, in heights of a letter. */
 export const widthOf = (line: readonly string[]): number =>
@@ -59,7 +55,7 @@ export const widthOf = (line: readonly string[]): number =>
 function signWidth(sign: string): number {
   if (/\p{M}/u.test(sign)) return 0;
   if (/[\sijlIfrt1.,:;!'’|()/]/.test(sign)) return 0.33;
-  return WIDE.test(sign) || /[mwMW%@—…жшщюМШЩЮЖ]/.test(sign) ? 0.95 : 0.64;
+  return isWideLetter(sign) || /[mwMW%@—…жшщюМШЩЮЖ]/.test(sign) ? 0.95 : 0.64;
 }
 
 /** Words in as few lines of even length as fit. */

@@ -74,8 +74,8 @@ function shotFilters(plan: RenderPlan, index: number, file: string, addInput: Ad
   const filled = (scale: number, format = '') =>
     `scale=${width * scale}:${height * scale}:force_original_aspect_ratio=increase${format},crop=${width * scale}:${height * scale}`;
   const cut = `start=${fmt(shot.trimIn)}:duration=${fmt(shot.duration)}`;
-  // Sound and picture of a clip seldom begin and end together; both last exactly as planned.
-  const fromCut = `PTS-${fmt(shot.trimIn)}/TB`;
+  // Sound and picture of a clip seldom begin and end together: both are filled up before they are cut,
+  // and last exactly as planned.
   const picture = `tpad=stop=-1:stop_mode=clone,trim=end_frame=${Math.round(seconds * fps)},setpts=N/${fps}/TB,setsar=1,format=yuv420p,${COLOURS}[v${index}]`;
   const sound = `apad,atrim=duration=${fmt(seconds)},${AUDIO_FORMAT}[a${index}]`;
   const input = addInput(file);
@@ -89,9 +89,9 @@ function shotFilters(plan: RenderPlan, index: number, file: string, addInput: Ad
   }
   const toned = shot.isHdr ? `${FROM_HDR},` : '';
   return [
-    `[${input}:v]trim=${cut},setpts=${fromCut},${filled(1)},fps=${fps}:start_time=0,${toned}${picture}`,
+    `[${input}:v]fps=${fps}:start_time=0,trim=${cut},setpts=PTS-STARTPTS,${filled(1)},${toned}${picture}`,
     shot.hasAudio
-      ? `[${input}:a]atrim=${cut},asetpts=${fromCut},aresample=48000:async=1:first_pts=0,${sound}`
+      ? `[${input}:a]aresample=48000:async=1:first_pts=0,apad,atrim=${cut},asetpts=PTS-STARTPTS,${sound}`
       : `${SILENCE},${sound}`,
   ];
 }

@@ -70,11 +70,15 @@ describe.skipIf(!ffmpegPath || !ffprobePath)('with ffmpeg', () => {
     120_000,
   );
 
-  test('sound that begins after its picture stays in step', async () => {
+  test('sound stays in step that begins after its picture, or ends before the cut', async () => {
     const late = ['-af', 'asetpts=PTS+0.5/TB', '-t', '1'];
     await make('late.mp4', ['testsrc2=s=180x320:d=1', 'sine=d=0.5'], ...late);
+    await make('short.mp4', ['testsrc2=s=180x320:d=1', 'sine=d=0.3']);
     const { file, workDir } = await render({
-      shots: [{ nodeId: 'a', kind: 'video', source: { assetId: 'late.mp4' } }],
+      shots: [
+        { nodeId: 'a', kind: 'video', source: { assetId: 'late.mp4' } },
+        { nodeId: 'b', kind: 'video', source: { assetId: 'short.mp4' }, trimIn: 0.5 },
+      ],
     });
     const { errors } = await runProgram(
       programs.ffmpegPath,

@@ -111,14 +111,20 @@ async function runAtFal(job: MediaJob, fal: FalClient, time: string): Promise<st
   return assetIds;
 }
 
+/** Sending it again could cost its price twice. */
+const ANSWER_LOST =
+  'Orvanta ended before fal had answered, so this may have been billed. Look at fal, then run it again.';
+
 async function submitted(job: MediaJob, fal: FalClient) {
   const { statusUrl, responseUrl } = job;
   if (statusUrl && responseUrl) return { statusUrl, responseUrl };
+  if (job.status === 'submitted') throw new MediaJobError(ANSWER_LOST, 'STEP_FAILED', 502);
   await requireRoom();
   return order(async () => {
+    // A crash may come before the answer: this is then all that is known.
+    updateJob(job.id, { status: 'submitted' });
     const submission = await fal.submit(job.endpoint, job.input);
     updateJob(job.id, {
-      status: 'submitted',
       provider_request_id: submission.requestId,
       provider_status_url: submission.statusUrl,
       provider_response_url: submission.responseUrl,

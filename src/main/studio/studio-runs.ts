@@ -4,7 +4,7 @@ import type { RunQuote, StudioRun } from '#bridge/studio.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
-import type { StudioGraph, StudioGraphNode } from '#common/studio-graph.ts';
+import type { StudioGraphNode } from '#common/studio-graph.ts';
 import { createLogger } from '#node/logger.ts';
 import { MediaJobError } from '#ugc/errors.ts';
 import { ugcDeps } from './deps.ts';
@@ -16,13 +16,15 @@ import { localNodeJobContext, type NodeJobContext } from './run-planning/job-con
 import { planRun } from './run-planning/plan-run.ts';
 import { PLANNERS } from './run-planning/planners.ts';
 import { activeRunId, getRun, insertRun, openRunIds, updateRun } from './run-records.ts';
+import { sequenceSources } from './sequence-sources.ts';
+import { buildSequenceSpec } from './sequence-spec.ts';
 import {
   getStudioFile,
   type StudioFile,
   type StudioNodeResult,
   setNodeResult,
 } from './studio-files.ts';
-import { inputsOf, nodeById, nodeLabel } from './studio-graph.ts';
+import { nodeById } from './studio-graph.ts';
 
 const log = createLogger('studio');
 
@@ -32,14 +34,13 @@ const invalid = (message: string) => new MediaJobError(message, 'STUDIO_INVALID'
 
 /** Cutting a video and handing it over cost nothing. */
 async function quoteNodeUsd(
-  graph: StudioGraph,
+  file: StudioFile,
   node: StudioGraphNode,
   ctx: NodeJobContext,
 ): Promise<number> {
-  if (node.kind === 'sequence' && inputsOf(graph, node.id, 'shots').length === 0) {
-    throw invalid(`${nodeLabel(graph, node)}: connect at least one shot`);
-  }
-  const planned = await PLANNERS[node.kind]?.({ graph, node, ctx });
+  // What can't be cut is refused before its shots are paid for.
+  if (node.kind === 'sequence') buildSequenceSpec(file, node, sequenceSources, true);
+  const planned = await PLANNERS[node.kind]?.({ graph: file.graph, node, ctx });
   return (planned?.steps ?? []).reduce((sum, step) => sum + step.build({}).costUsd, 0);
 }
 
@@ -53,7 +54,7 @@ export async function quoteRun(file: StudioFile, selected: readonly string[]): P
   const nodes = nodeIds.flatMap((id) => nodeById(graph, id) ?? []);
   const ctx = localNodeJobContext(file, true);
   let costUsd = 0;
-  for (const node of nodes) costUsd += await quoteNodeUsd(graph, node, ctx);
+  for (const node of nodes) costUsd += await quoteNodeUsd(file, node, ctx);
   // Found out at the end of a run, everything before would be paid for.
   if (nodes.some(({ kind }) => kind === 'sequence')) await requireEncoder();
   return { nodeIds, costUsd: rounded(costUsd, 4) };

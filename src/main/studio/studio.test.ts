@@ -137,6 +137,9 @@ test('a job that fal has taken is asked after until it is done, and never sent t
   // As a quit leaves it behind.
   updateJob(jobId, { status: 'submitted' });
   expect(await runJob(jobId)).toMatchObject({ ok: true });
+  // As a crash does before fal has answered.
+  updateJob(jobId, { status: 'submitted', provider_status_url: '' });
+  expect(await runJob(jobId)).toMatchObject({ reason: expect.stringContaining('may have been') });
   expect(fal.jobs).toHaveLength(sent + 1);
 });
 
@@ -155,6 +158,14 @@ test('what fal refuses is told in its own words, and a missing key before anythi
     costUsd: 0.039,
   });
   expect(await jobsOf()).toHaveLength(before);
+});
+
+test('a model that broke down ends its job, although fal answers as in troubles of its own', async () => {
+  const { jobId } = await get<PublicMediaJob>('POST', 'media/jobs', photo);
+  await runJob(jobId);
+  updateJob(jobId, { status: 'submitted', provider_response_url: `${fal.address}/broken` });
+  fal.fail({ on: '/broken', status: 500, times: 99 });
+  expect(await runJob(jobId)).toEqual({ ok: false, reason: 'fal 500: status 500' });
 });
 
 test.each([

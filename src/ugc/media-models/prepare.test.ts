@@ -84,7 +84,7 @@ test('lengths and lists for the pickers', () => {
   expect([1, 5, 10].map((wanted) => fitDuration({ durations: [4, 6, 8] }, wanted))).toEqual([
     4, 6, 8,
   ]);
-  expect(['', 'x'.repeat(31)].map(estimateSpeechSeconds)).toEqual([2, 3]);
+  expect(['', 'x'.repeat(31), '話'.repeat(31)].map(estimateSpeechSeconds)).toEqual([2, 3, 5]);
   const models = listMediaModels({ withUsd: true });
   expect(models.map(({ id }) => id)).not.toContain('nano-banana-edit');
   expect(models.find(({ id }) => id === 'seedance-1-pro')).toMatchObject({

@@ -25,7 +25,8 @@ export const UgcProvider: ActionProvider = {
       ...{ script, caption, source: 'cofounder', metadata: { rationale } },
       ...(title && { title }),
       ...(scene && { scene }),
-      episode: action.episode ?? (await nextEpisodeNumber(ownerEmail, personaId)),
+      // Briefings of other apps may have proposed one of the same number.
+      episode: Math.max(action.episode ?? 1, await nextEpisodeNumber(ownerEmail, personaId)),
     };
     try {
       await checkClip(ownerEmail, persona, input);
@@ -41,7 +42,8 @@ export const UgcProvider: ActionProvider = {
 async function startRendering(ownerEmail: string, clipId: string) {
   try {
     await cofounderJobs().trigger(CLIP_TASK, { clipId, ownerEmail });
-    return { success: true, externalId: clipId } as const;
+    const detail = 'The clip is being made. It then waits for your review under UGC.';
+    return { success: true, externalId: clipId, detail } as const;
   } catch (error) {
     await failClip(clipId, 'Could not queue rendering');
     return refusal(`Could not start rendering: ${errorMessage(error)}`, 'transient');

@@ -58,11 +58,21 @@ const MODE_OPTIONS: readonly SegmentedOption<UgcMode>[] = [
   { value: 'local', label: 'Local' },
 ];
 
+type UgcModeSwitchProps = {
+  className?: string;
+  /** Ends what belongs to the side that is left; when it can't, nothing changes. */
+  onLeave?: () => Promise<void>;
+};
+
 /** Left out where there is no hosted service to choose. */
-export function UgcModeSwitch({ className }: { className?: string }) {
+export function UgcModeSwitch({ className, onLeave }: UgcModeSwitchProps) {
   const { data: mode = 'cloud', isPending } = useUgcMode();
   const { accessToken } = useSession();
   const change = useSetUgcMode();
+  const choose = async (next: UgcMode) => {
+    await onLeave?.();
+    change.mutate({ mode: next, accessToken });
+  };
   if (hostedService().isLocal) return null;
   if (isPending) return <Spinner className={className} />;
   return (
@@ -70,7 +80,7 @@ export function UgcModeSwitch({ className }: { className?: string }) {
       aria-label="Generation mode"
       className={className}
       value={mode}
-      onValueChange={(next) => change.mutate({ mode: next, accessToken })}
+      onValueChange={(next) => choose(next).catch(console.warn)}
       options={MODE_OPTIONS}
     />
   );

@@ -86,7 +86,7 @@ const creatorsFor = (templateId: string) =>
     ({ id, name, preview }) => ({ id, name, previewUrl: templatePreviewUrl(preview) }),
   );
 
-const CARD = 'w-60 shrink-0';
+const CARD = 'w-68 shrink-0';
 
 type FlowLibraryProps = { disabled: boolean; onPick: (template: LibraryTemplate) => void };
 

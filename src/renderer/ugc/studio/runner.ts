@@ -1,7 +1,7 @@
 /** Starts runs of the open file, for every control of the editor that does. */
 
 import { useMutation } from '@tanstack/react-query';
-import { createContext, use, useMemo } from 'react';
+import { createContext, use, useEffect, useMemo } from 'react';
 import { useStudioMutations } from '../data/studio-files.ts';
 import { useStudioStore } from './editor-store/store.ts';
 
@@ -33,7 +33,14 @@ export function useFileRunner(fileId: string, isRunning: boolean): StudioRunner 
       return startRun.mutateAsync({ fileId, nodeIds });
     },
   });
-  const { mutate, isPending, error } = start;
+  const { mutate, isPending, error, reset } = start;
+  useEffect(() => {
+    if (!error) return undefined;
+    // What was refused may be right after a change.
+    return useStudioStore.subscribe((now, before) => {
+      if (now.nodes !== before.nodes || now.edges !== before.edges) reset();
+    });
+  }, [error, reset]);
   return useMemo(
     () => ({ runNodes: mutate, isRunning, isStarting: isPending, error }),
     [mutate, isRunning, isPending, error],

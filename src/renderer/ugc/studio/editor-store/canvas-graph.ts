@@ -54,5 +54,5 @@ export function firstView({ nodes }: Pick<StudioGraph, 'nodes'>): Viewport {
   const startOf = (axis: 'x' | 'y') => Math.min(...nodes.map(({ position }) => position[axis]));
   return nodes.length > 0
     ? { x: left - startOf('x') * zoom, y: top - startOf('y') * zoom, zoom }
-    : { x: 0, y: 0, zoom };
+    : { x: 0, y: 0, zoom: 1 };
 }

@@ -21,14 +21,15 @@ type EditorTopbarProps = { name: string; onRename: (name: string) => void };
 export function EditorTopbar({ name, onRename }: EditorTopbarProps) {
   const saveState = useStudioStore((state) => state.saveState);
   const { navigateHref } = useUgcNav();
+  const leave = () => navigateHref(UGC_STUDIO_HREF);
   return (
-    <div className="pointer-events-none absolute inset-x-3 top-3 z-5 flex items-start justify-between gap-3 *:pointer-events-auto">
+    <div className="pointer-events-none absolute inset-x-3 top-3 z-5 flex flex-wrap items-start justify-between gap-2 *:pointer-events-auto">
       <div className={GROUP}>
         <IconButton
           icon={ArrowLeft}
           size="icon-sm"
           label="Back to Studio"
-          onClick={() => navigateHref(UGC_STUDIO_HREF)}
+          onClick={leave}
         />
         <FileName name={name} onRename={onRename} />
         <output
@@ -41,7 +42,7 @@ export function EditorTopbar({ name, onRename }: EditorTopbarProps) {
         </output>
       </div>
       <div className="flex items-center gap-2">
-        <UgcModeSwitch />
+        <UgcModeSwitch onLeave={() => useStudioStore.getState().flush().then(leave)} />
         <UgcBalance />
       </div>
     </div>
