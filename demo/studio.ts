@@ -42,7 +42,7 @@ export async function fillStudio({ apps: [app] }: Company): Promise<void> {
   };
   const personas = [];
   for (const creator of CREATORS) {
-    const { id, folderId } = createPersona(creator);
+    const { id, folderId } = createPersona({ ...creator, appId: app?.appleId });
     const looks = [];
     for (let left = 3; left > 0; left -= 1) {
       looks.push(await drawn(creator.name, folderId, [704, 880]));

@@ -4,7 +4,7 @@ import { partsOf } from './screen.ts';
 
 const running = besideOutsideServices({});
 
-beforeAll(() => button('UGC Studio').click());
+beforeAll(() => button('UGC').click());
 
 const { button } = partsOf(() => running.instance.page);
 

@@ -28,6 +28,29 @@ const TALKS: readonly Talk[] = [
       "I know your apps' downloads, revenue, subscribers and countries, and I suggest changes, which wait for your approval. Ask me how last week went.",
   },
   {
+    about: /\b(?:chat ?gpt|claude|gemini|perplexity)\b/i,
+    tool: 'ai_visibility_overview',
+    input: (question) => ({
+      model: /\b(?:claude|gemini|perplexity)\b/i.exec(question)?.[0].toLowerCase() ?? 'chatgpt',
+    }),
+    say: assistantVisibility,
+  },
+  {
+    about: /\bactive (?:users?|devices?)\b|\bonline now\b/i,
+    tool: 'analytics_summary',
+    input: (question) => ({ range: /\btoday\b/i.test(question) ? 'today' : '30d' }),
+    say: ({ range, kpis, onlineUsers }) =>
+      `${range === 'today' ? 'Today' : 'In the last 30 days'} ${whole(fieldsOf(fieldsOf(kpis).activeUsers).value)} people used the app; ${whole(onlineUsers)} have it open now.`,
+  },
+  {
+    about: /\b(?:our|my|the) (?:web ?)?sites?\b/i,
+    say: () => "I can't look up the ranks of your website. You find them under SEO.",
+  },
+  {
+    about: /\bposts?\b/i,
+    say: () => "I can't look up your posts. You find them under Social Media.",
+  },
+  {
     about: /\bmrr\b/i,
     tool: 'revenuecat_overview',
     say: monthlyRevenue,
@@ -221,6 +244,13 @@ function monthlyRevenue({ projects }: LooseRecord): string {
       return `- **${project}**: ${metric ? dollars(metric.value) : (error ?? 'unknown')}`;
     });
   return ['Your monthly recurring revenue, as RevenueCat has it:', '', ...lines].join('\n');
+}
+
+function assistantVisibility(found: LooseRecord): string {
+  const { score } = fieldsOf(found.visibilityScore);
+  const before = fieldsOf(found.trend).visibilityScorePrev;
+  const change = typeof before === 'number' ? `, after ${before} at the scan before` : '';
+  return `Your visibility there is ${score} of 100${change}. It names your app for ${found.intentsCovered} of the ${found.intentsTotal} things you track, up to ${found.scoredAt}.`;
 }
 
 function androidInstalls({ apps, from, to, note }: LooseRecord): string {

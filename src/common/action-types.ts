@@ -61,6 +61,9 @@ type ActionTypeRecord<Action> = {
 
 const SCRIPT_CHARS = 60;
 
+const CLIP_IS_BILLED =
+  'Approving has the clip made, which is billed. You approve it again before it is posted.';
+
 type ChangedText = { currentValue?: string | null | undefined; proposedValue: string };
 
 const changedText = ({ currentValue, proposedValue }: ChangedText): ProposedText => ({
@@ -211,7 +214,11 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     title: ({ personaName, episode, title, script }) =>
       words`UGC ${personaName}${episode ? ` ep ${episode}` : ''}: ${title || (script && cutText(script, SCRIPT_CHARS))}`,
     identity: ({ personaId, script }) => [personaId, script],
-    text: ({ script, caption }) => ({ after: [script, caption].filter(Boolean).join('\n\n') }),
+    text: ({ script, caption, scene }) => ({
+      after: [script, scene && `Scene: ${scene}`, caption, CLIP_IS_BILLED]
+        .filter(Boolean)
+        .join('\n\n'),
+    }),
   },
   engineering_delegate: {
     providers: CODING_AGENTS,

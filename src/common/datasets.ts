@@ -70,7 +70,7 @@ const DATASETS = [
     provider: 'revenuecat',
     domain: 'monetization',
     tables: {
-      revenuecat_projects: 'Projects',
+      revenuecat_projects: 'RevenueCat projects',
       revenuecat_overview_metrics: 'Current figures',
       revenuecat_chart_points: 'Figures by day',
       revenuecat_revenue_daily: 'Revenue by keyword',
@@ -167,16 +167,16 @@ const DATASETS = [
     id: 'seo-growth',
     label: 'SEO Growth',
     description:
-      'Google rank history, keyword metrics and competitor keywords for your websites, scanned from DataForSEO on this Mac.',
+      'Google rank history, keyword metrics and competitor keywords for your websites, scanned from DataForSEO on this computer.',
     provider: 'dataforseo',
     domain: 'seo_growth',
     tables: {
-      seo_projects: 'Projects',
-      seo_keywords: 'Keywords',
+      seo_projects: 'SEO projects',
+      seo_keywords: 'SEO keywords',
       seo_rank_checks: 'Rank checks',
       seo_serp_snapshots: 'Search results of today',
       seo_keyword_metrics: 'Search volumes',
-      seo_competitors: 'Competitors',
+      seo_competitors: 'SEO competitors',
       seo_competitor_keywords: 'Keywords of competitors',
     },
     syncs: [

@@ -135,6 +135,8 @@ test('a routing choice and a store listing fail with the server’s own words', 
   answer = { status: 409, body: '{"error":{"message":"Busy"}}' };
   const listing = { rowId: 'r 1', country: 'DE', refresh: true, session: { a: 1 } };
   await expect(api.syncStoreListing(listing)).rejects.toThrow('Busy');
+  answer = { status: 404, body: '' };
+  expect(await api.syncStoreListing(listing)).toEqual({});
   expect(seen[2]?.url).toBe('/api/user-apps/r%201/store-listing?country=de&refresh=1');
   expect(seen[2]?.headers.cookie).toMatch(/^sb-127-auth-token=base64-\w+$/);
 });

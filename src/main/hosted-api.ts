@@ -178,6 +178,8 @@ export function createHostedApi({ hostedService, authStorage, localCofounder }: 
       });
       const body = parseBody(text);
       if (response.ok) return body ?? {};
+      // The store has no such app there.
+      if (response.status === 404) return {};
       throw new Error(
         serverMessage(asRecord(body)) ?? `Store listing sync failed (${response.status})`,
       );

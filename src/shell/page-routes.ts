@@ -1,6 +1,7 @@
 /** What the page server answers: the pages, the bridge's socket and script, and the media files. */
 
 import type { RequestListener, Server } from 'node:http';
+import { finished } from 'node:stream/promises';
 import { createAdaptorServer, type HttpBindings, upgradeWebSocket } from '@hono/node-server';
 import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono } from 'hono';
@@ -107,13 +108,16 @@ function routes(served: Served) {
     if (!isOwnOrigin(c.req.header('origin'))) return c.text('Unknown origin.', 403);
     if (!served.takeMedia) return c.notFound();
     const { name = '', folderId = null } = c.req.query();
+    const { incoming } = c.env;
     const reply = await served.takeMedia({
       name,
       folderId,
       contentType: c.req.header('content-type') ?? '',
       sizeBytes: Number(c.req.header('content-length')) || null,
-      body: c.env.incoming,
+      body: incoming.iterator({ destroyOnReturn: false }),
     });
+    // A browser reads no refusal before it has sent the whole file.
+    if (!incoming.readableEnded) await finished(incoming.resume()).catch(() => undefined);
     return c.json(reply);
   });
 

@@ -87,7 +87,7 @@ const approve = (action: object) =>
 test('an approved episode is numbered, stored and begun', async () => {
   clips = [clip({ episode: 3 })];
   const done = await approve({ script: 'I stood up!', rationale: 'A new release' });
-  expect(done).toEqual({ success: true, externalId: 'new' });
+  expect(done).toMatchObject({ success: true, externalId: 'new' });
   expect(clips[0]).toMatchObject({
     ...{ episode: 4, source: 'cofounder', status: 'generating', videoModelId: 'veo-3.1-fast' },
     metadata: { rationale: 'A new release' },

@@ -8,7 +8,7 @@ import { HOUR_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
 import { cache } from '#server/cache.ts';
-import { type StoreRequest, storeFetchJson } from './store-access.ts';
+import { NotListedError, type StoreRequest, storeFetchJson } from './store-access.ts';
 
 /** As Apple gives it, with much more in it. */
 export type AppStoreLookupRecord = {
@@ -60,25 +60,32 @@ export async function lookupApp(
   country = 'us',
   { force = false } = {},
 ): Promise<AppStoreLookupRecord | null> {
-  const storefront = inAppleForm(country);
-  const key = `itunes-lookup:${appId}:${storefront}`;
-  if (force) cache.invalidate(key);
   try {
-    return await cache.get(key, LOOKUP_TTL_MS, async () => {
-      const [record] = await lookUp([appId], storefront);
-      if (!record) throw new NotListed();
-      return record;
-    });
+    return await readAppRecord(appId, country, { force });
   } catch (error) {
-    if (!(error instanceof NotListed)) {
+    if (!(error instanceof NotListedError)) {
       log.warn(`the record of ${appId} could not be read: ${errorMessage(error)}`);
     }
     return null;
   }
 }
 
-/** Keeps the answer out of the cache: an app can appear at any time. */
-class NotListed extends Error {}
+/** Fails when the store can't be asked, or has no such app there. */
+export async function readAppRecord(
+  appId: string,
+  country: string,
+  { force = false } = {},
+): Promise<AppStoreLookupRecord> {
+  const storefront = inAppleForm(country);
+  const key = `itunes-lookup:${appId}:${storefront}`;
+  if (force) cache.invalidate(key);
+  return cache.get(key, LOOKUP_TTL_MS, async () => {
+    const [record] = await lookUp([appId], storefront);
+    // Raised, it stays out of the cache: an app can appear at any time.
+    if (!record) throw new NotListedError();
+    return record;
+  });
+}
 
 export function lookupApps(
   appIds: readonly string[],

@@ -23,7 +23,7 @@ import {
   textAt,
   withFurtherPages,
 } from './google-play-pages.ts';
-import type { StoreRequest } from './store-access.ts';
+import { NotListedError, type StoreRequest } from './store-access.ts';
 import { readStoredApp, type StoreAppRecord, storeApp } from './stored-apps.ts';
 
 const LISTING_TTL_MS = 24 * HOUR_MS;
@@ -53,8 +53,9 @@ export async function readPlayListing(
 ): Promise<StoreAppRecord> {
   const locale = localeOf(country, lang);
   const page = await readPlayPage(appPath(packageName), locale);
-  const record = page && (await recordOn(page, packageName));
-  if (!record) throw new Error('the store shows no such app');
+  if (!page) throw new NotListedError();
+  const record = await recordOn(page, packageName);
+  if (!record) throw new Error("Google Play's page of an app has changed and can't be read.");
   await storeApp('google', locale.country, record);
   return record;
 }

@@ -18,6 +18,13 @@ export class StoreAccessError extends ServiceError {
   }
 }
 
+/** The store has answered, and has no such app there. */
+export class NotListedError extends Error {
+  constructor() {
+    super('the store shows no such app');
+  }
+}
+
 type StoreFailure = Pick<
   RequestFailure,
   'service' | 'status' | 'kind' | 'message' | 'retryAfterMs' | 'cause'

@@ -41,6 +41,7 @@ const languagesOf = (listing: StoreListing | null) => [
   ...new Set((listing?.languageCodes ?? []).map((code) => code.slice(0, 2))),
 ];
 
+/** Null for an app that isn't in the store there. */
 async function readFromStore(
   rowId: string,
   country: string,
@@ -70,8 +71,7 @@ export function useStoreListing(rowId: string, onAppsChanged: () => Promise<void
         (await getCachedListingExact(rowId, storeCountry)) ??
         (await getCachedListing(rowId, storeCountry));
       if (row) return row.listing;
-      // An app that isn't in the store yet has no page there.
-      const first = await readFromStore(rowId, storeCountry, false).catch(() => null);
+      const first = await readFromStore(rowId, storeCountry, false);
       if (first) await queryClient.invalidateQueries({ queryKey: storefrontsKey(rowId) });
       return first;
     },
@@ -83,7 +83,8 @@ export function useStoreListing(rowId: string, onAppsChanged: () => Promise<void
   const refresh = useMutation({
     mutationFn: async () => {
       const newest = await readFromStore(rowId, storeCountry, true);
-      if (newest) queryClient.setQueryData(listingKey(rowId, storeCountry), newest);
+      if (!newest) throw new Error("The store doesn't show this app in this country.");
+      queryClient.setQueryData(listingKey(rowId, storeCountry), newest);
       await queryClient.invalidateQueries({ queryKey: storefrontsKey(rowId) });
       await onAppsChanged();
     },

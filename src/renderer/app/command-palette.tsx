@@ -81,6 +81,12 @@ const VIEW_COMMANDS: readonly ViewCommand[] = [
     search: 'seo google rank tracker keywords backlinks',
     view: 'seo',
   },
+  {
+    text: 'Social Media',
+    search: 'social media posts calendar slideshow x twitter linkedin',
+    view: 'social-media',
+  },
+  { text: 'UGC', search: 'ugc studio video clips creators', view: 'ugc' },
 ];
 
 /** A view that has none of its own goes by its name. */

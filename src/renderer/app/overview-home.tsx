@@ -9,8 +9,10 @@ import {
 } from 'lucide-react';
 import { type DesktopOverview, SYNC_STOPPED, type SyncRun } from '#bridge/sync.ts';
 import { capitalized } from '#common/capitalized.ts';
+import { LOCAL_SYNCS } from '#common/datasets.ts';
 import { providerLabel } from '#common/providers.ts';
 import { platformLabel } from '#common/store-platform.ts';
+import { isConnected } from '#renderer/dashboards/local-data/sync-action.tsx';
 import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { AppMark } from '#renderer/data/app-mark.tsx';
 import {
@@ -44,10 +46,10 @@ type OverviewHomeProps = {
   apps: readonly UserApp[];
   appsQuery: AppsQuery;
   onSelectApp?: (rowId: string) => void;
-  onOpenConnections: () => void;
+  onOpenSettings: (section: string) => void;
 };
 
-export function OverviewHome({ overview, onOpenConnections, ...apps }: OverviewHomeProps) {
+export function OverviewHome({ overview, onOpenSettings, ...apps }: OverviewHomeProps) {
   const { domains } = overview.connectorStorage;
   return (
     <DashboardPageContent>
@@ -73,7 +75,7 @@ export function OverviewHome({ overview, onOpenConnections, ...apps }: OverviewH
         </DashboardTablePanel>
       )}
       <YourApps {...apps} />
-      <RecentSync syncRuns={overview.syncRuns} onOpenConnections={onOpenConnections} />
+      <RecentSync overview={overview} onOpenSettings={onOpenSettings} />
     </DashboardPageContent>
   );
 }
@@ -103,7 +105,7 @@ function StateTiles({ overview }: { overview: DesktopOverview }) {
   );
 }
 
-type AppsProps = Omit<OverviewHomeProps, 'overview' | 'onOpenConnections'>;
+type AppsProps = Omit<OverviewHomeProps, 'overview' | 'onOpenSettings'>;
 
 function YourApps({ apps, appsQuery, onSelectApp }: AppsProps) {
   if (apps.length === 0) {
@@ -185,21 +187,31 @@ export function OverviewAppRow({ app, onSelect }: { app: UserApp; onSelect?: () 
   );
 }
 
-type RecentSyncProps = Pick<DesktopOverview, 'syncRuns'> &
-  Pick<OverviewHomeProps, 'onOpenConnections'>;
+type RecentSyncProps = Pick<OverviewHomeProps, 'overview' | 'onOpenSettings'>;
 
-function RecentSync({ syncRuns, onOpenConnections }: RecentSyncProps) {
+function RecentSync({ overview, onOpenSettings }: RecentSyncProps) {
+  const { syncRuns, connections } = overview;
   if (syncRuns.length === 0) {
+    const canSync = LOCAL_SYNCS.some(({ provider }) => isConnected(provider, connections));
     return (
       <DashboardSection title="Recent sync">
         <EmptyState
           tone="dashed"
           dense
           title="No sync runs yet"
-          description="Connect a store or RevenueCat, and its figures come here."
+          description={
+            canSync
+              ? 'Your accounts are connected: a sync brings their figures.'
+              : 'Connect a store or RevenueCat, and its figures come here.'
+          }
           action={
-            <Button type="button" variant="outline" size="sm" onClick={onOpenConnections}>
-              Open Connections
+            <Button
+              type="button"
+              variant="outline"
+              size="sm"
+              onClick={() => onOpenSettings(canSync ? 'sync' : 'connections')}
+            >
+              {canSync ? 'Open Sync' : 'Open Connections'}
             </Button>
           }
         />

@@ -18,8 +18,8 @@ import {
   Telescope,
   TextSearch,
 } from 'lucide-react';
-import { isAdNetwork } from '#common/ad-connections.ts';
 import { capitalized } from '#common/capitalized.ts';
+import { sectionOfProvider } from '#renderer/settings/connections/provider-section.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { lazyScreen } from '#renderer/ui/screen.tsx';
 import type { AreaPlaces, DashboardView, Screen, Shell } from './shell.ts';
@@ -39,7 +39,7 @@ export type ViewEntry = {
 };
 
 const openConnection = (provider: string) =>
-  placeActions.openSettings(isAdNetwork(provider) ? 'cloud-ads' : 'connections', provider);
+  placeActions.openSettings(sectionOfProvider(provider), provider);
 
 const openInCofounder = (place: AreaPlaces['cofounder']) => placeActions.goTo('cofounder', place);
 
@@ -81,7 +81,7 @@ export const VIEWS: readonly ViewEntry[] = [
           apps: shell.apps,
           appsQuery: shell.appsQuery,
           onSelectApp: hasView('app') ? selectApp : undefined,
-          onOpenConnections: () => shell.openSettings('connections'),
+          onOpenSettings: shell.openSettings,
         },
     ),
   },
@@ -116,6 +116,7 @@ export const VIEWS: readonly ViewEntry[] = [
     id: 'seo',
     label: 'SEO',
     icon: ScanSearch,
+    isBeta: true,
     screen: lazyScreen(
       async () => (await import('#renderer/seo/workspace/seo-view.tsx')).SeoView,
       ({ allApps, places }) => ({
@@ -136,8 +137,9 @@ export const VIEWS: readonly ViewEntry[] = [
   },
   {
     id: 'ugc',
-    label: 'UGC Studio',
+    label: 'UGC',
     icon: Clapperboard,
+    isBeta: true,
     screen: lazyScreen(
       async () => (await import('#renderer/ugc/ugc-view.tsx')).UgcView,
       ({ places }) => ({
@@ -217,6 +219,7 @@ export const VIEWS: readonly ViewEntry[] = [
     id: 'local-chat',
     label: 'Local Chat',
     icon: MessagesSquare,
+    isBeta: true,
     screen: lazyScreen(
       async () => (await import('#renderer/settings/local-chat/local-chat-view.tsx')).LocalChatView,
       ({ places, allApps }) => ({ threadId: places['local-chat'].threadId, apps: allApps }),

@@ -53,7 +53,7 @@ function NavItem({ item, isActive, isCollapsed }: NavItemProps) {
         title={isCollapsed ? undefined : item.label}
         aria-label={isCollapsed ? item.label : undefined}
         aria-current={isActive ? 'page' : undefined}
-        className={cx(SIDEBAR_ROW, isCollapsed && 'w-8 justify-center px-0')}
+        className={cx(SIDEBAR_ROW, isCollapsed && 'w-7 justify-center px-0')}
       >
         <item.icon aria-hidden className="size-4 shrink-0" />
         {!isCollapsed && <span className="truncate">{item.label}</span>}

@@ -4,7 +4,8 @@ import { type UseQueryResult, useQuery } from '@tanstack/react-query';
 import { Search } from 'lucide-react';
 import { type FormEvent, type ReactNode, useState } from 'react';
 import type { StorePlatform } from '#common/store-platform.ts';
-import { Button, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { Button, Input } from '#renderer/ui/controls.tsx';
+import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import { InlineError, LoadingState } from '#renderer/ui/states.tsx';
 import { CountryCombobox } from './countries.tsx';
 import { searchApps } from './hosted-api/store-data.ts';
@@ -39,8 +40,9 @@ export function StoreAppFinder({ place, onPlaceChange, rowOf, children }: StoreA
   return (
     <div className="grid gap-3">
       <div className="flex flex-wrap items-center justify-between gap-2">
-        <StorePlatformTabs
+        <PlatformSelect
           value={platform}
+          options={['apple', 'google']}
           onChange={(next) => onPlaceChange({ ...place, platform: next })}
         />
         <CountryCombobox
@@ -73,26 +75,6 @@ export function StoreAppFinder({ place, onPlaceChange, rowOf, children }: StoreA
         )}
       </div>
     </div>
-  );
-}
-
-function StorePlatformTabs({
-  value,
-  onChange,
-}: {
-  value: StorePlatform;
-  onChange: (platform: StorePlatform) => void;
-}) {
-  return (
-    <SegmentedControl
-      aria-label="Store"
-      value={value}
-      onValueChange={onChange}
-      options={[
-        { value: 'apple', label: 'App Store' },
-        { value: 'google', label: 'Google Play' },
-      ]}
-    />
   );
 }
 

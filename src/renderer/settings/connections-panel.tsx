@@ -2,7 +2,6 @@ import { ChevronDown, ChevronRight, KeyRound } from 'lucide-react';
 import { type ReactNode, useMemo, useState } from 'react';
 import type { LocalConnection } from '#bridge/connections.ts';
 import type { DesktopOverview } from '#bridge/sync.ts';
-import { isAdNetwork } from '#common/ad-connections.ts';
 import { providerLabel } from '#common/providers.ts';
 import {
   Apple,
@@ -21,6 +20,7 @@ import {
 } from './connections/connection-list.ts';
 import { CredentialSettings } from './connections/credential-form.tsx';
 import { CREDENTIAL_FORMS } from './connections/credential-forms.ts';
+import { sectionOfProvider } from './connections/provider-section.ts';
 import { DataForSeoKeySection } from './dataforseo-key.tsx';
 import { RevenueCatKeysSection } from './revenuecat-keys.tsx';
 
@@ -30,8 +30,8 @@ type ConnectionsPanelProps = {
   firstOpen: string | null;
   /** Waited for after every change. */
   onSaved: () => Promise<void>;
-  /** Where ad networks are connected. */
-  onOpenAdsIntegrations: () => void;
+  /** For accounts that another section keeps. */
+  onOpenSection: (section: string) => void;
 };
 
 /** A list of providers, each of which opens to its form. */
@@ -39,7 +39,7 @@ export function ConnectionsPanel({
   overview,
   firstOpen,
   onSaved,
-  onOpenAdsIntegrations,
+  onOpenSection,
 }: ConnectionsPanelProps) {
   const [selected, setSelected] = useState(firstOpen);
   const connections = useMemo(
@@ -51,6 +51,8 @@ export function ConnectionsPanel({
       {connections.map((connection) => {
         const { provider } = connection;
         const isOpen = provider === selected;
+        const section = sectionOfProvider(provider);
+        const leadsElsewhere = section !== 'connections';
         const toggle = () => setSelected(isOpen ? null : provider);
         return (
           <ConnectionRow
@@ -58,7 +60,8 @@ export function ConnectionsPanel({
             connection={connection}
             state={connectionState(connection, overview.syncRuns)}
             isOpen={isOpen}
-            onToggle={isAdNetwork(provider) ? onOpenAdsIntegrations : toggle}
+            leadsElsewhere={leadsElsewhere}
+            onClick={leadsElsewhere ? () => onOpenSection(section) : toggle}
           >
             {formOf(provider, onSaved)}
           </ConnectionRow>
@@ -88,21 +91,29 @@ type ConnectionRowProps = {
   connection: LocalConnection;
   state: ConnectionState;
   isOpen: boolean;
-  onToggle: () => void;
+  /** To the section that keeps the account. */
+  leadsElsewhere: boolean;
+  onClick: () => void;
   children: ReactNode;
 };
 
-function ConnectionRow({ connection, state, isOpen, onToggle, children }: ConnectionRowProps) {
+function ConnectionRow({
+  connection,
+  state,
+  isOpen,
+  leadsElsewhere,
+  onClick,
+  children,
+}: ConnectionRowProps) {
   const look = STATES[state];
   const note = connectionNote(connection);
-  const leadsElsewhere = isAdNetwork(connection.provider);
   return (
     <li>
       <button
         type="button"
         aria-expanded={leadsElsewhere ? undefined : isOpen}
         disabled={!children && !leadsElsewhere}
-        onClick={onToggle}
+        onClick={onClick}
         className="flex min-h-14 w-full items-center gap-3 px-4 py-2 text-left transition-colors -outline-offset-2 not-disabled:hover:bg-muted/50 aria-expanded:bg-muted/50 in-[li:first-child]:rounded-t-panel in-[li:last-child]:not-aria-expanded:rounded-b-panel"
       >
         <ProviderLogo provider={connection.provider} className="size-5 shrink-0" />

@@ -1,6 +1,7 @@
 import { LogOut, Wifi } from 'lucide-react';
 import type { DesktopOverview } from '#bridge/sync.ts';
 import { capitalized } from '#common/capitalized.ts';
+import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatBytes } from '#renderer/ui/formatters.ts';
 import { Badge } from '#renderer/ui/states.tsx';
@@ -76,6 +77,10 @@ export function LocalStoresSummary({ overview }: { overview: DesktopOverview }) 
       <SettingsRow label="Desktop metadata" hint={storage.dbPath}>
         <Size bytes={storage.dbSizeBytes} />
       </SettingsRow>
+      <p className="text-label text-muted">
+        Whoever signs in on {THIS_MACHINE} works with these data, the saved keys and the studio's
+        files.
+      </p>
     </div>
   );
 }

@@ -121,7 +121,7 @@ export const settingsGroups: readonly SettingsGroup[] = [
             overview={overview}
             firstOpen={shell.settingsItem}
             onSaved={shell.refresh}
-            onOpenAdsIntegrations={() => shell.openSettings('cloud-ads')}
+            onOpenSection={shell.openSettings}
           />
         ),
       },

@@ -1,11 +1,10 @@
 /** The one way to send an e-mail. */
 
 import { normalizeEmail } from '#common/email.ts';
-import { fieldsOf } from '#common/loose-values.ts';
+import { trimmedText } from '#common/loose-values.ts';
 import { createLogger } from '#node/logger.ts';
 import { config, type ServerConfig } from '#server/config/config.ts';
-import { supabase } from '#server/database/client.ts';
-import { decryptCredentials } from '#server/integration-credentials.ts';
+import { loadConnectedAccount } from '#server/connected-account.ts';
 import { sendWithFailover } from './failover.ts';
 import {
   type EmailAddress,
@@ -115,16 +114,9 @@ async function ownAccount(
   ownerEmail: string,
 ): Promise<{ providers: EmailProvider[]; address: string } | null> {
   if (isOff(config.email)) return null;
-  const { data } = await supabase
-    .from('cofounder_integrations')
-    .select('encrypted_credentials, config')
-    .eq('owner_email', normalizeEmail(ownerEmail))
-    .eq('provider', 'email')
-    .eq('enabled', true)
-    .maybeSingle();
-  const { apiKey } = decryptCredentials(data?.encrypted_credentials);
-  if (typeof apiKey !== 'string' || !apiKey) return null;
-  const { fromAddress } = fieldsOf(data?.config);
-  const address = typeof fromAddress === 'string' && fromAddress.trim();
-  return { providers: [resendProvider(apiKey)], address: address || RESEND_TEST_ADDRESS };
+  const account = await loadConnectedAccount(normalizeEmail(ownerEmail), 'email');
+  const apiKey = trimmedText(account?.credentials.apiKey);
+  if (!apiKey) return null;
+  const address = trimmedText(account?.config.fromAddress) ?? RESEND_TEST_ADDRESS;
+  return { providers: [resendProvider(apiKey)], address };
 }

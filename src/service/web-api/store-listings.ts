@@ -54,12 +54,7 @@ async function ownApp(c: WebApiContext): Promise<OwnerApp | undefined> {
 }
 
 const notListed = (c: WebApiContext) =>
-  error(
-    c,
-    'STORE_UNAVAILABLE',
-    "The store doesn't show this app in this country, or doesn't answer at the moment.",
-    502,
-  );
+  error(c, 'NOT_LISTED', "The store doesn't show this app in this country.", 404);
 
 async function newestListing(app: OwnerApp, country: string): Promise<KeptListing | null> {
   const { data: row } = await supabase
@@ -73,7 +68,7 @@ async function newestListing(app: OwnerApp, country: string): Promise<KeptListin
   return row?.listing ?? null;
 }
 
-/** Null when the store shows none. */
+/** Null when the store shows none; raises when it doesn't answer. */
 async function look(
   app: OwnerApp,
   country: string,

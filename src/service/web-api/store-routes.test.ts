@@ -142,6 +142,15 @@ test('the refresh of a listing proves itself by the session’s cookie', async (
   expect(kept).toMatchObject([{ country: 'de', listing: { version: listing.version } }]);
 });
 
+test('an app that the store doesn’t show is told from a store that doesn’t answer', async () => {
+  const look = () => call(`/user-apps/${rowId}/store-listing?country=fr`);
+  store.gone.add(appId);
+  expect(await look()).toMatchObject({ status: 404, error: { code: 'NOT_LISTED' } });
+  store.gone.clear();
+  store.fail({ on: '/lookup', status: 403, times: 9 });
+  await expect(look()).rejects.toThrow('not valid JSON');
+});
+
 test('of a stranger’s app the store’s page is known, and no market', async () => {
   const [rival] = store.listings.filter(({ name }) => name === 'Harbor Tides');
   const found = await call(`/apps/${rival?.id}/intelligence?country=us`);

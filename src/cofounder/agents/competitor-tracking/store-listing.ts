@@ -2,10 +2,10 @@
 
 import { fieldsOf, parseNumber, trimmedText } from '#common/loose-values.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
-import { lookupApp } from '#integrations/store-data/app-store-lookup.ts';
+import { readAppRecord } from '#integrations/store-data/app-store-lookup.ts';
 import { readStorePage, type StoreVersion } from '#integrations/store-data/app-store-page.ts';
 import { readPlayListing } from '#integrations/store-data/google-play.ts';
-import { optional } from '#server/optional.ts';
+import { NotListedError } from '#integrations/store-data/store-access.ts';
 
 /** As snapshots keep it; null is what the store doesn't show. */
 export type SnapshotFields = {
@@ -30,51 +30,54 @@ export type CompetitorListing = {
   raw: Record<string, unknown>;
 };
 
-/** Null when the store has no such app there, or can't be asked. */
-export function scrapeCompetitorListing(
+/** Null when the store has no such app there; raises when it can't be asked. */
+export async function scrapeCompetitorListing(
   storeAppId: string,
   country: string,
   platform: string,
 ): Promise<CompetitorListing | null> {
-  return parseStorePlatform(platform) === 'google'
-    ? scrapeGoogleCompetitorListing(storeAppId, country)
-    : scrapeAppleCompetitorListing(storeAppId, country);
+  const scrape =
+    parseStorePlatform(platform) === 'google'
+      ? scrapeGoogleCompetitorListing
+      : scrapeAppleCompetitorListing;
+  try {
+    return await scrape(storeAppId, country);
+  } catch (error) {
+    if (error instanceof NotListedError) return null;
+    throw error;
+  }
 }
 
 async function scrapeAppleCompetitorListing(
   storeAppId: string,
   country: string,
-): Promise<CompetitorListing | null> {
+): Promise<CompetitorListing> {
   const [app, page] = await Promise.all([
-    lookupApp(storeAppId, country, { force: true }),
+    readAppRecord(storeAppId, country, { force: true }),
     readStorePage(storeAppId, country, { force: true }),
   ]);
-  return (
-    app && {
-      fields: {
-        ...textsAndPrice(app),
-        title: app.trackName,
-        subtitle: page?.subtitle ?? null,
-        keywords: null,
-        promotional_text: null,
-        rating: app.averageUserRating ?? null,
-        review_count: app.userRatingCount ?? null,
-        icon_url: app.artworkUrl512 ?? app.artworkUrl100 ?? null,
-        developer: trimmedText(app.artistName),
-      },
-      versionHistory: page?.versionHistory ?? [],
-      raw: { platform: 'apple', metadata: app, page },
-    }
-  );
+  return {
+    fields: {
+      ...textsAndPrice(app),
+      title: app.trackName,
+      subtitle: page?.subtitle ?? null,
+      keywords: null,
+      promotional_text: null,
+      rating: app.averageUserRating ?? null,
+      review_count: app.userRatingCount ?? null,
+      icon_url: app.artworkUrl512 ?? app.artworkUrl100 ?? null,
+      developer: trimmedText(app.artistName),
+    },
+    versionHistory: page?.versionHistory ?? [],
+    raw: { platform: 'apple', metadata: app, page },
+  };
 }
 
 async function scrapeGoogleCompetitorListing(
   packageName: string,
   country: string,
-): Promise<CompetitorListing | null> {
-  const reading = readPlayListing(packageName, country);
-  const app = await optional(`the listing of ${packageName}`, null, reading);
-  if (!app) return null;
+): Promise<CompetitorListing> {
+  const app = await readPlayListing(packageName, country);
   const { summary, recentChanges, rating, reviews, ratings } = fieldsOf(app.metadata);
   return {
     fields: {

@@ -8,6 +8,7 @@ import { parseStorePlatform, platformLabel, storeDevice } from '#common/store-pl
 import { DAY_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import type { JobPayload } from '#server/jobs.ts';
+import { optional } from '#server/optional.ts';
 import { loadOwnerApps } from '#server/owner-apps.ts';
 import { buildsOf } from '#server/product-groups.ts';
 import { getWebSupabase } from '#server/web-database.ts';
@@ -57,7 +58,8 @@ export async function trackOneCompetitor(
   const storefront = country.toLowerCase();
   const platform = parseStorePlatform(watched.competitor_platform);
   const storeId = watched.competitor_store_app_id ?? String(watched.competitor_app_id);
-  const listing = await scrapeCompetitorListing(storeId, storefront, platform);
+  const reading = scrapeCompetitorListing(storeId, storefront, platform);
+  const listing = await optional(`the listing of ${storeId}`, null, reading);
   if (!listing) {
     const store = platformLabel(platform);
     const error = `Failed to fetch competitor listing from ${store}`;

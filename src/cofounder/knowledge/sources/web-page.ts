@@ -2,6 +2,7 @@
 
 import { errorMessage } from '#common/error-message.ts';
 import { decodedPage, readPageBytes } from '#server/page-bytes.ts';
+import { loadPage } from '#server/page-tree.ts';
 import { safePublicFetch, UnsafeFetchError } from '#server/safe-public-fetch.ts';
 
 const TIMEOUT_MS = 20_000;
@@ -44,9 +45,7 @@ async function open(url: string): Promise<Response> {
 }
 
 async function readHtml(html: string): Promise<WebPage> {
-  // Loads for half a second, and few processes ever read a page.
-  const { load } = await import('cheerio/slim');
-  const $ = load(html);
+  const $ = await loadPage(html);
   const title = $('title').first().text().replace(/\s+/g, ' ').trim();
   $(ASIDE).remove();
   $('br').replaceWith('\n');

@@ -63,7 +63,7 @@ export function SidebarChats({ shell }: { shell: Shell }) {
             title="Delete"
             aria-label="Delete chat"
             onClick={() => remove(thread.id)}
-            className="absolute top-1 right-1 opacity-0 group-focus-within:opacity-100 group-hover:opacity-100"
+            className="absolute top-0.5 right-1 opacity-0 group-focus-within:opacity-100 group-hover:opacity-100"
           >
             <Trash2 aria-hidden />
           </Button>

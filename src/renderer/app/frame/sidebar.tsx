@@ -79,7 +79,7 @@ export function Sidebar({ shell, view, onSearch }: SidebarProps) {
               />
               {item.id === 'cofounder' && view === 'cofounder' && (
                 // Inside the row, so that nothing below it moves.
-                <div className={isCollapsed ? undefined : 'absolute top-0 right-2 grid h-8'}>
+                <div className={isCollapsed ? undefined : 'absolute top-0 right-2 grid h-7'}>
                   <CofounderSidebarStats
                     collapsed={isCollapsed}
                     onOpenActions={() => shell.goTo('cofounder', { section: 'actions' })}
@@ -259,7 +259,8 @@ function NavButton({
     <SidebarTooltip label={item.label} collapsed={isCollapsed}>
       <button
         type="button"
-        aria-label={isCollapsed ? item.label : undefined}
+        aria-label={isCollapsed || item.isBeta ? item.label : undefined}
+        aria-description={item.isBeta ? 'Beta' : undefined}
         aria-current={isActive ? 'page' : undefined}
         onClick={onClick}
         className={SIDEBAR_ROW}

@@ -14,14 +14,17 @@ export const COLUMNS: readonly { id: ActionStatus; name: string; alsoHolds?: Act
   { id: 'rejected', name: 'Declined', alsoHolds: 'superseded' },
 ];
 
+/** Their own words say why, or what the clip is called, and not what is to be done. */
+const TOLD_BY_TYPE: readonly string[] = ['asc_metadata_update', 'ugc_clip'];
+
 export type ActionCard = KanbanItem & { action: ListedAction };
 
 export function cardOf(action: ListedAction): ActionCard {
   const column = COLUMNS.find(({ id, alsoHolds }) => [id, alsoHolds].includes(action.status));
   const { payload } = action;
-  // What is to change stands there; the reason for it follows in the open card.
-  const isText = payload.type === 'asc_metadata_update';
-  const name = isText ? getActionTitle(payload) : formatActionTitle(action);
+  const name = TOLD_BY_TYPE.includes(payload.type)
+    ? getActionTitle(payload)
+    : formatActionTitle(action);
   return { id: action.id, name, column: column?.id ?? action.status, action };
 }
 

@@ -411,13 +411,14 @@ function ChartRanks({ appId }: { appId: string }) {
 }
 
 type SimilarAppsProps = Pick<DetailProps, 'appId' | 'country' | 'onOpenApp'> & {
-  /** Those that came with the listing. */
+  /** Those that came with the listing; the store is asked again only when none did. */
   listed: readonly SimilarApp[];
 };
 
 function SimilarApps({ appId, country, listed, onOpenApp }: SimilarAppsProps) {
-  const found = useSimilarApps(appId, { platform: appExplorerPlatform(appId), country });
-  const apps = found.data?.length ? found.data : listed;
+  const place = { platform: appExplorerPlatform(appId), country };
+  const found = useSimilarApps(listed.length > 0 ? '' : appId, place);
+  const apps = found.data ?? listed;
   if (apps.length === 0) {
     if (found.isFetching) return <Skeleton className="h-60" />;
     return <EmptyState tone="plain" title="The store shows none beside it just now" />;

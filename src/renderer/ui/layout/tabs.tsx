@@ -1,5 +1,5 @@
 import { Tabs as TabsPrimitive } from 'radix-ui';
-import type { ComponentProps } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { cx } from '../cx.ts';
 
 /** "default" is a row of quiet tabs, "line" the strip across the top of a page. */
@@ -19,6 +19,19 @@ export function TabsList({
   ...rest
 }: ComponentProps<typeof TabsPrimitive.List> & TabsLook) {
   return <TabsPrimitive.List className={cx(tabsListVariants({ variant }), className)} {...rest} />;
+}
+
+/** A page's tabs, and at their right end what one does there. */
+export function TabsBar({
+  actions,
+  ...rest
+}: ComponentProps<typeof TabsPrimitive.List> & { actions: ReactNode }) {
+  return (
+    <div className="ui-tabs-bar">
+      <TabsList variant="line" {...rest} />
+      {actions}
+    </div>
+  );
 }
 
 export function TabsTrigger({ className, ...rest }: ComponentProps<typeof TabsPrimitive.Trigger>) {

@@ -28,11 +28,6 @@ function particularsOf(action: ExternalAction): (string | undefined)[] {
       ];
     case 'lifecycle_campaign':
       return [action.suggestedAction];
-    case 'ugc_clip':
-      return [
-        action.scene && `Scene: ${action.scene}`,
-        'Approving renders the clip, which costs media credits. You approve it again before it is posted.',
-      ];
     case 'engineering_delegate':
       return [
         `For ${action.provider}${action.repo ? ` in ${action.repo}` : ''}`,

@@ -26,7 +26,7 @@ const company = createCompany({ days: 1 });
 const { ownerEmail } = company;
 const appId = '1600204000';
 const [{ client, clear }, resend, telegram, slack, notion, webhooks, phones] = await Promise.all([
-  testDatabase(),
+  testDatabase('hosted'),
   startResend(company),
   startTelegram(company),
   startSlack(company),
@@ -192,10 +192,9 @@ test('a delivery that its process cut off goes on where it hadn’t been', async
     { ...proposal, fingerprint: 'a', status: 'proposed' },
     { ...proposal, fingerprint: 'b', status: 'rejected' },
   ]);
-  await new RunLogger(run.id, ownerEmail).phase(DELIVERING, async () => {});
-  await new RunLogger(run.id, ownerEmail, 1).info('Sending…', {
-    metadata: { channel: 'telegram' },
-  });
+  const logger = new RunLogger(run.id, ownerEmail);
+  const metadata = { channel: 'telegram' };
+  await logger.phase(DELIVERING, () => logger.info('Sending…', { metadata }));
   webhooks.fail({ status: 500 });
 
   const unfinished = { runId: run.id, reportId: written.id };

@@ -32,7 +32,7 @@ import {
   formatMetadataChange,
   type MetadataChangeSignal,
 } from '../../../actions/metadata-memory.ts';
-import { ensureUgcIntegration, loadUgcCofounderContext } from '../../../context/creator-story.ts';
+import { loadUgcCofounderContext } from '../../../context/creator-story.ts';
 import { getAiVisibility } from '../../../context/hosted-data/ai-visibility.ts';
 import { getCompetitors } from '../../../context/hosted-data/reviews-and-competitors.ts';
 import {
@@ -211,7 +211,7 @@ const BLOCKS: readonly Block[] = [
     'missions',
     async ({ app }) => formatMissions(await loadRecentMissions(app.ownerEmail, app.appId)),
   ],
-  ['creators', describeCreators],
+  ['creators', ({ app }) => loadUgcCofounderContext(app.ownerEmail, app.appId)],
   ['unusual days', ({ app }) => (app.platform === 'apple' ? loadSpikeChecks(app) : null)],
   ['notifications', ({ app }) => (app.platform === 'apple' ? loadServerNotifications(app) : null)],
   ['what else is known', ({ app }) => loadSecondTierContext(app)],
@@ -321,11 +321,6 @@ async function describeExperiments({ app: { ownerEmail, appId } }: Known): Promi
     getRecentActionOutcomes(ownerEmail, appId),
   ]);
   return formatExperimentsForContext(experiments) + formatActionOutcomesForContext(outcomes);
-}
-
-async function describeCreators({ app: { ownerEmail, appId } }: Known): Promise<string> {
-  const isReady = await ensureUgcIntegration(ownerEmail);
-  return isReady ? loadUgcCofounderContext(ownerEmail, appId) : '';
 }
 
 async function describeGoals({ app: { ownerEmail, appId }, facts }: Known): Promise<string> {

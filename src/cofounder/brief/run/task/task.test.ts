@@ -3,8 +3,10 @@ import { isoDaysAgo } from '#common/days.ts';
 import type { StoreAccount } from '#common/store-accounts.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { setPreRunDataRefresher } from '#server/jobs.ts';
+import { setOwnerStudio } from '#server/owner-studio.ts';
 import { encryptApiKey } from '#server/secret-vault.ts';
 import { setStoreAccountSource } from '#server/store-accounts.ts';
+import { personaFromRow } from '#ugc/persona.ts';
 import { startAppStoreLookup } from '../../../../../demo/app-store-lookup.ts';
 import { createCompany } from '../../../../../demo/company.ts';
 import { startModelProviders } from '../../../../../demo/model-providers.ts';
@@ -170,6 +172,20 @@ test('a briefing has the store’s own figures, and proposes what can be carried
   await run();
   expect(models.conversations[0]?.question).toContain('- [Q1] Fix the alarm, waiting for 0 days');
   expect((await client.from('cofounder_actions').select('id')).data).toHaveLength(1);
+});
+
+test('the first briefing with a creator already proposes an episode', async () => {
+  await sell(3);
+  const nora = { id: 'nora', name: 'Nora', status: 'active', reference_asset_ids: ['look'] };
+  setOwnerStudio({
+    ugcPersonas: async () => [personaFromRow(nora)],
+    ugcClips: async () => [],
+    ugcInsertClip: () => Promise.reject(new Error('Nobody has approved it.')),
+    ugcRenderClip: async () => undefined,
+  });
+  await run().finally(() => setOwnerStudio(null));
+  const { data } = await client.from('cofounder_actions').select('action_type, status');
+  expect(data).toEqual([{ action_type: 'ugc_clip', status: 'proposed' }]);
 });
 
 test('each installed specialist reports on its own field, and one that fails says why', async () => {

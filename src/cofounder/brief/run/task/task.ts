@@ -21,6 +21,7 @@ import {
 } from '../../../actions/metadata-memory.ts';
 import { ensureStoreIntegrations } from '../../../actions/store-integrations.ts';
 import { trackDueCompetitors } from '../../../agents/competitor-tracking/tracking.ts';
+import { ensureUgcIntegration } from '../../../context/creator-story.ts';
 import { ensureCofounderPreferences } from '../../../context/preferences.ts';
 import { buildSystemPrompt } from '../../../context/system-prompt/system-prompt.ts';
 import { hypothesisLabels } from '../../../memory/hypotheses.ts';
@@ -100,6 +101,7 @@ async function brief(run: Run): Promise<void> {
   const { id: runId, order, logger, signal, endsAt } = run;
   const { ownerEmail, internal } = order;
   await optional('the connected stores', undefined, ensureStoreIntegrations(ownerEmail));
+  await optional('the creators', false, ensureUgcIntegration(ownerEmail));
   const prefs = preferencesFor(order, await ensureCofounderPreferences(ownerEmail));
   // Before anything is fetched: without a key there is no briefing.
   const chain = resolveLlmChain(prefs, { downProviders: await getDownProviders() });

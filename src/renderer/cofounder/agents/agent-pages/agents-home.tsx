@@ -23,7 +23,7 @@ import {
 import { SpecialistAgentAvatar } from '../agent-avatar.tsx';
 import { SPECIALIST_AGENT_CATALOG, type SpecialistAgent } from '../agent-catalog.tsx';
 import { AgentsGate } from './agents-gate.tsx';
-import { newInstall, useAgentInstalls } from './installs.ts';
+import { installAgain, useAgentInstalls } from './installs.ts';
 
 export function AgentsHomeView() {
   useCofounderBreadcrumb([{ label: 'Agents' }]);
@@ -50,9 +50,7 @@ function YourAgents() {
   const { navigate } = useCofounderNav();
   const { query, installs, isSaving, error, save } = useAgentInstalls();
   const install = async ({ id }: SpecialistAgent) => {
-    // One that was only switched off comes back as it was.
-    const known = installs.find((one) => one.id === id) ?? newInstall(id);
-    await save({ ...known, enabled: true });
+    await save(installAgain(installs, id));
     navigate({ section: 'agent-detail', agentId: id });
   };
   return (

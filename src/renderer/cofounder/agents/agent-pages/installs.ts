@@ -16,11 +16,23 @@ export function useAgentInstalls() {
     error,
     /** In place of the agent's earlier install. */
     save: (install: SpecialistAgentInstall) =>
-      mutateAsync({
-        specialistAgents: [...installs.filter(({ id }) => id !== install.id), install],
-      }),
+      mutateAsync({ specialistAgents: withInstall(installs, install) }),
   };
 }
+
+export const withInstall = (
+  installs: readonly SpecialistAgentInstall[],
+  install: SpecialistAgentInstall,
+): SpecialistAgentInstall[] => [...installs.filter(({ id }) => id !== install.id), install];
+
+/** One that was only switched off comes back as it was. */
+export const installAgain = (
+  installs: readonly SpecialistAgentInstall[],
+  agentId: SpecialistAgentId,
+): SpecialistAgentInstall => ({
+  ...(installs.find(({ id }) => id === agentId) ?? newInstall(agentId)),
+  enabled: true,
+});
 
 export const newInstall = (id: SpecialistAgentId): SpecialistAgentInstall => ({
   id,

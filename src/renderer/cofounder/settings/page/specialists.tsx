@@ -1,6 +1,5 @@
 /** Which specialists work for the owner. */
 
-import type { SpecialistAgentInstall } from '#common/cofounder-preferences.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { panelVariants } from '#renderer/ui/layout/panel.tsx';
@@ -8,6 +7,7 @@ import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
 import { SpecialistAgentAvatar } from '../../agents/agent-avatar.tsx';
 import { SPECIALIST_AGENT_CATALOG, type SpecialistAgent } from '../../agents/agent-catalog.tsx';
+import { installAgain, withInstall } from '../../agents/agent-pages/installs.ts';
 import type { PreferencesPatch } from '../../preferences-draft.ts';
 import type { PatchPreferences } from './preferences-draft-state.ts';
 
@@ -25,32 +25,20 @@ export function Specialists({ draft, onPatch }: SpecialistsProps) {
               key={agent.id}
               agent={agent}
               isInstalled={isInstalled}
+              // One that is removed is forgotten.
               onToggle={() =>
-                onPatch('specialistAgents', withSpecialist(installs, agent, !isInstalled))
+                onPatch(
+                  'specialistAgents',
+                  isInstalled
+                    ? installs.filter(({ id }) => id !== agent.id)
+                    : withInstall(installs, installAgain(installs, agent.id)),
+                )
               }
             />
           );
         })}
       </ul>
     </SettingsGroup>
-  );
-}
-
-/** One that was only switched off comes back as it was; one that is removed is forgotten. */
-function withSpecialist(
-  installs: readonly SpecialistAgentInstall[],
-  { id, profileImageUrl }: Pick<SpecialistAgent, 'id' | 'profileImageUrl'>,
-  isInstalled: boolean,
-): SpecialistAgentInstall[] {
-  if (!isInstalled) return installs.filter((install) => install.id !== id);
-  if (!installs.some((install) => install.id === id)) {
-    const installedAt = new Date().toISOString();
-    return [...installs, { id, enabled: true, installedAt, profileImageUrl }];
-  }
-  return installs.map((install) =>
-    install.id === id
-      ? { ...install, enabled: true, profileImageUrl: install.profileImageUrl ?? profileImageUrl }
-      : install,
   );
 }
 

@@ -1,0 +1,10 @@
+/** Letters of Japanese, Chinese and Korean are as wide, and take as long to say, as two of others. */
+
+const WIDE =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303F\u30FC\uFF01-\uFF60]/u;
+
+export const isWideLetter = (letter: string): boolean => WIDE.test(letter);
+
+/** How long a text is, in narrow letters. */
+export const lettersIn = (text: string): number =>
+  Array.from(text).reduce((sum, letter) => sum + (isWideLetter(letter) ? 2 : 1), 0);
