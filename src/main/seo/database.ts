@@ -57,6 +57,7 @@ CREATE TABLE IF NOT EXISTS seo_keywords (
   ai_overview_cites_project INTEGER NOT NULL DEFAULT 0,
   latest_top_domains TEXT NOT NULL DEFAULT '[]',
   last_checked_at TEXT,
+  last_failed_at TEXT,
   moved_at TEXT, -- to the market in which it is searched now
   created_at TEXT NOT NULL,
   updated_at TEXT NOT NULL,

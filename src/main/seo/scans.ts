@@ -12,7 +12,7 @@ import { getBudgetState } from './provider-budget.ts';
 import { atProvider } from './provider-tasks.ts';
 import { checkKeywordRank } from './rank-checks.ts';
 import { findStaleKeywords, saveKeywordMetrics } from './store/keyword-metrics.ts';
-import { listActiveKeywords } from './store/keywords.ts';
+import { listActiveKeywords, markFailed } from './store/keywords.ts';
 import {
   claimManualScanSlot,
   markScanned,
@@ -77,6 +77,7 @@ async function scan(
     else if (outcome.status === 'failed') {
       refusals += 1;
       summary.failed += 1;
+      markFailed(keyword.id);
       summary.failure ??= outcome.error;
       log.warn(`keyword check failed (${keyword.keyword}): ${outcome.error}`);
     } else {

@@ -26,6 +26,7 @@ vi.stubEnv('ORVANTA_KEYCHAIN', 'file');
 const { openLocalDatabase } = await import('#main/local-database.ts');
 const { answerSeoRequest } = await import('./requests/router.ts');
 const { seoDb } = await import('./database.ts');
+const { listActiveKeywords } = await import('./store/keywords.ts');
 const { recordKnownPosition } = await import('./store/rank-checks.ts');
 const { runSeoGrowthSync } = await import('./growth-sync.ts');
 const { scanDueProjects } = await import('./due-scans.ts');
@@ -270,7 +271,7 @@ test('failed searches are booked, and nothing holds the next scan up', async () 
   expect(Object.keys(serp)).toEqual(['organic', 'aiOverview']);
 });
 
-test('a scan ends when the search engine refuses one search after the other', async () => {
+test('a scan ends when searches are refused in a row, and the next begins with the others', async () => {
   const { id: projectId } = await newProject();
   const keywords = Array.from({ length: 40 }, (_, place) => `tide chart ${place}`);
   await get('POST', '/keywords', { projectId, keywords });
@@ -280,6 +281,8 @@ test('a scan ends when the search engine refuses one search after the other', as
   const { failed, notTried } = summary as SeoScanSummary;
   expect(failed).toBeLessThan(10);
   expect(failed + notTried).toBe(40);
+  const refused = listActiveKeywords(projectId, 40).slice(-failed);
+  expect(refused.map(({ keyword }) => keyword)).toContain(keywords[0]);
 });
 
 test('a sync scans what can be scanned, and says what is missing', async () => {
@@ -311,6 +314,11 @@ test('only a project once scanned by hand is scanned by itself, when its time ha
   await get('POST', `/projects/${projectId}/scan`);
   expect(await scanDueProjects(owner)).toBe(0);
   expect(await scanDueProjects(owner, tomorrow)).toBe(1);
+
+  seoDb().exec('DELETE FROM seo_serp_snapshots');
+  provider.failTasks({ on: 'serp', code: 40_101, message: 'Internal SE Server Error.' });
+  expect(await scanDueProjects(owner, tomorrow)).toBe(1);
+  expect(await scanDueProjects(owner, tomorrow + 3_600_000)).toBe(0);
 });
 
 test('a report is paid for once, and can do without its lists', async () => {

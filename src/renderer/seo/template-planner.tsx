@@ -1,6 +1,6 @@
 /** Pages to write: single ones as briefs, and many at once from one phrase with variables. */
 
-import { FileText, Layers, Plus } from 'lucide-react';
+import { Layers, Plus } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import type { SeoProject } from '#bridge/seo.ts';
 import { counted } from '#common/counted.ts';
@@ -32,6 +32,7 @@ import {
 import { listedIn } from './keywords/add-keywords.tsx';
 import type { Selection } from './keywords/keyword-table.tsx';
 import { PickableRow } from './keywords/pickable-row.tsx';
+import { BriefCell } from './page-briefs/brief-cell.tsx';
 import { PageBriefDialog, type PageBriefSeed } from './page-briefs/brief-dialog.tsx';
 import { PageBriefsPanel } from './page-briefs/briefs-panel.tsx';
 import { SeoActionError } from './workspace/notices.tsx';
@@ -261,20 +262,7 @@ const ExpandedTable = ({ rows, selection, setSelection, onBrief }: ExpandedTable
           <TableCell numeric className="text-muted">
             {zeroVolume ? 'nobody searches' : formatCompact(searchVolume)}
           </TableCell>
-          <TableCell className="w-0 whitespace-nowrap">
-            <Button
-              type="button"
-              variant="ghost"
-              size="xs"
-              onClick={(event) => {
-                event.stopPropagation();
-                onBrief({ keyword, sourceKind: 'template' });
-              }}
-            >
-              <FileText aria-hidden />
-              Brief
-            </Button>
-          </TableCell>
+          <BriefCell keyword={keyword} onBrief={onBrief} />
         </PickableRow>
       ))}
     </TableBody>

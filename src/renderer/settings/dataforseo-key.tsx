@@ -5,8 +5,8 @@ import { hostedService } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { seoKeys } from '#renderer/seo/data/keys.ts';
 import { callLocal } from '#renderer/seo/request-routing.ts';
-import { Button, Input } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
 import { FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
 
 const PATH = '/settings/provider';
@@ -63,30 +63,22 @@ export function DataForSeoKeySection({ onSaved }: { onSaved: () => Promise<void>
       )}
       {status?.verifyError && <FeedbackBanner>{status.verifyError}</FeedbackBanner>}
       <div className="grid items-start gap-4 sm:grid-cols-2">
-        <Field label="API login (email)">
-          {(described) => (
-            <Input
-              {...described}
-              value={login}
-              onChange={({ target }) => setLogin(target.value)}
-              placeholder="you@example.com"
-              autoComplete="off"
-              spellCheck={false}
-            />
-          )}
-        </Field>
-        <Field label="API password">
-          {(described) => (
-            <Input
-              {...described}
-              type="password"
-              value={password}
-              onChange={({ target }) => setPassword(target.value)}
-              placeholder="••••••••"
-              autoComplete="off"
-            />
-          )}
-        </Field>
+        <TextField
+          label="API login (email)"
+          value={login}
+          onChange={setLogin}
+          placeholder="you@example.com"
+          autoComplete="off"
+          spellCheck={false}
+        />
+        <TextField
+          label="API password"
+          type="password"
+          value={password}
+          onChange={setPassword}
+          placeholder="••••••••"
+          autoComplete="off"
+        />
       </div>
       <div className="flex gap-2">
         <Button

@@ -134,10 +134,18 @@ export function listActiveKeywords(projectId: string, limit: number): SeoKeyword
   return seoDb()
     .prepare(
       `SELECT * FROM seo_keywords WHERE project_id = ? AND is_active = 1
-       ORDER BY last_checked_at NULLS FIRST, created_at, rowid LIMIT ?`,
+       ORDER BY max(ifnull(last_checked_at, ''), ifnull(last_failed_at, '')), created_at, rowid
+       LIMIT ?`,
     )
     .all(projectId, limit)
     .map(withoutMetrics);
+}
+
+/** Its next turn comes after all others: first again, it could end every scan. */
+export function markFailed(id: string): void {
+  seoDb()
+    .prepare('UPDATE seo_keywords SET last_failed_at = ? WHERE id = ?')
+    .run(new Date().toISOString(), id);
 }
 
 export function countActiveKeywords(projectId: string): number {

@@ -1,6 +1,6 @@
 /** The keywords for which competitors rank, and where the project stands for them. */
 
-import { Globe, Radar, RefreshCw, Trash2 } from 'lucide-react';
+import { Globe, Radar, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import type { SeoCompetitor, SeoKeywordGap, SeoProject } from '#bridge/seo.ts';
 import { counted } from '#common/counted.ts';
@@ -17,7 +17,7 @@ import {
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
 import { formatCurrencyAmount } from '#renderer/ui/money.ts';
-import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { DeleteButton } from '#renderer/ui/overlays/delete-button.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { EmptyState, Spinner } from '#renderer/ui/states.tsx';
@@ -31,7 +31,10 @@ import type { Selection } from '../keywords/keyword-table.tsx';
 import { Difficulty, HINTS } from '../keywords/metrics.tsx';
 import { PickableRow } from '../keywords/pickable-row.tsx';
 import { formatCheckTime, formatPosition } from '../overview/figures.ts';
+import { BriefCell } from '../page-briefs/brief-cell.tsx';
+import { PageBriefDialog, type PageBriefSeed } from '../page-briefs/brief-dialog.tsx';
 import { usePrice, useTrackingPrice } from '../prices.ts';
+import { useIsLocalSeo } from '../request-routing.ts';
 import { stepThroughRows } from '../row-keys.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoActionError } from '../workspace/notices.tsx';
@@ -59,7 +62,9 @@ export function KeywordGaps({ project, competitors, chosen }: GapsProps) {
   const [mode, setMode] = useState<'gaps' | 'all'>('gaps');
   const [minVolume, setMinVolume] = useState<(typeof VOLUMES)[number]['value']>('0');
   const [selection, setSelection] = useState<Selection>(new Set());
+  const [seed, setSeed] = useState<PageBriefSeed | null>(null);
   const { navigate } = useSeoProjectContext();
+  const isLocal = useIsLocalSeo();
   const analyzing = useAnalyzeCompetitor();
   const removing = useRemoveSeoCompetitor();
   const tracking = useTrackGapKeywords();
@@ -118,18 +123,9 @@ export function KeywordGaps({ project, competitors, chosen }: GapsProps) {
                     Analyze again
                   </Button>
                 )}
-                <ConfirmAction
-                  trigger={
-                    <Button
-                      type="button"
-                      variant="ghost"
-                      size="icon-sm"
-                      aria-label="Remove competitor"
-                      disabled={removing.isPending}
-                    >
-                      <Trash2 aria-hidden />
-                    </Button>
-                  }
+                <DeleteButton
+                  label="Remove competitor"
+                  disabled={removing.isPending}
                   title={`Remove ${chosen.domain}?`}
                   description="Its keywords go too. Those that you track stay."
                   confirmLabel="Remove"
@@ -194,9 +190,11 @@ export function KeywordGaps({ project, competitors, chosen }: GapsProps) {
             }
             selection={selection}
             onSelect={setSelection}
+            onBrief={isLocal ? null : setSeed}
           />
         )}
       </QueryView>
+      <PageBriefDialog projectId={project.id} seed={seed} onClose={() => setSeed(null)} />
     </div>
   );
 }
@@ -207,12 +205,19 @@ type GapTableProps = {
   domainOf: ((competitorId: string) => string) | null;
   selection: Selection;
   onSelect: (selection: Selection) => void;
+  /** Null where nobody writes briefs. */
+  onBrief: ((seed: PageBriefSeed) => void) | null;
 };
 
-function GapTable({ gaps, domainOf, selection, onSelect }: GapTableProps) {
+function GapTable({ gaps, domainOf, selection, onSelect, onBrief }: GapTableProps) {
   const toggle = (keyword: string) => onSelect(selection.symmetricDifference(new Set([keyword])));
   return (
-    <Table className="ui-table-bleed" containerClassName="flex-1" aria-label="Their keywords">
+    <Table
+      // So that all columns have room in the smallest window.
+      className="ui-table-bleed max-xl:[&_:is(td,th):not(:first-child,:last-child)]:px-1.5"
+      containerClassName="flex-1"
+      aria-label="Their keywords"
+    >
       <TableHeader>
         <TableRow>
           <TableHead>
@@ -233,11 +238,16 @@ function GapTable({ gaps, domainOf, selection, onSelect }: GapTableProps) {
           <TableHead numeric title={HINTS.cpc}>
             CPC
           </TableHead>
+          {onBrief && (
+            <TableHead>
+              <span className="sr-only">Actions</span>
+            </TableHead>
+          )}
         </TableRow>
       </TableHeader>
       <TableBody onKeyDown={(event) => stepThroughRows(event, false)}>
         {gaps.length === 0 && (
-          <TableEmpty colSpan={8}>No keywords match the current filters.</TableEmpty>
+          <TableEmpty colSpan={9}>No keywords match the current filters.</TableEmpty>
         )}
         {gaps.map((gap) => (
           <PickableRow
@@ -261,6 +271,7 @@ function GapTable({ gaps, domainOf, selection, onSelect }: GapTableProps) {
             <TableCell numeric className="text-muted">
               {formatCurrencyAmount(gap.cpc, 'USD')}
             </TableCell>
+            {onBrief && <BriefCell keyword={gap.keyword} onBrief={onBrief} />}
           </PickableRow>
         ))}
       </TableBody>

@@ -137,7 +137,7 @@ export type BriefRequest = {
   projectId: string;
   keyword: string;
   pageType: PageType;
-  sourceKind: 'manual' | 'complaint' | 'template';
+  sourceKind: 'manual' | 'complaint';
   complaintMineId?: string;
   /** From 0. */
   clusterIndex?: number;

@@ -1,15 +1,14 @@
 import { useState } from 'react';
 import { counted } from '#common/counted.ts';
-import { Button, Textarea } from '#renderer/ui/controls.tsx';
+import { Textarea } from '#renderer/ui/controls.tsx';
 import {
   Dialog,
   DialogContent,
   DialogDescription,
-  DialogFooter,
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
+import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import { useAddSeoKeywords } from '../data/keywords.ts';
 import { useTrackingPrice } from '../prices.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
@@ -63,15 +62,13 @@ export function AddKeywordsDialog({ projectId, open, onOpenChange }: AddKeywords
         />
         {price && <p className="text-label text-muted tabular-nums">{price}</p>}
         <SeoActionError error={adding.error} />
-        <DialogFooter>
-          <Button type="button" variant="outline" onClick={() => onOpenChange(false)}>
-            Cancel
-          </Button>
-          <Button type="button" disabled={keywords.length === 0 || adding.isPending} onClick={add}>
-            {adding.isPending && <Spinner />}
-            Add {keywords.length > 0 ? counted(keywords.length, 'keyword') : 'keywords'}
-          </Button>
-        </DialogFooter>
+        <DialogAnswers
+          isPending={adding.isPending}
+          disabled={keywords.length === 0}
+          onConfirm={add}
+        >
+          Add {keywords.length > 0 ? counted(keywords.length, 'keyword') : 'keywords'}
+        </DialogAnswers>
       </DialogContent>
     </Dialog>
   );

@@ -6,12 +6,11 @@ import {
   Dialog,
   DialogContent,
   DialogDescription,
-  DialogFooter,
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
+import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 import { useSeoCompetitors } from '../data/competitors.ts';
 import { useTrackSeedKeywords } from '../data/keywords.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
@@ -85,24 +84,15 @@ function SeedList({ project, onClose }: { project: SeoProject; onClose: () => vo
               ))}
             </ul>
             <SeoActionError error={tracking.error} />
-            <DialogFooter>
-              <Button type="button" variant="outline" onClick={onClose}>
-                Cancel
-              </Button>
-              <Button
-                type="button"
-                disabled={chosen.length === 0 || tracking.isPending}
-                onClick={() =>
-                  tracking.mutate(
-                    { projectId: project.id, keywords: chosen },
-                    { onSuccess: onClose },
-                  )
-                }
-              >
-                {tracking.isPending && <Spinner />}
-                Track {counted(chosen.length, 'keyword')}
-              </Button>
-            </DialogFooter>
+            <DialogAnswers
+              isPending={tracking.isPending}
+              disabled={chosen.length === 0}
+              onConfirm={() =>
+                tracking.mutate({ projectId: project.id, keywords: chosen }, { onSuccess: onClose })
+              }
+            >
+              Track {counted(chosen.length, 'keyword')}
+            </DialogAnswers>
           </>
         );
       }}

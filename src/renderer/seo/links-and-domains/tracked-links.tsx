@@ -1,6 +1,6 @@
 /** Links that the owner has earned, rechecked by the hosted service. */
 
-import { RefreshCw, Trash2 } from 'lucide-react';
+import { RefreshCw } from 'lucide-react';
 import { type FormEvent, type ReactNode, useState } from 'react';
 import { capitalized } from '#common/capitalized.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
@@ -16,7 +16,7 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { DeleteButton } from '#renderer/ui/overlays/delete-button.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { InlineError, Spinner, Status, type StatusTone } from '#renderer/ui/states.tsx';
 import {
@@ -150,18 +150,9 @@ function BacklinkRow({ link }: { link: SeoBacklink }) {
         >
           {verifying.isPending ? <Spinner /> : <RefreshCw aria-hidden />}
         </Button>
-        <ConfirmAction
-          trigger={
-            <Button
-              type="button"
-              variant="ghost"
-              size="icon-sm"
-              aria-label="Stop tracking"
-              disabled={removing.isPending}
-            >
-              <Trash2 aria-hidden />
-            </Button>
-          }
+        <DeleteButton
+          label="Stop tracking"
+          disabled={removing.isPending}
           title="Stop tracking this backlink?"
           description="It stops being checked."
           confirmLabel="Stop tracking"

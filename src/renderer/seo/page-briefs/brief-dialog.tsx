@@ -3,8 +3,8 @@
 import { Sparkles } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { Choice } from '#renderer/ui/choice.tsx';
-import { Button, Input, Textarea } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { Field, TextAreaField, TextField } from '#renderer/ui/field.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import {
   Dialog,
@@ -89,32 +89,19 @@ function BriefForm({ projectId, seed, onClose }: BriefFormProps) {
   }
   return (
     <form onSubmit={generate} className="grid gap-3">
-      <Field label="Target keyword">
-        {(described) => (
-          <Input
-            {...described}
-            autoFocus
-            value={keyword}
-            onChange={(event) => setKeyword(event.target.value)}
-          />
-        )}
-      </Field>
+      <TextField label="Target keyword" autoFocus value={keyword} onChange={setKeyword} />
       <Field label="Page type">
         {(described) => (
           <Choice {...described} options={PAGE_TYPES} value={pageType} onChange={setPageType} />
         )}
       </Field>
-      <Field label="Notes (optional)">
-        {(described) => (
-          <Textarea
-            {...described}
-            rows={3}
-            placeholder="Anything the writer must know — a feature to lead with, a claim to avoid…"
-            value={notes}
-            onChange={(event) => setNotes(event.target.value)}
-          />
-        )}
-      </Field>
+      <TextAreaField
+        label="Notes (optional)"
+        rows={3}
+        placeholder="Anything the writer must know — a feature to lead with, a claim to avoid…"
+        value={notes}
+        onChange={setNotes}
+      />
       {seed.complaintMineId && (
         <p className="text-label text-muted">
           Grounded in the reviewer quotes from this complaint cluster.

@@ -1,8 +1,6 @@
 /** All plans of pages, until each is live. */
 
-import { Trash2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { Button } from '#renderer/ui/controls.tsx';
 import {
   DashboardTablePanel,
   TableBody,
@@ -12,7 +10,7 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { DeleteButton } from '#renderer/ui/overlays/delete-button.tsx';
 import { Sheet, SheetContent } from '#renderer/ui/overlays/sheet.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Status } from '#renderer/ui/states.tsx';
@@ -73,18 +71,9 @@ export function PageBriefsPanel({ projectId, action }: PageBriefsPanelProps) {
                     {formatCheckTime(one.createdAt)}
                   </TableCell>
                   <TableCell onClick={(event) => event.stopPropagation()}>
-                    <ConfirmAction
-                      trigger={
-                        <Button
-                          type="button"
-                          variant="ghost"
-                          size="icon-sm"
-                          aria-label="Delete brief"
-                          disabled={deleting.isPending}
-                        >
-                          <Trash2 aria-hidden />
-                        </Button>
-                      }
+                    <DeleteButton
+                      label="Delete brief"
+                      disabled={deleting.isPending}
                       title="Delete this brief?"
                       onConfirm={() => deleting.mutate(one.id)}
                     />

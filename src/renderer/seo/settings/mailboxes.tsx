@@ -1,17 +1,17 @@
-import { Plus, ShieldCheck, Trash2 } from 'lucide-react';
+import { Plus, ShieldCheck } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import { DashboardPanel, DashboardPanelBody } from '#renderer/ui/layout/panel.tsx';
-import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { DeleteButton } from '#renderer/ui/overlays/delete-button.tsx';
 import {
   Dialog,
   DialogContent,
   DialogDescription,
-  DialogFooter,
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
+import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Spinner } from '#renderer/ui/states.tsx';
 import {
@@ -82,18 +82,9 @@ export function MailboxSettings() {
                     {verifying.isPending ? <Spinner /> : <ShieldCheck aria-hidden />}
                     Verify
                   </Button>
-                  <ConfirmAction
-                    trigger={
-                      <Button
-                        type="button"
-                        variant="ghost"
-                        size="icon-sm"
-                        aria-label="Remove mailbox"
-                        disabled={removing.isPending}
-                      >
-                        <Trash2 aria-hidden />
-                      </Button>
-                    }
+                  <DeleteButton
+                    label="Remove mailbox"
+                    disabled={removing.isPending}
                     title="Remove this mailbox?"
                     description="You can add it again later."
                     confirmLabel="Remove"
@@ -227,15 +218,9 @@ function MailboxDialog({ open, onOpenChange }: MailboxDialogProps) {
             )}
           </Field>
           <SeoActionError error={saving.error} />
-          <DialogFooter>
-            <Button type="button" variant="outline" onClick={() => onOpenChange(false)}>
-              Cancel
-            </Button>
-            <Button type="submit" disabled={!isComplete || saving.isPending}>
-              {saving.isPending && <Spinner />}
-              Verify and save
-            </Button>
-          </DialogFooter>
+          <DialogAnswers isPending={saving.isPending} disabled={!isComplete}>
+            Verify and save
+          </DialogAnswers>
         </form>
       </DialogContent>
     </Dialog>

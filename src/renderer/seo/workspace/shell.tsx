@@ -9,6 +9,7 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { HeaderPicker } from '#renderer/ui/layout/header-pickers.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { Tabs, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
+import { BANNER_STRIP } from '#renderer/ui/states.tsx';
 import { useLatestScan } from '../data/projects.ts';
 import { useIsLocalSeo } from '../request-routing.ts';
 import { type SeoScreen, useSeoProjectContext } from './context.tsx';
@@ -16,9 +17,6 @@ import { ProviderKeyNotice } from './notices.tsx';
 import { matchUserAppForSeoProject } from './project-app.ts';
 import { FirstScanNotice, ScanButton, ScanOutcome } from './scan.tsx';
 import { useSeoTabs } from './tabs.ts';
-
-/** From edge to edge, like the bar that may follow. */
-const STRIP = 'shrink-0 rounded-none border-x-0 border-t-0 px-6';
 
 type SeoShellProps = { apps: readonly UserApp[]; children: ReactNode };
 
@@ -65,9 +63,9 @@ export function SeoShell({ apps, children }: SeoShellProps) {
           ))}
         </TabsList>
       </Tabs>
-      {project && <ScanOutcome projectId={project.id} className={STRIP} />}
-      {screen !== 'settings' && <ProviderKeyNotice className={STRIP} />}
-      {project && <FirstScanNotice project={project} className={STRIP} />}
+      {project && <ScanOutcome projectId={project.id} className={BANNER_STRIP} />}
+      {screen !== 'settings' && <ProviderKeyNotice className={BANNER_STRIP} />}
+      {project && <FirstScanNotice project={project} className={BANNER_STRIP} />}
       {/* Another screen begins at its top. */}
       <div key={screen} className="flex min-h-0 flex-1 flex-col overflow-y-auto">
         {children}
