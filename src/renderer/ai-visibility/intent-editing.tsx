@@ -8,8 +8,8 @@ import type {
   PromptStyle,
   TrackedStatus,
 } from '#common/ai-visibility.ts';
-import { Button, Input, Textarea } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { TextAreaField, TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
   DialogContent,
@@ -105,36 +105,26 @@ function IntentForm({
       onSave={save}
       onCancel={onDone}
     >
-      <Field
+      <TextField
         label="Label"
         hint={
           <Length text={label} min={MIN_LABEL} max={MAX_LABEL}>
             Short, user-meaningful goal in sentence-case.
           </Length>
         }
-      >
-        {(field) => (
-          <Input
-            {...field}
-            value={label}
-            maxLength={MAX_LABEL}
-            placeholder="Build a regular meditation practice"
-            onChange={(event) => setLabel(event.target.value)}
-          />
-        )}
-      </Field>
-      <Field label="Description (optional)">
-        {(field) => (
-          <Textarea
-            {...field}
-            value={description}
-            maxLength={MAX_DESCRIPTION}
-            rows={3}
-            placeholder="What does this intent cover? Used by the LLM generator and for your own reference."
-            onChange={(event) => setDescription(event.target.value)}
-          />
-        )}
-      </Field>
+        value={label}
+        maxLength={MAX_LABEL}
+        placeholder="Build a regular meditation practice"
+        onChange={setLabel}
+      />
+      <TextAreaField
+        label="Description (optional)"
+        value={description}
+        maxLength={MAX_DESCRIPTION}
+        rows={3}
+        placeholder="What does this intent cover? Used by the LLM generator and for your own reference."
+        onChange={setDescription}
+      />
     </FormFrame>
   );
 }
@@ -198,25 +188,19 @@ function PromptForm({
       onSave={save}
       onCancel={onDone}
     >
-      <Field
+      <TextAreaField
         label="Prompt text"
         hint={
           <Length text={text} min={MIN_TEXT} max={MAX_TEXT}>
             Write it the way a real user would type it.
           </Length>
         }
-      >
-        {(field) => (
-          <Textarea
-            {...field}
-            value={text}
-            maxLength={MAX_TEXT}
-            rows={3}
-            placeholder="What's the best app to ease anxiety and feel calmer?"
-            onChange={(event) => setText(event.target.value)}
-          />
-        )}
-      </Field>
+        value={text}
+        maxLength={MAX_TEXT}
+        rows={3}
+        placeholder="What's the best app to ease anxiety and feel calmer?"
+        onChange={setText}
+      />
       <fieldset className="grid gap-1.5">
         <legend className="ui-label mb-1.5">Style</legend>
         <RadioGrid options={STYLES} columns={3} value={style} onChange={setStyle} />

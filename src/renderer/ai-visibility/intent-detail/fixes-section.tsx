@@ -9,6 +9,7 @@ import {
   Badge,
   EmptyState,
   InlineError,
+  LoadingState,
   Spinner,
   Status,
   type StatusTone,
@@ -65,6 +66,7 @@ export function IntentFixesSection({ appId, intentId, country }: IntentFixesSect
       <QueryView
         dense
         query={query}
+        loading={<LoadingState size="sm" label="Loading fixes…" />}
         failure="Couldn't load fixes"
         isEmpty={({ length }) => length === 0}
         empty={

@@ -34,7 +34,7 @@ export function PromptListItem({ appId, prompt, onAnswerClick, onEdit }: PromptL
           onArchive={() => archive.mutate({ appId, promptId })}
         />
       </div>
-      <div className="flex flex-wrap items-center gap-1.5 text-label">
+      <div className="flex items-center gap-1.5 text-label">
         <Badge size="sm" variant="muted" className="font-mono uppercase">
           {style.replace('_', ' ')}
         </Badge>
@@ -48,7 +48,7 @@ export function PromptListItem({ appId, prompt, onAnswerClick, onEdit }: PromptL
             {status}
           </Badge>
         )}
-        <Mentions latest={latest} />
+        <span className="text-muted">Latest mentions</span>
         {latest && (
           <Button
             type="button"
@@ -61,6 +61,9 @@ export function PromptListItem({ appId, prompt, onAnswerClick, onEdit }: PromptL
             Open response
           </Button>
         )}
+      </div>
+      <div className="flex flex-wrap gap-1.5 text-label">
+        <Mentions latest={latest} />
       </div>
     </li>
   );

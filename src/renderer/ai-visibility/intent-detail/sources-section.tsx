@@ -4,7 +4,7 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState } from '#renderer/ui/states.tsx';
+import { EmptyState, LoadingState } from '#renderer/ui/states.tsx';
 import { useAiVisibilityIntentSources } from '../data/queries.ts';
 import { YouBadge } from '../reference/pieces.tsx';
 
@@ -30,6 +30,7 @@ export function IntentSourcesSection({ appId, intentId, country }: IntentSection
       <QueryView
         dense
         query={query}
+        loading={<LoadingState size="sm" label="Loading sources…" />}
         failure="Couldn't load sources"
         isEmpty={({ sources }) => sources.length === 0}
         empty={

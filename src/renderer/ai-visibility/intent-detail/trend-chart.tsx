@@ -59,8 +59,7 @@ export function TrendChart({ series, model, windowDays, isCompact = false }: Tre
       <EmptyState
         dense
         tone="dashed"
-        title="No history yet"
-        description="The chart will fill after a few scans."
+        title="No history yet — the chart will populate after a few scans."
       />
     );
   }
@@ -80,9 +79,11 @@ export function TrendChart({ series, model, windowDays, isCompact = false }: Tre
         <XAxis {...CHART_AXIS} dataKey="day" minTickGap={isCompact ? 30 : 20} />
         <YAxis
           {...CHART_AXIS}
-          width={36}
+          width={42}
           allowDecimals={false}
-          domain={metric === 'promptsWithOwner' ? [0, 'auto'] : [0, 100]}
+          {...(metric === 'promptsWithOwner'
+            ? { domain: [0, 'auto'] }
+            : { domain: [0, 100], unit: '%' })}
         />
         <ChartTooltip
           content={

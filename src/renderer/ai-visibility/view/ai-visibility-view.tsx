@@ -1,14 +1,16 @@
 /** AI visibility of all the owner's apps, one at a time. */
 
 import { useQueryClient } from '@tanstack/react-query';
+import { Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { CountryCombobox } from '#renderer/data/countries.tsx';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
 import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
+import { DashboardPageContent, PageEmptyState } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
-import { EmptyState, LoadingState } from '#renderer/ui/states.tsx';
+import { LoadingState } from '#renderer/ui/states.tsx';
 import { aiVisibilityKeys } from '../data/keys.ts';
 import { useAiVisibilityCatalog } from '../data/queries.ts';
 import { pickAiVisibilityCountry, pickPreferredAiVisibilityAppId } from '../gate.ts';
@@ -58,13 +60,15 @@ export function AiVisibilityView({ apps: allApps, ...places }: AiVisibilityViewP
   if (isLoading) return <LoadingState size="page" />;
   if (!app) {
     return (
-      <EmptyState
-        tone="plain"
-        title="No app in a store yet"
-        description="Once one of your apps is live, you see here how AI assistants recommend it."
-        action={<AddAppButton />}
-        className="m-auto"
-      />
+      <DashboardPageContent>
+        <PageEmptyState
+          icon={Sparkles}
+          title="No app in a store yet"
+          description="Once one of your apps is live, you see here how AI assistants recommend it."
+        >
+          <AddAppButton />
+        </PageEmptyState>
+      </DashboardPageContent>
     );
   }
   return (

@@ -10,19 +10,19 @@ import {
 } from '#common/ai-visibility.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
-import { Button, Checkbox, Switch } from '#renderer/ui/controls.tsx';
+import { Checkbox, Switch } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Field } from '#renderer/ui/field.tsx';
 import {
   Dialog,
   DialogContent,
   DialogDescription,
-  DialogFooter,
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
+import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import { SettingsRow } from '#renderer/ui/settings-page.tsx';
-import { Badge, FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useUpdateAiVisibilitySettings } from '../data/changes.ts';
 import { resolveCadenceDays } from '../gate.ts';
 import { ModelMark } from '../reference/marks.tsx';
@@ -129,15 +129,9 @@ function SettingsForm({ saved, modelHealth, onDone }: SettingsFormProps) {
         )}
         {update.error && <FeedbackBanner>{update.error.message}</FeedbackBanner>}
       </div>
-      <DialogFooter>
-        <Button type="button" variant="ghost" disabled={update.isPending} onClick={onDone}>
-          Cancel
-        </Button>
-        <Button type="button" disabled={update.isPending || models.length === 0} onClick={save}>
-          {update.isPending && <Spinner />}
-          Save
-        </Button>
-      </DialogFooter>
+      <DialogAnswers isPending={update.isPending} disabled={models.length === 0} onConfirm={save}>
+        Save
+      </DialogAnswers>
     </>
   );
 }
