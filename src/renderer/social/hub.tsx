@@ -27,7 +27,8 @@ const TABS = [
 ];
 
 const PAGE_SIZE = 12;
-const PANEL = 'min-h-0 flex-1 overflow-y-auto p-6';
+/** What isn't there yet is said in the middle. */
+const PANEL = 'min-h-0 flex-1 flex-col overflow-y-auto p-6 has-[>.ui-state-plain]:flex';
 const FULL_PANEL = 'flex min-h-0 flex-1 flex-col';
 
 export function SocialMediaClient() {

@@ -18,13 +18,8 @@ import {
   AlertDialogHeader,
   AlertDialogTitle,
 } from '#renderer/ui/overlays/alert-dialog.tsx';
-import {
-  Dialog,
-  DialogContent,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from '#renderer/ui/overlays/dialog.tsx';
+import { Dialog, DialogContent, DialogHeader, DialogTitle } from '#renderer/ui/overlays/dialog.tsx';
+import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -357,15 +352,9 @@ function NameDialog({ task, parentId, onClose }: NameDialogProps) {
             onChange={({ target }) => setValue(target.value)}
           />
           <TaskError error={save.error} otherwise="Could not save" />
-          <DialogFooter>
-            <Button type="button" variant="ghost" onClick={onClose}>
-              Cancel
-            </Button>
-            <Button type="submit" disabled={!value.trim() || save.isPending}>
-              {save.isPending && <Spinner />}
-              {item ? 'Rename' : 'Create'}
-            </Button>
-          </DialogFooter>
+          <DialogAnswers isPending={save.isPending} disabled={!value.trim()}>
+            {item ? 'Rename' : 'Create'}
+          </DialogAnswers>
         </form>
       </DialogContent>
     </Dialog>

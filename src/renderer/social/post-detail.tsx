@@ -5,6 +5,8 @@ import { useState } from 'react';
 import type { SocialPost } from '#bridge/social.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
+import { useSession } from '#renderer/data/session.ts';
+import { useUserApps } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Field } from '#renderer/ui/field.tsx';
@@ -30,6 +32,7 @@ import {
   useSocialPost,
   useUpdateSocialPostMedia,
 } from './api/posts.ts';
+import { getSocialPostLinkedApp } from './compose/linked-app.ts';
 import { SocialMediaLink } from './navigation/context.tsx';
 import { slideEditorHref, socialComposeHref } from './navigation/paths.ts';
 import { getSocialPostDisplayDate } from './post-calendar/post-look.ts';
@@ -132,6 +135,7 @@ function PostDetail({ post, onClose }: PostDetailDialogProps) {
         <div className="flex min-w-0 flex-col gap-4">
           <p className="max-h-48 overflow-y-auto break-words whitespace-pre-line">{post.content}</p>
           <Outcomes post={post} />
+          <PromotedApp post={post} />
           {pinterest && isOpen && (
             <>
               <PinterestBoardPicker
@@ -209,6 +213,22 @@ function PostDetail({ post, onClose }: PostDetailDialogProps) {
 }
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
+
+function PromotedApp({ post }: { post: SocialPost }) {
+  const { userId } = useSession();
+  const apps = useUserApps(userId);
+  const app = getSocialPostLinkedApp(post, apps.data ?? []);
+  if (!app?.name) return null;
+  return (
+    <p className="flex min-w-0 items-center gap-1.5 text-label text-muted">
+      Promotes
+      {app.iconUrl && <img src={app.iconUrl} alt="" className="size-4 shrink-0 rounded-[3px]" />}
+      <span title={app.name} className="truncate text-foreground">
+        {app.name}
+      </span>
+    </p>
+  );
+}
 
 /** What became of the post on each of its accounts. */
 function Outcomes({ post }: { post: SocialPost }) {

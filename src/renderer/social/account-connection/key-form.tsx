@@ -8,8 +8,8 @@ import {
   type SocialCredentials,
 } from '#common/social-credentials.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
-import { Button, Input } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
 import { FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
 import { connectWithKeys, invalidateSocialConnectCaches } from '../api/accounts.ts';
 import { SocialMediaLink } from '../navigation/context.tsx';
@@ -64,18 +64,15 @@ export function KeyForm({ platform, onConnected, onCancel }: KeyFormProps) {
       </p>
       <div className="grid gap-4 sm:grid-cols-2">
         {fields.map(({ name: field, label }) => (
-          <Field key={field} label={label}>
-            {(described) => (
-              <Input
-                {...described}
-                type="password"
-                autoComplete="off"
-                spellCheck={false}
-                value={values[field] ?? ''}
-                onChange={({ target }) => setValues((now) => ({ ...now, [field]: target.value }))}
-              />
-            )}
-          </Field>
+          <TextField
+            key={field}
+            label={label}
+            type="password"
+            autoComplete="off"
+            spellCheck={false}
+            value={values[field]}
+            onChange={(text) => setValues((now) => ({ ...now, [field]: text }))}
+          />
         ))}
       </div>
       {connect.error && (

@@ -6,17 +6,17 @@ import type { NewSocialAutomation } from '#bridge/social.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { appTitle, useProductApps } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
-import { Button, Input, SegmentedControl, Switch } from '#renderer/ui/controls.tsx';
+import { Input, SegmentedControl, Switch } from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import {
   Dialog,
   DialogContent,
   DialogDescription,
-  DialogFooter,
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
+import { FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
 import {
   PinterestBoardPicker,
   useDefaultBoardId,
@@ -215,15 +215,7 @@ export function SlideshowAutomationDialog({ onClose }: { onClose: () => void }) 
               {getErrorMessage(submit.error) ?? 'Failed to create automation'}
             </FeedbackBanner>
           )}
-          <DialogFooter>
-            <Button type="button" variant="ghost" onClick={onClose}>
-              Cancel
-            </Button>
-            <Button type="submit" disabled={submit.isPending}>
-              {submit.isPending && <Spinner />}
-              Create automation
-            </Button>
-          </DialogFooter>
+          <DialogAnswers isPending={submit.isPending}>Create automation</DialogAnswers>
         </form>
       </DialogContent>
     </Dialog>

@@ -49,7 +49,7 @@ export function WeekGrid({
       <div className={cx(COLUMNS, HEAD)}>
         <span />
         {days.map((day) => (
-          <div key={day} className="group flex items-center gap-1.5 px-1.5 py-2 text-caption">
+          <div key={day} className="group flex items-center gap-1 px-1 py-2 text-caption">
             <span className="text-muted uppercase">
               {new Date(`${day}T00:00`).toLocaleDateString(undefined, { weekday: 'short' })}
             </span>
@@ -171,7 +171,7 @@ export function DayNumber({ day, isToday }: { day: string; isToday: boolean }) {
   return (
     <span
       className={cx(
-        'grid size-5 place-items-center rounded-full tabular-nums',
+        'grid size-5 shrink-0 place-items-center rounded-full tabular-nums',
         isToday && 'bg-primary font-semibold text-on-primary',
       )}
     >
