@@ -1,6 +1,6 @@
 /** Where installs and revenue come from, in as many views as the source and the store allow. */
 
-import type { AnalyticsFilter, AnalyticsRange, SkanRow } from '#common/analytics.ts';
+import type { AnalyticsRange, SkanRow } from '#common/analytics.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { formatUsd } from '#renderer/ui/formatters.ts';
 import {
@@ -16,6 +16,7 @@ import { SignalsView } from './ad-signals/signals-view.tsx';
 import { isSelfHostKey } from './data/keys.ts';
 import { useAnalyticsSkan } from './data/views.ts';
 import { formatCount } from './figures.ts';
+import type { FilterListProps } from './filter-list.tsx';
 import { OrganicView } from './organic/organic-view.tsx';
 import { LtvPanel } from './revenue/ltv-panel.tsx';
 import { ChannelRoasPanels, RoasPanel } from './revenue/roas-panels.tsx';
@@ -37,10 +38,9 @@ export function acquisitionParts(hosted: boolean, platform: StorePlatform) {
   return parts.filter(({ isOffered }) => isOffered).map(({ value, label }) => ({ value, label }));
 }
 
-type AcquisitionViewProps = {
+type AcquisitionViewProps = FilterListProps & {
   appId: string;
   range: AnalyticsRange;
-  filters: readonly AnalyticsFilter[];
   platform: StorePlatform;
   part: AcquisitionPart;
   onPartChange: (part: AcquisitionPart) => void;
@@ -51,7 +51,8 @@ type AcquisitionViewProps = {
 };
 
 export function AcquisitionView(props: AcquisitionViewProps) {
-  const { appId, range, filters, platform, onPartChange, defaults, canManage, hosted } = props;
+  const { appId, range, platform, onPartChange, defaults, canManage, hosted } = props;
+  const { filters, onFiltersChange } = props;
   const parts = acquisitionParts(hosted, platform);
   const part = parts.find(({ value }) => value === props.part)?.value ?? 'links';
   return (
@@ -69,7 +70,7 @@ export function AcquisitionView(props: AcquisitionViewProps) {
       )}
       {part === 'roas' && (
         <>
-          <LtvPanel {...{ appId, range, filters }} />
+          <LtvPanel {...{ appId, range, filters, onFiltersChange }} />
           {platform === 'apple' && !isSelfHostKey(appId) && <RoasPanel {...{ appId, range }} />}
           {!isSelfHostKey(appId) && <ChannelRoasPanels {...{ appId, range }} />}
         </>

@@ -90,6 +90,7 @@ export function EmptyNote({
 export const DIMMED = 'opacity-60';
 
 type TableSectionProps = Heading & {
+  toolbar?: ReactNode;
   footer?: ReactNode;
   className?: string;
   tableClassName?: string;

@@ -2,8 +2,8 @@
 
 import { type FormEvent, useState } from 'react';
 import type { SignalPlatform } from '#common/analytics.ts';
-import { Button, Checkbox, Input, Switch } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button, Checkbox, Switch } from '#renderer/ui/controls.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
 import { Badge, FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useSendSignalTest, useUpdateSignalsConfig } from '../data/signals.ts';
 import { Section } from '../view-kit.tsx';
@@ -96,35 +96,27 @@ function PlatformForm({ appId, config, kinds, canManage, update }: PlatformFormP
   return (
     <form onSubmit={save} className="grid gap-3">
       {fields.map(({ key, label, placeholder, hint }) => (
-        <Field key={key} label={label} hint={hint}>
-          {(control) => (
-            <Input
-              {...control}
-              placeholder={placeholder}
-              value={settings[key]}
-              disabled={!canManage}
-              onChange={(event) => setSettings({ ...settings, [key]: event.target.value })}
-            />
-          )}
-        </Field>
+        <TextField
+          key={key}
+          label={label}
+          hint={hint}
+          placeholder={placeholder}
+          value={settings[key]}
+          disabled={!canManage}
+          onChange={(text) => setSettings({ ...settings, [key]: text })}
+        />
       ))}
       {platform === GOOGLE && (
-        <Field
+        <TextField
           label="OAuth refresh token"
           hint="Needs the adwords scope. Stored encrypted, never shown again."
-        >
-          {(control) => (
-            <Input
-              {...control}
-              type="password"
-              autoComplete="off"
-              placeholder={config.refreshTokenSet ? 'Stored — paste a new one to replace' : '1//0…'}
-              value={token}
-              disabled={!canManage}
-              onChange={(event) => setToken(event.target.value)}
-            />
-          )}
-        </Field>
+          type="password"
+          autoComplete="off"
+          placeholder={config.refreshTokenSet ? 'Stored — paste a new one to replace' : '1//0…'}
+          value={token}
+          disabled={!canManage}
+          onChange={setToken}
+        />
       )}
       <fieldset className="grid gap-1.5">
         <legend className="ui-label mb-1.5">Events to send</legend>
@@ -142,20 +134,17 @@ function PlatformForm({ appId, config, kinds, canManage, update }: PlatformFormP
           </label>
         ))}
       </fieldset>
-      <Field label="Minimum value (USD)" hint="Trials are always sent.">
-        {(control) => (
-          <Input
-            {...control}
-            type="number"
-            min={0}
-            step={0.01}
-            placeholder="0"
-            value={minimum}
-            disabled={!canManage}
-            onChange={(event) => setMinimum(event.target.value)}
-          />
-        )}
-      </Field>
+      <TextField
+        label="Minimum value (USD)"
+        hint="Trials are always sent."
+        type="number"
+        min={0}
+        step={0.01}
+        placeholder="0"
+        value={minimum}
+        disabled={!canManage}
+        onChange={setMinimum}
+      />
       {update.error && <FeedbackBanner>{update.error.message}</FeedbackBanner>}
       {test.error && <FeedbackBanner>{test.error.message}</FeedbackBanner>}
       {outcome && (

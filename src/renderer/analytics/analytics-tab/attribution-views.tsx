@@ -96,13 +96,19 @@ export function AttributionViews({
         />
       </TabsContent>
       <TabsContent value="users">
-        <UsersView key={analyticsKey} appId={analyticsKey} {...{ range, filters }} />
+        <UsersView
+          key={analyticsKey}
+          appId={analyticsKey}
+          {...{ range, filters }}
+          onFiltersChange={setFilters}
+        />
       </TabsContent>
       <TabsContent value="acquisition">
         <AcquisitionView
           key={analyticsKey}
           appId={analyticsKey}
           {...{ range, filters, platform, part, canManage, hosted }}
+          onFiltersChange={setFilters}
           onPartChange={setPart}
           defaults={storeDefaults(platform, storeAppId)}
           linkOrigin={link.linkOrigin}

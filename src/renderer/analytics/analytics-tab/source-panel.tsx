@@ -2,8 +2,8 @@
 
 import { type FormEvent, useState } from 'react';
 import type { AnalyticsSourceConfig } from '#bridge/application.ts';
-import { Button, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
 import { useClearAnalyticsSource, useUpdateAnalyticsSource } from '../data/source.ts';
 import { Section } from '../view-kit.tsx';
 
@@ -57,29 +57,21 @@ export function SourcePanel({ source }: { source: AnalyticsSourceConfig }) {
         />
         {isOwn && (
           <>
-            <Field label="Server URL">
-              {(control) => (
-                <Input
-                  {...control}
-                  inputMode="url"
-                  placeholder="https://analytics.example.com"
-                  value={address}
-                  onChange={(event) => setAddress(event.target.value)}
-                />
-              )}
-            </Field>
-            <Field label="Admin token">
-              {(control) => (
-                <Input
-                  {...control}
-                  type="password"
-                  autoComplete="off"
-                  placeholder={source.hasToken ? 'Saved in the keychain' : 'ADMIN_TOKEN'}
-                  value={token}
-                  onChange={(event) => setToken(event.target.value)}
-                />
-              )}
-            </Field>
+            <TextField
+              label="Server URL"
+              inputMode="url"
+              placeholder="https://analytics.example.com"
+              value={address}
+              onChange={setAddress}
+            />
+            <TextField
+              label="Admin token"
+              type="password"
+              autoComplete="off"
+              placeholder={source.hasToken ? 'Saved in the keychain' : 'ADMIN_TOKEN'}
+              value={token}
+              onChange={setToken}
+            />
           </>
         )}
         <Problem error={update.error} />

@@ -1,7 +1,7 @@
 import { type FormEvent, useState } from 'react';
 import type { OrganicPost } from '#common/analytics.ts';
-import { Button, Input } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
   DialogContent,
@@ -52,20 +52,13 @@ export function PostLinkDialog({ appId, post, defaults, onClose }: PostLinkDialo
           </DialogDescription>
         </DialogHeader>
         <form onSubmit={save} className="grid gap-3">
-          <Field label="Name">
-            {(control) => (
-              <Input {...control} value={name} onChange={(event) => setName(event.target.value)} />
-            )}
-          </Field>
-          <Field label="Campaign" hint="Letters, digits, _ . : -">
-            {(control) => (
-              <Input
-                {...control}
-                value={campaign}
-                onChange={(event) => setCampaign(event.target.value)}
-              />
-            )}
-          </Field>
+          <TextField label="Name" value={name} onChange={setName} />
+          <TextField
+            label="Campaign"
+            hint="Letters, digits, _ . : -"
+            value={campaign}
+            onChange={setCampaign}
+          />
           <p className="text-label wrap-anywhere text-muted">
             {channelLabel(post.channel) ?? post.channel} · {reference}
           </p>

@@ -77,8 +77,9 @@ export function BreakdownSection({
   const query = useAnalyticsBreakdown(appId, range, chosen, filters);
   const dimension = query.data?.dim ?? chosen;
   const rows = (query.data?.rows ?? []).toSorted((one, other) => other.count - one.count);
-  const hasPayers = COUNT_LABEL[dimension] !== 'Sessions' && rows.some(({ payers }) => payers);
   const hasRevenue = COUNT_LABEL[dimension] !== 'Sessions';
+  // A sale counts for every screen seen before it, so its payers would count many times.
+  const hasPayers = hasRevenue && dimension !== 'screen' && rows.some(({ payers }) => payers);
   const isAppleAds = dimension === 'keyword' || dimension === 'adgroup';
   const state = useTableState(
     query,

@@ -1,6 +1,5 @@
 /** What an app's analytics tell at a glance; its breakdowns narrow every tab of the app. */
 
-import { X } from 'lucide-react';
 import { useState } from 'react';
 import type {
   AnalyticsDashboard,
@@ -10,13 +9,12 @@ import type {
 } from '#common/analytics.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { DAY_MS } from '#common/times.ts';
-import { Button } from '#renderer/ui/controls.tsx';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Badge, Skeleton } from '#renderer/ui/states.tsx';
+import { Skeleton } from '#renderer/ui/states.tsx';
 import { useAnalyticsDashboard, useOrganicPosts } from '../data/views.ts';
+import { FilterList, type FilterListProps } from '../filter-list.tsx';
 import { FunnelSection } from '../funnel.tsx';
-import { dimensionLabel, rowLabel } from '../labels.ts';
 import { AccountsPanel, ContentPanel } from '../organic/reach-panels.tsx';
 import { AnomaliesBanner } from '../performance-charts/anomalies-banner.tsx';
 import { AppleAdsPerformance } from '../performance-charts/apple-ads.tsx';
@@ -33,11 +31,9 @@ const RANGE_MS: Readonly<Record<AnalyticsRange, number>> = {
   '30d': 30 * DAY_MS,
 };
 
-type OverviewViewProps = {
+type OverviewViewProps = FilterListProps & {
   appId: string;
   range: AnalyticsRange;
-  filters: readonly AnalyticsFilter[];
-  onFiltersChange: (filters: AnalyticsFilter[]) => void;
   platform: StorePlatform;
   /** The hosted service knows posts and ad accounts besides. */
   hosted: boolean;
@@ -65,7 +61,7 @@ export function OverviewView({
       {(figures) => (
         <div className="grid min-w-0 gap-4">
           <AnomaliesBanner appId={appId} range={range} />
-          {filters.length > 0 && <FilterList {...{ filters, onFilter, onFiltersChange }} />}
+          {filters.length > 0 && <FilterList {...{ filters, onFiltersChange }} />}
           <KpiSection
             dashboard={figures}
             {...{ range, sinceMs }}
@@ -142,34 +138,3 @@ const OverviewSkeleton = () => (
     <Skeleton className="h-64" />
   </div>
 );
-
-type FilterListProps = Pick<OverviewViewProps, 'filters' | 'onFiltersChange'> & {
-  onFilter: (filter: AnalyticsFilter) => void;
-};
-
-function FilterList({ filters, onFilter, onFiltersChange }: FilterListProps) {
-  return (
-    <div className="flex flex-wrap items-center gap-2 text-label">
-      <span className="text-muted">Filtered by</span>
-      {filters.map((filter) => (
-        <Badge key={filter.dimension} variant="outline" className="pr-0.5">
-          {dimensionLabel(filter.dimension)}: {rowLabel(filter.dimension, filter.value).text}
-          <button
-            type="button"
-            aria-label="Remove filter"
-            title="Remove filter"
-            onClick={() => onFilter(filter)}
-            className="rounded-full p-0.5 hover:bg-muted"
-          >
-            <X aria-hidden className="size-3" />
-          </button>
-        </Badge>
-      ))}
-      {filters.length > 1 && (
-        <Button type="button" variant="link" size="xs" onClick={() => onFiltersChange([])}>
-          Clear all
-        </Button>
-      )}
-    </div>
-  );
-}

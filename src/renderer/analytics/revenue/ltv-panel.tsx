@@ -1,7 +1,7 @@
 /** What an install brings in its first days. */
 
 import { useState } from 'react';
-import type { AnalyticsFilter, AnalyticsRange, LtvWindow } from '#common/analytics.ts';
+import type { AnalyticsRange, LtvWindow } from '#common/analytics.ts';
 import { formatUsd } from '#renderer/ui/formatters.ts';
 import {
   TableBody,
@@ -14,6 +14,7 @@ import {
 import { Skeleton } from '#renderer/ui/states.tsx';
 import { useAnalyticsLtv } from '../data/views.ts';
 import { formatCount } from '../figures.ts';
+import { FilterList, type FilterListProps } from '../filter-list.tsx';
 import { dimensionLabel, rowLabel } from '../labels.ts';
 import { useTableState } from '../table-state.tsx';
 import { TableSection, ViewTabs } from '../view-kit.tsx';
@@ -40,13 +41,9 @@ export function WindowCell({ windows, days }: { windows: readonly LtvWindow[]; d
   );
 }
 
-type LtvPanelProps = {
-  appId: string;
-  range: AnalyticsRange;
-  filters: readonly AnalyticsFilter[];
-};
+type LtvPanelProps = FilterListProps & { appId: string; range: AnalyticsRange };
 
-export function LtvPanel({ appId, range, filters }: LtvPanelProps) {
+export function LtvPanel({ appId, range, filters, onFiltersChange }: LtvPanelProps) {
   const [dimension, setDimension] = useState<LtvDimension>('source');
   const query = useAnalyticsLtv(appId, range, dimension, filters);
   const rows = query.data?.rows ?? [];
@@ -67,6 +64,7 @@ export function LtvPanel({ appId, range, filters }: LtvPanelProps) {
           options={LTV_DIMS}
         />
       }
+      toolbar={filters.length > 0 && <FilterList {...{ filters, onFiltersChange }} />}
       className="h-auto!"
     >
       <TableHeader>

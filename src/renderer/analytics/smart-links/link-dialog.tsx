@@ -1,8 +1,8 @@
 import { type FormEvent, useState } from 'react';
 import type { SmartLink } from '#common/analytics.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
-import { Button, Input } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { Field, TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
   DialogContent,
@@ -95,26 +95,19 @@ export function LinkDialog({ appId, open, onOpenChange, defaults, editing }: Lin
         </DialogHeader>
         <form onSubmit={save} className="grid gap-3">
           <div className="grid items-start gap-3 sm:grid-cols-2">
-            <Field label="Name">
-              {(control) => (
-                <Input
-                  {...control}
-                  placeholder="Spring TikTok"
-                  value={form.name}
-                  onChange={(event) => change({ name: event.target.value })}
-                />
-              )}
-            </Field>
-            <Field label="Campaign" hint="Letters, digits, _ . : -">
-              {(control) => (
-                <Input
-                  {...control}
-                  placeholder="spring-tiktok"
-                  value={form.campaign}
-                  onChange={(event) => change({ campaign: event.target.value })}
-                />
-              )}
-            </Field>
+            <TextField
+              label="Name"
+              placeholder="Spring TikTok"
+              value={form.name}
+              onChange={(text) => change({ name: text })}
+            />
+            <TextField
+              label="Campaign"
+              hint="Letters, digits, _ . : -"
+              placeholder="spring-tiktok"
+              value={form.campaign}
+              onChange={(text) => change({ campaign: text })}
+            />
             <Field label="Channel">
               {(control) => (
                 <Choice
@@ -126,28 +119,23 @@ export function LinkDialog({ appId, open, onOpenChange, defaults, editing }: Lin
                 />
               )}
             </Field>
-            <Field label="External id" hint={externalIdHint(form.channel)}>
-              {(control) => (
-                <Input
-                  {...control}
-                  placeholder={isAdChannel(form.channel) ? 'Campaign id' : 'Optional'}
-                  value={form.externalId}
-                  onChange={(event) => change({ externalId: event.target.value })}
-                />
-              )}
-            </Field>
+            <TextField
+              label="External id"
+              hint={externalIdHint(form.channel)}
+              placeholder={isAdChannel(form.channel) ? 'Campaign id' : 'Optional'}
+              value={form.externalId}
+              onChange={(text) => change({ externalId: text })}
+            />
           </div>
           {ADDRESSES.map(({ key, label, placeholder, hint }) => (
-            <Field key={key} label={label} hint={hint}>
-              {(control) => (
-                <Input
-                  {...control}
-                  placeholder={placeholder}
-                  value={form[key]}
-                  onChange={(event) => change({ [key]: event.target.value })}
-                />
-              )}
-            </Field>
+            <TextField
+              key={key}
+              label={label}
+              hint={hint}
+              placeholder={placeholder}
+              value={form[key]}
+              onChange={(text) => change({ [key]: text })}
+            />
           ))}
           {error && <FeedbackBanner>{error.message}</FeedbackBanner>}
           <DialogFooter>

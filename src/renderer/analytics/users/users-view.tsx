@@ -2,7 +2,6 @@
 
 import { useState } from 'react';
 import {
-  type AnalyticsFilter,
   type AnalyticsRange,
   type AnalyticsUser,
   USER_STATUSES,
@@ -13,6 +12,7 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
 import { EmptyState } from '#renderer/ui/states.tsx';
 import { useAnalyticsUsers } from '../data/views.ts';
+import { FilterList, type FilterListProps } from '../filter-list.tsx';
 import { LiveStrip } from '../live-users/live.tsx';
 import { useTableState } from '../table-state.tsx';
 import { DIMMED, TableSection, ViewTabs } from '../view-kit.tsx';
@@ -21,13 +21,9 @@ import { UserSheet } from './user-sheet.tsx';
 
 const STATUS_OPTIONS = USER_STATUSES.map((value) => ({ value, label: capitalized(value) }));
 
-type UsersViewProps = {
-  appId: string;
-  range: AnalyticsRange;
-  filters: readonly AnalyticsFilter[];
-};
+type UsersViewProps = FilterListProps & { appId: string; range: AnalyticsRange };
 
-export function UsersView({ appId, range, filters }: UsersViewProps) {
+export function UsersView({ appId, range, filters, onFiltersChange }: UsersViewProps) {
   const [status, setStatus] = useState<UserStatus>('all');
   const [opened, setOpened] = useState<AnalyticsUser | null>(null);
   const query = useAnalyticsUsers(appId, range, status, filters);
@@ -62,6 +58,7 @@ export function UsersView({ appId, range, filters }: UsersViewProps) {
             options={STATUS_OPTIONS}
           />
         }
+        toolbar={filters.length > 0 && <FilterList {...{ filters, onFiltersChange }} />}
         tableClassName={query.isPlaceholderData ? DIMMED : undefined}
         footer={
           query.hasNextPage && (
