@@ -31,10 +31,13 @@ export const badRequest = (message: string, code = 'INVALID_REQUEST') =>
 
 export const notFound = (message: string, code: string) => new LocalUgcError(message, code, 404);
 
+export const DISK_FULL = 'The disk is full: make room on it, then try again.';
+
 export function asLocalError(error: unknown): LocalUgcError {
   if (error instanceof LocalUgcError) return error;
   const { code, status, message } = Object(error) as Record<string, unknown>;
-  const sentence = typeof message === 'string' ? message : String(error);
+  const said = typeof message === 'string' ? message : String(error);
+  const sentence = /ENOSPC|disk is full/.test(said) ? DISK_FULL : said;
   return typeof code === 'string' && typeof status === 'number'
     ? new LocalUgcError(sentence || 'Request failed', code, status)
     : new LocalUgcError(sentence, 'LOCAL_ERROR', 500);

@@ -31,6 +31,9 @@ export function createStudioAnswers({
     },
     async ugcInsertClip(of) {
       await check(of);
+      // Refused now, the approval tells why.
+      const { requireFalKey } = await import('./media-jobs.ts');
+      await requireFalKey();
       return insertClip(of.clip);
     },
     async ugcRenderClip(of) {

@@ -21,9 +21,10 @@ const MODEL = 'eleven_multilingual_v2';
 const SPEECH_MS = 120_000;
 const VOICES_TTL_MS = 10 * 60_000;
 
-function speechError({ status, text, message }: RequestFailure): MediaJobError {
+function speechError({ status, text, body, message }: RequestFailure): MediaJobError {
   if (status === null) return new MediaJobError(message, 'STEP_FAILED', 502);
-  const sentence = `ElevenLabs ${status}: ${cutText(text, 300)}`;
+  const detail = asText(fieldsOf(body?.detail).message) ?? text;
+  const sentence = `ElevenLabs ${status}: ${cutText(detail, 300)}`;
   return new MediaJobError(sentence, 'STEP_FAILED', status >= 500 ? 502 : 400);
 }
 

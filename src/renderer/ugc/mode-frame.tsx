@@ -3,7 +3,7 @@ import type { FfmpegInfo } from '#bridge/studio.ts';
 import { isMac, THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
+import { BANNER_STRIP, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import { useUgcLocalEvents } from './data/events.ts';
 import { useUgcMode } from './data/mode.tsx';
 import { useUgcLocalStatus } from './data/queries.ts';
@@ -38,19 +38,14 @@ function LocalReadiness() {
   return (
     <Notice>
       {!status.falKey && (
-        <p>
-          Add your fal key to generate locally.{' '}
+        <div className="flex items-center justify-between gap-4">
+          Add your fal key to generate locally.
           {openUgcSettings && (
-            <Button
-              variant="link"
-              size="xs"
-              className="h-auto px-0 underline"
-              onClick={openUgcSettings}
-            >
+            <Button type="button" variant="outline" size="xs" onClick={openUgcSettings}>
               Open Settings
             </Button>
           )}
-        </p>
+        </div>
       )}
       {!status.ffmpeg.ok && <p>{encoderNotice(status.ffmpeg)}</p>}
     </Notice>
@@ -58,7 +53,7 @@ function LocalReadiness() {
 }
 
 const Notice = ({ children }: { children: ReactNode }) => (
-  <FeedbackBanner tone="warning" className="mx-6 mt-3 mb-0">
+  <FeedbackBanner tone="warning" className={BANNER_STRIP}>
     {children}
   </FeedbackBanner>
 );

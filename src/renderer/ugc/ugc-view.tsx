@@ -56,7 +56,7 @@ function UgcRoute() {
   const { nav, navigate } = useUgcNav();
   if (nav.section === 'studio-file') {
     return (
-      <UgcModeFrame className="min-h-0 flex-1">
+      <UgcModeFrame className="min-h-0 flex-1 gap-3">
         <ErrorBoundary resetKey={nav.fileId} className="min-h-full">
           <Suspense fallback={<LoadingState size="page" />}>
             <StudioEditorPage key={nav.fileId} fileId={nav.fileId ?? ''} />

@@ -8,7 +8,7 @@ import { ServiceError } from '#common/service-error.ts';
 import { connectorFolder } from '#node/folders.ts';
 import { requestBytes } from '#node/request.ts';
 import type { MediaUpload } from '#shell/page-server.ts';
-import { badRequest, LocalUgcError, MediaJobError } from '#ugc/errors.ts';
+import { badRequest, DISK_FULL, LocalUgcError, MediaJobError } from '#ugc/errors.ts';
 import { assetFilePath, insertAsset, type MediaAsset, mediaDir } from './assets.ts';
 import { ensureDefaultFolder, requireFolder } from './folders.ts';
 
@@ -22,7 +22,7 @@ const LEAST_ROOM_BYTES = 200 * 2 ** 20;
 export async function requireRoom(): Promise<void> {
   const { bavail, bsize } = await statfs(connectorFolder());
   if (bavail * bsize >= LEAST_ROOM_BYTES) return;
-  throw new MediaJobError('The disk is full: make room on it, then try again.', 'DISK_FULL', 507);
+  throw new MediaJobError(DISK_FULL, 'DISK_FULL', 507);
 }
 
 type Place = {

@@ -1,15 +1,14 @@
 import { useId, useState } from 'react';
 import type { PublicClip } from '#bridge/studio.ts';
-import { Button, Checkbox } from '#renderer/ui/controls.tsx';
+import { Checkbox } from '#renderer/ui/controls.tsx';
 import {
   Dialog,
-  DialogClose,
   DialogContent,
   DialogDescription,
-  DialogFooter,
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
+import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import { InlineError, Spinner } from '#renderer/ui/states.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
 import { useReviewChecklist } from '../data/queries.ts';
@@ -75,15 +74,9 @@ function Checklist({ clip, onClose }: { clip: PublicClip; onClose: () => void })
         ))}
       </div>
       {error && <InlineError className="justify-start">{error.message}</InlineError>}
-      <DialogFooter>
-        <DialogClose asChild>
-          <Button variant="outline">Cancel</Button>
-        </DialogClose>
-        <Button disabled={!isChecked || updateClip.isPending} onClick={approve}>
-          {updateClip.isPending && <Spinner />}
-          Approve
-        </Button>
-      </DialogFooter>
+      <DialogAnswers isPending={updateClip.isPending} disabled={!isChecked} onConfirm={approve}>
+        Approve
+      </DialogAnswers>
     </>
   );
 }

@@ -2,17 +2,16 @@ import { useId, useState } from 'react';
 import type { PublicClip } from '#bridge/studio.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { accountName, useSocialAccounts } from '#renderer/social/api/accounts.ts';
-import { Button, Checkbox, Input, Textarea } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Checkbox } from '#renderer/ui/controls.tsx';
+import { TextAreaField, TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
-  DialogClose,
   DialogContent,
   DialogDescription,
-  DialogFooter,
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
+import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import { InlineError, Spinner } from '#renderer/ui/states.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
 import type { ClipDialogProps } from './approve-clip-dialog.tsx';
@@ -51,37 +50,19 @@ function ScheduleForm({ clip, onClose }: { clip: PublicClip; onClose: () => void
     <>
       <div className="grid gap-4">
         <VideoAccounts chosen={accountIds} onChange={setAccountIds} />
-        <Field label="When" hint="Leave empty to post now">
-          {(described) => (
-            <Input
-              {...described}
-              type="datetime-local"
-              value={time}
-              onChange={({ target }) => setTime(target.value)}
-            />
-          )}
-        </Field>
-        <Field label="Caption">
-          {(described) => (
-            <Textarea
-              {...described}
-              rows={3}
-              value={caption}
-              onChange={({ target }) => setCaption(target.value)}
-            />
-          )}
-        </Field>
+        <TextField
+          label="When"
+          hint="Leave empty to post now"
+          type="datetime-local"
+          value={time}
+          onChange={setTime}
+        />
+        <TextAreaField label="Caption" rows={3} value={caption} onChange={setCaption} />
       </div>
       {error && <InlineError className="justify-start">{error.message}</InlineError>}
-      <DialogFooter>
-        <DialogClose asChild>
-          <Button variant="outline">Cancel</Button>
-        </DialogClose>
-        <Button disabled={accountIds.length === 0 || isPending} onClick={schedule}>
-          {isPending && <Spinner />}
-          {time ? 'Schedule' : 'Post now'}
-        </Button>
-      </DialogFooter>
+      <DialogAnswers isPending={isPending} disabled={accountIds.length === 0} onConfirm={schedule}>
+        {time ? 'Schedule' : 'Post now'}
+      </DialogAnswers>
     </>
   );
 }

@@ -2,9 +2,10 @@
 
 import { type ReactNode, useId, useRef, useState } from 'react';
 import type { CAMERA_FIELDS, Persona } from '#common/persona.ts';
-import { Input, Textarea } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Input } from '#renderer/ui/controls.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
+import { LinesField } from '../lines-field.tsx';
 import { FACE_POINTS, FaceMap, type IdentityKey, markLook } from './face-map.tsx';
 
 export type CreatorLockDraft = Pick<
@@ -53,17 +54,17 @@ export function CreatorLockFields({ value, onChange }: CreatorLockFieldsProps) {
         title="Signature details and imperfections"
         hint="The same necklace in every video reads as a person. A small flaw that repeats makes the face feel lived-in."
       >
-        <ListField
+        <LinesField
           label="Signature details"
           placeholder={'thin gold chain with a small pearl\nsmall gold hoops'}
           {...list('signatureDetails')}
         />
-        <ListField
+        <LinesField
           label="Imperfections that repeat"
           placeholder="nude nails, slightly chipped on the left thumb"
           {...list('imperfections')}
         />
-        <ListField
+        <LinesField
           label="Never change"
           hint="One per line. Empty = face, hair, signature details, skin texture."
           placeholder={'face\nhair\nsignature details'}
@@ -104,10 +105,10 @@ export function CreatorLockFields({ value, onChange }: CreatorLockFieldsProps) {
             onChange={(accent) => onChange({ voiceProfile: { ...voiceProfile, accent } })}
           />
         </div>
-        <ListField
+        <LinesField
           label="Verbal habits"
           placeholder={"starts sentences with 'okay so'\nnever says 'guys'"}
-          value={voiceProfile.verbalHabits ?? []}
+          value={voiceProfile.verbalHabits}
           onChange={(verbalHabits) => onChange({ voiceProfile: { ...voiceProfile, verbalHabits } })}
         />
       </LockSection>
@@ -121,7 +122,7 @@ export function CreatorLockFields({ value, onChange }: CreatorLockFieldsProps) {
           value={value.lane}
           onChange={(lane) => onChange({ lane })}
         />
-        <ListField
+        <LinesField
           label="Formats"
           placeholder={'talking head\nslideshow\nPOV tutorial'}
           {...list('formats')}
@@ -184,61 +185,5 @@ function IdentityFields({ identity, onChange }: IdentityFieldsProps) {
         ))}
       </div>
     </LockSection>
-  );
-}
-
-type TextFieldProps = {
-  label: string;
-  placeholder: string;
-  value: string | undefined;
-  onChange: (text: string) => void;
-};
-
-const TextField = ({ label, value = '', onChange, placeholder }: TextFieldProps) => (
-  <Field label={label}>
-    {(described) => (
-      <Input
-        {...described}
-        placeholder={placeholder}
-        value={value}
-        onChange={({ target }) => onChange(target.value)}
-      />
-    )}
-  </Field>
-);
-
-type ListFieldProps = {
-  label: string;
-  hint?: string;
-  placeholder: string;
-  value: readonly string[];
-  onChange: (items: string[]) => void;
-};
-
-/** The text stays as it is typed, unfinished lines too. */
-function ListField({
-  label,
-  hint = 'One per line.',
-  value,
-  onChange,
-  placeholder,
-}: ListFieldProps) {
-  const [text, setText] = useState(() => value.join('\n'));
-  return (
-    <Field label={label} hint={hint}>
-      {(described) => (
-        <Textarea
-          {...described}
-          rows={2}
-          placeholder={placeholder}
-          value={text}
-          onChange={({ target }) => {
-            setText(target.value);
-            const lines = target.value.split('\n').map((line) => line.trim());
-            onChange(lines.filter(Boolean));
-          }}
-        />
-      )}
-    </Field>
   );
 }

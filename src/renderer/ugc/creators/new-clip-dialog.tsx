@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import type { PublicPersona } from '#bridge/studio.ts';
 import { MAX_SCRIPT_CHARS } from '#common/media-models/costs.ts';
-import { Button, Textarea } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { TextAreaField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
   DialogClose,
@@ -61,43 +61,31 @@ function NewClipForm({ personaId, onCreated }: { personaId: string; onCreated: (
   return (
     <>
       <div className="grid gap-3">
-        <Field
+        <TextAreaField
           label="Script"
           hint={`What they say: ${request.script.length} of ${MAX_SCRIPT_CHARS} characters, about 8 seconds`}
-        >
-          {(described) => (
-            <Textarea
-              {...described}
-              rows={3}
-              maxLength={MAX_SCRIPT_CHARS}
-              value={request.script}
-              onChange={({ target }) => change({ script: target.value })}
-            />
-          )}
-        </Field>
-        <Field label="Scene" hint="Where they are and what they do">
-          {(described) => (
-            <Textarea
-              {...described}
-              rows={2}
-              maxLength={600}
-              placeholder="at the kitchen table, making coffee"
-              value={request.scene}
-              onChange={({ target }) => change({ scene: target.value })}
-            />
-          )}
-        </Field>
-        <Field label="Caption" hint="Goes with the post">
-          {(described) => (
-            <Textarea
-              {...described}
-              rows={2}
-              maxLength={2200}
-              value={request.caption}
-              onChange={({ target }) => change({ caption: target.value })}
-            />
-          )}
-        </Field>
+          rows={3}
+          maxLength={MAX_SCRIPT_CHARS}
+          value={request.script}
+          onChange={(text) => change({ script: text })}
+        />
+        <TextAreaField
+          label="Scene"
+          hint="Where they are and what they do"
+          rows={2}
+          maxLength={600}
+          placeholder="at the kitchen table, making coffee"
+          value={request.scene}
+          onChange={(text) => change({ scene: text })}
+        />
+        <TextAreaField
+          label="Caption"
+          hint="Goes with the post"
+          rows={2}
+          maxLength={2200}
+          value={request.caption}
+          onChange={(text) => change({ caption: text })}
+        />
       </div>
       {error && <InlineError className="justify-start">{error.message}</InlineError>}
       <DialogFooter className="items-center">

@@ -4,8 +4,8 @@ import { ChevronLeft, Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { PublicPersona } from '#bridge/studio.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
-import { Button, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
 import { Properties } from '#renderer/ui/layout/bar.tsx';
 import {
   Dialog,
@@ -181,16 +181,7 @@ function CreatorDetail({ creator, onBack, onCreated }: CreatorDetailProps) {
           </p>
         </div>
         <div className="grid content-start gap-4">
-          <Field label="Name">
-            {(described) => (
-              <Input
-                {...described}
-                maxLength={60}
-                value={typed}
-                onChange={({ target }) => setTyped(target.value)}
-              />
-            )}
-          </Field>
+          <TextField label="Name" maxLength={60} value={typed} onChange={setTyped} />
           <p>{creator.bio}</p>
           <div className="flex flex-wrap gap-1.5">
             {[

@@ -6,14 +6,13 @@ import { Button, Input, Textarea } from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import {
   Dialog,
-  DialogClose,
   DialogContent,
   DialogDescription,
-  DialogFooter,
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
+import { InlineError } from '#renderer/ui/states.tsx';
 import { CreatorLockFields } from '../creator-lock/lock-fields.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
 import { VoiceSelect } from './voice-select.tsx';
@@ -132,15 +131,9 @@ export function PersonaDialog({ open, onOpenChange, onCreated }: PersonaDialogPr
           </Button>
         )}
         {error && <InlineError className="justify-start">{error.message}</InlineError>}
-        <DialogFooter>
-          <DialogClose asChild>
-            <Button variant="outline">Cancel</Button>
-          </DialogClose>
-          <Button disabled={!draft.name?.trim() || isPending} onClick={create}>
-            {isPending && <Spinner />}
-            Create persona
-          </Button>
-        </DialogFooter>
+        <DialogAnswers isPending={isPending} disabled={!draft.name?.trim()} onConfirm={create}>
+          Create persona
+        </DialogAnswers>
       </DialogContent>
     </Dialog>
   );

@@ -11,6 +11,7 @@ import type {
   PublicStudioFile,
   UploadEntry,
 } from '#bridge/studio.ts';
+import { errorMessage } from '#common/error-message.ts';
 import type { StudioGraph, StudioNodeKind } from '#common/studio-graph.ts';
 import {
   type GraphHistory,
@@ -49,6 +50,8 @@ type StudioState = GraphHistory<StudioNode, StudioEdge> & {
   personas: Readonly<Record<string, PersonaSummary>>;
   uploads: Readonly<Record<string, UploadEntry>>;
   saveState: SaveState;
+  /** Why the latest save failed, if it did. */
+  saveError: string | null;
   tool: 'select' | 'pan';
   connecting: DraggedHandle | null;
 };
@@ -127,8 +130,8 @@ export const useStudioStore = create<StudioState & StudioActions>()((set, get) =
     pause.cancel();
     const { fileId, nodes, edges, viewport, saveGraph } = get();
     if (!fileId) return Promise.resolve();
-    const report = (saveState: SaveState) => {
-      if (get().fileId === fileId) set({ saveState });
+    const report = (saveState: SaveState, saveError: string | null = null) => {
+      if (get().fileId === fileId) set({ saveState, saveError });
     };
     const store = async () => {
       report('saving');
@@ -136,7 +139,7 @@ export const useStudioStore = create<StudioState & StudioActions>()((set, get) =
         await saveGraph(flowToGraph(nodes, edges, viewport));
         report(pause.isWaiting() ? 'dirty' : 'saved');
       } catch (error) {
-        report('error');
+        report('error', errorMessage(error));
         throw error;
       }
     };
@@ -151,7 +154,7 @@ export const useStudioStore = create<StudioState & StudioActions>()((set, get) =
 
   const scheduleSave = () => {
     if (!get().fileId) return;
-    set({ saveState: 'dirty' });
+    set({ saveState: 'dirty', saveError: null });
     // The top bar shows that it failed.
     pause.after(() => save().catch((error) => console.warn('The graph was not saved:', error)));
   };
@@ -176,6 +179,7 @@ export const useStudioStore = create<StudioState & StudioActions>()((set, get) =
     personas: {},
     uploads: {},
     saveState: 'saved',
+    saveError: null,
     tool: 'select',
     connecting: null,
     past: [],
@@ -192,6 +196,7 @@ export const useStudioStore = create<StudioState & StudioActions>()((set, get) =
         personas: file.personas,
         uploads: file.uploads,
         saveState: 'saved',
+        saveError: null,
         past: [],
         future: [],
       });

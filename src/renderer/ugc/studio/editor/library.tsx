@@ -127,30 +127,38 @@ type LibraryListProps = {
   onChoose: (item: CatalogItem) => void;
 };
 
-const LibraryList = ({ groups, onChoose }: LibraryListProps) => (
-  <Command label="Nodes">
-    <CommandInput placeholder="Search nodes…" />
-    <CommandList className="max-h-120">
-      <CommandEmpty>No node matches.</CommandEmpty>
-      {groups.map((group) => (
-        <CommandGroup key={group} heading={group}>
-          {CATALOG_ITEMS.filter((item) => item.group === group).map((item) => (
-            <CatalogRow
-              key={item.key}
-              item={item}
-              draggable
-              onDragStart={({ dataTransfer }) => {
-                dataTransfer.setData(STUDIO_DRAG_TYPE, item.key);
-                dataTransfer.effectAllowed = 'move';
-              }}
-              onSelect={() => onChoose(item)}
-            />
-          ))}
-        </CommandGroup>
-      ))}
-    </CommandList>
-    <p className="border-t border-border p-3 text-label text-muted">
-      Click to add, or drag onto the canvas. Double-click the canvas or press / to add at a spot.
-    </p>
-  </Command>
-);
+function LibraryList({ groups, onChoose }: LibraryListProps) {
+  const [typed, setTyped] = useState('');
+  const rowsOf = (group: PaletteGroup) =>
+    CATALOG_ITEMS.filter((item) => item.group === group).map((item) => (
+      <CatalogRow
+        key={item.key}
+        item={item}
+        draggable
+        onDragStart={({ dataTransfer }) => {
+          dataTransfer.setData(STUDIO_DRAG_TYPE, item.key);
+          dataTransfer.effectAllowed = 'move';
+        }}
+        onSelect={() => onChoose(item)}
+      />
+    ));
+  return (
+    <Command label="Nodes">
+      <CommandInput placeholder="Search nodes…" value={typed} onValueChange={setTyped} />
+      <CommandList className="max-h-120">
+        <CommandEmpty>No node matches.</CommandEmpty>
+        {/* The best match comes first, whatever its group. */}
+        {typed
+          ? groups.flatMap(rowsOf)
+          : groups.map((group) => (
+              <CommandGroup key={group} heading={group}>
+                {rowsOf(group)}
+              </CommandGroup>
+            ))}
+      </CommandList>
+      <p className="border-t border-border p-3 text-label text-muted">
+        Click to add, or drag onto the canvas. Double-click the canvas or press / to add at a spot.
+      </p>
+    </Command>
+  );
+}

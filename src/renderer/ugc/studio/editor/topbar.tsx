@@ -14,31 +14,29 @@ const SAVE_LABEL: Readonly<Record<SaveState, string>> = {
   error: 'Not saved',
 };
 
-const GROUP = 'flex items-center gap-2 rounded-panel border border-border bg-card p-1';
+const GROUP = 'flex max-w-full items-center gap-2 rounded-panel border border-border bg-card p-1';
 
 type EditorTopbarProps = { name: string; onRename: (name: string) => void };
 
 export function EditorTopbar({ name, onRename }: EditorTopbarProps) {
   const saveState = useStudioStore((state) => state.saveState);
+  const saveError = useStudioStore((state) => state.saveError);
   const { navigateHref } = useUgcNav();
   const leave = () => navigateHref(UGC_STUDIO_HREF);
   return (
     <div className="pointer-events-none absolute inset-x-3 top-3 z-5 flex flex-wrap items-start justify-between gap-2 *:pointer-events-auto">
       <div className={GROUP}>
-        <IconButton
-          icon={ArrowLeft}
-          size="icon-sm"
-          label="Back to Studio"
-          onClick={leave}
-        />
+        <IconButton icon={ArrowLeft} size="icon-sm" label="Back to Studio" onClick={leave} />
         <FileName name={name} onRename={onRename} />
         <output
+          title={saveError ?? undefined}
           className={cx(
-            'w-16 text-label',
-            saveState === 'error' ? 'text-destructive' : 'text-muted',
+            'min-w-16 truncate text-label',
+            saveError ? 'pr-2 text-destructive' : 'text-muted',
           )}
         >
           {SAVE_LABEL[saveState]}
+          {saveError && `: ${saveError}`}
         </output>
       </div>
       <div className="flex items-center gap-2">

@@ -1,8 +1,7 @@
 import { asArray } from '#common/loose-values.ts';
 import type { ImageModelChoice } from '#common/media-models/media-model.ts';
 import { sizedStoreImageUrl } from '#renderer/data/store-links.ts';
-import { Textarea } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Field, TextAreaField } from '#renderer/ui/field.tsx';
 import { useMediaModels } from '../../data/queries.ts';
 import { ModelSelect } from '../../model-select.tsx';
 import { editNode, useStudioStore } from '../editor-store/store.ts';
@@ -138,19 +137,15 @@ export function ImageSettings({ id, data, update }: NodeSettingsProps<'image'>) 
           )}
         </Field>
       )}
-      <Field label={isPhone ? 'Setting' : 'Prompt'}>
-        {(described) => (
-          <Textarea
-            {...described}
-            className="min-h-20"
-            placeholder={
-              isPhone ? 'On the couch, showing a friend…' : 'Sitting at a desk, morning light…'
-            }
-            value={data.prompt ?? ''}
-            onChange={(event) => update({ prompt: event.target.value })}
-          />
-        )}
-      </Field>
+      <TextAreaField
+        label={isPhone ? 'Setting' : 'Prompt'}
+        className="min-h-20"
+        placeholder={
+          isPhone ? 'On the couch, showing a friend…' : 'Sitting at a desk, morning light…'
+        }
+        value={data.prompt}
+        onChange={(text) => update({ prompt: text })}
+      />
       <ChoiceField
         label="Images"
         options={COUNTS}

@@ -1,5 +1,4 @@
-import { Input, Textarea } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { TextAreaField, TextField } from '#renderer/ui/field.tsx';
 import { UGC_CREATORS_HREF, UgcLink } from '../../navigation.tsx';
 import { editNode } from '../editor-store/store.ts';
 import { CardText } from '../fields.tsx';
@@ -40,24 +39,12 @@ export function OutputNode({ id, data, selected }: NodeCardProps<'output'>) {
 
 export const OutputSettings = ({ data, update }: NodeSettingsProps<'output'>) => (
   <>
-    <Field label="Clip title">
-      {(described) => (
-        <Input
-          {...described}
-          value={data.title ?? ''}
-          onChange={(event) => update({ title: event.target.value })}
-        />
-      )}
-    </Field>
-    <Field label="Caption">
-      {(described) => (
-        <Textarea
-          {...described}
-          className="min-h-24"
-          value={data.caption ?? ''}
-          onChange={(event) => update({ caption: event.target.value })}
-        />
-      )}
-    </Field>
+    <TextField label="Clip title" value={data.title} onChange={(text) => update({ title: text })} />
+    <TextAreaField
+      label="Caption"
+      className="min-h-24"
+      value={data.caption}
+      onChange={(text) => update({ caption: text })}
+    />
   </>
 );

@@ -2,7 +2,7 @@ import { ArrowDown, ArrowUp } from 'lucide-react';
 import { useShallow } from 'zustand/react/shallow';
 import { IconButton } from '#renderer/ui/canvas/icon-button.tsx';
 import { Checkbox, Input, Label } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
 import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useIsLocalUgc } from '../../data/mode.tsx';
 import { LocalClipActions } from '../../local-clip-actions.tsx';
@@ -150,19 +150,13 @@ export function SequenceSettings({ id, data, update }: NodeSettingsProps<'sequen
         checked={data.phoneLook !== false}
         onChange={(phoneLook) => update({ phoneLook })}
       />
-      <Field
+      <TextField
         label="End card line"
         hint="Under the app icon on the last frame. Empty = the Captions node's CTA; both empty = no end card."
-      >
-        {(described) => (
-          <Input
-            {...described}
-            placeholder={captions?.cta || 'Free on the App Store'}
-            value={data.ctaLine ?? ''}
-            onChange={(event) => update({ ctaLine: event.target.value })}
-          />
-        )}
-      </Field>
+        placeholder={captions?.cta || 'Free on the App Store'}
+        value={data.ctaLine}
+        onChange={(text) => update({ ctaLine: text })}
+      />
       <SliderField
         label="End card"
         value={data.endCardSeconds ?? END_CARD_SECONDS}

@@ -2,9 +2,8 @@
 
 import { Mic, Music } from 'lucide-react';
 import { DEFAULT_VOICE } from '#common/media-models/voices.ts';
-import { Textarea } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { Field } from '#renderer/ui/field.tsx';
+import { TextAreaField } from '#renderer/ui/field.tsx';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { isWired } from '../editor-store/ports.ts';
 import { editNode, useStudioStore } from '../editor-store/store.ts';
@@ -100,16 +99,13 @@ export const SpeedField = ({
 
 export const VoiceoverSettings = ({ data, update }: NodeSettingsProps<'voiceover'>) => (
   <>
-    <Field label="Line" hint="Used when no Script is connected.">
-      {(described) => (
-        <Textarea
-          {...described}
-          className="min-h-24"
-          value={data.text ?? ''}
-          onChange={(event) => update({ text: event.target.value })}
-        />
-      )}
-    </Field>
+    <TextAreaField
+      label="Line"
+      hint="Used when no Script is connected."
+      className="min-h-24"
+      value={data.text}
+      onChange={(next) => update({ text: next })}
+    />
     <VoicePicker
       hint="Used when the connected creator has no voice set."
       value={data.voiceId}
@@ -152,16 +148,13 @@ export function MusicSettings({ data, update }: NodeSettingsProps<'music'>) {
         value={modelId}
         onChange={(next) => update({ modelId: next })}
       />
-      <Field label="Mood" hint="Genre, mood, tempo, instruments. Instrumental only.">
-        {(described) => (
-          <Textarea
-            {...described}
-            className="min-h-24"
-            value={prompt}
-            onChange={(event) => update({ prompt: event.target.value })}
-          />
-        )}
-      </Field>
+      <TextAreaField
+        label="Mood"
+        hint="Genre, mood, tempo, instruments. Instrumental only."
+        className="min-h-24"
+        value={prompt}
+        onChange={(text) => update({ prompt: text })}
+      />
       {modelId === 'stable-audio-25' && (
         <SliderField
           label="Length"

@@ -1,6 +1,5 @@
 import type { VideoModelChoice } from '#common/media-models/media-model.ts';
-import { Textarea } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { TextAreaField } from '#renderer/ui/field.tsx';
 import { videoPriceLabel } from '../../data/prices.ts';
 import { useMediaModels } from '../../data/queries.ts';
 import { ModelSelect } from '../../model-select.tsx';
@@ -80,21 +79,17 @@ export function VideoSettings({ id, data, update }: NodeSettingsProps<'video'>) 
           )
         }
       />
-      <Field label={isReaction ? 'Reaction' : 'Direction'}>
-        {(described) => (
-          <Textarea
-            {...described}
-            className="min-h-20"
-            placeholder={
-              isReaction
-                ? 'Shocked, hand over mouth, then a slow grin…'
-                : 'Leans in, smiles at the end…'
-            }
-            value={data.prompt ?? ''}
-            onChange={(event) => update({ prompt: event.target.value })}
-          />
-        )}
-      </Field>
+      <TextAreaField
+        label={isReaction ? 'Reaction' : 'Direction'}
+        className="min-h-20"
+        placeholder={
+          isReaction
+            ? 'Shocked, hand over mouth, then a slow grin…'
+            : 'Leans in, smiles at the end…'
+        }
+        value={data.prompt}
+        onChange={(text) => update({ prompt: text })}
+      />
       {!isReaction && (
         <ChoiceField
           label="Voice"

@@ -1,5 +1,5 @@
-import { Input, Textarea } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Input } from '#renderer/ui/controls.tsx';
+import { TextAreaField, TextField } from '#renderer/ui/field.tsx';
 import { editNode } from '../editor-store/store.ts';
 import { CardText } from '../fields.tsx';
 import { type NodeCardProps, StudioNodeShell } from '../node-shell/shell.tsx';
@@ -43,39 +43,24 @@ export function CaptionsNode({ id, data, selected }: NodeCardProps<'captions'>) 
 
 export const CaptionsSettings = ({ data, update }: NodeSettingsProps<'captions'>) => (
   <>
-    <Field
+    <TextField
       label="Hook"
       hint="On top for the first two seconds. Lowercase, casual, like a real post."
-    >
-      {(described) => (
-        <Input
-          {...described}
-          value={data.hook ?? ''}
-          onChange={(event) => update({ hook: event.target.value })}
-        />
-      )}
-    </Field>
-    <Field
+      value={data.hook}
+      onChange={(text) => update({ hook: text })}
+    />
+    <TextAreaField
       label="Shot lines"
       hint="Line 1 goes on shot 1, line 2 on shot 2… Leave a line empty for no caption. Spoken shots get word-by-word captions instead."
-    >
-      {(described) => (
-        <Textarea
-          {...described}
-          className="min-h-28"
-          value={fromLines(data.lines)}
-          onChange={(event) => update({ lines: toLines(event.target.value) })}
-        />
-      )}
-    </Field>
-    <Field label="CTA" hint="On the end card, under the app icon and name.">
-      {(described) => (
-        <Input
-          {...described}
-          value={data.cta ?? ''}
-          onChange={(event) => update({ cta: event.target.value })}
-        />
-      )}
-    </Field>
+      className="min-h-28"
+      value={fromLines(data.lines)}
+      onChange={(text) => update({ lines: toLines(text) })}
+    />
+    <TextField
+      label="CTA"
+      hint="On the end card, under the app icon and name."
+      value={data.cta}
+      onChange={(text) => update({ cta: text })}
+    />
   </>
 );

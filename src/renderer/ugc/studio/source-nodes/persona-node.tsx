@@ -29,10 +29,12 @@ export function PersonaNode({ id, data, selected }: NodeCardProps<'persona'>) {
         {personas?.length === 0 ? (
           <p className="text-label text-muted">
             No creators yet.{' '}
-            <UgcLink href={UGC_CREATORS_HREF} className={LINK}>
-              Create a persona in UGC
-            </UgcLink>
-            .
+            <span className="whitespace-nowrap">
+              <UgcLink href={UGC_CREATORS_HREF} className={LINK}>
+                Create a persona in UGC
+              </UgcLink>
+              .
+            </span>
           </p>
         ) : (
           <Select

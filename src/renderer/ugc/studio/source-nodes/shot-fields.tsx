@@ -1,29 +1,7 @@
-import { useState } from 'react';
 import type { Shot } from '#common/studio-graph.ts';
-import { Input, Textarea } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
+import { LinesField } from '../../lines-field.tsx';
 import { ToggleRow } from '../fields.tsx';
-
-type TextFieldProps = {
-  label: string;
-  hint?: string;
-  placeholder: string;
-  value: string | undefined;
-  onChange: (text: string) => void;
-};
-
-const TextField = ({ label, hint, value = '', onChange, placeholder }: TextFieldProps) => (
-  <Field label={label} hint={hint}>
-    {(described) => (
-      <Input
-        {...described}
-        placeholder={placeholder}
-        value={value}
-        onChange={(event) => onChange(event.target.value)}
-      />
-    )}
-  </Field>
-);
 
 /** The parts of a scene that photos and clips keep word for word. */
 export function ShotFields({ shot, onChange }: { shot: Shot; onChange: (shot: Shot) => void }) {
@@ -112,23 +90,13 @@ type MotionBeatsFieldProps = {
   onChange: (beats: string[]) => void;
 };
 
-/** Keeps the text as it is typed; an empty line is no beat. */
-export function MotionBeatsField({ beats = [], onChange }: MotionBeatsFieldProps) {
-  const [text, setText] = useState(() => beats.join('\n'));
-  return (
-    <Field label="Motion beats" hint="For clips only. Short shots with one action drift least.">
-      {(described) => (
-        <Textarea
-          {...described}
-          rows={3}
-          placeholder={BEATS_PLACEHOLDER}
-          value={text}
-          onChange={({ target }) => {
-            setText(target.value);
-            onChange(target.value.split('\n').filter((line) => line.trim()));
-          }}
-        />
-      )}
-    </Field>
-  );
-}
+export const MotionBeatsField = ({ beats, onChange }: MotionBeatsFieldProps) => (
+  <LinesField
+    label="Motion beats"
+    hint="For clips only. Short shots with one action drift least."
+    rows={3}
+    placeholder={BEATS_PLACEHOLDER}
+    value={beats}
+    onChange={onChange}
+  />
+);

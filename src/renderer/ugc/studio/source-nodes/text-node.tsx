@@ -1,8 +1,7 @@
 import { MAX_SCRIPT_CHARS } from '#common/media-models/costs.ts';
 import type { Shot } from '#common/studio-graph.ts';
-import { Textarea } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { Field } from '#renderer/ui/field.tsx';
+import { TextAreaField } from '#renderer/ui/field.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
 import { editNode } from '../editor-store/store.ts';
 import { CardText, ChoiceField } from '../fields.tsx';
@@ -95,17 +94,13 @@ export function TextSettings({ id, data, update }: NodeSettingsProps<'text'>) {
         value={role}
         onChange={(next) => update({ role: next })}
       />
-      <Field label="Text">
-        {(described) => (
-          <Textarea
-            {...described}
-            className="min-h-32"
-            placeholder={TEXT_ROLES[role].placeholder}
-            value={text}
-            onChange={(event) => update({ text: event.target.value })}
-          />
-        )}
-      </Field>
+      <TextAreaField
+        label="Text"
+        className="min-h-32"
+        placeholder={TEXT_ROLES[role].placeholder}
+        value={text}
+        onChange={(next) => update({ text: next })}
+      />
       {role === 'scene' && (
         <ShotFields key={id} shot={shot ?? {}} onChange={(next) => update({ shot: next })} />
       )}
