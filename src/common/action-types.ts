@@ -215,7 +215,7 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
       words`UGC ${personaName}${episode ? ` ep ${episode}` : ''}: ${title || (script && cutText(script, SCRIPT_CHARS))}`,
     identity: ({ personaId, script }) => [personaId, script],
     text: ({ script, caption, scene }) => ({
-      after: [script, scene && `Scene: ${scene}`, caption, CLIP_IS_BILLED]
+      after: [script, CLIP_IS_BILLED, scene && `Scene: ${scene}`, caption]
         .filter(Boolean)
         .join('\n\n'),
     }),

@@ -28,6 +28,7 @@ const PROVIDER_LABELS: Readonly<Record<string, string>> = {
   openclaw: 'OpenClaw',
   asc_write: 'App Store Connect',
   google_play_write: 'Google Play',
+  ugc: 'UGC',
 };
 
 /** The provider's name as users know it; an unknown provider keeps its id. */

@@ -36,15 +36,10 @@ import {
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
-import {
-  Dialog,
-  DialogContent,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from '#renderer/ui/overlays/dialog.tsx';
+import { Dialog, DialogContent, DialogHeader, DialogTitle } from '#renderer/ui/overlays/dialog.tsx';
+import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, IconSquare, InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { EmptyState, IconSquare, InlineError } from '#renderer/ui/states.tsx';
 import {
   useExplorerHistory,
   useHistoryChange,
@@ -361,15 +356,9 @@ function ReportDialog({ kind, report, apps, recentUserAppIds, onClose }: ReportD
             />
           )}
           {save.error && <InlineError>{save.error.message}</InlineError>}
-          <DialogFooter>
-            <Button type="button" variant="outline" onClick={onClose}>
-              Cancel
-            </Button>
-            <Button type="submit" disabled={save.isPending || !title.trim()}>
-              {save.isPending && <Spinner />}
-              Save
-            </Button>
-          </DialogFooter>
+          <DialogAnswers isPending={save.isPending} disabled={!title.trim()}>
+            Save
+          </DialogAnswers>
         </form>
       </DialogContent>
     </Dialog>

@@ -18,8 +18,8 @@ import {
 import { hostedService } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Meta, TikTok } from '#renderer/ui/brand-marks.tsx';
-import { Button, Checkbox, Input } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button, Checkbox } from '#renderer/ui/controls.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
 import { Properties } from '#renderer/ui/layout/bar.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -272,34 +272,25 @@ function TokenForm({
         if (isComplete) change.start(label, save);
       }}
     >
-      <Field label="Access token" hint={hint}>
-        {(described) => (
-          <Input
-            {...described}
-            type="password"
-            value={accessToken}
-            onChange={({ target }) => setAccessToken(target.value)}
-            autoComplete="off"
-            spellCheck={false}
-            className="font-mono"
-          />
-        )}
-      </Field>
+      <TextField
+        label="Access token"
+        hint={hint}
+        type="password"
+        value={accessToken}
+        onChange={setAccessToken}
+        autoComplete="off"
+        spellCheck={false}
+        className="font-mono"
+      />
       {isTikTok && (
-        <Field
+        <TextField
           label="Advertiser ID"
           hint="The number beside your ad account in TikTok Ads Manager."
-        >
-          {(described) => (
-            <Input
-              {...described}
-              inputMode="numeric"
-              value={advertiserId}
-              onChange={({ target }) => setAdvertiserId(target.value)}
-              autoComplete="off"
-            />
-          )}
-        </Field>
+          inputMode="numeric"
+          value={advertiserId}
+          onChange={setAdvertiserId}
+          autoComplete="off"
+        />
       )}
       {change.failure}
       <div className="flex gap-2">

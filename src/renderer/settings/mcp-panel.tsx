@@ -4,8 +4,8 @@ import type { McpSetup } from '#bridge/connector.ts';
 import { desktop, hostedService } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { CodeBlock, CodeBlockCode } from '#renderer/ui/code-block.tsx';
-import { Button, Input } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
 import { getErrorMessage, InlineError } from '#renderer/ui/states.tsx';
 
@@ -38,19 +38,15 @@ export function McpPanel() {
   return (
     <SettingsGroup {...texts()} plain>
       {!hostedService().isLocal && (
-        <Field label="Orvanta API key (optional)">
-          {(described) => (
-            <Input
-              {...described}
-              type="password"
-              autoComplete="off"
-              placeholder="orv_..."
-              value={typedKey}
-              onChange={(event) => setTypedKey(event.target.value)}
-              className="font-mono"
-            />
-          )}
-        </Field>
+        <TextField
+          label="Orvanta API key (optional)"
+          type="password"
+          autoComplete="off"
+          placeholder="orv_..."
+          value={typedKey}
+          onChange={setTypedKey}
+          className="font-mono"
+        />
       )}
       <div className="flex items-center gap-2">
         <Button type="button" variant="outline" size="sm" onClick={() => preview.mutate()}>

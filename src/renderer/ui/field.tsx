@@ -1,5 +1,5 @@
-import { type ReactNode, useId } from 'react';
-import { Label } from './controls.tsx';
+import { type ComponentProps, type ReactNode, useId } from 'react';
+import { Input, Label, Textarea } from './controls.tsx';
 
 type FieldProps = {
   label: ReactNode;
@@ -29,3 +29,51 @@ export function Field({ label, hint, action, children }: FieldProps) {
     </div>
   );
 }
+
+type TextProps<Control extends typeof Input | typeof Textarea> = Omit<FieldProps, 'children'> &
+  Omit<ComponentProps<Control>, 'value' | 'onChange'> & {
+    value: string | undefined;
+    onChange: (text: string) => void;
+  };
+
+/** For a line of text. */
+export const TextField = ({
+  label,
+  hint,
+  action,
+  value = '',
+  onChange,
+  ...input
+}: TextProps<typeof Input>) => (
+  <Field {...{ label, hint, action }}>
+    {(described) => (
+      <Input
+        {...described}
+        {...input}
+        value={value}
+        onChange={({ target }) => onChange(target.value)}
+      />
+    )}
+  </Field>
+);
+
+/** For several. */
+export const TextAreaField = ({
+  label,
+  hint,
+  action,
+  value = '',
+  onChange,
+  ...area
+}: TextProps<typeof Textarea>) => (
+  <Field {...{ label, hint, action }}>
+    {(described) => (
+      <Textarea
+        {...described}
+        {...area}
+        value={value}
+        onChange={({ target }) => onChange(target.value)}
+      />
+    )}
+  </Field>
+);

@@ -202,6 +202,9 @@ type FeedbackBannerProps = {
   className?: string;
 };
 
+/** A banner from edge to edge, under the tabs of the area that it is about. */
+export const BANNER_STRIP = 'shrink-0 rounded-none border-x-0 border-t-0 px-6';
+
 export function FeedbackBanner({
   tone = 'error',
   showIcon = true,

@@ -60,10 +60,16 @@ export const MONEY_TOPIC = anyOf(
 );
 
 /** What people do inside the app, and where they came from. */
-export const ANALYTICS_TOPIC = wordsLike(
-  'analytics|events?|funnels?|retention|retain\\w*|cohorts?|engagement|onboarding|analitik',
-  'active (?:users?|devices?)|[dwm]au|sessions?|attribut\\w*|(?:deep ?)?links?',
-  'etkinlik\\w*|huni\\w*|oturum\\w*|aktif kullanici\\w*|elde tutma',
+export const ANALYTICS_TOPIC = anyOf(
+  wordsLike(
+    'analytics|events?|funnels?|retention|retain\\w*|cohorts?|engagement|onboarding|analitik',
+    'active (?:users?|devices?)|[dwm]au|sessions?|attribut\\w*|(?:deep ?)?links?',
+    'etkinlik\\w*|huni\\w*|oturum\\w*|aktif kullanici\\w*|elde tutma',
+    'sitzung\\w*|ereignis\\w*|trichter|kohorten?|aktiven? nutzer\\w*|nutzerbindung',
+    'sesion(?:es)?|sess(?:ao|oes)|eventos?|embudos?|funil|funis|retenc(?:ion|ao)|coh?ortes?',
+    'usuari[oa]s ac?tiv[oa]s|[dl]?utilisateurs actifs|[dl]?evenements?|[dl]?entonnoirs?',
+  ),
+  'アクティブ|継続率|リテンション|ファネル|セッション|イベント',
 );
 
 /** Searching, news, a page to read. */
@@ -168,9 +174,14 @@ export const DOCUMENT_TOPIC = anyOf(
 );
 
 /** How AI assistants mention or recommend the app. */
-export const AI_VISIBILITY_TOPIC = wordsLike(
-  'ai[ -](?:visib\\w*|search\\w*|answers?|assistants?|chat\\w*|overviews?|mentions?|models?|recommend\\w*)',
-  'chat ?gpt|claude|gemini|perplexity|llms?|mind ?share|yapay zek\\w*',
+export const AI_VISIBILITY_TOPIC = anyOf(
+  wordsLike(
+    'ai[ -](?:visib\\w*|search\\w*|answers?|assistants?|chat\\w*|overviews?|mentions?|models?|recommend\\w*)',
+    'chat ?gpt|claude|gemini|perplexity|llms?|mind ?share|yapay zek\\w*',
+    'ki[ -](?:such\\w*|antwort\\w*|assistent\\w*|chat\\w*|modell\\w*|sichtbar\\w*)|kunstliche intelligenz',
+    'inteligencia artificial|intelligence artificielle|(?:de|da|na|la|con|com|par) ia|[dl]ia|die ki',
+  ),
+  '生成ai|ai(?:検索|の回答|アシスタント|チャット)',
 );
 
 /** Communities where people ask for what the app does. */

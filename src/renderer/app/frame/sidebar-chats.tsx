@@ -17,6 +17,9 @@ export function localChatThreadLabel({ appContext, model }: LocalChatThread): st
   return appContext?.appName || model || 'Local chat';
 }
 
+/** They stand last, where a small window ends. */
+const showWhole = (list: HTMLElement | null) => list?.scrollIntoView({ block: 'nearest' });
+
 export function SidebarChats({ shell }: { shell: Shell }) {
   const queryClient = useQueryClient();
   const { data: threads = [] } = useLocalChatThreads();
@@ -30,7 +33,7 @@ export function SidebarChats({ shell }: { shell: Shell }) {
   }
 
   return (
-    <ul aria-label="Chats" className="my-0.5 ml-4 border-l border-border pl-1.5">
+    <ul ref={showWhole} aria-label="Chats" className="my-0.5 ml-4 border-l border-border pl-1.5">
       <li>
         <button
           type="button"

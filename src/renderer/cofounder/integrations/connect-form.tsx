@@ -2,8 +2,8 @@ import { Check } from 'lucide-react';
 import { useState } from 'react';
 import type { ConnectField, Integration } from '#common/integrations.ts';
 import { providerLabel } from '#common/providers.ts';
-import { Button, Input } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
 import { FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
 import { useSaveIntegration } from './client.ts';
 
@@ -49,21 +49,19 @@ export function ConnectForm({ integration, config = {}, onConnected, onCancel }:
     >
       <p className="text-muted">{intro}</p>
       {connectFields.map(({ key, label, placeholder, help, isSecret }) => (
-        <Field key={key} label={label} hint={help}>
-          {(described) => (
-            <Input
-              {...described}
-              type={isSecret ? 'password' : 'text'}
-              autoComplete={isSecret ? 'new-password' : 'off'}
-              spellCheck={false}
-              placeholder={placeholder}
-              value={draft[key]}
-              readOnly={isPending}
-              onChange={({ target }) => setDraft((now) => ({ ...now, [key]: target.value }))}
-              className="font-mono text-label"
-            />
-          )}
-        </Field>
+        <TextField
+          key={key}
+          label={label}
+          hint={help}
+          type={isSecret ? 'password' : 'text'}
+          autoComplete={isSecret ? 'new-password' : 'off'}
+          spellCheck={false}
+          placeholder={placeholder}
+          value={draft[key]}
+          readOnly={isPending}
+          onChange={(text) => setDraft((now) => ({ ...now, [key]: text }))}
+          className="font-mono text-label"
+        />
       ))}
       {error && <FeedbackBanner>{error.message || "Couldn't save integration"}</FeedbackBanner>}
       <div className="flex gap-2">

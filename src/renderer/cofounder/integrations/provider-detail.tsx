@@ -6,8 +6,8 @@ import type { IntegrationRow } from '#common/cofounder-api/integrations.ts';
 import { getProvider, type Integration, type IntegrationField } from '#common/integrations.ts';
 import { providerLabel } from '#common/providers.ts';
 import { desktop } from '#renderer/data/bridge.ts';
-import { Button, Input } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
 import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { Properties } from '#renderer/ui/layout/bar.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
@@ -282,17 +282,15 @@ function ConfigPanel({ fields, row: { provider, config } }: ConfigPanelProps) {
     <DetailSection title="Settings">
       <form onSubmit={save} className="grid gap-4">
         {fields.map(({ key, label, placeholder, help }) => (
-          <Field key={key} label={label} hint={help}>
-            {(described) => (
-              <Input
-                {...described}
-                autoComplete="off"
-                placeholder={placeholder}
-                value={edits[key] ?? textOf(config[key])}
-                onChange={({ target }) => setEdits((now) => ({ ...now, [key]: target.value }))}
-              />
-            )}
-          </Field>
+          <TextField
+            key={key}
+            label={label}
+            hint={help}
+            autoComplete="off"
+            placeholder={placeholder}
+            value={edits[key] ?? textOf(config[key])}
+            onChange={(text) => setEdits((now) => ({ ...now, [key]: text }))}
+          />
         ))}
         {error && <FeedbackBanner>Couldn't save: {error.message}</FeedbackBanner>}
         <div className="flex items-center gap-3">

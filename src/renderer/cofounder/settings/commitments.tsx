@@ -5,7 +5,7 @@ import type { Commitment } from '#common/cofounder-api/ledger.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { getUserAppLabel, type UserApp, useLiveApps } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Field, TextField } from '#renderer/ui/field.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, InlineError, Skeleton, Spinner } from '#renderer/ui/states.tsx';
@@ -106,17 +106,13 @@ function AddCommitment({ apps }: { apps: readonly UserApp[] }) {
               />
             )}
           </Field>
-          <Field label="Deadline (optional)">
-            {(described) => (
-              <Input
-                {...described}
-                type="date"
-                className="w-40"
-                value={dueAt}
-                onChange={(event) => setDueAt(event.target.value)}
-              />
-            )}
-          </Field>
+          <TextField
+            label="Deadline (optional)"
+            type="date"
+            className="w-40"
+            value={dueAt}
+            onChange={setDueAt}
+          />
           <Button
             type="submit"
             variant={isValid ? 'default' : 'soft'}

@@ -11,7 +11,7 @@ import {
 } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { Field } from '#renderer/ui/field.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, InlineError, Skeleton, Spinner } from '#renderer/ui/states.tsx';
@@ -112,16 +112,12 @@ function CashCard({ cashOnHand, currency: storedCurrency, hasRunway }: CashCardP
         <NumberField label="Amount" placeholder="e.g. 42000" text={amount} onChange={setAmount} />
       </div>
       <div className="w-24">
-        <Field label="Currency">
-          {(described) => (
-            <Input
-              {...described}
-              placeholder={FIRST_CURRENCY}
-              value={currency}
-              onChange={(event) => setCurrency(event.target.value.toUpperCase().slice(0, 4))}
-            />
-          )}
-        </Field>
+        <TextField
+          label="Currency"
+          placeholder={FIRST_CURRENCY}
+          value={currency}
+          onChange={(text) => setCurrency(text.toUpperCase().slice(0, 4))}
+        />
       </div>
     </FormCard>
   );

@@ -2,17 +2,16 @@ import { type FormEvent, useState } from 'react';
 import { GOAL_METRICS, type Goal, type GoalMetric } from '#common/cofounder-api/ledger.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
-import { Button, Input } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Field, TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
   DialogContent,
   DialogDescription,
-  DialogFooter,
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
+import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useCreateGoal, useUpdateGoal } from '../data/ledger.ts';
 import { AppField } from './app-choice.tsx';
 import { NumberField } from './number-field.tsx';
@@ -114,16 +113,7 @@ export function GoalDialog({ apps, existing, onClose }: GoalDialogProps) {
               text={baseline}
               onChange={setBaseline}
             />
-            <Field label="Deadline">
-              {(described) => (
-                <Input
-                  {...described}
-                  type="date"
-                  value={deadline}
-                  onChange={(event) => setDeadline(event.target.value)}
-                />
-              )}
-            </Field>
+            <TextField label="Deadline" type="date" value={deadline} onChange={setDeadline} />
             {existing && (
               <NumberField
                 label="Where it stands now"
@@ -133,29 +123,19 @@ export function GoalDialog({ apps, existing, onClose }: GoalDialogProps) {
               />
             )}
             <div className={existing ? 'col-span-2' : undefined}>
-              <Field label="Name (optional)">
-                {(described) => (
-                  <Input
-                    {...described}
-                    maxLength={120}
-                    placeholder="e.g. 10,000 MRR by end of Q3"
-                    value={label}
-                    onChange={(event) => setLabel(event.target.value)}
-                  />
-                )}
-              </Field>
+              <TextField
+                label="Name (optional)"
+                maxLength={120}
+                placeholder="e.g. 10,000 MRR by end of Q3"
+                value={label}
+                onChange={setLabel}
+              />
             </div>
           </div>
           {error && <FeedbackBanner>{error.message}</FeedbackBanner>}
-          <DialogFooter>
-            <Button type="button" variant="outline" disabled={isSaving} onClick={onClose}>
-              Cancel
-            </Button>
-            <Button type="submit" disabled={!isValid || isSaving}>
-              {isSaving && <Spinner />}
-              {existing ? 'Save' : 'Create goal'}
-            </Button>
-          </DialogFooter>
+          <DialogAnswers isPending={isSaving} disabled={!isValid}>
+            {existing ? 'Save' : 'Create goal'}
+          </DialogAnswers>
         </form>
       </DialogContent>
     </Dialog>

@@ -1,6 +1,5 @@
 import type { ComponentProps, ReactNode } from 'react';
-import { Input } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
 import { toNum } from './typed-number.ts';
 
 type NumberFieldProps = Pick<ComponentProps<'input'>, 'placeholder'> & {
@@ -13,17 +12,14 @@ type NumberFieldProps = Pick<ComponentProps<'input'>, 'placeholder'> & {
 
 export function NumberField({ label, hint, text, onChange, placeholder }: NumberFieldProps) {
   return (
-    <Field label={label} hint={hint}>
-      {(described) => (
-        <Input
-          {...described}
-          inputMode="decimal"
-          placeholder={placeholder}
-          aria-invalid={toNum(text) === undefined}
-          value={text}
-          onChange={(event) => onChange(event.target.value)}
-        />
-      )}
-    </Field>
+    <TextField
+      label={label}
+      hint={hint}
+      inputMode="decimal"
+      placeholder={placeholder}
+      aria-invalid={toNum(text) === undefined}
+      value={text}
+      onChange={onChange}
+    />
   );
 }

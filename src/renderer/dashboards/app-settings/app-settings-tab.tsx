@@ -14,7 +14,7 @@ import {
 } from '#renderer/data/user-apps.ts';
 import { AppStore, GooglePlay } from '#renderer/ui/brand-marks.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { Badge, FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
 
@@ -86,15 +86,12 @@ function IdentityPanel({ app, update }: ChangeProps) {
     <DashboardPanel title="Identity" className="bg-card">
       <form onSubmit={submit} className="grid grid-cols-2 gap-3 p-4">
         {IDENTITY.map(({ member, column, label }) => (
-          <Field key={member} label={label}>
-            {(described) => (
-              <Input
-                value={edits[member] ?? app[column] ?? ''}
-                onChange={(event) => setEdits({ ...edits, [member]: event.target.value })}
-                {...described}
-              />
-            )}
-          </Field>
+          <TextField
+            key={member}
+            label={label}
+            value={edits[member] ?? app[column] ?? ''}
+            onChange={(text) => setEdits({ ...edits, [member]: text })}
+          />
         ))}
         {save.error && (
           <FeedbackBanner className="col-span-full">

@@ -14,8 +14,8 @@ import {
 } from '#renderer/data/store-hits.tsx';
 import { parseAppStoreUrl, parsePlayStoreUrl } from '#renderer/data/store-links.ts';
 import { addUserApp, getUserApps, type UserApp } from '#renderer/data/user-apps.ts';
-import { Button, Input } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { Field, TextField } from '#renderer/ui/field.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import {
   Dialog,
@@ -131,18 +131,14 @@ function BuildSearch({ country, setCountry, ...product }: BuildSearchProps) {
           <Field label="Storefront">
             {() => <CountryCombobox value={country} onValueChange={setCountry} />}
           </Field>
-          <Field label={`${platformLabel(targetPlatform)} app`}>
-            {(described) => (
-              <Input
-                placeholder={
-                  isGoogle ? 'Name, package, or Play Store URL' : 'Name, Apple ID, or App Store URL'
-                }
-                value={text}
-                onChange={(event) => setText(event.target.value)}
-                {...described}
-              />
-            )}
-          </Field>
+          <TextField
+            label={`${platformLabel(targetPlatform)} app`}
+            placeholder={
+              isGoogle ? 'Name, package, or Play Store URL' : 'Name, Apple ID, or App Store URL'
+            }
+            value={text}
+            onChange={setText}
+          />
           <Button
             type="submit"
             variant="secondary"

@@ -3,18 +3,18 @@
 import { CalendarDays } from 'lucide-react';
 import { useId, useState } from 'react';
 import { Calendar } from '#renderer/ui/calendar.tsx';
-import { Button, Checkbox, Label } from '#renderer/ui/controls.tsx';
+import { Checkbox, Label } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Eyebrow } from '#renderer/ui/layout/panel.tsx';
 import {
   Dialog,
   DialogContent,
   DialogDescription,
-  DialogFooter,
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
+import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import {
   type AppVersion,
   FIELD_LABELS,
@@ -91,25 +91,14 @@ export function NewReleaseDialog({
           </div>
         )}
         {error && <FeedbackBanner>{error}</FeedbackBanner>}
-        <DialogFooter>
-          <Button
-            type="button"
-            variant="outline"
-            disabled={busy}
-            onClick={() => onOpenChange(false)}
-          >
-            Cancel
-          </Button>
-          <Button
-            type="button"
-            disabled={!day || busy}
-            // What failed stands above.
-            onClick={() => submit().catch(() => undefined)}
-          >
-            {busy && <Spinner />}
-            {busy ? 'Creating…' : 'Create draft'}
-          </Button>
-        </DialogFooter>
+        <DialogAnswers
+          isPending={busy}
+          disabled={!day}
+          // What failed stands above.
+          onConfirm={() => submit().catch(() => undefined)}
+        >
+          {busy ? 'Creating…' : 'Create draft'}
+        </DialogAnswers>
       </DialogContent>
     </Dialog>
   );

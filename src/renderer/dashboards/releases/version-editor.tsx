@@ -2,9 +2,9 @@
 
 import { useState } from 'react';
 import type { StoreListing } from '#renderer/data/store-listings.ts';
-import { Button, Textarea } from '#renderer/ui/controls.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { Field } from '#renderer/ui/field.tsx';
+import { TextAreaField } from '#renderer/ui/field.tsx';
 import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
 import { Badge, FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
@@ -194,17 +194,13 @@ export function VersionEditor({
           readOnly={!isDraft}
         />
         <div className="pt-4">
-          <Field label="Notes">
-            {(described) => (
-              <Textarea
-                rows={3}
-                readOnly={!isDraft}
-                value={textOf('notes')}
-                onChange={(event) => edit('notes')(event.target.value)}
-                {...described}
-              />
-            )}
-          </Field>
+          <TextAreaField
+            label="Notes"
+            rows={3}
+            readOnly={!isDraft}
+            value={textOf('notes')}
+            onChange={edit('notes')}
+          />
         </div>
       </div>
       <div className="min-w-0 flex-1 overflow-y-auto border-l border-border p-5">

@@ -2,18 +2,18 @@
 
 import { type FormEvent, useId, useState } from 'react';
 import { REPLY_LIMITS } from '#common/review-replies.ts';
-import { Button, Textarea } from '#renderer/ui/controls.tsx';
+import { Textarea } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import {
   Dialog,
   DialogContent,
   DialogDescription,
-  DialogFooter,
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
+import { getErrorMessage } from '#renderer/ui/states.tsx';
 import { type AppReview, type ReviewsScope, useReplyToOwnedReview } from './owned-reviews.ts';
 import { StarRow } from './review-row.tsx';
 
@@ -91,15 +91,9 @@ function ReplyForm({ review, scope, onClose }: ReplyFormProps) {
           )}
         </div>
       </div>
-      <DialogFooter>
-        <Button type="button" variant="outline" disabled={sending.isPending} onClick={onClose}>
-          Cancel
-        </Button>
-        <Button type="submit" disabled={sending.isPending || isTooLong || !text.trim()}>
-          {sending.isPending && <Spinner />}
-          {sending.isPending ? 'Sending…' : hasReply ? 'Update reply' : 'Send reply'}
-        </Button>
-      </DialogFooter>
+      <DialogAnswers isPending={sending.isPending} disabled={isTooLong || !text.trim()}>
+        {sending.isPending ? 'Sending…' : hasReply ? 'Update reply' : 'Send reply'}
+      </DialogAnswers>
     </form>
   );
 }

@@ -4,8 +4,8 @@ import { useState } from 'react';
 import type { ConnectionFormState } from '#bridge/connections.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
-import { Button, Input, Textarea } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { TextAreaField, TextField } from '#renderer/ui/field.tsx';
 import {
   ErrorState,
   FeedbackBanner,
@@ -102,21 +102,19 @@ function CredentialFields({ form, saved, onSaved }: CredentialFieldsProps) {
       {form.fields.length > 0 && (
         <div className="grid items-start gap-x-4 gap-y-4 sm:grid-cols-2">
           {form.fields.map(({ name, label, hint, placeholder }) => (
-            <Field key={name} label={label} hint={hint}>
-              {(described) => (
-                <Input
-                  {...described}
-                  value={edits[name] ?? saved[name]}
-                  readOnly={running !== null}
-                  onChange={({ target }) => setEdits((now) => ({ ...now, [name]: target.value }))}
-                  placeholder={placeholder}
-                  autoComplete="off"
-                  spellCheck={false}
-                  // So that the longest of these ids is seen whole.
-                  className="text-label tracking-tight"
-                />
-              )}
-            </Field>
+            <TextField
+              key={name}
+              label={label}
+              hint={hint}
+              value={edits[name] ?? saved[name]}
+              readOnly={running !== null}
+              onChange={(text) => setEdits((now) => ({ ...now, [name]: text }))}
+              placeholder={placeholder}
+              autoComplete="off"
+              spellCheck={false}
+              // So that the longest of these ids is seen whole.
+              className="text-label tracking-tight"
+            />
           ))}
         </div>
       )}
@@ -166,7 +164,7 @@ function SecretField({ look, savedPreview, value, onChange, readOnly }: SecretFi
   // What is typed next starts hidden again.
   if (isShown && !value) setIsShown(false);
   return (
-    <Field
+    <TextAreaField
       label={look.label}
       hint={look.hint}
       action={
@@ -177,22 +175,16 @@ function SecretField({ look, savedPreview, value, onChange, readOnly }: SecretFi
           </Button>
         )
       }
-    >
-      {(described) => (
-        <Textarea
-          {...described}
-          rows={4}
-          value={value}
-          readOnly={readOnly}
-          onChange={({ target }) => onChange(target.value)}
-          placeholder={
-            savedPreview ? `Saved: ${savedPreview}. Leave empty to keep it.` : look.placeholder
-          }
-          autoComplete="off"
-          spellCheck={false}
-          className={`resize-none font-mono text-label ${isShown ? '' : '[-webkit-text-security:disc]'}`}
-        />
-      )}
-    </Field>
+      rows={4}
+      value={value}
+      readOnly={readOnly}
+      onChange={onChange}
+      placeholder={
+        savedPreview ? `Saved: ${savedPreview}. Leave empty to keep it.` : look.placeholder
+      }
+      autoComplete="off"
+      spellCheck={false}
+      className={`resize-none font-mono text-label ${isShown ? '' : '[-webkit-text-security:disc]'}`}
+    />
   );
 }

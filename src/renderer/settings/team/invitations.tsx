@@ -12,9 +12,9 @@ import type {
   WorkspaceInvite,
   WorkspaceRoster,
 } from '#common/workspace-team.ts';
-import { Button, Input } from '#renderer/ui/controls.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
 import { useCopy } from '#renderer/ui/copy-button.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Field, TextField } from '#renderer/ui/field.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
 import { FeedbackBanner, getErrorMessage, InlineError, Spinner } from '#renderer/ui/states.tsx';
 import { AppScopePicker, RoleSelect } from './choices.tsx';
@@ -62,21 +62,17 @@ export function InviteTeammates({ roster, onChanged }: GroupProps) {
         <div className="grid gap-2">
           <div className="flex items-end gap-2">
             <div className="min-w-0 flex-1">
-              <Field label="Email">
-                {(described) => (
-                  <Input
-                    {...described}
-                    type="email"
-                    autoComplete="off"
-                    placeholder="teammate@company.com"
-                    value={typed}
-                    onChange={({ target }) => {
-                      setTyped(target.value);
-                      if (invite.isError) invite.reset();
-                    }}
-                  />
-                )}
-              </Field>
+              <TextField
+                label="Email"
+                type="email"
+                autoComplete="off"
+                placeholder="teammate@company.com"
+                value={typed}
+                onChange={(text) => {
+                  setTyped(text);
+                  if (invite.isError) invite.reset();
+                }}
+              />
             </div>
             <Field label="Role">
               {({ id }) => (

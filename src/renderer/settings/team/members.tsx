@@ -1,5 +1,4 @@
 import { useMutation } from '@tanstack/react-query';
-import { Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { rolesGivenBy } from '#common/workspace-roles.ts';
 import type {
@@ -9,7 +8,7 @@ import type {
   WorkspaceRoster,
 } from '#common/workspace-team.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { DeleteButton } from '#renderer/ui/overlays/delete-button.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
 import { getErrorMessage, InlineError, Spinner } from '#renderer/ui/states.tsx';
 import { AppScopePicker, RoleSelect } from './choices.tsx';
@@ -104,18 +103,9 @@ function MemberRow({ member, roster, isSelf, onChanged }: MemberRowProps) {
               disabled={change.isPending}
               onChange={(chosen) => chosen !== role && change.mutate({ role: chosen })}
             />
-            <ConfirmAction
-              trigger={
-                <Button
-                  type="button"
-                  variant="ghost"
-                  size="icon-sm"
-                  aria-label={`Remove ${title}`}
-                  disabled={change.isPending}
-                >
-                  <Trash2 aria-hidden />
-                </Button>
-              }
+            <DeleteButton
+              label={`Remove ${title}`}
+              disabled={change.isPending}
               title={`Remove ${title}?`}
               description={`They lose access to ${workspace.name} at once.`}
               confirmLabel="Remove"

@@ -1,7 +1,7 @@
 import { Play, SquareTerminal } from 'lucide-react';
 import { useState } from 'react';
-import { Button, Input } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
 import { DeleteCommand } from './saved-commands.tsx';
 import { runCommand, useTerminalStore } from './store.ts';
@@ -77,27 +77,19 @@ function NewCommand() {
         setCommand('');
       }}
     >
-      <Field label="Label (optional)">
-        {(described) => (
-          <Input
-            {...described}
-            placeholder="Start dev server"
-            value={label}
-            onChange={(event) => setLabel(event.target.value)}
-          />
-        )}
-      </Field>
-      <Field label="Command">
-        {(described) => (
-          <Input
-            {...described}
-            placeholder="npm run dev"
-            value={command}
-            onChange={(event) => setCommand(event.target.value)}
-            className="font-mono"
-          />
-        )}
-      </Field>
+      <TextField
+        label="Label (optional)"
+        placeholder="Start dev server"
+        value={label}
+        onChange={setLabel}
+      />
+      <TextField
+        label="Command"
+        placeholder="npm run dev"
+        value={command}
+        onChange={setCommand}
+        className="font-mono"
+      />
       <Button type="submit" size="sm" disabled={!command.trim()} className="justify-self-start">
         Save command
       </Button>

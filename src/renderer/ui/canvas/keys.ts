@@ -1,4 +1,5 @@
-/** In a field a key edits its text; in a dialog nobody means the canvas behind it. */
+const ELSEWHERE = 'input, textarea, [role="dialog"], [role="menu"], [role="listbox"]';
+
+/** In a field a key edits its text; in a dialog or an open list nobody means the canvas behind it. */
 export const isElsewhere = (target: EventTarget | null): boolean =>
-  target instanceof HTMLElement &&
-  (target.isContentEditable || target.closest('input, textarea, [role="dialog"]') !== null);
+  target instanceof HTMLElement && (target.isContentEditable || target.closest(ELSEWHERE) !== null);

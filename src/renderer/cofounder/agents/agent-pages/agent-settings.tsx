@@ -2,8 +2,8 @@ import type { SpecialistAgentId, SpecialistAgentInstall } from '#common/cofounde
 import { INTEGRATIONS } from '#common/integrations.ts';
 import { providerLabel } from '#common/providers.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
-import { Button, Checkbox, Label, Switch, Textarea } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button, Checkbox, Label, Switch } from '#renderer/ui/controls.tsx';
+import { TextAreaField } from '#renderer/ui/field.tsx';
 import { Pane } from '#renderer/ui/layout/bar.tsx';
 import { getErrorMessage, InlineError, Spinner, Status } from '#renderer/ui/states.tsx';
 import { useCofounderRuntime } from '../../settings/runtime.ts';
@@ -69,20 +69,14 @@ export function AgentSettings({
     >
       <div className="grid gap-5 p-4">
         <div className="grid gap-2">
-          <Field
+          <TextAreaField
             label="Instructions"
             hint="They go with every question you ask it here, and into its report for each briefing."
-          >
-            {(described) => (
-              <Textarea
-                {...described}
-                className="min-h-36"
-                placeholder="What should it look after, and what should it leave alone?"
-                value={instructions}
-                onChange={(event) => onEdit(event.target.value)}
-              />
-            )}
-          </Field>
+            className="min-h-36"
+            placeholder="What should it look after, and what should it leave alone?"
+            value={instructions}
+            onChange={onEdit}
+          />
           {error && (
             <InlineError className="justify-start">
               {getErrorMessage(error) ?? 'Save failed'}

@@ -2,8 +2,8 @@ import { Share2 } from 'lucide-react';
 import { useState } from 'react';
 import type { SpecialistAgentId } from '#common/cofounder-preferences.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
-import { Button, Input } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
   DialogContent,
@@ -62,15 +62,12 @@ export function ShareTemplateButton({ agentId, instructions, config }: ShareTemp
               Everybody can read its instructions, and start an agent of their own from them.
             </DialogDescription>
           </DialogHeader>
-          <Field label="Name in its address" hint="Optional: letters, digits and hyphens.">
-            {(described) => (
-              <Input
-                {...described}
-                value={slug}
-                onChange={(event) => setSlug(event.target.value)}
-              />
-            )}
-          </Field>
+          <TextField
+            label="Name in its address"
+            hint="Optional: letters, digits and hyphens."
+            value={slug}
+            onChange={setSlug}
+          />
           {error && <FeedbackBanner>{getErrorMessage(error) ?? 'Publish failed'}</FeedbackBanner>}
           <DialogFooter>
             <Button type="button" disabled={isPending} onClick={share}>

@@ -2,17 +2,16 @@ import { type FormEvent, useState } from 'react';
 import { FACT_KINDS, type FactKind } from '#common/cofounder-api/memory.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
-import { Button, Input, Textarea } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Field, TextAreaField, TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
   DialogContent,
   DialogDescription,
-  DialogFooter,
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
+import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useCreateMemoryFact } from '../../data/memory.ts';
 import { AppField } from '../../settings/app-choice.tsx';
 import { KIND_LABELS } from '../fact-kinds.ts';
@@ -73,38 +72,24 @@ export function AddFactDialog({ apps, defaultAppId, onClose }: AddFactDialogProp
             </Field>
             <p className="col-span-2 -mt-2 text-label text-muted">{KIND_LABELS[kind].hint}</p>
           </div>
-          <Field label="Key">
-            {(described) => (
-              <Input
-                {...described}
-                className="font-mono"
-                placeholder="brand_voice"
-                value={key}
-                onChange={(event) => setKey(event.target.value)}
-              />
-            )}
-          </Field>
-          <Field label="Value">
-            {(described) => (
-              <Textarea
-                {...described}
-                rows={4}
-                placeholder="Minimal, premium, no exclamation marks"
-                value={value}
-                onChange={(event) => setValue(event.target.value)}
-              />
-            )}
-          </Field>
+          <TextField
+            label="Key"
+            className="font-mono"
+            placeholder="brand_voice"
+            value={key}
+            onChange={setKey}
+          />
+          <TextAreaField
+            label="Value"
+            rows={4}
+            placeholder="Minimal, premium, no exclamation marks"
+            value={value}
+            onChange={setValue}
+          />
           {error && <FeedbackBanner>{error.message}</FeedbackBanner>}
-          <DialogFooter>
-            <Button type="button" variant="outline" onClick={onClose}>
-              Cancel
-            </Button>
-            <Button type="submit" disabled={!isValid || isPending}>
-              {isPending && <Spinner />}
-              Save fact
-            </Button>
-          </DialogFooter>
+          <DialogAnswers isPending={isPending} disabled={!isValid}>
+            Save fact
+          </DialogAnswers>
         </form>
       </DialogContent>
     </Dialog>

@@ -2,15 +2,8 @@ import { type FormEvent, useState } from 'react';
 import { type IngestResult, MAX_SOURCE_CHARS } from '#common/cofounder-api/knowledge-sources.ts';
 import { counted } from '#common/counted.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
-import {
-  Button,
-  Checkbox,
-  Input,
-  Label,
-  SegmentedControl,
-  Textarea,
-} from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button, Checkbox, Input, Label, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { Field, TextAreaField, TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
   DialogContent,
@@ -104,15 +97,7 @@ export function IngestDialog({ apps, defaultAppId, onClose }: IngestDialogProps)
           />
           <MaterialField draft={draft} onChange={change} />
           <div className="grid grid-cols-2 items-start gap-4">
-            <Field label="Title (optional)">
-              {(described) => (
-                <Input
-                  {...described}
-                  value={title}
-                  onChange={(event) => setTitle(event.target.value)}
-                />
-              )}
-            </Field>
+            <TextField label="Title (optional)" value={title} onChange={setTitle} />
             <AppField
               label="Is about"
               apps={apps}
@@ -156,17 +141,13 @@ function MaterialField({ draft, onChange }: MaterialFieldProps) {
   }
   if (mode === 'url') {
     return (
-      <Field label="Address">
-        {(described) => (
-          <Input
-            {...described}
-            type="url"
-            placeholder="https://"
-            value={url}
-            onChange={(event) => onChange({ url: event.target.value })}
-          />
-        )}
-      </Field>
+      <TextField
+        label="Address"
+        type="url"
+        placeholder="https://"
+        value={url}
+        onChange={(text) => onChange({ url: text })}
+      />
     );
   }
   if (mode === 'file') {
@@ -188,20 +169,14 @@ function MaterialField({ draft, onChange }: MaterialFieldProps) {
   }
   const surplus = text.trim().length - MAX_SOURCE_CHARS;
   return (
-    <Field
+    <TextAreaField
       label="Text"
       hint={surplus > 0 && `The last ${counted(surplus, 'character')} won't be read.`}
-    >
-      {(described) => (
-        <Textarea
-          {...described}
-          rows={6}
-          placeholder="Notes, an interview, what a customer wrote…"
-          value={text}
-          onChange={(event) => onChange({ text: event.target.value })}
-        />
-      )}
-    </Field>
+      rows={6}
+      placeholder="Notes, an interview, what a customer wrote…"
+      value={text}
+      onChange={(next) => onChange({ text: next })}
+    />
   );
 }
 

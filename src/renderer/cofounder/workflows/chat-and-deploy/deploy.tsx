@@ -4,8 +4,8 @@ import { Rocket } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { type WorkflowStatus, workflowRoutes } from '#common/cofounder-api/workflows.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
-import { Button, Input, Switch } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button, Switch } from '#renderer/ui/controls.tsx';
+import { TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
   DialogContent,
@@ -117,16 +117,13 @@ function DeployDialog({ onDone }: { onDone: () => void }) {
             start the playbook yourself.
           </FeedbackBanner>
         )}
-        <Field label="App Store ID" hint="Required for signal triggers and mission proposals.">
-          {(described) => (
-            <Input
-              {...described}
-              placeholder="1234567890"
-              value={deploy.appId}
-              onChange={(event) => setDeploy({ appId: event.target.value })}
-            />
-          )}
-        </Field>
+        <TextField
+          label="App Store ID"
+          hint="Required for signal triggers and mission proposals."
+          placeholder="1234567890"
+          value={deploy.appId}
+          onChange={(text) => setDeploy({ appId: text })}
+        />
         <Choices
           label="Schedule"
           options={CRON_PRESETS}

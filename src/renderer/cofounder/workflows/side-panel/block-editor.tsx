@@ -1,7 +1,6 @@
 import { SlidersHorizontal, Wrench } from 'lucide-react';
 import type { BlockData, WorkflowBlock } from '#common/workflow-graph.ts';
-import { Input, Textarea } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { TextAreaField, TextField } from '#renderer/ui/field.tsx';
 import { useWorkflowStore } from '../store.ts';
 import { McpEditor } from './mcp-editor.tsx';
 import { StartEditor } from './start-editor.tsx';
@@ -53,33 +52,24 @@ function BlockForm({ block: { id, data } }: { block: WorkflowBlock }) {
       );
     case 'agent':
       return (
-        <Field label="Prompt" hint="The agent reads upstream output and writes a brief.">
-          {(described) => (
-            <Textarea
-              {...described}
-              className="min-h-28"
-              placeholder="What should this agent do?"
-              value={data.prompt ?? ''}
-              onChange={(event) => change({ prompt: event.target.value })}
-            />
-          )}
-        </Field>
+        <TextAreaField
+          label="Prompt"
+          hint="The agent reads upstream output and writes a brief."
+          className="min-h-28"
+          placeholder="What should this agent do?"
+          value={data.prompt}
+          onChange={(text) => change({ prompt: text })}
+        />
       );
     default:
       return (
-        <Field
+        <TextField
           label="Contains"
           hint="True branch if upstream output includes this text; otherwise false."
-        >
-          {(described) => (
-            <Input
-              {...described}
-              placeholder="error"
-              value={data.expression ?? ''}
-              onChange={(event) => change({ expression: event.target.value })}
-            />
-          )}
-        </Field>
+          placeholder="error"
+          value={data.expression}
+          onChange={(text) => change({ expression: text })}
+        />
       );
   }
 }

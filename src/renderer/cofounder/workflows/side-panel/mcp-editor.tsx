@@ -1,9 +1,9 @@
 import { useQuery } from '@tanstack/react-query';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { BlockData, WorkflowTool } from '#common/workflow-graph.ts';
-import { Input, Switch, Textarea } from '#renderer/ui/controls.tsx';
+import { Input, Switch } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { Field } from '#renderer/ui/field.tsx';
+import { Field, TextAreaField, TextField } from '#renderer/ui/field.tsx';
 import { fetchWorkflowTools } from '../steps.ts';
 import { FALLBACK_TOOLS, toolsMatching } from './tools.ts';
 
@@ -16,27 +16,20 @@ type McpEditorProps = Required<
 export function McpEditor({ toolName, serverLabel, argsJson, onError, onChange }: McpEditorProps) {
   return (
     <div className="grid gap-3">
-      <Field label="Server">
-        {(described) => (
-          <Input
-            {...described}
-            value={serverLabel}
-            onChange={(event) => onChange({ serverLabel: event.target.value })}
-          />
-        )}
-      </Field>
+      <TextField
+        label="Server"
+        value={serverLabel}
+        onChange={(text) => onChange({ serverLabel: text })}
+      />
       <ToolPicker toolName={toolName} onPick={(name) => onChange({ toolName: name })} />
-      <Field label="Arguments" hint="JSON object. Use {{inputName}} for Start values.">
-        {(described) => (
-          <Textarea
-            {...described}
-            spellCheck={false}
-            className="min-h-28 font-mono text-label"
-            value={argsJson}
-            onChange={(event) => onChange({ argsJson: event.target.value })}
-          />
-        )}
-      </Field>
+      <TextAreaField
+        label="Arguments"
+        hint="JSON object. Use {{inputName}} for Start values."
+        spellCheck={false}
+        className="min-h-28 font-mono text-label"
+        value={argsJson}
+        onChange={(text) => onChange({ argsJson: text })}
+      />
       {/* biome-ignore lint/a11y/noLabelWithoutControl: the switch is one. */}
       <label className="flex items-center justify-between">
         On error, continue

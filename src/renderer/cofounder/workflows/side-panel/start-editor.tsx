@@ -3,7 +3,6 @@ import { useState } from 'react';
 import type { StartInput } from '#common/workflow-graph.ts';
 import { IconButton } from '#renderer/ui/canvas/icon-button.tsx';
 import {
-  Input,
   Select,
   SelectContent,
   SelectItem,
@@ -11,7 +10,7 @@ import {
   SelectValue,
 } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { Field } from '#renderer/ui/field.tsx';
+import { Field, TextField } from '#renderer/ui/field.tsx';
 
 type StartEditorProps = {
   nodeId: string;
@@ -112,16 +111,12 @@ type InputFormProps = { input: StartInput; onChange: (input: StartInput) => void
 
 function InputForm({ input, onChange }: InputFormProps) {
   const text = (label: string, member: 'name' | 'description' | 'value', placeholder?: string) => (
-    <Field label={label}>
-      {(described) => (
-        <Input
-          {...described}
-          placeholder={placeholder}
-          value={input[member]}
-          onChange={(event) => onChange({ ...input, [member]: event.target.value })}
-        />
-      )}
-    </Field>
+    <TextField
+      label={label}
+      placeholder={placeholder}
+      value={input[member]}
+      onChange={(text) => onChange({ ...input, [member]: text })}
+    />
   );
   return (
     <div className="grid gap-3">
