@@ -55,7 +55,7 @@ export function getVisibilityTrend(projectId: string, days = 30): SeoVisibilityP
            row_number() OVER (
              PARTITION BY keyword_id, substr(checked_at, 1, 10) ORDER BY checked_at DESC, rowid DESC
            ) AS place
-         FROM seo_rank_checks WHERE project_id = ? AND checked_at >= ?
+         FROM seo_rank_checks WHERE project_id = ? AND checked_at >= ? AND ${IN_THIS_MARKET}
        )
        WHERE place = 1 GROUP BY day ORDER BY day`,
     )

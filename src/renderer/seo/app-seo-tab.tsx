@@ -115,7 +115,7 @@ function AppSeoTabBody({ project, apps, onOpenSeo }: AppSeoTabBodyProps) {
       {screen !== 'settings' && <ProviderKeyNotice className="mx-6 mt-4" />}
       <FirstScanNotice project={project} className="mx-6 mt-4" />
       <Tabs value={screen} onValueChange={(next) => navigate(next as SeoScreen)}>
-        <TabsList aria-label="SEO" className="mx-4 my-3">
+        <TabsList aria-label="SEO" className="mx-6 my-3">
           {useSeoTabs()
             .filter((tab) => tab.screen !== 'complaints' && tab.screen !== 'pages')
             .map((tab) => (

@@ -14,7 +14,7 @@ import {
 } from '#renderer/ui/layout/table.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
-import { DomainIcon } from '../overview/domain-icon.tsx';
+import { DomainsPanel, FiguresPanel } from './figures-panel.tsx';
 import { PageAddress } from './page-address.tsx';
 
 const SPAM = 30;
@@ -74,58 +74,29 @@ export function ProfileReport({ profile, onOpenDomain }: ProfileReportProps) {
         </TableBody>
       </DashboardTablePanel>
       <div className="grid grid-cols-2 items-start gap-4">
-        <DashboardTablePanel title="Referring domains">
-          <TableHeader>
-            <TableRow>
-              <TableHead>Domain</TableHead>
-              <TableHead numeric>Authority</TableHead>
-              <TableHead numeric>Links</TableHead>
-            </TableRow>
-          </TableHeader>
-          <TableBody>
-            {referringDomains.length === 0 && <TableEmpty colSpan={3}>None yet.</TableEmpty>}
-            {referringDomains.map((one) => (
-              <TableRow key={one.domain} onClick={() => onOpenDomain(one.domain)}>
-                <TableCell>
-                  <span className="flex items-center gap-2 font-medium">
-                    <DomainIcon domain={one.domain} />
-                    {one.domain}
-                  </span>
-                </TableCell>
-                <TableCell numeric>{one.rank}</TableCell>
-                <TableCell numeric>
-                  <ShortFigure value={one.backlinks} />
-                </TableCell>
-              </TableRow>
-            ))}
-          </TableBody>
-        </DashboardTablePanel>
+        <DomainsPanel
+          title="Referring domains"
+          heads={['Domain', 'Authority', 'Links']}
+          entries={referringDomains}
+          empty="None yet."
+          figuresOf={({ rank, backlinks: links }) => [
+            rank,
+            <ShortFigure key="links" value={links} />,
+          ]}
+          onOpenDomain={onOpenDomain}
+        />
         <div className="grid gap-4">
-          <DashboardTablePanel title="Anchors">
-            <TableHeader>
-              <TableRow>
-                <TableHead>Text</TableHead>
-                <TableHead numeric>Domains</TableHead>
-                <TableHead numeric>Links</TableHead>
-              </TableRow>
-            </TableHeader>
-            <TableBody>
-              {anchors.length === 0 && <TableEmpty colSpan={3}>None yet.</TableEmpty>}
-              {anchors.map((one) => (
-                <TableRow key={one.anchor}>
-                  <TableCell className="w-full max-w-0 truncate" title={one.anchor}>
-                    {one.anchor || '—'}
-                  </TableCell>
-                  <TableCell numeric>
-                    <ShortFigure value={one.referringDomains} />
-                  </TableCell>
-                  <TableCell numeric>
-                    <ShortFigure value={one.backlinks} />
-                  </TableCell>
-                </TableRow>
-              ))}
-            </TableBody>
-          </DashboardTablePanel>
+          <FiguresPanel
+            title="Anchors"
+            heads={['Text', 'Domains', 'Links']}
+            entries={anchors}
+            empty="None yet."
+            nameOf={({ anchor }) => <span title={anchor}>{anchor || '—'}</span>}
+            figuresOf={(one) => [
+              <ShortFigure key="domains" value={one.referringDomains} />,
+              <ShortFigure key="links" value={one.backlinks} />,
+            ]}
+          />
           {tlds.length > 0 && (
             <DashboardTablePanel title="Top-level domains">
               <TableBody>

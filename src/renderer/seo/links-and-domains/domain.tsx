@@ -16,10 +16,10 @@ import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { formatShortUsd } from '#renderer/ui/money.ts';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Difficulty, Intent } from '../keywords/metrics.tsx';
-import { DomainIcon } from '../overview/domain-icon.tsx';
 import { formatPosition } from '../overview/figures.ts';
 import { SeoProjectGate } from '../workspace/project-gate.tsx';
 import { DomainReportView } from './domain-report.tsx';
+import { DomainsPanel, FiguresPanel } from './figures-panel.tsx';
 import { PageAddress } from './page-address.tsx';
 
 export const SeoDomainPanel = () => (
@@ -109,57 +109,28 @@ function OverviewReport({ overview, onOpenDomain }: OverviewReportProps) {
         </TableBody>
       </DashboardTablePanel>
       <div className="grid grid-cols-2 items-start gap-4">
-        <DashboardTablePanel title="Best pages">
-          <TableHeader>
-            <TableRow>
-              <TableHead>Page</TableHead>
-              <TableHead numeric>Keywords</TableHead>
-              <TableHead numeric>Visits</TableHead>
-            </TableRow>
-          </TableHeader>
-          <TableBody>
-            {topPages.length === 0 && <TableEmpty colSpan={3}>No page is visited.</TableEmpty>}
-            {topPages.map((page) => (
-              <TableRow key={page.url}>
-                <TableCell className="w-full max-w-0">
-                  <PageAddress url={page.url} />
-                </TableCell>
-                <TableCell numeric>
-                  <ShortFigure value={page.keywords} />
-                </TableCell>
-                <TableCell numeric>{formatVisits(page.traffic)}</TableCell>
-              </TableRow>
-            ))}
-          </TableBody>
-        </DashboardTablePanel>
-        <DashboardTablePanel title="Closest competitors">
-          <TableHeader>
-            <TableRow>
-              <TableHead>Domain</TableHead>
-              <TableHead numeric>In common</TableHead>
-              <TableHead numeric>Visits</TableHead>
-            </TableRow>
-          </TableHeader>
-          <TableBody>
-            {competitors.length === 0 && (
-              <TableEmpty colSpan={3}>Nobody ranks for the same keywords.</TableEmpty>
-            )}
-            {competitors.map((one) => (
-              <TableRow key={one.domain} onClick={() => onOpenDomain(one.domain)}>
-                <TableCell>
-                  <span className="flex items-center gap-2 font-medium">
-                    <DomainIcon domain={one.domain} />
-                    {one.domain}
-                  </span>
-                </TableCell>
-                <TableCell numeric>
-                  <ShortFigure value={one.commonKeywords} />
-                </TableCell>
-                <TableCell numeric>{formatVisits(one.traffic)}</TableCell>
-              </TableRow>
-            ))}
-          </TableBody>
-        </DashboardTablePanel>
+        <FiguresPanel
+          title="Best pages"
+          heads={['Page', 'Keywords', 'Visits']}
+          entries={topPages}
+          empty="No page is visited."
+          nameOf={({ url }) => <PageAddress url={url} />}
+          figuresOf={({ keywords, traffic }) => [
+            <ShortFigure key="keywords" value={keywords} />,
+            formatVisits(traffic),
+          ]}
+        />
+        <DomainsPanel
+          title="Closest competitors"
+          heads={['Domain', 'In common', 'Visits']}
+          entries={competitors}
+          empty="Nobody ranks for the same keywords."
+          figuresOf={({ commonKeywords, traffic }) => [
+            <ShortFigure key="common" value={commonKeywords} />,
+            formatVisits(traffic),
+          ]}
+          onOpenDomain={onOpenDomain}
+        />
       </div>
     </DashboardPageContent>
   );
