@@ -1,7 +1,7 @@
 /** Whether two names mean the same app: assistants leave out what a listing's title adds for the search. */
 
 /** "Tidewatch: Tide Tables" is "tidewatch". */
-export function shortAppName(name: string): string {
+function shortAppName(name: string): string {
   const [first = ''] = name.split(/\s*(?:[:|·•]|\s[-–—])\s*/u).filter(Boolean);
   return first
     .toLowerCase()

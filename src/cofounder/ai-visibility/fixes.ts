@@ -80,7 +80,7 @@ Suggest 2 to 4 concrete actions that the app's maker can do within a week. The l
 const linesOf = (lines: readonly string[]): string =>
   lines.length > 0 ? lines.map((line) => `- ${line}`).join('\n') : '- none known';
 
-export function hasMoved(before: FixMeasure | null, now: FixMeasure): boolean {
+function hasMoved(before: FixMeasure | null, now: FixMeasure): boolean {
   const gained = now.visibilityPct - (before?.visibilityPct ?? 0);
   return gained >= MOVED_BY_PCT;
 }

@@ -13,6 +13,8 @@ import {
   listVisibilityTrend,
 } from '#integrations/growth/ai-visibility/reports.ts';
 import { listCatalog } from '#integrations/growth/ai-visibility/tracked.ts';
+import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
+import { buildsOf } from '#server/product-groups.ts';
 import { rights } from '../context/tool-rights.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { anyAppInput } from './store-app.ts';
@@ -47,15 +49,19 @@ export function buildAiVisibilityReadTools(
     { appId: named, country: asked }: Scope,
     read: (app: AppInCountry) => Promise<Answer>,
   ) {
+    const [apps, catalog] = await Promise.all([loadOwnerApps(ownerEmail), listCatalog(ownerEmail)]);
     const appId = named?.trim() || ctx.appId;
-    const scanned = (await listCatalog(ownerEmail)).filter(
-      (entry) => entry.appId === appId && entry.lastScanAt !== null,
+    const own = findOwnerApp(apps, appId)?.app_id ?? appId;
+    // Assistants recommend a product, whichever of its builds was scanned.
+    const builds = new Set([own, ...buildsOf(apps, own).map((build) => build.app_id)]);
+    const scanned = [...builds].flatMap((build) =>
+      catalog.filter((entry) => entry.appId === build && entry.lastScanAt !== null),
     );
     const wanted = asked?.toLowerCase();
     const found = wanted
       ? scanned.find(({ country }) => country === wanted)
       : (scanned.find(({ country }) => country === ctx.country) ?? scanned[0]);
-    if (found) return read({ ownerEmail, appId, country: found.country });
+    if (found) return read({ ownerEmail, appId: found.appId, country: found.country });
     const where = scanned.map(({ country }) => country).join(', ');
     return {
       error: where

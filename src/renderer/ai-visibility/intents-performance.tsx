@@ -131,7 +131,7 @@ export function IntentsPerformancePanel(props: IntentsPerformancePanelProps) {
   );
 }
 
-export function filterIntents(
+function filterIntents(
   intents: readonly AiVisibilityIntent[],
   search: string,
   filter: Filter,

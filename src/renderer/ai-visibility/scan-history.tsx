@@ -124,7 +124,7 @@ function RunListItem({ run, isSelected, onSelect }: RunListItemProps) {
 }
 
 /** Whose answers failed, the most first; null when none did. */
-export function formatFailures({
+function formatFailures({
   failuresByModel,
   answersFailed,
 }: Pick<AiVisibilityRun, 'failuresByModel' | 'answersFailed'>): string | null {
@@ -199,7 +199,7 @@ function Responses({ appId, country, run }: ResponsesProps) {
 type AnswerGroup = { key: string; label: string; rows: AiVisibilityRunAnswer[] };
 
 /** By intent, in the order of the first answers. */
-export function groupAnswers(answers: readonly AiVisibilityRunAnswer[]): AnswerGroup[] {
+function groupAnswers(answers: readonly AiVisibilityRunAnswer[]): AnswerGroup[] {
   const order = (one: AiVisibilityRunAnswer, other: AiVisibilityRunAnswer) =>
     one.promptText.localeCompare(other.promptText) || one.modelSlug.localeCompare(other.modelSlug);
   return [...Map.groupBy(answers, ({ intentId }) => intentId || '_none')].map(([key, rows]) => ({

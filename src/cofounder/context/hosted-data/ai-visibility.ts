@@ -65,7 +65,8 @@ async function snapshotOf(
     ask('competitors', { windowDays: COMPETITOR_DAYS }),
   ]);
   const overview = asRecord(reply) as Partial<AiVisibilityOverview> | null;
-  if (!overview?.visibilityScore || !overview.trend) return null;
+  // "0, poor" of an app that was never scored would pass for a finding.
+  if (!overview?.scoredAt || !overview.visibilityScore || !overview.trend) return null;
   const { intentsTotal = 0, intentsCovered = 0, visibilityScore, trend } = overview;
   const intents = (asArray(allIntents) as AiVisibilityIntent[])
     .filter(({ status }) => status === 'active')
@@ -90,7 +91,7 @@ async function snapshotOf(
     sentimentPct: overview.sentimentPct ?? null,
     sentimentPctPrior: trend.sentimentPctPrev,
     scorePrior: trend.visibilityScorePrev,
-    lastScanAt: lastScanAt ?? overview.scoredAt ?? null,
+    lastScanAt: lastScanAt ?? overview.scoredAt,
     topCompetitors: (asArray(competitors) as AiVisibilityCompetitor[])
       .slice(0, TOP_COMPETITORS)
       .map(({ name, trackId, appearancesTotal, intentsCovered: covered, visibilityPct }) => ({

@@ -238,7 +238,7 @@ const isOwnerNamed = ({ apps }: GivenAnswer) => apps.some(({ isOwnerApp }) => is
 
 const shareOf = (part: number, all: number) => (100 * part) / Math.max(all, 1);
 
-export function opportunityOf(
+function opportunityOf(
   intentId: string,
   label: string,
   answers: readonly GivenAnswer[],
@@ -316,7 +316,7 @@ const domainOf = (url: string): string | null =>
     .replace(/^www\./, '') || null;
 
 /** One entry a site, with its page that is cited most. */
-export function summariseSources(
+function summariseSources(
   answers: readonly GivenAnswer[],
   ownerDomain: string | null,
 ): AiVisibilitySources {

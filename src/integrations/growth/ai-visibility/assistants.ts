@@ -25,7 +25,7 @@ const ASSISTANTS: Readonly<Record<AiVisibilityModel, { path: string; usual: RegE
 };
 
 /** What the provider takes. */
-export const MAX_QUESTION_CHARS = 500;
+const MAX_QUESTION_CHARS = 500;
 
 /** An answer takes up to two minutes. */
 const TIMEOUT_MS = 150_000;
@@ -36,14 +36,14 @@ const pathOf = (assistant: AiVisibilityModel) =>
   `/v3/ai_optimization/${ASSISTANTS[assistant].path}/llm_responses`;
 
 /** The newest of its usual models, else the first that there is. */
-export function usualModel(assistant: AiVisibilityModel, names: readonly string[]): string | null {
+function usualModel(assistant: AiVisibilityModel, names: readonly string[]): string | null {
   const usual = names
     .filter((name) => ASSISTANTS[assistant].usual.test(name))
     .sort((one, other) => other.localeCompare(one, 'en', { numeric: true }));
   return usual[0] ?? names[0] ?? null;
 }
 
-export async function modelOfAssistant(
+async function modelOfAssistant(
   assistant: AiVisibilityModel,
   auth: DataForSeoAuth,
 ): Promise<string> {

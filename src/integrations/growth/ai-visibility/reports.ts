@@ -39,7 +39,7 @@ const TOP_APPS = 3;
 const EXCERPT_CHARS = 181;
 
 /** From -1…1 to 0…100. */
-export const sentimentToPct = (sentiment: number | null): number | null =>
+const sentimentToPct = (sentiment: number | null): number | null =>
   sentiment === null ? null : rounded(50 * (sentiment + 1), 1);
 
 const ofAssistant = (app: AppInCountry, model: AiVisibilityModel) => ({

@@ -114,17 +114,6 @@ export const competitorsQuery = (
   enabled: app !== null,
 });
 
-export const useAiVisibilityCompetitors = (
-  app: App,
-  country: string,
-  model: AiVisibilityModel,
-  windowDays = 14,
-) =>
-  useQuery({
-    ...competitorsQuery(app, country, model, windowDays),
-    placeholderData: keepPreviousData,
-  });
-
 export const overviewQuery = (app: App, country: string, model: AiVisibilityModel) => ({
   ...readOf<AiVisibilityOverview>(
     aiVisibilityKeys.overview(app, country, model),

@@ -213,11 +213,15 @@ function SectionTabs({ picker, section, onChange, actions }: SectionTabsProps) {
   return (
     <Tabs value={section} onValueChange={(next) => onChange(next as Section)}>
       {picker ? (
-        <PageBar actions={actions}>
-          <TabsList aria-label="AI visibility" className="-ml-2.5">
-            {tabs}
-          </TabsList>
-          {picker}
+        <PageBar
+          actions={
+            <>
+              {picker}
+              {actions}
+            </>
+          }
+        >
+          <TabsList aria-label="AI visibility">{tabs}</TabsList>
         </PageBar>
       ) : (
         <TabsBar aria-label="AI visibility" actions={actions}>
