@@ -7,7 +7,6 @@ const company = createCompany({ days: 5 });
 const running = besideOutsideServices({ company, customersPerProject: 5 });
 const { button, main } = partsOf(() => running.instance.page);
 const tab = (name: string) => main().getByRole('tab', { name, exact: true });
-const option = (name: string) => main().getByRole('radio', { name, exact: true });
 
 async function openAnalytics(app: string) {
   await button(app).first().click();
@@ -23,6 +22,7 @@ test('a row narrows every figure, and a user has a timeline', async () => {
     .toContain('/funnel?range=30d&filter=country%3ADE');
 
   await tab('Users').click();
+  await main().getByText('Country: Germany (DE)').waitFor();
   await main()
     .getByRole('row', { name: /Germany/ })
     .first()
@@ -46,7 +46,6 @@ test('the server is forgotten, refused with a wrong token and connected again', 
   await button('Forget server', main()).click();
   await main().getByText('Connect your own analytics server to see this.').waitFor();
 
-  await option('My server').click();
   await main().getByLabel('Server URL').fill(address);
   await main().getByLabel('Admin token').fill('wrong');
   await button('Connect', main()).click();

@@ -11,6 +11,7 @@ import type {
 } from '#common/analytics.ts';
 import type { DayWindow } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
+import { asText } from '#common/loose-values.ts';
 import { metaCampaignTotal, readMetaCampaigns } from '#integrations/ad-network-summaries.ts';
 import { getAppleAdsCredentialsFull } from '#integrations/apple-ads/access/credential-store.ts';
 import type { AppleAdsCredentials } from '#integrations/apple-ads/access/token.ts';
@@ -276,7 +277,8 @@ async function metaRoas(
               ...total,
               id: campaignId,
               installs: installs ?? 0,
-              currency: currency ?? UNKNOWN_CURRENCY,
+              // The list of accounts may not have been read yet.
+              currency: currency ?? asText(row.account_currency) ?? UNKNOWN_CURRENCY,
             },
           ];
         });

@@ -40,11 +40,13 @@ export function AttributionTab(app: AttributionTabProps) {
   const source = useAnalyticsSource();
   if (!app.storeAppId) {
     return (
-      <EmptyState
-        icon={ChartNoAxesCombined}
-        title="Analytics begin with the app's store page"
-        description={`Add ${app.appName}'s store page to see where its installs and revenue come from.`}
-      />
+      <NotSetUp storePicker={app.storePicker}>
+        <EmptyState
+          icon={ChartNoAxesCombined}
+          title="Analytics begin with the app's store page"
+          description={`Add ${app.appName}'s store page to see where its installs and revenue come from.`}
+        />
+      </NotSetUp>
     );
   }
   return (
@@ -60,7 +62,10 @@ export function AttributionTab(app: AttributionTabProps) {
   );
 }
 
-type NotSetUpProps = Pick<SourceProps, 'source' | 'storePicker'> & { children: ReactNode };
+type NotSetUpProps = Pick<SourceProps, 'storePicker'> & {
+  source?: AnalyticsSourceConfig;
+  children: ReactNode;
+};
 
 /** A notice with the data source below it, which may be what has to change. */
 function NotSetUp({ source, storePicker, children }: NotSetUpProps) {
@@ -68,7 +73,7 @@ function NotSetUp({ source, storePicker, children }: NotSetUpProps) {
     <div className="mx-auto grid w-full max-w-xl gap-4">
       <div className="justify-self-center">{storePicker}</div>
       {children}
-      <SourcePanel key={JSON.stringify(source)} source={source} />
+      {source && <SourcePanel key={JSON.stringify(source)} source={source} />}
     </div>
   );
 }

@@ -2,6 +2,7 @@
 
 import { type FormEvent, useState } from 'react';
 import type { AnalyticsSourceConfig } from '#bridge/application.ts';
+import { hostedService } from '#renderer/data/bridge.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import { useClearAnalyticsSource, useUpdateAnalyticsSource } from '../data/source.ts';
@@ -13,7 +14,9 @@ const MODES = [
 ] as const;
 
 export function SourcePanel({ source }: { source: AnalyticsSourceConfig }) {
-  const [mode, setMode] = useState(source.mode);
+  // Without a hosted service there is nothing to choose.
+  const { isLocal } = hostedService();
+  const [mode, setMode] = useState(isLocal ? 'self-host' : source.mode);
   const [address, setAddress] = useState(source.baseUrl ?? '');
   const [token, setToken] = useState('');
   const update = useUpdateAnalyticsSource();
@@ -36,25 +39,31 @@ export function SourcePanel({ source }: { source: AnalyticsSourceConfig }) {
   const clear = () =>
     forget.mutate(undefined, {
       onSuccess: () => {
-        setMode('cloud');
+        if (!isLocal) setMode('cloud');
         setAddress('');
       },
     });
   return (
     <Section
       title="Data source"
-      description="Orvanta's hosted service, or your own server. Your server's data never passes through Orvanta."
+      description={
+        isLocal
+          ? 'Your own analytics server. Its data never passes through Orvanta.'
+          : "Orvanta's hosted service, or your own server. Your server's data never passes through Orvanta."
+      }
       className="h-auto!"
       bodyClassName="px-4 pb-4"
     >
       <form onSubmit={save} className="grid justify-items-start gap-3 *:[div]:w-full">
-        <SegmentedControl
-          aria-label="Data source"
-          value={mode}
-          onValueChange={setMode}
-          options={MODES}
-          className="w-fit!"
-        />
+        {!isLocal && (
+          <SegmentedControl
+            aria-label="Data source"
+            value={mode}
+            onValueChange={setMode}
+            options={MODES}
+            className="w-fit!"
+          />
+        )}
         {isOwn && (
           <>
             <TextField

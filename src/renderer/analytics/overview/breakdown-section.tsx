@@ -166,7 +166,7 @@ function BreakdownLabel({ dimension, row }: { dimension: AnalyticsDimension; row
         {text}
       </span>
       {dimension !== 'country' && key && country && (
-        <span className="hidden shrink-0 text-caption text-muted sm:inline">
+        <span className="hidden shrink-99 truncate text-caption text-muted sm:inline">
           {countryName(country)}
         </span>
       )}
