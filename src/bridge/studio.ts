@@ -310,7 +310,11 @@ export type UgcApi = {
   'POST ugc/local/import': { body: { folderId?: string }; reply: { assets: PublicAsset[] } };
   'POST ugc/local/assets/:assetId/reveal': { reply: { revealed: true } };
   'POST ugc/local/assets/:assetId/export': { reply: { cancelled: true } | { path: string } };
-  'POST ugc/local/assets/:assetId/upload': { reply: { cloudAssetId: string } };
+  /** `again` where the copy from before is gone. */
+  'POST ugc/local/assets/:assetId/upload': {
+    body: { again?: boolean };
+    reply: { cloudAssetId: string; isNew: boolean };
+  };
 };
 
 export type UgcRoute = keyof UgcApi;

@@ -26,14 +26,17 @@ async function loadPersonas(ownerEmail: string): Promise<Persona[]> {
 export const getPersona = async (ownerEmail: string, personaId: string): Promise<Persona | null> =>
   (await loadPersonas(ownerEmail)).find(({ id }) => id === personaId) ?? null;
 
-/** Those who have a look and so can be filmed; without `appId` for any app. */
-export async function listReadyPersonas(ownerEmail: string, appId?: string): Promise<Persona[]> {
+/** Those who have a look and so can be filmed; without `appIds` for any app. */
+export async function listReadyPersonas(
+  ownerEmail: string,
+  appIds?: readonly string[],
+): Promise<Persona[]> {
   const personas = await loadPersonas(ownerEmail);
   return personas.filter(
     (persona) =>
       persona.status === 'active' &&
       persona.referenceAssetIds.length > 0 &&
-      (appId === undefined || persona.appId === null || persona.appId === appId),
+      (!appIds || persona.appId === null || appIds.includes(persona.appId)),
   );
 }
 

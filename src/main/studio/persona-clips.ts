@@ -43,19 +43,16 @@ export async function quoteClip(
   return { clip, costUsd: rounded((still?.costUsd ?? 0) + video.costUsd, 4) };
 }
 
-type ClipOrigin = Partial<Pick<UgcClip, 'source' | 'episode' | 'metadata'>>;
-
 /** It is made in the background. */
 export async function createClip(
   persona: Persona,
   input: ClipRequest,
-  { source = 'desktop', episode = null, metadata = {} }: ClipOrigin = {},
 ): Promise<{ clip: UgcClip; costUsd: number }> {
   const { clip, costUsd } = await quoteClip(persona, input);
   await requireFalKey();
   const stored = insertClip({
     ...clip,
-    ...{ source, episode, metadata },
+    ...{ source: 'desktop', episode: null, metadata: {} },
     personaId: persona.id,
     status: 'generating',
     ...{ stillJobId: null, videoJobId: null, stillAssetId: null, videoAssetId: null },

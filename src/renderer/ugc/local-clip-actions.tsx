@@ -1,5 +1,6 @@
 import { Download, FolderOpen, Send } from 'lucide-react';
 import { useState } from 'react';
+import type { SocialMediaAsset } from '#bridge/social.ts';
 import { isMac } from '#renderer/data/machine.ts';
 import { readSocialPage } from '#renderer/social/api/calls.ts';
 import { normalizeMediaAsset } from '#renderer/social/api/media.ts';
@@ -9,6 +10,7 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Spinner } from '#renderer/ui/states.tsx';
 import { useLocalAssetActions } from './data/mutations.ts';
+import { LIBRARY_PAGE } from './data/queries.ts';
 import { useUgcNav } from './navigation.tsx';
 
 type LocalClipActionsProps = {
@@ -21,11 +23,15 @@ type LocalClipActionsProps = {
   className?: string;
 };
 
-const NEWEST = { page: 1, limit: 24 };
-
-async function findCloudMediaAsset(id: string) {
-  const { data } = await readSocialPage('/media', NEWEST, normalizeMediaAsset);
-  return data.find((asset) => asset.id === id);
+/** A video that was uploaded long ago isn't among the newest any more. */
+async function findCloudMediaAsset(id: string, page = 1): Promise<SocialMediaAsset | undefined> {
+  const wanted = { page, limit: LIBRARY_PAGE, type: 'video' };
+  const { data, meta } = await readSocialPage('/media', wanted, normalizeMediaAsset);
+  const isLast = data.length === 0 || meta.page * meta.limit >= meta.total;
+  return (
+    data.find((asset) => asset.id === id) ??
+    (isLast ? undefined : findCloudMediaAsset(id, page + 1))
+  );
 }
 
 /** What one does with a finished video: keep it, find it, post it. */
@@ -47,15 +53,18 @@ export function LocalClipActions({
     const reply = await exportFile.mutateAsync(assetId);
     setSavedTo('path' in reply ? reply.path : null);
   };
-  const post = async () => {
-    const { cloudAssetId } = await upload.mutateAsync(assetId);
+  const uploaded = async (again = false): Promise<SocialMediaAsset> => {
+    const { cloudAssetId, isNew } = await upload.mutateAsync({ assetId, again });
     const asset = await findCloudMediaAsset(cloudAssetId);
-    if (!asset) {
-      throw new Error(
-        "Uploaded, but the video isn't in your Library yet — open Compose and pick it from the Library.",
-      );
-    }
-    setComposeHandoff({ media: [asset], caption });
+    if (asset) return asset;
+    // Somebody has deleted it there since.
+    if (!isNew) return uploaded(true);
+    throw new Error(
+      "Uploaded, but the video isn't in your Library yet — open Compose and pick it from the Library.",
+    );
+  };
+  const post = async () => {
+    setComposeHandoff({ media: [await uploaded()], caption });
     navigateHref(socialComposeHref());
   };
   const startPost = () => {

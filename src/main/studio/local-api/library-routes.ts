@@ -31,6 +31,6 @@ export const libraryRoutes = {
 
   'POST ugc/local/assets/:assetId/export': ({ params }) => exportAsset(params.assetId),
 
-  'POST ugc/local/assets/:assetId/upload': ({ params, accessToken }) =>
-    uploadAssetToCloud(params.assetId, accessToken),
+  'POST ugc/local/assets/:assetId/upload': ({ params, body, accessToken }) =>
+    uploadAssetToCloud(params.assetId, accessToken, body.again === true),
 } satisfies Partial<UgcRoutes>;

@@ -95,9 +95,10 @@ export async function exportAsset(id: string): Promise<{ cancelled: true } | { p
 export async function uploadAssetToCloud(
   id: string,
   accessToken: string | null,
-): Promise<{ cloudAssetId: string }> {
+  again = false,
+): Promise<{ cloudAssetId: string; isNew: boolean }> {
   const asset = requireAsset(id);
-  if (asset.cloudAssetId) return { cloudAssetId: asset.cloudAssetId };
+  if (asset.cloudAssetId && !again) return { cloudAssetId: asset.cloudAssetId, isNew: false };
   if (!accessToken) {
     const message = 'Sign in to Orvanta to upload to the cloud library.';
     throw new LocalUgcError(message, 'AUTH_REQUIRED', 401);
@@ -109,5 +110,5 @@ export async function uploadAssetToCloud(
     accessToken,
   });
   markUploadedToCloud(id, copy.id);
-  return { cloudAssetId: copy.id };
+  return { cloudAssetId: copy.id, isNew: true };
 }

@@ -26,7 +26,7 @@ export const FACE_POINTS: readonly FacePoint[] = [
   },
   {
     key: 'ageAppearance',
-    ...{ label: 'Age', placeholder: 'late 20s, looks a little younger', x: 69, y: 20 },
+    ...{ label: 'Age', placeholder: 'a woman in her late 20s', x: 69, y: 20 },
   },
   { key: 'brows', label: 'Brows', placeholder: 'thick, slightly uneven', x: 35, y: 26 },
   { key: 'eyes', label: 'Eyes', placeholder: 'hazel, slightly hooded', x: 62, y: 37 },

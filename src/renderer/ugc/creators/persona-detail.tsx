@@ -12,6 +12,7 @@ import { studioFileHref, useUgcNav } from '../navigation.tsx';
 import { VoiceSelect } from '../new-creator/voice-select.tsx';
 import { ClipsSection } from './clips-section.tsx';
 import { LookSection } from './look-section.tsx';
+import { PersonaApp } from './persona-app.tsx';
 
 const isLocked = ({ identity, signatureDetails }: PublicPersona): boolean =>
   signatureDetails.length > 0 || Object.values(identity).some(Boolean);
@@ -27,17 +28,18 @@ export function PersonaDetail({ persona }: { persona: PublicPersona }) {
         <div className="grid min-w-0 flex-1 gap-1">
           <h2 className="text-title font-semibold">{persona.name}</h2>
           {persona.bio && <p className="max-w-2xl text-muted">{persona.bio}</p>}
-          <div className="mt-2 flex items-center gap-3">
+          <div className="mt-2 grid grid-cols-[auto_18rem] items-center justify-start gap-x-3 gap-y-2">
             <label htmlFor={persona.id} className="text-label text-muted">
               Speaking voice
             </label>
             <VoiceSelect
               id={persona.id}
-              className="w-72"
+              className="w-full"
               value={persona.voiceId}
               disabled={updatePersona.isPending}
               onChange={(voiceId) => updatePersona.mutate({ personaId: persona.id, voiceId })}
             />
+            <PersonaApp persona={persona} />
           </div>
         </div>
         <div className="flex gap-2">

@@ -101,8 +101,8 @@ export const useLocalAssetActions = () => ({
     ugcFetch('POST ugc/local/assets/:assetId/export', { assetId }),
   ),
   /** Into the hosted library, once. */
-  upload: useChange((assetId: string) =>
-    ugcFetch('POST ugc/local/assets/:assetId/upload', { assetId }),
+  upload: useChange((input: { assetId: string; again: boolean }) =>
+    ugcFetch('POST ugc/local/assets/:assetId/upload', input),
   ),
 });
 

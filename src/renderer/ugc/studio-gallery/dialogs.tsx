@@ -21,6 +21,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
 import { InlineError, Skeleton } from '#renderer/ui/states.tsx';
 import { usePersonas } from '../data/queries.ts';
 import { UGC_CREATORS_HREF, UgcLink } from '../navigation.tsx';
@@ -42,7 +43,7 @@ export function PersonaPickerDialog({
   onCreate,
 }: PersonaPickerProps) {
   const [personaId, setPersonaId] = useState<string>();
-  const { data: personas } = usePersonas(template !== null);
+  const personas = usePersonas(template !== null);
   const close = () => {
     setPersonaId(undefined);
     onClose();
@@ -56,11 +57,25 @@ export function PersonaPickerDialog({
             The creator's look and voice are used in every photo and clip of this file.
           </DialogDescription>
         </DialogHeader>
-        <PersonaList
-          personas={personas?.filter(({ status }) => status !== 'archived')}
-          chosen={personaId}
-          onChoose={setPersonaId}
-        />
+        <QueryView
+          dense
+          query={personas}
+          failure="Couldn't load personas"
+          loading={
+            <div className="grid gap-2">
+              <Skeleton className="h-14" />
+              <Skeleton className="h-14" />
+            </div>
+          }
+        >
+          {(all) => (
+            <PersonaList
+              personas={all.filter(({ status }) => status !== 'archived')}
+              chosen={personaId}
+              onChoose={setPersonaId}
+            />
+          )}
+        </QueryView>
         {error && <InlineError className="justify-start">{error.message}</InlineError>}
         <DialogFooter>
           <Button variant="outline" disabled={pending} onClick={() => onCreate()}>
@@ -76,20 +91,12 @@ export function PersonaPickerDialog({
 }
 
 type PersonaListProps = {
-  personas: readonly PublicPersona[] | undefined;
+  personas: readonly PublicPersona[];
   chosen: string | undefined;
   onChoose: (personaId: string) => void;
 };
 
 function PersonaList({ personas, chosen, onChoose }: PersonaListProps) {
-  if (!personas) {
-    return (
-      <div className="grid gap-2">
-        <Skeleton className="h-14" />
-        <Skeleton className="h-14" />
-      </div>
-    );
-  }
   if (personas.length === 0) {
     return (
       <p className="text-muted">
@@ -102,7 +109,7 @@ function PersonaList({ personas, chosen, onChoose }: PersonaListProps) {
     );
   }
   return (
-    <div className="-mx-2 grid max-h-80 gap-0.5 overflow-y-auto px-2 py-0.5">
+    <div className="-mx-2 grid max-h-80 grid-cols-1 gap-0.5 overflow-y-auto px-2 py-0.5">
       {personas.map(({ id, name, bio, coverUrl, referenceAssetIds }) => {
         const isReady = referenceAssetIds.length > 0;
         return (

@@ -56,7 +56,10 @@ export function StudioGallery() {
         template={picked}
         pending={createFile.isPending}
         error={createFile.error}
-        onClose={() => setPicked(null)}
+        onClose={() => {
+          setPicked(null);
+          createFile.reset();
+        }}
         onCreate={(personaId) => create(picked?.id, personaId)}
       />
     </>
@@ -234,7 +237,10 @@ function MyFiles() {
         file={renamed}
         pending={renameFile.isPending}
         error={renameFile.error}
-        onClose={() => setRenamed(null)}
+        onClose={() => {
+          setRenamed(null);
+          renameFile.reset();
+        }}
         onSave={(name) =>
           renamed &&
           renameFile.mutate({ fileId: renamed.id, name }, { onSuccess: () => setRenamed(null) })
@@ -244,7 +250,10 @@ function MyFiles() {
         file={deleted}
         pending={deleteFile.isPending}
         error={deleteFile.error}
-        onClose={() => setDeleted(null)}
+        onClose={() => {
+          setDeleted(null);
+          deleteFile.reset();
+        }}
         onConfirm={() =>
           deleted && deleteFile.mutate(deleted.id, { onSuccess: () => setDeleted(null) })
         }

@@ -73,7 +73,7 @@ function useLoadedFile({ data: file, isFetchedAfterMount, isError }: FileQuery):
     if (!file || !isReady) return;
     const { fileId, saveState, load, syncServer } = useStudioStore.getState();
     // What could not be stored is only here.
-    const isUnsaved = fileId === file.id && saveState === 'error';
+    const isUnsaved = fileId === file.id && saveState !== 'saved';
     if (isLoaded || isUnsaved) syncServer(file);
     else load(file, (graph) => saveStudioGraph(queryClient, file.id, graph));
     setLoaded(true);
