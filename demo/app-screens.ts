@@ -1,4 +1,4 @@
-/** Draws the pictures that the made-up store shows of its apps: a screen of each, as a phone has it. */
+/** Draws the pictures that the made-up store shows of its apps: their icons, and screens as a phone has them. */
 
 import { drawn } from './made-up-media.ts';
 import { between, noise } from './noise.ts';
@@ -32,3 +32,7 @@ export function appScreen(name: string, place: string, size: string): Buffer {
   ${bars.join('')}${rows.join('')}
 </svg>`);
 }
+
+/** A PNG, as stores have them, of the icon in a `data:` address. */
+export const appIcon = (address: string): Buffer =>
+  drawn(decodeURIComponent(address.slice(address.indexOf(',') + 1)));

@@ -3,7 +3,7 @@
 import type { HttpBindings } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
 import { addressVariables } from '#node/service-addresses.ts';
-import { appScreen } from './app-screens.ts';
+import { appIcon, appScreen } from './app-screens.ts';
 import {
   listingsOf,
   type StoreListing,
@@ -36,14 +36,20 @@ export async function startAppStoreLookup(company: Company): Promise<AppStoreLoo
   const gone = new Set<string>();
   const listed = () => listings.filter(({ id }) => !gone.has(id));
   const drawn = new Map<string, Buffer>();
+  /** Those of the company's own apps can go into videos; what is kept of others outlives this address. */
+  const withIcon = (c: Context, listing: StoreListing): StoreListing =>
+    listing.developer === company.name
+      ? { ...listing, iconUrl: `${new URL(c.req.url).origin}/icons/${listing.id}/512x512bb.png` }
+      : listing;
   let searches: number[] = [];
 
   const app = new Hono<{ Bindings: HttpBindings }>();
   app.get('/lookup', (c) => {
     const ids = (c.req.query('id') ?? '').split(',');
+    const found = listed().filter(({ id }) => ids.includes(id));
     return answer(
       c,
-      listed().filter(({ id }) => ids.includes(id)),
+      found.map((listing) => withIcon(c, listing)),
     );
   });
   app.get('/search', (c) => {
@@ -75,6 +81,12 @@ export async function startAppStoreLookup(company: Company): Promise<AppStoreLoo
       appScreen(listing.name, place, size),
     );
     return c.body(new Uint8Array(picture), 200, { 'content-type': 'image/png' });
+  });
+  app.get('/icons/:id/:size', (c) => {
+    const listing = listings.find(({ id }) => id === c.req.param('id'));
+    if (!listing) return c.notFound();
+    const icon = drawn.getOrInsertComputed(c.req.path, () => appIcon(listing.iconUrl));
+    return c.body(new Uint8Array(icon), 200, { 'content-type': 'image/png' });
   });
   app.get('/:country/rss/customerreviews/:id/:page/:sort/json', (c) => {
     const value = (name: string) => c.req.param(name)?.split('=')[1] ?? '';

@@ -77,7 +77,7 @@ test('an app that is listed can’t be added twice, and Google Play says why it 
   await field.fill(searched.appleId);
   await field.press('Enter');
   expect(await button(`${searched.name}: added`).isDisabled()).toBe(true);
-  await instance.page.getByRole('radio', { name: 'Google Play' }).click();
+  await instance.page.getByRole('button', { name: 'Google Play' }).click();
   await field.fill('tides');
   await field.press('Enter');
   await instance.page.getByRole('dialog').getByRole('alert').waitFor();
@@ -115,6 +115,7 @@ test('a view whose code does not load says so, leaves the rest alive and can be 
   await button('Overview').click();
   await row(searched.name).waitFor();
   await button('Local Data').click();
+  await button('Try again').waitFor();
   await page.unroute(code);
   await button('Try again').click();
   await page.getByText('No RevenueCat data yet').waitFor();
@@ -131,9 +132,8 @@ test('an expired session asks to sign in again and keeps what was typed', async 
   const session = JSON.parse((await call('authStorageGet', key)) ?? '');
   const refused = { ...session, expires_at: 1, refresh_token: 'ended elsewhere' };
   await call('authStorageSet', key, JSON.stringify(refused));
-  // The auth client looks at its session whenever the window comes to the front.
-  await page.evaluate(() => window.dispatchEvent(new Event('visibilitychange')));
-  await page.getByRole('dialog', { name: 'Sign in again' }).waitFor();
+  // The auth client looks at its session every half minute.
+  await page.getByRole('dialog', { name: 'Sign in again' }).waitFor({ timeout: 45_000 });
   await signIn(instance);
   expect(await page.getByLabel('App name').inputValue()).toBe('Half an idea');
 });

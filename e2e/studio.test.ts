@@ -29,8 +29,11 @@ test('a photo is described, made, and there again when its file is opened', asyn
   const card = page.getByRole('article', { name: 'Lighthouse' });
   await card.locator('img').waitFor();
   await card.getByText('Lighthouse').click();
-  await photo.getByText('A lighthouse keeper at night').waitFor();
   await photo.getByRole('img', { name: 'Photo 1' }).waitFor();
+  await photo.getByText('A lighthouse keeper at night').click();
+  await page.getByLabel('Prompt').fill('A lighthouse keeper at dawn');
+  await page.reload();
+  await photo.getByText('A lighthouse keeper at dawn').waitFor();
   expect(running.instance.problems).toEqual([]);
 });
 

@@ -62,5 +62,7 @@ test('nobody else gets a token, and a session that ended gives none', async () =
   await expect(source(null)({ ownerEmail })).rejects.toThrow('Sign in to Orvanta again.');
   status = 400;
   const ended = source(sessionOf('old', inSeconds(-5)));
-  await expect(ended({ ownerEmail })).rejects.toThrow(/renewed|Sign in/);
+  await expect(ended({ ownerEmail })).rejects.toThrow("couldn't be renewed");
+  // It is still there for the pages, which ask the user to sign in again once they are refused too.
+  await expect(ended({ ownerEmail })).rejects.toThrow("couldn't be renewed");
 });

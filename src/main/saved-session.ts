@@ -47,7 +47,8 @@ export function createTokenSource({ authStorage, hostedService }: Place) {
         storage: {
           getItem: authStorage.authStorageGet,
           setItem: authStorage.authStorageSet,
-          removeItem: (key) => authStorage.authStorageSet(key, null),
+          // A refused session is left to the pages: their own client ends it, and tells the user.
+          removeItem: async () => undefined,
         },
       },
     });

@@ -55,20 +55,21 @@ test('a model that sees gets our pictures first, then those of the competitors',
   const critique = await call('critique_screenshots', { competitorLimit: 2, focus: 'the icon' });
   expect(critique).toMatchObject({
     appId: appleId,
-    imagesAnalyzed: 8,
+    imagesAnalyzed: 9,
     competitorsCompared: 2,
     visionModel: 'claude-sonnet-5-5',
     hypotheses: [{ asset: 'icon' }],
   });
   const [asked] = models.conversations;
-  // The made-up apps' icons are no addresses of the web.
-  expect(asked?.pictures).toHaveLength(8);
-  expect(asked?.pictures?.[0]).toContain(`/${appleId}/phone-1/`);
-  expect(asked?.question).toContain('  [5] COMPETITOR 1 screenshot 1\n');
+  // The made-up competitors' icons are no addresses of the web.
+  expect(asked?.pictures).toHaveLength(9);
+  expect(asked?.pictures?.[0]).toContain(`/icons/${appleId}/`);
+  expect(asked?.pictures?.[1]).toContain(`/${appleId}/phone-1/`);
+  expect(asked?.question).toContain('  [6] COMPETITOR 1 screenshot 1\n');
   expect(asked?.question).toContain('OUR creative (focus: the icon) that');
 
   await call('critique_screenshots', { competitorLimit: 0 }, 'openai');
-  expect(models.conversations[1]).toMatchObject({ model: 'gpt-4.1', pictures: { length: 4 } });
+  expect(models.conversations[1]).toMatchObject({ model: 'gpt-4.1', pictures: { length: 5 } });
 });
 
 test('an owner whose models see nothing reads why there is no critique', async () => {

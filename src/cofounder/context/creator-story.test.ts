@@ -1,12 +1,14 @@
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import type { ExternalAction } from '#common/action-schemas.ts';
 import type { NewClip, UgcClip } from '#common/ugc-clip.ts';
+import { testDatabase } from '#server/database/test-database.ts';
 import { setCofounderJobRunner } from '#server/jobs.ts';
 import { setOwnerStudio } from '#server/owner-studio.ts';
 import { personaFromRow } from '#ugc/persona.ts';
 import { UgcProvider } from '../actions/executors/ugc-clip.ts';
 import { loadUgcCofounderContext } from './creator-story.ts';
 
+const { client, clear } = await testDatabase();
 const ownerEmail = 'maya@lanternrow.example';
 
 const persona = (id: string, row: object = {}) =>
@@ -15,10 +17,10 @@ const persona = (id: string, row: object = {}) =>
 const personas = [
   persona('Maya', { story: 'She learns to surf.', app_id: '7' }),
   persona('Faceless', { reference_asset_ids: [] }),
-  persona('Elsewhere', { app_id: '8' }),
   persona('Leo'),
   persona('Third'),
   persona('Gone', { status: 'archived' }),
+  persona('Elsewhere', { app_id: '8' }),
 ];
 
 let clips: UgcClip[] = [];
@@ -27,7 +29,8 @@ let rendered: unknown[] = [];
 const clip = (of: Partial<UgcClip>) =>
   ({ personaId: 'Maya', title: '', script: 'Hi', scene: '', status: 'ready', ...of }) as UgcClip;
 
-beforeEach(() => {
+beforeEach(async () => {
+  await clear();
   clips = [];
   rendered = [];
   setOwnerStudio({
@@ -75,6 +78,23 @@ test('nobody proposes a clip while those of all creators still wait', async () =
   expect(await loadUgcCofounderContext(ownerEmail, '7')).not.toContain('do not propose another');
   clips.push(clip({ ...waiting, personaId: 'Leo' }));
   expect(await loadUgcCofounderContext(ownerEmail, '7')).toContain('do not propose another');
+});
+
+test("a creator of all apps isn't asked for an episode by each app's briefing", async () => {
+  const payload = { type: 'ugc_clip', personaId: 'Leo', script: 'Look!', episode: 1 };
+  await client.from('cofounder_actions').insert({
+    ...{ owner_email: ownerEmail, app_id: '7', fingerprint: 'a', status: 'proposed' },
+    ...{ action_type: 'ugc_clip', payload },
+  });
+  clips = [clip({ personaId: 'Third', source: 'cofounder' })];
+  const text = await loadUgcCofounderContext(ownerEmail, '9');
+  expect(text).toContain('- Ep 1 [proposed]: Look!');
+  expect(text).toContain('do not propose another');
+});
+
+test("an app's own creator comes before older ones of all apps", async () => {
+  const text = await loadUgcCofounderContext(ownerEmail, '8');
+  expect(text.match(/^### \w+/gm)).toEqual(['### Elsewhere', '### Leo']);
 });
 
 const approve = (action: object) =>

@@ -25,6 +25,7 @@ type UserAppSelectProps = {
   noneValue?: string;
   noneLabel?: string;
   size?: 'sm' | 'default';
+  'aria-label'?: string;
   /** Row ids, in the order in which they are offered. */
   recentUserAppIds?: readonly string[];
 };
@@ -38,13 +39,14 @@ export function UserAppSelect({
   noneValue = '__none__',
   noneLabel = 'No app',
   size = 'default',
+  'aria-label': name = 'App',
   recentUserAppIds = [],
 }: UserAppSelectProps) {
   const { recent, groups, singles } = appChoices(apps, recentUserAppIds);
   const chosen = apps.find(({ id }) => id === value);
   return (
     <Select value={value} onValueChange={(next) => onValueChange(next ?? '')}>
-      <SelectTrigger size={size} aria-label="App" className="w-full">
+      <SelectTrigger size={size} aria-label={name} className="w-full">
         <SelectValue placeholder={placeholder}>
           {value === noneValue ? noneLabel : chosen && <PickedApp app={chosen} />}
         </SelectValue>

@@ -284,6 +284,7 @@ async function describeAiVisibility({ app }: Known): Promise<string | null> {
     .eq('owner_email', app.ownerEmail)
     .eq('app_id', app.appId)
     .eq('enabled', true)
+    .order('last_scan_at', { ascending: false, nullsFirst: false })
     .limit(1)
     .maybeSingle();
   if (!data?.models?.length) return null;

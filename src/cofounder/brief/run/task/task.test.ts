@@ -252,7 +252,7 @@ test('the specialist of search proposes one mission, in languages that the figur
   await run({ internal: true });
   await run();
   await run();
-  expect(models.conversations.some(({ pictures }) => pictures?.length === 8)).toBe(true);
+  expect(models.conversations.some(({ pictures }) => pictures?.length === 9)).toBe(true);
   const { data } = await client.from('cofounder_missions').select('kind, status, title, params');
   expect(data).toEqual([
     {
