@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { PublicPersona } from '#bridge/studio.ts';
+import type { PersonaFields, PublicPersona } from '#bridge/studio.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import {
   Sheet,
@@ -11,6 +11,7 @@ import {
 } from '#renderer/ui/overlays/sheet.tsx';
 import { Spinner } from '#renderer/ui/states.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
+import { ProfileFields } from '../new-creator/profile-fields.tsx';
 import { type CreatorLockDraft, CreatorLockFields } from './lock-fields.tsx';
 
 function lockDraftOf(persona: PublicPersona): CreatorLockDraft {
@@ -24,16 +25,27 @@ function lockDraftOf(persona: PublicPersona): CreatorLockDraft {
 
 type CreatorLockSheetProps = {
   persona: PublicPersona;
+  /** Further down than who the creator is. */
+  startsAtLock: boolean;
   open: boolean;
   onOpenChange: (open: boolean) => void;
 };
 
-export function CreatorLockSheet({ persona, open, onOpenChange }: CreatorLockSheetProps) {
+const scrollTo = (section: HTMLElement | null) => section?.scrollIntoView();
+
+/** All that its owner says of a creator. */
+export function CreatorLockSheet({
+  persona,
+  startsAtLock,
+  open,
+  onOpenChange,
+}: CreatorLockSheetProps) {
   const { updatePersona } = useUgcMutations();
-  const [edited, setEdited] = useState<CreatorLockDraft | null>(null);
+  const [edited, setEdited] = useState<PersonaFields | null>(null);
   /** The lists keep their own text: only a new form shows the stored ones again. */
   const [formNumber, setFormNumber] = useState(0);
-  const shown = edited ?? lockDraftOf(persona);
+  const shown = { ...persona, ...edited };
+  const edit = (patch: PersonaFields) => setEdited((now) => ({ ...now, ...patch }));
   const reset = () => {
     setEdited(null);
     setFormNumber((number) => number + 1);
@@ -53,11 +65,10 @@ export function CreatorLockSheet({ persona, open, onOpenChange }: CreatorLockShe
           </SheetDescription>
         </SheetHeader>
         <div className="min-h-0 flex-1 overflow-y-auto p-5">
-          <CreatorLockFields
-            key={formNumber}
-            value={shown}
-            onChange={(patch) => setEdited({ ...shown, ...patch })}
-          />
+          <ProfileFields value={shown} onChange={edit} />
+          <div ref={startsAtLock ? scrollTo : undefined} className="pt-8">
+            <CreatorLockFields key={formNumber} value={shown} onChange={edit} />
+          </div>
         </div>
         <SheetFooter className="flex-row items-center border-t border-border pt-4">
           <p
@@ -71,10 +82,10 @@ export function CreatorLockSheet({ persona, open, onOpenChange }: CreatorLockShe
             Reset
           </Button>
           <Button
-            disabled={!edited || isPending}
+            disabled={!edited || !shown.name.trim() || isPending}
             onClick={() =>
               updatePersona.mutate(
-                { ...shown, personaId: persona.id },
+                { ...lockDraftOf(persona), ...edited, personaId: persona.id },
                 { onSuccess: () => change(false) },
               )
             }

@@ -28,18 +28,21 @@ const STATUS: Record<ClipStatus, { label: string; tone: StatusTone }> = {
 
 export function ClipsSection({ persona }: { persona: PublicPersona }) {
   const clips = usePersonaClips(persona.id);
+  const isArchived = persona.status === 'archived';
   const [isNew, setNew] = useState(false);
   const [approved, setApproved] = useState<PublicClip | null>(null);
   const [scheduled, setScheduled] = useState<PublicClip | null>(null);
   return (
     <DashboardSection
-      title="2. Clips"
+      title={isArchived ? 'Clips' : '2. Clips'}
       description="Short videos in which the creator says your line. Check each one before it goes out."
       action={
-        <Button variant="outline" size="sm" onClick={() => setNew(true)}>
-          <Video aria-hidden />
-          New clip
-        </Button>
+        !isArchived && (
+          <Button variant="outline" size="sm" onClick={() => setNew(true)}>
+            <Video aria-hidden />
+            New clip
+          </Button>
+        )
       }
     >
       <QueryView

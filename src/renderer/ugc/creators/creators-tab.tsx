@@ -3,7 +3,7 @@
 import { Plus, UserRound } from 'lucide-react';
 import { useState } from 'react';
 import type { PublicPersona } from '#bridge/studio.ts';
-import { Button } from '#renderer/ui/controls.tsx';
+import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
@@ -14,11 +14,13 @@ import { UgcBalance, UgcModeSwitch } from '../data/mode.tsx';
 import { usePersonas } from '../data/queries.ts';
 import { CreatorLibraryDialog } from '../new-creator/creator-library.tsx';
 import { PersonaDialog } from '../new-creator/persona-dialog.tsx';
+import { ArchivedPersona } from './archived-persona.tsx';
 import { PersonaDetail } from './persona-detail.tsx';
 
 export function UgcTab() {
   const personas = usePersonas();
-  const [selectedId, setSelectedId] = useState<string | null>(null);
+  /** As it was then: a creator archived since leaves the list, one brought back returns to it. */
+  const [picked, setPicked] = useState<PublicPersona | null>(null);
   const [isBrowsing, setBrowsing] = useState(false);
   const [isCreating, setCreating] = useState(false);
   usePageHeaderExtension({
@@ -30,8 +32,8 @@ export function UgcTab() {
     ),
   });
   const browse = () => setBrowsing(true);
-  const showCreated = ({ id }: PublicPersona) => {
-    setSelectedId(id);
+  const showCreated = (persona: PublicPersona) => {
+    setPicked(persona);
     setBrowsing(false);
     setCreating(false);
   };
@@ -55,37 +57,7 @@ export function UgcTab() {
           />
         }
       >
-        {(all) => {
-          const selected = all.find(({ id }) => id === selectedId) ?? all[0];
-          return (
-            <>
-              <DashboardSection title="UGC personas">
-                <section
-                  aria-label="Personas"
-                  className="-mx-6 flex gap-3 overflow-x-auto px-6 py-1 [scrollbar-width:thin]"
-                >
-                  {all.map((persona) => (
-                    <PersonaCard
-                      key={persona.id}
-                      persona={persona}
-                      selected={persona === selected}
-                      onSelect={() => setSelectedId(persona.id)}
-                    />
-                  ))}
-                  <button
-                    type="button"
-                    onClick={browse}
-                    className={`${TILE} grid place-items-center content-center gap-2 border border-dashed border-strong text-muted hover:bg-muted`}
-                  >
-                    <Plus aria-hidden className="size-4" />
-                    New persona
-                  </button>
-                </section>
-              </DashboardSection>
-              {selected && <PersonaDetail key={selected.id} persona={selected} />}
-            </>
-          );
-        }}
+        {(all) => <Personas all={all} picked={picked} onPick={setPicked} onNew={browse} />}
       </QueryView>
       <CreatorLibraryDialog
         open={isBrowsing}
@@ -101,7 +73,75 @@ export function UgcTab() {
   );
 }
 
+const isArchived = ({ status }: PublicPersona): boolean => status === 'archived';
+
 const TILE = 'relative aspect-3/4 w-32 shrink-0 overflow-hidden rounded-panel transition-colors';
+
+type PersonasProps = {
+  all: readonly PublicPersona[];
+  picked: PublicPersona | null;
+  onPick: (persona: PublicPersona | null) => void;
+  onNew: () => void;
+};
+
+function Personas({ all, picked, onPick, onNew }: PersonasProps) {
+  const archived = all.filter(isArchived);
+  const wanted = all.filter((persona) => !isArchived(persona));
+  const isArchive =
+    picked !== null && isArchived(picked) && archived.some(({ id }) => id === picked.id);
+  const shown = isArchive ? archived : wanted;
+  const selected = shown.find(({ id }) => id === picked?.id) ?? shown[0];
+  return (
+    <>
+      <DashboardSection
+        title="UGC personas"
+        action={
+          archived.length > 0 && (
+            <SegmentedControl
+              aria-label="Which personas"
+              value={isArchive ? 'archived' : 'current'}
+              onValueChange={(list) => onPick((list === 'archived' ? archived : wanted)[0] ?? null)}
+              options={[
+                { value: 'current', label: 'Current' },
+                { value: 'archived', label: `Archived (${archived.length})` },
+              ]}
+            />
+          )
+        }
+      >
+        <section
+          aria-label="Personas"
+          className="-mx-6 flex gap-3 overflow-x-auto px-6 py-1 [scrollbar-width:thin]"
+        >
+          {shown.map((persona) => (
+            <PersonaCard
+              key={persona.id}
+              persona={persona}
+              selected={persona === selected}
+              onSelect={() => onPick(persona)}
+            />
+          ))}
+          {!isArchive && (
+            <button
+              type="button"
+              onClick={onNew}
+              className={`${TILE} grid place-items-center content-center gap-2 border border-dashed border-strong text-muted hover:bg-muted`}
+            >
+              <Plus aria-hidden className="size-4" />
+              New persona
+            </button>
+          )}
+        </section>
+      </DashboardSection>
+      {selected &&
+        (isArchive ? (
+          <ArchivedPersona key={selected.id} persona={selected} />
+        ) : (
+          <PersonaDetail key={selected.id} persona={selected} />
+        ))}
+    </>
+  );
+}
 
 type PersonaCardProps = { persona: PublicPersona; selected: boolean; onSelect: () => void };
 
@@ -119,7 +159,9 @@ function PersonaCard({ persona, selected, onSelect }: PersonaCardProps) {
         <span title={persona.name} className="block truncate font-medium">
           {persona.name}
         </span>
-        <Status tone={isReady ? 'success' : 'muted'}>{isReady ? 'Ready' : 'Needs look'}</Status>
+        {!isArchived(persona) && (
+          <Status tone={isReady ? 'success' : 'muted'}>{isReady ? 'Ready' : 'Needs look'}</Status>
+        )}
       </span>
     </button>
   );

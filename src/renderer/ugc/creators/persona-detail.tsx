@@ -1,10 +1,10 @@
-import { Clapperboard, Fingerprint } from 'lucide-react';
+import { Archive, Clapperboard, Fingerprint, Pencil } from 'lucide-react';
 import { useState } from 'react';
 import type { PublicPersona } from '#bridge/studio.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
 import { InlineError, Spinner } from '#renderer/ui/states.tsx';
 import { CreatorLockSheet } from '../creator-lock/lock-sheet.tsx';
-import { PersonaPortrait } from '../creator-lock/portrait.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
 import { useStudioFiles } from '../data/queries.ts';
 import { useStudioMutations } from '../data/studio-files.ts';
@@ -13,63 +13,103 @@ import { VoiceSelect } from '../new-creator/voice-select.tsx';
 import { ClipsSection } from './clips-section.tsx';
 import { LookSection } from './look-section.tsx';
 import { PersonaApp } from './persona-app.tsx';
+import { PersonaHeader } from './persona-header.tsx';
 
 const isLocked = ({ identity, signatureDetails }: PublicPersona): boolean =>
   signatureDetails.length > 0 || Object.values(identity).some(Boolean);
 
 export function PersonaDetail({ persona }: { persona: PublicPersona }) {
   const { updatePersona } = useUgcMutations();
+  const { updatePersona: archive } = useUgcMutations();
   const [isEditing, setEditing] = useState(false);
+  const [startsAtLock, setStartsAtLock] = useState(false);
   const studio = useStudioFileOf(persona);
+  const edit = (atLock: boolean) => {
+    setStartsAtLock(atLock);
+    setEditing(true);
+  };
+  const failure = studio.error ?? archive.error;
   return (
     <>
-      <header className="flex flex-wrap items-start gap-4">
-        <PersonaPortrait persona={persona} className="size-16 shrink-0 rounded-panel" />
-        <div className="grid min-w-0 flex-1 gap-1">
-          <h2 className="text-title font-semibold">{persona.name}</h2>
-          {persona.bio && <p className="max-w-2xl text-muted">{persona.bio}</p>}
-          <div className="mt-2 grid grid-cols-[auto_18rem] items-center justify-start gap-x-3 gap-y-2">
-            <label htmlFor={persona.id} className="text-label text-muted">
-              Speaking voice
-            </label>
-            <VoiceSelect
-              id={persona.id}
-              className="w-full"
-              value={persona.voiceId}
-              disabled={updatePersona.isPending}
-              onChange={(voiceId) => updatePersona.mutate({ personaId: persona.id, voiceId })}
+      <PersonaHeader
+        persona={persona}
+        actions={
+          <>
+            <Button
+              variant="outline"
+              size="sm"
+              title="Name, bio, appearance, camera and voice habits"
+              onClick={() => edit(false)}
+            >
+              <Pencil aria-hidden />
+              Edit creator
+            </Button>
+            {!isLocked(persona) && (
+              <Button
+                variant="outline"
+                size="sm"
+                title="Face, signature details, camera and voice habits"
+                onClick={() => edit(true)}
+              >
+                <Fingerprint aria-hidden />
+                Set up creator lock
+              </Button>
+            )}
+            <Button
+              variant="outline"
+              size="sm"
+              title={
+                studio.hasFile
+                  ? "Open this creator's latest Studio file"
+                  : 'Build a script → still → talking clip flow on a canvas'
+              }
+              disabled={studio.isPending}
+              onClick={studio.open}
+            >
+              {studio.isCreating ? <Spinner /> : <Clapperboard aria-hidden />}
+              Open in Studio
+            </Button>
+            <ConfirmAction
+              trigger={
+                <Button
+                  variant="ghost"
+                  size="icon-sm"
+                  aria-label={`Archive ${persona.name}`}
+                  title="Archive"
+                  disabled={archive.isPending}
+                >
+                  {archive.isPending ? <Spinner /> : <Archive aria-hidden />}
+                </Button>
+              }
+              title={`Archive ${persona.name}?`}
+              description="Briefings and pickers leave this creator out. The clips stay, and you can bring the creator back."
+              confirmLabel="Archive"
+              onConfirm={() => archive.mutate({ personaId: persona.id, status: 'archived' })}
             />
-            <PersonaApp persona={persona} />
-          </div>
+          </>
+        }
+      >
+        <div className="mt-2 grid grid-cols-[max-content_minmax(0,18rem)] items-center justify-start gap-x-3 gap-y-2">
+          <label htmlFor={persona.id} className="text-label text-muted">
+            Speaking voice
+          </label>
+          <VoiceSelect
+            id={persona.id}
+            className="w-full"
+            value={persona.voiceId}
+            disabled={updatePersona.isPending}
+            onChange={(voiceId) => updatePersona.mutate({ personaId: persona.id, voiceId })}
+          />
+          <PersonaApp persona={persona} />
         </div>
-        <div className="flex gap-2">
-          <Button
-            variant="outline"
-            size="sm"
-            title="Face, signature details, camera and voice habits"
-            onClick={() => setEditing(true)}
-          >
-            <Fingerprint aria-hidden />
-            {isLocked(persona) ? 'Edit creator' : 'Set up creator lock'}
-          </Button>
-          <Button
-            variant="outline"
-            size="sm"
-            title={
-              studio.hasFile
-                ? "Open this creator's latest Studio file"
-                : 'Build a script → still → talking clip flow on a canvas'
-            }
-            disabled={studio.isPending}
-            onClick={studio.open}
-          >
-            {studio.isCreating ? <Spinner /> : <Clapperboard aria-hidden />}
-            Open in Studio
-          </Button>
-        </div>
-      </header>
-      {studio.error && <InlineError className="justify-start">{studio.error.message}</InlineError>}
-      <CreatorLockSheet persona={persona} open={isEditing} onOpenChange={setEditing} />
+      </PersonaHeader>
+      {failure && <InlineError className="justify-start">{failure.message}</InlineError>}
+      <CreatorLockSheet
+        persona={persona}
+        startsAtLock={startsAtLock}
+        open={isEditing}
+        onOpenChange={setEditing}
+      />
       <LookSection persona={persona} />
       {persona.referenceAssetIds.length > 0 && <ClipsSection persona={persona} />}
     </>

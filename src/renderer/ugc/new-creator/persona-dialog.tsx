@@ -2,8 +2,7 @@
 
 import { useState } from 'react';
 import type { PersonaFields, PublicPersona } from '#bridge/studio.ts';
-import { Button, Input, Textarea } from '#renderer/ui/controls.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
 import {
   Dialog,
   DialogContent,
@@ -15,41 +14,7 @@ import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import { InlineError } from '#renderer/ui/states.tsx';
 import { CreatorLockFields } from '../creator-lock/lock-fields.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
-import { VoiceSelect } from './voice-select.tsx';
-
-type Draft = PersonaFields & { setting?: string; wardrobe?: string };
-
-type TextKey = 'name' | 'bio' | 'appearance' | 'voice' | 'personality' | 'setting' | 'wardrobe';
-
-type TextSpec = {
-  key: TextKey;
-  label: string;
-  hint?: string;
-  placeholder?: string;
-  long?: boolean;
-};
-
-const ABOUT: readonly TextSpec[] = [
-  { key: 'name', label: 'Name', hint: 'e.g. Maya' },
-  {
-    ...{ key: 'bio', label: 'Who they are', long: true },
-    hint: 'Job, life situation, why they use your app',
-  },
-  {
-    ...{ key: 'appearance', label: 'Appearance', long: true },
-    hint: 'Age range, hair, face, build — be concrete',
-  },
-  { key: 'voice', label: 'Voice', hint: 'Accent, pace, energy' },
-];
-
-const MANNER: readonly TextSpec[] = [
-  { key: 'personality', label: 'Personality', hint: 'Tone and quirks' },
-];
-
-const STYLE: readonly TextSpec[] = [
-  { key: 'setting', label: 'Usual setting', placeholder: 'Small apartment' },
-  { key: 'wardrobe', label: 'Usual outfit', placeholder: 'Oversized hoodie' },
-];
+import { ProfileFields } from './profile-fields.tsx';
 
 type PersonaDialogProps = {
   open: boolean;
@@ -60,17 +25,12 @@ type PersonaDialogProps = {
 /** What was entered is there again after closing, until the persona is made. */
 export function PersonaDialog({ open, onOpenChange, onCreated }: PersonaDialogProps) {
   const { createPersona } = useUgcMutations();
-  const [draft, setDraft] = useState<Draft>({});
+  const [draft, setDraft] = useState<PersonaFields>({});
   const [hasLock, setHasLock] = useState(false);
-  const change = (patch: Draft) => setDraft((now) => ({ ...now, ...patch }));
-  const create = () => {
-    const { setting, wardrobe, ...fields } = draft;
-    const style = {
-      ...(setting !== undefined && { setting }),
-      ...(wardrobe !== undefined && { wardrobe }),
-    };
+  const change = (patch: PersonaFields) => setDraft((now) => ({ ...now, ...patch }));
+  const create = () =>
     createPersona.mutate(
-      { ...fields, style },
+      { style: {}, ...draft },
       {
         onSuccess: (persona) => {
           setDraft({});
@@ -79,16 +39,6 @@ export function PersonaDialog({ open, onOpenChange, onCreated }: PersonaDialogPr
         },
       },
     );
-  };
-  const text = ({ key, ...spec }: TextSpec) => (
-    <TextEntry
-      key={key}
-      {...spec}
-      value={draft[key] ?? ''}
-      maxLength={key === 'name' ? 60 : undefined}
-      onChange={(value) => change({ [key]: value })}
-    />
-  );
   const { isPending, error } = createPersona;
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
@@ -100,24 +50,7 @@ export function PersonaDialog({ open, onOpenChange, onCreated }: PersonaDialogPr
             generated from this.
           </DialogDescription>
         </DialogHeader>
-        <div className="grid gap-3">
-          {ABOUT.map(text)}
-          <Field
-            label="Speaking voice"
-            hint="ElevenLabs voice for every clip and voiceover — keeps them sounding the same"
-          >
-            {(described) => (
-              <VoiceSelect
-                {...described}
-                className="w-full"
-                value={draft.voiceId ?? null}
-                onChange={(voiceId) => change({ voiceId })}
-              />
-            )}
-          </Field>
-          {MANNER.map(text)}
-          <div className="grid gap-3 sm:grid-cols-2">{STYLE.map(text)}</div>
-        </div>
+        <ProfileFields value={draft} onChange={change} />
         {hasLock ? (
           <CreatorLockFields value={draft} onChange={change} />
         ) : (
@@ -138,26 +71,3 @@ export function PersonaDialog({ open, onOpenChange, onCreated }: PersonaDialogPr
     </Dialog>
   );
 }
-
-type TextEntryProps = Omit<TextSpec, 'key'> & {
-  value: string;
-  maxLength?: number;
-  onChange: (value: string) => void;
-};
-
-const TextEntry = ({ label, hint, long = false, onChange, ...rest }: TextEntryProps) => (
-  <Field label={label} hint={hint}>
-    {(described) =>
-      long ? (
-        <Textarea
-          {...described}
-          {...rest}
-          rows={2}
-          onChange={({ target }) => onChange(target.value)}
-        />
-      ) : (
-        <Input {...described} {...rest} onChange={({ target }) => onChange(target.value)} />
-      )
-    }
-  </Field>
-);

@@ -47,6 +47,7 @@ export function flowToGraph(
 }
 
 const FIRST_VIEW = { left: 130, top: 90, zoom: 0.6 };
+const EMPTY_ZOOM = 0.75;
 
 /** Where work begins: the first nodes, large enough to be read. */
 export function firstView({ nodes }: Pick<StudioGraph, 'nodes'>): Viewport {
@@ -54,5 +55,5 @@ export function firstView({ nodes }: Pick<StudioGraph, 'nodes'>): Viewport {
   const startOf = (axis: 'x' | 'y') => Math.min(...nodes.map(({ position }) => position[axis]));
   return nodes.length > 0
     ? { x: left - startOf('x') * zoom, y: top - startOf('y') * zoom, zoom }
-    : { x: 0, y: 0, zoom: 1 };
+    : { x: 0, y: 0, zoom: EMPTY_ZOOM };
 }

@@ -114,11 +114,11 @@ test('what could not be stored is tried again before anything runs', async () =>
   vi.spyOn(console, 'warn').mockReturnValue();
   store().addNode('music', { x: 0, y: 0 });
   await vi.advanceTimersByTimeAsync(AUTOSAVE_MS);
-  expect(store().saveState).toBe('error');
+  expect(store()).toMatchObject({ saveState: 'error', saveError: 'full' });
   saved.mockRejectedValueOnce(new Error('still full'));
   await expect(store().flush()).rejects.toThrow('still full');
   await store().flush();
-  expect(store().saveState).toBe('saved');
+  expect(store()).toMatchObject({ saveState: 'saved', saveError: null });
 });
 
 test('neither a selection nor a measured size is worth storing', async () => {

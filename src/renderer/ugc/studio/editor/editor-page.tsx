@@ -12,6 +12,7 @@ import { useStudioFile } from '../../data/queries.ts';
 import { saveStudioGraph, useStudioMutations } from '../../data/studio-files.ts';
 import { UGC_STUDIO_HREF, useUgcNav } from '../../navigation.tsx';
 import type { StudioNode } from '../editor-store/canvas-graph.ts';
+import { inputPortsFor, outputPortsFor } from '../editor-store/ports.ts';
 import { useStudioStore } from '../editor-store/store.ts';
 import { Inspector } from '../inspector.tsx';
 import { runnableIdsOf, useRunQuote } from '../run-quote.ts';
@@ -99,6 +100,22 @@ const MOVE_MS = 200;
 
 const NODE_WIDTH = 288;
 const GAP = 24;
+/** From one node to the one it feeds, as in the ready-made flows. */
+const COLUMN = 380;
+
+/** At the right of the selected node, where that one could feed the new one. */
+function besideSelected(
+  nodes: readonly StudioNode[],
+  { kind, defaults }: CatalogItem,
+): XYPosition | null {
+  const [from, another] = nodes.filter(({ selected }) => selected);
+  if (!from || another) return null;
+  const types = outputPortsFor(from.type, from.data).map(({ id }) => id);
+  const isFed = inputPortsFor(kind, defaults).some(({ accepts }) =>
+    accepts.some((type) => types.includes(type)),
+  );
+  return isFed ? { x: from.position.x + COLUMN, y: from.position.y } : null;
+}
 
 /** Cards are of different heights: a new one begins where those in its way end. */
 function belowOthers(nodes: readonly StudioNode[], { x, y }: XYPosition): XYPosition {
@@ -138,12 +155,13 @@ function Editor({ file }: { file: PublicStudioFile }) {
     runner.runNodes(runnableIds);
   };
   useEditorShortcuts({ runSelected, openQuickAdd: () => setRequest(centre()) });
-  const add = ({ kind, variant }: CatalogItem) => {
+  const add = (item: CatalogItem) => {
     const { nodes, addNode } = useStudioStore.getState();
-    const place = belowOthers(nodes, centre().flow);
-    addNode(kind, place, variant);
-    const { y } = flowToScreenPosition(place);
-    const isInSight = y < (canvas.current?.getBoundingClientRect().bottom ?? 0) - IN_SIGHT;
+    const place = belowOthers(nodes, besideSelected(nodes, item) ?? centre().flow);
+    addNode(item.kind, place, item.variant);
+    const { x, y } = flowToScreenPosition(place);
+    const { right = 0, bottom = 0 } = canvas.current?.getBoundingClientRect() ?? {};
+    const isInSight = x < right - IN_SIGHT && y < bottom - IN_SIGHT;
     if (!isInSight) void setCenter(place.x, place.y, { zoom: getZoom(), duration: MOVE_MS });
   };
 

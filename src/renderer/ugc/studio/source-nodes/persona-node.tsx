@@ -23,10 +23,11 @@ export function PersonaNode({ id, data, selected }: NodeCardProps<'persona'>) {
   const { data: personas } = usePersonas();
   const summary = useStudioStore((state) => state.personas[personaId ?? '']);
   const listed = personas?.find((persona) => persona.id === personaId);
+  const offered = personas?.filter((one) => one === listed || one.status !== 'archived');
   return (
     <StudioNodeShell kind="persona" {...{ id, data, selected }}>
       <div className="grid grid-cols-1 gap-2 p-3">
-        {personas?.length === 0 ? (
+        {offered?.length === 0 ? (
           <p className="text-label text-muted">
             No creators yet.{' '}
             <span className="whitespace-nowrap">
@@ -47,7 +48,7 @@ export function PersonaNode({ id, data, selected }: NodeCardProps<'persona'>) {
               </SelectValue>
             </SelectTrigger>
             <SelectContent>
-              {personas?.map((persona) => {
+              {offered?.map((persona) => {
                 const hasLook = persona.referenceAssetIds.length > 0;
                 return (
                   <SelectItem key={persona.id} value={persona.id} disabled={!hasLook}>
