@@ -64,3 +64,20 @@ test('a ready-made creator gets a look, says a line, and the clip is approved', 
   await button('Upload & schedule').waitFor();
   expect(running.instance.problems).toEqual([]);
 });
+
+test('a creator is renamed, archived with the clips kept, and brought back', async () => {
+  const { page } = running.instance;
+  await button('Edit creator').click();
+  await page.getByLabel('Name').fill('Lena');
+  await button('Save').click();
+  await button('Archive Lena').click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Archive' }).click();
+  const archived = page.getByRole('radio', { name: 'Archived (1)' });
+  await archived.waitFor();
+  expect(await button('Edit creator').count()).toBe(0);
+  await archived.click();
+  await page.getByText('Low tide is at six. I would have missed it.').waitFor();
+  await button('Bring back').click();
+  await button('Edit creator').waitFor();
+  expect(running.instance.problems).toEqual([]);
+});
