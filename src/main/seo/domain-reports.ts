@@ -8,14 +8,16 @@ import type {
   SeoDomainReport,
   SeoProject,
 } from '#bridge/seo.ts';
+import { normalizeDomain } from '#common/domains.ts';
 import { asText, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { DAY_MS } from '#common/times.ts';
+import { optional } from '#server/optional.ts';
 import { seoDb } from './database.ts';
 import { badRequest } from './errors.ts';
-import { eachAtItsBest, itemsOf, numberOf, parseIntent } from './keyword-research.ts';
+import { eachAtItsBest, itemsOf, labsItems, numberOf } from './keyword-research.ts';
 import { assertBudget } from './provider-budget.ts';
 import { atProvider, type SendTask } from './provider-tasks.ts';
-import { isNoiseCompetitorDomain, normalizeDomain } from './store/domains.ts';
+import { isNoiseCompetitorDomain } from './store/domains.ts';
 import type { Market } from './store/keyword-metrics.ts';
 import { newId, type Row, recordOf } from './store/rows.ts';
 
@@ -135,17 +137,8 @@ async function runReport<Kind extends DomainReportKind>(
 }
 
 /** The items of a list that a report can do without. */
-async function optionalItems(
-  send: SendTask,
-  path: string,
-  task: LooseRecord,
-): Promise<LooseRecord[]> {
-  try {
-    return itemsOf(await send(path, task));
-  } catch {
-    return [];
-  }
-}
+const optionalItems = async (send: SendTask, path: string, task: LooseRecord) =>
+  itemsOf(await optional(`${path} in a report`, [], send(path, task)));
 
 const count = (value: unknown): number => Math.round(numberOf(value) ?? 0);
 const text = (value: unknown): string | null => asText(value) || null;
@@ -237,25 +230,16 @@ function toPositionBuckets(organic: LooseRecord): DomainOverview['positions'] {
 
 function toRankedKeywords(items: readonly LooseRecord[]): DomainOverview['topKeywords'] {
   return eachAtItsBest(
-    items.flatMap((item) => {
-      const data = fieldsOf(item.keyword_data);
-      const keyword = text(data.keyword)?.toLowerCase();
-      if (!keyword) return [];
-      const info = fieldsOf(data.keyword_info);
-      const found = fieldsOf(fieldsOf(item.ranked_serp_element).serp_item);
-      return [
-        {
-          keyword,
-          position: numberOf(found.rank_group) ?? numberOf(found.rank_absolute),
-          url: text(found.url),
-          searchVolume: numberOf(info.search_volume),
-          difficulty: numberOf(fieldsOf(data.keyword_properties).keyword_difficulty),
-          cpc: numberOf(info.cpc),
-          traffic: numberOf(found.etv),
-          intent: parseIntent(fieldsOf(data.search_intent_info).main_intent),
-        },
-      ];
-    }),
+    labsItems(items).map(({ keyword, position, info, difficulty, intent, result }) => ({
+      keyword,
+      position,
+      url: text(result.url),
+      searchVolume: numberOf(info.search_volume),
+      difficulty,
+      cpc: numberOf(info.cpc),
+      traffic: numberOf(result.etv),
+      intent,
+    })),
   );
 }
 

@@ -2,7 +2,9 @@
 
 import type { MonthlySearches, SearchIntent, SeoKeywordMetrics, SeoProject } from '#bridge/seo.ts';
 import { inChunks } from '#common/chunks.ts';
+import { normalizeDomain } from '#common/domains.ts';
 import { asArray, asText, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import { optional } from '#server/optional.ts';
 import { assertBudget } from './provider-budget.ts';
 import { atProvider, type SendTask } from './provider-tasks.ts';
 import { type Market, saveKeywordMetrics } from './store/keyword-metrics.ts';
@@ -31,7 +33,7 @@ export async function fetchKeywordMetrics(
   const found = new Map<string, LabsItem>();
   for (const batch of inChunks(taken, MAX_KEYWORDS_PER_CALL)) {
     const overview = await send(`${LABS}/keyword_overview/live`, { keywords: batch }, market);
-    for (const item of labsItems(overview)) found.set(item.keyword, item);
+    for (const item of labsItems(itemsOf(overview))) found.set(item.keyword, item);
   }
   const unknown = taken.filter(
     (keyword) => numberOf(found.get(keyword)?.info.search_volume) === null,
@@ -58,17 +60,14 @@ async function fetchAdsVolumes(
   market: Market,
 ): Promise<Map<string, LooseRecord>> {
   const found = new Map<string, LooseRecord>();
-  try {
-    for (const batch of inChunks(keywords, MAX_KEYWORDS_PER_CALL)) {
-      const task = { keywords: batch, include_adult_keywords: false };
-      const rows = await send('/v3/keywords_data/google_ads/search_volume/live', task, market);
-      for (const row of rows.map(fieldsOf)) {
-        const keyword = asText(row.keyword)?.toLowerCase();
-        if (keyword) found.set(keyword, row);
-      }
+  for (const batch of inChunks(keywords, MAX_KEYWORDS_PER_CALL)) {
+    const task = { keywords: batch, include_adult_keywords: false };
+    const sending = send('/v3/keywords_data/google_ads/search_volume/live', task, market);
+    const rows = await optional('the volumes of Google Ads', [], sending);
+    for (const row of rows.map(fieldsOf)) {
+      const keyword = asText(row.keyword)?.toLowerCase();
+      if (keyword) found.set(keyword, row);
     }
-  } catch {
-    // The volumes of the main source are there.
   }
   return found;
 }
@@ -90,7 +89,7 @@ async function fetchKeywordIdeas(
   const related = await send(`${LABS}/related_keywords/live`, relatedTask, market);
   const ideas = new Map<string, SeoKeywordMetrics>();
   const collect = (results: unknown[]) => {
-    for (const item of labsItems(results)) {
+    for (const item of labsItems(itemsOf(results))) {
       if (!ideas.has(item.keyword)) ideas.set(item.keyword, metricsOfItem(item, market));
     }
   };
@@ -101,11 +100,8 @@ async function fetchKeywordIdeas(
       include_serp_info: false,
       order_by: ['keyword_info.search_volume,desc'],
     };
-    try {
-      collect(await send(`${LABS}/keyword_suggestions/live`, longTailTask, market));
-    } catch {
-      // The related searches are there.
-    }
+    const sending = send(`${LABS}/keyword_suggestions/live`, longTailTask, market);
+    collect(await optional('longer searches with the seed', [], sending));
   }
   return [...ideas.values()].sort(
     (one, other) => (other.searchVolume ?? 0) - (one.searchVolume ?? 0),
@@ -135,10 +131,12 @@ export async function fetchRankedKeywords(
     filters: ['ranked_serp_element.serp_item.rank_group', '<=', 30],
   };
   const results = await send(`${LABS}/ranked_keywords/live`, task, market);
-  const ranked = labsItems(results).map(({ keyword, position, info, difficulty, intent }) => {
-    const figures = { searchVolume: numberOf(info.search_volume), cpc: numberOf(info.cpc) };
-    return { keyword, position, ...figures, difficulty, intent };
-  });
+  const ranked = labsItems(itemsOf(results)).map(
+    ({ keyword, position, info, difficulty, intent }) => {
+      const figures = { searchVolume: numberOf(info.search_volume), cpc: numberOf(info.cpc) };
+      return { keyword, position, ...figures, difficulty, intent };
+    },
+  );
   return eachAtItsBest(ranked);
 }
 
@@ -166,9 +164,8 @@ export async function fetchDomainCompetitors(
   market: Market,
   limit: number,
 ): Promise<DomainCompetitor[]> {
-  const target = domain.replace(/^www\./, '');
   const task = {
-    target,
+    target: domain,
     limit: Math.min(Math.max(limit, 1), 50),
     exclude_top_domains: true,
     item_types: ['organic'],
@@ -178,11 +175,8 @@ export async function fetchDomainCompetitors(
   const results = await send(`${LABS}/competitors_domain/live`, task, market);
   const found = new Map<string, DomainCompetitor>();
   for (const item of itemsOf(results)) {
-    const name = (asText(item.domain) ?? '')
-      .trim()
-      .toLowerCase()
-      .replace(/^www\./, '');
-    if (!name || name === target.toLowerCase() || found.has(name)) continue;
+    const name = normalizeDomain(asText(item.domain));
+    if (!name || name === domain || found.has(name)) continue;
     const avgPosition = numberOf(item.avg_position);
     found.set(name, {
       domain: name,
@@ -216,6 +210,8 @@ type LabsItem = {
   difficulty: number | null;
   intent: SearchIntent | null;
   position: number | null;
+  /** The result with which a website ranks for it. */
+  result: LooseRecord;
 };
 
 export const numberOf = (value: unknown): number | null =>
@@ -226,20 +222,21 @@ export const itemsOf = (results: readonly unknown[]): LooseRecord[] =>
   asArray(fieldsOf(results[0]).items).map(fieldsOf);
 
 /** The facts of a keyword lie at the top of an item or one level below. */
-function labsItems(results: readonly unknown[]): LabsItem[] {
-  return itemsOf(results).flatMap((item) => {
+export function labsItems(items: readonly LooseRecord[]): LabsItem[] {
+  return items.flatMap((item) => {
     const nested = fieldsOf(item.keyword_data);
     const keyword = (asText(nested.keyword) ?? asText(item.keyword))?.toLowerCase();
     if (!keyword) return [];
     const part = (name: string) => fieldsOf(nested[name] ?? item[name]);
-    const place = fieldsOf(fieldsOf(item.ranked_serp_element).serp_item);
+    const result = fieldsOf(fieldsOf(item.ranked_serp_element).serp_item);
     return [
       {
         keyword,
         info: part('keyword_info'),
         difficulty: numberOf(part('keyword_properties').keyword_difficulty),
         intent: parseIntent(part('search_intent_info').main_intent),
-        position: numberOf(place.rank_group) ?? numberOf(place.rank_absolute),
+        position: numberOf(result.rank_group) ?? numberOf(result.rank_absolute),
+        result,
       },
     ];
   });
@@ -247,7 +244,7 @@ function labsItems(results: readonly unknown[]): LabsItem[] {
 
 /** Under the language that was asked for, so that the project finds its figures again. */
 function metricsOfItem(
-  { keyword, info, difficulty, intent }: Omit<LabsItem, 'position'>,
+  { keyword, info, difficulty, intent }: Omit<LabsItem, 'position' | 'result'>,
   { country, languageCode }: Market,
 ): SeoKeywordMetrics {
   return {
@@ -290,5 +287,5 @@ const INTENTS: readonly SearchIntent[] = [
   'transactional',
 ];
 
-export const parseIntent = (value: unknown): SearchIntent | null =>
+const parseIntent = (value: unknown): SearchIntent | null =>
   INTENTS.find((intent) => intent === asText(value)?.toLowerCase()) ?? null;

@@ -87,15 +87,14 @@ function phrasesOf(project: SeoProject, ranked: readonly RankedKeyword[]): strin
   return distinctKeywords(phrases).slice(0, BOOTSTRAP_LIMIT);
 }
 
-function brandSeeds({ websiteDomain, name }: Pick<SeoProject, 'websiteDomain' | 'name'>): string[] {
-  const domain = websiteDomain?.trim().toLowerCase() ?? '';
-  const label = domain.replace(/^www\./, '').split('.')[0] ?? '';
-  const brand = name.trim().toLowerCase();
-  return distinctKeywords([
+function brandSeeds({ websiteDomain, name }: SeoProject): string[] {
+  const domain = websiteDomain ?? '';
+  const label = domain.split('.')[0] ?? '';
+  return [
     domain,
     label.length >= 2 ? label : '',
-    brand.length >= 2 && brand.length <= 40 ? brand : '',
-  ]);
+    name.length >= 2 && name.length <= 40 ? name : '',
+  ];
 }
 
 /** Without them the import is still worth having. */

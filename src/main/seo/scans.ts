@@ -64,6 +64,7 @@ async function scan(
   if (!project.enabled) return { ...summary, skipped: 'disabled' };
   const keywords = listActiveKeywords(project.id, MAX_KEYWORDS);
   if (keywords.length === 0) return { ...summary, skipped: 'no_keywords' };
+  pruneSnapshots();
 
   let refusals = 0;
   await pMap(keywords, CONCURRENT_CHECKS, async (keyword) => {
@@ -137,7 +138,6 @@ export async function runManualScan(
     const summary = await runLocalScan(project, 'manual');
     // Nothing was done, so that trying again makes sense.
     if (summary.skipped || summary.checked === 0) releaseManualScanSlot(project);
-    pruneSnapshots();
     return summary;
   } catch (error) {
     releaseManualScanSlot(project);

@@ -1,17 +1,13 @@
 /** A page of Google's results, and where a project stands on it. */
 
 import type { AiOverview, OrganicItem, SeoProject, SeoRankCheck } from '#bridge/seo.ts';
+import { domainMatches, normalizeDomain } from '#common/domains.ts';
 import { asArray, asText, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { TRACKED_DEPTH } from '#common/seo.ts';
 import { resolveDeviceParams } from '#integrations/dataforseo.ts';
 import { itemsOf, numberOf } from './keyword-research.ts';
 import type { SendTask } from './provider-tasks.ts';
-import {
-  domainMatches,
-  extractStoreAppId,
-  isAppStoreUrl,
-  normalizeDomain,
-} from './store/domains.ts';
+import { extractStoreAppId, isAppStoreUrl } from './store/domains.ts';
 import type { Search, SerpResult } from './store/serp-snapshots.ts';
 
 export async function fetchSerp(send: SendTask, search: Search): Promise<SerpResult> {

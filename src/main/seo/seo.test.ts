@@ -313,7 +313,11 @@ test('only a project once scanned by hand is scanned by itself, when its time ha
   expect(await scanDueProjects(owner, tomorrow)).toBe(0);
   await get('POST', `/projects/${projectId}/scan`);
   expect(await scanDueProjects(owner)).toBe(0);
+  // Results of earlier days would pile up where nobody scans by hand.
+  seoDb().exec("UPDATE seo_serp_snapshots SET cache_key = 'old', fetched_on = '2026-01-01'");
   expect(await scanDueProjects(owner, tomorrow)).toBe(1);
+  const kept = seoDb().prepare('SELECT cache_key FROM seo_serp_snapshots').all();
+  expect(kept).toEqual([{ cache_key: expect.stringContaining('tide chart') }]);
 
   seoDb().exec('DELETE FROM seo_serp_snapshots');
   provider.failTasks({ on: 'serp', code: 40_101, message: 'Internal SE Server Error.' });

@@ -1,6 +1,7 @@
 /** Audits of websites: started at once, done in the background, and kept. */
 
 import type { SeoProject, SeoSiteAudit, SeoSiteAuditDetail } from '#bridge/seo.ts';
+import { addressOf } from '#common/domains.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { createLogger } from '#node/logger.ts';
 import { analyze } from './audit-rules.ts';
@@ -8,7 +9,6 @@ import { seoDb } from './database.ts';
 import { LocalSeoError } from './errors.ts';
 import { crawlSite } from './site-crawler/crawl-site.ts';
 import { localFetchOnce, withPatience } from './site-crawler/page-fetch.ts';
-import { addressOf } from './store/domains.ts';
 import { heldBetween, newId, type Row, recordOf } from './store/rows.ts';
 
 const log = createLogger('seo');

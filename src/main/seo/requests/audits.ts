@@ -14,9 +14,9 @@ export async function handleAudits({ method, first: id, query, body, owner }: Se
   }
   if (!id && method === 'POST') {
     const project = requireProject(owner, String(body.projectId ?? ''));
-    const { maxPages = null } = body;
-    const pages = maxPages === null ? null : Number.parseInt(String(maxPages), 10);
-    return { audit: startSiteAudit(project, asText(body.url), Number.isNaN(pages) ? 100 : pages) };
+    const maxPages = Number.parseInt(String(body.maxPages), 10);
+    const asked = Number.isNaN(maxPages) ? null : maxPages;
+    return { audit: startSiteAudit(project, asText(body.url), asked) };
   }
   if (id && method === 'GET') {
     const audit = getSiteAudit(owner, id);

@@ -1,9 +1,10 @@
 /** Websites that rank for the same searches, and the keywords for which they do. */
 
 import type { SeoCompetitor, SeoKeywordGap } from '#bridge/seo.ts';
+import { normalizeDomain } from '#common/domains.ts';
 import { inTransaction } from '#main/connector/store.ts';
 import { seoDb } from '../database.ts';
-import { isNoiseCompetitorDomain, normalizeDomain } from './domains.ts';
+import { isNoiseCompetitorDomain } from './domains.ts';
 import { heldBetween, newId, type Row, recordOf, where } from './rows.ts';
 
 const competitorOf = (row: Row) => recordOf<SeoCompetitor>(row, { flags: ['autoDiscovered'] });

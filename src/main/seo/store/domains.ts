@@ -1,22 +1,9 @@
-/** Websites and store pages, by their addresses. */
+/** Pages of the app stores, and the platforms among websites. */
+
+import { addressOf, normalizeDomain } from '#common/domains.ts';
 
 const PLAY_STORE_HOSTS = new Set(['play.google.com', 'market.android.com']);
 const STORE_HOSTS = new Set([...PLAY_STORE_HOSTS, 'apps.apple.com', 'itunes.apple.com']);
-
-/** Most people leave "https://" out. What stands before a port is a host. */
-export const addressOf = (text: string): URL | null =>
-  URL.parse(/^[a-z][a-z\d+.-]*:(?!\d)/i.test(text) ? text : `https://${text}`);
-
-/** In lower case, without a leading "www."; null for what names no host. */
-export function normalizeDomain(text: string | null | undefined): string | null {
-  const typed = text?.trim();
-  if (!typed) return null;
-  const host = addressOf(typed)
-    ?.hostname.toLowerCase()
-    .replace(/\.$/, '')
-    .replace(/^www\./, '');
-  return host || null;
-}
 
 export const isAppStoreUrl = (url: string): boolean => STORE_HOSTS.has(normalizeDomain(url) ?? '');
 
@@ -27,10 +14,6 @@ export function extractStoreAppId(url: string): string | null {
   if (PLAY_STORE_HOSTS.has(normalizeDomain(url) ?? '')) return address.searchParams.get('id');
   return /\/id(\d+)/.exec(address.pathname)?.[1] ?? null;
 }
-
-/** A project's subdomains are its own too. */
-export const domainMatches = (domain: string, own: string): boolean =>
-  domain === own || domain.endsWith(`.${own}`);
 
 /** Platforms that rank for everything and compete with nobody, each with all its countries. */
 const PLATFORMS = new Set(

@@ -2,9 +2,9 @@
 
 import type { SQLInputValue } from 'node:sqlite';
 import type { NewSeoProject, SeoProject, SeoProjectFields } from '#bridge/seo.ts';
+import { normalizeDomain } from '#common/domains.ts';
 import { seoDb } from '../database.ts';
 import { notFound } from '../errors.ts';
-import { normalizeDomain } from './domains.ts';
 import { newId, type Row, recordOf } from './rows.ts';
 
 /** Long enough for a second click, and far shorter than a scan. */

@@ -34,7 +34,7 @@ function parsed(text: SQLOutputValue | undefined, otherwise: unknown): unknown {
   }
 }
 
-/** Null and what is no number stand for the default; the rest is held within the limits. */
+/** Without a value it is the usual one. */
 export function heldBetween(value: number | undefined, least: number, most: number, usual: number) {
   return Math.min(Math.max(Math.trunc(value ?? usual), least), most);
 }

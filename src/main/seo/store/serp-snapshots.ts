@@ -3,7 +3,7 @@
 import type { AiOverview, OrganicItem, SeoKeyword } from '#bridge/seo.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
-import { asArray, asRecord, fieldsOf } from '#common/loose-values.ts';
+import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { createLogger } from '#node/logger.ts';
 import { seoDb } from '../database.ts';
@@ -46,7 +46,7 @@ export function getCachedSerp(search: Search): { snapshotId: string; serp: SerpR
       fetchedAt: String(row.created_at),
       provider: String(row.provider),
       organic: asArray(payload?.organic) as OrganicItem[],
-      aiOverview: { ...NO_OVERVIEW, ...fieldsOf(asRecord(payload?.aiOverview)) },
+      aiOverview: { ...NO_OVERVIEW, ...fieldsOf(payload?.aiOverview) },
       totalResults: row.total_results === null ? null : Number(row.total_results),
     },
   };

@@ -69,9 +69,9 @@ export function ProjectSettings({ project, apps }: ProjectSettingsProps) {
   const save = (event: FormEvent) => {
     event.preventDefault();
     if (budgetCents === null) return;
-    const change = { ...rules, dailyProviderBudgetCents: budgetCents };
+    const fields = fieldsOfDraft(draft, apps, project);
     saving.mutate(
-      { ...fieldsOfDraft(draft, apps, project), ...change },
+      { ...fields, ...rules, dailyProviderBudgetCents: budgetCents },
       // An address may have been completed.
       { onSuccess: (saved) => setDraft(draftOf(saved)) },
     );
