@@ -10,6 +10,7 @@ import {
   assistantLabel,
   assistantsIn,
 } from '#common/ai-visibility.ts';
+import type { RowChanges } from '#common/database.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { pMap } from '#common/p-map.ts';
 import { DAY_MS } from '#common/times.ts';
@@ -253,12 +254,9 @@ function scoresOf(given: readonly Given[]) {
   });
 }
 
-type SettingsChange = {
-  last_bootstrap_at?: string;
-  last_scan_at?: string;
-  next_scan_at?: string | null;
-};
-
-async function changeSettings(app: AppInCountry, changes: SettingsChange): Promise<void> {
+async function changeSettings(
+  app: AppInCountry,
+  changes: RowChanges<'ai_visibility_app_settings'>,
+): Promise<void> {
   await supabase.from('ai_visibility_app_settings').update(changes).match(scopeOf(app));
 }

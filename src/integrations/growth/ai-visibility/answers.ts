@@ -16,6 +16,7 @@ import {
 } from '#common/ai-visibility.ts';
 import { allRows } from '#common/all-rows.ts';
 import { type TableRow, unlessRefused } from '#common/database.ts';
+import { domainMatches, normalizeDomain } from '#common/domains.ts';
 import { asArray, asText, fieldsOf, parseNumber } from '#common/loose-values.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
@@ -310,11 +311,6 @@ export async function getIntentSources(
   );
 }
 
-const domainOf = (url: string): string | null =>
-  URL.parse(url)
-    ?.hostname.toLowerCase()
-    .replace(/^www\./, '') || null;
-
 /** One entry a site, with its page that is cited most. */
 function summariseSources(
   answers: readonly GivenAnswer[],
@@ -322,7 +318,7 @@ function summariseSources(
 ): AiVisibilitySources {
   const cited = answers.flatMap((answer) =>
     answer.citations.flatMap(({ url, title }) => {
-      const domain = domainOf(url);
+      const domain = normalizeDomain(url);
       return domain ? [{ domain, url, title, answer }] : [];
     }),
   );
@@ -337,8 +333,7 @@ function summariseSources(
       url: page[0]?.url ?? '',
       title: page.find(({ title }) => title)?.title ?? null,
       count: citations.length,
-      citesOwner:
-        ownerDomain !== null && (domain === ownerDomain || domain.endsWith(`.${ownerDomain}`)),
+      citesOwner: ownerDomain !== null && domainMatches(domain, ownerDomain),
       models: AI_VISIBILITY_MODEL_SLUGS.filter((model) => models.has(model)),
       appsMentioned: [...Map.groupBy(apps, (name) => name)]
         .sort(([, one], [, other]) => other.length - one.length)

@@ -29,14 +29,3 @@ export const apiSend = <Reply>(
   path: string,
   body?: object,
 ): Promise<Reply> => sendAiVisibility<Reply>(method, path, body).catch(fail);
-
-type Parameters = Readonly<Record<string, string | number | null | undefined>>;
-
-/** Without those that aren't given. */
-export function buildQuery(parameters: Parameters): string {
-  const given = Object.entries(parameters).filter(
-    ([, value]) => value !== null && value !== undefined,
-  );
-  const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)]));
-  return given.length > 0 ? `?${query}` : '';
-}

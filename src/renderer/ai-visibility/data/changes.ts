@@ -7,8 +7,9 @@ import type {
   PromptStyle,
   TrackedStatus,
 } from '#common/ai-visibility.ts';
+import { withQuery } from '#renderer/data/orvanta-client.ts';
 import { markBootstrapQueued } from './bootstrap-queued.ts';
-import { type AiVisibilityError, apiSend, buildQuery } from './calls.ts';
+import { type AiVisibilityError, apiSend } from './calls.ts';
 import { aiVisibilityKeys } from './keys.ts';
 
 function useChange<Input, Reply = unknown>(
@@ -32,7 +33,7 @@ type InCountry = OfApp & { country?: string };
 export const useUpdateAiVisibilitySettings = () =>
   useChange(
     ({ appId, country = 'us', ...change }: InCountry & AiVisibilitySettingsChange) =>
-      apiSend('PUT', `/${appId}/settings${buildQuery({ country })}`, change),
+      apiSend('PUT', withQuery(`/${appId}/settings`, { country }), change),
     ({ appId, country = 'us' }) => [
       aiVisibilityKeys.settings(appId, country),
       aiVisibilityKeys.status(appId, country),
@@ -45,7 +46,7 @@ export const useBootstrapAiVisibility = () =>
     ({ appId, country = 'us', language = 'en' }: InCountry & { language?: string }) =>
       apiSend<AiVisibilityBootstrapResult>(
         'POST',
-        `/${appId}/bootstrap${buildQuery({ country, language })}`,
+        withQuery(`/${appId}/bootstrap`, { country, language }),
       ),
     ({ appId, country = 'us' }) => [
       aiVisibilityKeys.settings(appId, country),
@@ -62,7 +63,7 @@ export const useBootstrapAiVisibility = () =>
 export const useRunAiVisibilityScan = () =>
   useChange(
     ({ appId, country = 'us' }: InCountry) =>
-      apiSend('POST', `/${appId}/runs${buildQuery({ country })}`),
+      apiSend('POST', withQuery(`/${appId}/runs`, { country })),
     ({ appId, country = 'us' }) => [
       aiVisibilityKeys.status(appId, country),
       aiVisibilityKeys.runs(appId, country),
@@ -79,7 +80,7 @@ export const useCreateIntent = () =>
       language = 'en',
       ...intent
     }: InCountry & IntentTexts & { language?: string }) =>
-      apiSend('POST', `/${appId}/intents${buildQuery({ country, language })}`, intent),
+      apiSend('POST', withQuery(`/${appId}/intents`, { country, language }), intent),
   );
 
 export const useUpdateIntent = () =>
@@ -110,7 +111,7 @@ export const useCreatePrompt = () =>
     }: InCountry & PromptTexts & { intentId: string; language?: string }) =>
       apiSend(
         'POST',
-        `/${appId}/intents/${intentId}/prompts${buildQuery({ country, language })}`,
+        withQuery(`/${appId}/intents/${intentId}/prompts`, { country, language }),
         prompt,
       ),
   );
@@ -133,7 +134,7 @@ export const useDeletePrompt = () =>
 export const useGenerateAiVisibilityFixes = () =>
   useChange(
     ({ appId, intentId, country = 'us' }: InCountry & { intentId: string }) =>
-      apiSend('POST', `/${appId}/intents/${intentId}/fixes/generate${buildQuery({ country })}`),
+      apiSend('POST', withQuery(`/${appId}/intents/${intentId}/fixes/generate`, { country })),
     ({ appId, country = 'us' }) => [
       aiVisibilityKeys.fixesOfApp(appId),
       aiVisibilityKeys.settings(appId, country),
@@ -150,7 +151,7 @@ export const useShipAiVisibilityFix = () =>
     }: InCountry & { fixId: string; targetUrl?: string | null }) =>
       apiSend(
         'POST',
-        `/${appId}/fixes/${fixId}/ship${buildQuery({ country })}`,
+        withQuery(`/${appId}/fixes/${fixId}/ship`, { country }),
         targetUrl === undefined ? undefined : { targetUrl },
       ),
   );

@@ -19,7 +19,8 @@ import type {
   AiVisibilityStorefronts,
   AiVisibilityTrendPoint,
 } from '#common/ai-visibility.ts';
-import { type AiVisibilityError, apiGet, buildQuery } from './calls.ts';
+import { withQuery } from '#renderer/data/orvanta-client.ts';
+import { type AiVisibilityError, apiGet } from './calls.ts';
 import { aiVisibilityKeys } from './keys.ts';
 
 type App = string | null;
@@ -42,7 +43,7 @@ export const readOf = <Reply>(queryKey: QueryKey, path: string, staleTime: numbe
 export const settingsQuery = (app: App, country: string) => ({
   ...readOf<{ settings: AiVisibilitySettings | null }>(
     aiVisibilityKeys.settings(app, country),
-    `/${app}/settings${buildQuery({ country })}`,
+    withQuery(`/${app}/settings`, { country }),
     SOON_MS,
   ),
   enabled: app !== null,
@@ -55,7 +56,7 @@ export const useAiVisibilityStatus = (app: App, country: string) =>
   useQuery({
     ...readOf<AiVisibilityStatus>(
       aiVisibilityKeys.status(app, country),
-      `/${app}/status${buildQuery({ country })}`,
+      withQuery(`/${app}/status`, { country }),
       SOON_MS,
     ),
     enabled: app !== null,
@@ -65,7 +66,7 @@ export const useAiVisibilityStatus = (app: App, country: string) =>
 export const intentsQuery = (app: App, country: string, model: AiVisibilityModel) => ({
   ...readOf<AiVisibilityIntent[]>(
     aiVisibilityKeys.intents(app, country, model),
-    `/${app}/intents${buildQuery({ country, model })}`,
+    withQuery(`/${app}/intents`, { country, model }),
     LATER_MS,
   ),
   enabled: app !== null,
@@ -94,7 +95,7 @@ export const useAiVisibilityIntentDetail = (
   useQuery({
     ...readOf<AiVisibilityIntentDetail>(
       aiVisibilityKeys.intentDetail(app, intent, country, model),
-      `/${app}/intents/${intent}${buildQuery({ country, model })}`,
+      withQuery(`/${app}/intents/${intent}`, { country, model }),
       LATER_MS,
     ),
     enabled: app !== null && intent !== null && enabled,
@@ -108,7 +109,7 @@ export const competitorsQuery = (
 ) => ({
   ...readOf<AiVisibilityCompetitor[]>(
     aiVisibilityKeys.competitors(app, country, model, windowDays),
-    `/${app}/competitors${buildQuery({ country, model, windowDays })}`,
+    withQuery(`/${app}/competitors`, { country, model, windowDays }),
     LATER_MS,
   ),
   enabled: app !== null,
@@ -117,7 +118,7 @@ export const competitorsQuery = (
 export const overviewQuery = (app: App, country: string, model: AiVisibilityModel) => ({
   ...readOf<AiVisibilityOverview>(
     aiVisibilityKeys.overview(app, country, model),
-    `/${app}/overview${buildQuery({ country, model })}`,
+    withQuery(`/${app}/overview`, { country, model }),
     LATER_MS,
   ),
   enabled: app !== null,
@@ -135,7 +136,7 @@ export const useAiVisibilityTrend = (
   useQuery({
     ...readOf<AiVisibilityTrendPoint[]>(
       aiVisibilityKeys.trend(app, country, model, windowDays, intentId),
-      `/${app}/trend${buildQuery({ country, model, windowDays, intentId })}`,
+      withQuery(`/${app}/trend`, { country, model, windowDays, intentId: intentId ?? undefined }),
       LATER_MS,
     ),
     enabled: app !== null && enabled,
@@ -153,7 +154,7 @@ export const useAiVisibilityRuns = (
   useQuery({
     ...readOf<Runs>(
       aiVisibilityKeys.runs(app, country),
-      `/${app}/runs${buildQuery({ country, limit: 30 })}`,
+      withQuery(`/${app}/runs`, { country, limit: 30 }),
       SOON_MS,
     ),
     enabled: app !== null,
@@ -165,7 +166,7 @@ export const useAiVisibilityRunDetail = (app: App, country: string, run: string 
   useQuery({
     ...readOf<AiVisibilityRunDetail>(
       aiVisibilityKeys.runDetail(app, country, run),
-      `/${app}/runs/${run}${buildQuery({ country })}`,
+      withQuery(`/${app}/runs/${run}`, { country }),
       SOON_MS,
     ),
     enabled: app !== null && run !== null,
@@ -191,7 +192,7 @@ export const useAiVisibilityOpportunities = (
   useQuery({
     ...readOf<AiVisibilityOpportunities>(
       aiVisibilityKeys.opportunities(app, country, days),
-      `/${app}/opportunities${buildQuery({ country, days })}`,
+      withQuery(`/${app}/opportunities`, { country, days }),
       LATER_MS,
     ),
     enabled: app !== null && enabled,
@@ -206,7 +207,7 @@ export const useAiVisibilityIntentSources = (
   useQuery({
     ...readOf<AiVisibilitySources>(
       [...aiVisibilityKeys.intentSources(app, intent, country), days],
-      `/${app}/intents/${intent}/sources${buildQuery({ country, days })}`,
+      withQuery(`/${app}/intents/${intent}/sources`, { country, days }),
       LATER_MS,
     ),
     enabled: app !== null && intent !== null,
@@ -216,7 +217,7 @@ export const useAiVisibilityFixes = (app: App, country = 'us', intentId: string 
   useQuery({
     ...readOf<{ fixes: AiVisibilityFix[] }>(
       aiVisibilityKeys.fixes(app, country, intentId),
-      `/${app}/fixes${buildQuery({ country, intentId })}`,
+      withQuery(`/${app}/fixes`, { country, intentId: intentId ?? undefined }),
       SOON_MS,
     ),
     enabled: app !== null,

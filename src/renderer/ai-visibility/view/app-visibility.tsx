@@ -58,7 +58,7 @@ const SECTIONS: readonly { value: Section; label: string }[] = [
 /** Whoever draws it gives each app and storefront a key: nothing of one may pass for another's. */
 export function AppVisibility(props: AppVisibilityProps) {
   const { picker, onOpenConnections, onOpenModels, ...app } = props;
-  const { appId, country, appName } = app;
+  const { appId, country } = app;
   const settings = useAiVisibilitySettings(appId, country);
   const status = useAiVisibilityStatus(appId, country);
   const { models, primaryModel, ready } = useAiVisibilityEnabledModels(appId, country);
@@ -120,7 +120,6 @@ export function AppVisibility(props: AppVisibilityProps) {
       settings={saved}
       models={models}
       primaryModel={primaryModel}
-      key={appName}
     />
   );
 }
