@@ -60,8 +60,8 @@ export const assetDisplayUrl = ({
 export const isVideo = ({ mimeType }: Pick<SocialMediaAsset, 'mimeType'>): boolean =>
   mimeType.startsWith('video/');
 
-export const assetLabel = ({ name, mimeType }: SocialMediaAsset): string =>
-  name ?? (mimeType.startsWith('video/') ? 'Video' : 'Image');
+export const assetLabel = (asset: SocialMediaAsset): string =>
+  asset.name ?? (isVideo(asset) ? 'Video' : 'Image');
 
 type UploadOptions = { folderId?: string | null };
 

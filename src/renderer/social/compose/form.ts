@@ -4,6 +4,7 @@ import type { SocialMediaAsset, SocialPost, SocialPostInput } from '#bridge/soci
 import { trimmedText } from '#common/loose-values.ts';
 import { HOUR_MS } from '#common/times.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
+import { isVideo } from '../api/media.ts';
 import { extraOf } from '../api/posts.ts';
 import { localMinute } from '../navigation/paths.ts';
 import { isSlideshow } from '../slideshow/slides.ts';
@@ -93,7 +94,7 @@ export type Submit = {
 /** The first thing that keeps the post from being saved. */
 export function refusalOf({ form, platforms, intent, defaultBoardId }: Submit): string | null {
   const needs = needsOf(platforms);
-  const videos = form.mediaAssets.filter(({ mimeType }) => mimeType.startsWith('video/')).length;
+  const videos = form.mediaAssets.filter(isVideo).length;
   const isMixed = videos > 0 && videos < form.mediaAssets.length;
   if (!form.content.trim()) return 'Write post content first.';
   if (intent === 'draft') return null;
