@@ -111,6 +111,21 @@ test('spend that nobody tells leaves what the SDK saw', async () => {
   ]);
 });
 
+test('an account that cannot be read is not one that is missing', async () => {
+  setStoreAccountSource({
+    storeAccounts: async ({ provider }) => {
+      if (provider === 'tiktok_ads') throw new Error('The keychain is locked.');
+      return [];
+    },
+    storeConnections: async () => [],
+  });
+  const { channels } = await call('analytics_roas');
+  expect(channels).toMatchObject([
+    { channel: 'tiktok_ads', connected: true, error: 'The keychain is locked.', totals: null },
+    { channel: 'meta_ads', connected: false },
+  ]);
+});
+
 test('the hosted service asks the analytics service by tenant', async () => {
   setOwnerAnalytics(null);
   Object.assign(config.analyticsCloud, { url: server.address, serviceToken: server.adminToken });

@@ -30,8 +30,8 @@ import {
   resolveTikTokAdvertiser,
 } from '#integrations/tiktok-ads/connection-store.ts';
 import { getTikTokAdsPerformance } from '#integrations/tiktok-ads/performance.ts';
-import { createLogger } from '#node/logger.ts';
 import { cache } from '#server/cache.ts';
+import { optional } from '#server/optional.ts';
 import { type AnalyticsLink, cloudRequest, queryString } from './analytics-cloud-client.ts';
 import {
   buildRoasSeries,
@@ -41,8 +41,6 @@ import {
   type SpendRow,
   spendWindow,
 } from './roas-join.ts';
-
-const log = createLogger('roas');
 
 const SPEND_CACHE_TTL_MS = 10 * 60_000;
 /** Of an account whose currency nobody told. */
@@ -70,14 +68,16 @@ export async function getRoas(
         return { ...(await ltvBy('campaign')), rows: [], sdkJoin: false };
       },
     ),
-    view<{ links?: SmartLinkStats[] }>('links', { range }).then(
-      (reply) => reply.links ?? [],
-      () => [],
+    optional(
+      'the smart links of the ROAS report',
+      [],
+      view<{ links?: SmartLinkStats[] }>('links', { range }).then((reply) => reply.links ?? []),
     ),
-    view<AnalyticsDashboard>('dashboard', { range, filter: FROM_APPLE_ADS }).catch((error) => {
-      log.warn('the days of the ROAS report are missing', error);
-      return null;
-    }),
+    optional(
+      'the days of the ROAS report',
+      null,
+      view<AnalyticsDashboard>('dashboard', { range, filter: FROM_APPLE_ADS }),
+    ),
   ]);
   const window = spendWindow(ltv.since, ltv.until, dashboard?.timeZone ?? 'UTC');
   const credentials = link.platform === 'apple' ? await appleAdsOf(link.ownerEmail) : null;
@@ -154,10 +154,7 @@ async function dailySpendOf(
     const days = report.flatMap((row) => reportRowToDailyMetrics(row, 'campaign', ''));
     return spendByDay(days, appId);
   });
-  return spend.catch((error) => {
-    log.warn("Apple's daily spend is missing in the ROAS report", error);
-    return {};
-  });
+  return optional("Apple's daily spend in the ROAS report", {}, spend);
 }
 
 type SpendDay = Pick<SpendRow, 'spend' | 'installs' | 'appAdamId'> & { metricDate?: string };
@@ -223,10 +220,10 @@ async function tiktokRoas(
   links: Links,
 ): Promise<ChannelRoasSection> {
   const channel = 'tiktok_ads';
-  const token = await getTikTokAdsConnectionFull(ownerEmail).catch(() => null);
-  if (!token?.defaultAdvertiserId) return withoutSpend(channel, links);
   let accountName: string | null = null;
   try {
+    const token = await getTikTokAdsConnectionFull(ownerEmail);
+    if (!token?.defaultAdvertiserId) return withoutSpend(channel, links);
     const { advertiser_id, name, currency } = await resolveTikTokAdvertiser(token);
     accountName = name;
     const key = `analytics-roas:tiktok:${ownerEmail}:${advertiser_id}:${from}:${to}`;
@@ -255,14 +252,14 @@ async function metaRoas(
   links: Links,
 ): Promise<ChannelRoasSection> {
   const channel = 'meta_ads';
-  const token = await getMetaAdsConnectionFull(ownerEmail).catch(() => null);
-  if (!token) return withoutSpend(channel, links);
-  if (isMetaTokenExpired(token.expiresAt)) {
-    const error = 'Meta Ads token expired. Reconnect Meta Ads.';
-    return withoutSpend(channel, links, { error });
-  }
   let accountName: string | null = null;
   try {
+    const token = await getMetaAdsConnectionFull(ownerEmail);
+    if (!token) return withoutSpend(channel, links);
+    if (isMetaTokenExpired(token.expiresAt)) {
+      const error = 'Meta Ads token expired. Reconnect Meta Ads.';
+      return withoutSpend(channel, links, { error });
+    }
     const accounts = await getChosenMetaAdAccounts(ownerEmail);
     accountName = accounts.map(({ name, id }) => name ?? id).join(', ') || null;
     const spend = await Promise.all(

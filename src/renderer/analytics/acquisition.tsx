@@ -71,8 +71,8 @@ export function AcquisitionView(props: AcquisitionViewProps) {
       {part === 'roas' && (
         <>
           <LtvPanel {...{ appId, range, filters, onFiltersChange }} />
-          {platform === 'apple' && !isSelfHostKey(appId) && <RoasPanel {...{ appId, range }} />}
-          {!isSelfHostKey(appId) && <ChannelRoasPanels {...{ appId, range }} />}
+          {hosted && platform === 'apple' && <RoasPanel {...{ appId, range }} />}
+          {hosted && <ChannelRoasPanels {...{ appId, range }} />}
         </>
       )}
       {part === 'signals' && <SignalsView {...{ appId, canManage }} />}

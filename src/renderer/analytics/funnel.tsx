@@ -24,7 +24,7 @@ import {
   stepBars,
   stepLabel,
 } from './funnel-shapes.ts';
-import { useSize } from './performance-charts/use-width.ts';
+import { useSize } from './use-size.ts';
 import { EmptyNote, SECTION_TABLE, Section, ViewTabs } from './view-kit.tsx';
 
 type SectionProps = { appId: string; range: AnalyticsRange; filters: readonly AnalyticsFilter[] };

@@ -87,7 +87,7 @@ function CloudSuperwallPanel() {
           {update.isPending ? 'Creating…' : 'Get webhook URL'}
         </Button>
       )}
-      <Problem error={update.error} />
+      <Problem error={update.error ?? query.error} />
     </Section>
   );
 }

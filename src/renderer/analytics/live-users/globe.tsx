@@ -11,7 +11,7 @@ import { type PointerEvent, useEffect, useMemo, useRef, useState } from 'react';
 import type { LivePlace } from '#common/analytics.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { countryName, formatCount } from '../figures.ts';
-import { useSize } from '../performance-charts/use-width.ts';
+import { useSize } from '../use-size.ts';
 import { type Centre, dragged, initialCenter, PAUSE_AFTER_DRAG_MS, spun } from './globe-view.ts';
 import { UserAvatar } from './user-avatar.tsx';
 

@@ -1,15 +1,14 @@
 import { type FormEvent, useState } from 'react';
 import type { OrganicPost } from '#common/analytics.ts';
-import { Button } from '#renderer/ui/controls.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
   DialogContent,
   DialogDescription,
-  DialogFooter,
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
+import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useCreatePostLink } from '../data/links.ts';
 import { channelLabel } from '../labels.ts';
@@ -63,14 +62,9 @@ export function PostLinkDialog({ appId, post, defaults, onClose }: PostLinkDialo
             {channelLabel(post.channel) ?? post.channel} · {reference}
           </p>
           {create.error && <FeedbackBanner>{create.error.message}</FeedbackBanner>}
-          <DialogFooter>
-            <Button type="button" variant="outline" disabled={create.isPending} onClick={onClose}>
-              Cancel
-            </Button>
-            <Button type="submit" disabled={!canSave}>
-              {create.isPending ? 'Creating…' : 'Create link'}
-            </Button>
-          </DialogFooter>
+          <DialogAnswers isPending={create.isPending} disabled={!canSave}>
+            {create.isPending ? 'Creating…' : 'Create link'}
+          </DialogAnswers>
         </form>
       </DialogContent>
     </Dialog>

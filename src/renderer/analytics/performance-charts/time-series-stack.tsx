@@ -2,10 +2,10 @@
 
 import { type KeyboardEvent, type PointerEvent, useState } from 'react';
 import { cx } from '#renderer/ui/cx.ts';
+import { useSize } from '../use-size.ts';
 import { DIMMED } from '../view-kit.tsx';
 import { CHART, chartGeometry } from './geometry.ts';
 import { markValue, PanelMarks, type SeriesPanel, type SeriesPoint } from './panel-marks.tsx';
-import { useSize } from './use-width.ts';
 
 const TOOLTIP_DISTANCE = 10;
 

@@ -1,16 +1,15 @@
 import { type FormEvent, useState } from 'react';
 import type { SmartLink } from '#common/analytics.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
-import { Button } from '#renderer/ui/controls.tsx';
 import { Field, TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
   DialogContent,
   DialogDescription,
-  DialogFooter,
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
+import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useCreateSmartLink, useUpdateSmartLink } from '../data/links.ts';
 import { CHANNELS } from '../labels.ts';
@@ -138,20 +137,15 @@ export function LinkDialog({ appId, open, onOpenChange, defaults, editing }: Lin
             />
           ))}
           {error && <FeedbackBanner>{error.message}</FeedbackBanner>}
-          <DialogFooter>
-            <Button type="button" variant="outline" disabled={isPending} onClick={close}>
-              Cancel
-            </Button>
-            <Button type="submit" disabled={!canSave}>
-              {editing
-                ? isPending
-                  ? 'Saving…'
-                  : 'Save link'
-                : isPending
-                  ? 'Creating…'
-                  : 'Create link'}
-            </Button>
-          </DialogFooter>
+          <DialogAnswers isPending={isPending} disabled={!canSave}>
+            {editing
+              ? isPending
+                ? 'Saving…'
+                : 'Save link'
+              : isPending
+                ? 'Creating…'
+                : 'Create link'}
+          </DialogAnswers>
         </form>
       </DialogContent>
     </Dialog>
