@@ -24,7 +24,7 @@ export type PersonaSummary = Pick<
 
 export type PublicClip = UgcClip & { stillUrl: string | null; videoUrl: string | null };
 
-export type ChecklistItem = { id: string; label: string };
+type ChecklistItem = { id: string; label: string };
 
 export type MediaJobStatus =
   'queued' | 'submitted' | 'processing' | 'completed' | 'failed' | 'cancelled';
@@ -77,7 +77,7 @@ export type MediaFolder = {
 
 export type PublicFolder = MediaFolder & { assetCount: number; folderCount: number };
 
-export type NodeOutput = { assetId: string; url: string; mimeType: string };
+type NodeOutput = { assetId: string; url: string; mimeType: string };
 
 export type NodeResultStatus = 'queued' | 'running' | 'completed' | 'failed' | 'skipped';
 
@@ -219,7 +219,7 @@ export type MediaRequest = {
   folderId?: string;
 };
 
-export type MediaQuote = { kind: MediaRequest['kind']; modelId: string; costUsd: number };
+type MediaQuote = { kind: MediaRequest['kind']; modelId: string; costUsd: number };
 
 /**
  * Each path with what is sent and what comes back. What stands behind "?" goes into the query;

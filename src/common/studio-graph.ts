@@ -121,6 +121,11 @@ export type Shot = {
 /** How long a photo stays on screen in a final edit. */
 export const STILL_SECONDS = 2.5;
 
+/** What a node does that says nothing else: the editor shows it, and a run takes it. */
+export const DEFAULT_CLIP_SECONDS = { talking: 6, reaction: 4 };
+export const DEFAULT_END_CARD_SECONDS = 2;
+export const DEFAULT_MUSIC_VOLUME = 0.25;
+
 export const isStudioNodeKind = (value: unknown): value is StudioNodeKind =>
   typeof value === 'string' && Object.hasOwn(PORT_TABLE, value);
 

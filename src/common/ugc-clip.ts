@@ -45,6 +45,18 @@ export type UgcClip = {
 
 export type NewClip = Omit<UgcClip, 'id' | 'ownerEmail' | 'createdAt' | 'updatedAt'>;
 
+/** What a clip begins with, before anything of it is made. */
+export const UNMADE_CLIP = {
+  status: 'generating',
+  stillJobId: null,
+  videoJobId: null,
+  stillAssetId: null,
+  videoAssetId: null,
+  scheduledFor: null,
+  socialPostId: null,
+  error: null,
+} as const satisfies Partial<NewClip>;
+
 /** What one asks for; only the script has to be there. */
 export type ClipRequest = {
   script: string;

@@ -6,17 +6,15 @@ import { normalizeEmail } from '#common/email.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { PLACEHOLDER_IMAGE } from '#common/media-models/costs.ts';
 import type { Persona } from '#common/persona.ts';
-import type { ClipRequest, ClipStatus, UgcClip } from '#common/ugc-clip.ts';
+import { type ClipRequest, type ClipStatus, type UgcClip, UNMADE_CLIP } from '#common/ugc-clip.ts';
 import { supabase } from '#server/database/client.ts';
 import { ownerStudio } from '#server/owner-studio.ts';
-import { MediaJobError } from './errors.ts';
 import { localPersonas, referenceUrls } from './owner-personas.ts';
-import { normalizeClip, planClip } from './persona-clips.ts';
+import { checkedClip, normalizeClip } from './persona-clips.ts';
 
-/** The task that makes a clip of `clipId`. */
-export const CLIP_TASK = 'ugc-clip-render';
-
-const needsLook = (message: string) => new MediaJobError(message, 'PERSONA_NEEDS_LOOK', 409);
+/** Null where the hosted service makes the videos. */
+const localStudio = async (ownerEmail: string) =>
+  (await localPersonas(ownerEmail)) ? ownerStudio() : null;
 
 /** Refuses what couldn't be made. */
 export async function checkClip(
@@ -24,16 +22,9 @@ export async function checkClip(
   persona: Persona,
   input: ClipRequest,
 ): Promise<void> {
-  const clip = normalizeClip(input);
-  if (persona.referenceAssetIds.length === 0) {
-    throw needsLook("Pick the persona's look (reference images) before making clips");
-  }
-  const isLocal = (await localPersonas(ownerEmail)) !== null;
-  const refs = isLocal ? [PLACEHOLDER_IMAGE] : await referenceUrls(persona);
-  if (refs.length === 0) {
-    throw needsLook("The persona's look images are missing from the library — pick the look again");
-  }
-  planClip(persona, clip, refs);
+  await checkedClip(persona, input, async () =>
+    (await localStudio(ownerEmail)) ? [PLACEHOLDER_IMAGE] : referenceUrls(persona),
+  );
 }
 
 type NewEpisode = ClipRequest & { episode: number; source: string; metadata: LooseRecord };
@@ -45,17 +36,12 @@ export async function insertClip(
 ): Promise<UgcClip> {
   const { episode, source, metadata } = input;
   const clip = normalizeClip(input);
-  if (await localPersonas(ownerEmail)) {
-    const inserted = await ownerStudio()?.ugcInsertClip({
+  const studio = await localStudio(ownerEmail);
+  if (studio) {
+    return studio.ugcInsertClip({
       ownerEmail,
-      clip: {
-        ...clip,
-        ...{ episode, source, metadata, personaId: persona.id, status: 'generating' },
-        ...{ stillJobId: null, videoJobId: null, stillAssetId: null, videoAssetId: null },
-        ...{ scheduledFor: null, socialPostId: null, error: null },
-      },
+      clip: { ...UNMADE_CLIP, ...clip, episode, source, metadata, personaId: persona.id },
     });
-    if (inserted) return inserted;
   }
   const { videoModelId, durationSec, aspectRatio, ...others } = clip;
   const { data } = await supabase
@@ -73,9 +59,8 @@ export async function insertClip(
 
 /** The persona's, the newest first. */
 export async function listClips(ownerEmail: string, personaId: string): Promise<UgcClip[]> {
-  if (await localPersonas(ownerEmail)) {
-    return (await ownerStudio()?.ugcClips({ ownerEmail, personaId })) ?? [];
-  }
+  const studio = await localStudio(ownerEmail);
+  if (studio) return studio.ugcClips({ ownerEmail, personaId });
   const { data } = await supabase
     .from('ugc_clips')
     .select('*')

@@ -41,10 +41,11 @@ export async function listReadyPersonas(
 }
 
 const SIGNED_SECONDS = 7200;
+const MAX_LOOK_IMAGES = 6;
 
 /** Where the models find the look, in its order; files that are gone are left out. */
-export async function referenceUrls(persona: Persona, max = 6): Promise<string[]> {
-  const ids = [...new Set(persona.referenceAssetIds.slice(0, max))].filter((id) => id);
+export async function referenceUrls(persona: Persona): Promise<string[]> {
+  const ids = [...new Set(persona.referenceAssetIds.slice(0, MAX_LOOK_IMAGES))].filter((id) => id);
   const { data: assets } = await supabase
     .from('social_media_assets')
     .select('id, storage_key')

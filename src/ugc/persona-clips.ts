@@ -7,7 +7,12 @@ import type { Persona } from '#common/persona.ts';
 import { cutText } from '#common/short-text.ts';
 import type { ClipPipeline, ClipRequest } from '#common/ugc-clip.ts';
 import { MediaJobError } from './errors.ts';
-import { type PreparedMediaJob, prepareImageJob, prepareVideoJob } from './media-models/prepare.ts';
+import {
+  MAX_VIDEO_REFERENCES,
+  type PreparedMediaJob,
+  prepareImageJob,
+  prepareVideoJob,
+} from './media-models/prepare.ts';
 import { buildCreatorLock } from './persona.ts';
 import { negativesFor, stillPrompt, talkingVideoPrompt } from './prompt-specs.ts';
 
@@ -19,7 +24,6 @@ const PIPELINES: Readonly<Record<ClipPipeline, { modelId: string; mode: VideoMod
 };
 
 const USUAL_SECONDS = 8;
-const MAX_REFERENCES = 3;
 
 export function normalizeClip(input: ClipRequest): CheckedClip {
   const script = input.script.trim();
@@ -68,6 +72,21 @@ function speakingModel(id: string | undefined, pipeline: ClipPipeline): VideoMod
   return model;
 }
 
+const needsLook = (message: string) => new MediaJobError(message, 'PERSONA_NEEDS_LOOK', 409);
+
+/** Refuses what couldn't be made. `findLook` answers where the models see the persona's look. */
+export async function checkedClip(
+  persona: Persona,
+  input: ClipRequest,
+  findLook: () => Promise<string[]>,
+) {
+  const clip = normalizeClip(input);
+  if (persona.referenceAssetIds.length === 0) {
+    throw needsLook("Pick the persona's look (reference images) before making clips");
+  }
+  return { clip, ...planClip(persona, clip, await findLook()) };
+}
+
 /** `refs` are the persona's look; without a still's address the video is only checked and priced. */
 export function planClip(
   persona: Persona,
@@ -75,6 +94,9 @@ export function planClip(
   refs: readonly string[],
   stillUrl: string | null = null,
 ): { still: PreparedMediaJob | null; video: PreparedMediaJob } {
+  if (refs.length === 0) {
+    throw needsLook("The persona's look images are missing from the library — pick the look again");
+  }
   const { scene, script, pipeline, videoModelId, durationSec, aspectRatio } = clip;
   const video = {
     ...{ modelId: videoModelId, durationSec, aspectRatio, audio: true },
@@ -82,7 +104,7 @@ export function planClip(
     negativePrompt: negativesFor(buildCreatorLock(persona), { video: true }).join(', '),
   };
   if (pipeline === 'reference_video') {
-    const referenceImageUrls = refs.slice(0, MAX_REFERENCES);
+    const referenceImageUrls = refs.slice(0, MAX_VIDEO_REFERENCES);
     return { still: null, video: prepareVideoJob({ ...video, referenceImageUrls }) };
   }
   const direction = scene || 'talking to the camera at home';

@@ -8,6 +8,10 @@ import { VIDEO_MODELS } from './video-models.ts';
 
 const MEDIA_MODELS: readonly MediaModel[] = [...IMAGE_MODELS, ...VIDEO_MODELS, ...AUDIO_MODELS];
 
+/** Of a node that names no other. */
+export const DEFAULT_IMAGE_MODEL = 'nano-banana';
+export const DEFAULT_VIDEO_MODEL = 'veo-3.1-fast';
+
 const byId = new Map(MEDIA_MODELS.map((model) => [model.id, model]));
 
 export const getMediaModel = (id: string): MediaModel | null => byId.get(id) ?? null;

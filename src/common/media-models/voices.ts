@@ -24,3 +24,13 @@ export const ELEVENLABS_VOICES = [
 ] as const satisfies readonly { id: string; label: string }[];
 
 export const DEFAULT_VOICE = 'Rachel';
+
+/** How a spoken track becomes a clip of the creator speaking it; the last films first, then moves the lips. */
+export const VOICE_PIPELINES = [
+  { id: 'kling-avatar-v2', label: 'Kling Avatar' },
+  { id: 'kling-avatar-v2-pro', label: 'Kling Avatar Pro' },
+  { id: 'omnihuman-v1.5', label: 'OmniHuman' },
+  { id: 'veo-lipsync', label: 'Veo + lip sync' },
+] as const;
+
+export const DEFAULT_VOICE_PIPELINE = VOICE_PIPELINES[0].id;

@@ -38,15 +38,18 @@ const STYLE_FORMAT =
   'Name, Fontname, Fontsize, PrimaryColour, SecondaryColour, OutlineColour, BackColour, Bold, Italic, Underline, StrikeOut, ScaleX, ScaleY, Spacing, Angle, BorderStyle, Outline, Shadow, Alignment, MarginL, MarginR, MarginV, Encoding';
 const EVENT_FORMAT = 'Layer, Start, End, Style, Name, MarginL, MarginR, MarginV, Effect, Text';
 
-/** The words that are on screen together: up to the end of a sentence, a pause or `max` words. */
-function pageWords(timings: readonly WordTiming[], max = 6, pause = 0.35): WordTiming[][] {
+const PAGE_WORDS = 6;
+const PAUSE_SECONDS = 0.35;
+
+/** The words that are on screen together: up to the end of a sentence, a pause or a full page. */
+function pageWords(timings: readonly WordTiming[]): WordTiming[][] {
   const pages: WordTiming[][] = [];
   let page: WordTiming[] = [];
   for (const [index, word] of timings.entries()) {
     page.push(word);
     const next = timings[index + 1];
-    const isPause = !next || next.start - word.end > pause;
-    if (page.length >= max || /[.!?…。！？؟।]$/.test(word.text) || isPause) {
+    const isPause = !next || next.start - word.end > PAUSE_SECONDS;
+    if (page.length >= PAGE_WORDS || /[.!?…。！？؟।]$/.test(word.text) || isPause) {
       pages.push(page);
       page = [];
     }

@@ -24,7 +24,7 @@ export function insertClip(input: NewClip): UgcClip {
   return clip;
 }
 
-const MOST_CLIPS = 200;
+export const MOST_CLIPS = 200;
 
 /** The newest first. */
 export function listClips({

@@ -1,15 +1,13 @@
 /** What the co-founder asks of the studio on this machine. */
 
 import type { MainProcessQuestions } from '#common/main-process-questions.ts';
-import { insertClip, listClips } from './clip-records.ts';
+import { insertClip, listClips, MOST_CLIPS } from './clip-records.ts';
 import { listPersonas } from './persona-records.ts';
 
 type Options = Pick<MainProcessQuestions, 'accessToken'> & {
   /** Whether videos are made here. */
   isHere: () => boolean;
 };
-
-const MOST_CLIPS = 200;
 
 export function createStudioAnswers({
   accessToken,

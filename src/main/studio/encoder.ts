@@ -26,9 +26,12 @@ export function candidates(program: string): string[] {
 
 const known = new Map<string, Promise<FfmpegInfo>>();
 
-export function ffmpegInfo(ffmpegPath: string | null): Promise<FfmpegInfo> {
-  if (ffmpegPath === null) return Promise.resolve({ ok: false });
-  return known.getOrInsertComputed(ffmpegPath, askVersion);
+/** One that can't draw captions is asked anew: another may have been installed in its place. */
+export async function ffmpegInfo(ffmpegPath: string | null): Promise<FfmpegInfo> {
+  if (ffmpegPath === null) return { ok: false };
+  const info = await known.getOrInsertComputed(ffmpegPath, askVersion);
+  if (!info.ok) known.delete(ffmpegPath);
+  return info;
 }
 
 async function askVersion(ffmpegPath: string): Promise<FfmpegInfo> {

@@ -1,6 +1,6 @@
 /** Cuts a final edit on this machine, with ffmpeg. */
 
-import { mkdtemp, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
@@ -32,7 +32,6 @@ type RenderDependencies = {
 
 export type RenderResult = {
   file: string;
-  bytes: number;
   plan: RenderPlan;
   /** Holds the file; the caller removes it. */
   workDir: string;
@@ -114,7 +113,7 @@ async function renderInto(
     file = path.join(workDir, 'final.mp4');
     await runProgram(ffmpegPath, buildPhoneLookArgs(master, file), limits);
   }
-  return { file, bytes: (await stat(file)).size, plan, workDir };
+  return { file, plan, workDir };
 }
 
 /** ffmpeg draws boxes for what no font has, and calls that a success. */

@@ -6,16 +6,11 @@ import { asRecord, asText, type LooseRecord } from '#common/loose-values.ts';
 import type { Persona } from '#common/persona.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
-import type { ClipRequest, UgcClip } from '#common/ugc-clip.ts';
+import { type ClipRequest, type UgcClip, UNMADE_CLIP } from '#common/ugc-clip.ts';
 import { createLogger } from '#node/logger.ts';
 import { MediaJobError } from '#ugc/errors.ts';
-import {
-  APPROVAL_CHECKLIST,
-  type CheckedClip,
-  normalizeClip,
-  planClip,
-} from '#ugc/persona-clips.ts';
-import { getClip, insertClip, listClips, patchClip } from './clip-records.ts';
+import { APPROVAL_CHECKLIST, type CheckedClip, checkedClip, planClip } from '#ugc/persona-clips.ts';
+import { getClip, insertClip, listClips, MOST_CLIPS, patchClip } from './clip-records.ts';
 import { engineEnd } from './engine-end.ts';
 import { createJob } from './job-records.ts';
 import { falUrlFor, patiently, requireFalKey, runJob } from './media-jobs.ts';
@@ -27,19 +22,13 @@ import { startStudioRun } from './studio-runs.ts';
 
 const log = createLogger('studio');
 
-const needsLook = (message: string) => new MediaJobError(message, 'PERSONA_NEEDS_LOOK', 409);
-
 export async function quoteClip(
   persona: Persona,
   input: ClipRequest,
 ): Promise<{ clip: CheckedClip; costUsd: number }> {
-  const clip = normalizeClip(input);
-  if (persona.referenceAssetIds.length === 0) {
-    throw needsLook("Pick the persona's look (reference images) before making clips");
-  }
-  const refs = await personaReferenceUrls(persona, true);
-  if (refs.length === 0) throw needsLook("The persona's look images are missing");
-  const { still, video } = planClip(persona, clip, refs);
+  const { clip, still, video } = await checkedClip(persona, input, () =>
+    personaReferenceUrls(persona, true),
+  );
   return { clip, costUsd: rounded((still?.costUsd ?? 0) + video.costUsd, 4) };
 }
 
@@ -51,12 +40,8 @@ export async function createClip(
   const { clip, costUsd } = await quoteClip(persona, input);
   await requireFalKey();
   const stored = insertClip({
-    ...clip,
-    ...{ source: 'desktop', episode: null, metadata: {} },
-    personaId: persona.id,
-    status: 'generating',
-    ...{ stillJobId: null, videoJobId: null, stillAssetId: null, videoAssetId: null },
-    ...{ scheduledFor: null, socialPostId: null, error: null },
+    ...{ ...UNMADE_CLIP, ...clip },
+    ...{ source: 'desktop', episode: null, metadata: {}, personaId: persona.id },
   });
   renderClip(stored.id);
   return { clip: stored, costUsd };
@@ -81,7 +66,7 @@ export async function renderClip(clipId: string): Promise<void> {
 }
 
 export function resumeClips(): void {
-  for (const { id } of listClips({ status: 'generating', limit: 200 })) renderClip(id);
+  for (const { id } of listClips({ status: 'generating', limit: MOST_CLIPS })) renderClip(id);
 }
 
 async function makeClip(clipId: string): Promise<void> {
@@ -91,7 +76,6 @@ async function makeClip(clipId: string): Promise<void> {
 
   const planned = async (stillAssetId: string | null) => {
     const refs = await personaReferenceUrls(persona, false);
-    if (refs.length === 0) throw needsLook("The persona's look images are missing");
     const stillUrl = stillAssetId && (await falUrlFor(stillAssetId, await requireFalKey()));
     return planClip(persona, clip, refs, stillUrl);
   };

@@ -1,10 +1,10 @@
 /** Every time of a final edit, fixed before anything is encoded: shots, end card, voice and captions. */
 
 import { rounded } from '#common/rounded.ts';
-import { STILL_SECONDS } from '#common/studio-graph.ts';
+import { DEFAULT_END_CARD_SECONDS, STILL_SECONDS } from '#common/studio-graph.ts';
 import { LINE_CHARS, words, wrapWords } from './caption-lines.ts';
 import { type CaptionEvent, karaokeEvents } from './captions.ts';
-import { DEFAULT_END_CARD_SECONDS, type SequenceShot, type SequenceSpec } from './sequence-spec.ts';
+import type { SequenceShot, SequenceSpec } from './sequence-spec.ts';
 
 /** What was found in a file; a still has no length and no sound. */
 export type MediaProbe = { durationSec: number; hasAudio: boolean; isHdr?: boolean };
@@ -21,7 +21,6 @@ export type PlannedShot = {
   hasAudio: boolean;
   /** Filmed in colours that have to be brought to those of the video. */
   isHdr: boolean;
-  product: boolean;
 };
 
 type EndCard = {
@@ -83,7 +82,7 @@ export function buildRenderPlan(spec: SequenceSpec, probes: readonly MediaProbe[
   const { starts, end } = timeline(lasting, crossfade);
   const card = cardSeconds > 0 ? endCard(spec, end, cardSeconds + unspoken) : null;
   const shots = spec.shots.map(
-    ({ nodeId, kind, product = false }, index): PlannedShot => ({
+    ({ nodeId, kind }, index): PlannedShot => ({
       index,
       nodeId,
       kind,
@@ -92,7 +91,6 @@ export function buildRenderPlan(spec: SequenceSpec, probes: readonly MediaProbe[
       trimIn: roundTime(lasting[index]?.trimIn ?? 0),
       hasAudio: kind === 'video' && (probes[index]?.hasAudio ?? false),
       isHdr: probes[index]?.isHdr ?? false,
-      product,
     }),
   );
   const timing = {

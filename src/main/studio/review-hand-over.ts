@@ -1,10 +1,10 @@
 /** The "Send to review" node: what is wired into it becomes a clip that waits for its owner. */
 
 import { asText, trimmedText } from '#common/loose-values.ts';
-import { isReferenceVideoModel } from '#common/media-models/catalogue.ts';
+import { DEFAULT_VIDEO_MODEL, isReferenceVideoModel } from '#common/media-models/catalogue.ts';
 import { cutText } from '#common/short-text.ts';
 import type { StudioGraph, StudioGraphNode } from '#common/studio-graph.ts';
-import type { NewClip } from '#common/ugc-clip.ts';
+import { type NewClip, UNMADE_CLIP } from '#common/ugc-clip.ts';
 import { MediaJobError } from '#ugc/errors.ts';
 import { insertClip } from './clip-records.ts';
 import { getJob } from './job-records.ts';
@@ -19,7 +19,6 @@ const refused = (what: string) => new MediaJobError(`Send to review: ${what}`, '
 
 const USUAL_EDIT_SECONDS = 15;
 const USUAL_CLIP_SECONDS = 8;
-const DEFAULT_VIDEO_MODEL = 'veo-3.1-fast';
 
 export function handOver(run: {
   file: StudioFile;
@@ -91,21 +90,12 @@ function shotFields({ graph, nodeResults }: StudioFile, source: StudioGraphNode)
 const sceneOf = (graph: StudioGraph, { id, data }: StudioGraphNode) =>
   [textInput(graph, id, 'prompt'), trimmedText(data.prompt)].filter(Boolean).join(' ');
 
-type HandedClip = Omit<
-  NewClip,
-  | 'status'
-  | 'pipeline'
-  | 'stillJobId'
-  | 'stillAssetId'
-  | 'episode'
-  | 'scheduledFor'
-  | 'socialPostId'
-  | 'source'
-  | 'error'
-> & { stillAssetId?: string | null };
+type HandedClip = Omit<NewClip, keyof typeof UNMADE_CLIP | 'pipeline' | 'episode' | 'source'> &
+  Partial<Pick<NewClip, 'stillAssetId' | 'videoJobId' | 'videoAssetId'>>;
 
 function clipFields(clip: HandedClip): NewClip {
   return {
+    ...UNMADE_CLIP,
     ...clip,
     status: 'ready',
     title: cutText(clip.title.trim(), 120),
@@ -113,9 +103,6 @@ function clipFields(clip: HandedClip): NewClip {
     scene: cutText(clip.scene, 600),
     caption: cutText(clip.caption, 2200),
     pipeline: isReferenceVideoModel(clip.videoModelId) ? 'reference_video' : 'still_then_video',
-    stillJobId: null,
-    stillAssetId: clip.stillAssetId ?? null,
-    ...{ episode: null, scheduledFor: null, socialPostId: null, error: null },
-    source: 'studio',
+    ...{ episode: null, source: 'studio' },
   };
 }

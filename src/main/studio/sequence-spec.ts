@@ -4,7 +4,13 @@
  */
 
 import { asArray, asText, fieldsOf } from '#common/loose-values.ts';
-import { inPlayOrder, type StudioGraph, type StudioGraphNode } from '#common/studio-graph.ts';
+import {
+  DEFAULT_END_CARD_SECONDS,
+  DEFAULT_MUSIC_VOLUME,
+  inPlayOrder,
+  type StudioGraph,
+  type StudioGraphNode,
+} from '#common/studio-graph.ts';
 import { isAppleCdnUrl } from '#ugc/app-store-images.ts';
 import { MediaJobError } from '#ugc/errors.ts';
 import type { StudioFile, StudioNodeResult } from './studio-files.ts';
@@ -47,9 +53,6 @@ export type SequenceSources = {
   wordTimings: (result: StudioNodeResult) => WordTiming[] | null;
   uploadAsset: (file: StudioFile, node: StudioGraphNode) => { id: string; mimeType: string };
 };
-
-export const DEFAULT_END_CARD_SECONDS = 2;
-const DEFAULT_MUSIC_VOLUME = 0.25;
 
 const finite = (value: unknown): number | null =>
   typeof value === 'number' && Number.isFinite(value) ? value : null;

@@ -1,20 +1,13 @@
 /** Speech from the owner's own ElevenLabs account, with any voice that they have there. */
 
-import { asText, fieldsOf } from '#common/loose-values.ts';
+import type { AccountVoice } from '#bridge/studio.ts';
+import { asArray, asText, fieldsOf } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
 import { type RequestFailure, requestJson } from '#node/request.ts';
 import { MediaJobError } from '#ugc/errors.ts';
 import { clampSpeed } from '#ugc/media-models/prepare.ts';
 import { engineEnd } from './engine-end.ts';
 import { type WordTiming, wordTimingsFrom } from './word-timing.ts';
-
-type ElevenLabsVoice = {
-  voiceId: string;
-  name: string;
-  category: string | null;
-  description: string | null;
-  previewUrl: string | null;
-};
 
 const OUTPUT_FORMAT = 'mp3_44100_128';
 const MODEL = 'eleven_multilingual_v2';
@@ -58,9 +51,9 @@ export async function speak(
   };
 }
 
-let known: { apiKey: string; at: number; voices: ElevenLabsVoice[] } | null = null;
+let known: { apiKey: string; at: number; voices: AccountVoice[] } | null = null;
 
-export async function listElevenLabsVoices(apiKey: string): Promise<ElevenLabsVoice[]> {
+export async function listElevenLabsVoices(apiKey: string): Promise<AccountVoice[]> {
   if (known?.apiKey === apiKey && Date.now() - known.at < VOICES_TTL_MS) return known.voices;
   const answer = await requestJson('elevenlabs', '/v1/voices', {
     headers: { 'xi-api-key': apiKey },
@@ -68,16 +61,9 @@ export async function listElevenLabsVoices(apiKey: string): Promise<ElevenLabsVo
     toError: ({ status, message }) =>
       new Error(status === null ? message : `ElevenLabs voices ${status}`),
   });
-  const voices = [answer.voices].flat().flatMap((entry) => {
-    const { voice_id: voiceId, name, category, description, preview_url } = fieldsOf(entry);
-    if (!voiceId) return [];
-    return {
-      voiceId: String(voiceId),
-      name: String(name ?? ''),
-      category: asText(category),
-      description: asText(description),
-      previewUrl: asText(preview_url),
-    };
+  const voices = asArray(answer.voices).flatMap((entry) => {
+    const { voice_id: id, name, category } = fieldsOf(entry);
+    return id ? { id: String(id), name: String(name ?? ''), category: asText(category) } : [];
   });
   known = { apiKey, at: Date.now(), voices };
   return voices;
@@ -91,8 +77,8 @@ export async function resolveVoiceId(apiKey: string, voice: string): Promise<str
   const voices = await listElevenLabsVoices(apiKey).catch(() => []);
   const wanted = voice.toLowerCase();
   const found =
-    voices.find(({ voiceId }) => voiceId === voice) ??
+    voices.find(({ id }) => id === voice) ??
     voices.find(({ name }) => name.toLowerCase() === wanted) ??
     voices.find(({ name }) => shortName(name) === wanted);
-  return found?.voiceId ?? null;
+  return found?.id ?? null;
 }

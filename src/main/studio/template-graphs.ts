@@ -1,6 +1,7 @@
 /** The graphs of the templates. The order of nodes and edges counts: it numbers labels and shots. */
 
 import type { LooseRecord } from '#common/loose-values.ts';
+import { DEFAULT_IMAGE_MODEL, DEFAULT_VIDEO_MODEL } from '#common/media-models/catalogue.ts';
 import {
   outputPortOf,
   type Shot,
@@ -53,7 +54,7 @@ const moodNode = (y: number, text: string) => node('text', SOURCES, y, { role: '
 const appNode = (y: number) =>
   node('app', SOURCES, y, { appId: null, screenshotUrls: [], selectedIndex: 0 });
 
-const PHOTO = { modelId: 'nano-banana', prompt: '', count: 1, aspectRatio: '9:16' };
+const PHOTO = { modelId: DEFAULT_IMAGE_MODEL, prompt: '', count: 1, aspectRatio: '9:16' };
 
 const photoNode = (y: number, data: { label?: string; count?: number } = {}) =>
   node('image', PHOTOS, y, { ...PHOTO, ...data });
@@ -69,7 +70,7 @@ const phoneShots = (firstY: number, step: number, ...settings: string[]): Node[]
     }),
   );
 
-const CLIP = { modelId: 'veo-3.1-fast', aspectRatio: '9:16' };
+const CLIP = { modelId: DEFAULT_VIDEO_MODEL, aspectRatio: '9:16' };
 
 const clipNode = () =>
   node('video', CLIPS, 0, { ...CLIP, prompt: '', durationSec: 6, audio: true });

@@ -46,8 +46,10 @@ export function LocalClipActions({
   const [savedTo, setSavedTo] = useState<string | null>(null);
   const [error, setError] = useState<string | null>(null);
   const [isPosting, setPosting] = useState(false);
-  const attempt = (action: Promise<unknown>) =>
-    action.catch((failure: Error) => setError(failure.message));
+  const attempt = (action: Promise<unknown>) => {
+    setError(null);
+    return action.catch((failure: Error) => setError(failure.message));
+  };
 
   const save = async () => {
     const reply = await exportFile.mutateAsync(assetId);
@@ -68,7 +70,6 @@ export function LocalClipActions({
     navigateHref(socialComposeHref());
   };
   const startPost = () => {
-    setError(null);
     setPosting(true);
     void attempt(post()).finally(() => setPosting(false));
   };

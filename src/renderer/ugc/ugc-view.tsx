@@ -69,22 +69,18 @@ function UgcRoute() {
   if (!shown) return null;
   return (
     <>
-      {TABS.length > 1 && (
-        <Tabs
-          value={shown.section}
-          onValueChange={(value) =>
-            navigate({ section: value === 'studio' ? 'studio' : 'creators' })
-          }
-        >
-          <TabsList variant="line" className="shrink-0 overflow-x-auto px-6">
-            {TABS.map(({ section, label }) => (
-              <TabsTrigger key={section} value={section}>
-                {label}
-              </TabsTrigger>
-            ))}
-          </TabsList>
-        </Tabs>
-      )}
+      <Tabs
+        value={shown.section}
+        onValueChange={(value) => navigate({ section: value === 'studio' ? 'studio' : 'creators' })}
+      >
+        <TabsList variant="line" className="shrink-0 overflow-x-auto px-6">
+          {TABS.map(({ section, label }) => (
+            <TabsTrigger key={section} value={section}>
+              {label}
+            </TabsTrigger>
+          ))}
+        </TabsList>
+      </Tabs>
       <div key={shown.section} className="min-h-0 flex-1 overflow-y-auto">
         <UgcModeFrame>
           <DashboardPageContent>

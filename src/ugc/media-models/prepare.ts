@@ -109,7 +109,8 @@ type VideoJobInput = { modelId: string } & Partial<VideoRequest>;
 type PreparedVideo = Prepared<VideoModel, VideoRequest>;
 
 const MAX_PROMPT_CHARS = 4000;
-const MAX_REFERENCES = 3;
+/** The most pictures of a look from which one video is made. */
+export const MAX_VIDEO_REFERENCES = 3;
 
 export function prepareVideoJob(input: VideoJobInput): PreparedVideo {
   const model = modelOf('video', input.modelId);
@@ -164,9 +165,9 @@ function firstFrameOrReferences(
     const message = 'imageUrl is required for this model';
     return { imageUrl: requiredAddress(imageUrl, 'imageUrl', message, 'MISSING_IMAGE') };
   }
-  if (referenceImageUrls.length === 0 || referenceImageUrls.length > MAX_REFERENCES) {
+  if (referenceImageUrls.length === 0 || referenceImageUrls.length > MAX_VIDEO_REFERENCES) {
     throw new MediaJobError(
-      `referenceImageUrls needs 1–${MAX_REFERENCES} images`,
+      `referenceImageUrls needs 1–${MAX_VIDEO_REFERENCES} images`,
       'INVALID_REFERENCES',
     );
   }

@@ -1,8 +1,12 @@
+import { isIP } from 'node:net';
 import { isReplacedAddress } from '#node/service-addresses.ts';
+import { isBlockedHostname, isBlockedIp } from '#server/public-address.ts';
 import { MediaJobError } from '#ugc/errors.ts';
 
-const PRIVATE_HOST =
-  /^localhost$|\.local$|^(?:10|127|169\.254|192\.168|172\.(?:1[6-9]|2\d|3[01]))\./;
+function isPrivate({ hostname }: URL): boolean {
+  const host = hostname.replace(/^\[|\]$/g, '');
+  return isIP(host) ? isBlockedIp(host) : isBlockedHostname(host) || host.endsWith('.local');
+}
 
 /** What keeps the models from fetching a file there; null when nothing does. */
 export function addressFault(url: string): string | null {
@@ -10,7 +14,7 @@ export function addressFault(url: string): string | null {
   if (!address) return 'must be a valid URL';
   if (isReplacedAddress(address)) return null;
   if (address.protocol !== 'https:') return 'must be an https URL';
-  return PRIVATE_HOST.test(address.hostname) ? 'must be a public URL' : null;
+  return isPrivate(address) ? 'must be a public URL' : null;
 }
 
 /** `field` names the input in the refusal. */

@@ -2,8 +2,9 @@
 
 import { errorMessage } from '#common/error-message.ts';
 import { cofounderJobs } from '#server/jobs.ts';
+import { CLIP_TASK } from '#server/owner-studio.ts';
 import { MediaJobError } from '#ugc/errors.ts';
-import { CLIP_TASK, checkClip, failClip, insertClip } from '#ugc/owner-clips.ts';
+import { checkClip, failClip, insertClip } from '#ugc/owner-clips.ts';
 import { getPersona } from '#ugc/owner-personas.ts';
 import { nextEpisodeNumber } from '../../context/creator-story.ts';
 import type { ActionProvider } from '../executor-interface.ts';

@@ -26,8 +26,7 @@ export const engineRoutes = {
 
   'GET ugc/local/voices': async () => {
     const apiKey = await ugcDeps().keys.elevenLabs();
-    const voices = apiKey ? await listElevenLabsVoices(apiKey) : [];
-    return { voices: voices.map(({ voiceId: id, name, category }) => ({ id, name, category })) };
+    return { voices: apiKey ? await listElevenLabsVoices(apiKey) : [] };
   },
 
   'GET media/models': () => ({ models: listMediaModels({ withUsd: true }) }),

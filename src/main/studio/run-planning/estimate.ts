@@ -1,8 +1,8 @@
 /** What a graph costs, in US dollars, from its settings alone: nobody is looked up and nothing checked. */
 
-import { parseNumber, trimmedText } from '#common/loose-values.ts';
-import { getMediaModel } from '#common/media-models/catalogue.ts';
+import { parseNumber } from '#common/loose-values.ts';
 import {
+  estimateAudioCost,
   estimateImageCost,
   estimateSpeechSeconds,
   estimateVideoCost,
@@ -11,15 +11,16 @@ import {
 import { rounded } from '#common/rounded.ts';
 import type { StudioGraph, StudioGraphNode } from '#common/studio-graph.ts';
 import { modelOf } from '#ugc/media-models/prepare.ts';
-import { textInput } from '../studio-graph.ts';
 import {
   clipLength,
   hasInput,
   imageModelOf,
   LIP_SYNC_MODEL,
   lipSyncBase,
+  musicModelOf,
   SPEECH_MODEL,
   scriptOf,
+  textsOf,
   videoModelOf,
   voiceModeOf,
   voicePipelineOf,
@@ -40,13 +41,11 @@ function nodeCalls(graph: StudioGraph, node: StudioGraphNode): number[] {
     case 'video':
       return clipUsd(graph, node);
     case 'voiceover': {
-      const line = textInput(graph, node.id, 'script') || trimmedText(data.text);
+      const line = textsOf(graph, node, 'script', data.text);
       return line ? [speechUsd(line)] : [];
     }
-    case 'music': {
-      const model = getMediaModel(trimmedText(data.modelId) ?? 'lyria2');
-      return model?.kind === 'audio' && model.mode === 'music' ? [model.pricePerTrack] : [];
-    }
+    case 'music':
+      return [estimateAudioCost(modelOf('audio', musicModelOf(data.modelId)), {})];
     default:
       return [];
   }
@@ -80,7 +79,5 @@ function clipUsd(graph: StudioGraph, node: StudioGraphNode): number[] {
   return [speechUsd(script), estimateVideoCost(base, silent), spoken(LIP_SYNC_MODEL)];
 }
 
-function speechUsd(text: string): number {
-  const model = modelOf('audio', SPEECH_MODEL);
-  return model.mode === 'tts' ? (model.pricePerKChars * text.length) / 1000 : 0;
-}
+const speechUsd = (text: string): number =>
+  estimateAudioCost(modelOf('audio', SPEECH_MODEL), { text });

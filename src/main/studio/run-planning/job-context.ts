@@ -60,9 +60,8 @@ export const localNodeJobContext = (file: StudioFile, quote: boolean): NodeJobCo
 export async function personaReferenceUrls(
   { referenceAssetIds }: Persona,
   quote: boolean,
-  max = MAX_LOOK_IMAGES,
 ): Promise<string[]> {
-  const assets = assetsOf(referenceAssetIds.slice(0, max));
+  const assets = assetsOf(referenceAssetIds.slice(0, MAX_LOOK_IMAGES));
   if (quote) return assets.map(() => PLACEHOLDER_IMAGE);
   const key = await requireFalKey();
   const urls: string[] = [];

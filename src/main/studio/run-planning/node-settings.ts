@@ -1,23 +1,25 @@
 /** What a node's settings come to: unset and unusable ones have a default. */
 
 import { asText, type LooseRecord, parseNumber, trimmedText } from '#common/loose-values.ts';
-import { getMediaModel } from '#common/media-models/catalogue.ts';
+import {
+  DEFAULT_IMAGE_MODEL,
+  DEFAULT_VIDEO_MODEL,
+  getMediaModel,
+} from '#common/media-models/catalogue.ts';
 import { AVATAR_MAX_SECONDS, fitDuration, MAX_SCRIPT_CHARS } from '#common/media-models/costs.ts';
 import type { VideoModel } from '#common/media-models/media-model.ts';
-import type { StudioGraph, StudioGraphNode } from '#common/studio-graph.ts';
+import { DEFAULT_VOICE_PIPELINE, VOICE_PIPELINES } from '#common/media-models/voices.ts';
+import {
+  DEFAULT_CLIP_SECONDS,
+  type StudioGraph,
+  type StudioGraphNode,
+} from '#common/studio-graph.ts';
 import { modelOf } from '#ugc/media-models/prepare.ts';
 import { inputsOf, textInput } from '../studio-graph.ts';
 
 export const SPEECH_MODEL = 'elevenlabs-tts';
 export const LIP_SYNC_MODEL = 'sync-lipsync-v2';
 const MUSIC_MODEL = 'lyria2';
-
-const DEFAULT_IMAGE_MODEL = 'nano-banana';
-const DEFAULT_VIDEO_MODEL = 'veo-3.1-fast';
-const DEFAULT_VIDEO_SECONDS = { talking: 6, reaction: 4 };
-
-/** How a line of ElevenLabs becomes a talking clip; "veo-lipsync" films first and then moves the lips. */
-const VOICE_PIPELINES = ['kling-avatar-v2', 'kling-avatar-v2-pro', 'omnihuman-v1.5', 'veo-lipsync'];
 
 /** The longest script of each voice, and about how many seconds of speech it is. */
 export const SCRIPT_LIMITS = {
@@ -59,7 +61,7 @@ export const musicModelOf = (modelId: unknown): string =>
   modelId === 'stable-audio' || modelId === 'stable-audio-25' ? 'stable-audio-25' : MUSIC_MODEL;
 
 export function voicePipelineOf({ voicePipeline }: LooseRecord): string {
-  return VOICE_PIPELINES.find((pipeline) => pipeline === voicePipeline) ?? 'kling-avatar-v2';
+  return VOICE_PIPELINES.find(({ id }) => id === voicePipeline)?.id ?? DEFAULT_VOICE_PIPELINE;
 }
 
 /** What films the clip whose lips are moved afterwards: it begins with the first frame. */
@@ -80,7 +82,7 @@ export const voiceModeOf = ({ data }: StudioGraphNode, script: string): VoiceMod
 /** Length and sound of a clip that the video model makes by itself. */
 export function clipLength(model: VideoModel, data: LooseRecord) {
   const kind = isReaction(data) ? 'reaction' : 'talking';
-  const wanted = parseNumber(data.durationSec) ?? DEFAULT_VIDEO_SECONDS[kind];
+  const wanted = parseNumber(data.durationSec) ?? DEFAULT_CLIP_SECONDS[kind];
   return {
     durationSec: fitDuration(model, wanted),
     audio: typeof data.audio === 'boolean' ? data.audio : kind === 'talking',

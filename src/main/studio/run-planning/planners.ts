@@ -14,6 +14,7 @@ import type { Persona } from '#common/persona.ts';
 import type { Shot, StudioGraph, StudioGraphNode, StudioNodeKind } from '#common/studio-graph.ts';
 import { MediaJobError } from '#ugc/errors.ts';
 import {
+  MAX_VIDEO_REFERENCES,
   type PreparedMediaJob,
   prepareAudioJob,
   prepareImageJob,
@@ -62,15 +63,7 @@ type PlanStep = {
   build: (outputs: StepOutputs) => PreparedMediaJob;
 };
 
-type NodePlan = {
-  steps: PlanStep[];
-  /** The last step's job, with placeholders. */
-  prepared: PreparedMediaJob;
-  persona: Persona | null;
-  script: string;
-  /** On nodes that speak. */
-  voice?: string;
-};
+type NodePlan = { steps: PlanStep[]; persona: Persona | null };
 
 type PlannerInput = { graph: StudioGraph; node: StudioGraphNode; ctx: NodeJobContext };
 
@@ -85,15 +78,16 @@ const PLACEHOLDERS: Readonly<Record<StepKey, string>> = {
 
 const outputOf = (outputs: StepOutputs, key: StepKey) => outputs[key] ?? PLACEHOLDERS[key];
 
-type Spoken = { script: string; voice?: string };
-
-function plan(persona: Persona | null, spoken: Spoken, steps: [...PlanStep[], PlanStep]): NodePlan {
-  const jobs = steps.map(({ build }) => build({}));
-  return { steps, prepared: jobs.at(-1) as PreparedMediaJob, persona, ...spoken };
+/** What would be refused at a later step is refused now. */
+function plan(persona: Persona | null, steps: PlanStep[]): NodePlan {
+  for (const { build } of steps) build({});
+  return { steps, persona };
 }
 
-const single = (persona: Persona | null, spoken: Spoken, job: PreparedMediaJob): NodePlan =>
-  plan(persona, spoken, [{ key: 'main', build: () => job }]);
+const single = (persona: Persona | null, job: PreparedMediaJob): NodePlan => ({
+  steps: [{ key: 'main', build: () => job }],
+  persona,
+});
 
 /** A refusal that names the node. */
 const invalid = ({ graph, node }: PlannerInput, what: string, code = 'STUDIO_INVALID') =>
@@ -160,7 +154,6 @@ const planImageNode: Planner = async (input) => {
   const photo = (prompt: string, imageUrls: string[]) =>
     single(
       persona,
-      { script: '' },
       prepareImageJob({
         modelId: model.id,
         prompt,
@@ -244,7 +237,7 @@ function planVoicedClip(clip: ClipInput): NodePlan {
   const pipeline = voicePipelineOf(node.data);
   const line: PlanStep = { key: 'tts', build: () => speech(node, script, voice) };
   if (pipeline === 'veo-lipsync') {
-    return plan(persona, { script, voice }, [
+    return plan(persona, [
       line,
       { key: 'video', build: () => silentClip(clip, imageUrl, durationSec) },
       {
@@ -273,7 +266,7 @@ function planVoicedClip(clip: ClipInput): NodePlan {
         aspectRatio,
       }),
   };
-  return plan(persona, { script, voice }, [line, video]);
+  return plan(persona, [line, video]);
 }
 
 /** What lip-sync needs: the persona speaking, without sound. */
@@ -314,14 +307,14 @@ async function planModelClip(clip: ClipInput): Promise<NodePlan> {
     negativePrompt: clip.negativePrompt,
   };
   if (model.mode !== 'reference-to-video') {
-    return single(persona, { script }, prepareVideoJob({ ...job, imageUrl: firstFrame(clip) }));
+    return single(persona, prepareVideoJob({ ...job, imageUrl: firstFrame(clip) }));
   }
   const references = persona ? await ctx.personaRefs(persona) : frame ? [frame] : [];
   if (references.length === 0) {
     throw invalid(clip, 'connect a Creator or a Photo to use as reference');
   }
-  const referenceImageUrls = references.slice(0, 3);
-  return single(persona, { script }, prepareVideoJob({ ...job, referenceImageUrls }));
+  const referenceImageUrls = references.slice(0, MAX_VIDEO_REFERENCES);
+  return single(persona, prepareVideoJob({ ...job, referenceImageUrls }));
 }
 
 const planVoiceoverNode: Planner = async (input) => {
@@ -329,8 +322,7 @@ const planVoiceoverNode: Planner = async (input) => {
   const persona = await loadPersona(input, false);
   const script = textsOf(graph, node, 'script', node.data.text);
   if (!script) throw invalid(input, 'connect a Script node or write the line');
-  const voice = voiceFor(node, persona);
-  return single(persona, { script, voice }, speech(node, script, voice));
+  return single(persona, speech(node, script, voiceFor(node, persona)));
 };
 
 const planMusicNode: Planner = async (input) => {
@@ -343,7 +335,7 @@ const planMusicNode: Planner = async (input) => {
     prompt,
     seconds: parseNumber(seconds) ?? 30,
   });
-  return single(null, { script: '' }, job);
+  return single(null, job);
 };
 
 /** Final edits and hand-overs have none: the run does them itself. */

@@ -66,7 +66,7 @@ type Settings = {
   quote?: boolean;
 };
 
-/** The plan of one node, with what is wired into it. */
+/** The plan of one node, with what is wired into it, and its last job as it is priced. */
 async function planOf(kind: 'image' | 'video' | 'voiceover' | 'music', settings: Settings) {
   const { data, persona, script, prompt, photo, quote = false } = settings;
   const graph = graphOf(
@@ -95,8 +95,9 @@ async function planOf(kind: 'image' | 'video' | 'voiceover' | 'music', settings:
   });
   const node = graph.nodes.at(-1);
   const plan = node && (await PLANNERS[kind]?.({ graph, node, ctx }));
-  if (!plan) throw new Error('no plan');
-  return plan;
+  const prepared = plan?.steps.at(-1)?.build({});
+  if (!plan || !prepared) throw new Error('no plan');
+  return { ...plan, prepared };
 }
 
 test.each<['image' | 'video' | 'voiceover' | 'music', Settings, string]>([
@@ -149,12 +150,12 @@ test('the app screen comes last, after the face', async () => {
 });
 
 test('later steps take what earlier ones made', async () => {
-  const { steps, voice, prepared } = await planOf('video', {
+  const { steps, prepared } = await planOf('video', {
     ...{ script: 'Hello there', photo: true, persona: 'mia' },
     data: { voicePipeline: 'veo-lipsync', voiceId: 'George', modelId: 'veo-3.1-reference' },
   });
-  expect(voice).toBe('Laura');
   expect(steps.map(({ key }) => key)).toEqual(['tts', 'video', 'lipsync']);
+  expect(steps[0]?.build({}).request).toMatchObject({ text: 'Hello there', voice: 'Laura' });
   expect(steps[1]?.build({})).toMatchObject({
     model: { id: 'veo-3.1-fast' },
     request: { audio: false, imageUrl: SCREEN },
@@ -165,16 +166,16 @@ test('later steps take what earlier ones made', async () => {
 });
 
 test('a reaction is short and silent, whatever script is wired in', async () => {
-  const { script, prepared } = await planOf('video', {
+  const { prepared } = await planOf('video', {
     ...{ script: 'Hello', photo: false, quote: true, data: { preset: 'reaction' } },
   });
-  expect(script).toBe('');
+  expect(JSON.stringify(prepared.input)).not.toContain('Hello');
   expect(prepared.request).toMatchObject({
     ...{ durationSec: 4, audio: false, imageUrl: PLACEHOLDER_IMAGE },
   });
 });
 
 test('a voiceover says the wired script and its own line', async () => {
-  const { script } = await planOf('voiceover', { script: 'One.', data: { text: 'Two.' } });
-  expect(script).toBe('One. Two.');
+  const { prepared } = await planOf('voiceover', { script: 'One.', data: { text: 'Two.' } });
+  expect(prepared.request).toMatchObject({ text: 'One. Two.' });
 });

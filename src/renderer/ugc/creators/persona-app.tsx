@@ -3,21 +3,21 @@ import { dedupeUserAppsByProduct } from '#common/products.ts';
 import { UserAppSelect } from '#renderer/dashboards/user-app-select.tsx';
 import { useSession } from '#renderer/data/session.ts';
 import { useUserApps } from '#renderer/data/user-apps.ts';
-import { useUgcMutations } from '../data/mutations.ts';
 
 const LABEL = 'Posts about';
 const ALL_APPS = 'all';
 
+type PersonaAppProps = Pick<PublicPersona, 'appId'> & { onChoose: (appId: string | null) => void };
+
 /** Whose briefings write the creator's next episode. An owner of one app has nothing to choose. */
-export function PersonaApp({ persona: { id: personaId, appId } }: { persona: PublicPersona }) {
+export function PersonaApp({ appId, onChoose }: PersonaAppProps) {
   const { userId } = useSession();
   const { data: apps = [] } = useUserApps(userId);
-  const { updatePersona } = useUgcMutations();
   if (appId === null && dedupeUserAppsByProduct(apps).length < 2) return null;
   const chosen = apps.find(({ app_id }) => String(app_id) === appId);
   const choose = (rowId: string) => {
     const app = apps.find(({ id }) => id === rowId);
-    updatePersona.mutate({ personaId, appId: app ? String(app.app_id) : null });
+    onChoose(app ? String(app.app_id) : null);
   };
   return (
     <>

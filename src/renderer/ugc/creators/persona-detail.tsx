@@ -28,7 +28,7 @@ export function PersonaDetail({ persona }: { persona: PublicPersona }) {
     setStartsAtLock(atLock);
     setEditing(true);
   };
-  const failure = studio.error ?? archive.error;
+  const failure = studio.error ?? archive.error ?? updatePersona.error;
   return (
     <>
       <PersonaHeader
@@ -100,7 +100,10 @@ export function PersonaDetail({ persona }: { persona: PublicPersona }) {
             disabled={updatePersona.isPending}
             onChange={(voiceId) => updatePersona.mutate({ personaId: persona.id, voiceId })}
           />
-          <PersonaApp persona={persona} />
+          <PersonaApp
+            appId={persona.appId}
+            onChoose={(appId) => updatePersona.mutate({ personaId: persona.id, appId })}
+          />
         </div>
       </PersonaHeader>
       {failure && <InlineError className="justify-start">{failure.message}</InlineError>}

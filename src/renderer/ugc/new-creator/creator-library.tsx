@@ -150,10 +150,9 @@ function CreatorDetail({ creator, onBack, onCreated }: CreatorDetailProps) {
   const [typed, setTyped] = useState(creator.name);
   const name = typed.trim() || creator.name;
   const { isPending, error } = createPersona;
-  const features = FACE_POINTS.slice(0, SHOWN_FEATURES).flatMap(({ key, label }) => {
-    const text = creator.identity[key];
-    return text ? [[label, <Line key={key} text={text} />] as const] : [];
-  });
+  const features = FACE_POINTS.slice(0, SHOWN_FEATURES).map(
+    ({ key, label }) => [label, <Line key={key} text={creator.identity[key]} />] as const,
+  );
   return (
     <>
       <DialogHeader className="flex-row items-center gap-3">
@@ -185,7 +184,7 @@ function CreatorDetail({ creator, onBack, onCreated }: CreatorDetailProps) {
           <p>{creator.bio}</p>
           <div className="flex flex-wrap gap-1.5">
             {[
-              ...(creator.voiceId ? [voiceLabel(creator.voiceId)] : []),
+              voiceLabel(creator.voiceId),
               CREATOR_CATEGORIES[creator.category],
               ...creator.platforms.slice(0, SHOWN_PLATFORMS).map(socialPlatformName),
             ].map((tag) => (

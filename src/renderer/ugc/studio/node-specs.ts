@@ -1,7 +1,18 @@
 /** What each kind of node tells the editor: its texts, its ports, and what it begins with. */
 
-import { isReferenceVideoModel, modelLabelFor } from '#common/media-models/catalogue.ts';
-import { PORT_TABLE, type StudioNodeKind } from '#common/studio-graph.ts';
+import {
+  DEFAULT_IMAGE_MODEL,
+  DEFAULT_VIDEO_MODEL,
+  isReferenceVideoModel,
+  modelLabelFor,
+} from '#common/media-models/catalogue.ts';
+import { DEFAULT_VOICE_PIPELINE, VOICE_PIPELINES } from '#common/media-models/voices.ts';
+import {
+  DEFAULT_CLIP_SECONDS,
+  DEFAULT_END_CARD_SECONDS,
+  PORT_TABLE,
+  type StudioNodeKind,
+} from '#common/studio-graph.ts';
 import type { NodeData } from './node-data.ts';
 
 export type ChipTone = 'muted' | 'success' | 'info' | 'highlight' | 'warning';
@@ -38,22 +49,9 @@ type NodeSpec<Kind extends StudioNodeKind = StudioNodeKind, Data = NodeData<Kind
   help: (data: Data) => string;
 };
 
-export const DEFAULT_IMAGE_MODEL = 'nano-banana';
-export const DEFAULT_VIDEO_MODEL = 'veo-3.1-fast';
-
 /** Older nodes name the variant of the default model that edits. */
 export const imageModelOf = ({ modelId }: NodeData<'image'>): string =>
   !modelId || modelId === 'nano-banana-edit' ? DEFAULT_IMAGE_MODEL : modelId;
-
-/** How a spoken track becomes a clip of the creator speaking it. */
-export const VOICE_PIPELINES = [
-  { id: 'kling-avatar-v2', label: 'Kling Avatar' },
-  { id: 'kling-avatar-v2-pro', label: 'Kling Avatar Pro' },
-  { id: 'omnihuman-v1.5', label: 'OmniHuman' },
-  { id: 'veo-lipsync', label: 'Veo + lip sync' },
-] as const;
-
-export const DEFAULT_VOICE_PIPELINE = VOICE_PIPELINES[0].id;
 
 export const MUSIC_MODELS = [
   { id: 'lyria2', label: 'Lyria 2', hint: 'A finished track of half a minute.' },
@@ -251,7 +249,7 @@ const videoSpec = defineNode({
     ...(variant === 'reaction' && { preset: variant }),
     modelId: DEFAULT_VIDEO_MODEL,
     prompt: '',
-    durationSec: variant === 'reaction' ? 4 : 6,
+    durationSec: DEFAULT_CLIP_SECONDS[variant === 'reaction' ? variant : 'talking'],
     aspectRatio: '9:16',
     audio: variant !== 'reaction',
   }),
@@ -336,7 +334,7 @@ const sequenceSpec = defineNode({
     phoneLook: true,
     duckUnderSpeech: true,
     addMusic: false,
-    endCardSeconds: 2,
+    endCardSeconds: DEFAULT_END_CARD_SECONDS,
   }),
   help: () =>
     'Cut on your own machine, at no cost. Change the order, the captions and the trims as often as you like and run it again.',

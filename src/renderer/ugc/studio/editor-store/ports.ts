@@ -54,6 +54,16 @@ export function isValidConnection(
   );
 }
 
+/** The nodes that are wired into an input, as they were connected. */
+export const inputNodes = (
+  { nodes, edges }: { nodes: readonly StudioNode[]; edges: readonly EdgeEnds[] },
+  nodeId: string,
+  port: string,
+): StudioNode[] =>
+  edges
+    .filter(({ target, targetHandle }) => target === nodeId && targetHandle === port)
+    .flatMap(({ source }) => nodes.find(({ id }) => id === source) ?? []);
+
 export const isWired = (edges: readonly EdgeEnds[], nodeId: string, port: string): boolean =>
   edges.some(({ target, targetHandle }) => target === nodeId && targetHandle === port);
 

@@ -3,6 +3,7 @@
 import { inPlayOrder, STILL_SECONDS } from '#common/studio-graph.ts';
 import type { NodeData } from '../node-data.ts';
 import type { StudioEdge, StudioNode } from './canvas-graph.ts';
+import { inputNodes } from './ports.ts';
 
 type Edit = NodeData<'sequence'>;
 
@@ -11,13 +12,7 @@ export const orderedShotNodes = (
   { shotOrder = [] }: Edit,
   nodes: readonly StudioNode[],
   edges: readonly StudioEdge[],
-): StudioNode[] =>
-  inPlayOrder(
-    edges
-      .filter(({ target, targetHandle }) => target === editId && targetHandle === 'shots')
-      .flatMap(({ source }) => nodes.find(({ id }) => id === source) ?? []),
-    shotOrder,
-  );
+): StudioNode[] => inPlayOrder(inputNodes({ nodes, edges }, editId, 'shots'), shotOrder);
 
 const CLIP_SECONDS = 5;
 

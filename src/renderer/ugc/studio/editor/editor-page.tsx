@@ -172,6 +172,7 @@ function Editor({ file }: { file: PublicStudioFile }) {
         <div ref={canvas} className="relative min-w-0 flex-1">
           <EditorTopbar
             name={file.name}
+            renameError={renameFile.error?.message ?? null}
             onRename={(name) => renameFile.mutate({ fileId: file.id, name })}
           />
           <StudioCanvas onQuickAdd={setRequest} />

@@ -16,12 +16,20 @@ const SAVE_LABEL: Readonly<Record<SaveState, string>> = {
 
 const GROUP = 'flex max-w-full items-center gap-2 rounded-panel border border-border bg-card p-1';
 
-type EditorTopbarProps = { name: string; onRename: (name: string) => void };
+type FileNameProps = { name: string; onRename: (name: string) => void };
 
-export function EditorTopbar({ name, onRename }: EditorTopbarProps) {
+type EditorTopbarProps = FileNameProps & {
+  /** Why the file kept its name. */
+  renameError: string | null;
+};
+
+export function EditorTopbar({ name, onRename, renameError }: EditorTopbarProps) {
   const saveState = useStudioStore((state) => state.saveState);
   const saveError = useStudioStore((state) => state.saveError);
   const { navigateHref } = useUgcNav();
+  const failure = saveError
+    ? `${SAVE_LABEL.error}: ${saveError}`
+    : renameError && `Not renamed: ${renameError}`;
   const leave = () => navigateHref(UGC_STUDIO_HREF);
   return (
     <div className="pointer-events-none absolute inset-x-3 top-3 z-5 flex flex-wrap items-start justify-between gap-2 *:pointer-events-auto">
@@ -29,14 +37,13 @@ export function EditorTopbar({ name, onRename }: EditorTopbarProps) {
         <IconButton icon={ArrowLeft} size="icon-sm" label="Back to Studio" onClick={leave} />
         <FileName name={name} onRename={onRename} />
         <output
-          title={saveError ?? undefined}
+          title={failure ?? undefined}
           className={cx(
             'min-w-16 truncate text-label',
-            saveError ? 'pr-2 text-destructive' : 'text-muted',
+            failure ? 'pr-2 text-destructive' : 'text-muted',
           )}
         >
-          {SAVE_LABEL[saveState]}
-          {saveError && `: ${saveError}`}
+          {failure ?? SAVE_LABEL[saveState]}
         </output>
       </div>
       <div className="flex items-center gap-2">
@@ -47,7 +54,7 @@ export function EditorTopbar({ name, onRename }: EditorTopbarProps) {
   );
 }
 
-function FileName({ name, onRename }: EditorTopbarProps) {
+function FileName({ name, onRename }: FileNameProps) {
   const [typed, setTyped] = useState<string | null>(null);
   const commit = () => {
     const next = typed?.trim();

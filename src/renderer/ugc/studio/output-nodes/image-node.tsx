@@ -4,6 +4,7 @@ import { sizedStoreImageUrl } from '#renderer/data/store-links.ts';
 import { Field, TextAreaField } from '#renderer/ui/field.tsx';
 import { useMediaModels } from '../../data/queries.ts';
 import { ModelSelect } from '../../model-select.tsx';
+import { inputNodes } from '../editor-store/ports.ts';
 import { editNode, useStudioStore } from '../editor-store/store.ts';
 import { ChoiceField, RowField } from '../fields.tsx';
 import { nodeIcon } from '../node-icons.ts';
@@ -62,11 +63,8 @@ export function ImageNode({ id, data, selected }: NodeCardProps<'image'>) {
 const NO_SCREENS: readonly string[] = [];
 
 const useConnectedAppScreens = (imageId: string): readonly string[] =>
-  useStudioStore(({ nodes, edges }) => {
-    const app = edges
-      .filter(({ target, targetHandle }) => target === imageId && targetHandle === 'images')
-      .map(({ source }) => nodes.find(({ id }) => id === source))
-      .find((node) => node?.type === 'app');
+  useStudioStore((graph) => {
+    const app = inputNodes(graph, imageId, 'images').find(({ type }) => type === 'app');
     const urls = asArray(app?.data.screenshotUrls) as string[];
     return urls.length > 0 ? urls : NO_SCREENS;
   });

@@ -1,5 +1,6 @@
 import { ArrowDown, ArrowUp } from 'lucide-react';
 import { useShallow } from 'zustand/react/shallow';
+import { DEFAULT_END_CARD_SECONDS, DEFAULT_MUSIC_VOLUME } from '#common/studio-graph.ts';
 import { IconButton } from '#renderer/ui/canvas/icon-button.tsx';
 import { Checkbox, Input, Label } from '#renderer/ui/controls.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
@@ -7,6 +8,7 @@ import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useIsLocalUgc } from '../../data/mode.tsx';
 import { LocalClipActions } from '../../local-clip-actions.tsx';
 import type { StudioNode } from '../editor-store/canvas-graph.ts';
+import { inputNodes } from '../editor-store/ports.ts';
 import {
   editWarnings,
   estimatedShotSeconds,
@@ -26,7 +28,6 @@ import type { NodeSettingsProps } from '../node-view.ts';
 
 const FRAME_HEIGHT = 320;
 const LISTED_SHOTS = 6;
-const END_CARD_SECONDS = 2;
 
 const shotTitle = ({ type, data }: StudioNode): string => nodeTitle(type, data);
 
@@ -34,12 +35,9 @@ function useEditInputs(editId: string, data: NodeData<'sequence'>) {
   const shots = useStudioStore(
     useShallow(({ nodes, edges }) => orderedShotNodes(editId, data, nodes, edges)),
   );
-  const captions = useStudioStore(({ nodes, edges }) => {
-    const edge = edges.find(
-      ({ target, targetHandle }) => target === editId && targetHandle === 'captions',
-    );
-    return nodes.find(({ id }) => id === edge?.source)?.data as NodeData<'captions'> | undefined;
-  });
+  const captions = useStudioStore(
+    (graph) => inputNodes(graph, editId, 'captions')[0]?.data as NodeData<'captions'> | undefined,
+  );
   return { shots, captions };
 }
 
@@ -47,7 +45,7 @@ function summaryOf(shots: readonly StudioNode[], data: NodeData<'sequence'>): st
   if (shots.length === 0) return 'Connect shots to cut them together';
   const seconds = shots.reduce(
     (sum, shot) => sum + estimatedShotSeconds(shot, data),
-    data.endCardSeconds ?? END_CARD_SECONDS,
+    data.endCardSeconds ?? DEFAULT_END_CARD_SECONDS,
   );
   const count = `${shots.length} ${shots.length === 1 ? 'shot' : 'shots'}`;
   return `9:16 · ${count} · ~${Math.round(seconds)}s · captions + end card`;
@@ -159,7 +157,7 @@ export function SequenceSettings({ id, data, update }: NodeSettingsProps<'sequen
       />
       <SliderField
         label="End card"
-        value={data.endCardSeconds ?? END_CARD_SECONDS}
+        value={data.endCardSeconds ?? DEFAULT_END_CARD_SECONDS}
         onChange={(endCardSeconds) => update({ endCardSeconds })}
         {...{ min: 1, max: 4, step: 0.5 }}
         format={(seconds) => `${seconds}s`}
@@ -183,7 +181,7 @@ function SoundFields({ data, update }: EditProps) {
         <>
           <SliderField
             label="Music volume"
-            value={data.musicVolume ?? 0.25}
+            value={data.musicVolume ?? DEFAULT_MUSIC_VOLUME}
             onChange={(musicVolume) => update({ musicVolume })}
             {...{ min: 0.05, max: 1, step: 0.05 }}
             format={(volume) => `${Math.round(volume * 100)}%`}

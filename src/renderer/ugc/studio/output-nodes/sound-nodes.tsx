@@ -5,7 +5,7 @@ import { DEFAULT_VOICE } from '#common/media-models/voices.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { TextAreaField } from '#renderer/ui/field.tsx';
 import type { Icon } from '#renderer/ui/icon.ts';
-import { isWired } from '../editor-store/ports.ts';
+import { inputNodes, isWired } from '../editor-store/ports.ts';
 import { editNode, useStudioStore } from '../editor-store/store.ts';
 import { CardText, ChoiceField, SliderField, VoicePicker, voiceLabel } from '../fields.tsx';
 import { type NodeCardProps, StudioNodeShell, useNodeResult } from '../node-shell/shell.tsx';
@@ -46,12 +46,9 @@ function AudioPreview({ id, icon: Mark, empty }: AudioPreviewProps) {
 
 /** Null where no creator is connected, or where the creator has no voice. */
 const useCreatorVoice = (nodeId: string): string | null =>
-  useStudioStore(({ nodes, edges, personas }) => {
-    const edge = edges.find(
-      ({ target, targetHandle }) => target === nodeId && targetHandle === 'persona',
-    );
-    const creator = nodes.find(({ id }) => id === edge?.source);
-    return personas[String(creator?.data.personaId)]?.voiceId ?? null;
+  useStudioStore((graph) => {
+    const [creator] = inputNodes(graph, nodeId, 'persona');
+    return graph.personas[String(creator?.data.personaId)]?.voiceId ?? null;
   });
 
 export function VoiceoverNode({ id, data, selected }: NodeCardProps<'voiceover'>) {

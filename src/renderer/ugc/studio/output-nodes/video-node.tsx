@@ -1,4 +1,8 @@
+import { DEFAULT_VIDEO_MODEL } from '#common/media-models/catalogue.ts';
+import { fitDuration } from '#common/media-models/costs.ts';
 import type { VideoModelChoice } from '#common/media-models/media-model.ts';
+import { DEFAULT_VOICE_PIPELINE, VOICE_PIPELINES } from '#common/media-models/voices.ts';
+import { DEFAULT_CLIP_SECONDS } from '#common/studio-graph.ts';
 import { TextAreaField } from '#renderer/ui/field.tsx';
 import { videoPriceLabel } from '../../data/prices.ts';
 import { useMediaModels } from '../../data/queries.ts';
@@ -9,17 +13,14 @@ import { nodeIcon } from '../node-icons.ts';
 import { MediaFrame, MediaPlaceholder, MediaVideo } from '../node-shell/media.tsx';
 import { type NodeCardProps, StudioNodeShell, useNodeResult } from '../node-shell/shell.tsx';
 import { isBusy } from '../node-shell/status.tsx';
-import { DEFAULT_VIDEO_MODEL, DEFAULT_VOICE_PIPELINE, VOICE_PIPELINES } from '../node-specs.ts';
 import type { NodeSettingsProps } from '../node-view.ts';
 import { MotionBeatsField } from '../source-nodes/shot-fields.tsx';
 import { SpeedField } from './sound-nodes.tsx';
 
 const FRAME_HEIGHT = 288;
 
-const DEFAULT_SECONDS = { reaction: 4, talking: 6 };
-
 const secondsOf = ({ preset, durationSec }: NodeData<'video'>): number =>
-  durationSec ?? DEFAULT_SECONDS[preset ?? 'talking'];
+  durationSec ?? DEFAULT_CLIP_SECONDS[preset ?? 'talking'];
 
 function summaryOf(data: NodeData<'video'>): string {
   const { preset, aspectRatio = '9:16', audio, voice } = data;
@@ -74,8 +75,8 @@ export function VideoSettings({ id, data, update }: NodeSettingsProps<'video'>) 
         onChange={(type) =>
           update(
             type === 'reaction'
-              ? { preset: type, durationSec: DEFAULT_SECONDS.reaction, audio: false }
-              : { preset: undefined, durationSec: DEFAULT_SECONDS.talking, audio: true },
+              ? { preset: type, durationSec: DEFAULT_CLIP_SECONDS.reaction, audio: false }
+              : { preset: undefined, durationSec: DEFAULT_CLIP_SECONDS.talking, audio: true },
           )
         }
       />
@@ -152,7 +153,6 @@ function ModelFields({ data, update, isVoiced }: ModelFieldsProps) {
   const modelId = data.modelId || DEFAULT_VIDEO_MODEL;
   const model = offered.find((one) => one.id === modelId);
   const audio = data.audio ?? data.preset !== 'reaction';
-  const wanted = secondsOf(data);
   return (
     <>
       <RowField label="Model" hint={model?.description}>
@@ -178,10 +178,7 @@ function ModelFields({ data, update, isVoiced }: ModelFieldsProps) {
               value: String(seconds),
               label: `${seconds} seconds`,
             }))}
-            // The shortest that covers what is wanted, as a run takes it.
-            value={String(
-              model.durations.find((seconds) => seconds >= wanted) ?? model.durations.at(-1),
-            )}
+            value={String(fitDuration(model, secondsOf(data)))}
             onChange={(seconds) => update({ durationSec: Number(seconds) })}
           />
           <ChoiceField
