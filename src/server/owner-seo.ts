@@ -4,8 +4,11 @@
  */
 
 import type { MainProcessQuestions } from '#common/main-process-questions.ts';
+import { askMainProcess } from '#node/parent-process.ts';
 
 type AskSeo = MainProcessQuestions['seo'];
+
+export const seoOfMainProcess: AskSeo = (of) => askMainProcess('seo', of);
 
 let source: AskSeo | null = null;
 

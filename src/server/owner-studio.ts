@@ -11,6 +11,9 @@ type OwnerStudio = Pick<
   'ugcPersonas' | 'ugcClips' | 'ugcInsertClip' | 'ugcRenderClip'
 >;
 
+/** The task that makes a clip of `clipId`. */
+export const CLIP_TASK = 'ugc-clip-render';
+
 export const studioOfMainProcess: OwnerStudio = {
   ugcPersonas: (of) => askMainProcess('ugcPersonas', of),
   ugcClips: (of) => askMainProcess('ugcClips', of),

@@ -7,10 +7,10 @@ import type {
 } from '#common/local-service-messages.ts';
 import { giveIdleMemoryBack } from '#node/idle-memory.ts';
 import { onNotice, takeNotices } from '#node/notices.ts';
-import { askMainProcess, listenToParent, sendToParent } from '#node/parent-process.ts';
+import { listenToParent, sendToParent } from '#node/parent-process.ts';
 import { answerQuestions } from '#node/process-questions.ts';
 import { optional } from '#server/optional.ts';
-import { setOwnerSeo } from '#server/owner-seo.ts';
+import { seoOfMainProcess, setOwnerSeo } from '#server/owner-seo.ts';
 import { runningWorkDone } from '#server/running-work.ts';
 import { accountsOfLocalService, setStoreAccountSource } from '#server/store-accounts.ts';
 import { keepRanksFresh } from './followed-keywords.ts';
@@ -26,7 +26,7 @@ onNotice(() => {
   for (const sentence of takeNotices()) tell({ type: 'notice', sentence });
 });
 setStoreAccountSource(accountsOfLocalService);
-setOwnerSeo((of) => askMainProcess('seo', of));
+setOwnerSeo(seoOfMainProcess);
 const secret = Promise.withResolvers<string>();
 let service: LocalService | null = null;
 

@@ -12,9 +12,8 @@ import { errorMessage } from '#common/error-message.ts';
 import { inTurn } from '#common/in-turn.ts';
 import { createLogger } from '#node/logger.ts';
 import { type JobPayload, type JobRunner, JobRunnerError } from '#server/jobs.ts';
-import { ownerStudio } from '#server/owner-studio.ts';
+import { CLIP_TASK, ownerStudio } from '#server/owner-studio.ts';
 import { finishing } from '#server/running-work.ts';
-import { CLIP_TASK } from '#ugc/owner-clips.ts';
 import { askForDiscovery } from './keyword-discovery.ts';
 
 const log = createLogger('cofounder:jobs');

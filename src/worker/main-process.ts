@@ -15,7 +15,7 @@ import { askMainProcess, listenToParent, sendToParent } from '#node/parent-proce
 import { loadLocalSchema } from '#server/database/migrations.ts';
 import { DatabaseUnusable } from '#server/database/unusable.ts';
 import { analyticsOfMainProcess, setOwnerAnalytics } from '#server/owner-analytics.ts';
-import { setOwnerSeo } from '#server/owner-seo.ts';
+import { seoOfMainProcess, setOwnerSeo } from '#server/owner-seo.ts';
 import { setOwnerStudio, studioOfMainProcess } from '#server/owner-studio.ts';
 import { accountsOfMainProcess, setStoreAccountSource } from '#server/store-accounts.ts';
 import { type LocalCofounderHandle, startLocalCofounder } from './runtime/start.ts';
@@ -38,7 +38,7 @@ export function serveMainProcess(): void {
   process.on('unhandledRejection', (error) => log.error('work in the background failed', error));
   setStoreAccountSource(accountsOfMainProcess);
   setOwnerAnalytics(analyticsOfMainProcess);
-  setOwnerSeo((of) => askMainProcess('seo', of));
+  setOwnerSeo(seoOfMainProcess);
   setOwnerStudio(studioOfMainProcess);
   send({ type: 'ready-for-start' });
   giveIdleMemoryBack();

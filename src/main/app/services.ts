@@ -23,7 +23,7 @@ import { pageSettings, pushesOf, registerRequests } from '../bridge/register.ts'
 import { reviewRequests } from '../bridge/review-requests.ts';
 import { seoRequests } from '../bridge/seo-requests.ts';
 import { storeLookupRequests } from '../bridge/store-lookup-requests.ts';
-import { syncRequests } from '../bridge/sync-requests.ts';
+import { routingModeOf, syncRequests } from '../bridge/sync-requests.ts';
 import { createCofounderLocalManager } from '../cofounder-worker/manager.ts';
 import { closeConnectorStore, migrateLegacyConnectorDb } from '../connector/store.ts';
 import { noticeMissingStoreFiles, setDamagedStoreFilesAside } from '../connector/store-check.ts';
@@ -60,8 +60,8 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
   const { bridge, desktop, pages, mainWindow, quit, userEnvironment } = shell;
   for (const folder of [userDataFolder(), connectorFolder()]) assertOwnFiles(folder);
   const configured = configuredHostedService(process.env);
-  const isSeoHere = () =>
-    !configured || database.getRoutingPreference('dataforseo', 'seo')?.mode === 'local';
+  const isHere = (provider: string, capability: string): boolean =>
+    routingModeOf({ database, isHosted: configured !== null }, provider, capability) === 'local';
   const answers: MainProcessQuestions = {
     storeAccounts: (of) => accounts.storeAccounts(of),
     storeConnections: (of) => accounts.storeConnections(of),
@@ -75,7 +75,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     seo: async ({ ownerEmail, path }) => {
       // Fails for anybody but the signed-in owner.
       await accessToken({ ownerEmail });
-      if (!isSeoHere()) return null;
+      if (!isHere('dataforseo', 'seo')) return null;
       const { handleLocalSeoRequest } = await import('../seo/requests/router.ts');
       return handleLocalSeoRequest({ method: 'GET', path, ownerEmail }, database);
     },
@@ -83,7 +83,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     analytics: (of) => analyticsReads.analytics(of),
     ...createStudioAnswers({
       accessToken: (of) => accessToken(of),
-      isHere: () => !configured || database.getRoutingPreference('fal', 'ugc')?.mode === 'local',
+      isHere: () => isHere('fal', 'ugc'),
     }),
   };
   const analyticsReads = createAnalyticsReads({ ...answers, isHosted: configured !== null });
@@ -197,7 +197,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
   });
 
   const dueScans = startDueScans(async () =>
-    isSeoHere() ? signedInEmail({ authStorage, hostedService }) : null,
+    isHere('dataforseo', 'seo') ? signedInEmail({ authStorage, hostedService }) : null,
   );
 
   const { disposeAllTerminals } = registerTerminalIpc(bridge, userEnvironment);

@@ -3,6 +3,7 @@
 import { existsSync, mkdirSync } from 'node:fs';
 import type { DesktopOverview, RoutingChange } from '#bridge/sync.ts';
 import { errorMessage } from '#common/error-message.ts';
+import type { DataMode } from '#common/providers.ts';
 import { APP_DIR, DB_PATHS } from '#main/connector/store.ts';
 import type { LocalConnectorServer } from '#main/connector-lifecycle.ts';
 import type { HostedApi } from '#main/hosted-api.ts';
@@ -20,6 +21,16 @@ type Services = {
   /** Null where no hosted service keeps routing choices. */
   mirrorRouting: HostedApi['syncRoutingPreferenceToCloud'] | null;
 };
+
+/** Without a hosted service everything comes from this machine. */
+export function routingModeOf(
+  { database, isHosted }: { database: LocalDatabase; isHosted: boolean },
+  provider: string,
+  capability: string,
+): DataMode {
+  if (!isHosted) return 'local';
+  return database.getRoutingPreference(provider, capability)?.mode === 'local' ? 'local' : 'cloud';
+}
 
 export function syncRequests(services: Services) {
   const { database, syncs, desktop, connector, overview, mirrorRouting } = services;
@@ -48,13 +59,8 @@ export function syncRequests(services: Services) {
       return { run, overview: overview() };
     },
     cancelLocalSync: syncs.cancelLocalSync,
-    getRoutingMode: (provider, capability) => {
-      // Without a hosted service everything comes from this machine.
-      if (!mirrorRouting) return 'local';
-      return database.getRoutingPreference(provider, capability)?.mode === 'local'
-        ? 'local'
-        : 'cloud';
-    },
+    getRoutingMode: (provider, capability) =>
+      routingModeOf({ database, isHosted: mirrorRouting !== null }, provider, capability),
     setRoutingPreference,
     revealDatabase: () => desktop.showFile(database.dbPath),
     // Before the first sync the folder stands alone, or not yet.
