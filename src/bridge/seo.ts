@@ -291,6 +291,8 @@ export type DomainReportData = { overview: DomainOverview; backlinks: BacklinkPr
 export type SeoDomainReport<Kind extends DomainReportKind = DomainReportKind> = {
   domain: string;
   data: DomainReportData[Kind];
+  /** Some of its lists failed to load, and are empty. */
+  isPartial: boolean;
   fetchedAt: string;
 };
 

@@ -180,6 +180,7 @@ CREATE TABLE IF NOT EXISTS seo_domain_reports (
   country TEXT NOT NULL DEFAULT '',
   language_code TEXT NOT NULL DEFAULT '',
   data TEXT NOT NULL,
+  is_partial INTEGER NOT NULL DEFAULT 0, -- some of its lists failed to load
   cost_micros INTEGER NOT NULL DEFAULT 0,
   created_at TEXT NOT NULL
 );
@@ -214,6 +215,11 @@ type LateColumn = { table: string; column: string; definition: string; backfill?
 /** Those that earlier versions didn't have. */
 const LATE_COLUMNS: readonly LateColumn[] = [
   { table: 'seo_keywords', column: 'moved_at', definition: 'TEXT' },
+  {
+    table: 'seo_domain_reports',
+    column: 'is_partial',
+    definition: 'INTEGER NOT NULL DEFAULT 0',
+  },
   {
     table: 'seo_keywords',
     column: 'latest_top_domains',

@@ -10,7 +10,7 @@ import type {
 } from '#bridge/seo.ts';
 import { normalizeDomain } from '#common/domains.ts';
 import { asText, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
-import { DAY_MS } from '#common/times.ts';
+import { DAY_MS, HOUR_MS } from '#common/times.ts';
 import { optional } from '#server/optional.ts';
 import { seoDb } from './database.ts';
 import { badRequest } from './errors.ts';
@@ -22,6 +22,8 @@ import type { Market } from './store/keyword-metrics.ts';
 import { newId, type Row, recordOf } from './store/rows.ts';
 
 const CACHE_TTL_MS = 7 * DAY_MS;
+/** Lists that failed to load are soon asked for again. */
+const PARTIAL_CACHE_TTL_MS = HOUR_MS;
 
 const TOP_KEYWORDS_LIMIT = 100;
 const TOP_PAGES_LIMIT = 50;
@@ -55,7 +57,7 @@ const scopeFor = (kind: DomainReportKind, { country, languageCode }: SeoProject)
   kind === 'overview' ? { country, languageCode } : { country: '', languageCode: '' };
 
 const reportOf = <Kind extends DomainReportKind>(row: Row) =>
-  recordOf<SeoDomainReport<Kind>>(row, { json: { data: {} } });
+  recordOf<SeoDomainReport<Kind>>(row, { flags: ['isPartial'], json: { data: {} } });
 
 export function getLatestDomainReport<Kind extends DomainReportKind>(
   project: SeoProject,
@@ -64,7 +66,7 @@ export function getLatestDomainReport<Kind extends DomainReportKind>(
 ): SeoDomainReport<Kind> | null {
   const row = seoDb()
     .prepare(
-      `SELECT domain, data, created_at AS fetched_at FROM seo_domain_reports
+      `SELECT domain, data, is_partial, created_at AS fetched_at FROM seo_domain_reports
        WHERE project_id = ? AND kind = ? AND domain = ? AND country = ?
        ORDER BY created_at DESC LIMIT 1`,
     )
@@ -96,8 +98,12 @@ export const getBacklinkProfile = (request: ReportRequest) =>
 type Fetch<Kind extends DomainReportKind> = (
   send: SendTask,
   domain: string,
+  onMissingList: () => void,
   market: Market,
 ) => Promise<DomainReportData[Kind]>;
+
+const isFresh = ({ fetchedAt, isPartial }: SeoDomainReport): boolean =>
+  Date.now() - Date.parse(fetchedAt) < (isPartial ? PARTIAL_CACHE_TTL_MS : CACHE_TTL_MS);
 
 async function runReport<Kind extends DomainReportKind>(
   kind: Kind,
@@ -106,20 +112,24 @@ async function runReport<Kind extends DomainReportKind>(
 ): Promise<SeoDomainReport<Kind>> {
   const domain = resolveReportDomain(project, asked);
   const stored = refresh ? null : getLatestDomainReport(project, kind, domain);
-  if (stored && Date.now() - Date.parse(stored.fetchedAt) < CACHE_TTL_MS) return stored;
+  if (stored && isFresh(stored)) return stored;
   assertBudget(project);
   const market = scopeFor(kind, project);
   const step = kind === 'overview' ? 'domain_overview' : 'backlink_profile';
+  let isPartial = false;
+  const onMissingList = () => {
+    isPartial = true;
+  };
   const { result: data, costMicros } = await atProvider(project, step, (send) =>
-    fetchReport(send, domain, market),
+    fetchReport(send, domain, onMissingList, market),
   );
   const fetchedAt = new Date().toISOString();
   const { id, ownerEmail } = project;
   seoDb()
     .prepare(
       `INSERT INTO seo_domain_reports (id, project_id, owner_email, kind, domain, country,
-         language_code, data, cost_micros, created_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+         language_code, data, is_partial, cost_micros, created_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     )
     .run(
       newId('dr'),
@@ -130,15 +140,17 @@ async function runReport<Kind extends DomainReportKind>(
       market.country,
       market.languageCode,
       JSON.stringify(data),
+      Number(isPartial),
       costMicros,
       fetchedAt,
     );
-  return { domain, data, fetchedAt };
+  return { domain, data, isPartial, fetchedAt };
 }
 
-/** The items of a list that a report can do without. */
-const optionalItems = async (send: SendTask, path: string, task: LooseRecord) =>
-  itemsOf(await optional(`${path} in a report`, [], send(path, task)));
+/** Asks for the items of lists that a report can do without. */
+const optionalLists =
+  (send: SendTask, onMissing: () => void) => async (path: string, task: LooseRecord) =>
+    itemsOf(await optional(`${path} in a report`, [], send(path, task), onMissing));
 
 const count = (value: unknown): number => Math.round(numberOf(value) ?? 0);
 const text = (value: unknown): string | null => asText(value) || null;
@@ -150,6 +162,7 @@ const LABS = '/v3/dataforseo_labs/google';
 async function fetchDomainOverview(
   send: SendTask,
   domain: string,
+  onMissingList: () => void,
   market: Market,
 ): Promise<DomainOverview> {
   const ask: SendTask = (path, task) =>
@@ -158,17 +171,18 @@ async function fetchDomainOverview(
   const organic = organicOf(first);
   const overview = { ...emptyOverview(domain, market), ...figuresOf(organic) };
   if (overview.organicKeywords === 0) return emptyOverview(domain, market);
+  const listOf = optionalLists(ask, onMissingList);
   const [keywords, pages, competitors] = await Promise.all([
-    optionalItems(ask, 'ranked_keywords', {
+    listOf('ranked_keywords', {
       limit: TOP_KEYWORDS_LIMIT,
       order_by: ['ranked_serp_element.serp_item.etv,desc'],
     }),
-    optionalItems(ask, 'relevant_pages', {
+    listOf('relevant_pages', {
       limit: TOP_PAGES_LIMIT,
       order_by: ['metrics.organic.etv,desc'],
     }),
     // Platforms are left out afterwards.
-    optionalItems(ask, 'competitors_domain', { limit: COMPETITORS_LIMIT * 3 }),
+    listOf('competitors_domain', { limit: COMPETITORS_LIMIT * 3 }),
   ]);
   return {
     ...overview,
@@ -245,7 +259,11 @@ function toRankedKeywords(items: readonly LooseRecord[]): DomainOverview['topKey
 
 // Who links to a website
 
-async function fetchBacklinkProfile(send: SendTask, domain: string): Promise<BacklinkProfile> {
+async function fetchBacklinkProfile(
+  send: SendTask,
+  domain: string,
+  onMissingList: () => void,
+): Promise<BacklinkProfile> {
   const task = { target: domain, ...BACKLINK_BASE };
   const [summary] = await send('/v3/backlinks/summary/live', { ...task, internal_list_limit: 20 });
   const found = fieldsOf(summary);
@@ -271,19 +289,20 @@ async function fetchBacklinkProfile(send: SendTask, domain: string): Promise<Bac
       .slice(0, TLDS_LIMIT),
   };
   if (profile.summary.backlinks === 0) return profile;
+  const listOf = optionalLists(send, onMissingList);
   const [domains, anchors, links] = await Promise.all([
-    optionalItems(send, '/v3/backlinks/referring_domains/live', {
+    listOf('/v3/backlinks/referring_domains/live', {
       ...task,
       limit: REFERRING_DOMAINS_LIMIT,
       order_by: ['rank,desc'],
     }),
-    optionalItems(send, '/v3/backlinks/anchors/live', {
+    listOf('/v3/backlinks/anchors/live', {
       ...task,
       limit: ANCHORS_LIMIT,
       order_by: ['referring_domains,desc'],
     }),
     // The repeated links of one site would fill the list.
-    optionalItems(send, '/v3/backlinks/backlinks/live', {
+    listOf('/v3/backlinks/backlinks/live', {
       ...task,
       mode: 'one_per_domain',
       limit: BACKLINK_SAMPLE_LIMIT,

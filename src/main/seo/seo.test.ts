@@ -348,6 +348,16 @@ test('a report is paid for once, and can do without its lists', async () => {
       tlds: [{ tld: 'example' }, {}, {}],
     },
   });
+
+  // What is missing is asked for again the same day, what is whole isn't.
+  const aged = seoDb().prepare('UPDATE seo_domain_reports SET created_at = ? WHERE is_partial = ?');
+  aged.run(timeDaysAgo(0.5), 1);
+  const { report: whole } = await get('POST', '/domain/overview', { projectId });
+  expect(whole.data.topPages).not.toEqual([]);
+  aged.run(timeDaysAgo(0.4), 0);
+  const sent = provider.tasks.length;
+  await get('POST', '/domain/overview', { projectId });
+  expect(provider.tasks).toHaveLength(sent);
 });
 
 test.each([
