@@ -23,7 +23,13 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '#renderer/ui/overlays/menu.tsx';
-import { Badge, type BadgeVariant, EmptyState, Spinner } from '#renderer/ui/states.tsx';
+import {
+  Badge,
+  type BadgeVariant,
+  EmptyState,
+  InlineError,
+  Spinner,
+} from '#renderer/ui/states.tsx';
 import { accountName, useSocialAccounts } from './api/accounts.ts';
 import { SocialPlatformIcon } from './api/platforms.tsx';
 import { POST_STATUS_LABELS, useDeleteSocialPost } from './api/posts.ts';
@@ -74,6 +80,7 @@ export function SocialPostsList({
   const deletePost = ({ id }: SocialPost) =>
     deletion.mutate(id, {
       onSuccess: () => {
+        setToDelete(null);
         if (posts.length === 1 && page > 1) onPageChange(page - 1);
       },
     });
@@ -100,7 +107,9 @@ export function SocialPostsList({
       <AlertDialog
         open={toDelete !== null}
         onOpenChange={(isOpen) => {
-          if (!isOpen) setToDelete(null);
+          if (isOpen || deletion.isPending) return;
+          setToDelete(null);
+          deletion.reset();
         }}
       >
         <AlertDialogContent size="sm">
@@ -109,13 +118,20 @@ export function SocialPostsList({
             <AlertDialogDescription>
               This removes it from Orvanta. Published posts stay live on the social network.
             </AlertDialogDescription>
+            {deletion.error && (
+              <InlineError className="justify-start">{deletion.error.message}</InlineError>
+            )}
           </AlertDialogHeader>
           <AlertDialogFooter>
             <AlertDialogCancel disabled={deletion.isPending}>Keep post</AlertDialogCancel>
             <AlertDialogAction
               variant="destructive"
               disabled={deletion.isPending}
-              onClick={() => toDelete && deletePost(toDelete)}
+              onClick={(event) => {
+                // It closes once the post is gone.
+                event.preventDefault();
+                if (toDelete) deletePost(toDelete);
+              }}
             >
               {deletion.isPending && <Spinner />}
               Delete
