@@ -1,6 +1,12 @@
 /** Where videos are made: by the hosted service, or on this machine with the owner's own keys. */
 
-import { type QueryClient, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import {
+  type QueryClient,
+  useMutation,
+  useMutationState,
+  useQuery,
+  useQueryClient,
+} from '@tanstack/react-query';
 import { KeyRound } from 'lucide-react';
 import { desktop, hostedService } from '#renderer/data/bridge.ts';
 import { useSession } from '#renderer/data/session.ts';
@@ -39,13 +45,25 @@ export function useUgcMode() {
 
 export const useIsLocalUgc = (): boolean => useUgcMode().data === 'local';
 
-type ModeChoice = { mode: UgcMode; accessToken: string | null };
+type ModeChoice = {
+  mode: UgcMode;
+  accessToken: string | null;
+  /** Ends what belongs to the side that is left; when it can't, nothing changes. */
+  onLeave?: () => Promise<void>;
+};
 
 export function useSetUgcMode() {
   const queryClient = useQueryClient();
   return useMutation({
-    mutationFn: ({ mode, accessToken }: ModeChoice) =>
-      desktop().setRoutingPreference({ ...ROUTE, mode, accessToken: accessToken ?? undefined }),
+    mutationKey: ugcModeKey,
+    mutationFn: async ({ mode, accessToken, onLeave }: ModeChoice) => {
+      await onLeave?.();
+      return desktop().setRoutingPreference({
+        ...ROUTE,
+        mode,
+        accessToken: accessToken ?? undefined,
+      });
+    },
     onSuccess: (_, { mode }) => {
       queryClient.setQueryData(ugcModeKey, mode);
       return changeSide(queryClient, mode);
@@ -53,36 +71,47 @@ export function useSetUgcMode() {
   });
 }
 
+/** Why the latest change failed, also for the screen that whoever chose it was led to. */
+const useModeError = (): Error | null | undefined =>
+  useMutationState({
+    filters: { mutationKey: ugcModeKey },
+    select: ({ state }) => state.error,
+  }).at(-1);
+
 const MODE_OPTIONS: readonly SegmentedOption<UgcMode>[] = [
   { value: 'cloud', label: 'Cloud' },
   { value: 'local', label: 'Local' },
 ];
 
-type UgcModeSwitchProps = {
-  className?: string;
-  /** Ends what belongs to the side that is left; when it can't, nothing changes. */
-  onLeave?: () => Promise<void>;
-};
+type UgcModeSwitchProps = Pick<ModeChoice, 'onLeave'> & { className?: string };
 
 /** Left out where there is no hosted service to choose. */
 export function UgcModeSwitch({ className, onLeave }: UgcModeSwitchProps) {
   const { data: mode = 'cloud', isPending } = useUgcMode();
   const { accessToken } = useSession();
   const change = useSetUgcMode();
-  const choose = async (next: UgcMode) => {
-    await onLeave?.();
-    change.mutate({ mode: next, accessToken });
-  };
+  const error = useModeError();
   if (hostedService().isLocal) return null;
   if (isPending) return <Spinner className={className} />;
   return (
-    <SegmentedControl
-      aria-label="Generation mode"
-      className={className}
-      value={mode}
-      onValueChange={(next) => choose(next).catch(console.warn)}
-      options={MODE_OPTIONS}
-    />
+    <>
+      {error && (
+        <p
+          role="alert"
+          title={error.message}
+          className="max-w-72 truncate text-label text-destructive"
+        >
+          {error.message}
+        </p>
+      )}
+      <SegmentedControl
+        aria-label="Generation mode"
+        className={className}
+        value={mode}
+        onValueChange={(next) => change.mutate({ mode: next, accessToken, onLeave })}
+        options={MODE_OPTIONS}
+      />
+    </>
   );
 }
 
