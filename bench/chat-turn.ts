@@ -1,7 +1,10 @@
 /** What the application itself adds to a question, beside the time that the model takes. */
 
 import { execFile } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { promisify } from 'node:util';
@@ -64,13 +67,17 @@ insert into asc_country_metrics (user_id, app_apple_id, metric_date, country, do
   from generate_series(1, 3) app, generate_series(1, 365) day, generate_series(0, 59) country`;
 
 async function measure(folder: string): Promise<number> {
+  // The account's own service, where nothing is stored yet.
+  const account = createServer((_, response) => response.end('[]')).listen(0, '127.0.0.1');
+  await once(account, 'listening');
+  const databaseUrl = `http://127.0.0.1:${(account.address() as AddressInfo).port}`;
   const { loadLocalSchema } = await import('#server/database/migrations.ts');
   const { startLocalCofounder } = await import('#worker/runtime/start.ts');
   const cofounder = await startLocalCofounder({
     storage: { kind: 'embedded', dataDir: path.join(folder, 'data') },
     migrations: loadLocalSchema(),
     user,
-    account: { databaseUrl: '', databaseKey: '', isLocal: true, accessToken: async () => '' },
+    account: { databaseUrl, databaseKey: '', isLocal: true, accessToken: async () => '' },
     orvanta: { baseUrl: 'http://127.0.0.1', headers: () => null },
     onJob: () => undefined,
     onScheduler: () => undefined,

@@ -18,9 +18,8 @@ import { error, ok, type ServerContext } from '#server/http.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
 import { ensureStoreIntegrations } from '../actions/store-integrations.ts';
-import { hasAnalytics } from '../chat/analytics-cloud-client.ts';
 import { writeAnswer } from '../chat/ask/model-answer.ts';
-import { hasAiVisibility } from '../chat/ask-tools-ai-visibility.ts';
+import { knownSources } from '../chat/known-sources.ts';
 import { selectAskTools } from '../chat/tool-routing/select-tools.ts';
 import { buildAskToolGroups } from '../chat/tool-routing/tool-groups.ts';
 import { mapPreferences } from '../context/preference-fields.ts';
@@ -109,11 +108,10 @@ const call = async ({ execute }: Tool, input: unknown): Promise<unknown> =>
 async function toolsOf(c: ServerContext): Promise<ToolSet> {
   const ownerEmail = ownerOf(c);
   await optional('the integrations of stores', undefined, ensureStoreIntegrations(ownerEmail));
-  const [saved, apps, isMeasured, isScanned] = await Promise.all([
+  const [saved, apps, sources] = await Promise.all([
     loadCofounderPreferences(ownerEmail),
     loadOwnerApps(ownerEmail),
-    optional('the source of analytics', false, hasAnalytics(ownerEmail)),
-    optional('the scans of AI assistants', false, hasAiVisibility(ownerEmail)),
+    knownSources(ownerEmail),
   ]);
   const prefs = saved ?? mapPreferences({ owner_email: ownerEmail });
   const appId = (apps.find((app) => app.is_live) ?? apps[0])?.app_id ?? '';
@@ -123,8 +121,7 @@ async function toolsOf(c: ServerContext): Promise<ToolSet> {
     appIds: appsOfSeat(c),
     country: COUNTRY,
     prefs,
-    hasAnalytics: isMeasured,
-    hasAiVisibility: isScanned,
+    ...sources,
   });
   const { tools } = selectAskTools(groups, {
     enabledIntegrations: prefs.enabledIntegrations,

@@ -9,9 +9,8 @@ import { mapPreferences } from '../../context/preference-fields.ts';
 import { loadCofounderPreferences } from '../../context/preferences.ts';
 import { storeBuildsOf } from '../../context/store-builds.ts';
 import { resolveLlmChain } from '../../models/llm-providers.ts';
-import { hasAnalytics } from '../analytics-cloud-client.ts';
-import { hasAiVisibility } from '../ask-tools-ai-visibility.ts';
 import { loadOpenProposals, queuedActionIds } from '../ask-tools-proposals.ts';
+import { knownSources } from '../known-sources.ts';
 import { buildAskTools } from '../tool-routing/ask-tools.ts';
 import { writeAnswer } from './model-answer.ts';
 import { acceptsOffer, EXECUTE_NOTE, offersChange } from './offers.ts';
@@ -44,19 +43,17 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
     (await loadCofounderPreferences(ownerEmail)) ?? mapPreferences({ owner_email: ownerEmail });
   // What no owner started may come from a review or a web page: it changes nothing by itself.
   const prefs = autonomous ? { ...saved, agentMode: 'read' as const } : saved;
-  const [prompt, builds, isMeasured, isScanned] = await Promise.all([
+  const [prompt, builds, sources] = await Promise.all([
     buildTurnPrompt(params, { prefs, theme, newStyle }),
     optional('the stores of the app', null, storeBuildsOf(ownerEmail, appId)),
-    optional('the source of analytics', false, hasAnalytics(ownerEmail)),
-    optional('the scans of AI assistants', false, hasAiVisibility(ownerEmail)),
+    knownSources(ownerEmail),
   ]);
   const context = {
     ownerEmail,
     appId,
     appIds,
     isOnGooglePlay: builds?.packageName !== null,
-    hasAnalytics: isMeasured,
-    hasAiVisibility: isScanned,
+    ...sources,
     country: prompt.country,
     prefs,
     autonomous,
