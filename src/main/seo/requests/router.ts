@@ -3,6 +3,7 @@
 import { type LocalSeoReply, type LocalSeoRequest, NO_PROVIDER_KEY } from '#bridge/seo.ts';
 import { ProviderUnavailableError } from '#integrations/dataforseo.ts';
 import type { LocalDatabase } from '#main/local-database.ts';
+import { createLogger } from '#node/logger.ts';
 import { LocalSeoError, notFound, unsupported } from '../errors.ts';
 import { handleAudits } from './audits.ts';
 import { handleCompetitors, handleGaps } from './competitors.ts';
@@ -12,6 +13,8 @@ import { handleProjects } from './projects.ts';
 import { readRequest, type SeoRequest } from './read-input.ts';
 import { handleResearch } from './research.ts';
 import { handleSettings } from './settings.ts';
+
+const log = createLogger('seo-local');
 
 type Handler = (request: SeoRequest, database: LocalDatabase) => Promise<object>;
 
@@ -60,7 +63,10 @@ export async function answerSeoRequest(
     if (error instanceof LocalSeoError) {
       return { ok: false, code: error.code, status: error.status, message };
     }
-    const code = error instanceof ProviderUnavailableError ? NO_PROVIDER_KEY : 'LOCAL_ERROR';
-    return { ok: false, code, status: 500, message };
+    if (error instanceof ProviderUnavailableError) {
+      return { ok: false, code: NO_PROVIDER_KEY, status: 500, message };
+    }
+    log.error(`${request.method} ${request.path} failed`, error);
+    return { ok: false, code: 'LOCAL_ERROR', status: 500, message };
   }
 }

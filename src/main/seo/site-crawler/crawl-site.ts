@@ -158,8 +158,8 @@ async function readSiteFiles(fetchOnce: FetchOnce, startUrl: string, site: strin
       await response.discard();
       missing('missing_robots_txt', robotsUrl, `HTTP ${response.status}`);
     }
-  } catch {
-    missing('missing_robots_txt', robotsUrl, null);
+  } catch (error) {
+    missing('missing_robots_txt', robotsUrl, errorMessage(error));
   }
   const sitemaps = robots.sitemaps.length > 0 ? robots.sitemaps : [`${origin}/sitemap.xml`];
   const pages = await readSitemapUrls(fetchOnce, sitemaps, site);

@@ -125,7 +125,10 @@ function Keywords({ project }: { project: SeoProject }) {
             </PageBar>
             <SeoActionError error={importing.error} className="mx-6 my-3" />
             {importing.data && (
-              <FeedbackBanner tone="success" className="mx-6 my-3">
+              <FeedbackBanner
+                tone={importing.data.skipped ? 'warning' : 'success'}
+                className="mx-6 my-3"
+              >
                 {importing.data.message}
               </FeedbackBanner>
             )}

@@ -6,7 +6,7 @@ import type { DomainReportKind, SeoDomainReport, SeoProject } from '#bridge/seo.
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { EmptyState, FeedbackBanner, LoadingState, Spinner } from '#renderer/ui/states.tsx';
 import { useDomainReport, useRunDomainReport } from '../data/site.ts';
 import { DomainIcon } from '../overview/domain-icon.tsx';
 import { formatCheckTime } from '../overview/figures.ts';
@@ -70,6 +70,11 @@ export function DomainReportView<Kind extends DomainReportKind>(
         />
       </PageBar>
       <SeoActionError error={running.error} className="mx-6 mt-4" />
+      {report?.isPartial && (
+        <FeedbackBanner tone="warning" className="mx-6 mt-4">
+          Some lists of this report couldn't be loaded and are empty. Refresh it to try again.
+        </FeedbackBanner>
+      )}
       <QueryView
         query={query}
         loading={<LoadingState size="page" />}

@@ -6,6 +6,7 @@ import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, Spinner } from '#renderer/ui/states.tsx';
 import {
   useRemoveSeoProviderKey,
@@ -40,7 +41,9 @@ export function ProviderSettings() {
       className="bg-card"
     >
       <form onSubmit={save} className="grid gap-4 p-4">
-        {status.isLoading ? <Spinner /> : <ProviderState status={data} />}
+        <QueryView query={status} dense loading={<Spinner />}>
+          {(known) => <ProviderState status={known} />}
+        </QueryView>
         {data?.verifyError && <p className="text-label text-destructive">{data.verifyError}</p>}
         <div className="grid grid-cols-2 gap-4">
           <Field label="DataForSEO login">
@@ -107,8 +110,8 @@ export function ProviderSettings() {
   );
 }
 
-function ProviderState({ status }: { status: SeoProviderStatus | undefined }) {
-  if (!status?.configured) {
+function ProviderState({ status }: { status: SeoProviderStatus }) {
+  if (!status.configured) {
     return (
       <p className="text-muted">
         Not connected — scans, research and competitor analysis stay idle until you add a key.

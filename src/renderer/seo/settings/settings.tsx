@@ -3,7 +3,7 @@
 import { hostedService } from '#renderer/data/bridge.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
-import { LoadingState } from '#renderer/ui/states.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
 import { useIsLocalSeo } from '../request-routing.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
 import { MailboxSettings } from './mailboxes.tsx';
@@ -17,8 +17,9 @@ export function SeoSettingsPanel({ apps }: { apps: readonly UserApp[] }) {
   return (
     <DashboardPageContent maxWidth="3xl">
       {!hostedService().isLocal && <ModeSettings />}
-      {query.isLoading && <LoadingState />}
-      {project && <ProjectSettings key={project.id} project={project} apps={apps} />}
+      <QueryView query={query} dense failure="Couldn't load your SEO projects">
+        {() => project && <ProjectSettings key={project.id} project={project} apps={apps} />}
+      </QueryView>
       <ProviderSettings />
       {!isLocal && <MailboxSettings />}
     </DashboardPageContent>
