@@ -2,6 +2,7 @@
 
 import { AI_VISIBILITY_MODEL_SLUGS } from '#common/ai-visibility.ts';
 import type { aiVisibilityRoutes } from '#common/cofounder-api/ai-visibility.ts';
+import { DatabaseError } from '#common/database.ts';
 import { errorMessage } from '#common/error-message.ts';
 import {
   type AppInCountry,
@@ -72,6 +73,7 @@ export const generateAiVisibilityFixes: Handler<
       ? ok(c, { fixes })
       : error(c, 'NOT_FOUND', 'This intent no longer exists or was archived.', 404);
   } catch (failure) {
+    if (failure instanceof DatabaseError) throw failure;
     // The model says what is wrong with its key or its answer.
     return error(c, 'MODEL_FAILED', errorMessage(failure), 502);
   }

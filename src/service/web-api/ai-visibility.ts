@@ -50,7 +50,6 @@ import {
 import { listProjects } from '#integrations/growth/seo/project-statistics.ts';
 import { getOrFetchApp } from '#integrations/store-data/app-store.ts';
 import { error, ok } from '#server/http.ts';
-import { optional } from '#server/optional.ts';
 import type { OwnerApp } from '#server/owner-apps.ts';
 import { requestToken } from '../request-token.ts';
 import { bodyOf, notFound, ofApp, type WebApiContext, type WebApiEnv } from './requests.ts';
@@ -245,8 +244,7 @@ function inCountry(
 
 /** Of the app's website, where the owner follows one. */
 async function ownDomainOf({ ownerEmail }: AppInCountry, { id }: OwnerApp): Promise<string | null> {
-  const reading = listProjects(ownerEmail, { userAppId: id });
-  const projects = await optional("the app's website", [], reading);
+  const projects = await listProjects(ownerEmail, { userAppId: id });
   return projects.find(({ websiteDomain }) => websiteDomain)?.websiteDomain ?? null;
 }
 

@@ -105,7 +105,12 @@ export function useAiVisibilityDashboard(
 export function useAiVisibilityIntentMatrix(
   app: string | null,
   country: string,
-): { models: AiVisibilityModel[]; rows: IntentMatrixRow[]; isLoading: boolean } {
+): {
+  models: AiVisibilityModel[];
+  rows: IntentMatrixRow[];
+  isLoading: boolean;
+  error: Error | null;
+} {
   const { models, ready } = useAiVisibilityEnabledModels(app, country);
   const intents = useQueries({
     queries: models.map((model) => ({ ...intentsQuery(app, country, model), enabled: ready })),
@@ -115,5 +120,6 @@ export function useAiVisibilityIntentMatrix(
     () => buildIntentMatrix(byModel(models, intents.data), models),
     [models, intents.data],
   );
-  return { models, rows, isLoading: app !== null && (!ready || intents.isLoading) };
+  const isLoading = app !== null && (!ready || intents.isLoading);
+  return { models, rows, isLoading, error: intents.error };
 }
