@@ -1,7 +1,7 @@
 /** Chooses files of a library, or adds one to it. Whoever opens it owns the list and the selection. */
 
 import { Check, Film, Music, Upload } from 'lucide-react';
-import { type ChangeEvent, useEffect, useRef } from 'react';
+import { type ChangeEvent, type ReactNode, useEffect, useRef } from 'react';
 import type { SocialMediaAsset } from '#bridge/social.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
@@ -131,6 +131,8 @@ type SocialMediaLibraryDialogProps = {
   selectedIds: readonly string[];
   assets: readonly SocialMediaAsset[];
   isLoading: boolean;
+  /** Why files are missing from the list. */
+  failure?: ReactNode;
   uploading: boolean;
   onToggle: (asset: SocialMediaAsset) => void;
   onFileChange: (event: ChangeEvent<HTMLInputElement>) => void;
@@ -146,6 +148,7 @@ export function SocialMediaLibraryDialog({
   selectedIds,
   assets,
   isLoading,
+  failure,
   uploading,
   onToggle,
   onFileChange,
@@ -187,14 +190,17 @@ export function SocialMediaLibraryDialog({
           />
         </div>
         <div className="max-h-[min(55vh,420px)] overflow-y-auto p-0.5">
-          <SocialMediaLibraryGrid
-            assets={assets}
-            isLoading={isLoading}
-            selectedIds={selectedIds}
-            onToggleSelect={onToggle}
-            onEndReached={onEndReached}
-            emptyMessage="No saved media yet. Upload once, reuse anytime."
-          />
+          {(assets.length > 0 || !failure) && (
+            <SocialMediaLibraryGrid
+              assets={assets}
+              isLoading={isLoading}
+              selectedIds={selectedIds}
+              onToggleSelect={onToggle}
+              onEndReached={onEndReached}
+              emptyMessage="No saved media yet. Upload once, reuse anytime."
+            />
+          )}
+          {failure}
         </div>
         <DialogFooter>
           <DialogClose asChild>

@@ -4,6 +4,7 @@ import { Check } from 'lucide-react';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { HeaderActionsSlot } from '#renderer/ui/layout/page-header.tsx';
 import { DashboardPanel, DashboardPanelBody } from '#renderer/ui/layout/panel.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
 import { ConnectionPanel } from './account-connection/connection-panel.tsx';
 import { PinterestBoardsPanel } from './account-connection/pinterest-boards.tsx';
@@ -48,16 +49,20 @@ export function SocialPlatformDetail({
           </Badge>
         )}
       </HeaderActionsSlot>
-      <DashboardPanel title={first ? 'Connection' : 'Get connected'}>
+      <DashboardPanel title={accounts.data && !first ? 'Get connected' : 'Connection'}>
         <DashboardPanelBody>
-          <ConnectionPanel
-            platform={platform}
-            accounts={own}
-            comingSoon={meta?.comingSoon ?? false}
-            configured={meta?.configured ?? true}
-            isLoading={accounts.isLoading || platforms.isLoading}
-            onChange={accounts.refetch}
-          />
+          <QueryView query={accounts} failure="Couldn't load your accounts" dense>
+            {() => (
+              <ConnectionPanel
+                platform={platform}
+                accounts={own}
+                comingSoon={meta?.comingSoon ?? false}
+                configured={meta?.configured ?? true}
+                isLoading={platforms.isLoading}
+                onChange={accounts.refetch}
+              />
+            )}
+          </QueryView>
         </DashboardPanelBody>
       </DashboardPanel>
       {platform.id === 'pinterest' && first && (

@@ -112,9 +112,11 @@ async function sendTo(
 ): Promise<void> {
   const accounts = await connectedAccounts(post.owner_email);
   const account = accounts.find(({ id }) => id === destination.account_id);
+  let hasGoneOut = false;
   try {
     if (!account) throw new Error('This account is not connected any more. Connect it again.');
     const address = await sendToAccount(account, outgoing);
+    hasGoneOut = true;
     await note(destination.id, {
       status: 'published',
       platform_post_url: address,
@@ -122,8 +124,11 @@ async function sendTo(
       error: null,
     });
   } catch (error) {
-    const message = errorMessage(error);
-    log.warn(`${destination.platform} did not take a post`, error);
+    // What couldn't be recorded must not look as if it could be sent again.
+    const message = hasGoneOut
+      ? unknownOutcome(socialPlatformName(destination.platform))
+      : errorMessage(error);
+    log.warn(`a post to ${destination.platform} failed`, error);
     await note(destination.id, { status: 'failed', error: message });
     const isKeyRefused = error instanceof ServiceError && error.kind === 'auth';
     if (account && isKeyRefused) await noteRefusedKeys(account.id, message);

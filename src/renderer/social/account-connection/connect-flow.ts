@@ -29,7 +29,8 @@ export async function connectSocialInBrowser(
   cache: QueryClient,
   { signal }: { signal?: AbortSignal } = {},
 ): Promise<boolean> {
-  const before = healthySnapshot(await fetchSocialAccounts().catch(() => []), platform);
+  // Without this list, every account that was there would look like a new one.
+  const before = healthySnapshot(await fetchSocialAccounts(), platform);
   const { connected, authorizeUrl } = await startSocialOAuth(platform);
   let isConnected = connected === true;
   if (!isConnected) {

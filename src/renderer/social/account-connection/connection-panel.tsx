@@ -65,14 +65,22 @@ const Explanation = ({ children }: { children: ReactNode }) => (
   <p className="max-w-prose text-muted">{children}</p>
 );
 
-function DisconnectedState({ platform: { id, name }, onChange }: PanelProps) {
+function useBrowserConnection({ platform: { id, name }, onChange }: PanelProps) {
   const queryClient = useQueryClient();
-  const connect = useMutation({
+  return useMutation({
     mutationFn: async () => {
       if (await connectSocialInBrowser(id, queryClient)) await onChange();
       else throw new Error(`The ${name} connection wasn't finished in the browser. Try again.`);
     },
   });
+}
+
+function DisconnectedState(panel: PanelProps) {
+  const {
+    platform: { id, name },
+    onChange,
+  } = panel;
+  const connect = useBrowserConnection(panel);
   if (takesOwnKeys(id)) {
     return <KeyForm platform={id} onConnected={async () => void (await onChange())} />;
   }
@@ -94,14 +102,15 @@ function DisconnectedState({ platform: { id, name }, onChange }: PanelProps) {
   );
 }
 
-function ConnectedState({ platform: { id, name }, accounts, onChange }: PanelProps) {
+function ConnectedState(panel: PanelProps) {
+  const {
+    platform: { id, name },
+    accounts,
+    onChange,
+  } = panel;
   const queryClient = useQueryClient();
   const [isTakingKeys, setIsTakingKeys] = useState(false);
-  const reconnect = useMutation({
-    mutationFn: async () => {
-      if (await connectSocialInBrowser(id, queryClient)) await onChange();
-    },
-  });
+  const reconnect = useBrowserConnection(panel);
   const disconnect = useMutation({
     mutationFn: async (accountId: string) => {
       await disconnectSocialAccount(accountId);

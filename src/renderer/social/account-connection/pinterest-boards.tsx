@@ -100,13 +100,20 @@ export function PinterestBoardPicker({
   allowManual = false,
   showCreate = true,
 }: PinterestBoardPickerProps) {
-  const { activeId, boards, needsReconnect, retry, isLoading } = useBoardsOf(accountId);
+  const { accounts, activeId, boards, needsReconnect, retry, isLoading } = useBoardsOf(accountId);
   const [isExpanded, setIsExpanded] = useState(false);
   const isAccountGone = Boolean(accountId && activeId && activeId !== accountId);
   useEffect(() => {
     if (isAccountGone) onChange('');
   }, [isAccountGone, onChange]);
   if (isLoading) return <LoadingState size="sm" label="Loading your boards…" />;
+  if (!activeId && accounts.error) {
+    return (
+      <InlineError className="justify-start" onRetry={() => void accounts.refetch()}>
+        Couldn't load your accounts: {accounts.error.message}
+      </InlineError>
+    );
+  }
   if (!activeId) return <p className="text-muted">Connect Pinterest in Accounts first.</p>;
 
   const createForm = showCreate && (

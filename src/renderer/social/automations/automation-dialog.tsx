@@ -16,6 +16,7 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
 import { FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
 import {
   PinterestBoardPicker,
@@ -114,32 +115,37 @@ export function SlideshowAutomationDialog({ onClose }: { onClose: () => void }) 
           <div className="grid gap-4 sm:grid-cols-2">
             <Field label="App">
               {(described) => (
-                <Choice
-                  {...described}
-                  options={(apps.data ?? []).map((one) => ({
-                    value: one.id,
-                    label: appTitle(one),
-                  }))}
-                  value={app?.id ?? ''}
-                  onChange={(appId) => change({ appId })}
-                />
+                <QueryView query={apps} failure="Couldn't load your apps" dense>
+                  {(all) => (
+                    <Choice
+                      {...described}
+                      options={all.map((one) => ({ value: one.id, label: appTitle(one) }))}
+                      value={app?.id ?? ''}
+                      onChange={(appId) => change({ appId })}
+                    />
+                  )}
+                </QueryView>
               )}
             </Field>
             <Field label="Account">
-              {(described) =>
-                account ? (
-                  <Choice
-                    {...described}
-                    options={offered.map((one) => ({ value: one.id, label: accountName(one) }))}
-                    value={account.id}
-                    onChange={(accountId) => change({ accountId, boardId: '' })}
-                  />
-                ) : (
-                  <p className="text-muted">
-                    No {PLATFORMS[form.platform].label} account is connected.
-                  </p>
-                )
-              }
+              {(described) => (
+                <QueryView query={accounts} failure="Couldn't load your accounts" dense>
+                  {() =>
+                    account ? (
+                      <Choice
+                        {...described}
+                        options={offered.map((one) => ({ value: one.id, label: accountName(one) }))}
+                        value={account.id}
+                        onChange={(accountId) => change({ accountId, boardId: '' })}
+                      />
+                    ) : (
+                      <p className="text-muted">
+                        No {PLATFORMS[form.platform].label} account is connected.
+                      </p>
+                    )
+                  }
+                </QueryView>
+              )}
             </Field>
             <Field label="Name">
               {(described) => (

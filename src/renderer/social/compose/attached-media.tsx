@@ -5,7 +5,7 @@ import { ImagePlus, X } from 'lucide-react';
 import { useState } from 'react';
 import type { SocialMediaAsset } from '#bridge/social.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { getErrorMessage } from '#renderer/ui/states.tsx';
+import { getErrorMessage, InlineError } from '#renderer/ui/states.tsx';
 import {
   assetLabel,
   uploadSocialMedia,
@@ -76,6 +76,19 @@ export function AttachedMedia({ assets, onChange }: AttachedMediaProps) {
         selectedIds={assets.map(({ id }) => id)}
         assets={library.data?.pages.flatMap(({ data }) => data) ?? []}
         isLoading={library.isLoading}
+        failure={
+          library.error && (
+            <InlineError
+              className="py-3"
+              onRetry={() =>
+                void (library.isFetchNextPageError ? library.fetchNextPage() : library.refetch())
+              }
+              retrying={library.isFetching}
+            >
+              Couldn't load the library: {library.error.message}
+            </InlineError>
+          )
+        }
         uploading={upload.isPending}
         onToggle={toggle}
         onFileChange={({ target }) => {

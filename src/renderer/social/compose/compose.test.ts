@@ -84,6 +84,8 @@ test('a post opens as it was saved, and forgets what was taken away', () => {
     media_ids: [],
     extra: { subreddit: null, user_app_id: null },
   });
+  const promoting = { ...submit, form: { ...ready, linkedAppId: 'u1' }, platforms: [] };
+  expect(payloadOf(promoting, undefined, post).extra).not.toHaveProperty('user_app_id');
   const form = { ...ready, subreddit: 'R/apps ', redditTitle: ' ' };
   const platforms = ['reddit', 'pinterest'];
   expect(payloadOf({ ...submit, form, platforms }, undefined).extra).toEqual({

@@ -119,7 +119,7 @@ export function refusalOf({ form, platforms, intent, defaultBoardId }: Submit): 
 }
 
 const APP_MEMBERS = ['user_app_id', 'store_app_id', 'app_id', 'app_name', 'app_icon_url'];
-const FORM_MEMBERS = ['subreddit', 'title', 'boardId', 'link', ...APP_MEMBERS];
+const FORM_MEMBERS = ['subreddit', 'title', 'boardId', 'link'];
 
 /** `post` is what the form began with. */
 export function payloadOf(
@@ -132,7 +132,11 @@ export function payloadOf(
   const link = trimmedText(form.pinterestLink);
   const board = trimmedText(form.pinterestBoard) ?? defaultBoardId;
   const before = post ? extraOf(post) : {};
-  const dropped = FORM_MEMBERS.filter((name) => name in before).map((name) => [name, null]);
+  // The owner's apps may not have been read: the post keeps the one that it promotes.
+  const isAppKept = form.linkedAppId !== null && !linkedApp;
+  const dropped = [...FORM_MEMBERS, ...(isAppKept ? [] : APP_MEMBERS)]
+    .filter((name) => name in before)
+    .map((name) => [name, null]);
   return {
     content: form.content.trim(),
     account_ids: [...form.selectedAccountIds],
