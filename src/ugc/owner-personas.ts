@@ -52,8 +52,9 @@ export async function referenceUrls(persona: Persona): Promise<string[]> {
     .in('id', ids);
   const keys = ids.flatMap((id) => assets.find((asset) => asset.id === id)?.storage_key ?? []);
   if (keys.length === 0) return [];
-  const { data: signed } = await supabase.storage
+  const { data: signed, error } = await supabase.storage
     .from(config.socialMediaBucket)
     .createSignedUrls(keys, SIGNED_SECONDS);
-  return keys.flatMap((key) => signed?.find(({ path }) => path === key)?.signedUrl || []);
+  if (error) throw error;
+  return keys.flatMap((key) => signed.find(({ path }) => path === key)?.signedUrl || []);
 }

@@ -4,6 +4,7 @@ import type { AccountVoice } from '#bridge/studio.ts';
 import { asArray, asText, fieldsOf } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
 import { type RequestFailure, requestJson } from '#node/request.ts';
+import { optional } from '#server/optional.ts';
 import { MediaJobError } from '#ugc/errors.ts';
 import { clampSpeed } from '#ugc/media-models/prepare.ts';
 import { engineEnd } from './engine-end.ts';
@@ -74,7 +75,11 @@ const shortName = (name: string) => name.split(' - ', 1)[0]?.trim().toLowerCase(
 
 /** By its id or its name; null when the account has none of that. */
 export async function resolveVoiceId(apiKey: string, voice: string): Promise<string | null> {
-  const voices = await listElevenLabsVoices(apiKey).catch(() => []);
+  const voices = await optional(
+    'the voices of the ElevenLabs account',
+    [],
+    listElevenLabsVoices(apiKey),
+  );
   const wanted = voice.toLowerCase();
   const found =
     voices.find(({ id }) => id === voice) ??

@@ -200,14 +200,16 @@ test('uploads go into a known folder under the extension of their type', async (
   expect(listed.data).toHaveLength(1);
 });
 
-test('of several imported files the unusable ones are left out, a single one says why', async () => {
+test('imported files that are unusable are left out, and say why when no other is left', async () => {
   chosenFiles = [import.meta.filename, path.resolve('src/renderer/public/icon.png')];
   const { assets } = await get<{ assets: PublicAsset[] }>('POST', 'ugc/local/import');
   expect(assets.map(({ name }) => name)).toEqual(['icon.png']);
-  chosenFiles = [import.meta.filename];
-  expect(await ask('POST', 'ugc/local/import')).toMatchObject({
-    error: { code: 'UNSUPPORTED_FILE' },
-  });
+  for (const unusable of [[import.meta.filename], [import.meta.filename, 'package.json']]) {
+    chosenFiles = unusable;
+    expect(await ask('POST', 'ugc/local/import')).toMatchObject({
+      error: { code: 'UNSUPPORTED_FILE' },
+    });
+  }
 });
 
 test('without the account, apps are those of this machine that are in the App Store', async () => {

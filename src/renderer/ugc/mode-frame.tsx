@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import type { FfmpegInfo } from '#bridge/studio.ts';
+import { hostedService } from '#renderer/data/bridge.ts';
 import { isMac, THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
@@ -29,8 +30,8 @@ function LocalReadiness() {
   if (error && !status) {
     return (
       <Notice>
-        Local UGC isn't available in this build yet ({error.message || 'no local runtime'}). Switch
-        to Cloud to keep going.
+        Local UGC isn't available in this build yet ({error.message || 'no local runtime'}).
+        {!hostedService().isLocal && ' Switch to Cloud to keep going.'}
       </Notice>
     );
   }

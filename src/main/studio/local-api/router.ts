@@ -2,8 +2,11 @@
 
 import type { UgcLocalReply, UgcLocalRequest } from '#bridge/studio.ts';
 import { fieldsOf } from '#common/loose-values.ts';
+import { createLogger } from '#node/logger.ts';
 import { asLocalError, LocalUgcError } from '#ugc/errors.ts';
 import { Reply, type UgcRequest, type UgcRoutes } from './route-table.ts';
+
+const log = createLogger('studio');
 
 type Handler = (request: UgcRequest) => unknown;
 type CompiledRoute = { method: string; pattern: RegExp; handle: Handler };
@@ -17,6 +20,8 @@ export async function answered(work: () => Promise<unknown>): Promise<UgcLocalRe
     return { status, data, ...(meta && { meta }) };
   } catch (error) {
     const { status, code, message } = asLocalError(error);
+    // No refusal, but a failure that nobody foresaw.
+    if (code === 'LOCAL_ERROR') log.error('a request of the studio failed', error);
     return { status, error: { code, message } };
   }
 }

@@ -63,21 +63,22 @@ const MEDIA_EXTENSIONS = [
   ...['mp3', 'wav', 'm4a', 'aac'],
 ];
 
-/** Of several files, those that can't be stored are left out; a single one says why. */
+/** Files that can't be stored are left out; when none is left, the last one says why. */
 export async function importAssets(folderId: string | null): Promise<{ assets: PublicAsset[] }> {
   const dialogs = ugcDeps().dialogs();
   if (!dialogs) throw unsupported("Opening files isn't available here");
   if (folderId !== null) requireFolder(folderId);
   const paths = await dialogs.openFiles(MEDIA_EXTENSIONS);
   const assets: PublicAsset[] = [];
+  let refusal: LocalUgcError | null = null;
   for (const file of paths) {
     try {
       assets.push(publicAsset(await storeFile(file, { folderId, name: path.basename(file) })));
     } catch (error) {
-      if (paths.length > 1) continue;
-      throw error instanceof LocalUgcError ? error : badRequest(asLocalError(error).message);
+      refusal = error instanceof LocalUgcError ? error : badRequest(asLocalError(error).message);
     }
   }
+  if (refusal && assets.length === 0) throw refusal;
   return { assets };
 }
 

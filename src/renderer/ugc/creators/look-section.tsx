@@ -6,6 +6,7 @@ import type { PublicPersona } from '#bridge/studio.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, InlineError, Spinner } from '#renderer/ui/states.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
 import { isJobInFlight, usePersonaJobs } from '../data/queries.ts';
@@ -16,10 +17,10 @@ const MOST_PICKED = 3;
 export function LookSection({ persona }: { persona: PublicPersona }) {
   const { id: personaId, referenceAssetIds: current } = persona;
   const { generateLooks, setReferences } = useUgcMutations();
-  const { data: jobs = [] } = usePersonaJobs(personaId);
+  const jobs = usePersonaJobs(personaId);
   /** Null while it is the look that the persona has. */
   const [pending, setPending] = useState<readonly string[] | null>(null);
-  const looks = jobs.filter(({ kind }) => kind === 'image');
+  const looks = (jobs.data ?? []).filter(({ kind }) => kind === 'image');
   const isMaking = looks.some(isJobInFlight);
   const failed = isMaking ? undefined : looks.find(({ status }) => status === 'failed');
   const candidates = looks.flatMap(({ assetIds, urls }) =>
@@ -50,50 +51,54 @@ export function LookSection({ persona }: { persona: PublicPersona }) {
         <InlineError className="justify-start">{generateLooks.error.message}</InlineError>
       )}
       {failed && <p className="text-label text-warning">Last generation failed: {failed.error}</p>}
-      {candidates.length > 0 ? (
-        <>
-          <div className="grid grid-cols-2 gap-3 md:grid-cols-4">
-            {candidates.map(({ id, url }) => (
-              <LookCandidate
-                key={id}
-                url={url}
-                isCurrent={current.includes(id)}
-                isPicked={picked.includes(id)}
-                onToggle={() => toggle(id)}
-              />
-            ))}
-          </div>
-          <div className="flex items-center justify-end gap-3">
-            <span className="text-label text-muted tabular-nums">
-              {picked.length}/{MOST_PICKED} selected
-            </span>
-            <Button
-              size="sm"
-              variant={pending ? 'default' : 'soft'}
-              disabled={picked.length === 0 || setReferences.isPending}
-              onClick={() =>
-                setReferences.mutate(
-                  { personaId, assetIds: [...picked] },
-                  { onSuccess: () => setPending(null) },
-                )
-              }
-            >
-              {setReferences.isPending && <Spinner />}
-              Use as look
-            </Button>
-          </div>
-          {setReferences.error && (
-            <InlineError className="justify-end">{setReferences.error.message}</InlineError>
-          )}
-        </>
-      ) : (
-        isMaking && (
-          <p className="flex items-center gap-2 text-muted">
-            <Spinner />
-            Generating looks — about a minute.
-          </p>
-        )
-      )}
+      <QueryView dense query={jobs} failure="Couldn't load the looks">
+        {() =>
+          candidates.length > 0 ? (
+            <>
+              <div className="grid grid-cols-2 gap-3 md:grid-cols-4">
+                {candidates.map(({ id, url }) => (
+                  <LookCandidate
+                    key={id}
+                    url={url}
+                    isCurrent={current.includes(id)}
+                    isPicked={picked.includes(id)}
+                    onToggle={() => toggle(id)}
+                  />
+                ))}
+              </div>
+              <div className="flex items-center justify-end gap-3">
+                <span className="text-label text-muted tabular-nums">
+                  {picked.length}/{MOST_PICKED} selected
+                </span>
+                <Button
+                  size="sm"
+                  variant={pending ? 'default' : 'soft'}
+                  disabled={picked.length === 0 || setReferences.isPending}
+                  onClick={() =>
+                    setReferences.mutate(
+                      { personaId, assetIds: [...picked] },
+                      { onSuccess: () => setPending(null) },
+                    )
+                  }
+                >
+                  {setReferences.isPending && <Spinner />}
+                  Use as look
+                </Button>
+              </div>
+              {setReferences.error && (
+                <InlineError className="justify-end">{setReferences.error.message}</InlineError>
+              )}
+            </>
+          ) : (
+            isMaking && (
+              <p className="flex items-center gap-2 text-muted">
+                <Spinner />
+                Generating looks — about a minute.
+              </p>
+            )
+          )
+        }
+      </QueryView>
     </DashboardSection>
   );
 }

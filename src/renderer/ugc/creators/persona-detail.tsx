@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { PublicPersona } from '#bridge/studio.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { InlineError, Spinner } from '#renderer/ui/states.tsx';
 import { CreatorLockSheet } from '../creator-lock/lock-sheet.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
@@ -63,7 +64,7 @@ export function PersonaDetail({ persona }: { persona: PublicPersona }) {
                   ? "Open this creator's latest Studio file"
                   : 'Build a script → still → talking clip flow on a canvas'
               }
-              disabled={studio.isPending}
+              disabled={!studio.isReady}
               onClick={studio.open}
             >
               {studio.isCreating ? <Spinner /> : <Clapperboard aria-hidden />}
@@ -121,7 +122,9 @@ export function PersonaDetail({ persona }: { persona: PublicPersona }) {
 
 /** The latest file in which the persona appears; without one, a new one is made. */
 function useStudioFileOf({ id, name }: PublicPersona) {
-  const { data: files, isPending: isLoading } = useStudioFiles();
+  const query = useStudioFiles();
+  const loadError = useLoadError(query);
+  const { data: files } = query;
   const { createFile } = useStudioMutations();
   const { navigateHref } = useUgcNav();
   const file = files?.find(({ personaIds }) => personaIds.includes(id));
@@ -129,8 +132,9 @@ function useStudioFileOf({ id, name }: PublicPersona) {
   return {
     hasFile: file !== undefined,
     isCreating: createFile.isPending,
-    isPending: isLoading || createFile.isPending,
-    error: createFile.error,
+    /** Whoever can't see the files would get a second one. */
+    isReady: files !== undefined && !createFile.isPending,
+    error: createFile.error ?? loadError,
     open: () =>
       file
         ? show(file.id)

@@ -3,7 +3,9 @@ import { ELEVENLABS_VOICES } from '#common/media-models/voices.ts';
 import {
   Select,
   SelectContent,
+  SelectGroup,
   SelectItem,
+  SelectLabel,
   SelectTrigger,
   SelectValue,
 } from '#renderer/ui/controls.tsx';
@@ -30,7 +32,7 @@ type VoiceSelectProps = {
 export function VoiceSelect({ value, onChange, disabled, ...trigger }: VoiceSelectProps) {
   const isLocal = useIsLocalUgc();
   const { data: status } = useUgcLocalStatus();
-  const { data: own = [] } = useLocalVoices(isLocal && status?.elevenLabsKey === true);
+  const { data: own = [], error } = useLocalVoices(isLocal && status?.elevenLabsKey === true);
   const choices = [
     NO_VOICE,
     ...own.map((voice) => ({ id: voice.id, label: labelOfOwn(voice) })),
@@ -50,6 +52,11 @@ export function VoiceSelect({ value, onChange, disabled, ...trigger }: VoiceSele
         </SelectValue>
       </SelectTrigger>
       <SelectContent>
+        {error && (
+          <SelectGroup>
+            <SelectLabel>Your own voices are missing: {error.message}</SelectLabel>
+          </SelectGroup>
+        )}
         {choices.map(({ id, label }) => (
           <SelectItem key={id} value={id}>
             {label}

@@ -88,7 +88,7 @@ const THUMBNAIL_SIZE = 200;
 
 export function ImageSettings({ id, data, update }: NodeSettingsProps<'image'>) {
   const isPhone = data.preset === 'phone-in-hand';
-  const { data: models = [] } = useMediaModels();
+  const { data: models = [], error } = useMediaModels();
   const offered = models
     .filter((model) => model.kind === 'image')
     .filter(({ maxReferenceImages }) => !isPhone || maxReferenceImages > 0);
@@ -107,7 +107,10 @@ export function ImageSettings({ id, data, update }: NodeSettingsProps<'image'>) 
         value={data.preset ?? 'photo'}
         onChange={(type) => update({ preset: type === 'photo' ? undefined : type })}
       />
-      <RowField label="Model" hint={offered.find((model) => model.id === modelId)?.description}>
+      <RowField
+        label="Model"
+        hint={offered.find((model) => model.id === modelId)?.description ?? error?.message}
+      >
         {(described) => (
           <ModelSelect
             {...described}

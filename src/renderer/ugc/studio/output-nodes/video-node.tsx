@@ -146,7 +146,7 @@ type ModelFieldsProps = Pick<NodeSettingsProps<'video'>, 'data' | 'update'> & {
 };
 
 function ModelFields({ data, update, isVoiced }: ModelFieldsProps) {
-  const { data: models = [] } = useMediaModels();
+  const { data: models = [], error } = useMediaModels();
   const offered = models
     .filter((model) => model.kind === 'video')
     .filter((model) => isOffered(model, isVoiced));
@@ -155,7 +155,7 @@ function ModelFields({ data, update, isVoiced }: ModelFieldsProps) {
   const audio = data.audio ?? data.preset !== 'reaction';
   return (
     <>
-      <RowField label="Model" hint={model?.description}>
+      <RowField label="Model" hint={model?.description ?? error?.message}>
         {(described) => (
           <ModelSelect
             {...described}

@@ -9,7 +9,7 @@ import {
   SelectTrigger,
   SelectValue,
 } from '#renderer/ui/controls.tsx';
-import { AppIconThumb, Spinner } from '#renderer/ui/states.tsx';
+import { AppIconThumb, InlineError, Spinner } from '#renderer/ui/states.tsx';
 import { useAppScreenshots, useStudioApps } from '../../data/queries.ts';
 import { editNode, useStudioStore } from '../editor-store/store.ts';
 import type { NodeData } from '../node-data.ts';
@@ -21,7 +21,7 @@ const FRAME_HEIGHT = 256;
 
 export function AppNode({ id, data, selected }: NodeCardProps<'app'>) {
   const { appId = null, name, iconUrl, screenshotUrls = [], selectedIndex = 0 } = data;
-  const { isFetching } = useStoreListing(id, data);
+  const { isFetching, error, refetch } = useStoreListing(id, data);
   const chosen = Math.min(selectedIndex, screenshotUrls.length - 1);
   const picture = screenshotUrls[chosen];
   return (
@@ -36,6 +36,10 @@ export function AppNode({ id, data, selected }: NodeCardProps<'app'>) {
             <MediaImage url={picture} alt={`Screenshot ${chosen + 1}`} />
           ) : isFetching ? (
             <Spinner />
+          ) : error ? (
+            <InlineError className="p-4" onRetry={() => void refetch()}>
+              {error.message}
+            </InlineError>
           ) : (
             <MediaPlaceholder
               icon={AppWindow}
@@ -97,8 +101,9 @@ const NO_PICTURES = { screenshotUrls: [], selectedIndex: 0 };
 type AppPickerProps = { id: string; appId: string | null; name: string | null | undefined };
 
 function AppPicker({ id, appId, name }: AppPickerProps) {
-  const { data: apps = [], isLoading } = useStudioApps();
-  const offer = apps.length > 0 ? 'Pick an app' : 'No App Store apps yet';
+  const { data: apps = [], isLoading, error } = useStudioApps();
+  const none = error ? "Couldn't load your apps" : 'No App Store apps yet';
+  const offer = apps.length > 0 ? 'Pick an app' : none;
   const listed = apps.find((app) => app.appId === appId);
   const pick = (chosen: string) => {
     const app = apps.find((one) => one.appId === chosen);

@@ -10,6 +10,7 @@ import {
 } from '#renderer/social/api/media.ts';
 import { SocialMediaLibraryDialog } from '#renderer/social/media-picker.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
+import { InlineError } from '#renderer/ui/states.tsx';
 import { ugcLocalKeys } from '../../data/keys.ts';
 import { useIsLocalUgc } from '../../data/mode.tsx';
 import { uploadLocalMedia } from '../../data/mutations.ts';
@@ -112,6 +113,7 @@ function LibraryDialog({
   const local = useLocalLibrary(isOpen && isLocal);
   const cloud = useSocialMediaLibrary({ limit: LIBRARY_PAGE, enabled: isOpen && !isLocal });
   const assets = (isLocal ? local.data : cloud.data?.data) ?? [];
+  const { error, isLoading, isFetching, refetch } = isLocal ? local : cloud;
   const pick = ({ target }: ChangeEvent<HTMLInputElement>) => {
     const file = target.files?.[0];
     // The same file can be chosen again.
@@ -126,7 +128,14 @@ function LibraryDialog({
       accept="image/*,video/*,audio/*"
       selectedIds={chosen ? [chosen] : []}
       assets={assets}
-      isLoading={isLocal ? local.isLoading : cloud.isLoading}
+      isLoading={isLoading}
+      failure={
+        error && (
+          <InlineError className="py-3" onRetry={() => void refetch()} retrying={isFetching}>
+            Couldn't load the library: {error.message}
+          </InlineError>
+        )
+      }
       uploading={isUploading}
       onToggle={onTake}
       onFileChange={pick}
