@@ -7,7 +7,8 @@ import { seoKeys } from '#renderer/seo/data/keys.ts';
 import { callLocal } from '#renderer/seo/request-routing.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
-import { FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { useLoadError } from '#renderer/ui/query-view.tsx';
+import { FeedbackBanner, getErrorMessage, InlineError, Spinner } from '#renderer/ui/states.tsx';
 
 const PATH = '/settings/provider';
 
@@ -18,13 +19,15 @@ export function DataForSeoKeySection({ onSaved }: { onSaved: () => Promise<void>
   const queryClient = useQueryClient();
   const [login, setLogin] = useState('');
   const [password, setPassword] = useState('');
-  const { data: status, refetch } = useQuery({
+  const provider = useQuery({
     queryKey: ['dataforseo-key'],
     queryFn: async () =>
       (await callLocal<SeoReplies['GET /settings/provider']>('GET', PATH)).provider,
     // The SEO screens change it too.
     staleTime: 0,
   });
+  const { data: status, refetch } = provider;
+  const unread = useLoadError(provider);
   const typed = { login: login.trim(), password: password.trim() };
   const isComplete = typed.login !== '' && typed.password !== '';
   const change = useMutation({
@@ -56,6 +59,15 @@ export function DataForSeoKeySection({ onSaved }: { onSaved: () => Promise<void>
         account.
         {!hostedService().isLocal && ' For cloud SEO, save a key under SEO → Settings instead.'}
       </p>
+      {unread && (
+        <InlineError
+          onRetry={() => void refetch()}
+          retrying={provider.isFetching}
+          className="justify-start"
+        >
+          {unread.message}
+        </InlineError>
+      )}
       {status?.configured && (
         <p>
           Connected as <span className="font-mono">{status.login}</span>

@@ -9,8 +9,15 @@ import { useSetUgcMode, useUgcMode } from '#renderer/ugc/data/mode.tsx';
 import { useUgcLocalStatus } from '#renderer/ugc/data/queries.ts';
 import { Button, Input, Switch } from '#renderer/ui/controls.tsx';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
-import { FeedbackBanner, getErrorMessage, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import {
+  FeedbackBanner,
+  getErrorMessage,
+  InlineError,
+  LoadingState,
+  Spinner,
+} from '#renderer/ui/states.tsx';
 import { SettingsRow } from './settings-row.tsx';
 
 type KeyProvider = {
@@ -112,12 +119,14 @@ function KeyRow({ entry }: { entry: KeyProvider }) {
   const queryClient = useQueryClient();
   const [typed, setTyped] = useState('');
   const key = typed.trim();
-  const { data: saved, isPending } = useQuery({
+  const form = useQuery({
     queryKey: [...ugcLocalKeys.all, 'key', provider],
     queryFn: () => desktop().getConnectionForm(provider),
     retry: false,
     staleTime: 0,
   });
+  const saved = form.data;
+  const unread = useLoadError(form);
   const change = useMutation({
     mutationFn: async (kind: 'save' | 'remove') => {
       if (kind === 'remove') await desktop().deleteSecret(provider, SECRET_KIND);
@@ -148,13 +157,24 @@ function KeyRow({ entry }: { entry: KeyProvider }) {
           <p className="text-label text-muted">{description}</p>
         </div>
         <span className={hasKey ? 'shrink-0 text-success' : 'shrink-0 text-muted'}>
-          {isPending
-            ? '…'
-            : hasKey
-              ? ['Saved', saved?.keyPreview].filter(Boolean).join(' · ')
-              : 'Not set'}
+          {unread
+            ? 'Unknown'
+            : !saved
+              ? '…'
+              : hasKey
+                ? ['Saved', saved.keyPreview].filter(Boolean).join(' · ')
+                : 'Not set'}
         </span>
       </div>
+      {unread && (
+        <InlineError
+          onRetry={() => void form.refetch()}
+          retrying={form.isFetching}
+          className="justify-start"
+        >
+          {unread.message}
+        </InlineError>
+      )}
       <div className="flex gap-2">
         <Input
           type="password"

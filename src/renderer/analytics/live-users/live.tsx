@@ -12,7 +12,7 @@ import {
   SheetHeader,
   SheetTitle,
 } from '#renderer/ui/overlays/sheet.tsx';
-import { QueryView } from '#renderer/ui/query-view.tsx';
+import { QueryView, useLoadError } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { LIVE_REFRESH_MS, useAnalyticsLive } from '../data/views.ts';
 import { countryName, countryText, formatCount, shortId, timeAgo } from '../figures.ts';
@@ -32,8 +32,9 @@ const eventKey = ({ installId, at, name }: LiveEvent) => `${installId} ${at} ${n
 
 export function LiveButton({ appId }: { appId: string }) {
   const [isOpen, setOpen] = useState(false);
-  const { data } = useAnalyticsLive(appId);
-  const online = data?.online ?? 0;
+  const query = useAnalyticsLive(appId);
+  const online = query.data?.online ?? 0;
+  const hasFailed = useLoadError(query) !== null;
   return (
     <>
       <Button type="button" variant="outline" size="xs" onClick={() => setOpen(true)}>
@@ -46,7 +47,7 @@ export function LiveButton({ appId }: { appId: string }) {
           />
         </span>
         Live
-        <span className="tabular-nums">{formatCount(online)}</span>
+        <span className="tabular-nums">{hasFailed ? '—' : formatCount(online)}</span>
       </Button>
       <LiveGlobeSheet appId={appId} open={isOpen} onOpenChange={setOpen} />
     </>
@@ -62,15 +63,18 @@ type LiveGlobeSheetProps = {
 function LiveGlobeSheet({ appId, open, onOpenChange }: LiveGlobeSheetProps) {
   const query = useAnalyticsLive(appId, open);
   const online = query.data?.online ?? 0;
+  const hasFailed = useLoadError(query) !== null;
   return (
     <Sheet open={open} onOpenChange={onOpenChange}>
       <SheetContent side="bottom" className="h-dvh max-h-none!">
         <SheetHeader>
           <SheetTitle className="flex items-center gap-2">
             Live
-            <Badge size="sm" variant={online > 0 ? 'success' : 'muted'}>
-              {formatCount(online)} online
-            </Badge>
+            {!hasFailed && (
+              <Badge size="sm" variant={online > 0 ? 'success' : 'muted'}>
+                {formatCount(online)} online
+              </Badge>
+            )}
           </SheetTitle>
           <SheetDescription>
             Installs active in the last 30 minutes by approximate location (about 10 km).{' '}

@@ -10,7 +10,7 @@ import {
 import { capitalized } from '#common/capitalized.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
-import { EmptyState } from '#renderer/ui/states.tsx';
+import { EmptyState, InlineError } from '#renderer/ui/states.tsx';
 import { useAnalyticsUsers } from '../data/views.ts';
 import { FilterList, type FilterListProps } from '../filter-list.tsx';
 import { LiveStrip } from '../live-users/live.tsx';
@@ -62,7 +62,8 @@ export function UsersView({ appId, range, filters, onFiltersChange }: UsersViewP
         tableClassName={query.isPlaceholderData ? DIMMED : undefined}
         footer={
           query.hasNextPage && (
-            <div className="flex justify-center">
+            <div className="flex items-center justify-center gap-3">
+              {query.isFetchNextPageError && <InlineError>{query.error.message}</InlineError>}
               <Button
                 type="button"
                 variant="outline"

@@ -418,11 +418,22 @@ type SimilarAppsProps = Pick<DetailProps, 'appId' | 'country' | 'onOpenApp'> & {
 function SimilarApps({ appId, country, listed, onOpenApp }: SimilarAppsProps) {
   const place = { platform: appExplorerPlatform(appId), country };
   const found = useSimilarApps(listed.length > 0 ? '' : appId, place);
-  const apps = found.data ?? listed;
-  if (apps.length === 0) {
-    if (found.isFetching) return <Skeleton className="h-60" />;
-    return <EmptyState tone="plain" title="The store shows none beside it just now" />;
-  }
+  if (listed.length > 0) return <SimilarTable apps={listed} onOpenApp={onOpenApp} />;
+  return (
+    <QueryView
+      query={found}
+      loading={<Skeleton className="h-60" />}
+      isEmpty={(apps) => apps.length === 0}
+      empty={<EmptyState tone="plain" title="The store shows none beside it just now" />}
+    >
+      {(apps) => <SimilarTable apps={apps} onOpenApp={onOpenApp} />}
+    </QueryView>
+  );
+}
+
+type SimilarTableProps = Pick<DetailProps, 'onOpenApp'> & { apps: readonly SimilarApp[] };
+
+function SimilarTable({ apps, onOpenApp }: SimilarTableProps) {
   return (
     <Table aria-label="Similar apps">
       <TableHeader>
