@@ -51,8 +51,7 @@ export function AiVisibilityDashboard(props: AiVisibilityDashboardProps) {
   const dashboard = useAiVisibilityDashboard(appId, country, ownerTrackId);
   const opportunities = useAiVisibilityOpportunities(appId, country);
   const matrix = useAiVisibilityIntentMatrix(appId, country);
-  const { data, isLoading, intents, intentsModel } = dashboard;
-  const error = dashboard.error ?? matrix.error;
+  const { data, isLoading, error, intents, intentsModel } = dashboard;
   if (isLoading || !data) return <AiVisibilityDashboardSkeleton />;
   if (error) return <NotLoaded error={error} />;
   if (Object.values(data.overviewsByModel).every(({ scoredAt }) => scoredAt === null)) {

@@ -105,12 +105,7 @@ export function useAiVisibilityDashboard(
 export function useAiVisibilityIntentMatrix(
   app: string | null,
   country: string,
-): {
-  models: AiVisibilityModel[];
-  rows: IntentMatrixRow[];
-  isLoading: boolean;
-  error: Error | null;
-} {
+): { models: AiVisibilityModel[]; rows: IntentMatrixRow[]; isLoading: boolean } {
   const { models, ready } = useAiVisibilityEnabledModels(app, country);
   const intents = useQueries({
     queries: models.map((model) => ({ ...intentsQuery(app, country, model), enabled: ready })),
@@ -120,6 +115,5 @@ export function useAiVisibilityIntentMatrix(
     () => buildIntentMatrix(byModel(models, intents.data), models),
     [models, intents.data],
   );
-  const isLoading = app !== null && (!ready || intents.isLoading);
-  return { models, rows, isLoading, error: intents.error };
+  return { models, rows, isLoading: app !== null && (!ready || intents.isLoading) };
 }

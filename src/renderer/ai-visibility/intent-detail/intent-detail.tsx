@@ -17,7 +17,7 @@ import {
   SheetTitle,
 } from '#renderer/ui/overlays/sheet.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Badge, EmptyState, InlineError, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, EmptyState, LoadingState, Spinner } from '#renderer/ui/states.tsx';
 import { AnswerDialog } from '../answer-dialog.tsx';
 import { useDeleteIntent, useUpdateIntent } from '../data/changes.ts';
 import { useAiVisibilityIntents } from '../data/queries.ts';
@@ -183,42 +183,30 @@ function IntentActions({ onArchived, ...shown }: OfIntent & { onArchived: () => 
   const { intentId, status } = intent;
   const update = useUpdateIntent();
   const archive = useDeleteIntent();
-  const error = update.error ?? archive.error;
   const isActive = status === 'active';
   return (
-    <>
-      <div className="-mx-2 flex gap-1">
-        <EditIntent {...shown} />
-        {status !== 'archived' && (
-          <Button
-            type="button"
-            variant="ghost"
-            size="sm"
-            disabled={update.isPending}
-            onClick={() =>
-              update.mutate({ appId, intentId, status: isActive ? 'paused' : 'active' })
-            }
-          >
-            {update.isPending ? (
-              <Spinner />
-            ) : isActive ? (
-              <Pause aria-hidden />
-            ) : (
-              <Play aria-hidden />
-            )}
-            {isActive ? 'Pause' : 'Resume'}
-          </Button>
-        )}
-        <TwoStepButton
-          confirmLabel="Click again to confirm"
-          isPending={archive.isPending}
-          onConfirm={() => archive.mutate({ appId, intentId }, { onSuccess: onArchived })}
+    <div className="-mx-2 flex gap-1">
+      <EditIntent {...shown} />
+      {status !== 'archived' && (
+        <Button
+          type="button"
+          variant="ghost"
+          size="sm"
+          disabled={update.isPending}
+          onClick={() => update.mutate({ appId, intentId, status: isActive ? 'paused' : 'active' })}
         >
-          <Archive aria-hidden />
-          Archive
-        </TwoStepButton>
-      </div>
-      {error && <InlineError className="justify-start">{error.message}</InlineError>}
-    </>
+          {update.isPending ? <Spinner /> : isActive ? <Pause aria-hidden /> : <Play aria-hidden />}
+          {isActive ? 'Pause' : 'Resume'}
+        </Button>
+      )}
+      <TwoStepButton
+        confirmLabel="Click again to confirm"
+        isPending={archive.isPending}
+        onConfirm={() => archive.mutate({ appId, intentId }, { onSuccess: onArchived })}
+      >
+        <Archive aria-hidden />
+        Archive
+      </TwoStepButton>
+    </div>
   );
 }

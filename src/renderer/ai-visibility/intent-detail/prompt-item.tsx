@@ -2,7 +2,7 @@ import { ExternalLink } from 'lucide-react';
 import type { AiVisibilityApp, AiVisibilityPrompt } from '#common/ai-visibility.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { Badge, InlineError } from '#renderer/ui/states.tsx';
+import { Badge } from '#renderer/ui/states.tsx';
 import { useDeletePrompt, useUpdatePrompt } from '../data/changes.ts';
 import { type EditedPrompt, RowActionMenu } from '../intent-editing.tsx';
 import { StoreLink } from '../reference/pieces.tsx';
@@ -20,7 +20,6 @@ export function PromptListItem({ appId, prompt, onAnswerClick, onEdit }: PromptL
   const { promptId, text, style, source, status, latestAnswers } = prompt;
   const update = useUpdatePrompt();
   const archive = useDeletePrompt();
-  const error = update.error ?? archive.error;
   const [latest] = latestAnswers;
   return (
     <li className="grid gap-2 py-3">
@@ -35,7 +34,6 @@ export function PromptListItem({ appId, prompt, onAnswerClick, onEdit }: PromptL
           onArchive={() => archive.mutate({ appId, promptId })}
         />
       </div>
-      {error && <InlineError className="justify-start">{error.message}</InlineError>}
       <div className="flex items-center gap-1.5 text-label">
         <Badge size="sm" variant="muted" className="font-mono uppercase">
           {style.replace('_', ' ')}

@@ -18,7 +18,7 @@ import {
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
-import { Badge, InlineError, Skeleton } from '#renderer/ui/states.tsx';
+import { Badge, Skeleton } from '#renderer/ui/states.tsx';
 import { useDeleteIntent, useUpdateIntent } from '../data/changes.ts';
 import { IntentDetailSheet } from '../intent-detail/intent-detail.tsx';
 import { type EditedIntent, IntentFormDialog, RowActionMenu } from '../intent-editing.tsx';
@@ -65,13 +65,11 @@ export function IntentTable(props: IntentTableProps) {
   const [edited, setEdited] = useState<EditedIntent | null>(null);
   const update = useUpdateIntent();
   const archive = useDeleteIntent();
-  const error = update.error ?? archive.error;
   const head = { sorting, onSort: setSorting };
   const isPending = (id: string) =>
     [update, archive].some((change) => change.isPending && change.variables.intentId === id);
   return (
     <>
-      {error && <InlineError className="justify-start">{error.message}</InlineError>}
       <DashboardTablePanel {...heading}>
         <TableHeader>
           <TableRow>

@@ -8,7 +8,6 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { Tabs, TabsBar, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
-import { QueryView } from '#renderer/ui/query-view.tsx';
 import { ErrorState, InlineError } from '#renderer/ui/states.tsx';
 import { AiVisibilityDashboard, AiVisibilityDashboardSkeleton } from '../dashboard/dashboard.tsx';
 import { useAiVisibilityBootstrapPending } from '../data/bootstrap-queued.ts';
@@ -89,7 +88,7 @@ export function AppVisibility(props: AppVisibilityProps) {
       <>
         {picker && <PageBar>{picker}</PageBar>}
         <DashboardPageContent className="min-h-0 flex-1">
-          {failure && (!gate.isBootstrapped || gate.showContentLoading) ? (
+          {failure && !gate.isBootstrapped ? (
             <ErrorState
               title="Couldn't load AI visibility"
               description={null}
@@ -298,16 +297,12 @@ function Sections({ picker, status, settings, models, primaryModel, ...app }: Se
               />
             )}
             {section === 'intents' && (
-              <QueryView query={intents} failure="Couldn't load the intents">
-                {(all) => (
-                  <IntentsPerformancePanel
-                    {...app}
-                    {...{ model, models, lastScanAt, scanCadenceDays }}
-                    onModelChange={setModel}
-                    intents={intents.isPlaceholderData ? undefined : all}
-                  />
-                )}
-              </QueryView>
+              <IntentsPerformancePanel
+                {...app}
+                {...{ model, models, lastScanAt, scanCadenceDays }}
+                onModelChange={setModel}
+                intents={intents.isPlaceholderData ? undefined : intents.data}
+              />
             )}
             {section === 'scans' && <ScanHistoryPanel {...{ appId, country }} />}
           </DashboardPageContent>

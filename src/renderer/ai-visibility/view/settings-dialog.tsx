@@ -123,7 +123,7 @@ function SettingsForm({ saved, modelHealth, onDone }: SettingsFormProps) {
         </Field>
         {/* On one machine nobody sends it. */}
         {!hostedService().isLocal && (
-          <SettingsRow label="Weekly digest" hint="What changed in AI answers, by email.">
+          <SettingsRow label="Weekly digest" hint="What changed in AI answers, by e-mail.">
             <Switch aria-label="Weekly digest" checked={hasDigest} onCheckedChange={setHasDigest} />
           </SettingsRow>
         )}
