@@ -158,6 +158,15 @@ function openChannel(child: ChildProcess, events: EventEmitter) {
   return { send, fail };
 }
 
+/**
+ * A process kept ready for the next site that somebody opens, where nobody does; and scripts that load in
+ * the background, which are compiled anew at every start.
+ */
+const UNWANTED_FEATURES = ['SpareRendererForSitePerProcess', 'BackgroundResourceFetch'];
+
+/** The pages talk to their own servers alone, which takes no process of its own. */
+const WANTED_FEATURES = ['NetworkServiceInProcess2'];
+
 function commonArguments({ profileFolder, port }: BrowserOptions): string[] {
   return [
     `--user-data-dir=${profileFolder}`,
@@ -169,6 +178,8 @@ function commonArguments({ profileFolder, port }: BrowserOptions): string[] {
     '--disable-component-update',
     '--disable-sync',
     '--disable-extensions',
+    `--disable-features=${UNWANTED_FEATURES}`,
+    `--enable-features=${WANTED_FEATURES}`,
     // No passwords are kept, so the keychain needn't be unlocked for them.
     '--password-store=basic',
     '--use-mock-keychain',
