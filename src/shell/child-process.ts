@@ -33,6 +33,12 @@ export type Child<ToChild extends object, FromChild> = {
 const ONE_COMPILER = '--v8-pool-size=1';
 const FREED_AT_ONCE = { MALLOC_TRIM_THRESHOLD_: '131072' };
 
+/**
+ * The database's busiest functions are compiled a second time, which takes a third of a second. By default
+ * that falls into the application's start; this is some hundred times as much work later.
+ */
+const OPTIMIZED_LATER = '--wasm-tiering-budget=1000000000';
+
 export function startChild<ToChild extends object, FromChild>({
   program,
   folder,
@@ -41,7 +47,7 @@ export function startChild<ToChild extends object, FromChild>({
 }: ChildOptions): Child<ToChild, FromChild> {
   const child = fork(program, [], {
     cwd: folder,
-    execArgv: [...process.execArgv, ONE_COMPILER],
+    execArgv: [...process.execArgv, ONE_COMPILER, OPTIMIZED_LATER],
     env: {
       // What the main process has loaded and compiled, a worker needn't compile again.
       NODE_COMPILE_CACHE: process.env.NODE_COMPILE_CACHE,
