@@ -9,17 +9,15 @@ import { giveIdleMemoryBack } from '#node/idle-memory.ts';
 import { onNotice, takeNotices } from '#node/notices.ts';
 import { listenToParent, sendToParent } from '#node/parent-process.ts';
 import { answerQuestions } from '#node/process-questions.ts';
-import { optional } from '#server/optional.ts';
 import { seoOfMainProcess, setOwnerSeo } from '#server/owner-seo.ts';
 import { runningWorkDone } from '#server/running-work.ts';
 import { accountsOfLocalService, setStoreAccountSource } from '#server/store-accounts.ts';
-import { keepRanksFresh } from './followed-keywords.ts';
 import { type LocalService, mediaFolderIn, startLocalService } from './server.ts';
-import { keepSchedule } from './social/publishing.ts';
-import { resumeDiscoveries } from './web-api/keyword-searches.ts';
 
 /** The main process waits five seconds for the end. */
 const LONGEST_WORK_MS = 3000;
+/** The start belongs to the owner. */
+const OWN_WORK_AFTER_MS = 3000;
 
 const tell = (message: FromLocalService) => sendToParent(message);
 onNotice(() => {
@@ -39,19 +37,12 @@ async function end(): Promise<never> {
 listenToParent<ToLocalService>((message, door) => {
   if (message.type === 'secret') secret.resolve(message.secret);
   else if (message.type === 'start' && door) {
-    service = startLocalService({ ...message, door, secret: secret.promise });
-    void optional(
-      'cut-off keyword searches',
-      undefined,
-      service.database().then(resumeDiscoveries),
-    );
-    keepRanksFresh();
-    const { folder } = message;
-    void optional(
-      'planned posts',
-      undefined,
-      service.database().then(() => keepSchedule(mediaFolderIn(folder))),
-    );
+    const opened = startLocalService({ ...message, door, secret: secret.promise });
+    service = opened;
+    setTimeout(async () => {
+      const { startOwnWork } = await import('./own-work.ts');
+      startOwnWork(opened.database, mediaFolderIn(message.folder));
+    }, OWN_WORK_AFTER_MS).unref();
   }
 });
 answerQuestions<LocalServiceQuestions>(

@@ -7,46 +7,29 @@
 import type { AddressInfo, Server } from 'node:net';
 import path from 'node:path';
 import { createAdaptorServer } from '@hono/node-server';
-import { type Context, Hono, type MiddlewareHandler, type Next } from 'hono';
-import { every } from 'hono/combine';
+import { type Context, Hono, type MiddlewareHandler } from 'hono';
 import { cors } from 'hono/cors';
-import { errorHandler } from '#cofounder/api/http/errors.ts';
-import { registerCofounderRoutes } from '#cofounder/api/http/routes.ts';
 import { errorMessage } from '#common/error-message.ts';
 import type { LocalServiceQuestions, StartLocalService } from '#common/local-service-messages.ts';
 import { keepDamagedFile } from '#node/damaged-files.ts';
 import { createLogger } from '#node/logger.ts';
 import { addNotice } from '#node/notices.ts';
-import { applyWorkspaceContext } from '#server/auth/request-auth.ts';
 import { createLocalSupabaseClient, setSupabaseClient } from '#server/database/client.ts';
 import type { LocalDb } from '#server/database/connection.ts';
 import { createLocalPostgrestFetch } from '#server/database/endpoint.ts';
 import { openEmbeddedDatabase } from '#server/database/local-database.ts';
 import { SchemaCache } from '#server/database/schema-cache.ts';
 import { DatabaseUnusable, explained } from '#server/database/unusable.ts';
-import {
-  error as errorReply,
-  jsonBody,
-  ok,
-  type ServerContext,
-  type ServerEnv,
-} from '#server/http.ts';
+import { error as errorReply } from '#server/http.ts';
 import { setWebSupabaseClient } from '#server/web-database.ts';
 import { type Accounts, createAccounts } from './accounts.ts';
-import { readAdAccounts } from './connect/ad-accounts.ts';
-import { adsCallbackRoutes } from './connect/ads-sign-in.ts';
-import { connectRoutes } from './connect/routes.ts';
 import { statementsOf } from './row-access.ts';
 import { loadServiceSchema } from './schema.ts';
 import { refuseSession, signInRoutes } from './sign-in.ts';
-import { socialRoutes } from './social/routes.ts';
-import { studioApps } from './studio-apps.ts';
-import { webApi } from './web-api/web-api.ts';
 
 const log = createLogger('local-service');
 
 const HOST = '127.0.0.1';
-const MAX_BODY_BYTES = 8 * 1024 * 1024;
 
 /** The pages find the files of posts there. */
 export const mediaFolderIn = (folder: string): string => path.join(folder, 'media');
@@ -104,12 +87,6 @@ export function startLocalService(options: LocalServiceOptions): LocalService {
     c.req.header('host') === `${HOST}:${port}` ? next() : c.text('Unknown host.', 421),
   );
   app.use(cors({ origin: options.origins, exposeHeaders: ['Content-Range'], maxAge: 600 }));
-  app.route(
-    '/api',
-    webApi(async (token) => (await data()).accounts.userIdOf(token)),
-  );
-  // Some of its callers prove themselves by a cookie: to ask them to sign in again would mislead.
-  app.all('/api/*', notAvailable);
   const signedIn: MiddlewareHandler = async (c, next) => {
     if (isPublic(c)) return next();
     const token = /^Bearer (.+)$/.exec(c.req.header('authorization') ?? '')?.[1] ?? '';
@@ -119,10 +96,20 @@ export function startLocalService(options: LocalServiceOptions): LocalService {
     c.set('userId', userId);
     return next();
   };
-  app.route(
-    '/v1',
-    coreApi(signedIn, async () => (await data()).accounts, mediaFolderIn(options.folder)),
-  );
+  // Loaded with the first request for them: the database and the first screen's rows come before.
+  let apis: Promise<Hono> | null = null;
+  const askApis = async (c: Context) => {
+    apis ??= import('./apis.ts').then(({ apiRoutes }) =>
+      apiRoutes({
+        signedIn,
+        accounts: async () => (await data()).accounts,
+        mediaFolder: mediaFolderIn(options.folder),
+      }),
+    );
+    return (await apis).fetch(c.req.raw, c.env);
+  };
+  app.all('/api/*', askApis);
+  app.all('/v1/*', askApis);
   app.use(signedIn);
   app.route(
     '/auth/v1',
@@ -139,6 +126,7 @@ export function startLocalService(options: LocalServiceOptions): LocalService {
     database: async () => (await data()).db,
     adAccounts: async (of) => {
       await data();
+      const { readAdAccounts } = await import('./connect/ad-accounts.ts');
       return readAdAccounts(of);
     },
     close: async () => {
@@ -153,43 +141,6 @@ export function startLocalService(options: LocalServiceOptions): LocalService {
 /** What somebody calls who has no token yet. */
 function isPublic(c: Context): boolean {
   return ['/auth/v1/authorize', '/auth/v1/token'].includes(c.req.path);
-}
-
-function notAvailable(c: Context): Response {
-  return errorReply(
-    c,
-    'NOT_AVAILABLE_LOCALLY',
-    'This needs the hosted Orvanta service, and none is configured.',
-    501,
-  );
-}
-
-/** The co-founder, the ad networks and posts; of the core API nothing else is here. */
-function coreApi(
-  signedIn: MiddlewareHandler,
-  accounts: () => Promise<Accounts>,
-  mediaFolder: string,
-): Hono<ServerEnv> {
-  const api = new Hono<ServerEnv>();
-  api.use(jsonBody(MAX_BODY_BYTES));
-  const authenticate = every(signedIn, async (c: ServerContext, next: Next) => {
-    const user = await (await accounts()).findUser(c.get('userId'));
-    if (!user) return errorReply(c, 'AUTH_REQUIRED', 'Please sign in again.', 401);
-    const applied = await applyWorkspaceContext(c, { id: user.id, email: user.email });
-    return applied === true ? next() : applied;
-  });
-  registerCofounderRoutes(api, authenticate);
-  api.route('/connect', adsCallbackRoutes);
-  api.use('/connect/*', authenticate);
-  api.route('/connect', connectRoutes);
-  api.use('/social/*', authenticate);
-  api.route('/social', socialRoutes(mediaFolder));
-  api.get('/ugc/studio/apps', authenticate, studioApps);
-  // Analytics come from the owner's own server, and the pages ask for it when this one has none.
-  api.get('/apps', signedIn, (c) => ok(c, { configured: false, apps: [] }));
-  api.all('*', signedIn, notAvailable);
-  api.onError(errorHandler);
-  return api;
 }
 
 const LOST =
