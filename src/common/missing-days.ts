@@ -6,6 +6,7 @@
 import { counted } from './counted.ts';
 import { tableLabel } from './datasets.ts';
 import { addDays } from './days.ts';
+import { onFirstUse } from './on-first-use.ts';
 
 export type MissingDays = {
   /** That would hold them. */
@@ -16,14 +17,17 @@ export type MissingDays = {
 
 const MOST_SPANS = 3;
 
-const monthAndDay = new Intl.DateTimeFormat('en-US', {
-  month: 'short',
-  day: 'numeric',
-  timeZone: 'UTC',
-});
+const monthAndDay = onFirstUse(
+  () =>
+    new Intl.DateTimeFormat('en-US', {
+      month: 'short',
+      day: 'numeric',
+      timeZone: 'UTC',
+    }),
+);
 
 const spanInWords = ({ from, to }: { from: string; to: string }) =>
-  monthAndDay.formatRange(Date.parse(from), Date.parse(to));
+  monthAndDay().formatRange(Date.parse(from), Date.parse(to));
 
 function daysInWords(days: readonly string[]): string {
   const spans: { from: string; to: string }[] = [];

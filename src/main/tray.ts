@@ -5,6 +5,7 @@ import path from 'node:path';
 import type { ConnectorStatus } from '#bridge/connector.ts';
 import type { SyncRun, TableStat } from '#bridge/sync.ts';
 import { datasetRowCount, LOCAL_DATASETS } from '#common/datasets.ts';
+import { onFirstUse } from '#common/on-first-use.ts';
 import { capabilityLabel, providerLabel } from '#common/providers.ts';
 import { timeAgo } from '#common/time-ago.ts';
 import { openTray } from '#shell/tray.ts';
@@ -82,7 +83,7 @@ export function menuBarDatasetRows(runs: readonly SyncRun[], tables: TableStat[]
     const status = datasetSyncStatus(runs.find((run) => run.provider === dataset.provider));
     const rows = datasetRowCount(dataset, tables);
     const icon = path.join(ASSETS, 'menu', `${dataset.id}.png`);
-    const count = `${compactNumber.format(rows)} ${rows === 1 ? 'row' : 'rows'}`;
+    const count = `${compactNumber().format(rows)} ${rows === 1 ? 'row' : 'rows'}`;
     return {
       label: `${dataset.label} — ${count} · ${status}`,
       tooltip: `${dataset.label}: ${count}, ${status}`,
@@ -91,10 +92,13 @@ export function menuBarDatasetRows(runs: readonly SyncRun[], tables: TableStat[]
   });
 }
 
-const compactNumber = new Intl.NumberFormat('en', {
-  notation: 'compact',
-  maximumFractionDigits: 1,
-});
+const compactNumber = onFirstUse(
+  () =>
+    new Intl.NumberFormat('en', {
+      notation: 'compact',
+      maximumFractionDigits: 1,
+    }),
+);
 
 export function datasetSyncStatus(run: SyncRun | undefined): string {
   if (!run) return 'not synced';

@@ -7,6 +7,7 @@ import type {
   StoreSearchHit,
 } from '#bridge/local-data.ts';
 import { fieldsOf } from '#common/loose-values.ts';
+import { onFirstUse } from '#common/on-first-use.ts';
 import {
   lookupApp,
   readAppChart,
@@ -26,7 +27,7 @@ const STOREFRONTS = (
 ).split(' ');
 const CHART_LENGTH = 100;
 
-const countryNames = new Intl.DisplayNames('en', { type: 'region' });
+const countryNames = onFirstUse(() => new Intl.DisplayNames('en', { type: 'region' }));
 
 const isAppId = (appId: string) => /^\d+$/.test(appId);
 
@@ -119,7 +120,7 @@ async function scanCountryRankings(appId: string, chart: string): Promise<Countr
   const unreadCountries: string[] = [];
   const readings = STOREFRONTS.map(async (code) => {
     const countryCode = code.toUpperCase();
-    const country = countryNames.of(countryCode) ?? countryCode;
+    const country = countryNames().of(countryCode) ?? countryCode;
     const entries = await readAppChart(code, chart).catch(() => unreadCountries.push(country));
     if (!Array.isArray(entries)) return [];
     const rank = entries.slice(0, CHART_LENGTH).findIndex((entry) => entry.appId === appId) + 1;

@@ -1,12 +1,13 @@
 /** Numbers and times as the dashboards show them. "—" stands for what isn't known. */
 
+import { onFirstUse } from '#common/on-first-use.ts';
 import { timeAgo } from '#common/time-ago.ts';
 import { formatCurrencyAmount } from './money.ts';
 
 const UNITS = ['B', 'KB', 'MB', 'GB'];
 const UNIT_STEP = 1024;
 
-const oneDecimal = new Intl.NumberFormat(undefined, { maximumFractionDigits: 1 });
+const oneDecimal = onFirstUse(() => new Intl.NumberFormat(undefined, { maximumFractionDigits: 1 }));
 
 export function formatBytes(bytes: number): string {
   let size = bytes;
@@ -15,7 +16,7 @@ export function formatBytes(bytes: number): string {
     size /= UNIT_STEP;
     unit += 1;
   }
-  return `${oneDecimal.format(size)} ${UNITS[unit]}`;
+  return `${oneDecimal().format(size)} ${UNITS[unit]}`;
 }
 
 export function formatUsd(value: number | null | undefined): string {
@@ -24,22 +25,28 @@ export function formatUsd(value: number | null | undefined): string {
 
 type Time = string | number | Date;
 
-const shortTime = new Intl.DateTimeFormat(undefined, {
-  month: 'short',
-  day: 'numeric',
-  hour: '2-digit',
-  minute: '2-digit',
-});
-const longDate = new Intl.DateTimeFormat(undefined, {
-  month: 'short',
-  day: 'numeric',
-  year: 'numeric',
-});
+const shortTime = onFirstUse(
+  () =>
+    new Intl.DateTimeFormat(undefined, {
+      month: 'short',
+      day: 'numeric',
+      hour: '2-digit',
+      minute: '2-digit',
+    }),
+);
+const longDate = onFirstUse(
+  () =>
+    new Intl.DateTimeFormat(undefined, {
+      month: 'short',
+      day: 'numeric',
+      year: 'numeric',
+    }),
+);
 
-function format(value: Time | null | undefined, as: Intl.DateTimeFormat): string {
+function format(value: Time | null | undefined, as: () => Intl.DateTimeFormat): string {
   if (value === null || value === undefined || value === '') return '—';
   const time = new Date(value);
-  return Number.isNaN(time.getTime()) ? '—' : as.format(time);
+  return Number.isNaN(time.getTime()) ? '—' : as().format(time);
 }
 
 export const formatDate = (value: Time | null | undefined): string => format(value, shortTime);
@@ -49,11 +56,14 @@ export const formatDateLong = (value: Time | null | undefined): string => format
 /** "13d ago". */
 export const formatRelativeTime = (value: Time | null | undefined): string => timeAgo(value) ?? '—';
 
-const compact = new Intl.NumberFormat(undefined, {
-  notation: 'compact',
-  maximumFractionDigits: 1,
-});
+const compact = onFirstUse(
+  () =>
+    new Intl.NumberFormat(undefined, {
+      notation: 'compact',
+      maximumFractionDigits: 1,
+    }),
+);
 
 export function formatCompact(value: number | null | undefined): string {
-  return typeof value === 'number' && Number.isFinite(value) ? compact.format(value) : '—';
+  return typeof value === 'number' && Number.isFinite(value) ? compact().format(value) : '—';
 }

@@ -1,5 +1,7 @@
 /** The one way in which amounts of money are written. */
 
+import { onFirstUse } from '#common/on-first-use.ts';
+
 const formats = new Map<string, Intl.NumberFormat>();
 
 function currencyFormat(currency: string, digits: number, compact: boolean): Intl.NumberFormat {
@@ -34,16 +36,19 @@ export function formatShortUsd(amount: number | null | undefined): string {
   });
 }
 
-const usdTick = new Intl.NumberFormat(undefined, {
-  style: 'currency',
-  currency: 'USD',
-  notation: 'compact',
-  minimumFractionDigits: 0,
-  maximumFractionDigits: 2,
-});
+const usdTick = onFirstUse(
+  () =>
+    new Intl.NumberFormat(undefined, {
+      style: 'currency',
+      currency: 'USD',
+      notation: 'compact',
+      minimumFractionDigits: 0,
+      maximumFractionDigits: 2,
+    }),
+);
 
 /** US dollars along an axis: "$0", "$2.5K". */
-export const formatUsdTick = (amount: number): string => usdTick.format(amount);
+export const formatUsdTick = (amount: number): string => usdTick().format(amount);
 
 function digitsOf(amount: number): Intl.NumberFormatOptions {
   if (amount >= SHORTENED_FROM) return { notation: 'compact', maximumFractionDigits: 1 };

@@ -1,9 +1,13 @@
 /** How figures stand in answers and in what the model reads. */
 
-const compact = new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 2 });
+import { onFirstUse } from '#common/on-first-use.ts';
+
+const compact = onFirstUse(
+  () => new Intl.NumberFormat('en-US', { notation: 'compact', maximumFractionDigits: 2 }),
+);
 
 export const compactNumber = (value: number | null | undefined): string =>
-  value === null || value === undefined ? 'n/a' : compact.format(value);
+  value === null || value === undefined ? 'n/a' : compact().format(value);
 
 /** Of a fraction. */
 export const percent = (rate: number | null | undefined): string =>
