@@ -7,9 +7,12 @@
 
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
+import { FOR_TESTS, installPrograms } from './programs.ts';
 
 export type Figure = { name: string; value: number; unit: string; limit: number };
 type Benchmark = () => Promise<Figure[]>;
+
+installPrograms(FOR_TESTS);
 
 const folder = path.resolve(import.meta.dirname, '..', 'bench');
 const wanted = process.argv.slice(2);
