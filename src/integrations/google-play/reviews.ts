@@ -140,12 +140,12 @@ export function findLiveReviewForBulk(
   liveReviews: readonly OwnedReview[],
 ): OwnedReview | undefined {
   const millis = extractSyntheticReviewMillis(packageName, bulk.id);
-  const isOfThatTime = (time: number) => (live: OwnedReview) =>
-    Math.abs(marksOf(live).time - time) <= SAME_TIME_MS;
-  return (
-    (millis === null ? undefined : liveReviews.find(isOfThatTime(millis))) ??
-    liveReviews.find((live) => googlePlayReviewsLikelyMatch(live, bulk))
-  );
+  const isLikelyIt = (live: OwnedReview) => googlePlayReviewsLikelyMatch(live, bulk);
+  const ofThatTime =
+    millis === null
+      ? []
+      : liveReviews.filter((live) => Math.abs(marksOf(live).time - millis) <= SAME_TIME_MS);
+  return ofThatTime.find(isLikelyIt) ?? ofThatTime[0] ?? liveReviews.find(isLikelyIt);
 }
 
 const byId = new Intl.Collator().compare;

@@ -143,7 +143,8 @@ test('Google Play reviews are those of the last week and of the reports', async 
     review_last_modified_at: new Date(Date.UTC(2024, 0, 1, index)).toISOString(),
   }));
   const known = `${google.appId}:${Date.parse(newest.createdAt ?? '') + 60_000}`;
-  upsertGooglePlayReviews([...months, { ...row, review_id: known, review_title: 'From a report' }]);
+  const texts = { review_title: 'From a report', review_text: newest.body };
+  upsertGooglePlayReviews([...months, { ...row, review_id: known, ...texts }]);
 
   const page = await getOwnedReviewsPayload({ ...google, limit: 100 });
   expect(page).toMatchObject({ bulkCount: 121, liveCount: live.reviews.length });
