@@ -5,7 +5,13 @@ import { type Context, Hono } from 'hono';
 import { addDays } from '#common/days.ts';
 import { type Company, type Country, localPrice, type Review, reviewsOf } from './company.ts';
 import { type GoogleEnv, googleError, page } from './google-answers.ts';
-import { type AndroidApp, androidApps, reviewTime, versionCode } from './google-play-reports.ts';
+import {
+  type AndroidApp,
+  androidApps,
+  reviewTime,
+  timeOn,
+  versionCode,
+} from './google-play-reports.ts';
 
 type Listing = {
   language: string;
@@ -38,7 +44,7 @@ export function createPlayStore(company: Company): PlayStore {
   const apps = androidApps(company).map((app): [string, PlayApp] => {
     const reviews = reviewsOf(company, app, 'google');
     const replied = reviews.flatMap(({ id, reply, day }) =>
-      reply ? [[id, { text: reply, time: reviewTime(addDays(day, 1)) }] as const] : [],
+      reply ? [[id, { text: reply, time: timeOn(addDays(day, 1)) }] as const] : [],
     );
     const listings = languages.map((language) => ({
       language,
@@ -75,7 +81,7 @@ export function publisher({ apps, edits }: PlayStore): Hono<GoogleEnv> {
     const app = appOf(c);
     if (!app) return noPackage(c);
     const since = Date.now() - LIVE_REVIEW_DAYS * 86_400_000;
-    const live = app.reviews.filter((review) => reviewTime(review.day) >= since);
+    const live = app.reviews.filter((review) => reviewTime(review) >= since);
     const { items, nextPageToken } = page(live, c.req.query('maxResults'), c.req.query('token'));
     return c.json({
       reviews: items.map((review) => reviewBody(app, review)),
@@ -239,7 +245,7 @@ function reviewBody({ replies }: PlayApp, review: Review) {
   const reply = replies.get(review.id);
   const userComment = {
     text: `\t${review.text}`,
-    lastModified: timestamp(reviewTime(review.day)),
+    lastModified: timestamp(reviewTime(review)),
     starRating: review.rating,
     reviewerLanguage: review.country.language,
     device: 'pixel9',

@@ -5,6 +5,7 @@
 
 import { crc32, deflateRawSync, gzipSync } from 'node:zlib';
 import { addDays } from '#common/days.ts';
+import { HOUR_MS } from '#common/times.ts';
 import {
   type Company,
   type CompanyApp,
@@ -13,6 +14,7 @@ import {
   type PlayDay,
   playDay,
   playOrders,
+  type Review,
   reviewsOf,
   SEARCH_TERMS,
   usdRate,
@@ -284,8 +286,12 @@ function listingBySource(company: Company, app: AndroidApp, month: Month): Table
   };
 }
 
-/** The time of day at which a made-up review was written. */
-export const reviewTime = (day: string) => Date.parse(`${day}T09:30:00Z`);
+/** The time of day at which things happen here. */
+export const timeOn = (day: string) => Date.parse(`${day}T09:30:00Z`);
+
+/** No two in the same moment: reports tell some of them apart by nothing else. */
+export const reviewTime = ({ day, id }: Pick<Review, 'day' | 'id'>) =>
+  timeOn(day) + (Number(id.replace(/\D+/, '')) % HOUR_MS);
 
 function reviewsTable(company: Company, app: AndroidApp, month: Month): Table {
   const reviews = reviewsOf(company, app, 'google').filter((one) => month.days.includes(one.day));
@@ -309,8 +315,8 @@ function reviewsTable(company: Company, app: AndroidApp, month: Month): Table {
       'Review Link',
     ],
     rows: reviews.map((review) => {
-      const written = reviewTime(review.day);
-      const replied = review.reply ? reviewTime(addDays(review.day, 1)) : null;
+      const written = reviewTime(review);
+      const replied = review.reply ? timeOn(addDays(review.day, 1)) : null;
       return [
         app.packageName,
         versionCode(review.version),
@@ -335,7 +341,7 @@ function reviewsTable(company: Company, app: AndroidApp, month: Month): Table {
   };
 }
 
-const isoSeconds = (time: number) => new Date(time).toISOString().replace('.000Z', 'Z');
+const isoSeconds = (time: number) => new Date(time).toISOString().replace(/\.\d+Z$/, 'Z');
 
 export const versionCode = (version: string) => Number(version.replaceAll('.', ''));
 
@@ -395,7 +401,7 @@ function salesTable(company: Company, month: Month): Table {
     rows: ordersOf(company, month).map((order) => [
       order.number,
       order.day,
-      reviewTime(order.day) / 1000,
+      timeOn(order.day) / 1000,
       'Charged',
       'pixel9',
       order.title,
@@ -433,7 +439,7 @@ function earningsTable(company: Company, month: Month): Table {
       const rate = usdRate(order.currency, order.day) ?? 1;
       return [
         order.number,
-        AMERICAN_DATE.format(reviewTime(order.day)),
+        AMERICAN_DATE.format(timeOn(order.day)),
         '2:30:00 AM PDT',
         'Charge',
         order.title,
