@@ -166,7 +166,8 @@ export async function uploadMetaAdImageBytes(
     'META_IMAGE_BYTES_REQUIRED',
     'imageBase64 is required.',
   );
-  if (!/^[\w+/-]+=*$/.test(bytes)) {
+  // Looking for what doesn't belong there: a pattern of the whole would overflow on a large image.
+  if (/[^\w+/-]/.test(bytes.replace(/=+$/, ''))) {
     throw invalidInput('META_IMAGE_BYTES_INVALID', 'imageBase64 must be a valid base64 image.');
   }
   const size = Buffer.from(bytes, 'base64').length;
