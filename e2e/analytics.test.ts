@@ -31,6 +31,17 @@ test('a row narrows every figure, and a user has a timeline', async () => {
   await running.instance.page.keyboard.press('Escape');
 });
 
+test('unusual days that cannot be read are not none', async () => {
+  running.outside.analytics.fail({ on: '/anomalies', status: 404, body: '{}' });
+  await tab('Overview').last().click();
+  await main().getByRole('radio', { name: '7d' }).click();
+  await main().getByText("Couldn't load unusual days").waitFor();
+  await button('Try again', main()).click();
+  await main()
+    .getByText(/^\d+ unusual days?$/)
+    .waitFor();
+});
+
 test('an app that is on the server already is linked to its store page', async () => {
   await openAnalytics('Pocket Orchard');
   await main().getByRole('combobox', { name: 'Existing app on your server' }).click();

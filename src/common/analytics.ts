@@ -361,6 +361,8 @@ export type RoasReport = {
   totals: RoasTotals | null;
   channels: ChannelRoasSection[];
   series: RoasSeriesPoint[];
+  /** What is missing because it couldn't be read, which isn't the same as none. */
+  unread?: string[];
 };
 
 export type SuperwallWebhook = {

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdtempSync } from 'node:fs';
+import { mkdtempSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -80,3 +80,20 @@ test('a server is checked first, keeps its token to itself and is reached throug
   });
   expect(await source.analyticsSourceClear()).toEqual(untouched);
 });
+
+test.runIf(process.platform === 'linux')(
+  'a locked keychain is not a server that was never connected',
+  async () => {
+    answer = { status: 200, body: '[]' };
+    const server = { mode: 'self-host', baseUrl: first.address } as const;
+    await createAnalyticsSource().updateAnalyticsSource({ ...server, adminToken: 'secret' });
+    // As after a start without the keychain that holds the saved keys.
+    writeFileSync(path.join(folder, 'secrets.in-keychain'), '');
+    vi.resetModules();
+    const source = (await import('./analytics-source.ts')).createAnalyticsSource();
+    expect(await source.getAnalyticsSource()).toEqual({ ...server, hasToken: true });
+    const reply = await source.callSelfHostAnalytics({ method: 'GET', path: '/v1/apps' });
+    expect(reply).toMatchObject({ ok: false, data: { error: { code: 'KEYCHAIN_CLOSED' } } });
+    await expect(source.updateAnalyticsSource(server)).rejects.toThrow("system's keychain");
+  },
+);

@@ -11,6 +11,7 @@ import { keepDamagedFile } from '#node/damaged-files.ts';
 import { userDataFolder } from '#node/folders.ts';
 import { readPrivateFile, writePrivateFile } from '#node/private-files.ts';
 import { requestFailure } from '#node/request-failure.ts';
+import { KeychainClosed } from '#shell/keychain.ts';
 import { deleteSecret, readSecret, saveSecret } from './secrets/provider-secrets.ts';
 
 type StoredSource = Pick<AnalyticsSourceConfig, 'mode' | 'baseUrl'>;
@@ -42,7 +43,10 @@ export function createAnalyticsSource(file = path.join(userDataFolder(), 'analyt
   const store = (source: StoredSource) => writePrivateFile(file, JSON.stringify(source));
 
   async function getAnalyticsSource(): Promise<AnalyticsSourceConfig> {
-    return { ...stored(), hasToken: Boolean(await savedToken()) };
+    const source = stored();
+    // A locked keychain still holds the token, without which no server was ever connected.
+    const hasToken = await savedToken().then(Boolean, () => source.baseUrl !== null);
+    return { ...source, hasToken };
   }
 
   async function connectServer({ baseUrl: typed, adminToken }: SourceUpdate): Promise<void> {
@@ -76,13 +80,12 @@ export function createAnalyticsSource(file = path.join(userDataFolder(), 'analyt
     /** Never rejects: pages read failures from the reply. */
     async callSelfHostAnalytics(call: SelfHostCall): Promise<ApiProxyResult> {
       const { baseUrl } = stored();
-      const token = await savedToken();
-      if (!baseUrl || !token) {
-        return failure(412, 'NOT_CONFIGURED', 'Connect your analytics server first.');
-      }
       try {
+        const token = baseUrl && (await savedToken());
+        if (!token) return failure(412, 'NOT_CONFIGURED', 'Connect your analytics server first.');
         return await send(baseUrl, token, call);
       } catch (error) {
+        if (error instanceof KeychainClosed) return failure(412, error.code, error.message);
         const message = requestFailure(error) || "The server couldn't be reached.";
         return failure(503, 'UNREACHABLE', message);
       }
@@ -90,8 +93,8 @@ export function createAnalyticsSource(file = path.join(userDataFolder(), 'analyt
   };
 }
 
-/** A keychain that doesn't answer counts as one without a token. */
-const savedToken = () => readSecret(...TOKEN).catch(() => null);
+/** Fails while the keychain is locked. */
+const savedToken = () => readSecret(...TOKEN);
 
 function normalizeServerAddress(typed: string): string {
   const address = URL.parse(/^[a-z]+:\/\//i.test(typed) ? typed : `https://${typed}`);

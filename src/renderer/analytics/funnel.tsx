@@ -60,6 +60,7 @@ export function FunnelSection({
       <QueryView
         query={query}
         dense
+        className="mx-4 mb-4"
         loading={loading}
         isEmpty={({ steps }) => !steps[0]?.users}
         empty={<EmptyNote title="No installs reached the first step in this period." />}

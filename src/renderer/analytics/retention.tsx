@@ -33,6 +33,7 @@ export function RetentionSection({ appId, range, filters }: RetentionSectionProp
         <QueryView
           query={query}
           dense
+          className="mx-4 mb-4"
           loading={<Skeleton className="mx-4 mb-4 h-48" />}
           isEmpty={({ retention }) => !retention?.cohorts.some(({ size }) => size > 0)}
           empty={<EmptyNote title="No installs in this period yet." />}

@@ -6,7 +6,13 @@ import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import type { AppPage } from './tabs.tsx';
 
 /** Each store's build is measured by itself. */
-export function AnalyticsTab({ build, siblings, activePlatform, onPlatformChange }: AppPage) {
+export function AnalyticsTab({
+  build,
+  siblings,
+  activePlatform,
+  onPlatformChange,
+  onTabChange,
+}: AppPage) {
   const role = useWorkspaceStore(({ active }) => active?.role ?? 'owner');
   const platforms = [...new Set(siblings.map(({ platform }) => normalizePlatform(platform)))];
   return (
@@ -15,6 +21,7 @@ export function AnalyticsTab({ build, siblings, activePlatform, onPlatformChange
       appName={appTitle(build)}
       platform={normalizePlatform(build.platform)}
       canManage={roleAtLeast(role, 'editor')}
+      onAddStorePage={() => onTabChange('settings')}
       storePicker={
         <PlatformSelect
           value={activePlatform}

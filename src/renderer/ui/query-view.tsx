@@ -2,12 +2,14 @@
 
 import type { UseQueryResult } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
+import { cx } from './cx.ts';
 import { ErrorState, InlineError, LoadingState } from './states.tsx';
 
-type Query<Data> = Pick<
+/** One read, or several that are shown together. */
+export type Query<Data> = Pick<
   UseQueryResult<Data>,
-  'data' | 'error' | 'errorUpdateCount' | 'isFetching' | 'refetch'
->;
+  'data' | 'error' | 'errorUpdateCount' | 'isFetching'
+> & { refetch: () => Promise<unknown> };
 
 /**
  * Why there are no data. While they are asked for again the reason stands, so that a page doesn't change
@@ -73,7 +75,7 @@ export function QueryView<Data>({
   return (
     <>
       {error && (
-        <InlineError {...retry} className="justify-start">
+        <InlineError {...retry} className={cx('justify-start', className)}>
           These are no longer the newest: {error.message}
         </InlineError>
       )}

@@ -32,6 +32,8 @@ type AttributionTabProps = {
   canManage: boolean;
   /** Leads to the app's build in the other store. */
   storePicker: ReactNode;
+  /** Leads to where the app is found in its store. */
+  onAddStorePage: () => void;
 };
 
 const loading = <LoadingState label="Loading…" />;
@@ -44,7 +46,12 @@ export function AttributionTab(app: AttributionTabProps) {
         <EmptyState
           icon={ChartNoAxesCombined}
           title="Analytics begin with the app's store page"
-          description={`Add ${app.appName}'s store page to see where its installs and revenue come from.`}
+          description={`Once ${app.appName} is published, find it in its store: then its installs and revenue show here.`}
+          action={
+            <Button type="button" size="sm" onClick={() => app.onAddStorePage()}>
+              Add the store page
+            </Button>
+          }
         />
       </NotSetUp>
     );

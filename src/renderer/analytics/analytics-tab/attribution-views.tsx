@@ -91,7 +91,7 @@ export function AttributionViews({
           onFiltersChange={setFilters}
           onNavigate={(target) => {
             if (target === 'organic') setPart('organic');
-            setTab(target === 'organic' ? 'acquisition' : 'users');
+            setTab(target === 'organic' ? 'acquisition' : target);
           }}
         />
       </TabsContent>

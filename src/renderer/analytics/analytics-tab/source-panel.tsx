@@ -83,7 +83,7 @@ export function SourcePanel({ source }: { source: AnalyticsSourceConfig }) {
             />
           </>
         )}
-        <Problem error={update.error} />
+        <Problem error={update.error ?? forget.error} />
         <div className="flex gap-2">
           <Button
             type="submit"

@@ -4,6 +4,7 @@ import { type FormEvent, useState } from 'react';
 import type { SuperwallWebhook } from '#common/analytics.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { CopyButton } from '#renderer/ui/copy-button.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, Skeleton } from '#renderer/ui/states.tsx';
 import { useSuperwallWebhook, useUpdateSuperwallWebhook } from '../data/superwall.ts';
 import { formatCount, timeAgo } from '../figures.ts';
@@ -56,8 +57,7 @@ function webhookState(webhook: SuperwallWebhook | null | undefined) {
 function CloudSuperwallPanel() {
   const query = useSuperwallWebhook();
   const update = useUpdateSuperwallWebhook();
-  const webhook = query.data;
-  const state = webhookState(webhook);
+  const state = webhookState(query.data);
   return (
     <Section
       title="Superwall"
@@ -71,23 +71,25 @@ function CloudSuperwallPanel() {
       }
       {...LAYOUT}
     >
-      {query.isPending ? (
-        <Skeleton className="h-24 w-full" />
-      ) : webhook?.configured && webhook.url ? (
-        <Webhook webhook={webhook} url={webhook.url} update={update} />
-      ) : (
-        <Button
-          type="button"
-          variant="outline"
-          size="sm"
-          className="justify-self-start"
-          disabled={update.isPending}
-          onClick={() => update.mutate({})}
-        >
-          {update.isPending ? 'Creating…' : 'Get webhook URL'}
-        </Button>
-      )}
-      <Problem error={update.error ?? query.error} />
+      <QueryView query={query} dense loading={<Skeleton className="h-24 w-full" />}>
+        {(known) =>
+          known?.configured && known.url ? (
+            <Webhook webhook={known} url={known.url} update={update} />
+          ) : (
+            <Button
+              type="button"
+              variant="outline"
+              size="sm"
+              className="justify-self-start"
+              disabled={update.isPending}
+              onClick={() => update.mutate({})}
+            >
+              {update.isPending ? 'Creating…' : 'Get webhook URL'}
+            </Button>
+          )
+        }
+      </QueryView>
+      <Problem error={update.error} />
     </Section>
   );
 }

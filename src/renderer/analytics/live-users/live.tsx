@@ -161,7 +161,7 @@ export function LiveStrip({ appId }: { appId: string }) {
       actions={<LiveButton appId={appId} />}
       className="h-auto!"
     >
-      <QueryView query={query} dense loading={<LiveCells live={undefined} />}>
+      <QueryView query={query} dense loading={<LiveCells live={undefined} />} className="mx-4 mb-4">
         {() => <LiveCells live={live} />}
       </QueryView>
     </Section>

@@ -49,6 +49,7 @@ export function OrganicView({ appId, range, defaults, canManage }: OrganicViewPr
       <QueryView
         query={query}
         loading={<Skeleton className="h-48 w-full" />}
+        failure="Couldn't load organic posts"
         isEmpty={({ posts }) => posts.length === 0}
         empty={
           <Section {...HEADING}>

@@ -10,6 +10,7 @@ import {
   type FilterDimension,
 } from '#common/analytics.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
+import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatUsd } from '#renderer/ui/formatters.ts';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
@@ -87,7 +88,9 @@ export function BreakdownSection({
       (isAppleAds ? 'No Apple Search Ads installs in this period.' : 'No data in this period yet.'),
     PLACEHOLDERS,
   );
-  const unknown = useLoadError(query) && LATE_DIMENSIONS[dimension];
+  const error = useLoadError(query);
+  const isRefused = error instanceof OrvantaApiError && error.status < 500;
+  const unknown = isRefused && LATE_DIMENSIONS[dimension];
   return (
     <Section
       {...{ title, description }}

@@ -7,6 +7,7 @@ import type {
   AnalyticsRange,
   OrganicReport,
 } from '#common/analytics.ts';
+import { Button } from '#renderer/ui/controls.tsx';
 import { formatCompact, formatUsd } from '#renderer/ui/formatters.ts';
 import { Delta } from '#renderer/ui/states.tsx';
 import { formatCount, formatDuration, formatPct } from '../figures.ts';
@@ -23,16 +24,18 @@ type KpiSectionProps = {
   sinceMs: number;
   /** While other figures load. */
   dimmed: boolean;
+  onOpenSetup: () => void;
 };
 
-export function KpiSection({ dashboard, range, organic, sinceMs, dimmed }: KpiSectionProps) {
+export function KpiSection({ range, sinceMs, ...shown }: KpiSectionProps) {
+  const { dashboard, organic } = shown;
   const { kpis } = dashboard;
   const compared = range === 'today' ? 'vs yesterday so far' : 'vs previous period';
   const totals = organicTotals(organic, sinceMs);
   const posts = totals && totals.views + totals.posts > 0 ? totals : null;
   const refunds = kpis.refundsUsd?.value ?? 0;
   return (
-    <StatStrip footer={<FigureOverTime {...{ dashboard, organic, dimmed }} hasPosts={!!posts} />}>
+    <StatStrip footer={<FigureOverTime {...shown} hasPosts={!!posts} />}>
       <StatCell
         label="Installs"
         value={formatCount(kpis.installs.value)}
@@ -107,11 +110,17 @@ function Sub({ figure, note }: { figure: AnalyticsFigure; note?: string }) {
   );
 }
 
-type FigureOverTimeProps = Pick<KpiSectionProps, 'dashboard' | 'organic' | 'dimmed'> & {
+type FigureOverTimeProps = Omit<KpiSectionProps, 'range' | 'sinceMs'> & {
   hasPosts: boolean;
 };
 
-function FigureOverTime({ dashboard, organic, dimmed, hasPosts }: FigureOverTimeProps) {
+function FigureOverTime({
+  dashboard,
+  organic,
+  dimmed,
+  onOpenSetup,
+  hasPosts,
+}: FigureOverTimeProps) {
   const [chosen, setChosen] = useState<ChartMetric>('installs');
   const offered = offeredMetrics(dashboard, hasPosts);
   const metric = offered.find(({ value }) => value === chosen) ?? offered[0];
@@ -136,7 +145,20 @@ function FigureOverTime({ dashboard, organic, dimmed, hasPosts }: FigureOverTime
       {isEmpty ? (
         <EmptyNote
           title="No data in this period yet."
-          description="Events show up here a few seconds after the app sends them."
+          description={
+            <>
+              Events show up here a few seconds after the app sends them.
+              <Button
+                type="button"
+                variant="outline"
+                size="sm"
+                className="mx-auto mt-3 flex"
+                onClick={() => onOpenSetup()}
+              >
+                Open Setup
+              </Button>
+            </>
+          }
         />
       ) : (
         <TimeSeriesStack

@@ -13,6 +13,7 @@ import { PageMeta } from '#renderer/ui/layout/page.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Skeleton } from '#renderer/ui/states.tsx';
 import { useAnalyticsDashboard, useOrganicPosts } from '../data/views.ts';
+import { FailedPart } from '../failed-part.tsx';
 import { FilterList, type FilterListProps } from '../filter-list.tsx';
 import { FunnelSection } from '../funnel.tsx';
 import { AccountsPanel, ContentPanel } from '../organic/reach-panels.tsx';
@@ -37,7 +38,7 @@ type OverviewViewProps = FilterListProps & {
   platform: StorePlatform;
   /** The hosted service knows posts and ad accounts besides. */
   hosted: boolean;
-  onNavigate: (target: 'organic' | 'users') => void;
+  onNavigate: (target: 'organic' | 'users' | 'setup') => void;
 };
 
 export function OverviewView({
@@ -57,7 +58,7 @@ export function OverviewView({
   const onFilter = (filter: AnalyticsFilter) => onFiltersChange(toggleFilter(filters, filter));
   const shared = { appId, range, filters, onFilter };
   return (
-    <QueryView query={dashboard} loading={<OverviewSkeleton />}>
+    <QueryView query={dashboard} loading={<OverviewSkeleton />} className="mb-4">
       {(figures) => (
         <div className="grid min-w-0 gap-4">
           <AnomaliesBanner appId={appId} range={range} />
@@ -67,6 +68,7 @@ export function OverviewView({
             {...{ range, sinceMs }}
             organic={organic.data}
             dimmed={dashboard.isPlaceholderData}
+            onOpenSetup={() => onNavigate('setup')}
           />
           <div className="grid min-w-0 gap-4 lg:grid-cols-2">
             <BreakdownSection
@@ -94,6 +96,7 @@ export function OverviewView({
               description="Screens seen, and where sessions start and end."
             />
           </div>
+          {hosted && <FailedPart what="organic posts" query={organic} />}
           {hosted &&
             organic.data &&
             (organic.data.accounts?.length || organic.data.posts.length > 0) && (

@@ -5,6 +5,7 @@ import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
 import { isSelfHostKey } from '../data/keys.ts';
 import { useAnalyticsAnomalies } from '../data/views.ts';
+import { FailedPart } from '../failed-part.tsx';
 import { formatDay } from '../figures.ts';
 
 const SHOWN = 4;
@@ -22,8 +23,9 @@ export const newestAlerts = (alerts: readonly AnomalyAlert[]): AnomalyAlert[] =>
 /** Nothing while every day was like the others. */
 export function AnomaliesBanner({ appId, range }: { appId: string; range: AnalyticsRange }) {
   // A day that isn't over is compared with nothing.
-  const { data } = useAnalyticsAnomalies(appId, range === 'today' ? '7d' : range);
-  const alerts = newestAlerts(data?.alerts ?? []);
+  const query = useAnalyticsAnomalies(appId, range === 'today' ? '7d' : range);
+  if (!query.data) return <FailedPart what="unusual days" query={query} />;
+  const alerts = newestAlerts(query.data.alerts);
   if (alerts.length === 0) return null;
   return (
     <Panel tone="warning" padding="sm" className="grid gap-2">

@@ -59,7 +59,7 @@ export function RoasPanel({ appId, range }: PanelProps) {
       className="h-auto!"
       bodyClassName={query.isPlaceholderData ? DIMMED : undefined}
     >
-      <QueryView query={query} dense loading={loading}>
+      <QueryView query={query} dense loading={loading} className="mx-4 mb-4">
         {(report) => {
           const { currency, totals, rows } = report;
           const money = spendFormat(currency && currency !== 'MIXED' ? currency : 'USD');
@@ -88,7 +88,11 @@ export function RoasPanel({ appId, range }: PanelProps) {
 export function ChannelRoasPanels({ appId, range }: PanelProps) {
   const query = useAnalyticsRoas(appId, range, 'campaign');
   return (
-    <QueryView query={query} loading={<Skeleton className="h-32 w-full" />}>
+    <QueryView
+      query={query}
+      loading={<Skeleton className="h-32 w-full" />}
+      failure="Couldn't load TikTok Ads and Meta Ads"
+    >
       {({ channels }) =>
         channels
           .filter(isShownChannel)

@@ -63,6 +63,7 @@ export function LinksView({ appId, range, defaults, canManage, linkOrigin }: Lin
       <QueryView
         query={query}
         loading={<Skeleton className="h-48 w-full" />}
+        failure="Couldn't load the smart links"
         isEmpty={({ links }) => links.length === 0}
         empty={
           <Section {...HEADING}>
