@@ -12,7 +12,6 @@ import {
   getKeywordDemandTrend,
   getTrendingKeywords,
 } from '#integrations/keywords/keyword-trends.ts';
-import { optional } from '#server/optional.ts';
 import { isWebApiHosted, orvantaApiFetch } from '#server/web-api.ts';
 import { getCompetitors } from '../context/hosted-data/reviews-and-competitors.ts';
 import { storeIdOf } from '../context/store-builds.ts';
@@ -32,21 +31,19 @@ const search = {
   country: z.string().default('us'),
 };
 
+const COMPETITORS_UNREAD = "The owner's competitors can't be read just now.";
+
 type Context = Pick<AskToolContext, 'ownerEmail' | 'appId' | 'country'>;
 
-/** A list that can't be read counts as an empty one. */
-export async function resolveCompetitorIds(
-  { ownerEmail }: Pick<Context, 'ownerEmail'>,
+/** Null when the list can't be read, which isn't the same as an empty one. */
+async function resolveCompetitorIds(
+  ownerEmail: string,
   appId: string,
   explicit: readonly string[] = [],
-): Promise<string[]> {
-  const ids =
-    explicit.length > 0
-      ? explicit
-      : ((await optional('the competitors', [], getCompetitors(ownerEmail, appId))) ?? []).map(
-          (competitor) => competitor.appId,
-        );
-  return [...new Set(ids.map((id) => id.trim()))].filter(Boolean);
+): Promise<string[] | null> {
+  const watched = explicit.length > 0 ? null : await getCompetitors(ownerEmail, appId);
+  const ids = explicit.length > 0 ? explicit : watched?.map((competitor) => competitor.appId);
+  return ids ? [...new Set(ids.map((id) => id.trim()))].filter(Boolean) : null;
 }
 
 export function buildKeywordIntelReadTools({ ownerEmail, appId: current, country }: Context) {
@@ -83,7 +80,8 @@ export function buildKeywordIntelReadTools({ ownerEmail, appId: current, country
         competitorIds,
       }),
       execute: async ({ appId = current, platform: store, limit, competitorIds: given }) => {
-        const others = await resolveCompetitorIds({ ownerEmail }, appId, given);
+        const others = await resolveCompetitorIds(ownerEmail, appId, given);
+        if (!others) return { error: COMPETITORS_UNREAD };
         if (others.length === 0) {
           const note =
             'No competitors tracked for this app — add competitors first to compute keyword gaps.';
@@ -128,9 +126,11 @@ export function buildKeywordIntelReadTools({ ownerEmail, appId: current, country
           "The themes of the app's keywords, each with its strength, and themes where competitors are seen and the app isn't. Use it for which theme to invest in next.",
         inputSchema: z.object({ appId: anyAppInput, platform, competitorIds }),
         execute: async ({ appId = current, platform: store, competitorIds: given }) => {
-          const others = await resolveCompetitorIds({ ownerEmail }, appId, given);
+          const others = await resolveCompetitorIds(ownerEmail, appId, given);
           const storeId = await storeIdOf(ownerEmail, appId, store);
-          return getAppKeywordClusters(storeId, country, storeDevice(store), others);
+          const device = storeDevice(store);
+          const report = await getAppKeywordClusters(storeId, country, device, others ?? []);
+          return others ? report : { ...report, gaps: null, note: COMPETITORS_UNREAD };
         },
       }),
     }),
@@ -140,7 +140,7 @@ export function buildKeywordIntelReadTools({ ownerEmail, appId: current, country
       description:
         'Which apps a store shows for a keyword now, in their order. Use it for where an app stands when get_keyword_rank knows of no move, and for who is ahead.',
       inputSchema: z.object(search),
-      execute: (query) => ask('/keywords/ranks', query, 'No rank data available'),
+      execute: (query) => ask('/keywords/ranks', query, "The ranks can't be read just now."),
     }),
 
     keyword_ranks_history: tool({
@@ -149,7 +149,7 @@ export function buildKeywordIntelReadTools({ ownerEmail, appId: current, country
         'How many apps a store has shown for a keyword day by day: whether it is getting more crowded.',
       inputSchema: z.object({ ...search, days: z.number().min(1).max(90).default(14) }),
       execute: (query) =>
-        ask('/keywords/ranks/history', query, 'No rank history available for this keyword'),
+        ask('/keywords/ranks/history', query, "The keyword's history can't be read just now."),
     }),
   };
 }

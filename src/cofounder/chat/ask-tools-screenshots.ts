@@ -10,6 +10,9 @@ import { anyAppInput } from './store-app.ts';
 
 const wanted = { appId: anyAppInput, platform: z.enum(['apple', 'google']).default('apple') };
 
+const NOBODY_BESIDE =
+  "The store's similar apps can't be read just now: conclude nothing about competitors.";
+
 export function buildScreenshotReadTools({
   ownerEmail,
   appId: current,
@@ -39,9 +42,8 @@ export function buildScreenshotReadTools({
       execute: async ({ appId = current, platform, limit }) => {
         const storeId = await storeIdOf(ownerEmail, appId, platform);
         const apps = await fetchShotsBeside(storeId, platform, country, limit);
-        return apps.length > 0
-          ? { appId: storeId, apps }
-          : { error: 'No competitor screenshots found.' };
+        if (apps.length === 0) return { error: 'No competitor screenshots found.' };
+        return { appId: storeId, apps, ...(apps.length === 1 && { note: NOBODY_BESIDE }) };
       },
     }),
 

@@ -48,6 +48,8 @@ const UNKNOWN_CURRENCY = 'XXX';
 const CHANNEL = 'apple_search_ads';
 const FROM_APPLE_ADS = `source:${CHANNEL}`;
 
+type OrNothing = <Value>(what: string, empty: Value, reading: Promise<Value>) => Promise<Value>;
+
 export async function getRoas(
   link: AnalyticsLink,
   range: AnalyticsRange,
@@ -58,6 +60,9 @@ export async function getRoas(
       link.ownerEmail,
       `/apps/${encodeURIComponent(link.analyticsAppId)}/${name}${queryString(params)}`,
     );
+  const unread: string[] = [];
+  const orNothing: OrNothing = (what, empty, reading) =>
+    optional(`${what} of the ROAS report`, empty, reading, () => unread.push(what));
   const ltvBy = (dim: RoasLevel) => view<LtvReport>('ltv', { range, dim, filter: FROM_APPLE_ADS });
   const [{ sdkJoin, ...ltv }, links, dashboard] = await Promise.all([
     ltvBy(level).then(
@@ -68,13 +73,13 @@ export async function getRoas(
         return { ...(await ltvBy('campaign')), rows: [], sdkJoin: false };
       },
     ),
-    optional(
-      'the smart links of the ROAS report',
+    orNothing(
+      'the smart links',
       [],
       view<{ links?: SmartLinkStats[] }>('links', { range }).then((reply) => reply.links ?? []),
     ),
-    optional(
-      'the days of the ROAS report',
+    orNothing(
+      'the daily installs and revenue',
       null,
       view<AnalyticsDashboard>('dashboard', { range, filter: FROM_APPLE_ADS }),
     ),
@@ -85,7 +90,9 @@ export async function getRoas(
     appleAdsRoas(link, credentials, { level, ltv, window }),
     tiktokRoas(link.ownerEmail, window, links),
     metaRoas(link.ownerEmail, window, links),
-    credentials ? dailySpendOf(link, credentials, window) : {},
+    credentials
+      ? orNothing("Apple's daily spend", {}, dailySpendOf(link, credentials, window))
+      : {},
   ]);
   return {
     level,
@@ -103,6 +110,7 @@ export async function getRoas(
     totals: apple.totals && { ...apple.totals, ...(!sdkJoin && { roas: null }) },
     channels: [tiktok, meta],
     series: dashboard ? buildRoasSeries(window, spend, dashboard) : [],
+    ...(unread.length > 0 && { unread }),
   };
 }
 
@@ -145,7 +153,7 @@ async function dailySpendOf(
   window: DayWindow,
 ): Promise<DailySpend> {
   const key = `analytics-roas:asa-daily:${ownerEmail}:${credentials.orgId}:${appId}:${window.from}:${window.to}`;
-  const spend = cache.get(key, SPEND_CACHE_TTL_MS, async () => {
+  return cache.get(key, SPEND_CACHE_TTL_MS, async () => {
     const report = await readReport(
       window,
       (options) => reportAppleSearchAdsCampaigns(credentials, options),
@@ -154,7 +162,6 @@ async function dailySpendOf(
     const days = report.flatMap((row) => reportRowToDailyMetrics(row, 'campaign', ''));
     return spendByDay(days, appId);
   });
-  return optional("Apple's daily spend in the ROAS report", {}, spend);
 }
 
 type SpendDay = Pick<SpendRow, 'spend' | 'installs' | 'appAdamId'> & { metricDate?: string };

@@ -270,7 +270,9 @@ test('a keyword is tracked once, and a service that doesn’t answer has no empt
     totalKeywords: 1,
     apps: [{ appId: playId, count: 1 }, { count: 0 }],
   });
-  expect(await call('my_apps_keywords_list')).toEqual({ error: expect.stringMatching(/just now/) });
+  for (const name of ['my_apps_keywords_list', 'keyword_gap', 'keyword_ranks_matrix']) {
+    expect(await call(name, keyword)).toEqual({ error: expect.stringMatching(/just now/) });
+  }
   expect(await call('untrack_keyword', { keyword: 'TIDE CHARTS' })).toEqual({
     ok: true,
     removed: 1,
@@ -285,11 +287,18 @@ test('a competitor is named by its id', async () => {
   expect(data).toEqual([]);
 });
 
-test('what only the hosted service counts is empty beside it, not broken', async () => {
+test('what only the hosted service counts is empty beside it, and says so', async () => {
   expect(await call('keyword_demand_trend', { keyword: 'tides', days: 30 })).toMatchObject({
     hasFullWindow: false,
   });
   const others = { competitorIds: ['555000111'] };
-  expect(await call('keyword_gap', { ...others, limit: 5 })).toMatchObject({ opportunities: [] });
-  expect(await call('keyword_clusters', others)).toMatchObject({ clusters: [], gaps: [] });
+  expect(await call('keyword_gap', { ...others, limit: 5 })).toMatchObject({
+    opportunities: [],
+    note: expect.stringMatching(/conclude nothing/),
+  });
+  expect(await call('keyword_clusters', others)).toMatchObject({
+    clusters: [],
+    gaps: [],
+    note: expect.stringMatching(/conclude nothing/),
+  });
 });

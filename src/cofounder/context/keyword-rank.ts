@@ -52,7 +52,10 @@ export async function lookUpKeywordRank(app: AppInStore, keyword: string, period
   const movers = await getKeywordMovers(app, period);
   const moved = movers && keywordRankFromMovers(movers, keyword, period, app.country);
   if (moved && 'rank' in moved) return moved;
-  return (await lastMeasurement(app, keyword)) ?? moved ?? { error: 'No keyword data available' };
+  return (
+    (await lastMeasurement(app, keyword)) ??
+    moved ?? { error: "The keyword's rank can't be read just now." }
+  );
 }
 
 async function lastMeasurement({ ownerEmail, appId, country }: AppInStore, keyword: string) {

@@ -20,6 +20,8 @@ const CLUSTERS_TTL_MS = 30 * MINUTE_MS;
 const storefrontOf = (country: string, device: Device) =>
   normalizeStoreCountry(country, device === 'android' ? 'google' : 'apple');
 
+const UNCOUNTED = "This wasn't counted here: conclude nothing from the empty list.";
+
 /** The same set, however it was given, is the same question. */
 const withoutApp = (appId: string, competitorIds: readonly string[]): string[] =>
   [...new Set(competitorIds)].filter((id) => id !== appId).sort();
@@ -135,6 +137,7 @@ type KeywordGap = {
     opportunityScore: number;
   }[];
   summary: Record<'totalGaps' | 'avgVolumeScore' | 'avgDifficulty', number>;
+  note?: string;
 };
 
 export function getKeywordGap(
@@ -184,6 +187,7 @@ export function getKeywordGap(
         avgVolumeScore: averageOf('volumeScore'),
         avgDifficulty: averageOf('difficulty'),
       },
+      ...(data === null && { note: UNCOUNTED }),
     };
   });
 }
@@ -219,6 +223,7 @@ export type KeywordClusters = {
   total: number;
   clusters: KeywordCluster[];
   gaps: ClusterGap[];
+  note?: string;
 };
 
 export function getAppKeywordClusters(
@@ -251,6 +256,7 @@ export function getAppKeywordClusters(
       total: clusters.length,
       clusters,
       gaps: clusterGaps(clusters, theirs),
+      ...(!newest.data && { note: UNCOUNTED }),
     };
   });
 }

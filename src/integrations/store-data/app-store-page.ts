@@ -145,13 +145,6 @@ export async function scrapeAppAttributes(
   };
 }
 
-export async function scrapeScreenshotsFromStorePage(
-  appId: string,
-  country = 'us',
-): Promise<StorePage['screenshots']> {
-  return (await readStorePage(appId, country))?.screenshots ?? { iphone: [], ipad: [] };
-}
-
 export async function scrapeInAppPurchases(
   appId: string,
   country = 'us',

@@ -1,9 +1,11 @@
 /** An App Store app's pictures in the store, alone and beside those of its neighbours. */
 
 import { cache } from '#server/cache.ts';
+import { optional } from '#server/optional.ts';
 import { getSimilarApps } from './app-store.ts';
-import { type AppStoreLookupRecord, lookupApp, lookupApps } from './app-store-lookup.ts';
-import { scrapeScreenshotsFromStorePage } from './app-store-page.ts';
+import { type AppStoreLookupRecord, lookupApps, readAppRecord } from './app-store-lookup.ts';
+import { readStorePage } from './app-store-page.ts';
+import { unlessNotListed } from './store-access.ts';
 
 const TTL_MS = 15 * 60_000;
 const SIMILAR_ASKED = 10;
@@ -21,7 +23,7 @@ type CompetitorScreenshots = {
   apps: (Pictured & { screenshots: Screenshots; screenshotCount: number })[];
 };
 
-/** Null when the store has no such app, or doesn't answer. */
+/** Null when the store has no such app; raises when it can't be asked. */
 export async function getAppScreenshots(
   appId: string,
   country = 'us',
@@ -29,7 +31,7 @@ export async function getAppScreenshots(
 ): Promise<AppScreenshots | null> {
   const key = `app-store-screenshots:${appId}:${country.toLowerCase()}:${device}`;
   return kept(key, async () => {
-    const app = await lookupApp(appId, country);
+    const app = await unlessNotListed(readAppRecord(appId, country));
     if (!app) return null;
     const { iphone, ipad } = await screenshotsOf(app, country);
     const screenshots = {
@@ -47,7 +49,7 @@ export async function getCompetitorScreenshots(
 ): Promise<CompetitorScreenshots | null> {
   const key = `app-store-competitor-screenshots:${appId}:${country.toLowerCase()}:${limit}`;
   return kept(key, async () => {
-    const app = await lookupApp(appId, country);
+    const app = await unlessNotListed(readAppRecord(appId, country));
     if (!app) return null;
     const { primaryGenreName = null, trackName, artistName = null } = app;
     const similar = await getSimilarApps(
@@ -63,13 +65,15 @@ export async function getCompetitorScreenshots(
       (await lookupApps(ids, country)).map((record) => [String(record.trackId), record]),
     );
     const others = ids.flatMap((id) => records.get(id) ?? []);
-    const apps = await Promise.all(
-      [app, ...others].map(async (one) => {
-        const screenshots = await screenshotsOf(one, country);
-        return { ...picturedOf(one), screenshots, screenshotCount: countOf(screenshots) };
-      }),
-    );
-    return { appId, apps };
+    const withPictures = async (one: AppStoreLookupRecord) => {
+      const screenshots = await screenshotsOf(one, country);
+      return { ...picturedOf(one), screenshots, screenshotCount: countOf(screenshots) };
+    };
+    const [own, ...beside] = await Promise.all([
+      withPictures(app),
+      ...others.map((one) => optional(`the pictures of ${one.trackId}`, null, withPictures(one))),
+    ]);
+    return { appId, apps: [own, ...beside.filter((one) => one !== null)] };
   });
 }
 
@@ -86,7 +90,9 @@ async function kept<Found>(key: string, read: () => Promise<Found | null>): Prom
 async function screenshotsOf(app: AppStoreLookupRecord, country: string): Promise<Screenshots> {
   const { screenshotUrls: iphone = [], ipadScreenshotUrls: ipad = [] } = app;
   if (iphone.length + ipad.length > 0) return { iphone, ipad };
-  return scrapeScreenshotsFromStorePage(String(app.trackId), country);
+  const page = await readStorePage(String(app.trackId), country);
+  if (!page) throw new Error(`The store page of ${app.trackName} can't be read just now.`);
+  return page.screenshots;
 }
 
 const picturedOf = (app: AppStoreLookupRecord): Pictured => ({

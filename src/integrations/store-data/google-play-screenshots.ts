@@ -1,7 +1,9 @@
 /** A Google Play app's pictures in the store, alone and beside those of its neighbours. */
 
 import { asArray } from '#common/loose-values.ts';
-import { getOrFetchApp, getSimilarApps } from './google-play.ts';
+import { optional } from '#server/optional.ts';
+import { getOrFetchApp, getSimilarApps, readPlayListing } from './google-play.ts';
+import { unlessNotListed } from './store-access.ts';
 
 type PlayScreenshots = {
   /** As it was asked for. */
@@ -14,12 +16,16 @@ type PlayScreenshots = {
   totalCount: number;
 };
 
+/** Null when the store has no such app; raises when it can't be asked. */
 export async function getAppScreenshots(
   packageName: string,
   country = 'US',
   lang = 'en',
 ): Promise<PlayScreenshots | null> {
-  const app = await getOrFetchApp(packageName, country, lang);
+  const app =
+    (await getOrFetchApp(packageName, country, lang)) ??
+    // Only the store itself tells why there is none.
+    (await unlessNotListed(readPlayListing(packageName, country, lang)));
   if (!app) return null;
   const pictures = asArray(app.metadata.screenshots).filter((one) => typeof one === 'string');
   return {
@@ -42,7 +48,9 @@ export async function getCompetitorScreenshots(
   if (!own) return null;
   const similar = await getSimilarApps(packageName, country, limit, lang);
   const others = await Promise.all(
-    similar.map(({ appId }) => getAppScreenshots(appId, country, lang)),
+    similar.map(({ appId }) =>
+      optional(`the pictures of ${appId}`, null, getAppScreenshots(appId, country, lang)),
+    ),
   );
   const apps = [own, ...others.filter((app) => app !== null)];
   return {

@@ -56,3 +56,9 @@ test('Google Play shows those of phones, the app itself first', async () => {
   });
   expect(await googlePlay.getCompetitorScreenshots('com.nobody.here')).toBeNull();
 });
+
+test('a store that cannot be asked is not one without pictures', async () => {
+  apple.fail({ on: '/app/id', status: 404, times: 9 });
+  const asked = appStore.getAppScreenshots(appleId, 'gb');
+  await expect(asked).rejects.toThrow("can't be read just now");
+});

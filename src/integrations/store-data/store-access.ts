@@ -25,6 +25,16 @@ export class NotListedError extends Error {
   }
 }
 
+/** Null when the store has no such app there; raises when it can't be asked. */
+export async function unlessNotListed<Found>(reading: Promise<Found>): Promise<Found | null> {
+  try {
+    return await reading;
+  } catch (error) {
+    if (error instanceof NotListedError) return null;
+    throw error;
+  }
+}
+
 type StoreFailure = Pick<
   RequestFailure,
   'service' | 'status' | 'kind' | 'message' | 'retryAfterMs' | 'cause'

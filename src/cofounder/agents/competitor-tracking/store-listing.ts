@@ -5,7 +5,7 @@ import { parseStorePlatform } from '#common/store-platform.ts';
 import { readAppRecord } from '#integrations/store-data/app-store-lookup.ts';
 import { readStorePage, type StoreVersion } from '#integrations/store-data/app-store-page.ts';
 import { readPlayListing } from '#integrations/store-data/google-play.ts';
-import { NotListedError } from '#integrations/store-data/store-access.ts';
+import { unlessNotListed } from '#integrations/store-data/store-access.ts';
 
 /** As snapshots keep it; null is what the store doesn't show. */
 export type SnapshotFields = {
@@ -31,7 +31,7 @@ export type CompetitorListing = {
 };
 
 /** Null when the store has no such app there; raises when it can't be asked. */
-export async function scrapeCompetitorListing(
+export function scrapeCompetitorListing(
   storeAppId: string,
   country: string,
   platform: string,
@@ -40,12 +40,7 @@ export async function scrapeCompetitorListing(
     parseStorePlatform(platform) === 'google'
       ? scrapeGoogleCompetitorListing
       : scrapeAppleCompetitorListing;
-  try {
-    return await scrape(storeAppId, country);
-  } catch (error) {
-    if (error instanceof NotListedError) return null;
-    throw error;
-  }
+  return unlessNotListed(scrape(storeAppId, country));
 }
 
 async function scrapeAppleCompetitorListing(

@@ -93,6 +93,7 @@ async function computeAsoAudit(appId: string, country: string): Promise<AsoAudit
   const app = record.metadata as AppStoreLookupRecord;
   const title = trimmedText(app.trackName) ?? record.title;
   const languages = languageCodesFromApp(app).length;
+  const pictures = await optional('the screenshots', null, getAppScreenshots(appId, country));
   return audited('apple', appId, country, {
     title,
     developer: record.developer,
@@ -103,7 +104,7 @@ async function computeAsoAudit(appId: string, country: string): Promise<AsoAudit
     price: app.price ?? 0,
     lastUpdated: app.currentVersionReleaseDate ?? app.releaseDate ?? '',
     description: trimmedText(app.description) ?? '',
-    screenshotCount: (await getAppScreenshots(appId, country))?.totalCount ?? 0,
+    screenshotCount: pictures?.totalCount ?? 0,
     languages,
     titleMaxChars: APPLE_LIMITS.title,
     scores: {
