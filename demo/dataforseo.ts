@@ -125,9 +125,11 @@ export async function startDataForSeo(company: Company): Promise<DataForSeoServi
       .slice(0, Number(limit))
       .map((ending) => keywordData(`${keyword}${ending}`, location)),
   );
-  labs('ranked_keywords', ({ target, limit = 100, filters }, location) => {
+  labs('ranked_keywords', ({ target, limit = 100, filters, order_by: order }, location) => {
     const deepest = asArray(filters).length > 0 ? 30 : 100;
     const ranked = rankedKeywords(websites, String(target), location);
+    const visits = ({ place, volume }: Ranked) => visitsOf(place, volume);
+    if (String(order).includes('etv')) ranked.sort((one, other) => visits(other) - visits(one));
     const found = ranked.filter(({ place }) => place <= deepest).slice(0, Number(limit));
     return found.length === 0 ? null : found.map(({ item }) => item);
   });
@@ -194,6 +196,7 @@ export async function startDataForSeo(company: Company): Promise<DataForSeoServi
   const linking = ({ domain }: Website, limit: unknown) =>
     websites
       .filter((other) => other.domain !== domain && noise(`link|${domain}|${other.domain}`) > 0.45)
+      .sort((one, other) => other.authority - one.authority)
       .slice(0, Number(limit ?? 100));
   links('summary', (website) => {
     const count = linking(website, 1000).length;

@@ -61,7 +61,7 @@ export type CrawlResult = Pick<SeoSiteAudit, 'summary' | 'issueCounts'> & {
 
 export function analyze(crawl: CrawlRecord): CrawlResult {
   const issues = [
-    ...crawl.siteIssues,
+    ...crawl.siteFindings.map(({ url, code, detail }) => issueAt(url, [code, detail])),
     ...crawl.results.flatMap(({ page, parsed }) =>
       findingsOf(crawl, page, parsed).map((finding) => issueAt(page.url, finding)),
     ),

@@ -1,4 +1,6 @@
-/** What a request can be refused with. */
+/** What a request can be refused with, and how failures are told. */
+
+import { errorMessage } from '#common/error-message.ts';
 
 export class LocalSeoError extends Error {
   readonly code: string;
@@ -20,3 +22,17 @@ export const badRequest = (message: string) => new LocalSeoError('BAD_REQUEST', 
 /** For what only the hosted service can do. */
 export const unsupported = (feature: string) =>
   new LocalSeoError('UNSUPPORTED', `${feature} needs the hosted Orvanta service.`, 501);
+
+const SQLITE_FULL = 13;
+
+/** What the database says of itself is for the log. Null for other failures. */
+export function storeFailure(error: unknown): string | null {
+  const { code, errcode } = Object(error) as { code?: unknown; errcode?: unknown };
+  if (code !== 'ERR_SQLITE_ERROR') return null;
+  return errcode === SQLITE_FULL
+    ? 'The disk is full. Make room on it, then try again.'
+    : "The SEO data on this computer couldn't be read or saved. Try again, and restart Orvanta if that doesn't help.";
+}
+
+/** Why something failed, as its owner reads it. */
+export const reasonOf = (error: unknown): string => storeFailure(error) ?? errorMessage(error);

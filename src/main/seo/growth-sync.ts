@@ -2,19 +2,31 @@
 
 import { SYNC_STOPPED, type SyncSummary } from '#bridge/sync.ts';
 import { counted } from '#common/counted.ts';
-import { errorMessage } from '#common/error-message.ts';
 import { grouped } from '#common/figures.ts';
 import { failed } from '#main/sync-runner.ts';
+import { createLogger } from '#node/logger.ts';
+import { reasonOf } from './errors.ts';
 import { readLocalAuth } from './provider-login.ts';
 import { runLocalScan } from './scans.ts';
 import { countActiveKeywords } from './store/keywords.ts';
 import { listProjects } from './store/projects.ts';
+
+const log = createLogger('seo-local');
 
 export async function runSeoGrowthSync(
   ownerEmail: string,
   signal?: AbortSignal,
 ): Promise<SyncSummary> {
   if (!ownerEmail.trim()) return failed('Sign in to Orvanta before syncing SEO Growth.');
+  try {
+    return await scanProjects(ownerEmail, signal);
+  } catch (error) {
+    log.error('the sync failed', error);
+    return failed(reasonOf(error));
+  }
+}
+
+async function scanProjects(ownerEmail: string, signal?: AbortSignal): Promise<SyncSummary> {
   if (!(await readLocalAuth())) {
     return failed('Add your DataForSEO login in Settings → Connections before syncing.');
   }
@@ -38,7 +50,8 @@ export async function runSeoGrowthSync(
       }
       failure ??= summary.failure;
     } catch (error) {
-      failures.push(`${project.name}: ${errorMessage(error) || 'scan failed'}`);
+      log.warn(`the scan of ${project.name} failed`, error);
+      failures.push(`${project.name}: ${reasonOf(error)}`);
     }
   }
   if (signal?.aborted) return failed(SYNC_STOPPED);

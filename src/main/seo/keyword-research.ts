@@ -21,7 +21,10 @@ const LABS = '/v3/dataforseo_labs/google';
 const isTaken = (keyword: string) => keyword.length <= 80 && keyword.split(/\s+/).length <= 10;
 const isTakenByAds = (keyword: string) => /^[\p{L}\p{M}\p{N}\s&'’.\-+#/:]+$/u.test(keyword);
 
-/** A record for each keyword, in their order, also where nothing is known of it. */
+/**
+ * A record for each keyword, in their order, also where the provider knows nothing of it. Those whose
+ * volumes it failed to look up have none: they are asked for again.
+ */
 export async function fetchKeywordMetrics(
   send: SendTask,
   keywords: readonly string[],
@@ -39,9 +42,10 @@ export async function fetchKeywordMetrics(
     (keyword) => numberOf(found.get(keyword)?.info.search_volume) === null,
   );
   const ofAds = await fetchAdsVolumes(send, unknown.filter(isTakenByAds), market);
-  return wanted.map((keyword) => {
+  const answered = wanted.filter((keyword) => !ofAds.failed.has(keyword));
+  return answered.map((keyword) => {
     const item = found.get(keyword);
-    const ads = ofAds.get(keyword);
+    const ads = ofAds.found.get(keyword);
     return {
       ...metricsOfItem({ keyword, info: {}, difficulty: null, intent: null, ...item }, market),
       searchVolume: numberOf(item?.info.search_volume) ?? numberOf(ads?.search_volume),
@@ -53,23 +57,28 @@ export async function fetchKeywordMetrics(
   });
 }
 
-/** Beside the main source: what it doesn't bring stays unknown. */
+type AdsVolumes = { found: Map<string, LooseRecord>; failed: Set<string> };
+
+/** Beside the main source, whose figures are worth having without it. */
 async function fetchAdsVolumes(
   send: SendTask,
   keywords: readonly string[],
   market: Market,
-): Promise<Map<string, LooseRecord>> {
+): Promise<AdsVolumes> {
   const found = new Map<string, LooseRecord>();
+  const failed = new Set<string>();
   for (const batch of inChunks(keywords, MAX_KEYWORDS_PER_CALL)) {
     const task = { keywords: batch, include_adult_keywords: false };
     const sending = send('/v3/keywords_data/google_ads/search_volume/live', task, market);
-    const rows = await optional('the volumes of Google Ads', [], sending);
+    const rows = await optional('the volumes of Google Ads', [], sending, () => {
+      for (const keyword of batch) failed.add(keyword);
+    });
     for (const row of rows.map(fieldsOf)) {
       const keyword = asText(row.keyword)?.toLowerCase();
       if (keyword) found.set(keyword, row);
     }
   }
-  return found;
+  return { found, failed };
 }
 
 /** Searches like the seed, the most frequent first. */

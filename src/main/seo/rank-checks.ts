@@ -1,12 +1,15 @@
 /** Looks up where a project stands for one of its keywords, and remembers it. */
 
 import type { SeoKeyword, SeoProject, SeoRankCheck } from '#bridge/seo.ts';
-import { errorMessage } from '#common/error-message.ts';
+import { createLogger } from '#node/logger.ts';
+import { reasonOf } from './errors.ts';
 import { getBudgetState, recordSpend } from './provider-budget.ts';
 import { atProvider } from './provider-tasks.ts';
 import { extractProjectPositions, fetchSerp } from './search-results.ts';
 import { recordRankCheck } from './store/rank-checks.ts';
 import { getCachedSerp, type SerpResult, storeSerpSnapshot } from './store/serp-snapshots.ts';
+
+const log = createLogger('seo-local');
 
 type RankCheckOutcome =
   | { status: 'checked'; rankCheck: SeoRankCheck; serp: SerpResult; fromCache: boolean }
@@ -42,7 +45,8 @@ export async function checkKeywordRank(options: RankCheckOptions): Promise<RankC
     });
     return { status: 'checked', rankCheck, serp, fromCache };
   } catch (error) {
-    return { status: 'failed', error: errorMessage(error) };
+    log.warn(`keyword check failed (${keyword.keyword})`, error);
+    return { status: 'failed', error: reasonOf(error) };
   }
 }
 

@@ -80,7 +80,6 @@ async function scan(
       summary.failed += 1;
       markFailed(keyword.id);
       summary.failure ??= outcome.error;
-      log.warn(`keyword check failed (${keyword.keyword}): ${outcome.error}`);
     } else {
       summary.checked += 1;
       if (outcome.fromCache) summary.fromPool += 1;

@@ -186,6 +186,17 @@ test('a new project gets what its website ranks for, in the language of its coun
   expect((await get('GET', `/gaps?project=${id}`)).total).toBe(analysis.gaps - 1);
 });
 
+test.each([
+  ['nonsense', 'That domain could not be parsed.'],
+  [
+    'https://www.youtube.com/',
+    'That platform ranks for everything: comparing with it tells nothing.',
+  ],
+])('%s is no competitor', async (domain, message) => {
+  const { id: projectId } = await newProject();
+  expect(await ask('POST', '/competitors', { projectId, domain })).toMatchObject({ message });
+});
+
 test('a scan finds the places, its second run the same day is free, and a spent budget ends it', async () => {
   const project = await newProject({ dailyProviderBudgetCents: 4 });
   const keywords = ['tide chart', 'wind map', 'surf + swell 100%', 'moon phases', 'low tide'];
@@ -283,6 +294,40 @@ test('a scan ends when searches are refused in a row, and the next begins with t
   expect(failed + notTried).toBe(40);
   const refused = listActiveKeywords(projectId, 40).slice(-failed);
   expect(refused.map(({ keyword }) => keyword)).toContain(keywords[0]);
+});
+
+test('volumes that Google Ads failed to tell are asked for again', async () => {
+  const { id: projectId } = await newProject();
+  // The main source knows nothing of it.
+  const keyword = 'barometer';
+  await get('POST', '/keywords', { projectId, keywords: [keyword] });
+  const scan = async () => {
+    seoDb().exec('UPDATE seo_projects SET last_manual_scan_at = NULL');
+    await get('POST', `/projects/${projectId}/scan`);
+    const { keywords } = await get('GET', `/keywords?project=${projectId}`);
+    return keywords[0]?.metrics;
+  };
+  provider.failTasks({ on: 'google_ads', code: 50_000, message: 'Internal Error.' });
+  expect(await scan()).toBeNull();
+  expect(await scan()).toMatchObject({ keyword });
+});
+
+test('a table that cannot be read is told without the words of the database', async () => {
+  const { id } = await newProject();
+  await get('POST', '/keywords', { projectId: id, keywords: ['tide chart'] });
+  const message = expect.stringMatching(/^The SEO data on this computer couldn't be read/);
+  const without = async (table: string, look: () => Promise<void>) => {
+    seoDb().exec(`ALTER TABLE ${table} RENAME TO away`);
+    await look().finally(() => seoDb().exec(`ALTER TABLE away RENAME TO ${table}`));
+  };
+  await without('seo_keywords', async () => {
+    expect(await ask('GET', `/keywords?project=${id}`)).toMatchObject({ ok: false, message });
+    expect(await runSeoGrowthSync(owner)).toMatchObject({ status: 'error', message });
+  });
+  await without('seo_rank_checks', async () => {
+    const { summary } = await get('POST', `/projects/${id}/scan`);
+    expect(summary).toMatchObject({ checked: 0, failure: message });
+  });
 });
 
 test('a sync scans what can be scanned, and says what is missing', async () => {

@@ -4,6 +4,7 @@ import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { SeoProject, SeoSiteAuditDetail } from '#bridge/seo.ts';
 import { createCompany } from '../../../demo/company.ts';
+import { freePort } from '../../../demo/free-port.ts';
 import { startWebsite, type WebsiteService } from '../../../demo/website.ts';
 import { normalizeCrawlUrl } from './site-crawler/crawl-url.ts';
 import { parseHtml } from './site-crawler/parse-html.ts';
@@ -79,6 +80,19 @@ test('a site that limits its visitors is read slowly, not called broken', async 
   expect(audit.issues.filter(({ code }) => /^http_5|fetch_failed/.test(code))).toEqual([]);
 }, 30_000);
 
+test.each([
+  ['/sitemap', { status: 404 }, 'http_4xx', 'HTTP 404'],
+  ['/sitemap', { status: 500 }, 'http_5xx', 'HTTP 500'],
+  ['/sitemap', { status: 200, body: 'not zipped' }, 'missing_sitemap', null],
+  ['/robots', { status: 404 }, 'missing_robots_txt', 'HTTP 404'],
+  ['/robots', { status: 500 }, 'http_5xx', 'HTTP 500'],
+])('%s answering %j is told as %s', async (on, answer, code, detail) => {
+  website.fail({ on, ...answer });
+  const { issues } = await audited(null, 1);
+  const found = issues.filter(({ url }) => url.includes(on));
+  expect(found).toMatchObject([{ code, detail }]);
+});
+
 test.each(['ftp://tidewatch.example', 'mailto:maya@lanternrow.example', 'tide watch'])(
   '"%s" is no website to audit',
   (url) => {
@@ -90,10 +104,10 @@ test('a start that cannot be read fails, and an audit cut off by a quit is told 
   expect(() => audits.startSiteAudit({ ...project, websiteUrl: null }, ' ', null)).toThrow(
     'This project has no website. Enter a URL to audit.',
   );
-  const unreachable = await audited('127.0.0.1:9', 1);
-  expect(unreachable).toMatchObject({
+  const unreachable = `http://127.0.0.1:${await freePort()}/`;
+  expect(await audited(unreachable, 1)).toMatchObject({
     status: 'failed',
-    error: expect.stringMatching(/^Couldn't load/),
+    error: `Couldn't load ${unreachable}: The server refused the connection`,
   });
   seoDb().prepare("UPDATE seo_site_audits SET status = 'running'").run();
   expect(audits.listSiteAudits(project, 5)).toMatchObject([

@@ -2,11 +2,10 @@
 
 import type { SeoProject, SeoSiteAudit, SeoSiteAuditDetail } from '#bridge/seo.ts';
 import { addressOf } from '#common/domains.ts';
-import { errorMessage } from '#common/error-message.ts';
 import { createLogger } from '#node/logger.ts';
 import { analyze } from './audit-rules.ts';
 import { seoDb } from './database.ts';
-import { LocalSeoError } from './errors.ts';
+import { LocalSeoError, reasonOf } from './errors.ts';
 import { crawlSite } from './site-crawler/crawl-site.ts';
 import { localFetchOnce, withPatience } from './site-crawler/page-fetch.ts';
 import { heldBetween, newId, type Row, recordOf } from './store/rows.ts';
@@ -98,9 +97,8 @@ async function runAudit({ id, startUrl, maxPages }: SeoSiteAudit): Promise<void>
       issues: JSON.stringify(issues),
     });
   } catch (error) {
-    const message = errorMessage(error);
-    log.warn(`local site audit ${id} failed: ${message}`);
-    finished({ status: 'failed', error: message.slice(0, 500) });
+    log.warn(`local site audit ${id} failed`, error);
+    finished({ status: 'failed', error: reasonOf(error).slice(0, 500) });
   }
 }
 

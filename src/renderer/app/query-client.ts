@@ -1,6 +1,11 @@
 import { QueryClient } from '@tanstack/react-query';
+import { fieldsOf } from '#common/loose-values.ts';
 
 const MINUTE_MS = 60_000;
+const MAX_RETRIES = 3;
+
+/** A database on this machine has waited its turn already: its failure is told at once. */
+const mayPass = (error: Error) => fieldsOf(error).code !== 'LOCAL_ERROR';
 
 export function makeQueryClient(): QueryClient {
   return new QueryClient({
@@ -9,6 +14,7 @@ export function makeQueryClient(): QueryClient {
         staleTime: 5 * MINUTE_MS,
         gcTime: 30 * MINUTE_MS,
         refetchOnWindowFocus: false,
+        retry: (failures, error) => failures < MAX_RETRIES && mayPass(error),
         // Most data lie on this machine, so an absent network is no reason to wait for it.
         networkMode: 'always',
       },

@@ -1,5 +1,6 @@
 /** Competitors, and the keywords that only they rank for. */
 
+import { normalizeDomain } from '#common/domains.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { analyzeCompetitor } from '../competitors.ts';
 import { badRequest, notFound } from '../errors.ts';
@@ -10,6 +11,7 @@ import {
   listCompetitors,
   removeCompetitor,
 } from '../store/competitors.ts';
+import { isNoiseCompetitorDomain } from '../store/domains.ts';
 import { addKeywords } from '../store/keywords.ts';
 import { requireProject } from '../store/projects.ts';
 import { numberIn, type SeoRequest, textIn, textsOf } from './read-input.ts';
@@ -22,6 +24,9 @@ export async function handleCompetitors({ method, first, second, query, body, ow
   if (!first && method === 'POST') {
     const { id } = requireProject(owner, String(body.projectId ?? ''));
     const domain = trimmedText(body.domain) ?? '';
+    if (isNoiseCompetitorDomain(normalizeDomain(domain) ?? '')) {
+      throw badRequest('That platform ranks for everything: comparing with it tells nothing.');
+    }
     const competitor = addCompetitor(id, owner, { domain, label: trimmedText(body.label) });
     if (!competitor) throw badRequest('That domain could not be parsed.');
     return { competitor };

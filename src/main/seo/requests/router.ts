@@ -4,7 +4,7 @@ import { type LocalSeoReply, type LocalSeoRequest, NO_PROVIDER_KEY } from '#brid
 import { ProviderUnavailableError } from '#integrations/dataforseo.ts';
 import type { LocalDatabase } from '#main/local-database.ts';
 import { createLogger } from '#node/logger.ts';
-import { LocalSeoError, notFound, unsupported } from '../errors.ts';
+import { LocalSeoError, notFound, storeFailure, unsupported } from '../errors.ts';
 import { handleAudits } from './audits.ts';
 import { handleCompetitors, handleGaps } from './competitors.ts';
 import { handleDomain } from './domain.ts';
@@ -48,7 +48,14 @@ export async function handleLocalSeoRequest(
   if (feature) throw unsupported(feature);
   const handle = HANDLERS.get(root);
   if (!handle) throw notFound(`Unknown SEO route: ${asked.path}`);
-  return handle(request, database);
+  try {
+    return await handle(request, database);
+  } catch (error) {
+    const message = storeFailure(error);
+    if (!message) throw error;
+    log.error(`${asked.method} ${asked.path} failed`, error);
+    throw new LocalSeoError('LOCAL_ERROR', message, 500);
+  }
 }
 
 /** Refusals are replies too, with what pages tell them apart by. */

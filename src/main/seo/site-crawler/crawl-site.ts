@@ -1,11 +1,11 @@
 /** Walks a website as a search engine would, from its start page and its sitemaps on. */
 
 import { setTimeout as wait } from 'node:timers/promises';
-import type { AuditIssue, AuditPage } from '#bridge/seo.ts';
+import type { AuditPage } from '#bridge/seo.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { badRequest } from '../errors.ts';
 import { normalizeCrawlUrl, siteKey } from './crawl-url.ts';
-import { fetchFollowing, readSitemapUrls } from './follow.ts';
+import { fetchFollowing, readSiteFile, readSitemaps, type SiteFinding } from './follow.ts';
 import type { FetchOnce } from './page-fetch.ts';
 import { type ParsedPage, parseHtml } from './parse-html.ts';
 import { isDisallowed, parseRobotsDisallow } from './robots.ts';
@@ -30,7 +30,7 @@ export type CrawlRecord = {
   /** Of the last redirect; null for what couldn't be fetched. */
   statuses: ReadonlyMap<string, number | null>;
   failures: ReadonlyMap<string, string>;
-  siteIssues: AuditIssue[];
+  siteFindings: SiteFinding[];
   isSecure: boolean;
 };
 
@@ -59,7 +59,7 @@ export async function crawlSite(options: CrawlOptions): Promise<CrawlRecord> {
   if (!startUrl) throw badRequest('Enter a valid http(s) URL to audit.');
   const maxPages = Math.max(options.maxPages, 1);
   const site = siteKey(startUrl);
-  const { rules, pages: listed, siteIssues } = await readSiteFiles(fetchOnce, startUrl, site);
+  const { rules, pages: listed, siteFindings } = await readSiteFiles(fetchOnce, startUrl);
 
   const queue: { url: string; depth: number }[] = [];
   const seen = new Set<string>();
@@ -137,34 +137,18 @@ export async function crawlSite(options: CrawlOptions): Promise<CrawlRecord> {
     incoming,
     statuses,
     failures,
-    siteIssues,
+    siteFindings,
     isSecure: startUrl.startsWith('https:'),
   };
 }
 
-/** What the site tells crawlers, and what it lacks of that. */
-async function readSiteFiles(fetchOnce: FetchOnce, startUrl: string, site: string) {
-  const { origin } = new URL(startUrl);
-  const robotsUrl = `${origin}/robots.txt`;
-  const siteIssues: AuditIssue[] = [];
-  const missing = (code: AuditIssue['code'], url: string, detail: string | null) =>
-    siteIssues.push({ code, severity: 'notice', url, detail });
-
-  let robots: ReturnType<typeof parseRobotsDisallow> = { rules: [], sitemaps: [] };
-  try {
-    const { response } = await fetchFollowing(fetchOnce, robotsUrl);
-    if (response.status === 200) robots = parseRobotsDisallow(await response.text());
-    else {
-      await response.discard();
-      missing('missing_robots_txt', robotsUrl, `HTTP ${response.status}`);
-    }
-  } catch (error) {
-    missing('missing_robots_txt', robotsUrl, errorMessage(error));
-  }
-  const sitemaps = robots.sitemaps.length > 0 ? robots.sitemaps : [`${origin}/sitemap.xml`];
-  const pages = await readSitemapUrls(fetchOnce, sitemaps, site);
-  if (pages.length === 0) missing('missing_sitemap', sitemaps[0] ?? origin, null);
-  return { rules: robots.rules, pages, siteIssues };
+/** What the site tells crawlers, and what is wrong with that. */
+async function readSiteFiles(fetchOnce: FetchOnce, startUrl: string) {
+  const robotsUrl = new URL('/robots.txt', startUrl).href;
+  const robots = await readSiteFile(fetchOnce, robotsUrl, 'missing_robots_txt');
+  const { rules, sitemaps } = parseRobotsDisallow(robots.text);
+  const { pages, findings } = await readSitemaps(fetchOnce, sitemaps, startUrl);
+  return { rules, pages, siteFindings: robots.finding ? [robots.finding, ...findings] : findings };
 }
 
 const emptyPage = (url: string, depth: number): CrawlPage => ({

@@ -24,7 +24,7 @@ export function addCompetitor(
   input: NewCompetitor,
 ): SeoCompetitor | null {
   const domain = normalizeDomain(input.domain);
-  if (!domain || isNoiseCompetitorDomain(domain)) return null;
+  if (!domain?.includes('.') || isNoiseCompetitorDomain(domain)) return null;
   const { label = null, kind = 'website', autoDiscovered = false, discoveredFrom = null } = input;
   const now = new Date().toISOString();
   const row = seoDb()

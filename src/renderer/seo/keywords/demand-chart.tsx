@@ -31,7 +31,7 @@ export default function DemandChart({ keyword, months }: DemandChartProps) {
       <BarChart data={points}>
         <CartesianGrid {...CHART_GRID} />
         <XAxis {...CHART_AXIS} dataKey="month" minTickGap={12} />
-        <YAxis {...CHART_AXIS} width={40} tickFormatter={formatCompact} />
+        <YAxis {...CHART_AXIS} width={40} tickCount={3} tickFormatter={formatCompact} />
         <ChartTooltip content={<ChartTooltipContent />} />
         <Bar
           dataKey="searchVolume"

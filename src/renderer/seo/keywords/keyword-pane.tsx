@@ -47,7 +47,12 @@ export function KeywordPane({ keyword, project, onClose }: KeywordPaneProps) {
     >
       <div className="grid grid-cols-1 gap-5 p-4">
         <Properties values={facts.filter(([, value]) => value)} />
-        <QueryView query={history} dense loading={<Skeleton className="h-45" />}>
+        <QueryView
+          query={history}
+          dense
+          loading={<Skeleton className="h-45" />}
+          failure="Couldn't load the positions"
+        >
           {(checks) => (
             <>
               <PositionHistory keyword={keyword.keyword} checks={checks} />

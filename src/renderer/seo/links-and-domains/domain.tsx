@@ -92,7 +92,7 @@ function OverviewReport({ overview, onOpenDomain }: OverviewReportProps) {
           {topKeywords.map((row) => (
             <TableRow key={`${row.keyword} ${row.url}`}>
               <TableCell className="whitespace-nowrap">
-                <span className="text-body font-medium">{row.keyword}</span>{' '}
+                <span className="mr-1 text-body font-medium">{row.keyword}</span>{' '}
                 <Intent of={row.intent} />
               </TableCell>
               <TableCell className="w-full max-w-0">

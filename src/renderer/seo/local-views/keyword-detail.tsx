@@ -107,7 +107,12 @@ function KeywordHistory({ project, keyword }: KeywordHistoryProps) {
         description="Where the site sat on each local check. Lower is better."
         bodyClassName="p-4"
       >
-        <QueryView query={history} dense loading={<Skeleton className="h-45" />}>
+        <QueryView
+          query={history}
+          dense
+          loading={<Skeleton className="h-45" />}
+          failure="Couldn't load the positions"
+        >
           {(checks) => <Positions keyword={keyword.keyword} checks={checks} />}
         </QueryView>
       </DashboardPanel>

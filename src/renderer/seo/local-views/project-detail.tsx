@@ -97,11 +97,21 @@ export function LocalProjectDetail(props: LocalProjectDetailProps) {
         description="Average website position across every tracked keyword, by day."
         bodyClassName="p-4"
       >
-        <QueryView query={visibility} dense loading={<Skeleton className="h-55" />}>
+        <QueryView
+          query={visibility}
+          dense
+          loading={<Skeleton className="h-55" />}
+          failure="Couldn't load the positions"
+        >
           {(series) => <VisibilityChart series={series} />}
         </QueryView>
       </DashboardPanel>
-      <QueryView query={movers} dense loading={<Skeleton className="h-40" />}>
+      <QueryView
+        query={movers}
+        dense
+        loading={<Skeleton className="h-40" />}
+        failure="Couldn't load what has moved"
+      >
         {({ gainers, losers }) => (
           <div className="grid grid-cols-2 items-start gap-4">
             <MoversPanel
@@ -119,7 +129,12 @@ export function LocalProjectDetail(props: LocalProjectDetailProps) {
           </div>
         )}
       </QueryView>
-      <QueryView query={keywords} dense loading={<Skeleton className="h-80" />}>
+      <QueryView
+        query={keywords}
+        dense
+        loading={<Skeleton className="h-80" />}
+        failure="Couldn't load the keywords"
+      >
         {(rows) => <KeywordTable keywords={rows} onOpen={onOpenKeyword} />}
       </QueryView>
     </DashboardPageContent>

@@ -99,7 +99,9 @@ type ProjectTableProps = { projects: readonly SeoProject[]; onOpen: (id: string)
 
 const ProjectTable = ({ projects, onOpen }: ProjectTableProps) => (
   <>
-    <SyncFailures provider="dataforseo" />
+    <div className="px-6 py-3 empty:hidden">
+      <SyncFailures provider="dataforseo" />
+    </div>
     <Table className="ui-table-bleed" aria-label="SEO projects">
       <TableHeader>
         <TableRow>

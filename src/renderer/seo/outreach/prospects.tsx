@@ -83,7 +83,7 @@ export function Prospects({ projectId, tabs }: ProspectsProps) {
             placeholder="https://blog.example.com/best-apps"
             value={url}
             onChange={(event) => setUrl(event.target.value)}
-            className="h-7 w-56"
+            className="h-7 w-64"
           />
           <Button
             type="submit"

@@ -6,8 +6,7 @@ import { formatPosition } from './figures.ts';
 
 type MoversPanelProps = {
   title: string;
-  /** None while they load. */
-  rows: readonly SeoKeywordMover[] | undefined;
+  rows: readonly SeoKeywordMover[];
   empty: string;
   onOpen: (mover: SeoKeywordMover) => void;
 };
@@ -15,9 +14,9 @@ type MoversPanelProps = {
 export function MoversPanel({ title, rows, empty, onOpen }: MoversPanelProps) {
   return (
     <DashboardPanel title={title}>
-      {rows?.length === 0 && <p className="px-4 py-6 text-center text-muted">{empty}</p>}
+      {rows.length === 0 && <p className="px-4 py-6 text-center text-muted">{empty}</p>}
       <ul className="divide-y divide-border">
-        {rows?.map((mover) => (
+        {rows.map((mover) => (
           <li key={`${mover.keywordId} ${mover.target}`}>
             <button
               type="button"

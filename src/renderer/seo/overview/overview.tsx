@@ -7,7 +7,7 @@ import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Delta, FeedbackBanner, InlineError, Skeleton } from '#renderer/ui/states.tsx';
+import { Delta, FeedbackBanner, Skeleton } from '#renderer/ui/states.tsx';
 import { useSeoMovers, useSeoStats, useSeoVisibility } from '../data/projects.ts';
 import { NoKeywords } from '../keywords/no-keywords.tsx';
 import { useIsLocalSeo } from '../request-routing.ts';
@@ -48,11 +48,15 @@ const OverviewSkeleton = () => (
   <DashboardPageContent>
     <Skeleton className="h-24" />
     <Skeleton className="h-72" />
-    <div className="grid grid-cols-2 gap-4">
-      <Skeleton className="h-60" />
-      <Skeleton className="h-60" />
-    </div>
+    <MoversSkeleton />
   </DashboardPageContent>
+);
+
+const MoversSkeleton = () => (
+  <div className="grid grid-cols-2 gap-4">
+    <Skeleton className="h-60" />
+    <Skeleton className="h-60" />
+  </div>
 );
 
 function BudgetSpent({ usage }: Pick<SeoProjectStats, 'usage'>) {
@@ -151,7 +155,12 @@ function VisibilityPanel({ projectId }: { projectId: string }) {
       description="Average website position across every tracked keyword, by day."
       bodyClassName="p-4"
     >
-      <QueryView query={query} dense loading={<Skeleton className="h-55" />}>
+      <QueryView
+        query={query}
+        dense
+        loading={<Skeleton className="h-55" />}
+        failure="Couldn't load the positions"
+      >
         {(series) => <VisibilityChart series={series} />}
       </QueryView>
     </DashboardPanel>
@@ -162,24 +171,32 @@ const MOVER_DAYS = 7;
 const MOVERS_SHOWN = 6;
 
 function Movers({ projectId }: { projectId: string }) {
-  const { data, error } = useSeoMovers(projectId, MOVER_DAYS, MOVERS_SHOWN);
   const { navigate } = useSeoProjectContext();
   const open = ({ keyword }: SeoKeywordMover) => navigate('keywords', { search: keyword });
-  if (error && !data) return <InlineError>{error.message}</InlineError>;
+  const query = useSeoMovers(projectId, MOVER_DAYS, MOVERS_SHOWN);
   return (
-    <div className="grid grid-cols-2 items-start gap-4">
-      <MoversPanel
-        title="Biggest gains"
-        rows={data?.gainers}
-        empty="No upward moves in the last 7 days."
-        onOpen={open}
-      />
-      <MoversPanel
-        title="Biggest drops"
-        rows={data?.losers}
-        empty="Nothing slipped in the last 7 days."
-        onOpen={open}
-      />
-    </div>
+    <QueryView
+      query={query}
+      dense
+      loading={<MoversSkeleton />}
+      failure="Couldn't load what has moved"
+    >
+      {({ gainers, losers }) => (
+        <div className="grid grid-cols-2 items-start gap-4">
+          <MoversPanel
+            title="Biggest gains"
+            rows={gainers}
+            empty="No upward moves in the last 7 days."
+            onOpen={open}
+          />
+          <MoversPanel
+            title="Biggest drops"
+            rows={losers}
+            empty="Nothing slipped in the last 7 days."
+            onOpen={open}
+          />
+        </div>
+      )}
+    </QueryView>
   );
 }

@@ -83,6 +83,8 @@ type ProjectPickerProps = {
 /** It stands in the window's header, outside the workspace. */
 function ProjectPicker({ apps, isLocal, workspace }: ProjectPickerProps) {
   const { query, projects, project, screen, navigate } = workspace;
+  // What failed stands on the screen itself.
+  if (!project && query.isError) return null;
   if (!project) {
     return (
       <Button type="button" variant="secondary" size="sm" disabled>
