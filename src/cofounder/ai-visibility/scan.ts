@@ -3,6 +3,7 @@
  * owner's is. The first scan of an app also writes the prompts.
  */
 
+import { setTimeout as wait } from 'node:timers/promises';
 import { z } from 'zod';
 import {
   AI_VISIBILITY_MODEL_SLUGS,
@@ -59,6 +60,9 @@ const CADENCE_DAYS = 7;
 
 /** After so many failures in a row the account is empty or a key refused: the rest would be paid for and lost. */
 const HOPELESS = 8;
+
+/** The store answers few searches a minute. Its ids may come late, the figures may not. */
+const LONGEST_NAMING_MS = 10_000;
 
 const log = createLogger('ai-visibility');
 
@@ -141,7 +145,11 @@ async function scan(
   signal.throwIfAborted();
   if (isHopeless || given.length === 0) throw new Error(reason ?? 'No assistant has answered.');
 
-  await nameApps(app, given);
+  const naming = optional('the ids of the apps', undefined, nameApps(app, given));
+  const isNamed = await Promise.race([
+    naming.then(() => true),
+    wait(LONGEST_NAMING_MS, false, { ref: false }),
+  ]);
   await keepScores(app, scoresOf(given));
   const scannedAt = now();
   await changeSettings(app, {
@@ -154,6 +162,9 @@ async function scan(
     degraded_reason: reason,
   });
   await optional('the measurement of fixes', undefined, measureShippedFixes(app));
+  if (isNamed) return;
+  await naming;
+  await optional('the late ids of the apps', undefined, keepScores(app, scoresOf(given)));
 }
 
 /** An assistant that answered nothing yesterday would cost the owner's patience again. */

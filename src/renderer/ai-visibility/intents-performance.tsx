@@ -9,6 +9,8 @@ import { Button, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { FrameHeading } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
+import { QueryView } from '#renderer/ui/query-view.tsx';
+import { useAiVisibilityIntents } from './data/queries.ts';
 import { IntentFormDialog } from './intent-editing.tsx';
 import { IntentTable } from './intent-tables/intent-table.tsx';
 import { ModelMark } from './reference/marks.tsx';
@@ -38,14 +40,15 @@ type IntentsPerformancePanelProps = {
   onModelChange: (model: AiVisibilityModel) => void;
   /** Those that are scanned. */
   models: readonly AiVisibilityModel[];
-  /** Undefined while they load. */
-  intents: readonly AiVisibilityIntent[] | undefined;
   lastScanAt: string | null;
   scanCadenceDays: number | null;
 };
 
 export function IntentsPerformancePanel(props: IntentsPerformancePanelProps) {
-  const { appId, country, appName, ownerTrackId, model, intents, scanCadenceDays } = props;
+  const { appId, country, appName, ownerTrackId, model, scanCadenceDays } = props;
+  const query = useAiVisibilityIntents(appId, country, model);
+  // Those of the assistant shown before have other figures.
+  const intents = query.isPlaceholderData ? undefined : query.data;
   const [search, setSearch] = useState('');
   const [filter, setFilter] = useState<Filter>('all');
   const [isAdding, setIsAdding] = useState(false);
@@ -53,6 +56,24 @@ export function IntentsPerformancePanel(props: IntentsPerformancePanelProps) {
     setSearch('');
     setFilter('all');
   };
+  /** The key keeps the owner's order of the rows while those of another assistant load. */
+  const table = (all: readonly AiVisibilityIntent[] | undefined) => (
+    <IntentTable
+      key="table"
+      {...{ appId, country, model, ownerTrackId }}
+      intents={all && filterIntents(all, search, filter)}
+      empty={
+        all?.length ? (
+          <span className="grid justify-items-center gap-2">
+            {emptyMessage(search, filter)}
+            <Button type="button" variant="outline" size="sm" onClick={clear}>
+              Clear filters
+            </Button>
+          </span>
+        ) : null
+      }
+    />
+  );
   return (
     <>
       <FrameHeading
@@ -101,26 +122,19 @@ export function IntentsPerformancePanel(props: IntentsPerformancePanelProps) {
             value,
             label: (
               <>
-                {label} <span className="text-faint">{intents?.filter(keeps).length ?? 0}</span>
+                {label} <span className="text-faint">{intents?.filter(keeps).length ?? '—'}</span>
               </>
             ),
           }))}
         />
       </div>
-      <IntentTable
-        {...{ appId, country, model, ownerTrackId }}
-        intents={intents && filterIntents(intents, search, filter)}
-        empty={
-          intents?.length ? (
-            <span className="grid justify-items-center gap-2">
-              {emptyMessage(search, filter)}
-              <Button type="button" variant="outline" size="sm" onClick={clear}>
-                Clear filters
-              </Button>
-            </span>
-          ) : null
-        }
-      />
+      <QueryView
+        query={{ ...query, data: intents }}
+        loading={table(undefined)}
+        failure="Couldn't load the intents"
+      >
+        {table}
+      </QueryView>
       <IntentFormDialog
         open={isAdding}
         onOpenChange={setIsAdding}

@@ -1,6 +1,5 @@
 /** How the assistants recommend one app against its competitors in one storefront. */
 
-import { useIsFetching, useQueryClient } from '@tanstack/react-query';
 import { Radar } from 'lucide-react';
 import type { ReactNode } from 'react';
 import {
@@ -19,11 +18,10 @@ import {
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
-import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, ErrorState, Skeleton } from '#renderer/ui/states.tsx';
+import { QueryView, useLoadError } from '#renderer/ui/query-view.tsx';
+import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import type { DashboardCompetitor, DashboardKpis } from '../dashboard-data.ts';
 import { useAiVisibilityDashboard, useAiVisibilityIntentMatrix } from '../data/composite.ts';
-import { aiVisibilityKeys } from '../data/keys.ts';
 import { useAiVisibilityOpportunities, useAiVisibilityStatus } from '../data/queries.ts';
 import { IntentModelHeatmap } from '../intent-tables/heatmap.tsx';
 import { IntentTable } from '../intent-tables/intent-table.tsx';
@@ -48,15 +46,14 @@ type AiVisibilityDashboardProps = {
 
 export function AiVisibilityDashboard(props: AiVisibilityDashboardProps) {
   const { appId, country, ownerTrackId, appName, onViewIntents, onIntentClick } = props;
-  const dashboard = useAiVisibilityDashboard(appId, country, ownerTrackId);
+  const { figures, intents, intentsModel } = useAiVisibilityDashboard(appId, country, ownerTrackId);
   const opportunities = useAiVisibilityOpportunities(appId, country);
-  const matrix = useAiVisibilityIntentMatrix(appId, country);
-  const { data, isLoading, error, intents, intentsModel } = dashboard;
-  if (isLoading || !data) return <AiVisibilityDashboardSkeleton />;
-  if (error) return <NotLoaded error={error} />;
-  if (Object.values(data.overviewsByModel).every(({ scoredAt }) => scoredAt === null)) {
-    return <NoScoreYet {...{ appId, country, appName }} />;
-  }
+  const { models, matrix } = useAiVisibilityIntentMatrix(appId, country);
+  const { data } = figures;
+  const isScored =
+    data && Object.values(data.overviewsByModel).some(({ scoredAt }) => scoredAt !== null);
+  // The rest of the page stays where only the figures did not load.
+  const hasMore = useLoadError(figures) !== null || isScored;
   const viewAll = (
     <Button type="button" variant="link" size="sm" onClick={onViewIntents}>
       View all
@@ -64,58 +61,71 @@ export function AiVisibilityDashboard(props: AiVisibilityDashboardProps) {
   );
   return (
     <>
-      <Kpis kpis={data.kpis} />
-      <AiVisibilityReport overviewsByModel={data.overviewsByModel} />
       <QueryView
-        dense
-        query={opportunities}
-        loading={<Skeleton className="h-55" />}
-        failure="Couldn't load AI recommendation gaps"
+        query={figures}
+        loading={<AiVisibilityDashboardSkeleton />}
+        failure="Couldn't load the figures"
       >
-        {(found) => (
-          <>
-            <OpportunitiesPanel
-              {...{ appId, country, appName }}
-              overallScore={data.kpis.yourVisibilityScore}
-              data={found}
-            />
-            <CitedSourcesPanel sources={found.sources} days={found.days} />
-          </>
-        )}
+        {({ kpis, overviewsByModel }) =>
+          isScored ? (
+            <>
+              <Kpis kpis={kpis} />
+              <AiVisibilityReport overviewsByModel={overviewsByModel} />
+            </>
+          ) : (
+            <NoScoreYet {...{ appId, country, appName }} />
+          )
+        }
       </QueryView>
-      <div className="grid items-start gap-6 xl:grid-cols-[minmax(0,2fr)_minmax(0,3fr)]">
-        <CompetitorOverview competitors={data.competitors} action={viewAll} />
-        <CompetitorLeaderboard leaderboard={data.leaderboard} />
-      </div>
-      <IntentModelHeatmap
-        {...matrix}
-        action={<ExportMatrix {...matrix} appName={appName} country={country} />}
-        onIntentClick={onIntentClick}
-      />
-      <IntentTable
-        title="Top intents"
-        description="Drill into prompts and latest AI answers per intent."
-        action={viewAll}
-        {...{ appId, country, ownerTrackId }}
-        model={intentsModel}
-        intents={intents?.slice(0, TOP_INTENTS)}
-      />
+      {hasMore && (
+        <>
+          <QueryView
+            dense
+            query={opportunities}
+            loading={<Skeleton className="h-55" />}
+            failure="Couldn't load AI recommendation gaps"
+          >
+            {(found) => (
+              <>
+                <OpportunitiesPanel
+                  {...{ appId, country, appName }}
+                  overallScore={data?.kpis.yourVisibilityScore ?? null}
+                  data={found}
+                />
+                <CitedSourcesPanel sources={found.sources} days={found.days} />
+              </>
+            )}
+          </QueryView>
+          {data && (
+            <div className="grid items-start gap-6 xl:grid-cols-[minmax(0,2fr)_minmax(0,3fr)]">
+              <CompetitorOverview competitors={data.competitors} action={viewAll} />
+              <CompetitorLeaderboard leaderboard={data.leaderboard} />
+            </div>
+          )}
+          <QueryView
+            dense
+            query={matrix}
+            loading={<Skeleton className="h-55" />}
+            failure="Couldn't load the intents of each assistant"
+          >
+            {(rows) => (
+              <IntentModelHeatmap
+                {...{ models, rows, onIntentClick }}
+                action={<ExportMatrix {...{ models, rows, appName, country }} />}
+              />
+            )}
+          </QueryView>
+          <IntentTable
+            title="Top intents"
+            description="Drill into prompts and latest AI answers per intent."
+            action={viewAll}
+            {...{ appId, country, ownerTrackId }}
+            model={intentsModel}
+            intents={intents?.slice(0, TOP_INTENTS)}
+          />
+        </>
+      )}
     </>
-  );
-}
-
-/** Figures of nothing would pass for a bad result. */
-function NotLoaded({ error }: { error: Error }) {
-  const queryClient = useQueryClient();
-  const queries = { queryKey: aiVisibilityKeys.all };
-  return (
-    <ErrorState
-      title="Couldn't load the figures"
-      description={null}
-      error={error}
-      onRetry={() => void queryClient.invalidateQueries(queries)}
-      retrying={useIsFetching(queries) > 0}
-    />
   );
 }
 

@@ -32,7 +32,8 @@ type OpportunitiesPanelProps = {
   appId: string;
   country: string;
   appName: string;
-  overallScore: number;
+  /** Null where it isn't known. */
+  overallScore: number | null;
   data: AiVisibilityOpportunities;
 };
 

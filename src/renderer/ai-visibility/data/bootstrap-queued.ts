@@ -16,7 +16,7 @@ const storageKey = (app: string, country: string) =>
   `orvanta:ai-visibility-setup:${app}:${country}`;
 
 /** Null for an entry that is damaged or too old. */
-function readBootstrapQueued(app: string, country: string): BootstrapQueued | null {
+export function readBootstrapQueued(app: string, country: string): BootstrapQueued | null {
   const key = storageKey(app, country);
   const entry = parseRecord(storedText(key));
   const [taskRunId, queuedAt] = [asText(entry?.taskRunId), Number(entry?.queuedAt)];

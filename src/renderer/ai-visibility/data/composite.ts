@@ -10,6 +10,8 @@ import {
   type AiVisibilityOverview,
   assistantsIn,
 } from '#common/ai-visibility.ts';
+import { sumOf } from '#common/figures.ts';
+import type { Query } from '#renderer/ui/query-view.tsx';
 import { buildDashboardData, type DashboardData } from '../dashboard-data.ts';
 import { buildIntentMatrix, type IntentMatrixRow } from '../intent-matrix.ts';
 import {
@@ -40,22 +42,23 @@ export function useAiVisibilityEnabledModels(app: string | null, country: string
 
 const byModel = <Value>(
   models: readonly AiVisibilityModel[],
-  values: readonly (Value | undefined)[],
+  values: readonly Value[],
 ): ByModel<Value> =>
-  Object.fromEntries(
-    models.flatMap((model, place) =>
-      values[place] === undefined ? [] : [[model, values[place]] as const],
-    ),
-  ) as ByModel<Value>;
+  Object.fromEntries(models.map((model, place) => [model, values[place]])) as ByModel<Value>;
 
-type Result<Value> = { data: Value | undefined; isLoading: boolean; error: Error | null };
-
-const together = <Value>(results: readonly Result<Value>[]) => ({
-  data: results.map(({ data }) => data),
-  isLoading: results.some(({ isLoading }) => isLoading),
-  /** Of one that has nothing to show. */
-  error: results.find(({ data, error }) => error && data === undefined)?.error ?? null,
-});
+/** There when all of them are: what only some assistants say would pass for a bad result. */
+function together<Value>(reads: readonly Query<Value>[]): Query<Value[]> {
+  const data = reads.flatMap((read) => (read.data === undefined ? [] : [read.data]));
+  const missing = reads.filter((read) => read.data === undefined);
+  const asked = missing.length > 0 ? missing : reads;
+  return {
+    data: missing.length > 0 ? undefined : data,
+    error: asked.find(({ error }) => error)?.error ?? null,
+    errorUpdateCount: sumOf(asked.map(({ errorUpdateCount }) => errorUpdateCount)),
+    isFetching: reads.some(({ isFetching }) => isFetching),
+    refetch: () => Promise.all(asked.map(({ refetch }) => refetch())),
+  };
+}
 
 export type AiVisibilityDashboardData = DashboardData & {
   overviewsByModel: ByModel<AiVisibilityOverview>;
@@ -80,7 +83,8 @@ export function useAiVisibilityDashboard(
     combine: together<AiVisibilityOverview>,
   });
   const intents = useAiVisibilityIntents(app, country, primaryModel, { enabled: ready });
-  const data = useMemo((): AiVisibilityDashboardData => {
+  const data = useMemo((): AiVisibilityDashboardData | undefined => {
+    if (!competitors.data || !overviews.data) return undefined;
     const overviewsByModel = byModel(models, overviews.data);
     return {
       ...buildDashboardData(
@@ -92,28 +96,24 @@ export function useAiVisibilityDashboard(
       overviewsByModel,
     };
   }, [models, competitors.data, overviews.data, intents.data, ownerTrackId]);
-  return {
-    data: app === null ? null : data,
-    isLoading: !ready || competitors.isLoading || overviews.isLoading || intents.isLoading,
-    error: competitors.error ?? overviews.error,
-    intents: intents.data,
-    intentsModel: primaryModel,
+  const figures: Query<AiVisibilityDashboardData> = {
+    ...together<unknown>([competitors, overviews]),
+    data,
   };
+  return { figures, intents: intents.data, intentsModel: primaryModel };
 }
 
 /** How each assistant sees each intent. */
-export function useAiVisibilityIntentMatrix(
-  app: string | null,
-  country: string,
-): { models: AiVisibilityModel[]; rows: IntentMatrixRow[]; isLoading: boolean } {
+export function useAiVisibilityIntentMatrix(app: string | null, country: string) {
   const { models, ready } = useAiVisibilityEnabledModels(app, country);
   const intents = useQueries({
     queries: models.map((model) => ({ ...intentsQuery(app, country, model), enabled: ready })),
     combine: together<AiVisibilityIntent[]>,
   });
-  const rows = useMemo(
-    () => buildIntentMatrix(byModel(models, intents.data), models),
+  const data = useMemo(
+    () => intents.data && buildIntentMatrix(byModel(models, intents.data), models),
     [models, intents.data],
   );
-  return { models, rows, isLoading: app !== null && (!ready || intents.isLoading) };
+  const matrix: Query<IntentMatrixRow[]> = { ...intents, data };
+  return { models, matrix };
 }

@@ -20,24 +20,29 @@ import type {
   AiVisibilityTrendPoint,
 } from '#common/ai-visibility.ts';
 import { withQuery } from '#renderer/data/orvanta-client.ts';
+import { readBootstrapQueued } from './bootstrap-queued.ts';
 import { type AiVisibilityError, apiGet } from './calls.ts';
 import { aiVisibilityKeys } from './keys.ts';
 
 type App = string | null;
 
+/** During a set-up, while the owner waits. */
+export const SET_UP_POLL_MS = 8000;
 const SOON_MS = 30_000;
 const LATER_MS = 60_000;
 const NOT_HERE = 501;
 
 /** Whoever asks again for what was refused gets the same answer, only later. */
-const mayPass = (failures: number, { status }: AiVisibilityError): boolean =>
-  failures < 2 && status >= 500 && status !== NOT_HERE;
+const mayPass = (error: Error | null): boolean => {
+  const { status } = (error ?? {}) as Partial<AiVisibilityError>;
+  return status !== undefined && status >= 500 && status !== NOT_HERE;
+};
 
 export const readOf = <Reply>(queryKey: QueryKey, path: string, staleTime: number) => ({
   queryKey,
   queryFn: () => apiGet<Reply>(path),
   staleTime,
-  retry: (failures: number, error: Error) => mayPass(failures, error as AiVisibilityError),
+  retry: (failures: number, error: Error) => failures < 2 && mayPass(error),
 });
 
 export const settingsQuery = (app: App, country: string) => ({
@@ -60,7 +65,11 @@ export const useAiVisibilityStatus = (app: App, country: string) =>
       SOON_MS,
     ),
     enabled: app !== null,
-    refetchInterval: ({ state }) => (state.data?.latestRun?.status === 'running' ? SOON_MS : false),
+    refetchInterval: ({ state: { data, error } }) => {
+      if (app && readBootstrapQueued(app, country)) return SET_UP_POLL_MS;
+      // Whether a scan runs isn't known after a failure either.
+      return data?.latestRun?.status === 'running' || mayPass(error) ? SOON_MS : false;
+    },
   });
 
 export const intentsQuery = (app: App, country: string, model: AiVisibilityModel) => ({

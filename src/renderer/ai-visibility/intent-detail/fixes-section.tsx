@@ -15,6 +15,7 @@ import {
   type StatusTone,
 } from '#renderer/ui/states.tsx';
 import {
+  latestFailure,
   useDismissAiVisibilityFix,
   useGenerateAiVisibilityFixes,
   useShipAiVisibilityFix,
@@ -46,7 +47,7 @@ export function IntentFixesSection({ appId, intentId, country }: IntentFixesSect
   const count = query.data?.length ?? 0;
   return (
     <DashboardSection
-      title={`Fixes (${count})`}
+      title={query.data ? `Fixes (${count})` : 'Fixes'}
       action={
         <Button
           type="button"
@@ -155,7 +156,7 @@ function FixActions({ fix, appId, country }: FixCardProps) {
   const [address, setAddress] = useState(fix.targetUrl ?? '');
   const ship = useShipAiVisibilityFix();
   const dismiss = useDismissAiVisibilityFix();
-  const error = ship.error ?? dismiss.error;
+  const failure = latestFailure(ship, dismiss);
   const isPage = fix.kind !== 'get_listed';
   return (
     <>
@@ -194,7 +195,7 @@ function FixActions({ fix, appId, country }: FixCardProps) {
           Dismiss
         </TwoStepButton>
       </div>
-      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      {failure && <InlineError className="justify-start">{failure.message}</InlineError>}
     </>
   );
 }

@@ -134,7 +134,7 @@ function PromptsSection(props: IntentDetailBodyProps) {
   const detail = useAiVisibilityIntentDetail(appId, intent.intentId, country, model);
   return (
     <DashboardSection
-      title={`Prompts (${detail.data?.prompts.length ?? 0})`}
+      title={detail.data ? `Prompts (${detail.data.prompts.length})` : 'Prompts'}
       action={
         <Button type="button" variant="outline" size="sm" onClick={onAddPrompt}>
           <Plus aria-hidden />

@@ -17,9 +17,9 @@ import {
   SheetTitle,
 } from '#renderer/ui/overlays/sheet.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Badge, EmptyState, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, EmptyState, InlineError, LoadingState, Spinner } from '#renderer/ui/states.tsx';
 import { AnswerDialog } from '../answer-dialog.tsx';
-import { useDeleteIntent, useUpdateIntent } from '../data/changes.ts';
+import { latestFailure, useDeleteIntent, useUpdateIntent } from '../data/changes.ts';
 import { useAiVisibilityIntents } from '../data/queries.ts';
 import { type EditedPrompt, IntentFormDialog, PromptFormDialog } from '../intent-editing.tsx';
 import { TwoStepButton } from '../two-step-button.tsx';
@@ -183,30 +183,46 @@ function IntentActions({ onArchived, ...shown }: OfIntent & { onArchived: () => 
   const { intentId, status } = intent;
   const update = useUpdateIntent();
   const archive = useDeleteIntent();
+  const failure = latestFailure(update, archive);
   const isActive = status === 'active';
   return (
-    <div className="-mx-2 flex gap-1">
-      <EditIntent {...shown} />
-      {status !== 'archived' && (
-        <Button
-          type="button"
-          variant="ghost"
-          size="sm"
-          disabled={update.isPending}
-          onClick={() => update.mutate({ appId, intentId, status: isActive ? 'paused' : 'active' })}
+    <>
+      <div className="-mx-2 flex gap-1">
+        <EditIntent {...shown} />
+        {status !== 'archived' && (
+          <Button
+            type="button"
+            variant="ghost"
+            size="sm"
+            disabled={update.isPending}
+            onClick={() =>
+              update.mutate({ appId, intentId, status: isActive ? 'paused' : 'active' })
+            }
+          >
+            {update.isPending ? (
+              <Spinner />
+            ) : isActive ? (
+              <Pause aria-hidden />
+            ) : (
+              <Play aria-hidden />
+            )}
+            {isActive ? 'Pause' : 'Resume'}
+          </Button>
+        )}
+        <TwoStepButton
+          confirmLabel="Click again to confirm"
+          isPending={archive.isPending}
+          onConfirm={() => archive.mutate({ appId, intentId }, { onSuccess: onArchived })}
         >
-          {update.isPending ? <Spinner /> : isActive ? <Pause aria-hidden /> : <Play aria-hidden />}
-          {isActive ? 'Pause' : 'Resume'}
-        </Button>
+          <Archive aria-hidden />
+          Archive
+        </TwoStepButton>
+      </div>
+      {failure && (
+        <InlineError className="justify-start">
+          Couldn't change the intent: {failure.message}
+        </InlineError>
       )}
-      <TwoStepButton
-        confirmLabel="Click again to confirm"
-        isPending={archive.isPending}
-        onConfirm={() => archive.mutate({ appId, intentId }, { onSuccess: onArchived })}
-      >
-        <Archive aria-hidden />
-        Archive
-      </TwoStepButton>
-    </div>
+    </>
   );
 }

@@ -3,7 +3,6 @@
 import { type ReactNode, useState } from 'react';
 import { AI_VISIBILITY_MODEL_LABELS, type AiVisibilityModel } from '#common/ai-visibility.ts';
 import { cx } from '#renderer/ui/cx.ts';
-import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { SortHead } from '#renderer/ui/layout/sort-head.tsx';
 import {
   DashboardTablePanel,
@@ -13,7 +12,6 @@ import {
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
-import { Skeleton } from '#renderer/ui/states.tsx';
 import { type IntentMatrixRow, type MatrixSort, sortIntentMatrix } from '../intent-matrix.ts';
 import { ModelMark } from '../reference/marks.tsx';
 import { wholePct } from '../reference/pieces.tsx';
@@ -22,31 +20,21 @@ import { visibilityHeatMix } from '../reference/tints.ts';
 type IntentModelHeatmapProps = {
   models: readonly AiVisibilityModel[];
   rows: readonly IntentMatrixRow[];
-  isLoading: boolean;
   action?: ReactNode;
   onIntentClick: (intentId: string, model: AiVisibilityModel) => void;
 };
 
-const TITLE = 'Intent × model';
-
 export function IntentModelHeatmap(props: IntentModelHeatmapProps) {
-  const { models, rows, isLoading, action, onIntentClick } = props;
+  const { models, rows, action, onIntentClick } = props;
   const [sorting, setSorting] = useState<MatrixSort>({ key: 'avg', isDescending: true });
   const [firstModel] = models;
-  if (isLoading) {
-    return (
-      <DashboardSection title={TITLE}>
-        <Skeleton className="h-55" />
-      </DashboardSection>
-    );
-  }
   if (rows.length === 0 || !firstModel) return null;
   const { key } = sorting;
   const primaryModel = key === 'label' || key === 'avg' ? firstModel : key;
   const head = { sorting, onSort: setSorting };
   return (
     <DashboardTablePanel
-      title={TITLE}
+      title="Intent × model"
       description="Latest visibility per intent on each AI model. Click a cell to open the intent."
       action={action}
     >

@@ -10,7 +10,8 @@ import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
 import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { DashboardPageContent, PageEmptyState } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
-import { LoadingState } from '#renderer/ui/states.tsx';
+import { useLoadError } from '#renderer/ui/query-view.tsx';
+import { ErrorState, LoadingState } from '#renderer/ui/states.tsx';
 import { aiVisibilityKeys } from '../data/keys.ts';
 import { useAiVisibilityCatalog } from '../data/queries.ts';
 import { pickAiVisibilityCountry, pickPreferredAiVisibilityAppId } from '../gate.ts';
@@ -21,7 +22,9 @@ type AiVisibilityViewProps = KeyPlaces & { apps: readonly UserApp[] };
 
 export function AiVisibilityView({ apps: allApps, ...places }: AiVisibilityViewProps) {
   const apps = allApps.filter(({ is_live }) => is_live);
-  const { data: catalog = [], isLoading } = useAiVisibilityCatalog();
+  const catalogQuery = useAiVisibilityCatalog();
+  const { data: catalog = [], isLoading, isFetching, refetch } = catalogQuery;
+  const loadError = useLoadError(catalogQuery);
   const [rememberedId, remember] = useKeptChoice<string | null>('ai visibility app', null);
   const [chosenId, setChosenId] = useState<string | null>(null);
   const [countries, setCountries] = useState<Readonly<Record<string, string>>>({});
@@ -57,6 +60,20 @@ export function AiVisibilityView({ apps: allApps, ...places }: AiVisibilityViewP
       </>
     ),
   });
+  // Without it an app that is set up for another country would be offered to be set up anew.
+  if (loadError) {
+    return (
+      <DashboardPageContent>
+        <ErrorState
+          title="Couldn't load AI visibility"
+          description={null}
+          error={loadError}
+          onRetry={() => void refetch()}
+          retrying={isFetching}
+        />
+      </DashboardPageContent>
+    );
+  }
   if (isLoading) return <LoadingState size="page" />;
   if (!app) {
     return (

@@ -2,12 +2,13 @@
 
 import { useQueryClient } from '@tanstack/react-query';
 import { ArrowLeft, Settings2 } from 'lucide-react';
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { AiVisibilityModel, AiVisibilityStatus } from '#common/ai-visibility.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { Tabs, TabsBar, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
+import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { ErrorState, InlineError } from '#renderer/ui/states.tsx';
 import { AiVisibilityDashboard, AiVisibilityDashboardSkeleton } from '../dashboard/dashboard.tsx';
 import { useAiVisibilityBootstrapPending } from '../data/bootstrap-queued.ts';
@@ -15,6 +16,7 @@ import { useBootstrapAiVisibility, useRunAiVisibilityScan } from '../data/change
 import { useAiVisibilityEnabledModels } from '../data/composite.ts';
 import { aiVisibilityKeys } from '../data/keys.ts';
 import {
+  SET_UP_POLL_MS,
   useAiVisibilityIntents,
   useAiVisibilitySettings,
   useAiVisibilityStatus,
@@ -73,7 +75,7 @@ export function AppVisibility(props: AppVisibilityProps) {
     enabled: ready,
     refetchInterval: isBootstrapQueued ? SET_UP_POLL_MS : undefined,
   });
-  useReloadAfterScan(status.data?.latestRun?.status === 'running');
+  useReloadAfterScan(status.data);
 
   const gate = resolveAiVisibilityGate({
     bootstrapQueued: isBootstrapQueued,
@@ -82,13 +84,16 @@ export function AppVisibility(props: AppVisibilityProps) {
     settingsLoaded: settings.data !== undefined,
     intentsLoaded: intents.data !== undefined,
   });
-  const failure = settings.error ?? intents.error;
+  const settingsFailure = useLoadError(settings);
+  const intentsFailure = useLoadError(intents);
+  // A set-up that runs asks for the intents again.
+  const failure = settingsFailure ?? (isBootstrapQueued ? null : intentsFailure);
   if (!gate.showDashboard) {
     return (
       <>
         {picker && <PageBar>{picker}</PageBar>}
         <DashboardPageContent className="min-h-0 flex-1">
-          {failure && !gate.isBootstrapped ? (
+          {failure ? (
             <ErrorState
               title="Couldn't load AI visibility"
               description={null}
@@ -118,26 +123,41 @@ export function AppVisibility(props: AppVisibilityProps) {
       picker={picker}
       status={status.data}
       settings={saved}
+      settingsFailure={
+        settingsFailure && (
+          <InlineError
+            className="px-6 pt-4"
+            onRetry={() => void settings.refetch()}
+            retrying={settings.isFetching}
+          >
+            Couldn't load the settings: {settingsFailure.message}
+          </InlineError>
+        )
+      }
       models={models}
       primaryModel={primaryModel}
     />
   );
 }
 
-const SET_UP_POLL_MS = 8000;
-
 const failedSetUpOf = (status: AiVisibilityStatus | undefined) => {
   const run = status?.latestRun;
   return run?.triggerSource === 'bootstrap' && run.status === 'failed' ? run : null;
 };
 
-/** What a scan has found is shown when it ends. */
-function useReloadAfterScan(isRunning: boolean): void {
+/** What a scan has found is shown when it ends, even where nobody has seen it run. */
+function useReloadAfterScan(status: AiVisibilityStatus | undefined): void {
   const queryClient = useQueryClient();
+  const run = status?.latestRun;
+  const endedId = run && run.status !== 'running' ? run.id : null;
+  const knownId = useRef<string | null>(undefined);
   useEffect(() => {
-    if (!isRunning) return undefined;
-    return () => void queryClient.invalidateQueries({ queryKey: aiVisibilityKeys.all });
-  }, [isRunning, queryClient]);
+    if (!status) return;
+    if (endedId && knownId.current !== undefined && endedId !== knownId.current) {
+      void queryClient.invalidateQueries({ queryKey: aiVisibilityKeys.all });
+    }
+    knownId.current = endedId;
+  }, [status, endedId, queryClient]);
 }
 
 type SetUpProps = VisibleApp & KeyPlaces & { isQueued: boolean; lastFailure: string | null };
@@ -236,11 +256,13 @@ type SectionsProps = VisibleApp & {
   /** Undefined while it loads. */
   status: AiVisibilityStatus | undefined;
   settings: Parameters<typeof SettingsDialog>[0]['settings'];
+  settingsFailure: ReactNode;
   models: readonly AiVisibilityModel[];
   primaryModel: AiVisibilityModel;
 };
 
-function Sections({ picker, status, settings, models, primaryModel, ...app }: SectionsProps) {
+function Sections(props: SectionsProps) {
+  const { picker, status, settings, settingsFailure, models, primaryModel, ...app } = props;
   const { appId, country } = app;
   const [section, setSection] = useState<Section>('dashboard');
   const [chosenModel, setModel] = useState(primaryModel);
@@ -249,7 +271,6 @@ function Sections({ picker, status, settings, models, primaryModel, ...app }: Se
   const [isSettingUp, setIsSettingUp] = useState(false);
   const scan = useRunAiVisibilityScan();
   const isScanning = scan.isPending || status?.latestRun?.status === 'running';
-  const intents = useAiVisibilityIntents(appId, country, model);
   const [lastScanAt, scanCadenceDays] = [
     settings?.lastScanAt ?? null,
     settings?.scanCadenceDays ?? null,
@@ -265,6 +286,8 @@ function Sections({ picker, status, settings, models, primaryModel, ...app }: Se
       <RunScanButton
         {...{ lastScanAt, scanCadenceDays }}
         isPending={isScanning}
+        // Only they say whether it is time for one.
+        disabled={settingsFailure !== null}
         onClick={() => scan.mutate({ appId, country })}
       />
     </>
@@ -281,6 +304,7 @@ function Sections({ picker, status, settings, models, primaryModel, ...app }: Se
       ) : (
         <SectionTabs {...{ picker, section, actions }} onChange={setSection} />
       )}
+      {settingsFailure}
       {scan.error && <InlineError className="px-6 pt-4">{scan.error.message}</InlineError>}
       {/* Another section begins at its top. */}
       <div key={open?.intentId ?? section} className="min-h-0 flex-1 overflow-y-auto">
@@ -301,7 +325,6 @@ function Sections({ picker, status, settings, models, primaryModel, ...app }: Se
                 {...app}
                 {...{ model, models, lastScanAt, scanCadenceDays }}
                 onModelChange={setModel}
-                intents={intents.isPlaceholderData ? undefined : intents.data}
               />
             )}
             {section === 'scans' && <ScanHistoryPanel {...{ appId, country }} />}
