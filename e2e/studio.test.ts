@@ -34,6 +34,13 @@ test('a photo is described, made, and there again when its file is opened', asyn
   await page.getByLabel('Prompt').fill('A lighthouse keeper at dawn');
   await page.reload();
   await photo.getByText('A lighthouse keeper at dawn').waitFor();
+
+  await page.keyboard.press('/');
+  await page.getByPlaceholder('Add a node…').fill('scene');
+  await page.keyboard.press('Enter');
+  const scene = await page.getByRole('article', { name: 'Scene' }).boundingBox();
+  const { y = 0, height = 0 } = (await photo.boundingBox()) ?? {};
+  expect(scene?.y, 'the new node covers the first one').toBeGreaterThan(y + height);
   expect(running.instance.problems).toEqual([]);
 });
 

@@ -33,11 +33,19 @@ export const notFound = (message: string, code: string) => new LocalUgcError(mes
 
 export const DISK_FULL = 'The disk is full: make room on it, then try again.';
 
+/** The next start makes a missing table anew, and sets a damaged database aside. */
+const UNREADABLE =
+  "The studio's data on this computer couldn't be read or saved. Try again, and restart Orvanta if that doesn't help.";
+
 export function asLocalError(error: unknown): LocalUgcError {
   if (error instanceof LocalUgcError) return error;
   const { code, status, message } = Object(error) as Record<string, unknown>;
   const said = typeof message === 'string' ? message : String(error);
-  const sentence = /ENOSPC|disk is full/.test(said) ? DISK_FULL : said;
+  const sentence = /ENOSPC|disk is full/.test(said)
+    ? DISK_FULL
+    : code === 'ERR_SQLITE_ERROR'
+      ? UNREADABLE
+      : said;
   return typeof code === 'string' && typeof status === 'number'
     ? new LocalUgcError(sentence || 'Request failed', code, status)
     : new LocalUgcError(sentence, 'LOCAL_ERROR', 500);

@@ -4,7 +4,6 @@
  */
 
 import { readFile } from 'node:fs/promises';
-import { errorMessage } from '#common/error-message.ts';
 import { asText, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { getMediaModel } from '#common/media-models/catalogue.ts';
 import { rounded } from '#common/rounded.ts';
@@ -12,7 +11,7 @@ import { isPassingFailure } from '#common/service-error.ts';
 import { cutText } from '#common/short-text.ts';
 import { createLogger } from '#node/logger.ts';
 import { onceUnlocked } from '#shell/keychain.ts';
-import { MediaJobError } from '#ugc/errors.ts';
+import { asLocalError, MediaJobError } from '#ugc/errors.ts';
 import { addressFault } from '#ugc/media-models/public-address.ts';
 import { ugcDeps } from './deps.ts';
 import { engineEnd, order, sleep } from './engine-end.ts';
@@ -78,7 +77,8 @@ async function runOnce(jobId: string): Promise<JobOutcome> {
   } catch (error) {
     // Quitting is no failure: the job goes on after the next start.
     engineEnd.throwIfAborted();
-    const reason = errorMessage(error);
+    log.warn('a media job failed', { jobId, error });
+    const reason = asLocalError(error).message;
     updateJob(jobId, {
       status: 'failed',
       error: cutText(reason, MAX_ERROR_CHARS),

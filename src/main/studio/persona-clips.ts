@@ -1,14 +1,13 @@
 /** A persona's clips on this machine: asked for, made, looked over and made again. */
 
 import type { StudioRun } from '#bridge/studio.ts';
-import { errorMessage } from '#common/error-message.ts';
 import { asRecord, asText, type LooseRecord } from '#common/loose-values.ts';
 import type { Persona } from '#common/persona.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
 import { type ClipRequest, type UgcClip, UNMADE_CLIP } from '#common/ugc-clip.ts';
 import { createLogger } from '#node/logger.ts';
-import { MediaJobError } from '#ugc/errors.ts';
+import { asLocalError, MediaJobError } from '#ugc/errors.ts';
 import { APPROVAL_CHECKLIST, type CheckedClip, checkedClip, planClip } from '#ugc/persona-clips.ts';
 import { getClip, insertClip, listClips, MOST_CLIPS, patchClip } from './clip-records.ts';
 import { engineEnd } from './engine-end.ts';
@@ -59,7 +58,7 @@ export async function renderClip(clipId: string): Promise<void> {
     // It is taken up again after the next start.
     if (engineEnd.aborted) return;
     log.warn('a clip could not be made', { clipId, error });
-    patchClip(clipId, { status: 'failed', error: cutText(errorMessage(error), 1000) });
+    patchClip(clipId, { status: 'failed', error: cutText(asLocalError(error).message, 1000) });
   } finally {
     rendering.delete(clipId);
   }

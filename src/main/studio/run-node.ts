@@ -1,11 +1,10 @@
 /** What a run does at each kind of node. */
 
 import { rm } from 'node:fs/promises';
-import { errorMessage } from '#common/error-message.ts';
 import type { StudioGraphNode } from '#common/studio-graph.ts';
 import { createLogger } from '#node/logger.ts';
 import { isAppleCdnUrl } from '#ugc/app-store-images.ts';
-import { MediaJobError } from '#ugc/errors.ts';
+import { asLocalError, MediaJobError } from '#ugc/errors.ts';
 import { requireEncoder } from './encoder.ts';
 import { engineEnd } from './engine-end.ts';
 import { type RenderResult, renderSequence } from './final-edit-render.ts';
@@ -113,7 +112,8 @@ async function runSequence({ file, runId, node, keep }: NodeRun): Promise<void> 
     });
   } catch (error) {
     engineEnd.throwIfAborted();
-    throw new MediaJobError(errorMessage(error), 'RENDER_FAILED', 500);
+    log.warn('a final edit could not be cut', error);
+    throw new MediaJobError(asLocalError(error).message, 'RENDER_FAILED', 500);
   }
   const { file: video, plan, workDir } = rendered;
   try {

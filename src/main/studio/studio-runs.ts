@@ -1,12 +1,11 @@
 /** Runs of a studio file: priced first, then worked through node by node, over restarts too. */
 
 import type { RunQuote, StudioRun } from '#bridge/studio.ts';
-import { errorMessage } from '#common/error-message.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
 import type { StudioGraphNode } from '#common/studio-graph.ts';
 import { createLogger } from '#node/logger.ts';
-import { MediaJobError } from '#ugc/errors.ts';
+import { asLocalError, MediaJobError } from '#ugc/errors.ts';
 import { ugcDeps } from './deps.ts';
 import { requireEncoder } from './encoder.ts';
 import { engineEnd } from './engine-end.ts';
@@ -126,7 +125,8 @@ async function executeRun(runId: string): Promise<void> {
       await executeNode(run, file, nodeId, emit);
     } catch (error) {
       engineEnd.throwIfAborted();
-      const reason = cutText(errorMessage(error), MAX_ERROR_CHARS);
+      log.warn('a node could not be run', { runId, nodeId, error });
+      const reason = cutText(asLocalError(error).message, MAX_ERROR_CHARS);
       const jobId = getStudioFile(fileId)?.nodeResults[nodeId]?.jobId ?? null;
       setNodeResult(fileId, nodeId, resultOf(runId, { status: 'failed', error: reason, jobId }));
       const skipped = { status: 'skipped', error: 'Skipped: an earlier node failed' } as const;

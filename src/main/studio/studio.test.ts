@@ -15,6 +15,7 @@ const { registerUgcLocal } = await import('./local-api/register.ts');
 const { deleteSecret, saveSecret } = await import('#main/secrets/provider-secrets.ts');
 const { getJob, updateJob } = await import('./job-records.ts');
 const { runJob } = await import('./media-jobs.ts');
+const { ugcDb } = await import('./ugc-database.ts');
 
 let fal: FalService;
 let elevenLabs: ElevenLabsService;
@@ -180,6 +181,20 @@ test.each([
 ])('%s %s answers %i', async (method, route, status, code) => {
   const reply = await ask(method, route);
   expect([reply.status, reply.error?.code]).toEqual([status, code]);
+});
+
+test("a table that can't be read is told without the database's own words", async () => {
+  const { jobId } = await get<PublicMediaJob>('POST', 'media/jobs', photo);
+  await runJob(jobId);
+  updateJob(jobId, { status: 'submitted' });
+  ugcDb().exec('ALTER TABLE ugc_assets RENAME TO hidden_assets');
+  try {
+    const message = expect.stringContaining("data on this computer couldn't be read");
+    expect(await ask('GET', 'social/media')).toMatchObject({ status: 500, error: { message } });
+    expect(await runJob(jobId)).toEqual({ ok: false, reason: message });
+  } finally {
+    ugcDb().exec('ALTER TABLE hidden_assets RENAME TO ugc_assets');
+  }
 });
 
 test('uploads go into a known folder under the extension of their type', async () => {

@@ -112,7 +112,16 @@ function CalendarTab({ onSelectPost }: PostsProps) {
   const [anchor, setAnchor] = useState(firstAnchor);
   const posts = useSocialPostsCalendar(anchor);
   if (posts.isError && !posts.data) {
-    return <ErrorState error={posts.error} onRetry={posts.refetch} retrying={posts.isFetching} />;
+    return (
+      <ErrorState
+        title="Couldn't load your posts"
+        description={null}
+        error={posts.error}
+        onRetry={posts.refetch}
+        retrying={posts.isFetching}
+        className="m-6"
+      />
+    );
   }
   return (
     <SocialPostCalendar

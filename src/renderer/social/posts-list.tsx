@@ -95,7 +95,7 @@ export function SocialPostsList({
           <PostCard
             key={post.id}
             post={post}
-            accounts={accounts.data ?? []}
+            accounts={accounts.data}
             deleting={deletion.isPending && deletion.variables === post.id}
             onSelect={() => onSelectPost(post)}
             onEdit={() => onEditPost(post)}
@@ -181,7 +181,7 @@ export function Pages({ page, pages, onPageChange }: PagesProps) {
 
 type PostCardProps = {
   post: SocialPost;
-  accounts: readonly SocialAccount[];
+  accounts: DestinationsProps['accounts'];
   deleting: boolean;
   onSelect: () => void;
   onEdit: () => void;
@@ -258,7 +258,11 @@ function PostCard({ post, accounts, deleting, onSelect, onEdit, onDelete }: Post
   );
 }
 
-type DestinationsProps = { post: SocialPost; accounts: readonly SocialAccount[] };
+type DestinationsProps = {
+  post: SocialPost;
+  /** Undefined until they are known. */
+  accounts: readonly SocialAccount[] | undefined;
+};
 
 /** Where the post goes, and whether each of the accounts is connected. */
 function Destinations({ post, accounts }: DestinationsProps) {
@@ -269,7 +273,7 @@ function Destinations({ post, accounts }: DestinationsProps) {
   return (
     <span className="flex flex-wrap gap-1">
       {destinations.map(({ id, account_id, platform }) => {
-        const account = accounts.find((one) => one.id === account_id);
+        const account = accounts?.find((one) => one.id === account_id);
         const name = (account && accountName(account)) || socialPlatformName(platform);
         return (
           <span
@@ -278,7 +282,7 @@ function Destinations({ post, accounts }: DestinationsProps) {
           >
             <SocialPlatformIcon platform={platform} className="size-3" />
             <span className="truncate">{name}</span>
-            <ConnectionDot connected={account !== undefined} />
+            {accounts && <ConnectionDot connected={account !== undefined} />}
           </span>
         );
       })}

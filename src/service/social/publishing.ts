@@ -23,6 +23,9 @@ const LATEST_MS = HOUR_MS;
 type PostRow = TableRow<'social_media_posts'>;
 type DestinationRow = TableRow<'social_media_platform_posts'>;
 
+/** By this process: the owner may send one before the schedule starts. */
+const begun = new Set<string>();
+
 /** Sends a post to those of its accounts that lack it; done when all have answered. */
 export const sendPost = (mediaFolder: string, postId: string): Promise<void> =>
   finishing(send(mediaFolder, postId));
@@ -56,18 +59,19 @@ export async function sendDuePosts(mediaFolder: string): Promise<void> {
   }
 }
 
-/** The process ended while it was sending them. */
+/** An earlier process ended while it was sending them. */
 export async function failCutOffPosts(): Promise<void> {
   const { data: cutOff } = await supabase
     .from('social_media_posts')
     .select()
     .eq('status', 'publishing');
   for (const post of cutOff) {
-    await failOpenDestinations(post, unknownOutcome);
+    if (!begun.has(post.id)) await failOpenDestinations(post, unknownOutcome);
   }
 }
 
 async function send(mediaFolder: string, postId: string): Promise<void> {
+  begun.add(postId);
   // Whoever changes the status sends it: nobody else does then.
   const { data: post } = await supabase
     .from('social_media_posts')

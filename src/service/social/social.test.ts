@@ -129,12 +129,19 @@ test.each([
 test('a video goes up in parts and is posted once it is converted', async () => {
   const accounts: SocialAccount[] = await call('GET', '/connect/social/accounts');
   const video = await upload(5 * 2 ** 20, 'video/mp4');
-  const post = await call('POST', '/social/posts', {
+  linkedIn.fail({ on: '/rest/posts', delayMs: 1000 });
+  const sent = call('POST', '/social/posts', {
     intent: 'publish',
     content: 'See it move',
     account_ids: accounts.map(({ id }) => id),
     media_ids: [video.id],
   });
+  const onTheirWay = async () =>
+    (await client.from('social_media_posts').select().eq('status', 'publishing')).data;
+  await vi.waitFor(async () => expect(await onTheirWay()).toHaveLength(1));
+  await failCutOffPosts();
+  expect(await onTheirWay()).toHaveLength(1);
+  const post = await sent;
   expect(destinationsOf(post)).toEqual({ twitter: 'published', linkedin: 'published' });
   expect(x.posts.at(-1)?.media[0]?.parts).toHaveLength(2);
 });

@@ -3,7 +3,7 @@
 import { copyFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { PublicAsset, PublicFolder } from '#bridge/studio.ts';
-import { asLocalError, badRequest, LocalUgcError } from '#ugc/errors.ts';
+import { LocalUgcError } from '#ugc/errors.ts';
 import { ugcDeps } from '../deps.ts';
 import {
   assetFilePath,
@@ -70,12 +70,12 @@ export async function importAssets(folderId: string | null): Promise<{ assets: P
   if (folderId !== null) requireFolder(folderId);
   const paths = await dialogs.openFiles(MEDIA_EXTENSIONS);
   const assets: PublicAsset[] = [];
-  let refusal: LocalUgcError | null = null;
+  let refusal: unknown = null;
   for (const file of paths) {
     try {
       assets.push(publicAsset(await storeFile(file, { folderId, name: path.basename(file) })));
     } catch (error) {
-      refusal = error instanceof LocalUgcError ? error : badRequest(asLocalError(error).message);
+      refusal = error;
     }
   }
   if (refusal && assets.length === 0) throw refusal;

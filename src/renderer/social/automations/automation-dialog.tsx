@@ -112,7 +112,7 @@ export function SlideshowAutomationDialog({ onClose }: { onClose: () => void }) 
               { value: 'pinterest', label: 'Pinterest pins' },
             ]}
           />
-          <div className="grid gap-4 sm:grid-cols-2">
+          <div className="grid items-start gap-4 sm:grid-cols-2">
             <Field label="App">
               {(described) => (
                 <QueryView query={apps} failure="Couldn't load your apps" dense>
@@ -169,16 +169,18 @@ export function SlideshowAutomationDialog({ onClose }: { onClose: () => void }) 
             </Field>
             {isPinterest ? (
               <>
-                <Field label="Board">
-                  {() => (
-                    <PinterestBoardPicker
-                      accountId={account?.id}
-                      value={form.boardId}
-                      onChange={(boardId) => change({ boardId })}
-                      allowManual
-                    />
-                  )}
-                </Field>
+                {accounts.data && (
+                  <Field label="Board">
+                    {() => (
+                      <PinterestBoardPicker
+                        accountId={account?.id}
+                        value={form.boardId}
+                        onChange={(boardId) => change({ boardId })}
+                        allowManual
+                      />
+                    )}
+                  </Field>
+                )}
                 <Field label="Link of the pins">
                   {(described) => (
                     <Input

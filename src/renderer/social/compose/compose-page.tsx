@@ -12,7 +12,13 @@ import { Field } from '#renderer/ui/field.tsx';
 import { PageBar, Pane } from '#renderer/ui/layout/bar.tsx';
 import { SectionTitle } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { FeedbackBanner, getErrorMessage, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import {
+  FeedbackBanner,
+  getErrorMessage,
+  InlineError,
+  LoadingState,
+  Spinner,
+} from '#renderer/ui/states.tsx';
 import {
   PinterestBoardPicker,
   useDefaultBoardId,
@@ -56,10 +62,11 @@ export function ComposePostPage() {
       query={accounts}
       loading={<LoadingState size="page" />}
       failure="Couldn't load your accounts"
+      className="m-6"
     >
       {(connected) =>
         postId ? (
-          <QueryView query={post} failure="Couldn't load this post">
+          <QueryView query={post} failure="Couldn't load this post" className="m-6">
             {(loaded) => (
               <ComposeFormPage
                 key={loaded.id}
@@ -298,6 +305,15 @@ function ComposeFormPage({ post, accounts, first }: ComposeFormPageProps) {
               selectedIds={form.selectedAccountIds}
               onToggle={toggleAccount}
             />
+          )}
+          {apps.error && !apps.data && (
+            <InlineError
+              className="justify-start border-t border-border px-4 py-3"
+              onRetry={() => void apps.refetch()}
+              retrying={apps.isFetching}
+            >
+              Couldn't load your apps: {apps.error.message}
+            </InlineError>
           )}
           {apps.data && apps.data.length > 0 && (
             <>

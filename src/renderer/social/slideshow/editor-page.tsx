@@ -34,6 +34,7 @@ export function SlideshowPostEditorPage({ postId }: { postId: string }) {
       query={post}
       loading={<LoadingState size="page" />}
       failure="Couldn't load this post"
+      className="m-6"
     >
       {(loaded) => <Editor key={loaded.id} post={loaded} />}
     </QueryView>

@@ -107,6 +107,15 @@ export function PersonaDetail({ persona }: { persona: PublicPersona }) {
           />
         </div>
       </PersonaHeader>
+      {studio.loadError && (
+        <InlineError
+          className="justify-start"
+          onRetry={() => void studio.files.refetch()}
+          retrying={studio.files.isFetching}
+        >
+          Couldn't load your Studio files: {studio.loadError.message}
+        </InlineError>
+      )}
       {failure && <InlineError className="justify-start">{failure.message}</InlineError>}
       <CreatorLockSheet
         persona={persona}
@@ -122,19 +131,20 @@ export function PersonaDetail({ persona }: { persona: PublicPersona }) {
 
 /** The latest file in which the persona appears; without one, a new one is made. */
 function useStudioFileOf({ id, name }: PublicPersona) {
-  const query = useStudioFiles();
-  const loadError = useLoadError(query);
-  const { data: files } = query;
+  const files = useStudioFiles();
+  const loadError = useLoadError(files);
   const { createFile } = useStudioMutations();
   const { navigateHref } = useUgcNav();
-  const file = files?.find(({ personaIds }) => personaIds.includes(id));
+  const file = files.data?.find(({ personaIds }) => personaIds.includes(id));
   const show = (fileId: string) => navigateHref(studioFileHref(fileId));
   return {
+    files,
+    loadError,
     hasFile: file !== undefined,
     isCreating: createFile.isPending,
     /** Whoever can't see the files would get a second one. */
-    isReady: files !== undefined && !createFile.isPending,
-    error: createFile.error ?? loadError,
+    isReady: files.data !== undefined && !createFile.isPending,
+    error: createFile.error,
     open: () =>
       file
         ? show(file.id)

@@ -21,7 +21,10 @@ function Thumb({ file, className }: { file: StudioFileSummary; className: string
   const fill = 'size-full object-cover';
   return (
     <span
-      className={cx('grid place-items-center overflow-hidden bg-muted/60 text-faint', className)}
+      className={cx(
+        'grid grid-rows-1 place-items-center overflow-hidden bg-muted/60 text-faint',
+        className,
+      )}
     >
       {!thumbnailUrl && <Clapperboard aria-hidden className="size-5" />}
       {thumbnailUrl && thumbnailKind === 'video' && (

@@ -66,7 +66,8 @@ export function StudioCanvas({ onQuickAdd }: StudioCanvasProps) {
   return (
     <ReactFlow<StudioNode, StudioEdge>
       aria-label="Studio file"
-      className="dark bg-window"
+      // Cards grow with their results, and may reach under others.
+      className="dark bg-window [&_.selected]:z-1!"
       nodes={nodes}
       edges={edges}
       nodeTypes={NODE_TYPES}

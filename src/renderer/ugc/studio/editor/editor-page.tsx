@@ -38,6 +38,7 @@ export function StudioEditorPage({ fileId }: { fileId: string }) {
       query={isLoaded ? query : { ...query, data: undefined }}
       loading={<LoadingState size="page" className="h-full" />}
       failure="Couldn't open this file"
+      className="m-6"
       failureAction={() => (
         <Button variant="ghost" size="sm" onClick={() => navigateHref(UGC_STUDIO_HREF)}>
           Back to Studio
@@ -147,17 +148,16 @@ function Editor({ file }: { file: PublicStudioFile }) {
       width = 0,
       height = 0,
     } = canvas.current?.getBoundingClientRect() ?? {};
-    const screen = { x: left + width / 2, y: top + height / 3 };
-    return { screen, flow: screenToFlowPosition(screen) };
+    return { x: left + width / 2, y: top + height / 3 };
   };
   const runSelected = () => {
     if (runnableIds.length === 0 || runner.isRunning || runner.isStarting) return;
     runner.runNodes(runnableIds);
   };
-  useEditorShortcuts({ runSelected, openQuickAdd: () => setRequest(centre()) });
+  useEditorShortcuts({ runSelected, openQuickAdd: () => setRequest({ screen: centre() }) });
   const add = (item: CatalogItem) => {
     const { nodes, addNode } = useStudioStore.getState();
-    const place = belowOthers(nodes, besideSelected(nodes, item) ?? centre().flow);
+    const place = belowOthers(nodes, besideSelected(nodes, item) ?? screenToFlowPosition(centre()));
     addNode(item.kind, place, item.variant);
     const { x, y } = flowToScreenPosition(place);
     const { right = 0, bottom = 0 } = canvas.current?.getBoundingClientRect() ?? {};
@@ -176,7 +176,7 @@ function Editor({ file }: { file: PublicStudioFile }) {
             onRename={(name) => renameFile.mutate({ fileId: file.id, name })}
           />
           <StudioCanvas onQuickAdd={setRequest} />
-          {request && <QuickAdd request={request} onClose={() => setRequest(null)} />}
+          {request && <QuickAdd request={request} onAdd={add} onClose={() => setRequest(null)} />}
         </div>
         <Inspector {...{ runnableIds, ...price }} onRun={runSelected} />
       </div>

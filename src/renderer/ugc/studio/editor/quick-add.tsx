@@ -7,21 +7,25 @@ import {
 } from '#renderer/ui/overlays/command.tsx';
 import { Popover, PopoverAnchor, PopoverContent } from '#renderer/ui/overlays/popover.tsx';
 import { type DraggedHandle, useStudioStore } from '../editor-store/store.ts';
-import { type ConnectCandidate, connectCandidates } from './catalog.ts';
+import { type CatalogItem, type ConnectCandidate, connectCandidates } from './catalog.ts';
 import { CatalogRow } from './library.tsx';
 
 export type QuickAddRequest = {
   /** The end of a connection that was dropped on empty canvas. */
   from?: DraggedHandle;
-  /** Where the node goes, on the canvas. */
-  flow: XYPosition;
+  /** Where the node goes, on the canvas; a key points nowhere. */
+  flow?: XYPosition;
   /** Where the list opens, in the window. */
   screen: XYPosition;
 };
 
 const OFFSET_UP = 40;
 
-function add({ from, flow }: QuickAddRequest, { item, handle }: ConnectCandidate): void {
+function addAt(
+  flow: XYPosition,
+  from: DraggedHandle | undefined,
+  { item, handle }: ConnectCandidate,
+): void {
   const { addNode, onConnect } = useStudioStore.getState();
   const place = { x: flow.x, y: flow.y - OFFSET_UP };
   const id = addNode(item.kind, place, item.variant, { exact: true });
@@ -37,8 +41,15 @@ function add({ from, flow }: QuickAddRequest, { item, handle }: ConnectCandidate
   });
 }
 
-export function QuickAdd({ request, onClose }: { request: QuickAddRequest; onClose: () => void }) {
-  const { from, screen } = request;
+type QuickAddProps = {
+  request: QuickAddRequest;
+  /** Finds a place for the node by itself. */
+  onAdd: (item: CatalogItem) => void;
+  onClose: () => void;
+};
+
+export function QuickAdd({ request, onAdd, onClose }: QuickAddProps) {
+  const { from, flow, screen } = request;
   const candidates = connectCandidates(from, useStudioStore.getState().nodes);
   return (
     <Popover open onOpenChange={onClose}>
@@ -57,7 +68,8 @@ export function QuickAdd({ request, onClose }: { request: QuickAddRequest; onClo
                 key={candidate.item.key}
                 item={candidate.item}
                 onSelect={() => {
-                  add(request, candidate);
+                  if (flow) addAt(flow, from, candidate);
+                  else onAdd(candidate.item);
                   onClose();
                 }}
               />
