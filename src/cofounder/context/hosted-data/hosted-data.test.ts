@@ -73,10 +73,10 @@ test('the listing is judged in its own store', async () => {
 });
 
 test('reviews that nobody could read are not none', async () => {
-  const since = new Date(`${isoDaysAgo(20)}T00:00:00Z`);
+  const since = new Date(`${isoDaysAgo(60)}T00:00:00Z`);
   const reviews = (await getRecentReviews(apple, since)) ?? [];
   expect(reviews.length).toBeGreaterThan(0);
-  expect(reviews.every(({ date }) => date && date >= isoDaysAgo(20))).toBe(true);
+  expect(reviews.every(({ date }) => date && date >= isoDaysAgo(60))).toBe(true);
   service.fail({ status: 500, times: 3 });
   expect(await getRecentReviews(apple, since)).toBeNull();
 
@@ -86,7 +86,7 @@ test('reviews that nobody could read are not none', async () => {
   expect(await getRecentReviews(google, since)).toEqual([]);
   await client.from('google_play_reviews').insert([
     { ...day, review_id: 'a', star_rating: 2, review_last_modified_at: isoDaysAgo(2) },
-    { ...day, review_id: 'b', star_rating: 5, review_last_modified_at: isoDaysAgo(40) },
+    { ...day, review_id: 'b', star_rating: 5, review_last_modified_at: isoDaysAgo(90) },
   ]);
   expect(await getRecentReviews(google, since)).toMatchObject([{ rating: 2, content: null }]);
 });
