@@ -164,8 +164,9 @@ function openChannel(child: ChildProcess, events: EventEmitter) {
  */
 const UNWANTED_FEATURES = ['SpareRendererForSitePerProcess', 'BackgroundResourceFetch'];
 
-/** The pages talk to their own servers alone, which takes no process of its own. */
-const WANTED_FEATURES = ['NetworkServiceInProcess2'];
+/** On Linux the process for the network has no sandbox, so it only costs time; elsewhere it protects. */
+const NETWORK_IN_PROCESS =
+  process.platform === 'linux' ? ['--enable-features=NetworkServiceInProcess2'] : [];
 
 function commonArguments({ profileFolder, port }: BrowserOptions): string[] {
   return [
@@ -179,7 +180,7 @@ function commonArguments({ profileFolder, port }: BrowserOptions): string[] {
     '--disable-sync',
     '--disable-extensions',
     `--disable-features=${UNWANTED_FEATURES}`,
-    `--enable-features=${WANTED_FEATURES}`,
+    ...NETWORK_IN_PROCESS,
     // No passwords are kept, so the keychain needn't be unlocked for them.
     '--password-store=basic',
     '--use-mock-keychain',
