@@ -25,7 +25,7 @@ import { QueryView } from '#renderer/ui/query-view.tsx';
 import { InlineError, Skeleton } from '#renderer/ui/states.tsx';
 import { DomainStack } from '../overview/domain-icon.tsx';
 import { formatCheckTime, formatPosition } from '../overview/figures.ts';
-import { MoversPanel } from '../overview/movers-panel.tsx';
+import { Movers } from '../overview/movers-panel.tsx';
 import { VisibilityChart } from '../overview/visibility-chart.tsx';
 import { useIsLocalSeo } from '../request-routing.ts';
 import { stepThroughRows } from '../row-keys.ts';
@@ -106,29 +106,11 @@ export function LocalProjectDetail(props: LocalProjectDetailProps) {
           {(series) => <VisibilityChart series={series} />}
         </QueryView>
       </DashboardPanel>
-      <QueryView
+      <Movers
         query={movers}
-        dense
-        loading={<Skeleton className="h-40" />}
-        failure="Couldn't load what has moved"
-      >
-        {({ gainers, losers }) => (
-          <div className="grid grid-cols-2 items-start gap-4">
-            <MoversPanel
-              title="Biggest gains"
-              rows={gainers}
-              empty="No upward moves yet."
-              onOpen={open}
-            />
-            <MoversPanel
-              title="Biggest drops"
-              rows={losers}
-              empty="Nothing has slipped."
-              onOpen={open}
-            />
-          </div>
-        )}
-      </QueryView>
+        empty={{ gains: 'No upward moves yet.', drops: 'Nothing has slipped.' }}
+        onOpen={open}
+      />
       <QueryView
         query={keywords}
         dense

@@ -1,8 +1,40 @@
-import type { SeoKeywordMover } from '#bridge/seo.ts';
+import type { SeoKeywordMover, SeoReplies } from '#bridge/seo.ts';
 import { RankDelta } from '#renderer/dashboards/local-keyword-tracker/marks.tsx';
 import { formatCompact } from '#renderer/ui/formatters.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
+import { type Query, QueryView } from '#renderer/ui/query-view.tsx';
+import { Skeleton } from '#renderer/ui/states.tsx';
 import { formatPosition } from './figures.ts';
+
+type MoversProps = {
+  query: Query<SeoReplies['GET /projects/:id/movers?days&limit']>;
+  /** What stands there when nothing rose, and when nothing fell. */
+  empty: { gains: string; drops: string };
+  onOpen: (mover: SeoKeywordMover) => void;
+};
+
+export const Movers = ({ query, empty, onOpen }: MoversProps) => (
+  <QueryView
+    query={query}
+    dense
+    loading={<MoversSkeleton />}
+    failure="Couldn't load what has moved"
+  >
+    {({ gainers, losers }) => (
+      <div className="grid grid-cols-2 items-start gap-4">
+        <MoversPanel title="Biggest gains" rows={gainers} empty={empty.gains} onOpen={onOpen} />
+        <MoversPanel title="Biggest drops" rows={losers} empty={empty.drops} onOpen={onOpen} />
+      </div>
+    )}
+  </QueryView>
+);
+
+export const MoversSkeleton = () => (
+  <div className="grid grid-cols-2 gap-4">
+    <Skeleton className="h-60" />
+    <Skeleton className="h-60" />
+  </div>
+);
 
 type MoversPanelProps = {
   title: string;
@@ -11,7 +43,7 @@ type MoversPanelProps = {
   onOpen: (mover: SeoKeywordMover) => void;
 };
 
-export function MoversPanel({ title, rows, empty, onOpen }: MoversPanelProps) {
+function MoversPanel({ title, rows, empty, onOpen }: MoversPanelProps) {
   return (
     <DashboardPanel title={title}>
       {rows.length === 0 && <p className="px-4 py-6 text-center text-muted">{empty}</p>}

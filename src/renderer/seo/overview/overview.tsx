@@ -1,6 +1,6 @@
 /** How visible a project is, what has moved, and what it cost. */
 
-import type { SeoKeywordMover, SeoProject, SeoProjectStats } from '#bridge/seo.ts';
+import type { SeoProject, SeoProjectStats } from '#bridge/seo.ts';
 import { counted } from '#common/counted.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
@@ -14,7 +14,7 @@ import { useIsLocalSeo } from '../request-routing.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoProjectGate } from '../workspace/project-gate.tsx';
 import { formatCents } from './figures.ts';
-import { MoversPanel } from './movers-panel.tsx';
+import { Movers, MoversSkeleton } from './movers-panel.tsx';
 import { VisibilityChart } from './visibility-chart.tsx';
 
 export const SeoOverviewPanel = () => (
@@ -37,7 +37,7 @@ function Overview({ project }: { project: SeoProject }) {
           {figures.usage.pausedDueToBudget && <BudgetSpent usage={figures.usage} />}
           <Figures stats={figures} />
           <VisibilityPanel projectId={project.id} />
-          <Movers projectId={project.id} />
+          <RecentMovers projectId={project.id} />
         </DashboardPageContent>
       )}
     </QueryView>
@@ -50,13 +50,6 @@ const OverviewSkeleton = () => (
     <Skeleton className="h-72" />
     <MoversSkeleton />
   </DashboardPageContent>
-);
-
-const MoversSkeleton = () => (
-  <div className="grid grid-cols-2 gap-4">
-    <Skeleton className="h-60" />
-    <Skeleton className="h-60" />
-  </div>
 );
 
 function BudgetSpent({ usage }: Pick<SeoProjectStats, 'usage'>) {
@@ -170,33 +163,16 @@ function VisibilityPanel({ projectId }: { projectId: string }) {
 const MOVER_DAYS = 7;
 const MOVERS_SHOWN = 6;
 
-function Movers({ projectId }: { projectId: string }) {
+function RecentMovers({ projectId }: { projectId: string }) {
   const { navigate } = useSeoProjectContext();
-  const open = ({ keyword }: SeoKeywordMover) => navigate('keywords', { search: keyword });
-  const query = useSeoMovers(projectId, MOVER_DAYS, MOVERS_SHOWN);
   return (
-    <QueryView
-      query={query}
-      dense
-      loading={<MoversSkeleton />}
-      failure="Couldn't load what has moved"
-    >
-      {({ gainers, losers }) => (
-        <div className="grid grid-cols-2 items-start gap-4">
-          <MoversPanel
-            title="Biggest gains"
-            rows={gainers}
-            empty="No upward moves in the last 7 days."
-            onOpen={open}
-          />
-          <MoversPanel
-            title="Biggest drops"
-            rows={losers}
-            empty="Nothing slipped in the last 7 days."
-            onOpen={open}
-          />
-        </div>
-      )}
-    </QueryView>
+    <Movers
+      query={useSeoMovers(projectId, MOVER_DAYS, MOVERS_SHOWN)}
+      empty={{
+        gains: 'No upward moves in the last 7 days.',
+        drops: 'Nothing slipped in the last 7 days.',
+      }}
+      onOpen={({ keyword }) => navigate('keywords', { search: keyword })}
+    />
   );
 }
