@@ -1,11 +1,6 @@
 /** What the screens change. What a change outdates loads again, without anybody waiting for it. */
 
-import {
-  type QueryKey,
-  type UseMutationResult,
-  useMutation,
-  useQueryClient,
-} from '@tanstack/react-query';
+import { type QueryKey, useMutation, useQueryClient } from '@tanstack/react-query';
 import type {
   AiVisibilityBootstrapResult,
   AiVisibilitySettingsChange,
@@ -31,12 +26,6 @@ function useChange<Input, Reply = unknown>(
     },
   });
 }
-
-/** Why the last of several changes failed, if it did: an earlier failure has been seen by then. */
-export const latestFailure = (
-  ...changes: readonly Pick<UseMutationResult, 'error' | 'submittedAt'>[]
-): Error | null =>
-  changes.reduce((one, other) => (other.submittedAt > one.submittedAt ? other : one)).error;
 
 type OfApp = { appId: string };
 type InCountry = OfApp & { country?: string };

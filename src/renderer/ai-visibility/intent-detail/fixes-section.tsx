@@ -15,12 +15,12 @@ import {
   type StatusTone,
 } from '#renderer/ui/states.tsx';
 import {
-  latestFailure,
   useDismissAiVisibilityFix,
   useGenerateAiVisibilityFixes,
   useShipAiVisibilityFix,
 } from '../data/changes.ts';
 import { useAiVisibilityFixes } from '../data/queries.ts';
+import { FailedChange } from '../failed-change.tsx';
 import { wholePct } from '../reference/pieces.tsx';
 import { TwoStepButton } from '../two-step-button.tsx';
 
@@ -156,7 +156,6 @@ function FixActions({ fix, appId, country }: FixCardProps) {
   const [address, setAddress] = useState(fix.targetUrl ?? '');
   const ship = useShipAiVisibilityFix();
   const dismiss = useDismissAiVisibilityFix();
-  const failure = latestFailure(ship, dismiss);
   const isPage = fix.kind !== 'get_listed';
   return (
     <>
@@ -195,7 +194,7 @@ function FixActions({ fix, appId, country }: FixCardProps) {
           Dismiss
         </TwoStepButton>
       </div>
-      {failure && <InlineError className="justify-start">{failure.message}</InlineError>}
+      <FailedChange what="the fix" changes={[ship, dismiss]} />
     </>
   );
 }

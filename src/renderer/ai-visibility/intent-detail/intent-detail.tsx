@@ -17,10 +17,11 @@ import {
   SheetTitle,
 } from '#renderer/ui/overlays/sheet.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Badge, EmptyState, InlineError, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, EmptyState, LoadingState, Spinner } from '#renderer/ui/states.tsx';
 import { AnswerDialog } from '../answer-dialog.tsx';
-import { latestFailure, useDeleteIntent, useUpdateIntent } from '../data/changes.ts';
+import { useDeleteIntent, useUpdateIntent } from '../data/changes.ts';
 import { useAiVisibilityIntents } from '../data/queries.ts';
+import { FailedChange } from '../failed-change.tsx';
 import { type EditedPrompt, IntentFormDialog, PromptFormDialog } from '../intent-editing.tsx';
 import { TwoStepButton } from '../two-step-button.tsx';
 import { IntentDetailBody } from './intent-body.tsx';
@@ -183,7 +184,6 @@ function IntentActions({ onArchived, ...shown }: OfIntent & { onArchived: () => 
   const { intentId, status } = intent;
   const update = useUpdateIntent();
   const archive = useDeleteIntent();
-  const failure = latestFailure(update, archive);
   const isActive = status === 'active';
   return (
     <>
@@ -218,11 +218,7 @@ function IntentActions({ onArchived, ...shown }: OfIntent & { onArchived: () => 
           Archive
         </TwoStepButton>
       </div>
-      {failure && (
-        <InlineError className="justify-start">
-          Couldn't change the intent: {failure.message}
-        </InlineError>
-      )}
+      <FailedChange what="the intent" changes={[update, archive]} />
     </>
   );
 }

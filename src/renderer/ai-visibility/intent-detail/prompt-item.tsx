@@ -2,8 +2,9 @@ import { ExternalLink } from 'lucide-react';
 import type { AiVisibilityApp, AiVisibilityPrompt } from '#common/ai-visibility.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { Badge, InlineError } from '#renderer/ui/states.tsx';
-import { latestFailure, useDeletePrompt, useUpdatePrompt } from '../data/changes.ts';
+import { Badge } from '#renderer/ui/states.tsx';
+import { useDeletePrompt, useUpdatePrompt } from '../data/changes.ts';
+import { FailedChange } from '../failed-change.tsx';
 import { type EditedPrompt, RowActionMenu } from '../intent-editing.tsx';
 import { StoreLink } from '../reference/pieces.tsx';
 
@@ -20,7 +21,6 @@ export function PromptListItem({ appId, prompt, onAnswerClick, onEdit }: PromptL
   const { promptId, text, style, source, status, latestAnswers } = prompt;
   const update = useUpdatePrompt();
   const archive = useDeletePrompt();
-  const failure = latestFailure(update, archive);
   const [latest] = latestAnswers;
   return (
     <li className="grid gap-2 py-3">
@@ -35,11 +35,7 @@ export function PromptListItem({ appId, prompt, onAnswerClick, onEdit }: PromptL
           onArchive={() => archive.mutate({ appId, promptId })}
         />
       </div>
-      {failure && (
-        <InlineError className="justify-start">
-          Couldn't change the prompt: {failure.message}
-        </InlineError>
-      )}
+      <FailedChange what="the prompt" changes={[update, archive]} />
       <div className="flex items-center gap-1.5 text-label">
         <Badge size="sm" variant="muted" className="font-mono uppercase">
           {style.replace('_', ' ')}

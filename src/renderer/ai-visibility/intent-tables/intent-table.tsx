@@ -18,8 +18,9 @@ import {
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
-import { Badge, InlineError, Skeleton } from '#renderer/ui/states.tsx';
-import { latestFailure, useDeleteIntent, useUpdateIntent } from '../data/changes.ts';
+import { Badge, Skeleton } from '#renderer/ui/states.tsx';
+import { useDeleteIntent, useUpdateIntent } from '../data/changes.ts';
+import { FailedChange } from '../failed-change.tsx';
 import { IntentDetailSheet } from '../intent-detail/intent-detail.tsx';
 import { type EditedIntent, IntentFormDialog, RowActionMenu } from '../intent-editing.tsx';
 import { AppTile, StoreLink, wholePct, YouBadge } from '../reference/pieces.tsx';
@@ -65,17 +66,12 @@ export function IntentTable(props: IntentTableProps) {
   const [edited, setEdited] = useState<EditedIntent | null>(null);
   const update = useUpdateIntent();
   const archive = useDeleteIntent();
-  const failure = latestFailure(update, archive);
   const head = { sorting, onSort: setSorting };
   const isPending = (id: string) =>
     [update, archive].some((change) => change.isPending && change.variables.intentId === id);
   return (
     <>
-      {failure && (
-        <InlineError className="justify-start">
-          Couldn't change the intent: {failure.message}
-        </InlineError>
-      )}
+      <FailedChange what="the intent" changes={[update, archive]} />
       <DashboardTablePanel {...heading}>
         <TableHeader>
           <TableRow>
