@@ -51,7 +51,7 @@ export default async function appAnalytics(): Promise<Figure[]> {
 
 async function fill(): Promise<void> {
   const store = await import('../src/main/datasets/app-store-connect/rows.ts');
-  const { closeConnectorStore } = await import('#main/connector/store.ts');
+  const { closeConnectorStore } = await import('#main/databases/connector-store.ts');
   const { daily, countries, visits } = appStoreRows(company);
   store.replaceAscMetricsForDates(company.days, daily, countries);
   store.replaceAscAnalyticsForDates(company.days, visits, visits);

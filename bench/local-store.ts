@@ -32,7 +32,7 @@ export default async function localStore(): Promise<Figure[]> {
   // The store's folder is settled when its module loads.
   Object.assign(process.env, { HOME: folder, ORVANTA_USER_DATA: folder });
   delete process.env.DBUS_SESSION_BUS_ADDRESS;
-  const { closeConnectorStore } = await import('#main/connector/store.ts');
+  const { closeConnectorStore } = await import('#main/databases/connector-store.ts');
   try {
     return [...(await writing()), ...(await reading()), await workerMemory()];
   } finally {
@@ -152,7 +152,7 @@ function adsRows<Installs extends object>(installs: Installs) {
 }
 
 async function reading(): Promise<Figure[]> {
-  const { getStoreAnalyticsPayload } = await import('#main/local-data/store-analytics.ts');
+  const { getStoreAnalyticsPayload } = await import('#main/datasets/store-analytics.ts');
   const { getKeywordIntelligencePayload } = await import(
     '../src/main/datasets/apple-ads/keyword-intelligence.ts'
   );
@@ -194,7 +194,7 @@ async function workerMemory(): Promise<Figure> {
   Object.assign(process.env, google.variables, addresses);
   await saveAccount(google.serviceAccountJson);
 
-  const { runSyncInWorker } = await import('#main/sync-worker/run-in-worker.ts');
+  const { runSyncInWorker } = await import('#main/syncs/worker/run-in-worker.ts');
   let peak = 0;
   const watch = setInterval(() => {
     peak = Math.max(peak, memoryOfWorker());
@@ -221,7 +221,9 @@ function largeReport(): Uint8Array<ArrayBuffer> {
 
 async function saveAccount(serviceAccountJson: string): Promise<void> {
   const { writeKeychain } = await import('#shell/keychain.ts');
-  const { CREDENTIALS_ACCOUNT, CREDENTIALS_SERVICE } = await import('#main/connector/store.ts');
+  const { CREDENTIALS_ACCOUNT, CREDENTIALS_SERVICE } = await import(
+    '#main/databases/connector-store.ts'
+  );
   const blob = JSON.stringify({ googlePlay: { serviceAccountJson, reportsBucket: 'reports' } });
   const text = Buffer.from(blob).toString('base64');
   await writeKeychain(CREDENTIALS_SERVICE, CREDENTIALS_ACCOUNT, text);

@@ -101,7 +101,7 @@ const liveReview = (_: unknown, n: number): OwnedReview => ({
 });
 
 async function measure(): Promise<Figure[]> {
-  const { closeConnectorStore } = await import('#main/connector/store.ts');
+  const { closeConnectorStore } = await import('#main/databases/connector-store.ts');
   const { appStoreDb } = await import('#main/datasets/app-store-connect/tables.ts');
   const { appleAdsDb } = await import('#main/datasets/apple-ads/tables.ts');
   const { googlePlayDb } = await import('#main/datasets/google-play/tables.ts');
@@ -116,7 +116,7 @@ async function measure(): Promise<Figure[]> {
   attribution.rememberProjectBundles(new Map([['p', appIds]]));
   closeConnectorStore();
 
-  const analytics = await import('#main/local-data/store-analytics.ts');
+  const analytics = await import('#main/datasets/store-analytics.ts');
   const ads = await import('../src/main/datasets/apple-ads/keyword-intelligence.ts');
   const year = { from: isoDaysAgo(364), to: isoDaysAgo(0) };
   const figures = [
@@ -143,7 +143,7 @@ async function measure(): Promise<Figure[]> {
       cacheAvailable: snapshots.readSnapshot(table, 'ad')?.rows.length === META_ADS.length,
     })),
   );
-  const { readReviewsPage } = await import('#main/local-data/google-play-reviews.ts');
+  const { readReviewsPage } = await import('#main/lookups/google-play-reviews.ts');
   const live = Array.from({ length: 300 }, liveReview);
   figures.push(
     await quickest('a page of 20,000 reviews, 300 of them live', () => ({
@@ -151,7 +151,7 @@ async function measure(): Promise<Figure[]> {
         readReviewsPage('com.a.b', live, { offset: 0, limit: 50 }).reviews.length === 50,
     })),
   );
-  const { routeLocalTools } = await import('#main/local-data/local-chat/routing.ts');
+  const { routeLocalTools } = await import('#main/local-chat/routing.ts');
   const app = { rowId: '', appName: 'App', platform: 'apple', appStoreId: '1000' } as const;
   const answer = await quickest('an answer of the local chat', async () => {
     const question = 'App analytics and revenue of all time';

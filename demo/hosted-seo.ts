@@ -6,7 +6,7 @@
 import { type Context, Hono } from 'hono';
 import type { LocalSeoRequest, SeoKeyword, SeoProject, SeoProjectStats } from '#bridge/seo.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
-import { openLocalDatabase } from '#main/local-database.ts';
+import { openDesktopDatabase } from '#main/databases/desktop-database.ts';
 import { setLocalProviderKey } from '#main/seo/provider-login.ts';
 import { answerSeoRequest } from '#main/seo/requests/router.ts';
 import type { RequestUser } from '#server/http.ts';
@@ -30,7 +30,7 @@ const SEARCHES_OF_THEMES = [
 const MINING_MS = 3000;
 
 export function hostedSeo({ company, dataForSeo, userOf }: Options): Hono {
-  const database = openLocalDatabase();
+  const database = openDesktopDatabase();
   const ready = setLocalProviderKey(database, dataForSeo);
   const { ownerEmail } = company;
   const engine = async <Payload>(

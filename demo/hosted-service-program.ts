@@ -13,11 +13,11 @@ import { proxy } from 'hono/proxy';
 import { saveAscCredentials } from '#integrations/app-store-connect/credentials.ts';
 import { saveAppleAdsCredentials } from '#integrations/apple-ads/access/credential-store.ts';
 import { saveGooglePlayCredentials } from '#integrations/google-play/credentials.ts';
+import { mediaFolderIn, startLocalService } from '#local-service/server.ts';
 import { listenToParent } from '#node/parent-process.ts';
 import { createLocalPostgrestFetch } from '#server/database/endpoint.ts';
 import { error, type RequestUser } from '#server/http.ts';
-import type { JobPayload, JobTriggerOptions } from '#server/jobs.ts';
-import { mediaFolderIn, startLocalService } from '#service/server.ts';
+import { type JobPayload, type JobTriggerOptions, setPreRunDataRefresher } from '#server/jobs.ts';
 import { createLocalJobRunner } from '#worker/job-runner.ts';
 import { hostedAnalytics } from './hosted-analytics.ts';
 import { hostedSeo } from './hosted-seo.ts';
@@ -60,6 +60,10 @@ listenToParent<StartHostedService>(
     const webApi = await startWebApi(company);
     const jobs = createLocalJobRunner(() => undefined, HOSTED_TASKS);
     startClock(jobs);
+    setPreRunDataRefresher(async (platform, owner) => {
+      const { ensureFreshStoreData } = await import('#cofounder/hosted/store-freshness.ts');
+      return ensureFreshStoreData(owner, platform);
+    });
     const restOfService = accounts.database().then((db) => createLocalPostgrestFetch({ db }));
 
     const readAsMember = accounts.database().then(teamReader);

@@ -6,11 +6,11 @@
 import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono } from 'hono';
 import { MEDIA_PATH } from '#bridge/media.ts';
-import type { UgcApi } from '#bridge/studio.ts';
+import type { UgcApi } from '#bridge/ugc.ts';
 import { saveSecret } from '#main/secrets/provider-secrets.ts';
-import { patchClip, requireClip } from '#main/studio/clip-records.ts';
-import { registerUgcLocal } from '#main/studio/local-api/register.ts';
-import { assetFilePath, getAsset, requireAsset } from '#main/studio/media-library/assets.ts';
+import { patchClip, requireClip } from '#main/ugc/clip-records.ts';
+import { registerUgcLocal } from '#main/ugc/local-api/register.ts';
+import { assetFilePath, getAsset, requireAsset } from '#main/ugc/media-library/assets.ts';
 import { error, type RequestUser } from '#server/http.ts';
 
 type Options = {

@@ -6,30 +6,30 @@ import { HANDLERS, type JobHandlers, type LocalJobRunner } from '#worker/job-run
 export const HOSTED_TASKS: JobHandlers = {
   ...HANDLERS,
   'cofounder-lost-runs': async () => {
-    const { endLostRuns } = await import('#cofounder/orchestration/interrupted-runs.ts');
+    const { endLostRuns } = await import('#cofounder/automation/interrupted-runs.ts');
     const { endLostMissions } = await import('#cofounder/agents/missions.ts');
     return () => Promise.all([endLostRuns(), endLostMissions()]);
   },
   'cofounder-routine-run': async () =>
-    (await import('#cofounder/agents/routine-runs.ts')).runRoutineJob,
+    (await import('#cofounder/hosted/routine-runs.ts')).runRoutineJob,
   'cofounder-routine-scheduler': async () => {
-    const { startDueRoutines } = await import('#cofounder/agents/routine-runs.ts');
+    const { startDueRoutines } = await import('#cofounder/hosted/routine-runs.ts');
     return () => startDueRoutines();
   },
   'cofounder-workflow-run': async () =>
-    (await import('#cofounder/agents/workflow-runs.ts')).runWorkflowJob,
+    (await import('#cofounder/hosted/workflow-runs.ts')).runWorkflowJob,
   'cofounder-workflow-scheduler': async () => {
-    const { runWorkflowScheduler } = await import('#cofounder/agents/workflow-runs.ts');
+    const { runWorkflowScheduler } = await import('#cofounder/hosted/workflow-runs.ts');
     return () => runWorkflowScheduler();
   },
   'store-account-sync': async () =>
-    (await import('#integrations/store-sync-tasks.ts')).runStoreSync,
+    (await import('#integrations/hosted/store-sync-tasks.ts')).runStoreSync,
   'store-sync-scheduler': async () => {
-    const { startDueStoreSyncs } = await import('#integrations/store-sync-tasks.ts');
+    const { startDueStoreSyncs } = await import('#integrations/hosted/store-sync-tasks.ts');
     return () => startDueStoreSyncs();
   },
   'telegram-webhook': async () => {
-    const { keepWebhook } = await import('#cofounder/messaging/telegram-webhook.ts');
+    const { keepWebhook } = await import('#cofounder/hosted/telegram-webhook.ts');
     return () => keepWebhook();
   },
 };

@@ -4,7 +4,7 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { Resvg } from '@resvg/resvg-js';
-import { runProgram } from '#main/studio/run-program.ts';
+import { runProgram } from '#main/ugc/run-program.ts';
 import { findProgram } from '#shell/browser-program.ts';
 import { type Portrait, portraitSvg, showsPhone } from './fal-portraits.ts';
 

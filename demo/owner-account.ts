@@ -61,11 +61,11 @@ export async function fillOwnerAccount(
 
 async function fill(account: Account): Promise<void> {
   const { company, secrets, revenueCatKeys, analytics, dataForSeo, socialKeys } = account;
-  const { openLocalDatabase } = await import('#main/local-database.ts');
-  const { saveProviderSecret } = await import('#main/secrets/connections.ts');
-  const { addRevenueCatKey } = await import('#main/secrets/revenuecat-connection.ts');
+  const { openDesktopDatabase } = await import('#main/databases/desktop-database.ts');
+  const { saveProviderSecret } = await import('#main/connections/connections.ts');
+  const { addRevenueCatKey } = await import('#main/connections/revenuecat-connection.ts');
   const { listRevenueCatKeys } = await import('../src/main/datasets/revenuecat/keys.ts');
-  const database = openLocalDatabase();
+  const database = openDesktopDatabase();
   for (const secret of secrets) await saveProviderSecret(database, secret);
   const saved = await listRevenueCatKeys();
   for (const key of revenueCatKeys) {
@@ -76,19 +76,21 @@ async function fill(account: Account): Promise<void> {
   database.close();
   if (account.hasStudio && findProgram('ffmpeg')) await fillStudio(company);
 
-  const { configuredHostedService, signInCallbackUrl } = await import('#main/hosted-service.ts');
+  const { configuredHostedService, signInCallbackUrl } = await import(
+    '#main/account/hosted-service.ts'
+  );
   const hostedService = configuredHostedService(process.env);
   if (hostedService) {
     await addApps(hostedService, company);
     return;
   }
-  const { createAnalyticsSource } = await import('#main/analytics-source.ts');
+  const { createAnalyticsSource } = await import('#main/analytics/analytics-source.ts');
   await createAnalyticsSource().updateAnalyticsSource({
     mode: 'self-host',
     baseUrl: analytics.address,
     adminToken: analytics.adminToken,
   });
-  const { startLocalService } = await import('#main/local-service.ts');
+  const { startLocalServiceProcess } = await import('#main/account/local-service.ts');
   const callbackUrl = signInCallbackUrl(process.env);
   const answers = {
     storeAccounts: async () => [],
@@ -103,7 +105,7 @@ async function fill(account: Account): Promise<void> {
     ugcRenderClip: async () => undefined,
     analytics: async () => ({ ok: false, status: 503, data: null }),
   };
-  const service = await startLocalService({ origins: [], callbackUrl }, answers);
+  const service = await startLocalServiceProcess({ origins: [], callbackUrl }, answers);
   try {
     const userApps = await addApps(service.hostedService, company);
     if (userApps.length > 0) {
@@ -118,7 +120,7 @@ async function fill(account: Account): Promise<void> {
 
 /** As the pages do it, with the session kept where they find it. Answers the apps that are new. */
 async function addApps(hostedService: HostedService, company: Company): Promise<UserApp[]> {
-  const { createAuthStorage } = await import('#main/auth-storage.ts');
+  const { createAuthStorage } = await import('#main/account/auth-storage.ts');
   const { authStorageGet, authStorageSet } = createAuthStorage();
   const supabase = createClient(hostedService.databaseUrl, hostedService.databaseKey, {
     auth: {

@@ -86,7 +86,7 @@ export async function fillSocialPosts(
   { ownerEmail }: Pick<Company, 'ownerEmail'>,
   keys: SocialCredentials,
 ): Promise<void> {
-  const { createAuthStorage } = await import('#main/auth-storage.ts');
+  const { createAuthStorage } = await import('#main/account/auth-storage.ts');
   const session = await createAuthStorage().authStorageGet(sessionStorageKey(hostedService));
   const headers = { Authorization: `Bearer ${JSON.parse(session ?? '{}').access_token}` };
   const call = async <Answer>(path: string, request: RequestInit): Promise<Answer> => {

@@ -28,12 +28,12 @@ const SCENE = 'In the hallway with a surfboard, jacket half on';
 
 /** Uses the studio's own ways, so that everything is as it would have made it. */
 export async function fillStudio({ apps: [app] }: Company): Promise<void> {
-  const { listPersonas } = await import('../src/main/studio/persona-records.ts');
+  const { listPersonas } = await import('../src/main/ugc/persona-records.ts');
   if (listPersonas().length > 0) return;
-  const { createPersona, setPersonaReferences } = await import('../src/main/studio/personas.ts');
-  const { storeBytes } = await import('../src/main/studio/media-library/storing.ts');
-  const { createJob, updateJob } = await import('../src/main/studio/job-records.ts');
-  const { assetFilePath } = await import('../src/main/studio/media-library/assets.ts');
+  const { createPersona, setPersonaReferences } = await import('../src/main/ugc/personas.ts');
+  const { storeBytes } = await import('../src/main/ugc/media-library/storing.ts');
+  const { createJob, updateJob } = await import('../src/main/ugc/job-records.ts');
+  const { assetFilePath } = await import('../src/main/ugc/media-library/assets.ts');
   const drawn = async (name: string, folderId: string | null, size: [number, number]) => {
     const [width, height] = size;
     const prompt = `{"creator":"${name}"} ${CREATORS.find((one) => one.name === name)?.appearance}`;
@@ -67,10 +67,10 @@ export async function fillStudio({ apps: [app] }: Company): Promise<void> {
   if (!nora || !app) return;
 
   const { insertStudioFile, requireStudioFile, setNodeResult } = await import(
-    '../src/main/studio/studio-files.ts'
+    '../src/main/ugc/studio-files.ts'
   );
-  const { templateGraph } = await import('../src/main/studio/template-graphs.ts');
-  const { handOver } = await import('../src/main/studio/review-hand-over.ts');
+  const { templateGraph } = await import('../src/main/ugc/template-graphs.ts');
+  const { handOver } = await import('../src/main/ugc/review-hand-over.ts');
   const still = await drawn(nora.name, nora.folderId, [576, 1024]);
   const video = await storeBytes(
     await clip({

@@ -4,10 +4,10 @@
  * belong to an app follow it.
  */
 
+import { statementsOf } from '#local-service/row-access.ts';
 import type { LocalDb } from '#server/database/connection.ts';
 import { createLocalPostgrestFetch } from '#server/database/endpoint.ts';
 import { SchemaCache } from '#server/database/schema-cache.ts';
-import { statementsOf } from '#service/row-access.ts';
 
 const TEAM_ACCESS_SQL = `
 create or replace function auth.seats()

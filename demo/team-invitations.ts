@@ -4,6 +4,7 @@ import { type Context, Hono } from 'hono';
 import { html, raw } from 'hono/html';
 import { Fragment, createElement as h } from 'react';
 import type { InviteResult } from '#common/workspace-team.ts';
+import { createAccounts } from '#local-service/accounts.ts';
 import { browserPageLook } from '#node/browser-pages.ts';
 import type { LocalDb } from '#server/database/connection.ts';
 import {
@@ -14,7 +15,6 @@ import {
 } from '#server/email/layout.ts';
 import { isSent } from '#server/email/message.ts';
 import { sendEmail } from '#server/email/sending.ts';
-import { createAccounts } from '#service/accounts.ts';
 
 type Invitation = { to: string; from: string; workspace: string; inviteUrl: string };
 

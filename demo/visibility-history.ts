@@ -29,7 +29,7 @@ export async function fillAiVisibility(
 ): Promise<void> {
   const [app] = company.apps;
   if (!app) return;
-  const { createAuthStorage } = await import('#main/auth-storage.ts');
+  const { createAuthStorage } = await import('#main/account/auth-storage.ts');
   const session = await createAuthStorage().authStorageGet(sessionStorageKey(hostedService));
   const database = createClient(hostedService.databaseUrl, hostedService.databaseKey, {
     global: { headers: { Authorization: `Bearer ${JSON.parse(session ?? '{}').access_token}` } },

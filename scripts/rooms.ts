@@ -14,7 +14,7 @@ const MAY_IMPORT: Record<string, readonly string[]> = {
   ugc: ['common', 'node', 'bridge', 'server'],
   cofounder: ['common', 'node', 'server', 'integrations', 'ugc'],
   worker: ['common', 'node', 'server', 'integrations', 'cofounder'],
-  service: [
+  'local-service': [
     'common',
     'bridge',
     'node',
@@ -32,23 +32,66 @@ const MAY_IMPORT: Record<string, readonly string[]> = {
 /** These rooms also run in pages, where Node.js modules don't exist. */
 const PAGE_ROOMS = new Set(['common', 'bridge', 'renderer']);
 
-/** The folders of the pages, from the ground up: each may import from those before it. */
-const PAGE_FOLDERS = [
-  'ui',
-  'data',
-  'dashboards',
-  'ads',
-  'analytics',
-  'social',
-  'ai-visibility',
-  'seo',
-  'cofounder',
-  'ugc',
-  'settings',
-  'app-page',
-  'app',
-  'kit',
-];
+/** What these rooms hold, from the ground up: each folder may import from those before it. */
+const FLOORS: Record<string, readonly string[]> = {
+  cofounder: [
+    'models', // language models: catalogue, prices, keys, what happens when one fails
+    'preferences', // what the owner has set
+    'figures', // what is known of an app in its stores
+    'prompts', // what a model is told, and how it is asked for a record
+    'automation', // signals, routines, workflows, and when briefings run
+    'messaging', // what the co-founder sends: e-mail, push notices, messages of its bot
+    'ledger', // goals, commitments, decisions, costs
+    'memory', // facts, episodes, hypotheses
+    'knowledge', // the owner's documents, profiles and sources
+    'actions', // from a proposal to what came of it
+    'ai-visibility', // scans of what AI assistants say about an app
+    'agents', // missions, a watch on competitors, why a figure moved
+    'chat', // questions of the owner, and the tools that answer them
+    'aso-review', // store texts looked over before they change
+    'telegram', // what the owner writes to the bot
+    'brief', // the briefing: what it knows, thinks and sends
+    'api', // what pages and other programs may ask
+    'hosted', // what only a hosted service runs
+  ],
+  main: [
+    'databases', // the SQLite files: synced figures, and the desktop's own
+    'secrets', // keys in the system's keychain
+    'datasets', // each provider's tables, reads and sync
+    'connections', // the user's accounts at providers
+    'syncs', // runs syncs, each in a process of its own
+    'connector', // serves the synced figures to paired programs
+    'mcp-server', // and to coding agents
+    'account', // sign-in, and the way to the hosted service
+    'lookups', // reviews, search places, ads: asked of the stores at every look
+    'local-chat', // chats with a model on this machine
+    'analytics', // where the in-app analytics come from
+    'seo', // checks websites and their places on Google
+    'ugc', // makes videos
+    'cofounder-worker', // the co-founder's process, and which accounts it may use
+    'bridge', // what pages may ask
+    'app', // puts it all together
+  ],
+  renderer: [
+    'ui', // the kit
+    'data', // session, bridge, the owner's apps
+    'app-stores', // apps in the App Store and on Google Play
+    'ads',
+    'analytics',
+    'social',
+    'ai-visibility',
+    'seo',
+    'cofounder', // Launchmate
+    'ugc',
+    'terminal',
+    'local-chat',
+    'settings',
+    'app-page', // one app, with tabs from every area
+    'app', // window, sidebar, palette
+    'kit', // shows the parts of the kit
+    'main.tsx',
+  ],
+};
 
 const IMPORT =
   /(?:^|[;\n])\s*(?:import|export)\s+(?:[^'"();]*?\sfrom\s*)?['"]([^'"]+)['"]|\bimport\(\s*['"]([^'"]+)['"]/g;
@@ -66,7 +109,7 @@ export function roomBreaches(file: string, text: string): RoomBreach[] {
     const target = match[1] ?? match[2] ?? '';
     const message =
       breachOf(file, room, allowed, target, isTest) ??
-      (room === 'renderer' && !isTest ? pageBreachOf(file, target) : null);
+      (isTest ? null : floorBreachOf(file, target));
     if (!message) continue;
     const at = match.index + match[0].lastIndexOf(target);
     breaches.push({ file, line: text.slice(0, at).split('\n').length, message });
@@ -98,18 +141,22 @@ function breachOf(
   return `imports '${target}': src/${room}/ may import ${rule}`;
 }
 
-function pageBreachOf(file: string, target: string): string | null {
-  const [, folder = '', ...inside] = file.split('/');
-  if (inside.length === 0) return null;
-  const place = PAGE_FOLDERS.indexOf(folder);
-  if (place < 0) return `src/renderer/${folder}/ has no place among PAGE_FOLDERS`;
+function floorBreachOf(file: string, target: string): string | null {
   const resolved = target.startsWith('#')
     ? target.slice(1)
     : path.posix.join(path.posix.dirname(file), target);
-  const [room, other = ''] = resolved.split('/');
-  if (room !== 'renderer' || PAGE_FOLDERS.indexOf(other) <= place) return null;
-  const lower = PAGE_FOLDERS.slice(0, place).join(', ') || 'no other folder of the pages';
-  return `imports '${target}': src/renderer/${folder}/ may import only from ${lower}`;
+  if (resolved.includes('/hosted/') && !file.includes('/hosted/')) {
+    return `imports '${target}', which only a hosted service runs`;
+  }
+  const [room = '', folder = ''] = file.split('/');
+  const floors = FLOORS[room];
+  if (!floors) return null;
+  const place = floors.indexOf(folder);
+  if (place < 0) return `src/${room}/${folder} has no place among FLOORS`;
+  const [otherRoom, other = ''] = resolved.split('/');
+  if (otherRoom !== room || floors.indexOf(other) <= place) return null;
+  const lower = floors.slice(0, place).join(', ') || 'no other folder of its room';
+  return `imports '${target}': src/${room}/${folder}/ may import only from ${lower}`;
 }
 
 export function checkRooms(sourceFolder: string): RoomBreach[] {

@@ -17,9 +17,9 @@ import type { LocalDataRequests } from './local-data.ts';
 import type { RevenueRequests } from './revenue.ts';
 import type { ReviewRequests } from './reviews.ts';
 import type { SeoRequests } from './seo.ts';
-import type { StudioRequests, UgcLocalEvent } from './studio.ts';
 import type { SyncEvent, SyncRequests, SyncRun } from './sync.ts';
 import type { TerminalMessages, TerminalPushes, TerminalRequests } from './terminals.ts';
+import type { StudioRequests, UgcLocalEvent } from './ugc.ts';
 
 /** Methods that wait for one reply. A handler's error reaches the page as a failed call. */
 export type BridgeRequests = SyncRequests &

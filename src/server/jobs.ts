@@ -3,6 +3,7 @@
  * service by its task service. Whoever starts work needn't know which.
  */
 
+import type { StorePlatform } from '#common/store-platform.ts';
 import { requestJson } from '#node/request.ts';
 import { config } from './config/config.ts';
 
@@ -86,15 +87,18 @@ export type ConnectorRefreshResult = {
   platform: string;
   /** The oldest last success among the platform's syncs. */
   lastSyncedAt: string | null;
-  lastAttemptAt: null;
-  outcome: 'fresh' | 'synced' | 'failed' | 'timed_out' | 'not_connected';
+  lastAttemptAt: string | null;
+  outcome: 'fresh' | 'skipped' | 'synced' | 'failed' | 'timed_out' | 'not_connected';
   /** For the brief, where there is something to say. */
   detail?: string;
   durationMs: number;
 };
 
 /** Brings the platform's figures up to date; never fails. */
-export type DataRefresher = (platform: string) => Promise<ConnectorRefreshResult>;
+export type DataRefresher = (
+  platform: StorePlatform,
+  ownerEmail: string,
+) => Promise<ConnectorRefreshResult>;
 
 let preRunRefresher: DataRefresher | null = null;
 
@@ -102,7 +106,7 @@ export function setPreRunDataRefresher(refresher: DataRefresher | null): void {
   preRunRefresher = refresher;
 }
 
-/** Null where no syncs run on this machine. */
+/** Null where nothing syncs before a brief. */
 export function getPreRunDataRefresher(): DataRefresher | null {
   return preRunRefresher;
 }

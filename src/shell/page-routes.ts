@@ -10,7 +10,7 @@ import { html } from 'hono/html';
 import { WebSocketServer } from 'ws';
 import { MEDIA_PATH } from '#bridge/media.ts';
 import { connectPage } from '#bridge/page-client.ts';
-import { MEDIA_UPLOAD_PATH } from '#bridge/studio.ts';
+import { MEDIA_UPLOAD_PATH } from '#bridge/ugc.ts';
 import { createLogger } from '#node/logger.ts';
 import { isSameText } from '#node/same-text.ts';
 import { contentPolicy } from './content-policy.ts';

@@ -7,7 +7,7 @@ import { once } from 'node:events';
 import type { RequestListener, Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import type { MiddlewareHandler } from 'hono';
-import type { UgcLocalReply } from '#bridge/studio.ts';
+import type { UgcLocalReply } from '#bridge/ugc.ts';
 import type { PageSettings } from '#bridge/wire.ts';
 import { createAccess, type PageAccess } from './access.ts';
 import type { BridgeServer } from './bridge-server.ts';

@@ -11,7 +11,7 @@ import { cutText } from '#common/short-text.ts';
 import { HOUR_MS } from '#common/times.ts';
 import { within } from '#common/within.ts';
 import { createLogger } from '#node/logger.ts';
-import type { ConnectorRefreshResult, DataRefresher } from '#server/jobs.ts';
+import type { ConnectorRefreshResult } from '#server/jobs.ts';
 
 const log = createLogger('cofounder:refresh');
 
@@ -32,8 +32,8 @@ type RefresherOptions = {
 
 type Outcome = Pick<ConnectorRefreshResult, 'outcome' | 'lastSyncedAt' | 'detail'>;
 
-export function createConnectorRefresher(options: RefresherOptions): DataRefresher {
-  return async (platform) => {
+export function createConnectorRefresher(options: RefresherOptions) {
+  return async (platform: string): Promise<ConnectorRefreshResult> => {
     const start = Date.now();
     const outcome = await refresh(platform, options);
     return { platform, lastAttemptAt: null, ...outcome, durationMs: Date.now() - start };

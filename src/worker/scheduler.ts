@@ -5,18 +5,18 @@
 
 import { keepDelegationRunsCurrent } from '#cofounder/actions/delegation/polling.ts';
 import { startDueScans } from '#cofounder/ai-visibility/scan-task.ts';
-import { syncKnowledgeSources } from '#cofounder/knowledge/sources/sync-sources.ts';
-import { reflectWeekly } from '#cofounder/memory/reflection.ts';
 import {
   BRIEF_TASK,
   dailySchedules,
   loadActivePreferences,
   portfolioSchedules,
   runSchedules,
-} from '#cofounder/orchestration/passes.ts';
-import { appsWithRunToday, loadRunsOfToday } from '#cofounder/orchestration/runs-of-today.ts';
-import { type CatchUpWindow, nextCronOccurrence } from '#cofounder/orchestration/schedules.ts';
-import { expireOldSignals } from '#cofounder/orchestration/signals.ts';
+} from '#cofounder/automation/passes.ts';
+import { appsWithRunToday, loadRunsOfToday } from '#cofounder/automation/runs-of-today.ts';
+import { type CatchUpWindow, nextCronOccurrence } from '#cofounder/automation/schedules.ts';
+import { expireOldSignals } from '#cofounder/automation/signals.ts';
+import { syncKnowledgeSources } from '#cofounder/knowledge/sources/sync-sources.ts';
+import { reflectWeekly } from '#cofounder/memory/reflection.ts';
 import type { CofounderSchedulerStatus } from '#common/cofounder-messages.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import { createLogger } from '#node/logger.ts';

@@ -6,8 +6,8 @@ import { testDatabase } from '#server/database/test-database.ts';
 import { startAppStoreLookup } from '../../../demo/app-store-lookup.ts';
 import { createCompany } from '../../../demo/company.ts';
 import { loadDecisionLog } from '../ledger/decision-log.ts';
-import { buildScorecard } from '../memory/action-history.ts';
 import { insertEpisode } from '../memory/facts-and-episodes/episodes.ts';
+import { buildScorecard } from './action-history.ts';
 import {
   formatActionOutcomesForContext,
   getOutcomesForActions,

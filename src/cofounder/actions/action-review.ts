@@ -17,7 +17,7 @@ import { insertEpisode } from '../memory/facts-and-episodes/episodes.ts';
 import { handOverTask } from './delegation/hand-over.ts';
 import {
   type ActionExecutionResult,
-  classifyProviderError,
+  classifyActionError,
   classOfServiceError,
   formatProviderErrorMessage,
   persistIntegrationLastError,
@@ -140,7 +140,7 @@ async function carryOut(row: ActionRow, integration: Integration | null) {
   if (!result.success) {
     const message = formatProviderErrorMessage(providerId, result.error, result.errorKind);
     await markApprovedWithError(id, message);
-    const kind = classifyProviderError(result.error, result.errorKind);
+    const kind = classifyActionError(result.error, result.errorKind);
     // An integration that isn't there, or is switched off, did nothing wrong.
     if (integration?.enabled && (kind === 'auth' || kind === 'config')) {
       await persistIntegrationLastError(ownerEmail, providerId, message);

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { ServiceError } from '#common/service-error.ts';
 import { decryptCredentials, encryptCredentials } from '#server/integration-credentials.ts';
 import {
-  classifyProviderError,
+  classifyActionError,
   classOfServiceError,
   formatProviderErrorMessage,
 } from './executor-interface.ts';
@@ -48,14 +48,14 @@ test.each([
   ],
   ['cursor', '', 'product', 'Cursor: Unknown error'],
 ])('%s says "%s": %s', (provider, raw, kind, message) => {
-  expect(classifyProviderError(raw)).toBe(kind);
+  expect(classifyActionError(raw)).toBe(kind);
   expect(formatProviderErrorMessage(provider, raw)).toBe(message);
   // What is stored is judged again, by the state of the integrations.
-  if (kind === 'auth' || kind === 'config') expect(classifyProviderError(message)).toBe(kind);
+  if (kind === 'auth' || kind === 'config') expect(classifyActionError(message)).toBe(kind);
 });
 
 test('an executor that knows the kind of its error is believed', () => {
-  expect(classifyProviderError('401', 'transient')).toBe('transient');
+  expect(classifyActionError('401', 'transient')).toBe('transient');
   const refused = (status: number) => new ServiceError('Linear', status, 'X', 'try again');
   expect([401, 503, 422].map((status) => classOfServiceError(refused(status)))).toEqual([
     'auth',

@@ -69,7 +69,7 @@ const AUTH_PATTERNS =
 const CONFIG_PATTERNS =
   /configuration is missing|not (?:connected|configured|installed)|missing (?:teamid|owner)|no repo configured|credentials|webhook ?url|no play package name|invalid package name|\bteam\b.* not found|database not found|channel_not_found|not_in_channel|is_archived/i;
 
-export function classifyProviderError(
+export function classifyActionError(
   raw: string | null | undefined,
   explicitKind?: ProviderErrorClass,
 ): ProviderErrorClass {
@@ -95,7 +95,7 @@ export function formatProviderErrorMessage(
 ): string {
   const text = raw || 'Unknown error';
   const label = providerLabel(providerId);
-  if (classifyProviderError(text, kind) === 'auth') {
+  if (classifyActionError(text, kind) === 'auth') {
     return `${label}: authentication failed — token may be expired or revoked. Reconnect from Co-founder → Integrations. (${text})`;
   }
   if (/missing teamid/i.test(text) || (/\bteam\b/i.test(text) && /not found/i.test(text))) {

@@ -8,7 +8,7 @@ import { cutText } from '#common/short-text.ts';
 import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
-import { classifyProviderError } from './executor-interface.ts';
+import { classifyActionError } from './executor-interface.ts';
 
 export type IntegrationIssue = Omit<ShownIssue, 'providerLabel'>;
 
@@ -26,14 +26,14 @@ const CONFIG_PATTERNS =
 /** Whether mending the integration would help. */
 export function isConnectionError(message: string | null | undefined): boolean {
   if (!message) return false;
-  const kind = classifyProviderError(message);
+  const kind = classifyActionError(message);
   if (kind === 'transient') return false;
   return kind !== 'product' || AUTH_PATTERNS.test(message) || CONFIG_PATTERNS.test(message);
 }
 
 export function classifyIssueType(message: string | null | undefined): IssueType {
   if (!message) return 'error';
-  const kind = classifyProviderError(message);
+  const kind = classifyActionError(message);
   if (kind === 'auth') return 'auth_revoked';
   if (kind === 'config') return 'config_missing';
   if (AUTH_PATTERNS.test(message)) return 'auth_revoked';

@@ -7,7 +7,7 @@ import { localeToCountry } from '#integrations/keywords/keyword-field.ts';
 import { getOrFetchApp } from '#integrations/store-data/google-play.ts';
 import { resolveGooglePlayPackageName } from '#server/app-lookup.ts';
 import { optional } from '#server/optional.ts';
-import { loadPublishedLocales, localeIn, resolveUserApp } from './aso-review/live-listings.ts';
+import { loadPublishedLocales, localeIn, resolveUserApp } from './live-listings.ts';
 
 export type RankingTerm = { keyword: string; rank: number };
 

@@ -6,9 +6,9 @@ import { type TableRow, unlessRefused } from '#common/database.ts';
 import { asArray, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
 import { supabase } from '#server/database/client.ts';
-import { ensureCofounderPreferences } from '../context/preferences.ts';
-import { canonicalizeSpecialistAgentId } from '../context/specialist-agents.ts';
-import { LEGACY_AGENT_ID_MAP } from '../context/specialist-registry.ts';
+import { ensureCofounderPreferences } from '../preferences/preferences.ts';
+import { canonicalizeSpecialistAgentId } from '../preferences/specialist-agents.ts';
+import { LEGACY_AGENT_ID_MAP } from '../preferences/specialist-registry.ts';
 
 const TABLE = 'cofounder_agent_templates';
 

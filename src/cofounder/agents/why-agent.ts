@@ -17,12 +17,12 @@ import { supabase } from '#server/database/client.ts';
 import type { JobPayload } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
-import { loadCofounderPreferences } from '../context/preferences.ts';
 import { createFailover } from '../models/failover-model.ts';
 import { costOfSteps } from '../models/llm-prices.ts';
 import { type ResolvedLlm, resolveLlmForRun } from '../models/llm-providers.ts';
 import { LlmProviderError } from '../models/provider-failures.ts';
 import { summarizeNoObjectIssues } from '../models/unusable-answer.ts';
+import { loadCofounderPreferences } from '../preferences/preferences.ts';
 import { buildWhyTools, type WhyToolContext } from './why-tools.ts';
 
 export type WhyAgentInput = {

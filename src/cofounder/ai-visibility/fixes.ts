@@ -10,7 +10,7 @@ import {
 import { type AppInCountry, scopeOf } from '#integrations/growth/ai-visibility/data-model.ts';
 import { fixOf, listFixes, measureIntent } from '#integrations/growth/ai-visibility/tracked.ts';
 import { supabase } from '#server/database/client.ts';
-import { askForRecord } from '../knowledge/structured-call.ts';
+import { askForRecord } from '../prompts/structured-call.ts';
 import { loadScannedApp } from './scanned-app.ts';
 import { GeneratedFixListSchema } from './schemas.ts';
 import { describe } from './set-up.ts';

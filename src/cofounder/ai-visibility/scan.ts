@@ -31,7 +31,7 @@ import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
 import type { JobPayload } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
-import { askForRecord } from '../knowledge/structured-call.ts';
+import { askForRecord } from '../prompts/structured-call.ts';
 import { isSameApp } from './app-names.ts';
 import { measureShippedFixes } from './fixes.ts';
 import {

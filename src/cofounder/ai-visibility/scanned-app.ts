@@ -10,7 +10,7 @@ import * as googlePlay from '#integrations/store-data/google-play.ts';
 import { config } from '#server/config/config.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { storeAccounts } from '#server/store-accounts.ts';
-import { modelsFor } from '../knowledge/structured-call.ts';
+import { modelsFor } from '../prompts/structured-call.ts';
 
 export type ScannedApp = {
   /** The store's id, by which other apps are told from it. */

@@ -4,7 +4,7 @@ import { pMap } from '#common/p-map.ts';
 import { storefrontName } from '#common/storefronts.ts';
 import { type AppInCountry, scopeOf } from '#integrations/growth/ai-visibility/data-model.ts';
 import { supabase } from '#server/database/client.ts';
-import { askForRecord } from '../knowledge/structured-call.ts';
+import { askForRecord } from '../prompts/structured-call.ts';
 import type { ScannedApp } from './scanned-app.ts';
 import { GeneratedIntentListSchema, GeneratedPromptListSchema } from './schemas.ts';
 

@@ -10,7 +10,7 @@ import {
   publishTemplate,
   slugOf,
 } from '../agents/agent-templates.ts';
-import { canonicalizeSpecialistAgentId } from '../context/specialist-agents.ts';
+import { canonicalizeSpecialistAgentId } from '../preferences/specialist-agents.ts';
 import type { Handler } from './http/area.ts';
 import { limitOf, ownerOf } from './http/requests.ts';
 

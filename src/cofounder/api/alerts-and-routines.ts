@@ -14,8 +14,6 @@ import { getTrackedAppsForUser } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
 import { error, ok, type ServerContext } from '#server/http.ts';
 import { JobRunnerError, runsJobsInProcess } from '#server/jobs.ts';
-import { triggerRoutineRun } from '../agents/routine-runs.ts';
-import { loadCofounderPreferences } from '../context/preferences.ts';
 import {
   describeRoutineSchedule,
   formatLocalDateTime,
@@ -23,9 +21,10 @@ import {
   MIN_ROUTINE_INTERVAL_MINUTES,
   type RoutineSchedule,
   RoutineValidationError,
-} from '../context/routine-schedules.ts';
-import { ROUTINE_TEMPLATES } from '../context/routine-templates.ts';
-import * as store from '../context/routines.ts';
+} from '../automation/routine-schedules.ts';
+import { ROUTINE_TEMPLATES } from '../automation/routine-templates.ts';
+import * as store from '../automation/routines.ts';
+import { loadCofounderPreferences } from '../preferences/preferences.ts';
 import type { Handler } from './http/area.ts';
 import { appsOfSeat, limitOf, ownerOf, refuseSeat } from './http/requests.ts';
 
@@ -221,7 +220,7 @@ export const runRoutineNow: Handler<typeof routineRoutes.runRoutineNow> = async 
   });
   if (!run) return isRunning();
   try {
-    await triggerRoutineRun(routine, run.id, 'manual');
+    await store.triggerRoutineRun(routine, run.id, 'manual');
   } catch (failure) {
     const reason = 'Could not start the run.';
     await store.finishRoutineRun({ run, routine, status: 'failed', error: reason });

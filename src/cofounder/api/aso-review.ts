@@ -3,9 +3,9 @@
 import type { asoReviewRoutes } from '#common/cofounder-api/aso-review.ts';
 import { asArray, trimmedText } from '#common/loose-values.ts';
 import { error, ok, type ServerContext } from '#server/http.ts';
-import { applyAsoReview } from '../actions/aso-review/apply.ts';
-import { dismissAsoKeyword } from '../actions/aso-review/dismissals.ts';
-import { buildAsoReview } from '../actions/aso-review/review.ts';
+import { applyAsoReview } from '../aso-review/apply.ts';
+import { dismissAsoKeyword } from '../aso-review/dismissals.ts';
+import { buildAsoReview } from '../aso-review/review.ts';
 import type { Handler } from './http/area.ts';
 import { isAppOfSeat, ownerOf, refuseSeat } from './http/requests.ts';
 

@@ -23,8 +23,8 @@ import { runsJobsInProcess } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { decryptApiKey, encryptApiKey } from '#server/secret-vault.ts';
-import { dispatchSignalNow } from '../orchestration/signal-dispatch.ts';
-import { recordSignal } from '../orchestration/signals.ts';
+import { dispatchSignalNow } from '../automation/signal-dispatch.ts';
+import { recordSignal } from '../automation/signals.ts';
 import type { Handler } from './http/area.ts';
 import { ownAddress, ownerOf, refuseBelow } from './http/requests.ts';
 

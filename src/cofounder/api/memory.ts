@@ -11,8 +11,8 @@ import { unlessRefused } from '#common/database.ts';
 import { supabase } from '#server/database/client.ts';
 import { ofAppOrGlobal } from '#server/database/filter-text.ts';
 import { error, ok, type Reply, type ServerContext } from '#server/http.ts';
-import { listLinks } from '../knowledge/memory-links.ts';
 import { activateFact, supersedeFact, upsertFact } from '../memory/facts-and-episodes/facts.ts';
+import { listLinks } from '../memory/memory-links.ts';
 import { runReflection } from '../memory/reflection.ts';
 import type { Handler } from './http/area.ts';
 import {

@@ -18,9 +18,9 @@ import {
   resolveIntegrationIssue,
   snoozeIntegrationIssue,
 } from '../actions/integration-health.ts';
+import { dismissSignal as dismissSignalOf, getSignalsByIds } from '../automation/signals.ts';
 import { buildEvalsSummary } from '../ledger/evals.ts';
 import { closeHypothesis, findOwnHypothesis } from '../memory/hypotheses.ts';
-import { dismissSignal as dismissSignalOf, getSignalsByIds } from '../orchestration/signals.ts';
 import type { Handler } from './http/area.ts';
 import { sendJobError } from './http/errors.ts';
 import {

@@ -16,8 +16,7 @@ import { supabase } from '#server/database/client.ts';
 import { error, ok, type Reply, type ServerContext } from '#server/http.ts';
 import { optional } from '#server/optional.ts';
 import { encryptApiKey } from '#server/secret-vault.ts';
-import { changedColumns, mapPreferences } from '../context/preference-fields.ts';
-import { sanitizePreferencesForApi, withProfileModels } from '../context/preferences.ts';
+import { giveRefusedRunsAnotherTry } from '../automation/runs-of-today.ts';
 import { refusalOfKey } from '../models/key-check.ts';
 import {
   buildLlmCatalogApiResponse,
@@ -27,7 +26,8 @@ import {
   validateLlmPatch,
 } from '../models/llm-catalog.ts';
 import { answeringModel } from '../models/llm-providers.ts';
-import { giveRefusedRunsAnotherTry } from '../orchestration/runs-of-today.ts';
+import { changedColumns, mapPreferences } from '../preferences/preference-fields.ts';
+import { sanitizePreferencesForApi, withProfileModels } from '../preferences/preferences.ts';
 import type { Handler } from './http/area.ts';
 import { ownerOf } from './http/requests.ts';
 

@@ -14,8 +14,8 @@ import { errorMessage } from '#common/error-message.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import { createLogger } from '#node/logger.ts';
 import { error, ok } from '#server/http.ts';
-import { formatLibraryContextForContext } from '../context/library-context.ts';
 import { loadLibraryContext } from '../knowledge/documents.ts';
+import { formatLibraryContextForContext } from '../knowledge/library-context.ts';
 import { extractProfileFromDocument } from '../knowledge/profile-extraction.ts';
 import {
   estimateContextTokens,

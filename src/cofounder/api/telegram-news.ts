@@ -4,7 +4,7 @@ import type { telegramNewsRoutes } from '#common/cofounder-api/telegram-news.ts'
 import { isSameText } from '#node/same-text.ts';
 import { config } from '#server/config/config.ts';
 import { error, ok } from '#server/http.ts';
-import { processTelegramUpdate, type TelegramUpdate } from '../messaging/telegram-updates.ts';
+import { processTelegramUpdate, type TelegramUpdate } from '../telegram/telegram-updates.ts';
 import type { Handler } from './http/area.ts';
 
 export const receiveTelegramUpdate: Handler<typeof telegramNewsRoutes.receiveTelegramUpdate> = (

@@ -20,12 +20,12 @@ import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.t
 import { ensureStoreIntegrations } from '../actions/store-integrations.ts';
 import { writeAnswer } from '../chat/ask/model-answer.ts';
 import { knownSources } from '../chat/known-sources.ts';
+import { toolsFor } from '../chat/tool-rights.ts';
 import { selectAskTools } from '../chat/tool-routing/select-tools.ts';
 import { buildAskToolGroups } from '../chat/tool-routing/tool-groups.ts';
-import { mapPreferences } from '../context/preference-fields.ts';
-import { loadCofounderPreferences } from '../context/preferences.ts';
-import { toolsFor } from '../context/tool-rights.ts';
 import { resolveLlmChain } from '../models/llm-providers.ts';
+import { mapPreferences } from '../preferences/preference-fields.ts';
+import { loadCofounderPreferences } from '../preferences/preferences.ts';
 import type { Handler } from './http/area.ts';
 import { appsOfSeat, ownerOf } from './http/requests.ts';
 

@@ -7,7 +7,7 @@ import { cutText } from '#common/short-text.ts';
 import type { WorkflowGraph } from '#common/workflow-graph.ts';
 import { error, ok } from '#server/http.ts';
 import { cofounderJobs, hasTaskService } from '#server/jobs.ts';
-import * as store from '../agents/workflows.ts';
+import * as store from '../automation/workflows.ts';
 import type { Handler } from './http/area.ts';
 import { appsOfSeat, isAppOfSeat, limitOf, ownerOf, refuseSeat } from './http/requests.ts';
 

@@ -8,8 +8,8 @@ import * as googlePlay from '#integrations/store-data/google-play-screenshots.ts
 import { createLogger } from '#node/logger.ts';
 import { config } from '#server/config/config.ts';
 import { decryptApiKey } from '#server/secret-vault.ts';
-import { askForRecord } from '../knowledge/structured-call.ts';
 import { type LlmPreferences, type ResolvedLlm, resolveLlm } from '../models/llm-providers.ts';
+import { askForRecord } from '../prompts/structured-call.ts';
 
 export type AppShots = {
   appId: string;

@@ -15,9 +15,9 @@ import {
 import { listCatalog } from '#integrations/growth/ai-visibility/tracked.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { buildsOf } from '#server/product-groups.ts';
-import { rights } from '../context/tool-rights.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { anyAppInput } from './store-app.ts';
+import { rights } from './tool-rights.ts';
 
 /** Whether any app of the owner was scanned: else the tools could answer nothing. */
 export const hasAiVisibility = async (ownerEmail: string): Promise<boolean> =>

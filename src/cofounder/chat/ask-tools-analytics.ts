@@ -11,7 +11,6 @@ import {
   type UserDetail,
   type UsersPage,
 } from '#common/analytics.ts';
-import { rights } from '../context/tool-rights.ts';
 import {
   AnalyticsAccessError,
   cloudRequest,
@@ -20,6 +19,7 @@ import {
 } from './analytics-cloud-client.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { getRoas } from './roas-report.ts';
+import { rights } from './tool-rights.ts';
 
 const MAX_ROWS = 25;
 const MAX_LINKS = 50;

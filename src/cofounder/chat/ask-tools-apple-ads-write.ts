@@ -11,8 +11,8 @@ import {
   updateAppleSearchAdsTargetingKeywords,
 } from '#integrations/apple-ads/search-ads-writes.ts';
 import { resolveCampaignCurrency } from '#integrations/apple-ads/synced-campaigns.ts';
-import { rights } from '../context/tool-rights.ts';
 import { withAppleAds } from './apple-ads-account.ts';
+import { rights } from './tool-rights.ts';
 
 const campaignInput = z.string().describe('From apple_ads_campaigns.');
 const statusInput = z.enum(['ENABLED', 'PAUSED']).optional();

@@ -10,11 +10,11 @@ import { getAscCredentialsFull } from '#integrations/app-store-connect/credentia
 import { supabase } from '#server/database/client.ts';
 import { readMissingDays } from '#server/missing-days.ts';
 import { hasStoreAccountSource } from '#server/store-accounts.ts';
-import { rights } from '../context/tool-rights.ts';
 import { buildDailyDownloadsReport, noteOnMissingDays } from './daily-downloads.ts';
 import { buildReviewReadTools } from './review-tools.ts';
 import { anyAppInput, resolveAppStoreApp } from './store-app.ts';
 import { summarizeSubscriptionDays } from './subscription-days.ts';
+import { rights } from './tool-rights.ts';
 
 type Context = { ownerEmail: string; appId: string };
 

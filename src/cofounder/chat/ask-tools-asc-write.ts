@@ -8,7 +8,7 @@ import {
   executeAscVersionCreate,
 } from '#integrations/app-store-connect/listing/changes.ts';
 import { answerCustomerReview } from '#integrations/app-store-connect/review-answers.ts';
-import { rights } from '../context/tool-rights.ts';
+import { rights } from './tool-rights.ts';
 
 type Context = {
   ownerEmail: string;

@@ -8,7 +8,7 @@ import {
   searchAdvertisers,
 } from '#integrations/ad-libraries/apple-ad-repository.ts';
 import { searchMetaAds } from '#integrations/ad-libraries/meta-ad-library.ts';
-import { rights } from '../context/tool-rights.ts';
+import { rights } from './tool-rights.ts';
 
 const MAX_ADS = 15;
 

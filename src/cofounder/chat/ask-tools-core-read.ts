@@ -9,12 +9,11 @@ import { loadAppsOfUser } from '#server/owner-apps.ts';
 import { tryGetWebSupabase } from '#server/web-database.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
 import { isStoreIntegration } from '../actions/store-integrations.ts';
-import { getCompetitors } from '../context/hosted-data/reviews-and-competitors.ts';
-import { lookUpKeywordRank } from '../context/keyword-rank.ts';
-
-import { rights } from '../context/tool-rights.ts';
+import { lookUpKeywordRank } from '../figures/keyword-rank.ts';
+import { getCompetitors } from '../figures/reviews-and-competitors.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { readDataConnections } from './data-connections.ts';
+import { rights } from './tool-rights.ts';
 import { listTrackedKeywords } from './tracked-keywords.ts';
 
 const MAX_APPS = 50;

@@ -16,13 +16,13 @@ import { cofounderJobs } from '#server/jobs.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { reviewAction } from '../actions/action-review.ts';
 import { followNewCompetitor } from '../agents/competitor-tracking/watch-list.ts';
-import { changedColumns } from '../context/preference-fields.ts';
-import { rights } from '../context/tool-rights.ts';
-import { askForBriefing } from '../orchestration/asked-briefings.ts';
-import { BRIEF_TASK } from '../orchestration/passes.ts';
+import { askForBriefing } from '../automation/asked-briefings.ts';
+import { BRIEF_TASK } from '../automation/passes.ts';
+import { changedColumns } from '../preferences/preference-fields.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { findNewKeywords } from './new-keywords.ts';
 import { anyAppInput } from './store-app.ts';
+import { rights } from './tool-rights.ts';
 
 const keywordInput = z.string().min(1).max(100);
 const actionInput = z.object({ actionId: z.uuid() });

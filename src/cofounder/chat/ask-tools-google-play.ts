@@ -7,8 +7,6 @@ import { rounded } from '#common/rounded.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import { hasGooglePlayCredentials } from '#integrations/google-play/credentials.ts';
 import { loadOwnerApps } from '#server/owner-apps.ts';
-import { storeBuildsOf } from '../context/store-builds.ts';
-import { rights } from '../context/tool-rights.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { noteOnMissingDays } from './daily-downloads.ts';
 import {
@@ -17,6 +15,8 @@ import {
   readGooglePlayFigures,
 } from './google-play-figures.ts';
 import { resolveUser } from './store-app.ts';
+import { storeBuildsOf } from './store-builds.ts';
+import { rights } from './tool-rights.ts';
 
 const windowInputs = {
   from: z.string().optional().describe('YYYY-MM-DD; 30 days ago when left out.'),

@@ -4,7 +4,7 @@ import { tool } from 'ai';
 import { z } from 'zod';
 import type { RequestOptions } from '#node/request.ts';
 import { orvantaApiFetch } from '#server/web-api.ts';
-import { rights } from '../context/tool-rights.ts';
+import { rights } from './tool-rights.ts';
 import { webApiPath } from './web-api-paths.ts';
 
 const projectInput = z.string().describe("The project's id.");

@@ -13,11 +13,11 @@ import {
   getTrendingKeywords,
 } from '#integrations/keywords/keyword-trends.ts';
 import { isWebApiHosted, orvantaApiFetch } from '#server/web-api.ts';
-import { getCompetitors } from '../context/hosted-data/reviews-and-competitors.ts';
-import { storeIdOf } from '../context/store-builds.ts';
-import { rights } from '../context/tool-rights.ts';
+import { getCompetitors } from '../figures/reviews-and-competitors.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { anyAppInput } from './store-app.ts';
+import { storeIdOf } from './store-builds.ts';
+import { rights } from './tool-rights.ts';
 
 const platform = z.enum(['apple', 'google']).default('apple');
 const competitorIds = z

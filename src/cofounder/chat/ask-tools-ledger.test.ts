@@ -1,8 +1,8 @@
 import type { ToolSet } from 'ai';
 import { beforeEach, expect, test } from 'vitest';
 import { testDatabase } from '#server/database/test-database.ts';
-import { buildPatchProposalTool } from '../context/patch-tool.ts';
 import { buildCommitmentTools, buildFinanceTools } from './ask-tools-ledger.ts';
+import { buildPatchProposalTool } from './patch-tool.ts';
 
 const { client, clear } = await testDatabase();
 beforeEach(clear);

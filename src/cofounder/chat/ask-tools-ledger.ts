@@ -5,13 +5,13 @@ import { z } from 'zod';
 import { parseDay } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
 import { supabase } from '#server/database/client.ts';
-import { rights } from '../context/tool-rights.ts';
 import {
   createCommitment,
   listOpenCommitmentsForContext,
   updateCommitment,
 } from '../ledger/commitments.ts';
 import { createCost, getFinance, listCosts, upsertFinance } from '../ledger/finance.ts';
+import { rights } from './tool-rights.ts';
 
 type Context = { ownerEmail: string; appId: string };
 

@@ -15,7 +15,7 @@ import { loadConnectedAccount } from '#server/connected-account.ts';
 import { optional } from '#server/optional.ts';
 import { resolveTeamId } from '../actions/executors/linear.ts';
 import { linearTokenOf, refreshLinearTokenIfNeeded } from '../actions/executors/linear-token.ts';
-import { rights } from '../context/tool-rights.ts';
+import { rights } from './tool-rights.ts';
 
 type Context = { ownerEmail: string };
 

@@ -12,10 +12,10 @@ import { importLiveTexts } from '#integrations/growth/localization/live-import.t
 import { translateMetadata } from '#integrations/growth/localization/metadata-translation.ts';
 import { publishStoreTexts } from '#integrations/growth/localization/store-texts.ts';
 import { getWebSupabase } from '#server/web-database.ts';
-import { rights } from '../context/tool-rights.ts';
-import { askForRecord } from '../knowledge/structured-call.ts';
+import { askForRecord } from '../prompts/structured-call.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { anyAppInput } from './store-app.ts';
+import { rights } from './tool-rights.ts';
 
 const BASE_LOCALE = 'en-US';
 

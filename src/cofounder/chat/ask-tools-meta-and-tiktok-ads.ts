@@ -41,7 +41,7 @@ import {
   updateTikTokCampaignStatus,
 } from '#integrations/tiktok-ads/marketing-client.ts';
 import { getTikTokAdsPerformance } from '#integrations/tiktok-ads/performance.ts';
-import { rights } from '../context/tool-rights.ts';
+import { rights } from './tool-rights.ts';
 
 type Context = { ownerEmail: string; appId: string };
 

@@ -9,10 +9,10 @@ import { fieldsOf } from '#common/loose-values.ts';
 import type { RequestOptions } from '#node/request.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { orvantaApiFetch } from '#server/web-api.ts';
-import { storeBuildsOf } from '../context/store-builds.ts';
-import { rights } from '../context/tool-rights.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { anyAppInput } from './store-app.ts';
+import { storeBuildsOf } from './store-builds.ts';
+import { rights } from './tool-rights.ts';
 import { webApiPath } from './web-api-paths.ts';
 
 const countryInput = z.string().default('us');

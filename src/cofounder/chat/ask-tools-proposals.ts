@@ -22,7 +22,7 @@ import { withLiveText } from '../actions/live-texts.ts';
 import { withMetaBudget } from '../actions/meta-budgets.ts';
 import { canBeCarriedOut } from '../actions/providers.ts';
 import { describeDroppedRankingTerms, withRankingTermsAtRisk } from '../actions/ranking-risk.ts';
-import { rights } from '../context/tool-rights.ts';
+import { rights } from './tool-rights.ts';
 
 /** By this name the turn finds what was queued. */
 const PROPOSE_ACTION_TOOL = 'propose_action';

@@ -24,7 +24,7 @@ import {
   loadRevenueCatChartSeriesFromCache,
   loadRevenueCatOverviewFromCache,
 } from '#integrations/revenuecat/metrics-cache.ts';
-import { rights } from '../context/tool-rights.ts';
+import { rights } from './tool-rights.ts';
 
 const RC_CHARTS = [
   'revenue',

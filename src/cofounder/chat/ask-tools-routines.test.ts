@@ -1,8 +1,8 @@
 import type { ToolSet } from 'ai';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { testDatabase } from '#server/database/test-database.ts';
-import { mapPreferences } from '../context/preference-fields.ts';
-import { listRoutines } from '../context/routines.ts';
+import { listRoutines } from '../automation/routines.ts';
+import { mapPreferences } from '../preferences/preference-fields.ts';
 import type { AutonomousMarker } from './ask/types.ts';
 import { buildRoutineTools } from './ask-tools-routines.ts';
 

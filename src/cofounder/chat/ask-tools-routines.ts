@@ -7,23 +7,23 @@ import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import { cutText } from '#common/short-text.ts';
 import { localClock } from '#common/time-zones.ts';
 import { optional } from '#server/optional.ts';
-import { alertPrefsFrom, isQuietHour } from '../context/alert-policy.ts';
+import { alertPrefsFrom, isQuietHour } from '../automation/alert-policy.ts';
 import {
   describeRoutineSchedule,
   formatLocalDateTime,
   localDateTimeToUtc,
   type RoutineSchedule,
   RoutineValidationError,
-} from '../context/routine-schedules.ts';
+} from '../automation/routine-schedules.ts';
 import {
   createRoutine,
   getRoutineById,
   listRoutines,
   type RoutinePatch,
   updateRoutine,
-} from '../context/routines.ts';
-import { rights } from '../context/tool-rights.ts';
+} from '../automation/routines.ts';
 import type { AskToolContext, AutonomousMarker } from './ask/types.ts';
+import { rights } from './tool-rights.ts';
 
 /** Of those that the agent planned by itself. */
 const MAX_COFOUNDER_FOLLOWUPS = 5;

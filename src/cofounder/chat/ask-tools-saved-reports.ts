@@ -6,9 +6,9 @@ import { unlessRefused } from '#common/database.ts';
 import { getProductGroupSiblingAppIds } from '#server/app-lookup.ts';
 import { supabase } from '#server/database/client.ts';
 import { isWebApiHosted, orvantaApiFetch } from '#server/web-api.ts';
-import { rights } from '../context/tool-rights.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { anyAppInput } from './store-app.ts';
+import { rights } from './tool-rights.ts';
 import { webApiPath } from './web-api-paths.ts';
 
 export function buildReportsReadTools({ ownerEmail, appId: currentAppId, appIds }: AskToolContext) {

@@ -5,7 +5,7 @@ import { startAppStoreLookup } from '../../../demo/app-store-lookup.ts';
 import { createCompany } from '../../../demo/company.ts';
 import { startGooglePlayStore } from '../../../demo/google-play-store.ts';
 import { startModelProviders } from '../../../demo/model-providers.ts';
-import { mapPreferences } from '../context/preference-fields.ts';
+import { mapPreferences } from '../preferences/preference-fields.ts';
 import { buildAskTools } from './tool-routing/ask-tools.ts';
 
 await testDatabase();

@@ -4,13 +4,13 @@ import { tool } from 'ai';
 import { z } from 'zod';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { cutText } from '#common/short-text.ts';
-import { rights } from '../context/tool-rights.ts';
-import { upsertFact } from '../memory/facts-and-episodes/facts.ts';
 import {
   type CofounderSignal,
   listUnresolvedSignals,
   resolveSignal,
-} from '../orchestration/signals.ts';
+} from '../automation/signals.ts';
+import { upsertFact } from '../memory/facts-and-episodes/facts.ts';
+import { rights } from './tool-rights.ts';
 
 type Context = { ownerEmail: string; appId: string };
 

@@ -12,8 +12,8 @@ import {
   listCampaigns,
   queryChartData,
 } from '#integrations/superwall/reports.ts';
-import { attachedSuperwallAppIdsForProduct } from '../context/superwall-apps.ts';
-import { rights } from '../context/tool-rights.ts';
+import { attachedSuperwallAppIdsForProduct } from '../figures/superwall-apps.ts';
+import { rights } from './tool-rights.ts';
 
 type Context = { ownerEmail: string; appId: string };
 

@@ -2,7 +2,7 @@ import { asSchema, type ToolSet } from 'ai';
 import { beforeEach, expect, test } from 'vitest';
 import { isoDaysAgo } from '#common/days.ts';
 import { testDatabase } from '#server/database/test-database.ts';
-import { mapPreferences } from '../context/preference-fields.ts';
+import { mapPreferences } from '../preferences/preference-fields.ts';
 import { buildAscReadTools } from './ask-tools-asc-read.ts';
 import { buildReadTools } from './ask-tools-core-read.ts';
 

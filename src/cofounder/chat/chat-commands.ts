@@ -20,9 +20,9 @@ import { optional } from '#server/optional.ts';
 import { reviewAction } from '../actions/action-review.ts';
 import { recordRecommendationFeedback } from '../actions/recommendation-feedback.ts';
 import { runWhyAgent } from '../agents/why-agent.ts';
-import { runsUnasked } from '../context/policy-rules.ts';
-import { loadCofounderPreferences } from '../context/preferences.ts';
 import { upsertFact } from '../memory/facts-and-episodes/facts.ts';
+import { runsUnasked } from '../preferences/policy-rules.ts';
+import { loadCofounderPreferences } from '../preferences/preferences.ts';
 import { queueChatProposal, suppressionKey } from './ask-tools-proposals.ts';
 import {
   actionIdsIn,

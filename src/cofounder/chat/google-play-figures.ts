@@ -11,7 +11,7 @@ import {
 import type { MissingDays } from '#common/missing-days.ts';
 import { supabase } from '#server/database/client.ts';
 import { readMissingDays } from '#server/missing-days.ts';
-import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../brief/context/google-play-metrics.ts';
+import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../figures/google-play-metrics.ts';
 
 export type GooglePlayFigures = {
   packageName: string;

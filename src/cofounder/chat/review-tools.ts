@@ -4,10 +4,10 @@ import { tool } from 'ai';
 import { z } from 'zod';
 import { DAY_MS } from '#common/times.ts';
 import { loadAppsOfUser } from '#server/owner-apps.ts';
-import { storeBuildsIn } from '../context/store-builds.ts';
-import { rights } from '../context/tool-rights.ts';
 import { anyAppInput, resolveUser } from './store-app.ts';
+import { storeBuildsIn } from './store-builds.ts';
 import { countStoreReviews, listStoreReviews, type ReviewFilter } from './store-reviews.ts';
+import { rights } from './tool-rights.ts';
 
 type Context = { ownerEmail: string; appId: string };
 

@@ -3,7 +3,7 @@
 import { z } from 'zod';
 import { loadAppsOfUser } from '#server/owner-apps.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
-import { storeBuildsIn } from '../context/store-builds.ts';
+import { storeBuildsIn } from './store-builds.ts';
 
 export const anyAppInput = z.string().optional().describe('The current app when left out.');
 

@@ -8,7 +8,7 @@ import { createCompany, reviewsOf } from '../../../demo/company.ts';
 import { startGooglePlay } from '../../../demo/google-play.ts';
 import { startRevenueCat } from '../../../demo/revenuecat.ts';
 import { startSuperwall } from '../../../demo/superwall.ts';
-import { mapPreferences } from '../context/preference-fields.ts';
+import { mapPreferences } from '../preferences/preference-fields.ts';
 import { buildAskToolGroups } from './tool-routing/tool-groups.ts';
 
 const { db, client, clear } = await testDatabase();

@@ -18,9 +18,10 @@ import * as appStore from '#integrations/store-data/app-store.ts';
 import * as googlePlay from '#integrations/store-data/google-play.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
 import type { JobPayload } from '#server/jobs.ts';
-import { loadCofounderPreferences } from '../context/preferences.ts';
 import { getActiveFactsForContext } from '../memory/facts-and-episodes/facts.ts';
 import { resolveLlmChain } from '../models/llm-providers.ts';
+import { loadCofounderPreferences } from '../preferences/preferences.ts';
+import { askForRecord } from '../prompts/structured-call.ts';
 import { COMPANY_CONTEXT_TASK, queueCompanyContext } from './company-context-queue.ts';
 import { FIELD_FORMS, RULE_FIELDS, readBusinessProse } from './profile-extraction.ts';
 import {
@@ -29,7 +30,6 @@ import {
   upsertAppProfile,
   upsertCompanyProfile,
 } from './profiles.ts';
-import { askForRecord } from './structured-call.ts';
 
 const payloadOf = z.object({
   ownerEmail: z.email().transform(normalizeEmail),

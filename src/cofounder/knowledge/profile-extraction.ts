@@ -13,10 +13,10 @@ import {
   profileFieldFromText,
   profileFieldToText,
 } from '#common/company-profile.ts';
+import { askForRecord } from '../prompts/structured-call.ts';
 import { getDocument } from './documents.ts';
 import { proposePatch } from './patches.ts';
 import { loadCompanyContext, upsertAppProfile, upsertCompanyProfile } from './profiles.ts';
-import { askForRecord } from './structured-call.ts';
 
 const MIN_PROSE_CHARS = 120;
 const MIN_CONFIDENCE = 0.6;

@@ -8,8 +8,8 @@ import { sumOf } from '#common/figures.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import { supabase } from '#server/database/client.ts';
 import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
-import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../brief/context/google-play-metrics.ts';
-import { recordSignal } from '../orchestration/signals.ts';
+import { recordSignal } from '../automation/signals.ts';
+import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../figures/google-play-metrics.ts';
 import { computeGoalPace } from './goal-pace.ts';
 import { listGoals } from './goals.ts';
 

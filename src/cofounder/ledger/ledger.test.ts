@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { Goal } from '#common/cofounder-api/ledger.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { testDatabase } from '#server/database/test-database.ts';
-import { listOpenSignals } from '../orchestration/signals.ts';
+import { listOpenSignals } from '../automation/signals.ts';
 import {
   createCommitment,
   listCommitments,

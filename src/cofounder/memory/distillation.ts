@@ -4,7 +4,7 @@ import { z } from 'zod';
 import { FACT_KINDS, type FactKind } from '#common/cofounder-api/memory.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
-import { askForRecord } from '../knowledge/structured-call.ts';
+import { askForRecord } from '../prompts/structured-call.ts';
 
 export type ReflectedEpisode = {
   id: string;

@@ -5,9 +5,9 @@ import { errorMessage } from '#common/error-message.ts';
 import { DAY_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
-import { createLinks } from '../knowledge/memory-links.ts';
 import type { DistilledFact, ReflectedEpisode } from './distillation.ts';
 import { upsertFact } from './facts-and-episodes/facts.ts';
+import { createLinks } from './memory-links.ts';
 
 const EPISODES_PER_PASS = 50;
 const FACT_CONFIDENCE = 0.7;

@@ -4,7 +4,7 @@ import type { DiaryEntry } from '#common/cofounder-api/public-diary.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { supabase } from '#server/database/client.ts';
 import { isWebApiHosted } from '#server/web-api.ts';
-import { loadCofounderPreferences } from '../context/preferences.ts';
+import { loadCofounderPreferences } from '../preferences/preferences.ts';
 
 const ENTRIES = 20;
 const MAX_ENTRIES = 100;

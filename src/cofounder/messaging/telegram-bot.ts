@@ -209,3 +209,5 @@ export function parseTelegramCallbackData(
     ? { verb, actionId: id }
     : null;
 }
+
+export const ALLOWED_UPDATES = ['message', 'edited_message', 'callback_query'];

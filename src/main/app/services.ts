@@ -2,16 +2,31 @@
 
 import { errorMessage } from '#common/error-message.ts';
 import type { MainProcessQuestions } from '#common/main-process-questions.ts';
+import { createAuthStorage } from '#main/account/auth-storage.ts';
+import { createHostedApi, identityFromToken } from '#main/account/hosted-api.ts';
+import { configuredHostedService, signInCallbackUrl } from '#main/account/hosted-service.ts';
+import { startLocalServiceProcess } from '#main/account/local-service.ts';
+import { createTokenSource, signedInEmail } from '#main/account/saved-session.ts';
+import { createAnalyticsReads } from '#main/analytics/analytics-reads.ts';
+import { registerTerminalIpc } from '#main/bridge/terminals.ts';
+import { createStoreAccounts } from '#main/cofounder-worker/store-accounts.ts';
+import { relistConnections } from '#main/connections/lost-connections.ts';
+import { createLocalConnectorServer } from '#main/connector/connector-lifecycle.ts';
+import { closeConnectorStore, migrateLegacyConnectorDb } from '#main/databases/connector-store.ts';
+import { openDesktopDatabase } from '#main/databases/desktop-database.ts';
+import { noticeMissingStoreFiles, setDamagedStoreFilesAside } from '#main/databases/store-check.ts';
+import { createLocalSyncs } from '#main/syncs/local-syncs.ts';
+import { runSyncInWorker } from '#main/syncs/worker/run-in-worker.ts';
+import { createStudioAnswers } from '#main/ugc/cofounder-answers.ts';
+import { startStudio } from '#main/ugc/start.ts';
 import { connectorFolder, userDataFolder } from '#node/folders.ts';
 import { createLogger } from '#node/logger.ts';
 import { addNotice, onNotice } from '#node/notices.ts';
 import { assertOwnFiles } from '#node/own-files.ts';
 import { PAGE_HOST } from '#shell/access.ts';
+import { sendLaunchHeartbeat } from '#shell/auto-update.ts';
 import type { ReadyApplication } from '#shell/page-server.ts';
 import type { QuitStep } from '#shell/quit.ts';
-import { createAnalyticsReads } from '../analytics-reads.ts';
-import { createAuthStorage } from '../auth-storage.ts';
-import { sendLaunchHeartbeat } from '../auto-update.ts';
 import { applicationRequests } from '../bridge/application-requests.ts';
 import { cofounderRequests } from '../bridge/cofounder-requests.ts';
 import { connectionRequests } from '../bridge/connection-requests.ts';
@@ -25,26 +40,11 @@ import { seoRequests } from '../bridge/seo-requests.ts';
 import { storeLookupRequests } from '../bridge/store-lookup-requests.ts';
 import { routingModeOf, syncRequests } from '../bridge/sync-requests.ts';
 import { createCofounderLocalManager } from '../cofounder-worker/manager.ts';
-import { closeConnectorStore, migrateLegacyConnectorDb } from '../connector/store.ts';
-import { noticeMissingStoreFiles, setDamagedStoreFilesAside } from '../connector/store-check.ts';
-import { createLocalConnectorServer } from '../connector-lifecycle.ts';
-import { createHostedApi, identityFromToken } from '../hosted-api.ts';
-import { configuredHostedService, signInCallbackUrl } from '../hosted-service.ts';
-import { openLocalDatabase } from '../local-database.ts';
-import { startLocalService } from '../local-service.ts';
-import { createLocalSyncs } from '../local-syncs.ts';
-import { findMediaFile } from '../media-files.ts';
-import { createTokenSource, signedInEmail } from '../saved-session.ts';
 import { repairConnectorCredentials } from '../secrets/connector-credentials.ts';
-import { relistConnections } from '../secrets/lost-connections.ts';
-import { createStoreAccounts } from '../secrets/store-accounts.ts';
 import { startDueScans } from '../seo/schedule.ts';
-import { createStudioAnswers } from '../studio/cofounder-answers.ts';
-import { startStudio } from '../studio/start.ts';
-import { runSyncInWorker } from '../sync-worker/run-in-worker.ts';
-import { registerTerminalIpc } from '../terminals.ts';
-import { createMenuBarTray, type MenuBarTray } from '../tray.ts';
 import type { Shell } from './application.ts';
+import { findMediaFile } from './media-files.ts';
+import { createMenuBarTray, type MenuBarTray } from './tray.ts';
 
 const log = createLogger('app');
 
@@ -90,14 +90,14 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
   // Comes up while the databases open.
   const localService = configured
     ? null
-    : startLocalService(
+    : startLocalServiceProcess(
         {
           origins: [`http://${PAGE_HOST}`, `http://${pages.access.host}`],
           callbackUrl: signInCallbackUrl(process.env),
         },
         answers,
       );
-  const database = openLocalDatabase();
+  const database = openDesktopDatabase();
   noticeMissingStoreFiles(database);
   setDamagedStoreFilesAside();
   migrateLegacyConnectorDb();

@@ -1,9 +1,9 @@
 /** The application itself, for pages. */
 
-import { analyticsSdkPlaces } from '#main/analytics-sdk-places.ts';
-import { createAnalyticsSource } from '#main/analytics-source.ts';
-import { checkForUpdatesManual, getAppVersion, installUpdate } from '#main/auto-update.ts';
+import { analyticsSdkPlaces } from '#main/analytics/analytics-sdk-places.ts';
+import { createAnalyticsSource } from '#main/analytics/analytics-source.ts';
 import { takeNotices } from '#node/notices.ts';
+import { checkForUpdatesManual, getAppVersion, installUpdate } from '#shell/auto-update.ts';
 import type { Desktop } from '#shell/desktop.ts';
 import { checkedLink } from './open-external.ts';
 import type { RequestHandlers } from './register.ts';

@@ -1,20 +1,20 @@
 /** The user's accounts and their keys, for pages. */
 
 import type { DesktopOverview } from '#bridge/sync.ts';
-import type { LocalDatabase } from '#main/local-database.ts';
 import {
   getConnectionForm,
   removeProviderSecret,
   saveProviderSecret,
-} from '#main/secrets/connections.ts';
+} from '#main/connections/connections.ts';
 import {
   addRevenueCatKey,
   removeRevenueCatKey,
   revenueCatKeySummaries,
-} from '#main/secrets/revenuecat-connection.ts';
+} from '#main/connections/revenuecat-connection.ts';
+import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
 import type { RequestHandlers } from './register.ts';
 
-type Services = { database: LocalDatabase; overview: () => DesktopOverview };
+type Services = { database: DesktopDatabase; overview: () => DesktopOverview };
 
 export function connectionRequests({ database, overview }: Services) {
   const revenueCatKeys = async () => ({

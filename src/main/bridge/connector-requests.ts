@@ -1,8 +1,8 @@
 /** The loopback connector and the coding agents' configuration, for pages. */
 
 import type { HostedService } from '#bridge/hosted-service.ts';
-import { buildMcpSetup } from '#main/coding-agent-setup.ts';
-import type { LocalConnectorServer } from '#main/connector-lifecycle.ts';
+import { buildMcpSetup } from '#main/connector/coding-agent-setup.ts';
+import type { LocalConnectorServer } from '#main/connector/connector-lifecycle.ts';
 import type { Desktop } from '#shell/desktop.ts';
 import type { RequestHandlers } from './register.ts';
 

@@ -1,9 +1,9 @@
 /** Sign-in and the hosted service, for pages. */
 
 import type { HostedService } from '#bridge/hosted-service.ts';
-import type { AuthStorage } from '#main/auth-storage.ts';
-import type { HostedApi } from '#main/hosted-api.ts';
-import { createSignIn } from '#main/sign-in.ts';
+import type { AuthStorage } from '#main/account/auth-storage.ts';
+import type { HostedApi } from '#main/account/hosted-api.ts';
+import { createSignIn } from '#main/account/sign-in.ts';
 import type { Desktop } from '#shell/desktop.ts';
 import type { RequestHandlers } from './register.ts';
 

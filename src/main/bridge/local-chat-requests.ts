@@ -1,7 +1,7 @@
 /** Chats with a model on this machine, for pages. */
 
-import { streamLocalChatMessage } from '#main/local-data/local-chat/chat.ts';
-import { getLocalLlmStatus } from '#main/local-data/local-chat/ollama.ts';
+import { streamLocalChatMessage } from '#main/local-chat/chat.ts';
+import { getLocalLlmStatus } from '#main/local-chat/ollama.ts';
 import type { RequestHandlers } from './register.ts';
 
 type Services = Parameters<typeof streamLocalChatMessage>[1];

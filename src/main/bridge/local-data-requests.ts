@@ -1,5 +1,6 @@
 /** Payloads from the local store, for pages. */
 
+import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
 import { getSubscriptionMetricsPayload } from '#main/datasets/app-store-connect/subscription-metrics.ts';
 import { getKeywordIntelligencePayload } from '#main/datasets/apple-ads/keyword-intelligence.ts';
 import { getRoasWorkflowPayload } from '#main/datasets/apple-ads/roas-workflow.ts';
@@ -10,18 +11,17 @@ import {
 } from '#main/datasets/google-play/analytics.ts';
 import { readSnapshot } from '#main/datasets/paid-social/snapshots.ts';
 import { getRevenueCatRevenuePayload } from '#main/datasets/revenuecat/revenue.ts';
+import { getStoreAnalyticsPayload } from '#main/datasets/store-analytics.ts';
 import {
   addTrackedKeyword,
   getKeywordRankData,
   refreshKeywordRanks,
   refreshTrackedKeyword,
   removeTrackedKeyword,
-} from '#main/local-data/keyword-tracker.ts';
-import { getStoreAnalyticsPayload } from '#main/local-data/store-analytics.ts';
-import type { LocalDatabase } from '#main/local-database.ts';
+} from '#main/lookups/keyword-tracker.ts';
 import type { RequestHandlers } from './register.ts';
 
-export function localDataRequests(database: LocalDatabase) {
+export function localDataRequests(database: DesktopDatabase) {
   return {
     getStoreAnalytics: getStoreAnalyticsPayload,
     getGooglePlayAnalytics: getGooglePlayAnalyticsPayload,

@@ -1,10 +1,10 @@
 /** Reviews of the owner's apps, for pages. */
 
 import type { HostedService } from '#bridge/hosted-service.ts';
-import type { HostedApi } from '#main/hosted-api.ts';
-import { getOwnedReviewsPayload } from '#main/local-data/owned-reviews.ts';
-import { replyToOwnedReview } from '#main/local-data/review-replies.ts';
-import { createReviewsCloud } from '#main/local-data/reviews-cloud.ts';
+import type { HostedApi } from '#main/account/hosted-api.ts';
+import { getOwnedReviewsPayload } from '#main/lookups/owned-reviews.ts';
+import { replyToOwnedReview } from '#main/lookups/review-replies.ts';
+import { createReviewsCloud } from '#main/lookups/reviews-cloud.ts';
 import type { RequestHandlers } from './register.ts';
 
 type Services = { hostedService: HostedService; hostedApi: HostedApi };

@@ -1,9 +1,9 @@
 /** Search engine optimisation from this machine, for pages. */
 
-import type { LocalDatabase } from '#main/local-database.ts';
+import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
 import type { RequestHandlers } from './register.ts';
 
-export const seoRequests = (database: LocalDatabase) =>
+export const seoRequests = (database: DesktopDatabase) =>
   ({
     // Not everybody needs it at start.
     seoLocalRequest: async (request) => {

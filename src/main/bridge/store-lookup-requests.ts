@@ -2,9 +2,9 @@
 
 import type { AppLiveSnapshot } from '#bridge/local-data.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
-import type { HostedApi } from '#main/hosted-api.ts';
-import { createLocalFirstWebApi } from '#main/local-data/local-first-web-api.ts';
-import { lookupAppMetadata } from '#main/local-data/store-lookups.ts';
+import type { HostedApi } from '#main/account/hosted-api.ts';
+import { createLocalFirstWebApi } from '#main/lookups/local-first-web-api.ts';
+import { lookupAppMetadata } from '#main/lookups/store-lookups.ts';
 import type { RequestHandlers } from './register.ts';
 
 type SnapshotQuery = { appId: string; country: string; platform: string };

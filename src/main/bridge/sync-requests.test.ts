@@ -3,14 +3,14 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, test } from 'vitest';
 import type { ConnectorStatus } from '#bridge/connector.ts';
-import type { LocalConnectorServer } from '#main/connector-lifecycle.ts';
-import { openLocalDatabase } from '#main/local-database.ts';
-import type { LocalSyncs } from '#main/local-syncs.ts';
+import type { LocalConnectorServer } from '#main/connector/connector-lifecycle.ts';
+import { openDesktopDatabase } from '#main/databases/desktop-database.ts';
+import type { LocalSyncs } from '#main/syncs/local-syncs.ts';
 import type { Desktop } from '#shell/desktop.ts';
 import { syncRequests } from './sync-requests.ts';
 
 test('a routing choice holds here also when the hosted service refuses it', async () => {
-  const database = openLocalDatabase(
+  const database = openDesktopDatabase(
     path.join(mkdtempSync(path.join(tmpdir(), 'routing-')), 'orvanta.db'),
   );
   const told: unknown[] = [];

@@ -4,16 +4,16 @@ import { existsSync, mkdirSync } from 'node:fs';
 import type { DesktopOverview, RoutingChange } from '#bridge/sync.ts';
 import { errorMessage } from '#common/error-message.ts';
 import type { DataMode } from '#common/providers.ts';
-import { APP_DIR, DB_PATHS } from '#main/connector/store.ts';
-import type { LocalConnectorServer } from '#main/connector-lifecycle.ts';
-import type { HostedApi } from '#main/hosted-api.ts';
-import type { LocalDatabase } from '#main/local-database.ts';
-import type { LocalSyncs } from '#main/local-syncs.ts';
+import type { HostedApi } from '#main/account/hosted-api.ts';
+import type { LocalConnectorServer } from '#main/connector/connector-lifecycle.ts';
+import { APP_DIR, DB_PATHS } from '#main/databases/connector-store.ts';
+import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
+import type { LocalSyncs } from '#main/syncs/local-syncs.ts';
 import type { Desktop } from '#shell/desktop.ts';
 import type { RequestHandlers } from './register.ts';
 
 type Services = {
-  database: LocalDatabase;
+  database: DesktopDatabase;
   syncs: LocalSyncs;
   desktop: Desktop;
   connector: LocalConnectorServer;
@@ -24,7 +24,7 @@ type Services = {
 
 /** Without a hosted service everything comes from this machine. */
 export function routingModeOf(
-  { database, isHosted }: { database: LocalDatabase; isHosted: boolean },
+  { database, isHosted }: { database: DesktopDatabase; isHosted: boolean },
   provider: string,
   capability: string,
 ): DataMode {

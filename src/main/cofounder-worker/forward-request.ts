@@ -2,7 +2,7 @@
 
 import { request as startRequest } from 'node:http';
 import type { ApiProxyResult, AuthenticatedRequest } from '#bridge/hosted-service.ts';
-import { parseBody } from '../hosted-api.ts';
+import { parseBody } from '#main/account/hosted-api.ts';
 import type { RunningWorker } from './worker-process.ts';
 
 export async function forwardRequest(

@@ -23,12 +23,12 @@ import { errorMessage } from '#common/error-message.ts';
 import { LLM_PLATFORM_KEY_VARIABLES } from '#common/llm-providers.ts';
 import type { MainProcessQuestions } from '#common/main-process-questions.ts';
 import { HOUR_MS } from '#common/times.ts';
+import { identityFromToken } from '#main/account/hosted-api.ts';
+import { ALL_DB_DOMAINS, DB_PATHS } from '#main/databases/connector-store.ts';
 import { keepDamagedFile } from '#node/damaged-files.ts';
 import { userDataFolder } from '#node/folders.ts';
 import { createLogger } from '#node/logger.ts';
 import { addNotice } from '#node/notices.ts';
-import { ALL_DB_DOMAINS, DB_PATHS } from '../connector/store.ts';
-import { identityFromToken } from '../hosted-api.ts';
 import {
   deleteSecret,
   installationSecret,

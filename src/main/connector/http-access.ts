@@ -4,9 +4,9 @@
  */
 
 import type { MiddlewareHandler } from 'hono';
+import { ALLOWED_ORIGINS, allowedHosts } from '#main/databases/connector-store.ts';
 import { error, type ServerEnv } from '#server/http.ts';
 import { isValidToken } from './pairing.ts';
-import { ALLOWED_ORIGINS, allowedHosts } from './store.ts';
 
 /** What answers without a token: whether the connector is there, and how to get one. */
 const PUBLIC_PATHS = new Set(['/health', '/v1/pair']);

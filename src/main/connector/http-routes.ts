@@ -15,6 +15,7 @@ import {
   buildSubscriptionMetrics,
 } from '#integrations/app-store-connect/metrics-views.ts';
 import type { MetricLevel } from '#integrations/apple-ads/report-rows.ts';
+import { credentialBackend, getCredentials } from '#main/databases/connector-store.ts';
 import { syncAscAnalytics } from '#main/datasets/app-store-connect/analytics-sync.ts';
 import {
   listAscMetricApps,
@@ -33,15 +34,14 @@ import {
   localQueryVitals,
   syncGooglePlayVitalsLocal,
 } from '#main/datasets/google-play/vitals-sync.ts';
-import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
-import { credentialBackend, getCredentials } from './store.ts';
 import {
   localGetApp,
   localListApps,
   localListCustomerReviews,
   localListReviews,
   localSearchApps,
-} from './sync-engine.ts';
+} from '#main/datasets/sync-engine.ts';
+import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
 
 type Answer = (c: ServerContext) => unknown;
 

@@ -153,7 +153,9 @@ test('without accounts, lookups and syncs say what is missing', async () => {
 
 test('paired programs look up the stores, sync and read what is stored', async () => {
   const { writeKeychain } = await import('#shell/keychain.ts');
-  const { CREDENTIALS_SERVICE, CREDENTIALS_ACCOUNT } = await import('./store.ts');
+  const { CREDENTIALS_SERVICE, CREDENTIALS_ACCOUNT } = await import(
+    '#main/databases/connector-store.ts'
+  );
   const blob = {
     appStoreConnect: apple.credentials,
     googlePlay: { serviceAccountJson: google.serviceAccountJson },

@@ -3,6 +3,15 @@
 import type { Server } from 'node:http';
 import { createAdaptorServer } from '@hono/node-server';
 import { Hono } from 'hono';
+import {
+  CONNECTOR_SERVICE,
+  CONNECTOR_VERSION,
+  CONTRACT_VERSION,
+  connectorPort,
+  credentialBackend,
+  HOST,
+  LOCAL_CAPABILITIES,
+} from '#main/databases/connector-store.ts';
 import { createLogger } from '#node/logger.ts';
 import { error, jsonBody, ok, type ServerEnv } from '#server/http.ts';
 import { corsAndPrivateNetwork, hostGuard, requireToken } from './http-access.ts';
@@ -14,15 +23,6 @@ import {
   hasAnyToken,
   refreshPairingCode,
 } from './pairing.ts';
-import {
-  CONNECTOR_SERVICE,
-  CONNECTOR_VERSION,
-  CONTRACT_VERSION,
-  connectorPort,
-  credentialBackend,
-  HOST,
-  LOCAL_CAPABILITIES,
-} from './store.ts';
 
 const log = createLogger('connector');
 

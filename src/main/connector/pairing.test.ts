@@ -11,7 +11,7 @@ beforeEach(async () => {
   vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'pairing-')));
   vi.resetModules();
   pairing = await import('./pairing.ts');
-  configPath = (await import('./store.ts')).CONFIG_PATH;
+  configPath = (await import('#main/databases/connector-store.ts')).CONFIG_PATH;
 });
 afterEach(() => vi.useRealTimers());
 

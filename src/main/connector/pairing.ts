@@ -6,10 +6,10 @@
 import { randomBytes, randomInt } from 'node:crypto';
 import { asArray } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
+import { CONFIG_PATH } from '#main/databases/connector-store.ts';
 import { keepDamagedFile } from '#node/damaged-files.ts';
 import { readPrivateFile, writePrivateFile } from '#node/private-files.ts';
 import { isSameText } from '#node/same-text.ts';
-import { CONFIG_PATH } from './store.ts';
 
 const PAIRING_CODE_TTL_MS = 10 * 60_000;
 const MAX_FAILED_ATTEMPTS_PER_CODE = 5;

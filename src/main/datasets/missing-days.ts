@@ -5,8 +5,8 @@
 
 import type { DatabaseSync } from 'node:sqlite';
 import type { MissingDays } from '#common/missing-days.ts';
-import { inTransaction } from '#main/connector/store.ts';
-import type { StoreReader } from '#main/connector/store-reader.ts';
+import { inTransaction } from '#main/databases/connector-store.ts';
+import type { StoreReader } from '#main/databases/store-reader.ts';
 
 const TABLE = `
 CREATE TABLE IF NOT EXISTS missing_days (

@@ -59,7 +59,7 @@ async function startConnector(): Promise<Server> {
 
 /** What the settings hand out now. */
 async function copiedServer(apiKey: string | null = null) {
-  const { buildMcpSetup } = await import('../coding-agent-setup.ts');
+  const { buildMcpSetup } = await import('#main/connector/coding-agent-setup.ts');
   const { config } = buildMcpSetup({
     apiKey,
     runningConnector: connectorUrl,

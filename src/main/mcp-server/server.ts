@@ -4,7 +4,7 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js';
 import { z } from 'zod';
 import { errorMessage } from '#common/error-message.ts';
-import { getAppVersion } from '../auto-update.ts';
+import { getAppVersion } from '#shell/auto-update.ts';
 import type { Question, Sources } from './sources.ts';
 import { TOOLS, type Tool } from './tools.ts';
 

@@ -1,8 +1,8 @@
 /** The tables of projects, tracked keywords and what was found about them, in a file of their own. */
 
 import type { DatabaseSync } from 'node:sqlite';
-import { getDb } from '#main/connector/store.ts';
-import { ensureColumn, tableColumns } from '../connector/schema.ts';
+import { ensureColumn, tableColumns } from '#main/databases/columns.ts';
+import { getDb } from '#main/databases/connector-store.ts';
 
 const TABLES = `
 CREATE TABLE IF NOT EXISTS seo_projects (

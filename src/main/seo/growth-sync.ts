@@ -3,7 +3,7 @@
 import { SYNC_STOPPED, type SyncSummary } from '#bridge/sync.ts';
 import { counted } from '#common/counted.ts';
 import { grouped } from '#common/figures.ts';
-import { failed } from '#main/sync-runner.ts';
+import { failed } from '#main/syncs/sync-runner.ts';
 import { createLogger } from '#node/logger.ts';
 import { reasonOf } from './errors.ts';
 import { readLocalAuth } from './provider-login.ts';

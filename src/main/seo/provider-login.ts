@@ -7,7 +7,7 @@ import {
   fetchAccountBalance,
   ProviderUnavailableError,
 } from '#integrations/dataforseo.ts';
-import type { LocalDatabase } from '#main/local-database.ts';
+import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
 import {
   deleteSecret,
   primarySecretKind,
@@ -56,7 +56,7 @@ export async function getLocalProviderStatus(): Promise<SeoProviderStatus> {
 
 /** Saves nothing that the provider doesn't accept. */
 export async function setLocalProviderKey(
-  database: LocalDatabase,
+  database: DesktopDatabase,
   typed: DataForSeoAuth,
 ): Promise<SeoProviderStatus> {
   const auth = { login: typed.login.trim(), password: typed.password.trim() };
@@ -83,7 +83,7 @@ export async function setLocalProviderKey(
   };
 }
 
-export async function removeLocalProviderKey(database: LocalDatabase): Promise<void> {
+export async function removeLocalProviderKey(database: DesktopDatabase): Promise<void> {
   await deleteSecret(PROVIDER, LOGIN_KIND);
   await deleteSecret(PROVIDER, PASSWORD_KIND);
   database.clearSecretConnection(PROVIDER);

@@ -23,7 +23,7 @@ vi.stubEnv('HOME', folder);
 vi.stubEnv('ORVANTA_USER_DATA', folder);
 vi.stubEnv('ORVANTA_KEYCHAIN', 'file');
 
-const { openLocalDatabase } = await import('#main/local-database.ts');
+const { openDesktopDatabase } = await import('#main/databases/desktop-database.ts');
 const { answerSeoRequest } = await import('./requests/router.ts');
 const { seoDb } = await import('./database.ts');
 const { listActiveKeywords } = await import('./store/keywords.ts');
@@ -32,7 +32,7 @@ const { runSeoGrowthSync } = await import('./growth-sync.ts');
 const { scanDueProjects } = await import('./due-scans.ts');
 
 const owner = 'maya@lanternrow.example';
-const database = openLocalDatabase();
+const database = openDesktopDatabase();
 let provider: DataForSeoService;
 
 /** What the replies hold, of which each has a part. */

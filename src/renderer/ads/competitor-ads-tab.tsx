@@ -11,7 +11,7 @@ import {
 } from '#common/ad-libraries.ts';
 import { counted } from '#common/counted.ts';
 import { sumOf } from '#common/figures.ts';
-import { useCompetitors } from '#renderer/dashboards/competitors/queries.ts';
+import { useCompetitors } from '#renderer/app-stores/competitors/queries.ts';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
 import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
 import { resolveTrendsAppId } from '#renderer/data/hosted-api/store-data.ts';

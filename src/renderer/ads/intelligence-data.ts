@@ -16,7 +16,7 @@ import {
   readMetaAccounts,
   readMetaLevel,
 } from '#common/meta-ads-reading.ts';
-import { daysUpToToday, localDataKeys } from '#renderer/dashboards/store-analytics/queries.ts';
+import { daysUpToToday, localDataKeys } from '#renderer/app-stores/store-analytics/queries.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { withQuery } from '#renderer/data/orvanta-client.ts';
 import { connectApi } from './connections.ts';

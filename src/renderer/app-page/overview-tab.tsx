@@ -2,17 +2,17 @@
 
 import { lazy, type ReactNode, Suspense } from 'react';
 import type { StorePlatform } from '#common/store-platform.ts';
-import { StoreAnalyticsTab } from '#renderer/dashboards/store-analytics/store-analytics-tab.tsx';
+import { StoreAnalyticsTab } from '#renderer/app-stores/store-analytics/store-analytics-tab.tsx';
 import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Tabs, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { LoadingState } from '#renderer/ui/states.tsx';
 import type { AppPage } from './tabs.tsx';
 
 const Rankings = lazy(async () => ({
-  default: (await import('#renderer/dashboards/app-intelligence/rankings.tsx')).Rankings,
+  default: (await import('#renderer/app-stores/app-intelligence/rankings.tsx')).Rankings,
 }));
 const Reviews = lazy(async () => ({
-  default: (await import('#renderer/dashboards/app-intelligence/reviews.tsx')).Reviews,
+  default: (await import('#renderer/app-stores/app-intelligence/reviews.tsx')).Reviews,
 }));
 
 /** Only the App Store's charts and reviews can be read from here, and only of an app that is in it. */

@@ -3,7 +3,7 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
 import { HOUR_MS } from '#common/times.ts';
-import { listStoreListingCountries } from '#renderer/dashboards/storefront-picker.tsx';
+import { listStoreListingCountries } from '#renderer/app-stores/storefront-picker.tsx';
 import { desktop } from '#renderer/data/bridge.ts';
 import { supabase } from '#renderer/data/session.ts';
 import {

@@ -65,14 +65,14 @@ const AsoReviewPanel = lazy(async () => ({
   default: (await import('#renderer/cofounder/aso-review/aso-review-panel.tsx')).AsoReviewPanel,
 }));
 const RevenueCatAppDetailTab = lazy(async () => ({
-  default: (await import('#renderer/dashboards/revenuecat-dashboard.tsx')).RevenueCatAppDetailTab,
+  default: (await import('#renderer/app-stores/revenuecat-dashboard.tsx')).RevenueCatAppDetailTab,
 }));
 
 const CompetitorsTab = lazy(async () => ({
-  default: (await import('#renderer/dashboards/competitors/competitors-tab.tsx')).CompetitorsTab,
+  default: (await import('#renderer/app-stores/competitors/competitors-tab.tsx')).CompetitorsTab,
 }));
 const OrganicKeywordsTab = lazy(async () => ({
-  default: (await import('#renderer/dashboards/organic-keywords/organic-keywords-tab.tsx'))
+  default: (await import('#renderer/app-stores/organic-keywords/organic-keywords-tab.tsx'))
     .OrganicKeywordsTab,
 }));
 const AppAdsTab = lazy(async () => ({
@@ -88,14 +88,14 @@ const AppSeoTab = lazy(async () => ({
   default: (await import('#renderer/seo/app-seo-tab.tsx')).AppSeoTab,
 }));
 const ReleasesTab = lazy(async () => ({
-  default: (await import('#renderer/dashboards/releases/releases-tab.tsx')).ReleasesTab,
+  default: (await import('#renderer/app-stores/releases/releases-tab.tsx')).ReleasesTab,
 }));
 const LocalizationsTab = lazy(async () => ({
-  default: (await import('#renderer/dashboards/localizations/localizations-tab.tsx'))
+  default: (await import('#renderer/app-stores/localizations/localizations-tab.tsx'))
     .LocalizationsTab,
 }));
 const AppSettingsTab = lazy(async () => ({
-  default: (await import('#renderer/dashboards/app-settings/app-settings-tab.tsx')).AppSettingsTab,
+  default: (await import('#renderer/app-stores/app-settings/app-settings-tab.tsx')).AppSettingsTab,
 }));
 
 const trackCompetitor = callCofounder(onboardingRoutes.trackCompetitor);

@@ -10,15 +10,15 @@ import {
 import { Fragment, type ReactNode, useState } from 'react';
 import { LOCAL_SYNCS } from '#common/datasets.ts';
 import { capabilityLabel, providerLabel } from '#common/providers.ts';
+import { isConnected } from '#renderer/app-stores/local-data/sync-action.tsx';
 import { SECTIONS } from '#renderer/cofounder/sections.tsx';
-import { isConnected } from '#renderer/dashboards/local-data/sync-action.tsx';
 import { AppMark } from '#renderer/data/app-mark.tsx';
 import { LocalDatasetIcon } from '#renderer/data/beta-and-brands.tsx';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { appTitle } from '#renderer/data/user-apps.ts';
 import { seoTabs } from '#renderer/seo/workspace/tabs.ts';
 import { settingsNavItems } from '#renderer/settings/sections.tsx';
-import { useTerminalStore } from '#renderer/settings/terminal/store.ts';
+import { useTerminalStore } from '#renderer/terminal/store.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import {
   CommandDialog,

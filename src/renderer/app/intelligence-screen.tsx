@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import { AppleAdsCard, MetaAdsCard } from '#renderer/ads/app-ads-cards.tsx';
 import { AdsOfApp } from '#renderer/ads/competitor-ads-tab.tsx';
-import { IntelligenceView } from '#renderer/dashboards/app-intelligence/intelligence-view.tsx';
+import { IntelligenceView } from '#renderer/app-stores/app-intelligence/intelligence-view.tsx';
 
 type IntelligenceViewProps = ComponentProps<typeof IntelligenceView>;
 

@@ -5,7 +5,7 @@ import { hostedService } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { probeHostedService, useReachability } from '#renderer/data/reachability.ts';
 import { useSessionStore } from '#renderer/data/session.ts';
-import { TerminalPanel } from '#renderer/settings/terminal/terminal-panel.tsx';
+import { TerminalPanel } from '#renderer/terminal/terminal-panel.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { ErrorBoundary } from '#renderer/ui/error-boundary.tsx';
 import { ErrorState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';

@@ -12,7 +12,7 @@ import { capitalized } from '#common/capitalized.ts';
 import { LOCAL_SYNCS } from '#common/datasets.ts';
 import { providerLabel } from '#common/providers.ts';
 import { platformLabel } from '#common/store-platform.ts';
-import { isConnected } from '#renderer/dashboards/local-data/sync-action.tsx';
+import { isConnected } from '#renderer/app-stores/local-data/sync-action.tsx';
 import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { AppMark } from '#renderer/data/app-mark.tsx';
 import {

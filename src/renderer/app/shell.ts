@@ -2,8 +2,8 @@
 
 import type { DesktopOverview, RoutingPreference, SyncRun } from '#bridge/sync.ts';
 import type { DataMode, SyncTarget } from '#common/providers.ts';
+import type { IntelligencePlace } from '#renderer/app-stores/app-intelligence/intelligence-view.tsx';
 import type { AreaLink, CofounderNav, CofounderSection } from '#renderer/cofounder/navigation.tsx';
-import type { IntelligencePlace } from '#renderer/dashboards/app-intelligence/intelligence-view.tsx';
 import type { AppsQuery, UserApp } from '#renderer/data/user-apps.ts';
 import type { SeoPlace } from '#renderer/seo/workspace/context.tsx';
 import type { SocialNavTarget } from '#renderer/social/navigation/paths.ts';

@@ -17,8 +17,8 @@ import {
 } from '#renderer/data/session.ts';
 import { bindSyncActivityIpc } from '#renderer/data/sync-activity.ts';
 import { bindUpdateStatus } from '#renderer/data/update-status.ts';
-import { bindLocalChat } from '#renderer/settings/local-chat/conversation.ts';
-import { bindTerminalIpc } from '#renderer/settings/terminal/store.ts';
+import { bindLocalChat } from '#renderer/local-chat/conversation.ts';
+import { bindTerminalIpc } from '#renderer/terminal/store.ts';
 import { ErrorBoundary } from '#renderer/ui/error-boundary.tsx';
 import { TooltipProvider } from '#renderer/ui/overlays/tooltip.tsx';
 import { ErrorState, getErrorMessage } from '#renderer/ui/states.tsx';

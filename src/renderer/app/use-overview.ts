@@ -4,7 +4,7 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect } from 'react';
 import type { DesktopOverview, RoutingPreference, SyncRun } from '#bridge/sync.ts';
 import type { DataMode, SyncTarget } from '#common/providers.ts';
-import { localDataKeys } from '#renderer/dashboards/store-analytics/queries.ts';
+import { localDataKeys } from '#renderer/app-stores/store-analytics/queries.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { getAccessToken, getOwnerIdentity } from '#renderer/data/session.ts';
 import { syncActivityActions } from '#renderer/data/sync-activity.ts';

@@ -166,7 +166,7 @@ export const VIEWS: readonly ViewEntry[] = [
     count: 'local_tracked_keywords',
     screen: lazyScreen(
       async () =>
-        (await import('#renderer/dashboards/local-keyword-tracker/keyword-tracker.tsx'))
+        (await import('#renderer/app-stores/local-keyword-tracker/keyword-tracker.tsx'))
           .LocalKeywordTracker,
       (shell) => ({
         apps: shell.allApps,
@@ -203,7 +203,7 @@ export const VIEWS: readonly ViewEntry[] = [
     label: 'Reviews',
     icon: MessageSquareText,
     screen: lazyScreen(
-      async () => (await import('#renderer/dashboards/reviews/reviews-view.tsx')).ReviewsView,
+      async () => (await import('#renderer/app-stores/reviews/reviews-view.tsx')).ReviewsView,
       ({ overview, ...shell }) =>
         overview && {
           userId: shell.userId,
@@ -221,7 +221,7 @@ export const VIEWS: readonly ViewEntry[] = [
     icon: MessagesSquare,
     isBeta: true,
     screen: lazyScreen(
-      async () => (await import('#renderer/settings/local-chat/local-chat-view.tsx')).LocalChatView,
+      async () => (await import('#renderer/local-chat/local-chat-view.tsx')).LocalChatView,
       ({ places, allApps }) => ({ threadId: places['local-chat'].threadId, apps: allApps }),
     ),
   },

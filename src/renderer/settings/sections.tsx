@@ -24,6 +24,7 @@ import { LOCAL_SYNCS } from '#common/datasets.ts';
 import { type DataMode, providerLabel, type SyncTarget } from '#common/providers.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { useHasActiveSync } from '#renderer/data/sync-activity.ts';
+import { TerminalSettings } from '#renderer/terminal/terminal-settings.tsx';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { Badge, Spinner } from '#renderer/ui/states.tsx';
 import { CloudAdsIntegrationsPanel } from './cloud-ads-panel.tsx';
@@ -37,7 +38,6 @@ import { hasRoutes } from './routes.ts';
 import { RoutingSettings } from './routing-settings.tsx';
 import { SyncPanel } from './sync-panel.tsx';
 import { TeamPanel } from './team/team-panel.tsx';
-import { TerminalSettings } from './terminal/terminal-settings.tsx';
 import { UgcKeysPanel } from './ugc-keys-panel.tsx';
 
 /** What the settings take of the window. */

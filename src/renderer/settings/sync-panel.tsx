@@ -6,7 +6,7 @@ import { isAdNetwork } from '#common/ad-connections.ts';
 import { capitalized } from '#common/capitalized.ts';
 import { LOCAL_DATASETS, syncRouteKey } from '#common/datasets.ts';
 import { capabilityLabel, providerLabel, type SyncTarget } from '#common/providers.ts';
-import { isConnected } from '#renderer/dashboards/local-data/sync-action.tsx';
+import { isConnected } from '#renderer/app-stores/local-data/sync-action.tsx';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import {
   cancelSync,

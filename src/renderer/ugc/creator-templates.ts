@@ -1,6 +1,6 @@
 /** Ready-made creators, and the pictures that ship with the studio. */
 
-import type { PersonaFields } from '#bridge/studio.ts';
+import type { PersonaFields } from '#bridge/ugc.ts';
 import type { ELEVENLABS_VOICES } from '#common/media-models/voices.ts';
 import type { PersonaIdentity } from '#common/persona.ts';
 

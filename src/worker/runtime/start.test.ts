@@ -56,7 +56,9 @@ test('the co-founder answers its owner while it runs, and nobody else', async ()
     { data: { ownerEmail: 'ida@example.com' } },
   ]);
   expect(runsJobsInProcess()).toBe(true);
-  expect(await getPreRunDataRefresher()?.('apple')).toMatchObject({ outcome: 'not_connected' });
+  expect(await getPreRunDataRefresher()?.('apple', 'ida@example.com')).toMatchObject({
+    outcome: 'not_connected',
+  });
 
   // Approved a moment before the end, so that nobody waits for the answer.
   const execute = vi.fn(async () => {

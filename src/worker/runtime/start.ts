@@ -9,9 +9,9 @@ import { createAdaptorServer, type ServerType } from '@hono/node-server';
 import { queueMissedTracks } from '#cofounder/agents/competitor-tracking/due-tracks.ts';
 import { endInterruptedMissions } from '#cofounder/agents/missions.ts';
 import { resumeScans } from '#cofounder/ai-visibility/scan-task.ts';
+import { endInterruptedRuns } from '#cofounder/automation/interrupted-runs.ts';
 import { queueMissedDrafts } from '#cofounder/knowledge/company-context-queue.ts';
-import { startTelegramPolling } from '#cofounder/messaging/telegram-polling.ts';
-import { endInterruptedRuns } from '#cofounder/orchestration/interrupted-runs.ts';
+import { startTelegramPolling } from '#cofounder/telegram/telegram-polling.ts';
 import type {
   CofounderSchedulerStatus,
   CofounderSeed,

@@ -6,7 +6,7 @@ import { CLIP_TASK } from '#server/owner-studio.ts';
 import { MediaJobError } from '#ugc/errors.ts';
 import { checkClip, failClip, insertClip } from '#ugc/owner-clips.ts';
 import { getPersona } from '#ugc/owner-personas.ts';
-import { nextEpisodeNumber } from '../../context/creator-story.ts';
+import { nextEpisodeNumber } from '../creator-story.ts';
 import type { ActionProvider } from '../executor-interface.ts';
 import { refusal } from './unanswered.ts';
 

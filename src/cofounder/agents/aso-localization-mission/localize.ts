@@ -11,7 +11,7 @@ import {
 import { translateMetadata } from '#integrations/growth/localization/metadata-translation.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
 import { optional } from '#server/optional.ts';
-import { askForRecord } from '../../knowledge/structured-call.ts';
+import { askForRecord } from '../../prompts/structured-call.ts';
 import type { Plan } from './analyze.ts';
 import { chooseKeywords, type KeywordChoice } from './keyword-choice.ts';
 

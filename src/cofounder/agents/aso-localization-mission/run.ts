@@ -7,8 +7,8 @@ import type { Mission, MissionStep } from '#common/missions.ts';
 import { cutText } from '#common/short-text.ts';
 import type { JobPayload } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
+import { recordSignal } from '../../automation/signals.ts';
 import { notifyMissionFinished } from '../../messaging/mission-notices.ts';
-import { recordSignal } from '../../orchestration/signals.ts';
 import {
   getMission,
   markMissionCompleted,

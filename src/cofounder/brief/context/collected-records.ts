@@ -4,8 +4,8 @@
  */
 
 import type { AscAccess } from '#integrations/app-store-connect/client/access.ts';
-import type { AscMetricsSummary } from '../../context/hosted-data/asc-figures.ts';
-import type { GooglePlayMetrics } from './google-play-metrics.ts';
+import type { AscMetricsSummary } from '../../figures/asc-figures.ts';
+import type { GooglePlayMetrics } from '../../figures/google-play-metrics.ts';
 
 export type { AscMetricsSummary, GooglePlayMetrics };
 

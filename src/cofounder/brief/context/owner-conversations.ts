@@ -6,7 +6,7 @@ import { supabase } from '#server/database/client.ts';
 import { ofAppOrGlobal } from '#server/database/filter-text.ts';
 import { optional } from '#server/optional.ts';
 import { tryGetWebSupabase } from '#server/web-database.ts';
-import { autonomousMarker } from '../../context/system-prompt/autonomous-messages.ts';
+import { autonomousMarker } from '../../prompts/autonomous-messages.ts';
 
 const CONVERSATION_DAYS = 7;
 const THREADS_PER_BLOCK = 8;

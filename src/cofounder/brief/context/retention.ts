@@ -5,7 +5,7 @@ import { isoDay } from '#common/days.ts';
 import { grouped } from '#common/figures.ts';
 import { rounded } from '#common/rounded.ts';
 import { optional } from '#server/optional.ts';
-import { recordSignal } from '../../orchestration/signals.ts';
+import { recordSignal } from '../../automation/signals.ts';
 import type { RevenueCatSummary, SubscriptionMetricsSummary } from './collected-records.ts';
 
 /** A day's churn below this, in per cent, or among fewer subscribers, is chance. */

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { testDatabase } from '#server/database/test-database.ts';
-import { listOpenSignals } from '../../orchestration/signals.ts';
+import { listOpenSignals } from '../../automation/signals.ts';
 import {
   detectReviewCrisis,
   evaluateReviewCrisis,

@@ -8,7 +8,7 @@ import { DAY_MS, timeDaysAgo } from '#common/times.ts';
 import { syncCustomerReviews } from '#integrations/app-store-connect/customer-reviews.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
-import { recordSignal } from '../../orchestration/signals.ts';
+import { recordSignal } from '../../automation/signals.ts';
 
 export type CrisisReview = {
   /** 1 to 5. */

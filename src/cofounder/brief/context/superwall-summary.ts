@@ -4,7 +4,7 @@ import { grouped } from '#common/figures.ts';
 import { rounded } from '#common/rounded.ts';
 import { getSuperwallCredentialsFull } from '#integrations/superwall/credentials.ts';
 import { getApplicationStatistics } from '#integrations/superwall/reports.ts';
-import { attachedSuperwallAppIdsForProduct } from '../../context/superwall-apps.ts';
+import { attachedSuperwallAppIdsForProduct } from '../../figures/superwall-apps.ts';
 import type { SuperwallSummary } from './collected-records.ts';
 
 type Statistics = Awaited<ReturnType<typeof getApplicationStatistics>>;

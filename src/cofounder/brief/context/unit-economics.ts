@@ -10,8 +10,8 @@ import type { AdNetworkSummary } from '#integrations/ad-network-summaries.ts';
 import type { AppleAdsSummary } from '#integrations/apple-ads/summary.ts';
 import type { RevenueCatSummary } from '#integrations/revenuecat/summary.ts';
 import { optional } from '#server/optional.ts';
+import { listUnresolvedSignals, recordSignal, resolveSignal } from '../../automation/signals.ts';
 import { getFinance, type OwnerFinance, setFinanceSignalFlags } from '../../ledger/finance.ts';
-import { listUnresolvedSignals, recordSignal, resolveSignal } from '../../orchestration/signals.ts';
 import type { SubscriptionMetricsSummary, SuperwallSummary } from './collected-records.ts';
 
 export type MoneyFigures = {

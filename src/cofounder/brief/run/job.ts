@@ -4,7 +4,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 import type { JobPayload } from '#server/jobs.ts';
-import type { RunMarks } from '../../orchestration/runs-of-today.ts';
+import type { RunMarks } from '../../automation/runs-of-today.ts';
 
 export async function runBriefingJob(
   payload: JobPayload,

@@ -3,7 +3,7 @@
 import type { ProposedAction } from '#common/cofounder-api/ask.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
-import { askHistoryChannels } from '../../context/system-prompt/autonomous-messages.ts';
+import { askHistoryChannels } from '../../prompts/autonomous-messages.ts';
 import type { AskMessage, AskParams } from './types.ts';
 
 const MAX_HISTORY_TURNS = 6;

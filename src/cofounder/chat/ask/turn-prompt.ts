@@ -4,16 +4,19 @@ import { AGENTS_MD_PATH } from '#common/cofounder-api/documents.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import { normalizeStoreCountry } from '#common/store-platform.ts';
 import { optional } from '#server/optional.ts';
-import { formatLibraryContextForContext, retrieveLibrary } from '../../context/library-context.ts';
-import { buildAskSystemPrompt } from '../../context/system-prompt/ask-prompt.ts';
-import {
-  formatRecentAutonomousMessages,
-  loadRecentAutonomousMessages,
-} from '../../context/system-prompt/autonomous-messages.ts';
 import { loadLibraryContext } from '../../knowledge/documents.ts';
+import {
+  formatLibraryContextForContext,
+  retrieveLibrary,
+} from '../../knowledge/library-context.ts';
 import { formatCompanyContextForContext } from '../../knowledge/profile-text.ts';
 import { loadCompanyContext } from '../../knowledge/profiles.ts';
 import { getActiveFactsForContext } from '../../memory/facts-and-episodes/facts.ts';
+import { buildAskSystemPrompt } from '../../prompts/ask-prompt.ts';
+import {
+  formatRecentAutonomousMessages,
+  loadRecentAutonomousMessages,
+} from '../../prompts/autonomous-messages.ts';
 import { formatAppsContextForAsk, listUserAppsForOwner } from '../app-context.ts';
 import { formatRecentResults, loadRecentActionOutcomes } from '../recent-results.ts';
 import { businessTotalsFor } from './business-totals.ts';

@@ -3,8 +3,8 @@
 import type { ToolSet } from 'ai';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { createLogger } from '#node/logger.ts';
-import { toolsFor } from '../../context/tool-rights.ts';
 import type { AskToolContext } from '../ask/types.ts';
+import { toolsFor } from '../tool-rights.ts';
 import { limitToApps } from './app-limit.ts';
 import { selectAskTools } from './select-tools.ts';
 import { withFailures } from './tool-failures.ts';

@@ -2,9 +2,6 @@
 
 import { runsJobsInProcess } from '#server/jobs.ts';
 import { isWebApiHosted } from '#server/web-api.ts';
-import { buildDocumentReadTools, buildDocumentWriteTools } from '../../context/agent-tools.ts';
-import { buildPatchProposalTool } from '../../context/patch-tool.ts';
-import { buildExaSearchTools } from '../../context/web-tools.ts';
 import type { AskToolContext } from '../ask/types.ts';
 import { buildAiVisibilityReadTools } from '../ask-tools-ai-visibility.ts';
 import { buildAnalyticsReadTools } from '../ask-tools-analytics.ts';
@@ -38,6 +35,9 @@ import { buildReportsReadTools } from '../ask-tools-saved-reports.ts';
 import { buildScreenshotReadTools } from '../ask-tools-screenshots.ts';
 import { buildSignalTools } from '../ask-tools-signals.ts';
 import { buildSuperwallReadTools } from '../ask-tools-superwall.ts';
+import { buildDocumentReadTools, buildDocumentWriteTools } from '../library-tools.ts';
+import { buildPatchProposalTool } from '../patch-tool.ts';
+import { buildExaSearchTools } from '../web-tools.ts';
 import type { AskToolGroup } from './select-tools.ts';
 import {
   ADS_TOPIC,

@@ -1,8 +1,8 @@
 import { asSchema, tool } from 'ai';
 import { expect, test } from 'vitest';
 import { z } from 'zod';
-import { mapPreferences } from '../../context/preference-fields.ts';
 import { leanSchema } from '../../models/failover-model.ts';
+import { mapPreferences } from '../../preferences/preference-fields.ts';
 import type { AskToolContext } from '../ask/types.ts';
 import { buildAskTools } from './ask-tools.ts';
 import { type AskToolGroup, selectAskTools } from './select-tools.ts';

@@ -4,9 +4,9 @@ import { z } from 'zod';
 import type { KnowledgeSource, SourceAudit } from '#common/cofounder-api/knowledge-sources.ts';
 import { supabase } from '#server/database/client.ts';
 import { ofAppOrGlobal } from '#server/database/filter-text.ts';
-import { recordSignal } from '../../orchestration/signals.ts';
-import { createLinks } from '../memory-links.ts';
-import { askForRecord } from '../structured-call.ts';
+import { recordSignal } from '../../automation/signals.ts';
+import { createLinks } from '../../memory/memory-links.ts';
+import { askForRecord } from '../../prompts/structured-call.ts';
 import { changeSource, getSource } from './sources.ts';
 
 const COMPARED_FACTS = 80;

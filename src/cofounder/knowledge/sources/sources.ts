@@ -15,8 +15,8 @@ import { cutText, storableText } from '#common/short-text.ts';
 import { supabase } from '#server/database/client.ts';
 import { ofAppOrGlobal } from '#server/database/filter-text.ts';
 import { supersedeFact, upsertFact } from '../../memory/facts-and-episodes/facts.ts';
-import { createLinks, deleteLinksOf, listLinksTo } from '../memory-links.ts';
-import { askForRecord } from '../structured-call.ts';
+import { createLinks, deleteLinksOf, listLinksTo } from '../../memory/memory-links.ts';
+import { askForRecord } from '../../prompts/structured-call.ts';
 import { readWebPage } from './web-page.ts';
 
 const SUMMARY_COLUMNS =

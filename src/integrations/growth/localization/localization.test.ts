@@ -1,7 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { testDatabase } from '#server/database/test-database.ts';
+import {
+  createLocalizationJob,
+  getLocalizationJob,
+  markLocalizationJobCompleted,
+} from '../../hosted/localization-jobs.ts';
 import { resolveUserAppByAppleId, saveLocalizationDraft } from './drafts.ts';
-import { createLocalizationJob, getLocalizationJob, markLocalizationJobCompleted } from './jobs.ts';
 import { translateMetadata } from './metadata-translation.ts';
 import {
   saveMetadataActionAsLocalizationDraft,

@@ -22,11 +22,11 @@ import {
 } from '#integrations/app-store-connect/client/sync-errors.ts';
 import type { AscCredentials } from '#integrations/app-store-connect/client/token.ts';
 import { isAscAcquisitionSource } from '#integrations/app-store-connect/sales-reports.ts';
-import { APP_CONCURRENCY, requireAscCreds } from '#main/connector/sync-engine.ts';
 import { namesOrCount, SyncErrors } from '#main/datasets/failures.ts';
 import { countProgress } from '#main/datasets/progress.ts';
 import { syncDays } from '#main/datasets/sync-days.ts';
 import { gunzipped, requestBytes } from '#node/request.ts';
+import { APP_CONCURRENCY, requireAscCreds } from '../sync-engine.ts';
 import { inAppleWords } from './failure-words.ts';
 import {
   type AscEngagementRow,

@@ -16,7 +16,7 @@ import {
   type AscSalesDailyRow,
   rollupAscAcquisitionAnalytics,
 } from '#integrations/app-store-connect/sales-reports.ts';
-import { inTransaction } from '#main/connector/store.ts';
+import { inTransaction } from '#main/databases/connector-store.ts';
 import { type MissingDay, noteMissingDays } from '#main/datasets/missing-days.ts';
 import { replaceRows } from '#main/datasets/row-writes.ts';
 import { appStoreDb } from './tables.ts';

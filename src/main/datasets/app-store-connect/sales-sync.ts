@@ -20,15 +20,11 @@ import {
 } from '#integrations/app-store-connect/sales-books.ts';
 import type { AscSkuCatalog } from '#integrations/app-store-connect/sales-reports.ts';
 import { getUsdRates } from '#integrations/exchange-rates.ts';
-import { getMeta, setMeta } from '#main/connector/store.ts';
-import {
-  REPORT_CONCURRENCY,
-  requireAscCreds,
-  requireVendorNumber,
-} from '#main/connector/sync-engine.ts';
+import { getMeta, setMeta } from '#main/databases/connector-store.ts';
 import { SyncErrors } from '#main/datasets/failures.ts';
 import { countProgress } from '#main/datasets/progress.ts';
 import { syncDays } from '#main/datasets/sync-days.ts';
+import { REPORT_CONCURRENCY, requireAscCreds, requireVendorNumber } from '../sync-engine.ts';
 import { inAppleWords } from './failure-words.ts';
 import { noteMissingAscDays, readAscDaily, replaceAscMetricsForDates } from './rows.ts';
 

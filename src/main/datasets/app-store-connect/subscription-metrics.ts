@@ -5,7 +5,7 @@ import {
   type AscSubscriptionDailyRow,
   buildSubscriptionMetrics,
 } from '#integrations/app-store-connect/metrics-views.ts';
-import { readStore, windowOf } from '#main/connector/store-reader.ts';
+import { readStore, windowOf } from '#main/databases/store-reader.ts';
 import { readMissingDays } from '#main/datasets/missing-days.ts';
 
 const TABLE = 'asc_subscription_metrics_daily';

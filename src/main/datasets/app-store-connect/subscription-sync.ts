@@ -17,16 +17,12 @@ import {
   reportLines,
 } from '#integrations/app-store-connect/sales-reports.ts';
 import { getBroadLatestRates, getUsdRates, type UsdRates } from '#integrations/exchange-rates.ts';
-import {
-  DATE_CONCURRENCY,
-  requireAscCreds,
-  requireVendorNumber,
-} from '#main/connector/sync-engine.ts';
 import { SyncErrors } from '#main/datasets/failures.ts';
 import { countProgress } from '#main/datasets/progress.ts';
 import { syncDays } from '#main/datasets/sync-days.ts';
 import { createLogger } from '#node/logger.ts';
 import { gunzipped } from '#node/request.ts';
+import { DATE_CONCURRENCY, requireAscCreds, requireVendorNumber } from '../sync-engine.ts';
 import { inAppleWords } from './failure-words.ts';
 import {
   type AscSubscriptionRow,

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { addDays } from '#common/days.ts';
-import type { ConnectorCredentials } from '#main/connector/credentials.ts';
+import type { ConnectorCredentials } from '#main/databases/credentials.ts';
 import {
   type AppStoreConnectService,
   startAppStoreConnect,
@@ -42,7 +42,9 @@ beforeAll(async () => {
     vi.stubEnv(name, value);
   }
   const { writeKeychain } = await import('#shell/keychain.ts');
-  const { CREDENTIALS_SERVICE, CREDENTIALS_ACCOUNT } = await import('#main/connector/store.ts');
+  const { CREDENTIALS_SERVICE, CREDENTIALS_ACCOUNT } = await import(
+    '#main/databases/connector-store.ts'
+  );
   const blob: ConnectorCredentials = { appStoreConnect: store.credentials };
   const text = Buffer.from(JSON.stringify(blob)).toString('base64');
   await writeKeychain(CREDENTIALS_SERVICE, CREDENTIALS_ACCOUNT, text);

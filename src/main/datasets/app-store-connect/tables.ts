@@ -1,7 +1,7 @@
 /** App Store Connect's tables in the connector store. Days are `YYYY-MM-DD`, compared as text; ids of the stores are text. */
 
 import type { DatabaseSync } from 'node:sqlite';
-import { getDb } from '#main/connector/store.ts';
+import { getDb } from '#main/databases/connector-store.ts';
 
 const TABLES = `
 CREATE TABLE IF NOT EXISTS asc_daily_metrics (

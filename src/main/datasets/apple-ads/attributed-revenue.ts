@@ -3,7 +3,7 @@
 import type { SyncFailure } from '#bridge/sync.ts';
 import { counted } from '#common/counted.ts';
 import type { DayWindow } from '#common/days.ts';
-import { getCredentials } from '#main/connector/store.ts';
+import { getCredentials } from '#main/databases/connector-store.ts';
 import { namesOrCount, SyncErrors } from '#main/datasets/failures.ts';
 import { type ProjectAttribution, readAttribution } from '#main/datasets/revenuecat/attribution.ts';
 import {

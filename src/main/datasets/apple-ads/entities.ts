@@ -14,7 +14,7 @@ import {
   isRunning,
   type MetricLevel,
 } from '#integrations/apple-ads/report-rows.ts';
-import type { StoreReader } from '#main/connector/store-reader.ts';
+import type { StoreReader } from '#main/databases/store-reader.ts';
 import { readAppProjects } from '#main/datasets/revenuecat/attribution.ts';
 
 const CAMPAIGNS = 'apple_ads_campaign_daily_metrics';

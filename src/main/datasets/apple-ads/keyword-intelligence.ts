@@ -14,9 +14,9 @@ import {
   APPLE_ADS_MAX_HISTORY_DAYS,
   resolveWindow,
 } from '#integrations/apple-ads/report-windows.ts';
-import { readStore, type StoreReader } from '#main/connector/store-reader.ts';
+import { readStore, type StoreReader } from '#main/databases/store-reader.ts';
 import { readSegmentRevenue } from '#main/datasets/revenuecat/attribution.ts';
-import type { AnalyticsWindow } from '#main/local-data/store-analytics.ts';
+import type { AnalyticsWindow } from '../store-analytics.ts';
 import {
   ADS_TABLES,
   type AdsCampaign,

@@ -11,7 +11,7 @@ import {
 } from '#integrations/apple-ads/profitability-result.ts';
 import type { MetricLevel } from '#integrations/apple-ads/report-rows.ts';
 import { resolveWindow } from '#integrations/apple-ads/report-windows.ts';
-import { readerOf } from '#main/connector/store-reader.ts';
+import { readerOf } from '#main/databases/store-reader.ts';
 import { readSegmentRevenue } from '#main/datasets/revenuecat/attribution.ts';
 import { knownAdsDays, readAdsCampaigns, readAdsEntities } from './entities.ts';
 import { appleAdsDb } from './tables.ts';

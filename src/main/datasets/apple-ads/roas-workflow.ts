@@ -16,16 +16,16 @@ import {
 } from '#common/ads-playbook.ts';
 import { countryCodes } from '#integrations/apple-ads/report-rows.ts';
 import { reviewCountryGate } from '#integrations/apple-ads/review-gate.ts';
-import { readStore, type StoreReader } from '#main/connector/store-reader.ts';
+import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
+import { readStore, type StoreReader } from '#main/databases/store-reader.ts';
 import { hasAppleAdsRevenueSegments } from '#main/datasets/revenuecat/attribution.ts';
-import type { LocalDatabase } from '#main/local-database.ts';
 import { ADS_TABLES } from './entities.ts';
 import { getKeywordIntelligencePayload } from './keyword-intelligence.ts';
 
 const NOTHING_STORED = { hasAppleAdsCache: false, hasAttribution: false };
 
 export async function getRoasWorkflowPayload(
-  database: Pick<LocalDatabase, 'hasConnectedCredential'>,
+  database: Pick<DesktopDatabase, 'hasConnectedCredential'>,
   query: RoasWorkflowQuery = {},
 ): Promise<RoasWorkflowPayload> {
   const appleSearchAdsConnected = database.hasConnectedCredential('apple_search_ads');

@@ -9,7 +9,7 @@ import {
   type InstallMetricsColumns,
 } from '#integrations/apple-ads/install-counts.ts';
 import type { RevenueDay } from '#integrations/apple-ads/revenue-chart.ts';
-import { inTransaction } from '#main/connector/store.ts';
+import { inTransaction } from '#main/databases/connector-store.ts';
 import { writeAttribution } from '#main/datasets/revenuecat/attribution.ts';
 import { revenueCatDb } from '#main/datasets/revenuecat/tables.ts';
 import { replaceRows } from '#main/datasets/row-writes.ts';

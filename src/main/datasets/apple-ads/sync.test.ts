@@ -29,7 +29,7 @@ const home = mkdtempSync(path.join(tmpdir(), 'apple-ads-'));
 vi.stubEnv('HOME', home);
 vi.stubEnv('ORVANTA_USER_DATA', home);
 vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', '');
-const store = await import('#main/connector/store.ts');
+const store = await import('#main/databases/connector-store.ts');
 const { syncProfitability } = await import('./sync.ts');
 const { computeLocalProfitability } = await import('./profitability.ts');
 

@@ -17,7 +17,7 @@ import {
   chunkAdsSyncWindows,
   resolveWindow,
 } from '#integrations/apple-ads/report-windows.ts';
-import { getCredentials, setMeta } from '#main/connector/store.ts';
+import { getCredentials, setMeta } from '#main/databases/connector-store.ts';
 import { failureOf } from '#main/datasets/failures.ts';
 import {
   knownAppBundles,

@@ -2,8 +2,8 @@
 
 import type { DatabaseSync } from 'node:sqlite';
 import { INSTALL_COLUMNS } from '#integrations/apple-ads/install-counts.ts';
-import { ensureColumn } from '#main/connector/schema.ts';
-import { getDb } from '#main/connector/store.ts';
+import { ensureColumn } from '#main/databases/columns.ts';
+import { getDb } from '#main/databases/connector-store.ts';
 
 const ADS_MEASURES = `
   impressions INTEGER NOT NULL DEFAULT 0,

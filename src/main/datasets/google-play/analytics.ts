@@ -13,7 +13,7 @@ import {
   googlePlayDays,
   googlePlayTotals,
 } from '#common/google-play-days.ts';
-import { readStore, type StoreReader, windowOf } from '#main/connector/store-reader.ts';
+import { readStore, type StoreReader, windowOf } from '#main/databases/store-reader.ts';
 import { readMissingDays } from '#main/datasets/missing-days.ts';
 import { INSTALLS } from './rows.ts';
 

@@ -12,8 +12,8 @@ vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', '');
 
 const company = createCompany({ apps: 4, countries: 3, days: 70 });
 let google: GooglePlayService;
-let store: typeof import('#main/connector/store.ts');
-let worker: typeof import('#main/sync-worker/local-sync.ts');
+let store: typeof import('#main/databases/connector-store.ts');
+let worker: typeof import('#main/syncs/worker/local-sync.ts');
 
 const input = { provider: 'google_play', capability: 'reports' };
 
@@ -27,8 +27,8 @@ async function connect(service: GooglePlayService) {
 }
 
 beforeAll(async () => {
-  store = await import('#main/connector/store.ts');
-  worker = await import('#main/sync-worker/local-sync.ts');
+  store = await import('#main/databases/connector-store.ts');
+  worker = await import('#main/syncs/worker/local-sync.ts');
   google = await startGooglePlay(company);
   await connect(google);
 });

@@ -23,11 +23,11 @@ import {
   parseReviewsCsv,
   parseStorePerformanceCsv,
 } from '#integrations/google-play/report-parsers.ts';
-import { getCredentials } from '#main/connector/store.ts';
-import { requireGooglePlayCreds } from '#main/connector/sync-engine.ts';
+import { getCredentials } from '#main/databases/connector-store.ts';
 import { SyncErrors } from '#main/datasets/failures.ts';
 import type { MissingDay } from '#main/datasets/missing-days.ts';
 import { countProgress } from '#main/datasets/progress.ts';
+import { requireGooglePlayCreds } from '../sync-engine.ts';
 import { inGoogleWords } from './failure-words.ts';
 import {
   INSTALLS,

@@ -5,10 +5,10 @@ import { beforeAll, expect, test, vi } from 'vitest';
 
 vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'google-play-rows-')));
 let rows: typeof import('./rows.ts');
-let store: typeof import('#main/connector/store.ts');
+let store: typeof import('#main/databases/connector-store.ts');
 beforeAll(async () => {
   rows = await import('./rows.ts');
-  store = await import('#main/connector/store.ts');
+  store = await import('#main/databases/connector-store.ts');
 });
 
 const day = { package_name: 'com.a', metric_date: '2026-01-05' };

@@ -6,7 +6,7 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite';
-import { inTransaction } from '#main/connector/store.ts';
+import { inTransaction } from '#main/databases/connector-store.ts';
 import { type MissingDay, noteMissingDays } from '#main/datasets/missing-days.ts';
 import { mergeRows, type Row, replaceRows } from '#main/datasets/row-writes.ts';
 import { googlePlayDb } from './tables.ts';

@@ -1,7 +1,7 @@
 /** Google Play's tables in the connector store. Days are `YYYY-MM-DD`, compared as text; ids of the stores are text. */
 
 import type { DatabaseSync } from 'node:sqlite';
-import { getDb } from '#main/connector/store.ts';
+import { getDb } from '#main/databases/connector-store.ts';
 
 const TABLES = `
 CREATE TABLE IF NOT EXISTS google_play_vitals_daily (

@@ -22,7 +22,9 @@ beforeAll(async () => {
   google = await startGooglePlay(company);
   for (const [name, value] of Object.entries(google.variables)) vi.stubEnv(name, value);
   const { writeKeychain } = await import('#shell/keychain.ts');
-  const { CREDENTIALS_SERVICE, CREDENTIALS_ACCOUNT } = await import('#main/connector/store.ts');
+  const { CREDENTIALS_SERVICE, CREDENTIALS_ACCOUNT } = await import(
+    '#main/databases/connector-store.ts'
+  );
   const blob = { googlePlay: { serviceAccountJson: google.serviceAccountJson } };
   const text = Buffer.from(JSON.stringify(blob)).toString('base64');
   await writeKeychain(CREDENTIALS_SERVICE, CREDENTIALS_ACCOUNT, text);

@@ -15,10 +15,10 @@ import {
   type GooglePlayVitalsDailyRow,
   vitalsDateParts,
 } from '#integrations/google-play/report-parsers.ts';
-import { requireGooglePlayCreds } from '#main/connector/sync-engine.ts';
 import { namesOrCount, SyncErrors } from '#main/datasets/failures.ts';
 import { countProgress } from '#main/datasets/progress.ts';
 import { clampDays } from '#main/datasets/sync-days.ts';
+import { requireGooglePlayCreds } from '../sync-engine.ts';
 import { inGoogleWords } from './failure-words.ts';
 import { type GooglePlayVitalsRow, noteMissingPlayDays, replaceGooglePlayVitals } from './rows.ts';
 

@@ -5,6 +5,7 @@ import { Hono } from 'hono';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { isoDaysAgo } from '#common/days.ts';
 import type { CoreApiRequest } from '#common/main-process-questions.ts';
+import { connectRoutes } from '#local-service/connect/routes.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';
 import { createCompany } from '../../../../demo/company.ts';
@@ -14,7 +15,6 @@ import {
   startTikTokBusiness,
   type TikTokBusinessService,
 } from '../../../../demo/tiktok-business.ts';
-import { connectRoutes } from '../../../service/connect/routes.ts';
 
 // The store's folder is settled when its module loads.
 vi.stubEnv('ORVANTA_USER_DATA', mkdtempSync(path.join(tmpdir(), 'paid-social-')));
@@ -42,7 +42,7 @@ await testDatabase('hosted');
 const { syncMetaAds } = await import('./meta-sync.ts');
 const { syncTikTokAds } = await import('./tiktok-sync.ts');
 const { readSnapshot } = await import('./snapshots.ts');
-const { closeConnectorStore } = await import('#main/connector/store.ts');
+const { closeConnectorStore } = await import('#main/databases/connector-store.ts');
 
 const company = createCompany({ days: 95, apps: 3 });
 let meta: MetaGraphService;

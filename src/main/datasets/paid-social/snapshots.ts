@@ -5,7 +5,7 @@
 
 import type { DatabaseSync } from 'node:sqlite';
 import type { AdsIntelligencePayload } from '#common/ads-payloads.ts';
-import { getDb, openStoreReadOnly } from '#main/connector/store.ts';
+import { getDb, openStoreReadOnly } from '#main/databases/connector-store.ts';
 
 type SnapshotTable = 'meta_ads_level_snapshots' | 'tiktok_ads_level_snapshots';
 

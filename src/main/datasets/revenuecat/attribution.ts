@@ -10,8 +10,8 @@ import type { AttributionLevel, SegmentRevenue } from '#integrations/apple-ads/l
 import type { RevenueDay } from '#integrations/apple-ads/revenue-chart.ts';
 import { readAdsRevenue } from '#integrations/revenuecat/ads-revenue.ts';
 import { listProjectApps } from '#integrations/revenuecat/client.ts';
-import { getMeta, setMeta } from '#main/connector/store.ts';
-import type { StoreReader } from '#main/connector/store-reader.ts';
+import { getMeta, setMeta } from '#main/databases/connector-store.ts';
+import type { StoreReader } from '#main/databases/store-reader.ts';
 import { replaceRows } from '#main/datasets/row-writes.ts';
 
 const ATTRIBUTION_LEVELS: readonly AttributionLevel[] = ['campaign', 'adgroup', 'keyword'];

@@ -8,7 +8,7 @@ import type { DatabaseSync } from 'node:sqlite';
 import { errorMessage } from '#common/error-message.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import { patientCall, readPages } from '#integrations/revenuecat/client.ts';
-import { DB_PATHS, inTransaction } from '#main/connector/store.ts';
+import { DB_PATHS, inTransaction } from '#main/databases/connector-store.ts';
 import type { SyncErrors } from '#main/datasets/failures.ts';
 import { secretPreview } from '#main/secrets/preview.ts';
 import { deleteSecret, readSecret, saveSecret } from '#main/secrets/provider-secrets.ts';

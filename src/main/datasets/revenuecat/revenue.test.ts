@@ -5,7 +5,7 @@ import { expect, test, vi } from 'vitest';
 
 // The store's folder is settled when its module loads.
 vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'revenue-')));
-const { getDb } = await import('#main/connector/store.ts');
+const { getDb } = await import('#main/databases/connector-store.ts');
 const { appStoreDb } = await import('#main/datasets/app-store-connect/tables.ts');
 const { revenueCatDb } = await import('./tables.ts');
 const { getRevenueCatRevenuePayload } = await import('./revenue.ts');

@@ -11,7 +11,7 @@ import type {
 import { addDays, type DayWindow } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
 import { matchRevenueCatProject } from '#common/revenuecat-projects.ts';
-import { readStore, type StoreReader, windowOf } from '#main/connector/store-reader.ts';
+import { readStore, type StoreReader, windowOf } from '#main/databases/store-reader.ts';
 import { revenueTotalSegment } from './snapshot.ts';
 
 type Query = {

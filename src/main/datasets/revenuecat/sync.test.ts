@@ -14,8 +14,8 @@ vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', '');
 const keyStore = await import('./keys.ts');
 const attribution = await import('./attribution.ts');
 const { syncRevenueCat } = await import('./sync.ts');
-const { readStore } = await import('#main/connector/store-reader.ts');
-const { closeConnectorStore, DB_PATHS, getDb } = await import('#main/connector/store.ts');
+const { readStore } = await import('#main/databases/store-reader.ts');
+const { closeConnectorStore, DB_PATHS, getDb } = await import('#main/databases/connector-store.ts');
 
 const company = createCompany({ days: 30, countries: 3 });
 let revenueCat: RevenueCatService;

@@ -8,7 +8,7 @@ import { counted } from '#common/counted.ts';
 import { type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asText, type LooseRecord, parseNumber } from '#common/loose-values.ts';
-import { inTransaction } from '#main/connector/store.ts';
+import { inTransaction } from '#main/databases/connector-store.ts';
 import { namesOrCount, SyncErrors } from '#main/datasets/failures.ts';
 import { replaceRows } from '#main/datasets/row-writes.ts';
 import type { RunSync, SyncResult } from '#main/datasets/syncs.ts';

@@ -1,8 +1,8 @@
 /** The tables of the local RevenueCat data, in the file that it shares with Apple Ads. */
 
 import type { DatabaseSync } from 'node:sqlite';
-import { ensureColumn } from '#main/connector/schema.ts';
-import { getDb } from '#main/connector/store.ts';
+import { ensureColumn } from '#main/databases/columns.ts';
+import { getDb } from '#main/databases/connector-store.ts';
 
 const TABLES = `
 CREATE TABLE IF NOT EXISTS revenuecat_key_projects (

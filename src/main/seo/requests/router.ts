@@ -2,7 +2,7 @@
 
 import { type LocalSeoReply, type LocalSeoRequest, NO_PROVIDER_KEY } from '#bridge/seo.ts';
 import { ProviderUnavailableError } from '#integrations/dataforseo.ts';
-import type { LocalDatabase } from '#main/local-database.ts';
+import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
 import { createLogger } from '#node/logger.ts';
 import { LocalSeoError, notFound, storeFailure, unsupported } from '../errors.ts';
 import { handleAudits } from './audits.ts';
@@ -16,7 +16,7 @@ import { handleSettings } from './settings.ts';
 
 const log = createLogger('seo-local');
 
-type Handler = (request: SeoRequest, database: LocalDatabase) => Promise<object>;
+type Handler = (request: SeoRequest, database: DesktopDatabase) => Promise<object>;
 
 const HANDLERS = new Map<string, Handler>([
   ['projects', handleProjects],
@@ -41,7 +41,7 @@ const HOSTED_ONLY = new Map([
 
 export async function handleLocalSeoRequest(
   asked: LocalSeoRequest,
-  database: LocalDatabase,
+  database: DesktopDatabase,
 ): Promise<object> {
   const { root, request } = readRequest(asked);
   const feature = HOSTED_ONLY.get(root);
@@ -61,7 +61,7 @@ export async function handleLocalSeoRequest(
 /** Refusals are replies too, with what pages tell them apart by. */
 export async function answerSeoRequest(
   request: LocalSeoRequest,
-  database: LocalDatabase,
+  database: DesktopDatabase,
 ): Promise<LocalSeoReply> {
   try {
     return { ok: true, data: await handleLocalSeoRequest(request, database) };

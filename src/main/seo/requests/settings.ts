@@ -1,6 +1,6 @@
 /** The owner's login at DataForSEO. */
 
-import type { LocalDatabase } from '#main/local-database.ts';
+import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
 import { notFound, unsupported } from '../errors.ts';
 import {
   getLocalProviderStatus,
@@ -9,7 +9,10 @@ import {
 } from '../provider-login.ts';
 import type { SeoRequest } from './read-input.ts';
 
-export async function handleSettings({ method, first, body }: SeoRequest, database: LocalDatabase) {
+export async function handleSettings(
+  { method, first, body }: SeoRequest,
+  database: DesktopDatabase,
+) {
   if (first === 'mailboxes') throw unsupported('Outreach mailboxes');
   if (first !== 'provider') throw notFound();
   switch (method) {

@@ -2,7 +2,7 @@
 
 import type { SeoCompetitor, SeoKeywordGap } from '#bridge/seo.ts';
 import { normalizeDomain } from '#common/domains.ts';
-import { inTransaction } from '#main/connector/store.ts';
+import { inTransaction } from '#main/databases/connector-store.ts';
 import { seoDb } from '../database.ts';
 import { isNoiseCompetitorDomain } from './domains.ts';
 import { heldBetween, newId, type Row, recordOf, where } from './rows.ts';

@@ -2,7 +2,7 @@
 
 import type { SeoKeywordMetrics, SeoProject } from '#bridge/seo.ts';
 import { timeDaysAgo } from '#common/times.ts';
-import { inTransaction } from '#main/connector/store.ts';
+import { inTransaction } from '#main/databases/connector-store.ts';
 import { seoDb } from '../database.ts';
 import { type Row, recordOf } from './rows.ts';
 

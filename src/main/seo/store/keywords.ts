@@ -1,7 +1,7 @@
 /** The searches that a project watches. */
 
 import type { KeywordBand, KeywordSort, SeoKeyword, SeoProject } from '#bridge/seo.ts';
-import { inTransaction } from '#main/connector/store.ts';
+import { inTransaction } from '#main/databases/connector-store.ts';
 import { seoDb } from '../database.ts';
 import { metricsOf, WITH_METRICS } from './keyword-metrics.ts';
 import { heldBetween, newId, type Row, recordOf, where } from './rows.ts';

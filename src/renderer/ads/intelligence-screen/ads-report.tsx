@@ -3,8 +3,8 @@
 import { Download } from 'lucide-react';
 import { useState } from 'react';
 import type { AdsIntelligencePayload, AdsPerformanceRow, AdsTotals } from '#common/ads-payloads.ts';
-import { SyncFailures } from '#renderer/dashboards/local-data/sync-run-note.tsx';
-import { formatPeriod, PeriodNote } from '#renderer/dashboards/period-note.tsx';
+import { SyncFailures } from '#renderer/app-stores/local-data/sync-run-note.tsx';
+import { formatPeriod, PeriodNote } from '#renderer/app-stores/period-note.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { formatCompact } from '#renderer/ui/formatters.ts';

@@ -2,12 +2,12 @@
 
 import { Database } from 'lucide-react';
 import { useState } from 'react';
-import { FIRST_RANGE, RangePills } from '#renderer/dashboards/date-ranges.tsx';
+import { FIRST_RANGE, RangePills } from '#renderer/app-stores/date-ranges.tsx';
 import {
   type DatasetPanelProps,
   LocalBadge,
   useLocalDataRefresh,
-} from '#renderer/dashboards/local-data/panel-header.tsx';
+} from '#renderer/app-stores/local-data/panel-header.tsx';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { normalizePlatform } from '#renderer/data/user-apps.ts';
 import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';

@@ -4,12 +4,12 @@ import { useState } from 'react';
 import type { AdNetwork } from '#common/ad-connections.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { providerLabel } from '#common/providers.ts';
-import { FIRST_RANGE, RangePills } from '#renderer/dashboards/date-ranges.tsx';
+import { FIRST_RANGE, RangePills } from '#renderer/app-stores/date-ranges.tsx';
 import {
   type DatasetPanelProps,
   LocalBadge,
   useLocalDataRefresh,
-} from '#renderer/dashboards/local-data/panel-header.tsx';
+} from '#renderer/app-stores/local-data/panel-header.tsx';
 import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { Meta, TikTok } from '#renderer/ui/brand-marks.tsx';

@@ -5,7 +5,7 @@ import {
   type AiVisibilityTrendPoint,
   assistantLabel,
 } from '#common/ai-visibility.ts';
-import { shortDay } from '#renderer/dashboards/store-figures.ts';
+import { shortDay } from '#renderer/app-stores/store-figures.ts';
 import {
   CHART_AXIS,
   CHART_GRID,

@@ -2,10 +2,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { Plus, Trash2 } from 'lucide-react';
 import type { LocalChatThread } from '#bridge/local-chat.ts';
 import { desktop } from '#renderer/data/bridge.ts';
-import {
-  LOCAL_CHAT_THREADS_KEY,
-  useLocalChatThreads,
-} from '#renderer/settings/local-chat/chats.ts';
+import { LOCAL_CHAT_THREADS_KEY, useLocalChatThreads } from '#renderer/local-chat/chats.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { SIDEBAR_ROW } from '#renderer/ui/layout/sidebar-row.ts';

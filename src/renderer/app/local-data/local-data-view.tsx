@@ -4,12 +4,12 @@ import { useCallback, useEffect, useRef } from 'react';
 import type { SyncRun } from '#bridge/sync.ts';
 import { getLocalDataset } from '#common/datasets.ts';
 import type { SyncTarget } from '#common/providers.ts';
-import type { DatasetPanelProps } from '#renderer/dashboards/local-data/panel-header.tsx';
+import type { DatasetPanelProps } from '#renderer/app-stores/local-data/panel-header.tsx';
 import {
   FillDatasetAction,
   isConnected,
   LocalDataSyncAction,
-} from '#renderer/dashboards/local-data/sync-action.tsx';
+} from '#renderer/app-stores/local-data/sync-action.tsx';
 import type { RefreshHandler } from '#renderer/ui/layout/page-header.tsx';
 import { DATASET_PANELS, RevenueCatPanel } from './panels.ts';
 

@@ -6,7 +6,7 @@
 import type { ReactNode } from 'react';
 import type { AdNetwork } from '#common/ad-connections.ts';
 import { LOCAL_DATASETS } from '#common/datasets.ts';
-import type { DatasetPanelProps } from '#renderer/dashboards/local-data/panel-header.tsx';
+import type { DatasetPanelProps } from '#renderer/app-stores/local-data/panel-header.tsx';
 import type { SeoPlace } from '#renderer/seo/workspace/context.tsx';
 import { lazyScreen } from '#renderer/ui/screen.tsx';
 import { placeActions } from '../use-place.ts';
@@ -15,7 +15,7 @@ type DatasetPanel = (offered: DatasetPanelProps) => ReactNode;
 
 export const RevenueCatPanel: DatasetPanel = lazyScreen(
   async () =>
-    (await import('#renderer/dashboards/revenuecat-dashboard.tsx')).RevenueCatLocalDataPanel,
+    (await import('#renderer/app-stores/revenuecat-dashboard.tsx')).RevenueCatLocalDataPanel,
   (offered) => offered,
 );
 
@@ -30,7 +30,7 @@ export const DATASET_PANELS: Readonly<Record<string, DatasetPanel>> = {
   revenuecat: RevenueCatPanel,
   'asc-analytics': lazyScreen(
     async () =>
-      (await import('#renderer/dashboards/local-data/asc-analytics-panel.tsx')).AscAnalyticsPanel,
+      (await import('#renderer/app-stores/local-data/asc-analytics-panel.tsx')).AscAnalyticsPanel,
     (offered) => offered,
   ),
   'apple-ads': lazyScreen(
@@ -41,7 +41,7 @@ export const DATASET_PANELS: Readonly<Record<string, DatasetPanel>> = {
   'tiktok-ads': networkPanel('tiktok_ads'),
   'google-play': lazyScreen(
     async () =>
-      (await import('#renderer/dashboards/local-data/google-play-panel.tsx')).GooglePlayLocalPanel,
+      (await import('#renderer/app-stores/local-data/google-play-panel.tsx')).GooglePlayLocalPanel,
     (offered) => offered,
   ),
   'seo-growth': lazyScreen(

@@ -1,5 +1,5 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import { localDataKeys } from '#renderer/dashboards/store-analytics/queries.ts';
+import { localDataKeys } from '#renderer/app-stores/store-analytics/queries.ts';
 import { seoKeys } from './keys.ts';
 
 type Key = readonly unknown[];

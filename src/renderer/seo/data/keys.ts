@@ -1,7 +1,7 @@
 /** Under which keys replies are kept: what a change outdates is everything below one of them. */
 
 import type { DomainReportKind, KeywordBand, KeywordSort } from '#bridge/seo.ts';
-import { localDataKeys } from '#renderer/dashboards/store-analytics/queries.ts';
+import { localDataKeys } from '#renderer/app-stores/store-analytics/queries.ts';
 
 export type KeywordFilter = {
   project: string;

@@ -16,7 +16,7 @@ import { SerpResults } from './serp-results.tsx';
 
 /** Both bring the chart library along. */
 const RankHistoryChart = lazy(
-  () => import('#renderer/dashboards/local-keyword-tracker/rank-history-chart.tsx'),
+  () => import('#renderer/app-stores/local-keyword-tracker/rank-history-chart.tsx'),
 );
 const DemandChart = lazy(() => import('./demand-chart.tsx'));
 

@@ -3,7 +3,7 @@
 import { RefreshCw } from 'lucide-react';
 import { type Dispatch, memo, type ReactNode, type SetStateAction } from 'react';
 import type { KeywordSort, SeoKeyword } from '#bridge/seo.ts';
-import { RankDelta } from '#renderer/dashboards/local-keyword-tracker/marks.tsx';
+import { RankDelta } from '#renderer/app-stores/local-keyword-tracker/marks.tsx';
 import { Button, Checkbox } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { SortHead, type Sorting } from '#renderer/ui/layout/sort-head.tsx';

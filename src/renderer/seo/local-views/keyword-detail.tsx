@@ -3,7 +3,7 @@
 import { lazy, Suspense, useEffect } from 'react';
 import type { SeoKeyword, SeoProject, SeoRankCheck } from '#bridge/seo.ts';
 import { capitalized } from '#common/capitalized.ts';
-import { RankDelta } from '#renderer/dashboards/local-keyword-tracker/marks.tsx';
+import { RankDelta } from '#renderer/app-stores/local-keyword-tracker/marks.tsx';
 import { formatCompact } from '#renderer/ui/formatters.ts';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
@@ -18,7 +18,7 @@ import { useLocalHistory, useLocalKeywords } from './queries.ts';
 
 /** Brings the chart library along. */
 const RankHistoryChart = lazy(
-  () => import('#renderer/dashboards/local-keyword-tracker/rank-history-chart.tsx'),
+  () => import('#renderer/app-stores/local-keyword-tracker/rank-history-chart.tsx'),
 );
 
 type LocalKeywordDetailProps = {

@@ -2,7 +2,7 @@
 
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import type { SeoProject, SeoReplies } from '#bridge/seo.ts';
-import { localDataKeys } from '#renderer/dashboards/store-analytics/queries.ts';
+import { localDataKeys } from '#renderer/app-stores/store-analytics/queries.ts';
 import { withQuery } from '#renderer/data/orvanta-client.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { callLocal } from '../request-routing.ts';

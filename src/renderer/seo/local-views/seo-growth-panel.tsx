@@ -7,8 +7,8 @@ import {
   type DatasetPanelProps,
   LocalBadge,
   useLocalDataRefresh,
-} from '#renderer/dashboards/local-data/panel-header.tsx';
-import { SyncFailures } from '#renderer/dashboards/local-data/sync-run-note.tsx';
+} from '#renderer/app-stores/local-data/panel-header.tsx';
+import { SyncFailures } from '#renderer/app-stores/local-data/sync-run-note.tsx';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { DashboardPageContent, PageEmptyState } from '#renderer/ui/layout/page.tsx';

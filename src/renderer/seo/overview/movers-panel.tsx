@@ -1,5 +1,5 @@
 import type { SeoKeywordMover, SeoReplies } from '#bridge/seo.ts';
-import { RankDelta } from '#renderer/dashboards/local-keyword-tracker/marks.tsx';
+import { RankDelta } from '#renderer/app-stores/local-keyword-tracker/marks.tsx';
 import { formatCompact } from '#renderer/ui/formatters.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { type Query, QueryView } from '#renderer/ui/query-view.tsx';

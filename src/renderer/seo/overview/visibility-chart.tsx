@@ -4,7 +4,7 @@ import { Skeleton } from '#renderer/ui/states.tsx';
 
 /** Brings the chart library along. */
 const RankHistoryChart = lazy(
-  () => import('#renderer/dashboards/local-keyword-tracker/rank-history-chart.tsx'),
+  () => import('#renderer/app-stores/local-keyword-tracker/rank-history-chart.tsx'),
 );
 
 /** The average position of all keywords, day by day. */

@@ -2,7 +2,7 @@
 
 import type { NewSeoProject, SeoProject } from '#bridge/seo.ts';
 import { getStorefront } from '#common/storefronts.ts';
-import { UserAppSelect } from '#renderer/dashboards/user-app-select.tsx';
+import { UserAppSelect } from '#renderer/app-stores/user-app-select.tsx';
 import { CountryCombobox } from '#renderer/data/countries.tsx';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
 import { Input, SegmentedControl } from '#renderer/ui/controls.tsx';

@@ -4,7 +4,7 @@ import { keepPreviousData, useMutation, useQuery, useQueryClient } from '@tansta
 import type { SocialPost, SocialPostExtra, SocialPostInput } from '#bridge/social.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { HOUR_MS } from '#common/times.ts';
-import { monthDays } from '#renderer/dashboards/calendar-days.ts';
+import { monthDays } from '#renderer/app-stores/calendar-days.ts';
 import { callSocial, readSocialPage } from './calls.ts';
 import { normalizeMediaAsset } from './media.ts';
 

@@ -1,6 +1,6 @@
 /** Places within the social area, written as the paths of the dashboard on the web. */
 
-import { dayKey } from '#renderer/dashboards/calendar-days.ts';
+import { dayKey } from '#renderer/app-stores/calendar-days.ts';
 
 export const SOCIAL_MEDIA_HREF = '/dashboard/social-media';
 

@@ -5,7 +5,7 @@ import { useState } from 'react';
 import type { SocialPost } from '#bridge/social.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { DAY_MS } from '#common/times.ts';
-import { dayKey } from '#renderer/dashboards/calendar-days.ts';
+import { dayKey } from '#renderer/app-stores/calendar-days.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Shortcut } from '#renderer/ui/overlays/menu.tsx';

@@ -5,7 +5,7 @@ import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import type { SocialPost } from '#bridge/social.ts';
 import { addDays } from '#common/days.ts';
 import { DAY_MS } from '#common/times.ts';
-import { dayKey, monthDays, monthFrom, weekOf } from '#renderer/dashboards/calendar-days.ts';
+import { dayKey, monthDays, monthFrom, weekOf } from '#renderer/app-stores/calendar-days.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { LoadingState } from '#renderer/ui/states.tsx';
 import { SocialCalendarAgenda } from './agenda.tsx';

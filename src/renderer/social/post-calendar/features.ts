@@ -2,7 +2,7 @@
 
 import type { SocialPost } from '#bridge/social.ts';
 import { DAY_MS } from '#common/times.ts';
-import { dayKey } from '#renderer/dashboards/calendar-days.ts';
+import { dayKey } from '#renderer/app-stores/calendar-days.ts';
 import { getSocialPostLinkedApp } from '../compose/linked-app.ts';
 import { calendarPostCaption, getSocialPostCover, getSocialPostDisplayDate } from './post-look.ts';
 

@@ -1,5 +1,5 @@
 import type { SocialPost } from '#bridge/social.ts';
-import { dayKey } from '#renderer/dashboards/calendar-days.ts';
+import { dayKey } from '#renderer/app-stores/calendar-days.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { CalendarEventChip } from './event-chip.tsx';
 import type { SocialCalendarFeature } from './features.ts';

@@ -1,7 +1,7 @@
 import { Plus } from 'lucide-react';
 import { type Ref, useLayoutEffect, useRef } from 'react';
 import type { SocialPost } from '#bridge/social.ts';
-import { dayKey } from '#renderer/dashboards/calendar-days.ts';
+import { dayKey } from '#renderer/app-stores/calendar-days.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { dayLabel, hourLabel } from '../time-labels.ts';
 import { CalendarEventChip } from './event-chip.tsx';

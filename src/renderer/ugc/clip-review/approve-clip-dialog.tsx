@@ -1,5 +1,5 @@
 import { useId, useState } from 'react';
-import type { PublicClip } from '#bridge/studio.ts';
+import type { PublicClip } from '#bridge/ugc.ts';
 import { Checkbox } from '#renderer/ui/controls.tsx';
 import {
   Dialog,

@@ -1,5 +1,5 @@
 import { RefreshCw } from 'lucide-react';
-import type { PublicClip } from '#bridge/studio.ts';
+import type { PublicClip } from '#bridge/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Spinner } from '#renderer/ui/states.tsx';
 import { useUgcMutations } from '../data/mutations.ts';

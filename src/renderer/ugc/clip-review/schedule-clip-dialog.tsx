@@ -1,5 +1,5 @@
 import { useId, useState } from 'react';
-import type { PublicClip } from '#bridge/studio.ts';
+import type { PublicClip } from '#bridge/ugc.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { accountName, useSocialAccounts } from '#renderer/social/api/accounts.ts';
 import { Checkbox } from '#renderer/ui/controls.tsx';

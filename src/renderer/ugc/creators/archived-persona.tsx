@@ -1,5 +1,5 @@
 import { Undo2 } from 'lucide-react';
-import type { PublicPersona } from '#bridge/studio.ts';
+import type { PublicPersona } from '#bridge/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { InlineError, Spinner } from '#renderer/ui/states.tsx';
 import { useUgcMutations } from '../data/mutations.ts';

@@ -2,7 +2,7 @@
 
 import { CalendarClock, Check, Video, X } from 'lucide-react';
 import { useState } from 'react';
-import type { PublicClip, PublicPersona } from '#bridge/studio.ts';
+import type { PublicClip, PublicPersona } from '#bridge/ugc.ts';
 import type { ClipStatus } from '#common/ugc-clip.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatDate } from '#renderer/ui/formatters.ts';

@@ -2,7 +2,7 @@
 
 import { Check, Sparkles } from 'lucide-react';
 import { useState } from 'react';
-import type { PublicPersona } from '#bridge/studio.ts';
+import type { PublicPersona } from '#bridge/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';

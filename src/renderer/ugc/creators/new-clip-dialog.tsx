@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { PublicPersona } from '#bridge/studio.ts';
+import type { PublicPersona } from '#bridge/ugc.ts';
 import { MAX_SCRIPT_CHARS } from '#common/media-models/costs.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { TextAreaField } from '#renderer/ui/field.tsx';

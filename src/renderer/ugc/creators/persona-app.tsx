@@ -1,6 +1,6 @@
-import type { PublicPersona } from '#bridge/studio.ts';
+import type { PublicPersona } from '#bridge/ugc.ts';
 import { dedupeUserAppsByProduct } from '#common/products.ts';
-import { UserAppSelect } from '#renderer/dashboards/user-app-select.tsx';
+import { UserAppSelect } from '#renderer/app-stores/user-app-select.tsx';
 import { useSession } from '#renderer/data/session.ts';
 import { useUserApps } from '#renderer/data/user-apps.ts';
 

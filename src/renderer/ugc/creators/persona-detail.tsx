@@ -1,6 +1,6 @@
 import { Archive, Clapperboard, Fingerprint, Pencil } from 'lucide-react';
 import { useState } from 'react';
-import type { PublicPersona } from '#bridge/studio.ts';
+import type { PublicPersona } from '#bridge/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';

@@ -8,7 +8,7 @@ import {
   type PublicAsset,
   type PublicClip,
   type UgcLocalReply,
-} from '#bridge/studio.ts';
+} from '#bridge/ugc.ts';
 import type { ClipRequest } from '#common/ugc-clip.ts';
 import { ugcKeys } from './keys.ts';
 import { toAsset } from './queries.ts';

@@ -5,7 +5,7 @@
 
 import { type Query, type UseQueryOptions, useQuery } from '@tanstack/react-query';
 import type { SocialMediaAsset } from '#bridge/social.ts';
-import type { PublicAsset, PublicMediaJob, UgcLocalStatus, UgcRoute } from '#bridge/studio.ts';
+import type { PublicAsset, PublicMediaJob, UgcLocalStatus, UgcRoute } from '#bridge/ugc.ts';
 import { studioKeys, ugcKeys, ugcLocalKeys } from './keys.ts';
 import { callLocal, getUgcMode, type UgcReply, ugcFetch } from './request.ts';
 

@@ -3,7 +3,7 @@
  * the main process, which works with the owner's own keys. Both answer the same paths alike.
  */
 
-import type { UgcApi, UgcLocalReply, UgcRoute } from '#bridge/studio.ts';
+import type { UgcApi, UgcLocalReply, UgcRoute } from '#bridge/ugc.ts';
 import type { Route as ApiRoute } from '#common/cofounder-api/route.ts';
 import type { DataMode } from '#common/providers.ts';
 import { requestOf } from '#renderer/cofounder/data/calls.ts';

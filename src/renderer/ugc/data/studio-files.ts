@@ -1,7 +1,7 @@
 /** The studio's files: making, naming, copying, saving and running them. */
 
 import { type QueryClient, useMutation, useQueryClient } from '@tanstack/react-query';
-import type { PublicStudioFile } from '#bridge/studio.ts';
+import type { PublicStudioFile } from '#bridge/ugc.ts';
 import type { StudioGraph } from '#common/studio-graph.ts';
 import { studioKeys } from './keys.ts';
 import { type UgcInput, ugcFetch, ugcQuote } from './request.ts';

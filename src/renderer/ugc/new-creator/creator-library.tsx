@@ -2,7 +2,7 @@
 
 import { ChevronLeft, Plus } from 'lucide-react';
 import { useState } from 'react';
-import type { PublicPersona } from '#bridge/studio.ts';
+import type { PublicPersona } from '#bridge/ugc.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { TextField } from '#renderer/ui/field.tsx';

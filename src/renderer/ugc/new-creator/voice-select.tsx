@@ -1,4 +1,4 @@
-import type { AccountVoice } from '#bridge/studio.ts';
+import type { AccountVoice } from '#bridge/ugc.ts';
 import { ELEVENLABS_VOICES } from '#common/media-models/voices.ts';
 import {
   Select,

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { RunQuote } from '#bridge/studio.ts';
+import type { RunQuote } from '#bridge/ugc.ts';
 import { PORT_TABLE } from '#common/studio-graph.ts';
 import { createPause } from '#renderer/ui/pause.ts';
 import { studioKeys } from '../data/keys.ts';

@@ -3,7 +3,7 @@
 import { capitalized } from '#common/capitalized.ts';
 import { isoDay } from '#common/days.ts';
 import { DAY_MS } from '#common/times.ts';
-import type { GooglePlayMetrics } from '../google-play-metrics.ts';
+import type { GooglePlayMetrics } from '../../../figures/google-play-metrics.ts';
 
 /** The stores publish a day within three. */
 const STALE_AFTER_DAYS = 4;

@@ -4,11 +4,8 @@ import type { KeywordMovers } from '#common/keyword-movers.ts';
 import { parseStorePlatform, type StorePlatform } from '#common/store-platform.ts';
 import { getOtherPlatformSiblingListing } from '#server/app-lookup.ts';
 import { optional } from '#server/optional.ts';
-import { getKeywordMovers } from '../../../context/hosted-data/keyword-movers.ts';
-import {
-  getRecentReviews,
-  type StoreReview,
-} from '../../../context/hosted-data/reviews-and-competitors.ts';
+import { getKeywordMovers } from '../../../figures/keyword-movers.ts';
+import { getRecentReviews, type StoreReview } from '../../../figures/reviews-and-competitors.ts';
 import type { SiblingPlatformSnapshot } from '../collected-records.ts';
 import { readStoreFigures, type StoreFigures } from './store-figures.ts';
 

@@ -6,13 +6,13 @@ import {
   type AscAnalyticsSummary,
   getAscAnalytics,
   getAscMetrics,
-} from '../../../context/hosted-data/asc-figures.ts';
-import type { AscMetricsSummary, GooglePlayMetrics } from '../collected-records.ts';
+} from '../../../figures/asc-figures.ts';
 import {
   type GooglePlayStoreAnalytics,
   getGooglePlayMetrics,
   getGooglePlayStoreAnalytics,
-} from '../google-play-metrics.ts';
+} from '../../../figures/google-play-metrics.ts';
+import type { AscMetricsSummary, GooglePlayMetrics } from '../collected-records.ts';
 
 /** Null for what nobody could read, and where nothing is known. */
 export type StoreFigures =

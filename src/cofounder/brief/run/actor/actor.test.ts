@@ -6,8 +6,8 @@ import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import type { ActionProvider } from '../../../actions/executor-interface.ts';
 import { PROVIDER_MAP } from '../../../actions/providers.ts';
-import { evaluateActionPolicies } from '../../../context/policy-rules.ts';
-import { mapPreferences } from '../../../context/preference-fields.ts';
+import { evaluateActionPolicies } from '../../../preferences/policy-rules.ts';
+import { mapPreferences } from '../../../preferences/preference-fields.ts';
 import {
   withActionsThisRun,
   withDeliveryFailures,

@@ -10,7 +10,7 @@ import { withLiveText } from '../../../actions/live-texts.ts';
 import { withMetaBudget } from '../../../actions/meta-budgets.ts';
 import { PROVIDER_MAP } from '../../../actions/providers.ts';
 import { withRankingTermsAtRisk } from '../../../actions/ranking-risk.ts';
-import { evaluateActionPolicies, runsUnasked } from '../../../context/policy-rules.ts';
+import { evaluateActionPolicies, runsUnasked } from '../../../preferences/policy-rules.ts';
 import type { PendingAction } from '../delivery/briefing.ts';
 import type { ActorContext, RunActionOutcome } from './actor-context.ts';
 import type { OwnerIntegration } from './integrations.ts';

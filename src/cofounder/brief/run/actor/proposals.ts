@@ -7,6 +7,7 @@ import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
+import { filterSemanticDuplicateActions } from '../../../actions/action-history.ts';
 import {
   filterDuplicateProposedActions,
   listPendingActionsForApp,
@@ -18,7 +19,6 @@ import {
   loadMetadataExperimentState,
 } from '../../../actions/metadata-cooldown.ts';
 import { filterIgnoredRecommendations } from '../../../actions/recommendation-feedback.ts';
-import { filterSemanticDuplicateActions } from '../../../memory/action-history.ts';
 
 type BriefedApp = { ownerEmail: string; appId: string; country: string };
 

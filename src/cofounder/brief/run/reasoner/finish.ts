@@ -3,7 +3,7 @@
 import type { DailyReport, LlmDailyReport } from '#common/daily-report-schemas.ts';
 import { rounded } from '#common/rounded.ts';
 import { enforceActionBridge } from '../../../actions/daily-report.ts';
-import { dropExcludedTopics } from '../../../context/brief-topics.ts';
+import { dropExcludedTopics } from '../../../preferences/brief-topics.ts';
 import { rankActions } from '../../context/action-ranking.ts';
 import { withoutUnsupportedAmounts } from '../../context/briefing-amounts.ts';
 import { applyBriefingGuards } from '../../context/briefing-guards.ts';

@@ -1,9 +1,9 @@
 /** The thinking of one briefing: research, writing, a critical second look, and the figures that are code's. */
 
 import type { DailyReport } from '#common/daily-report-schemas.ts';
-import { stripTopicsFromContext } from '../../../context/brief-topics.ts';
 import type { ResolvedLlm } from '../../../models/llm-providers.ts';
 import type { ProviderAttempt } from '../../../models/provider-failures.ts';
+import { stripTopicsFromContext } from '../../../preferences/brief-topics.ts';
 import { createRunFailover, formatTodayForPrompt } from '../model-failover.ts';
 import { finishReport } from './finish.ts';
 import { type Research, research } from './research.ts';

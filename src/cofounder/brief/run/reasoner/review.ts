@@ -8,7 +8,7 @@ import { getDailyReportSchema } from '../../../actions/daily-report.ts';
 import {
   describeExcludedTopicLines,
   findExcludedTopicLines,
-} from '../../../context/brief-topics.ts';
+} from '../../../preferences/brief-topics.ts';
 import {
   describeUnsupportedAmounts,
   findUnsupportedAmounts,

@@ -10,11 +10,11 @@ import type {
   SpecialistAgentReport,
   UnitEconomics,
 } from '#common/daily-report-schemas.ts';
-import type { Cadence } from '../../../context/system-prompt/presets.ts';
 import type { FailedRun } from '../../../models/billing-alert.ts';
 import type { Failover } from '../../../models/failover-model.ts';
 import { costOfSteps } from '../../../models/llm-prices.ts';
 import type { ResolvedLlm } from '../../../models/llm-providers.ts';
+import type { Cadence } from '../../../prompts/presets.ts';
 import type { CalibrationProfile } from '../../context/calibration.ts';
 import type { AscMetricsSummary, GooglePlayMetrics } from '../../context/collected-records.ts';
 import type { StaleFigures } from '../../context/loaders/figure-notes.ts';

@@ -9,8 +9,8 @@ import { formatRevenueCatSummary } from '#integrations/revenuecat/summary.ts';
 import { getMetadataExperimentState } from '../../../actions/metadata-cooldown.ts';
 import { loadCurrentMetadata } from '../../../actions/metadata-memory.ts';
 import { critiqueAppScreenshots } from '../../../chat/app-pictures.ts';
-import { getKeywordMovers, getVisibility } from '../../../context/hosted-data/keyword-movers.ts';
-import { getCompetitors } from '../../../context/hosted-data/reviews-and-competitors.ts';
+import { getKeywordMovers, getVisibility } from '../../../figures/keyword-movers.ts';
+import { getCompetitors } from '../../../figures/reviews-and-competitors.ts';
 import type { LlmPreferences } from '../../../models/llm-providers.ts';
 import { formatTrackedKeywords } from '../../context/blocks.ts';
 import {

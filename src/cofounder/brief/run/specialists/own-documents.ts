@@ -2,8 +2,8 @@
 
 import type { SpecialistAgentId } from '#common/cofounder-preferences.ts';
 import { cutText } from '#common/short-text.ts';
-import { SPECIALIST_AGENT_DEPARTMENTS } from '../../../context/specialist-registry.ts';
 import { getDocument, listDocuments } from '../../../knowledge/documents.ts';
+import { SPECIALIST_AGENT_DEPARTMENTS } from '../../../preferences/specialist-registry.ts';
 
 const DOCUMENTS = 3;
 const EXCERPT_CHARS = 900;

@@ -16,16 +16,16 @@ import type { LocalizationMissionPlan } from '#integrations/growth/localization/
 import { createLogger } from '#node/logger.ts';
 import { optional } from '#server/optional.ts';
 import { stripNullLeaves } from '../../../actions/daily-report.ts';
-import { formatExcludedTopicsDirective } from '../../../context/brief-topics.ts';
+import { formatCompanyContextForContext } from '../../../knowledge/profile-text.ts';
+import type { ResolvedLlm } from '../../../models/llm-providers.ts';
+import { summarizeNoObjectIssues } from '../../../models/unusable-answer.ts';
+import { formatExcludedTopicsDirective } from '../../../preferences/brief-topics.ts';
 import {
   type EnabledSpecialistAgent,
   formatSpecialistAgentWorkerBrief,
   getEnabledSpecialistAgents,
-} from '../../../context/specialist-agents.ts';
-import { buildMemoryContext } from '../../../context/system-prompt/memory-context.ts';
-import { formatCompanyContextForContext } from '../../../knowledge/profile-text.ts';
-import type { ResolvedLlm } from '../../../models/llm-providers.ts';
-import { summarizeNoObjectIssues } from '../../../models/unusable-answer.ts';
+} from '../../../preferences/specialist-agents.ts';
+import { buildMemoryContext } from '../../../prompts/memory-context.ts';
 import { createRunFailover } from '../model-failover.ts';
 import { type Asking, writeObject } from '../reasoner/thinking.ts';
 import type { RunLogger } from '../run-event-log.ts';

@@ -19,6 +19,7 @@ import {
   formatActionOutcomesForContext,
   getRecentActionOutcomes,
 } from '../../../actions/action-outcomes.ts';
+import { loadUgcCofounderContext } from '../../../actions/creator-story.ts';
 import {
   formatExperimentsForContext,
   getRecentExperimentsForContext,
@@ -32,25 +33,24 @@ import {
   formatMetadataChange,
   type MetadataChangeSignal,
 } from '../../../actions/metadata-memory.ts';
-import { loadUgcCofounderContext } from '../../../context/creator-story.ts';
-import { getAiVisibility } from '../../../context/hosted-data/ai-visibility.ts';
-import { getCompetitors } from '../../../context/hosted-data/reviews-and-competitors.ts';
+import {
+  formatSignalsForContext,
+  listSignalsForContext,
+} from '../../../automation/signal-context.ts';
+import { getSignalsByIds } from '../../../automation/signals.ts';
+import { getAiVisibility } from '../../../figures/ai-visibility.ts';
+import { getCompetitors } from '../../../figures/reviews-and-competitors.ts';
+import { loadLibraryContext } from '../../../knowledge/documents.ts';
 import {
   buildRunTheme,
   formatLibraryContextForContext,
   retrieveLibrary,
-} from '../../../context/library-context.ts';
-import { loadLibraryContext } from '../../../knowledge/documents.ts';
+} from '../../../knowledge/library-context.ts';
 import { formatCompanyContextForContext } from '../../../knowledge/profile-text.ts';
 import { listOpenCommitmentsForContext } from '../../../ledger/commitments.ts';
 import { formatGoalsForContext } from '../../../ledger/goal-pace.ts';
 import { listGoals } from '../../../ledger/goals.ts';
 import { formatHypothesesForContext } from '../../../memory/hypotheses.ts';
-import {
-  formatSignalsForContext,
-  listSignalsForContext,
-} from '../../../orchestration/signal-context.ts';
-import { getSignalsByIds } from '../../../orchestration/signals.ts';
 import {
   formatAiVisibility,
   formatMissions,

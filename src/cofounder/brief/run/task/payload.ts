@@ -2,7 +2,7 @@
 
 import { z } from 'zod';
 import { LLM_PROVIDER_IDS } from '#common/llm-providers.ts';
-import { MAX_CATCH_UP_ATTEMPTS } from '../../../orchestration/runs-of-today.ts';
+import { MAX_CATCH_UP_ATTEMPTS } from '../../../automation/runs-of-today.ts';
 
 export const RunForAppPayload = z.object({
   ownerEmail: z.email(),

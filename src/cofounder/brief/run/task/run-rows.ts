@@ -3,8 +3,8 @@
 import type { RowChanges } from '#common/database.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { supabase } from '#server/database/client.ts';
+import type { RunMarks } from '../../../automation/runs-of-today.ts';
 import { LlmProviderError } from '../../../models/provider-failures.ts';
-import type { RunMarks } from '../../../orchestration/runs-of-today.ts';
 import type { RunForApp } from './payload.ts';
 
 export const digestsOf = ({ suppressTelegramPerApp, suppressEmailPerApp }: RunForApp): string[] => [

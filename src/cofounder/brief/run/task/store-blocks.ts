@@ -8,12 +8,9 @@ import { clipText } from '#common/short-text.ts';
 import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { ASC_METADATA_LIMITS } from '#common/store-text-limits.ts';
 import type { LiveTexts } from '#integrations/app-store-connect/listing/live-texts.ts';
-import type { AscAnalyticsSummary } from '../../../context/hosted-data/asc-figures.ts';
-import type { AsoBrief } from '../../../context/hosted-data/aso-brief.ts';
-import type {
-  CompetitorApp,
-  StoreReview,
-} from '../../../context/hosted-data/reviews-and-competitors.ts';
+import type { AscAnalyticsSummary } from '../../../figures/asc-figures.ts';
+import type { AsoBrief } from '../../../figures/aso-brief.ts';
+import type { CompetitorApp, StoreReview } from '../../../figures/reviews-and-competitors.ts';
 import { rankLabel } from '../../context/blocks.ts';
 import type { AscReview } from '../../context/loaders/asc-reviews.ts';
 import {

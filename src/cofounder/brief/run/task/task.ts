@@ -3,7 +3,7 @@
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { isoDay } from '#common/days.ts';
-import { parseStorePlatform, type StorePlatform } from '#common/store-platform.ts';
+import { parseStorePlatform } from '#common/store-platform.ts';
 import { DAY_MS } from '#common/times.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
@@ -12,6 +12,7 @@ import { optional } from '#server/optional.ts';
 import { loadOwnerApps } from '#server/owner-apps.ts';
 import { buildsOf } from '#server/product-groups.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
+import { ensureUgcIntegration } from '../../../actions/creator-story.ts';
 import { measureDueExperiments } from '../../../actions/experiment-measurement.ts';
 import { recordExperimentFromMetadataChange } from '../../../actions/experiments.ts';
 import {
@@ -21,13 +22,12 @@ import {
 } from '../../../actions/metadata-memory.ts';
 import { ensureStoreIntegrations } from '../../../actions/store-integrations.ts';
 import { trackDueCompetitors } from '../../../agents/competitor-tracking/tracking.ts';
-import { ensureUgcIntegration } from '../../../context/creator-story.ts';
-import { ensureCofounderPreferences } from '../../../context/preferences.ts';
-import { buildSystemPrompt } from '../../../context/system-prompt/system-prompt.ts';
+import { reopenSignalsForRun, takeUpSignals } from '../../../automation/signals.ts';
 import { hypothesisLabels } from '../../../memory/hypotheses.ts';
 import { getDownProviders } from '../../../models/down-providers.ts';
 import { resolveLlmChain } from '../../../models/llm-providers.ts';
-import { reopenSignalsForRun, takeUpSignals } from '../../../orchestration/signals.ts';
+import { ensureCofounderPreferences } from '../../../preferences/preferences.ts';
+import { buildSystemPrompt } from '../../../prompts/system-prompt.ts';
 import { loadEconomics } from '../../context/loaders/economics.ts';
 import { buildMonetizationFacts } from '../../context/monetization-facts.ts';
 import { buildTools } from '../../context/research-tools.ts';
@@ -41,7 +41,6 @@ import { reason } from '../reasoner/reasoner.ts';
 import { resolveRunCountry } from '../run-country.ts';
 import { RunLogger } from '../run-event-log.ts';
 import { askSpecialists } from '../specialists/specialists.ts';
-import { ensureFreshStoreData } from '../store-freshness.ts';
 import {
   type BriefedListing,
   type Collected,
@@ -289,14 +288,14 @@ async function refreshFigures(
   logger: RunLogger,
   parentId: string | null,
 ): Promise<void> {
-  const refresh =
-    getPreRunDataRefresher() ?? ((store: StorePlatform) => ensureFreshStoreData(ownerEmail, store));
+  const refresh = getPreRunDataRefresher();
+  if (!refresh) return;
   const builds = buildsOf(await loadOwnerApps(ownerEmail), appId);
   const platforms = new Set([
     platform,
     ...builds.map((build) => parseStorePlatform(build.platform)),
   ]);
-  const results = await Promise.all([...platforms].map((store) => refresh(store)));
+  const results = await Promise.all([...platforms].map((store) => refresh(store, ownerEmail)));
   for (const { detail, ...metadata } of results) {
     if (detail) await logger.info(detail, { metadata, parentId });
   }

@@ -10,7 +10,7 @@ import type {
   PublicNodeResult,
   PublicStudioFile,
   UploadEntry,
-} from '#bridge/studio.ts';
+} from '#bridge/ugc.ts';
 import { errorMessage } from '#common/error-message.ts';
 import type { StudioGraph, StudioNodeKind } from '#common/studio-graph.ts';
 import {

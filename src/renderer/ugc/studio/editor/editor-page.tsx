@@ -3,7 +3,7 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { ReactFlowProvider, useReactFlow, type XYPosition } from '@xyflow/react';
 import { useEffect, useRef, useState } from 'react';
-import type { PublicStudioFile } from '#bridge/studio.ts';
+import type { PublicStudioFile } from '#bridge/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { TooltipProvider } from '#renderer/ui/overlays/tooltip.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';

@@ -1,5 +1,5 @@
 import { UserRound } from 'lucide-react';
-import type { PersonaSummary, PublicPersona } from '#bridge/studio.ts';
+import type { PersonaSummary, PublicPersona } from '#bridge/ugc.ts';
 import { DEFAULT_VOICE } from '#common/media-models/voices.ts';
 import {
   Select,

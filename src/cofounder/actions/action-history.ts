@@ -1,0 +1,191 @@
+/** What became of the actions that the agent proposed, and new ones that say the same again. */
+
+import type { ExternalAction } from '#common/action-schemas.ts';
+import { getActionTitle } from '#common/action-types.ts';
+import type { Scorecard, ScoredDecision } from '#common/cofounder-api/decisions.ts';
+import { timeDaysAgo } from '#common/times.ts';
+import { supabase } from '#server/database/client.ts';
+import type { Decision } from '../ledger/decision-log.ts';
+import { joinedParts, metricChange } from '../ledger/metric-change.ts';
+import { embedMemoryTexts } from '../memory/facts-and-episodes/embeddings.ts';
+import type { SkippedAction } from './action-model/action-queue.ts';
+import { OUTCOME_WORD } from './action-outcomes.ts';
+
+const WINDOW_DAYS = { default: 30, min: 7, max: 180 };
+const MAX_DECISIONS = 300;
+const SHOWN_DECISIONS = 20;
+
+/** Without a verdict, smaller changes decide nothing. */
+const MIN_CONVERSION = 0.02;
+const MIN_REVENUE = 1;
+const MIN_DOWNLOADS_PCT = 2;
+
+type Direction = ScoredDecision['direction'];
+type Measured = {
+  status: string;
+  observed_outcome: string | null;
+  metric_before: unknown;
+  metric_after: unknown;
+};
+
+/** By the word that a measured outcome begins with. */
+const VERDICTS: ReadonlyMap<string | undefined, Direction> = new Map([
+  [OUTCOME_WORD.won, 'positive'],
+  [OUTCOME_WORD.lost, 'negative'],
+  [OUTCOME_WORD.neutral, 'neutral'],
+]);
+
+/** Of one app, of the apps of a seat, or of all. */
+export async function buildScorecard({
+  ownerEmail,
+  appIds = null,
+  windowDays: asked = WINDOW_DAYS.default,
+}: {
+  ownerEmail: string;
+  appIds?: readonly string[] | null;
+  windowDays?: number;
+}): Promise<Scorecard> {
+  const windowDays = Math.min(Math.max(asked, WINDOW_DAYS.min), WINDOW_DAYS.max);
+  const rows = supabase
+    .from('cofounder_decision_log')
+    .select(
+      'action_id, app_id, action_type, payload, status, proposed_at, applied_at, observed_outcome, metric_before, metric_after',
+    )
+    .eq('owner_email', ownerEmail)
+    .gte('proposed_at', timeDaysAgo(windowDays));
+  const { data } = await (appIds ? rows.in('app_id', appIds) : rows)
+    .order('proposed_at', { ascending: false })
+    .limit(MAX_DECISIONS)
+    .overrideTypes<Decision>();
+  const decisions = data.map((row) => ({
+    actionId: row.action_id,
+    appId: row.app_id,
+    actionType: row.action_type,
+    title: getActionTitle(row.payload),
+    status: row.status,
+    proposedAt: row.proposed_at,
+    appliedAt: row.applied_at,
+    ...classifyOutcome(row),
+  }));
+  const applied = decisions.filter(({ status }) => status === 'applied');
+  const [positive, negative, neutral] = countsOf(applied);
+  const approvedPending = decisions.filter(({ status }) => status === 'approved').length;
+  const rejected = decisions.filter(({ status }) => status === 'rejected').length;
+  return {
+    windowDays,
+    totals: {
+      proposed: decisions.length - applied.length - approvedPending - rejected,
+      applied: applied.length,
+      approvedPending,
+      rejected,
+      measured: positive + negative + neutral,
+      positive,
+      negative,
+      neutral,
+    },
+    byType: [...Map.groupBy(applied, ({ actionType }) => actionType)]
+      .map(([actionType, all]) => {
+        const [up, down, same] = countsOf(all);
+        return { actionType, applied: all.length, positive: up, negative: down, neutral: same };
+      })
+      .sort((one, other) => other.applied - one.applied),
+    recent: decisions.slice(0, SHOWN_DECISIONS),
+  };
+}
+
+function countsOf(decisions: readonly ScoredDecision[]): [number, number, number] {
+  const count = (direction: Direction) =>
+    decisions.filter((decision) => decision.direction === direction).length;
+  return [count('positive'), count('negative'), count('neutral')];
+}
+
+function classifyOutcome({
+  status,
+  observed_outcome,
+  metric_before,
+  metric_after,
+}: Measured): Pick<ScoredDecision, 'direction' | 'measuredOutcome'> {
+  const change = status === 'applied' ? metricChange(metric_before, metric_after) : null;
+  const measuredOutcome =
+    change && joinedParts([change.revenue, change.downloads, change.asoScore, change.conversion]);
+  if (!change || !measuredOutcome) return { direction: 'pending', measuredOutcome: null };
+  const verdict = VERDICTS.get(observed_outcome?.split(':')[0]);
+  if (verdict) return { direction: verdict, measuredOutcome };
+  const deciding = [
+    { value: change.conversion?.value ?? 0, min: MIN_CONVERSION },
+    { value: change.revenue?.value ?? 0, min: MIN_REVENUE },
+    { value: change.downloads?.value ?? 0, min: MIN_DOWNLOADS_PCT },
+  ].find(({ value, min }) => Math.abs(value) >= min);
+  const direction = !deciding ? 'neutral' : deciding.value > 0 ? 'positive' : 'negative';
+  return { direction, measuredOutcome };
+}
+
+const SIMILARITY_THRESHOLD = 0.88;
+const RECENT_WINDOW_DAYS = 30;
+const MAX_RECENT_CANDIDATES = 40;
+
+/** Drops only what it could compare. */
+export async function filterSemanticDuplicateActions({
+  ownerEmail,
+  appId,
+  actions,
+}: {
+  ownerEmail: string;
+  appId: string;
+  actions: readonly ExternalAction[];
+}): Promise<{ kept: ExternalAction[]; skipped: SkippedAction[] }> {
+  const all = { kept: [...actions], skipped: [] };
+  if (actions.length === 0) return all;
+  const { data } = await supabase
+    .from('cofounder_actions')
+    .select('action_type, payload, status')
+    .eq('owner_email', ownerEmail)
+    .eq('app_id', appId)
+    .in('status', ['proposed', 'approved', 'applied', 'rejected'])
+    .gte('created_at', timeDaysAgo(RECENT_WINDOW_DAYS))
+    .order('created_at', { ascending: false })
+    .limit(MAX_RECENT_CANDIDATES)
+    .overrideTypes<{ payload: ExternalAction }>();
+  const recent = data.filter((row) => actions.some(({ type }) => type === row.action_type));
+  if (recent.length === 0) return all;
+  const textOf = (action: ExternalAction) => `${action.type}: ${getActionTitle(action)}`;
+  const vectors = await embedMemoryTexts([
+    ...actions.map(textOf),
+    ...recent.map(({ payload }) => textOf(payload)),
+  ]);
+  const kept: ExternalAction[] = [];
+  const skipped: SkippedAction[] = [];
+  for (const [place, action] of actions.entries()) {
+    const [closest] = recent
+      .map((row, index) => ({
+        row,
+        similarity:
+          row.action_type === action.type
+            ? cosineSimilarity(vectors[place], vectors[actions.length + index])
+            : 0,
+      }))
+      .sort((one, other) => other.similarity - one.similarity);
+    if (!closest || closest.similarity < SIMILARITY_THRESHOLD) {
+      kept.push(action);
+      continue;
+    }
+    const { status, payload } = closest.row;
+    const percent = Math.round(closest.similarity * 100);
+    skipped.push({
+      action,
+      reason: `Semantically duplicates a recent ${status} action (${percent}% similar): "${getActionTitle(payload)}"`,
+    });
+  }
+  return { kept, skipped };
+}
+
+/** 0 where a text has no vector. */
+function cosineSimilarity(
+  one: readonly number[] | null | undefined,
+  other: readonly number[] | null | undefined,
+): number {
+  if (!one || !other) return 0;
+  const product = one.reduce((sum, value, place) => sum + value * (other[place] ?? 0), 0);
+  const lengths = Math.hypot(...one) * Math.hypot(...other);
+  return lengths === 0 ? 0 : product / lengths;
+}

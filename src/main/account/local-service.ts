@@ -1,0 +1,112 @@
+/** Brings the hosted service along when none is configured: a process beside this one. */
+
+import { randomBytes } from 'node:crypto';
+import path from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import type { HostedService } from '#bridge/hosted-service.ts';
+import type {
+  FromLocalService,
+  LocalServiceQuestions,
+  StartLocalService,
+  ToLocalService,
+} from '#common/local-service-messages.ts';
+import type { MainProcessQuestions } from '#common/main-process-questions.ts';
+import { installationSecret } from '#main/secrets/provider-secrets.ts';
+import { userDataFolder } from '#node/folders.ts';
+import { listenOnKeptPort } from '#node/kept-port.ts';
+import { createLogger } from '#node/logger.ts';
+import { addNotice } from '#node/notices.ts';
+import { answerQuestions, questionsOver } from '#node/process-questions.ts';
+import { type Child, startChild } from '#shell/child-process.ts';
+import { onceUnlocked } from '#shell/keychain.ts';
+
+const log = createLogger('local-service');
+
+const PROGRAM = path.resolve(import.meta.dirname, '../../local-service/program.ts');
+const RESTART_MS = 1000;
+
+/** Its settings, its database and the media files of posts. */
+export const localServiceFolder = (): string => path.join(userDataFolder(), 'local-service');
+
+type ServiceProcess = Child<ToLocalService, FromLocalService>;
+
+type LocalHostedService = LocalServiceQuestions & {
+  hostedService: HostedService;
+  stop: () => Promise<void>;
+};
+
+/** Its address answers at once: calls wait there until the service has loaded. */
+export async function startLocalServiceProcess(
+  options: Pick<StartLocalService, 'origins' | 'callbackUrl'>,
+  answers: MainProcessQuestions,
+): Promise<LocalHostedService> {
+  const start: StartLocalService = {
+    folder: localServiceFolder(),
+    clientKey: randomBytes(24).toString('base64url'),
+    ...options,
+  };
+  let isStopping = false;
+  let { child, ask, address } = await launch(start, answers);
+
+  const keepRunning = async () => {
+    while (!isStopping) {
+      await child.ended;
+      if (isStopping) return;
+      log.warn('the local service ended; starting it again');
+      await wait(RESTART_MS);
+      if (isStopping) return;
+      try {
+        ({ child, ask, address } = await launch(start, answers));
+      } catch (error) {
+        log.error('the local service could not be started again', error);
+      }
+    }
+  };
+  keepRunning();
+
+  return {
+    hostedService: {
+      databaseUrl: address,
+      databaseKey: start.clientKey,
+      webApi: `${address}/api`,
+      coreApi: `${address}/v1`,
+      signIn: `${address}/auth/v1`,
+      callbackUrl: options.callbackUrl,
+      isLocal: true,
+    },
+    adAccounts: (of) => {
+      const gone = child.ended.then(() => {
+        throw new Error('The local service ended. Try again in a moment.');
+      });
+      return Promise.race([ask('adAccounts', of), gone]);
+    },
+    stop: async () => {
+      isStopping = true;
+      await child.stop();
+    },
+  };
+}
+
+async function launch(start: StartLocalService, answers: MainProcessQuestions) {
+  const { server, port } = await listenOnKeptPort(path.join(start.folder, 'settings.json'));
+  const child: ServiceProcess = startChild({ program: PROGRAM, folder: process.cwd(), log });
+  child.onMessage((message) => {
+    if (message.type === 'notice') addNotice(message.sentence);
+  });
+  answerQuestions(child, answers);
+  child.send({ type: 'start', ...start }, server);
+  sendSecret(child);
+  const ask = questionsOver<LocalServiceQuestions>(child);
+  return { child, ask, address: `http://127.0.0.1:${port}` };
+}
+
+async function sendSecret(child: ServiceProcess): Promise<void> {
+  try {
+    const secret = await onceUnlocked(() => installationSecret('local_service', 'secret'));
+    child.send({ type: 'secret', secret });
+  } catch (error) {
+    log.error('the secret of the local service cannot be read', error);
+    // It starts again, and the secret is read anew.
+    child.stop();
+  }
+}

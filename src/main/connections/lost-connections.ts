@@ -1,0 +1,35 @@
+/** Connections that are no longer listed: the saved keys still say which there were. */
+
+import { providerLabel } from '#common/providers.ts';
+import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
+import { secretPreview } from '#main/secrets/preview.ts';
+import {
+  CONNECTED_BY_KEY,
+  KEYCHAIN_SERVICE_NAME,
+  keychainAccount,
+  primarySecretKind,
+  readSecret,
+} from '#main/secrets/provider-secrets.ts';
+import { addNotice } from '#node/notices.ts';
+import { refileRevenueCatKeys } from './revenuecat-connection.ts';
+
+export async function relistConnections(database: DesktopDatabase): Promise<void> {
+  const found: string[] = [];
+  for (const provider of CONNECTED_BY_KEY) {
+    if (database.hasConnectedCredential(provider)) continue;
+    const secretKind = primarySecretKind(provider);
+    const secret = await readSecret(provider, secretKind);
+    if (!secret) continue;
+    // Everything else that the settings show is read from the keychain too.
+    const metadata = { keyPreview: secretPreview(secret) };
+    const account = keychainAccount(provider, secretKind);
+    database.markSecretSaved({ provider, secretKind, metadata }, KEYCHAIN_SERVICE_NAME, account);
+    if (provider === 'revenuecat') await refileRevenueCatKeys(database);
+    found.push(providerLabel(provider));
+  }
+  if (found.length === 0) return;
+  const lost = database.wasMissing
+    ? 'The database with your connections, sync history and local chats was missing. '
+    : '';
+  addNotice(`${lost}These connections are listed again from your saved keys: ${found.join(', ')}.`);
+}

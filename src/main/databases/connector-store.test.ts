@@ -1,0 +1,118 @@
+import { existsSync, mkdirSync, mkdtempSync, statSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import path from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { expect, test, vi } from 'vitest';
+
+/** The store's paths follow from the home folder when its module loads. */
+async function storeIn(home: string): Promise<typeof import('./connector-store.ts')> {
+  vi.stubEnv('HOME', home);
+  vi.resetModules();
+  return import('./connector-store.ts');
+}
+
+function legacyStore(home: string): string {
+  const folder = path.join(home, '.orvanta');
+  mkdirSync(folder);
+  const file = path.join(folder, 'orvanta.db');
+  const legacy = new DatabaseSync(file);
+  legacy.exec(`
+    CREATE TABLE asc_daily_metrics (app_apple_id TEXT, metric_date TEXT, downloads REAL,
+      PRIMARY KEY (app_apple_id, metric_date));
+    INSERT INTO asc_daily_metrics VALUES ('1', '2025-01-01', 7);
+    CREATE TABLE apple_ads_keyword_daily_metrics (metric_date TEXT, campaign_id TEXT,
+      keyword_id TEXT, keyword TEXT, spend REAL, PRIMARY KEY (metric_date, campaign_id, keyword_id));
+    CREATE INDEX keyword_dates ON apple_ads_keyword_daily_metrics (metric_date);
+    INSERT INTO apple_ads_keyword_daily_metrics VALUES ('2025-01-01', 'c', 'k', 'photo', 2.5);
+    CREATE TABLE local_meta (key TEXT PRIMARY KEY, value TEXT);
+    INSERT INTO local_meta VALUES ('a', 'b');
+    CREATE TABLE local_apps (id TEXT);`);
+  legacy.close();
+  return file;
+}
+
+test('an old single-file store is divided once, and its tables get the later columns', async () => {
+  const home = mkdtempSync(path.join(tmpdir(), "store'quote-"));
+  const file = legacyStore(home);
+  const store = await storeIn(home);
+
+  // Each is the store of the freshly loaded module.
+  const { appleAdsDb } = await import('#main/datasets/apple-ads/tables.ts');
+  const { appStoreDb } = await import('#main/datasets/app-store-connect/tables.ts');
+  const ads = appleAdsDb();
+  expect({ ...ads.prepare('SELECT * FROM apple_ads_keyword_daily_metrics').get() }).toMatchObject({
+    keyword: 'photo',
+    spend: 2.5,
+    match_type: null,
+    installs_tap_through: 0,
+  });
+  expect(ads.prepare("SELECT name FROM sqlite_master WHERE name = 'local_apps'").get()).toBe(
+    undefined,
+  );
+  const sales = appStoreDb().prepare('SELECT * FROM asc_daily_metrics');
+  expect(sales.get()).toMatchObject({ downloads: 7 });
+  expect(existsSync(file)).toBe(false);
+  expect(existsSync(`${file}.pre-split-backup`)).toBe(true);
+  store.closeConnectorStore();
+});
+
+test('a file that is gone since the last sync is missed, and a new one is the owner’s alone', async () => {
+  const home = mkdtempSync(path.join(tmpdir(), 'store-'));
+  mkdirSync(path.join(home, '.orvanta'), { mode: 0o755 });
+  const { DB_PATHS, getDb } = await storeIn(home);
+  const { noticeMissingStoreFiles } = await import('./store-check.ts');
+  const { openDesktopDatabase } = await import('./desktop-database.ts');
+  const { takeNotices } = await import('#node/notices.ts');
+  const database = openDesktopDatabase(path.join(home, 'orvanta.db'));
+  noticeMissingStoreFiles(database);
+  const run = { provider: 'google_play', capability: 'reports', rowsImported: 7, message: null };
+  database.recordSyncRun({ ...run, status: 'success' });
+  noticeMissingStoreFiles(database);
+  getDb('google_play', (db) => db.exec('CREATE TABLE t (i)'));
+  noticeMissingStoreFiles(database);
+  expect(takeNotices()).toEqual([expect.stringContaining('Google Play are missing')]);
+  for (const file of [DB_PATHS.google_play, `${DB_PATHS.google_play}-wal`, database.dbPath]) {
+    expect(statSync(file).mode & 0o777).toBe(0o600);
+  }
+  database.close();
+});
+
+test('a domain creates only its own file, and a failed write leaves nothing behind', async () => {
+  const home = mkdtempSync(path.join(tmpdir(), 'store-'));
+  const store = await storeIn(home);
+  const db = store.getDb();
+  store.setMeta('whole', 'written');
+  expect(existsSync(store.DB_PATHS.monetization)).toBe(true);
+  expect(existsSync(store.DB_PATHS.google_play)).toBe(false);
+  expect(() =>
+    store.inTransaction(db, () => {
+      store.setMeta('half', 'written');
+      throw new Error('cut off');
+    }),
+  ).toThrow('cut off');
+  expect(db.prepare('SELECT key FROM local_meta').all()).toEqual([{ key: 'whole' }]);
+  store.closeConnectorStore();
+});
+
+test('every table has its domain', async () => {
+  const { domainForTable } = await storeIn(mkdtempSync(path.join(tmpdir(), 'store-')));
+  expect(
+    [
+      'asc_daily_metrics',
+      'local_meta',
+      'revenuecat_projects',
+      'local_keyword_rank_snapshots',
+      'tiktok_ads_level_snapshots',
+      'seo_projects',
+      'local_apps',
+    ].map(domainForTable),
+  ).toEqual([
+    'app_store_connect',
+    'monetization',
+    'monetization',
+    'keyword',
+    'paid_social',
+    'seo_growth',
+    null,
+  ]);
+});

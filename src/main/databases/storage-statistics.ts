@@ -1,0 +1,97 @@
+/** How large the connector store is and how many rows its tables hold. */
+
+import { statSync } from 'node:fs';
+import type { DatabaseSync } from 'node:sqlite';
+import type { ConnectorStorageStats, TableStat } from '#bridge/sync.ts';
+import { type DbDomain, STORE_DOMAINS } from '#common/datasets.ts';
+import { ALL_DB_DOMAINS, APP_DIR, DB_PATHS, openStoreReadOnly } from './connector-store.ts';
+
+/** While a sync writes; counting reads whole tables, and every overview and tray refresh asks. */
+const LIFETIME_MS = 30_000;
+
+/** One row of these holds a whole report; its rows are what counts. */
+const SNAPSHOT_TABLES = ['meta_ads_level_snapshots', 'tiktok_ads_level_snapshots'];
+
+let cached: { stats: ConnectorStorageStats; state: string; expiresAt: number } | null = null;
+
+export function getConnectorStorageStats(): ConnectorStorageStats {
+  if (cached && (cached.expiresAt > Date.now() || cached.state === stateOfFiles())) {
+    return cached.stats;
+  }
+  const state = stateOfFiles();
+  const counted = ALL_DB_DOMAINS.flatMap(countDomain);
+  const stats: ConnectorStorageStats = {
+    dbPath: APP_DIR,
+    dbSizeBytes: counted.reduce((sum, { entry }) => sum + entry.sizeBytes, 0),
+    tableStats: counted.flatMap(({ tables }) => tables),
+    domains: counted.map(({ entry }) => entry),
+  };
+  cached = { stats, state, expiresAt: Date.now() + LIFETIME_MS };
+  return stats;
+}
+
+/** For whoever has changed the store. */
+export function invalidateConnectorStorageStats(): void {
+  cached = null;
+}
+
+/** Differs whenever something was written; new rows are in the log first. */
+function stateOfFiles(): string {
+  const files = Object.values(DB_PATHS).flatMap((file) => [file, `${file}-wal`]);
+  return files
+    .map((file) => statSync(file, { throwIfNoEntry: false }))
+    .map((file) => (file?.size ? `${file.size} ${file.mtimeMs}` : ''))
+    .join();
+}
+
+type CountedDomain = { entry: ConnectorStorageStats['domains'][number]; tables: TableStat[] };
+
+function countDomain(domain: DbDomain): CountedDomain[] {
+  const path = DB_PATHS[domain];
+  const file = statSync(path, { throwIfNoEntry: false });
+  if (!file) return [];
+  const tables = countTables(domain);
+  const rows = tables.reduce((sum, table) => sum + table.rows, 0);
+  return [
+    {
+      entry: { domain, label: STORE_DOMAINS[domain].label, path, sizeBytes: file.size, rows },
+      tables,
+    },
+  ];
+}
+
+function countTables(domain: DbDomain): TableStat[] {
+  const tables: TableStat[] = [];
+  let db: DatabaseSync | null = null;
+  try {
+    db = openStoreReadOnly(domain);
+    const names = db
+      ?.prepare(
+        `SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT IN ('local_meta', 'missing_days')
+           AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\' ORDER BY name`,
+      )
+      .all();
+    for (const { name } of names ?? []) {
+      tables.push({
+        name: String(name),
+        rows: readLocalDataRowCount(db as DatabaseSync, `${name}`),
+      });
+    }
+  } catch {
+    // A file that can't be read to its end is shown with what was counted.
+  } finally {
+    db?.close();
+  }
+  return tables;
+}
+
+export function readLocalDataRowCount(db: DatabaseSync, tableName: string): number {
+  const count = SNAPSHOT_TABLES.includes(tableName)
+    ? `sum(CASE WHEN json_valid(payload_json) AND json_type(payload_json, '$.rows') = 'array'
+         THEN json_array_length(payload_json, '$.rows') END)`
+    : 'count(*)';
+  const counted = db
+    .prepare(`SELECT ${count} AS "rows" FROM "${tableName.replaceAll('"', '""')}"`)
+    .get();
+  return Number(counted?.rows ?? 0);
+}

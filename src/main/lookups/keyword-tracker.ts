@@ -1,0 +1,211 @@
+/**
+ * Watches where apps stand in the stores' own search results. Nothing runs by itself: a check happens
+ * when somebody asks for it.
+ */
+
+import { randomUUID } from 'node:crypto';
+import type { DatabaseSync } from 'node:sqlite';
+import type {
+  KeywordRankData,
+  KeywordRefresh,
+  LocalKeywordRow,
+  NewTrackedKeyword,
+  RankCheck,
+  RankedApp,
+} from '#bridge/keyword-tracker.ts';
+import { errorMessage } from '#common/error-message.ts';
+import { atMost } from '#common/in-turn.ts';
+import { normalizeKeyword } from '#common/keyword.ts';
+import { normalizeStoreCountry } from '#common/store-platform.ts';
+import { type FoundApp, rankIn, searchKeyword } from '#integrations/keywords/keyword-search.ts';
+import type { StoreRequest } from '#integrations/store-data/store-access.ts';
+import { getDb, inTransaction } from '#main/databases/connector-store.ts';
+import { invalidateConnectorStorageStats } from '#main/databases/storage-statistics.ts';
+
+const RANKED_APPS_LIMIT = 50;
+const HISTORY_LIMIT = 90;
+const REFRESH_CONCURRENCY = 4;
+
+const TABLES = `
+CREATE TABLE IF NOT EXISTS local_tracked_keywords (
+  id TEXT PRIMARY KEY,
+  app_store_id TEXT NOT NULL,
+  platform TEXT NOT NULL,
+  app_name TEXT,
+  keyword TEXT NOT NULL,
+  country TEXT NOT NULL,
+  created_at TEXT NOT NULL,
+  UNIQUE (app_store_id, platform, keyword, country)
+);
+CREATE TABLE IF NOT EXISTS local_keyword_rank_snapshots (
+  id TEXT PRIMARY KEY,
+  tracked_id TEXT NOT NULL,
+  rank INTEGER,
+  result_count INTEGER,
+  checked_at TEXT NOT NULL
+);
+CREATE INDEX IF NOT EXISTS idx_local_kw_snapshots_tracked
+  ON local_keyword_rank_snapshots (tracked_id, checked_at DESC);
+CREATE TABLE IF NOT EXISTS local_keyword_ranked_apps (
+  tracked_id TEXT NOT NULL,
+  rank INTEGER NOT NULL,
+  store_app_id TEXT NOT NULL,
+  title TEXT,
+  developer TEXT,
+  icon_url TEXT,
+  rating REAL,
+  reviews INTEGER,
+  PRIMARY KEY (tracked_id, rank)
+);`;
+
+const createTables = (db: DatabaseSync) => db.exec(TABLES);
+const trackerDb = () => getDb('keyword', createTables);
+
+type TrackedKeyword = Pick<
+  LocalKeywordRow,
+  'id' | 'appStoreId' | 'platform' | 'appName' | 'keyword' | 'country' | 'createdAt'
+>;
+
+const TRACKED = `SELECT id, app_store_id AS appStoreId, platform, app_name AS appName, keyword, country,
+  created_at AS createdAt FROM local_tracked_keywords`;
+
+export function addTrackedKeyword(input: NewTrackedKeyword): void {
+  const keyword = normalizeKeyword(input.keyword);
+  if (!keyword) throw new Error('Keyword is required.');
+  trackerDb()
+    .prepare(
+      `INSERT INTO local_tracked_keywords VALUES (?, ?, ?, ?, ?, ?, ?)
+       ON CONFLICT (app_store_id, platform, keyword, country) DO NOTHING`,
+    )
+    .run(
+      randomUUID(),
+      input.appStoreId?.trim() ?? '',
+      input.platform === 'google' ? 'google' : 'apple',
+      input.appName?.trim() || null,
+      keyword,
+      normalizeStoreCountry(input.country, 'apple'),
+      new Date().toISOString(),
+    );
+  invalidateConnectorStorageStats();
+}
+
+export function removeTrackedKeyword(id: string): boolean {
+  const db = trackerDb();
+  invalidateConnectorStorageStats();
+  return inTransaction(db, () => {
+    db.prepare('DELETE FROM local_keyword_rank_snapshots WHERE tracked_id = ?').run(id);
+    db.prepare('DELETE FROM local_keyword_ranked_apps WHERE tracked_id = ?').run(id);
+    return db.prepare('DELETE FROM local_tracked_keywords WHERE id = ?').run(id).changes > 0;
+  });
+}
+
+async function check(
+  tracked: TrackedKeyword,
+  checkedAt: string,
+  haste: StoreRequest['haste'],
+): Promise<void> {
+  const { platform, keyword, country, appStoreId } = tracked;
+  const search = await searchKeyword(platform, keyword, country, { haste });
+  const { resultCount, apps } = search;
+  store(tracked.id, { checkedAt, rank: rankIn(search, appStoreId), resultCount }, apps);
+}
+
+function store(
+  trackedId: string,
+  { rank, resultCount, checkedAt }: RankCheck,
+  apps: readonly FoundApp[],
+) {
+  const db = trackerDb();
+  inTransaction(db, () => {
+    // It may have been removed while the store was asked.
+    const isThere = db.prepare('SELECT 1 FROM local_tracked_keywords WHERE id = ?').get(trackedId);
+    if (!isThere) return;
+    db.prepare('INSERT INTO local_keyword_rank_snapshots VALUES (?, ?, ?, ?, ?)').run(
+      randomUUID(),
+      trackedId,
+      rank,
+      resultCount,
+      checkedAt,
+    );
+    db.prepare('DELETE FROM local_keyword_ranked_apps WHERE tracked_id = ?').run(trackedId);
+    const insert = db.prepare(
+      'INSERT INTO local_keyword_ranked_apps VALUES (?, ?, ?, ?, ?, ?, ?, ?)',
+    );
+    for (const [place, app] of apps.slice(0, RANKED_APPS_LIMIT).entries()) {
+      const { appId, title, developer, iconUrl, rating, reviews } = app;
+      insert.run(trackedId, place + 1, appId, title, developer, iconUrl, rating, reviews);
+    }
+  });
+}
+
+/** Of all refreshes that run. */
+let progress: KeywordRankData['refresh'] = null;
+
+/** The stores answer so many searches a minute: many keywords take minutes. */
+export async function refreshKeywordRanks(appStoreId?: string): Promise<KeywordRefresh> {
+  const where = appStoreId === undefined ? '' : 'WHERE app_store_id = ?';
+  const values = appStoreId === undefined ? [] : [appStoreId.trim()];
+  const tracked = trackerDb()
+    .prepare(`${TRACKED} ${where} ORDER BY created_at DESC`)
+    .all(...values) as TrackedKeyword[];
+  const checkedAt = new Date().toISOString();
+  const inPlace = atMost(REFRESH_CONCURRENCY);
+  const failures: string[] = [];
+  const mine = { done: 0, total: tracked.length };
+  progress ??= { done: 0, total: 0 };
+  const whole = progress;
+  whole.total += mine.total;
+  await Promise.all(
+    tracked.map((keyword) =>
+      inPlace(async () => {
+        try {
+          await check(keyword, checkedAt, 'soon');
+        } catch (error) {
+          failures.push(errorMessage(error));
+        }
+        mine.done += 1;
+        whole.done += 1;
+      }),
+    ),
+  );
+  if (whole.done === whole.total) progress = null;
+  const failed = failures.length;
+  const [failure = null] = failures;
+  return { refreshed: mine.total - failed, failed, total: mine.total, failure };
+}
+
+/** Fails when the store can't be asked now. */
+export async function refreshTrackedKeyword(id: string): Promise<void> {
+  const tracked = trackerDb().prepare(`${TRACKED} WHERE id = ?`).get(id) as
+    | TrackedKeyword
+    | undefined;
+  if (tracked) await check(tracked, new Date().toISOString(), 'now');
+}
+
+export function getKeywordRankData(): KeywordRankData {
+  const db = trackerDb();
+  const tracked = db.prepare(`${TRACKED} ORDER BY created_at DESC, rowid DESC`).all();
+  const checks = db.prepare(
+    `SELECT checked_at AS checkedAt, rank, result_count AS resultCount
+     FROM local_keyword_rank_snapshots WHERE tracked_id = ? ORDER BY checked_at DESC LIMIT ?`,
+  );
+  const ranked = db.prepare(
+    `SELECT rank, store_app_id AS storeAppId, title, developer, icon_url AS iconUrl, rating, reviews
+     FROM local_keyword_ranked_apps WHERE tracked_id = ? ORDER BY rank`,
+  );
+  const rows = (tracked as TrackedKeyword[]).map((keyword): LocalKeywordRow => {
+    const newest = checks.all(keyword.id, HISTORY_LIMIT) as RankCheck[];
+    const [latest, before] = newest;
+    return {
+      ...keyword,
+      currentRank: latest?.rank ?? null,
+      resultCount: latest?.resultCount ?? null,
+      lastCheckedAt: latest?.checkedAt ?? null,
+      previousRank: before?.rank ?? null,
+      history: newest.toReversed(),
+      rankedApps: ranked.all(keyword.id) as RankedApp[],
+    };
+  });
+  const times = rows.flatMap(({ lastCheckedAt }) => lastCheckedAt ?? []);
+  return { rows, lastRefreshedAt: times.sort().at(-1) ?? null, refresh: progress };
+}

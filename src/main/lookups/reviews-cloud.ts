@@ -1,0 +1,40 @@
+/** The hosted service's road to the owner's reviews, with the keys that it keeps. */
+
+import type { AuthenticatedRequest } from '#bridge/hosted-service.ts';
+import { fieldsOf } from '#common/loose-values.ts';
+import type { DataMode } from '#common/providers.ts';
+import type { HostedApi } from '#main/account/hosted-api.ts';
+
+type CloudRequest = Pick<AuthenticatedRequest, 'accessToken' | 'path' | 'body'> & {
+  /** What didn't work, where the service doesn't say it. */
+  failure: string;
+};
+
+/** Answers with the reply's `data`. */
+export type ReviewsCloud = (request: CloudRequest) => Promise<unknown>;
+
+export class CloudRefusal extends Error {
+  readonly status: number;
+
+  constructor(message: string, status: number) {
+    super(message);
+    this.status = status;
+  }
+}
+
+export function createReviewsCloud(hostedApi: Pick<HostedApi, 'callAuthenticatedWebApi'>) {
+  return async ({ failure, ...request }: CloudRequest): Promise<unknown> => {
+    const method = request.body === undefined ? 'GET' : 'POST';
+    const reply = await hostedApi.callAuthenticatedWebApi({ ...request, method, apiBase: 'api' });
+    const { data, error } = fieldsOf(reply.data);
+    if (reply.ok) return data;
+    const message = typeof error === 'string' ? error : fieldsOf(error).message;
+    throw new CloudRefusal(String(message || `${failure} (${reply.status})`), reply.status);
+  };
+}
+
+/** Without a hosted service everything is asked from here, whatever was chosen. */
+export const effectiveReviewsMode = (
+  mode: DataMode | undefined,
+  cloud: ReviewsCloud | null,
+): DataMode => (cloud && mode === 'cloud' ? 'cloud' : 'local');

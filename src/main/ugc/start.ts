@@ -1,0 +1,34 @@
+/** The video studio's engine is loaded when somebody needs it, or soon after the start: the window comes first. */
+
+import type { UgcLocalReply, UgcLocalRequest } from '#bridge/ugc.ts';
+import type { MediaUpload } from '#shell/page-server.ts';
+import type { QuitStep } from '#shell/quit.ts';
+import type { UgcLocal, UgcLocalOptions } from './local-api/register.ts';
+
+/** By then work that was open at the last quit goes on. */
+const LOAD_AFTER_MS = 3000;
+
+export function startStudio(options: UgcLocalOptions) {
+  let loading: Promise<UgcLocal> | null = null;
+  const engine = () => {
+    loading ??= import('./local-api/register.ts').then(({ registerUgcLocal }) =>
+      registerUgcLocal(options),
+    );
+    return loading;
+  };
+  const timer = setTimeout(async () => (await engine()).resume(), LOAD_AFTER_MS);
+  const quitStep: QuitStep = {
+    name: 'ending the video studio',
+    run: async () => {
+      clearTimeout(timer);
+      await (await loading)?.end();
+    },
+  };
+  return {
+    answer: async (request: UgcLocalRequest): Promise<UgcLocalReply> =>
+      (await engine()).answer(request),
+    takeUpload: async (upload: MediaUpload): Promise<UgcLocalReply> =>
+      (await engine()).takeUpload(upload),
+    quitStep,
+  };
+}
