@@ -2,23 +2,30 @@
  * The application with the made-up company behind it: its owner is signed in, every outside service is
  * made up, and one click on each sync fills the screens. Its data lie in `.cache/demo`, apart from the
  * user's own; without that folder the next demo starts anew. `--hosted` puts a made-up hosted service
- * beside it, with data of its own.
+ * beside it; `--empty` leaves the profile as a new owner finds it. Each has data of its own.
  */
 
 import { spawn } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
+import { LLM_PLATFORM_KEY_VARIABLES } from '#common/llm-providers.ts';
 import { takeLock } from '#node/lock-file.ts';
 import { activateFirstInstance } from '#shell/single-instance.ts';
 import { startHostedService } from '../demo/hosted-service.ts';
-import { startOutsideServices } from '../demo/outside-services.ts';
+import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
 import { fillOwnerAccount } from '../demo/owner-account.ts';
 import { instanceEnvironment } from '../e2e/harness.ts';
 import { FOR_OWNER, installPrograms } from './programs.ts';
 
 const root = path.resolve(import.meta.dirname, '..');
 const isHosted = process.argv.includes('--hosted');
-const folder = path.join(root, '.cache', isHosted ? 'demo-hosted' : 'demo');
+const isEmpty = process.argv.includes('--empty');
+const folder = path.join(
+  root,
+  '.cache',
+  ['demo', isHosted && 'hosted', isEmpty && 'empty'].filter(Boolean).join('-'),
+);
 
 // Its studio comes with a video.
 installPrograms(FOR_OWNER);
@@ -37,7 +44,10 @@ async function run(end: () => void): Promise<void> {
     outside,
     environment: { ...ownScreen(), ...hosted?.variables },
   });
-  await fillOwnerAccount(outside, environment, { hasStudio: true });
+  if (isEmpty) {
+    for (const name of Object.values(LLM_PLATFORM_KEY_VARIABLES)) delete environment[name];
+    console.log(['For the connections:', ...ownKeys(outside)].join('\n  '));
+  } else await fillOwnerAccount(outside, environment, { hasStudio: true });
   console.log(['For the integrations page:', ...outside.integrationNotes].join('\n  '));
   const child = spawn(process.execPath, [path.join(root, 'scripts/start.ts')], {
     cwd: folder,
@@ -52,6 +62,22 @@ async function run(end: () => void): Promise<void> {
     end();
     process.exit(code ?? 1);
   });
+}
+
+/** What a new owner has got from the services' websites, their key files among it. */
+function ownKeys({ secrets, revenueCatKeys, models }: OutsideServices): string[] {
+  const keys = path.join(folder, 'keys');
+  mkdirSync(keys, { recursive: true });
+  const accounts = secrets.map(({ provider, secretKind, value, metadata = {} }) => {
+    const fields = Object.entries(metadata).map(([name, field]) => `${name} ${field}`);
+    if (!value.includes('\n') && !value.startsWith('{')) return [provider, value, ...fields];
+    const file = path.join(keys, `${provider}.${secretKind === 'private_key' ? 'p8' : 'json'}`);
+    writeFileSync(file, value);
+    return [provider, ...fields, file];
+  });
+  return [...accounts, ['revenuecat', ...revenueCatKeys], ['any model', models.apiKey]].map(
+    ([service, ...values]) => `${service}: ${values.join(', ')}`,
+  );
 }
 
 /** What leads to the user's screen and tray, although the home folder is another. */
