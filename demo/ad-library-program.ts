@@ -4,6 +4,7 @@
  */
 
 import { fileURLToPath } from 'node:url';
+import { DAY_MS } from '#common/times.ts';
 
 /** Has the application run this file. */
 export const adLibraryVariables = {
@@ -13,7 +14,6 @@ export const adLibraryVariables = {
 
 type Request = { action: string; query: string; pageIds?: string[]; limit: number };
 
-const DAY_MS = 86_400_000;
 const CALLS = ['Install now', 'Learn more', 'Get offer'];
 
 /** A page's id holds its name. */

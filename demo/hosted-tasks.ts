@@ -1,6 +1,7 @@
 /** What only a hosted service runs beside the tasks of a user's machine, and the clock that starts it. */
 
 import { parseCron } from '#common/cron.ts';
+import { MINUTE_MS } from '#common/times.ts';
 import { HANDLERS, type JobHandlers, type LocalJobRunner } from '#worker/job-runner.ts';
 
 export const HOSTED_TASKS: JobHandlers = {
@@ -42,8 +43,6 @@ const SCHEDULES: readonly { cron: string; task: string }[] = [
   { cron: '15 * * * *', task: 'store-sync-scheduler' },
   { cron: '*/10 * * * *', task: 'telegram-webhook' },
 ];
-
-const MINUTE_MS = 60_000;
 
 /** Starts every minute what is due in it. */
 export function startClock(jobs: LocalJobRunner): void {

@@ -82,7 +82,8 @@ async function classes(): Promise<Outcome> {
 const lintArguments = [
   'check',
   '--no-errors-on-unmatched',
-  '--diagnostic-level=error',
+  '--diagnostic-level=warn',
+  '--error-on-warnings',
   '--max-diagnostics=40',
 ];
 if (options.includes('--fix')) lintArguments.push('--write');

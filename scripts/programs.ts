@@ -1,6 +1,6 @@
 /** Programs of the system that the project calls, installed where they are missing. */
 
-import { serverPrograms } from '#server/database/test-server.ts';
+import { serverPrograms } from '#server/database/server-programs.ts';
 import { findBrowser, findProgram } from '#shell/browser-program.ts';
 import { installSystemPackages, type SystemPackage } from './system-packages.mjs';
 

@@ -2,7 +2,7 @@
 
 import { isoDaysAgo } from '#common/days.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
-import { DAY_MS } from '#common/times.ts';
+import { DAY_MS, MINUTE_MS } from '#common/times.ts';
 import { type Company, type CompanyApp, campaignsOf } from '../company.ts';
 import { between, noise } from '../noise.ts';
 
@@ -67,7 +67,6 @@ const ANIMALS = ['Otter', 'Heron', 'Puffin', 'Lynx', 'Marten', 'Seal', 'Wren', '
 const MOODS = ['Quiet', 'Brave', 'Amber', 'Swift', 'Lucky', 'Mellow', 'Bright', 'Clever', 'Gentle'];
 const SCREENS = ['Home', 'Forecast', 'Map', 'Spots', 'Alerts', 'Settings'];
 
-const MINUTE_MS = 60_000;
 /** So many people do the same as each install here, or the company would be smaller than in its store. */
 export const PEOPLE_EACH = 78;
 

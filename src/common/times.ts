@@ -1,6 +1,7 @@
 /** Lengths of time, and points of time as the ISO texts in which databases keep them. */
 
-export const HOUR_MS = 3_600_000;
+export const MINUTE_MS = 60_000;
+export const HOUR_MS = 60 * MINUTE_MS;
 export const DAY_MS = 24 * HOUR_MS;
 
 /** To the millisecond; `isoDaysAgo` has the day. */

@@ -60,5 +60,5 @@ export async function storeAccounts<Provider extends StoreProvider>(
 
 /** Which providers are connected, for whoever needs no key; null where the process has no source. */
 export async function storeConnections(ownerEmail: string): Promise<StoreConnection[] | null> {
-  return source && source.storeConnections({ ownerEmail: normalizeEmail(ownerEmail) });
+  return source?.storeConnections({ ownerEmail: normalizeEmail(ownerEmail) }) ?? null;
 }

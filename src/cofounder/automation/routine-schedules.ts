@@ -3,7 +3,7 @@
 import type { Routine } from '#common/cofounder-api/routines.ts';
 import { type Cron, parseCron } from '#common/cron.ts';
 import { isTimeZone, localClock } from '#common/time-zones.ts';
-import { DAY_MS, HOUR_MS } from '#common/times.ts';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '#common/times.ts';
 
 export type RoutineSchedule =
   | { kind: 'cron'; cron: string; timezone: string }
@@ -18,8 +18,6 @@ export class RoutineValidationError extends Error {
 }
 
 export const MIN_ROUTINE_INTERVAL_MINUTES = 60;
-
-const MINUTE_MS = 60_000;
 
 /** Time zones differ by whole quarters of an hour. */
 const BLOCK_MINUTES = 15;

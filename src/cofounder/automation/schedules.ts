@@ -2,6 +2,7 @@
 
 import { type Cron, parseCron } from '#common/cron.ts';
 import { localClock } from '#common/time-zones.ts';
+import { MINUTE_MS } from '#common/times.ts';
 
 export type Schedules = { crons: readonly string[]; timeZone: string };
 
@@ -17,7 +18,6 @@ const GRACE_MINUTES = 5;
 
 const CATCH_UP: CatchUpWindow = { windowHours: 6, minLagMinutes: 15 };
 
-const MINUTE_MS = 60_000;
 const DAYS_AHEAD = 8;
 
 const parsed = ({ crons }: Schedules): Cron[] => crons.flatMap((cron) => parseCron(cron) ?? []);

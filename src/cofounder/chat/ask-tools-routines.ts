@@ -6,6 +6,7 @@ import { ROUTINE_NOTICES, type Routine } from '#common/cofounder-api/routines.ts
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import { cutText } from '#common/short-text.ts';
 import { localClock } from '#common/time-zones.ts';
+import { MINUTE_MS } from '#common/times.ts';
 import { optional } from '#server/optional.ts';
 import { alertPrefsFrom, isQuietHour } from '../automation/alert-policy.ts';
 import {
@@ -33,7 +34,6 @@ const MAX_FOLLOWUP_CHAIN = 2;
 const MAX_TITLE_CHARS = 120;
 const MAX_INSTRUCTION_CHARS = 2000;
 const SUMMARY_CHARS = 200;
-const MINUTE_MS = 60_000;
 
 const CRON = 'in five fields: minute, hour, day of the month, month, day of the week';
 

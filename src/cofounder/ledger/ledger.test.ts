@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Goal } from '#common/cofounder-api/ledger.ts';
 import { isoDaysAgo } from '#common/days.ts';
+import { DAY_MS } from '#common/times.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { listOpenSignals } from '../automation/signals.ts';
 import {
@@ -26,7 +27,6 @@ beforeEach(clear);
 const ownerEmail = 'maya@lanternrow.example';
 const userId = '3f1c6a52-8a2e-4d1f-9d55-0a3c5b7e9f10';
 
-const DAY_MS = 86_400_000;
 const created = Date.parse('2026-01-01T00:00:00Z');
 const goal = {
   createdAt: new Date(created).toISOString(),

@@ -3,13 +3,13 @@
 import { asRecord, type LooseRecord } from '#common/loose-values.ts';
 import { clipText } from '#common/short-text.ts';
 import { shortSpan } from '#common/time-ago.ts';
+import { MINUTE_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { ofAppOrGlobal } from '#server/database/filter-text.ts';
 
 const AUTONOMOUS_ASK_CHANNELS = ['routine', 'alert'] as const;
 const CHAT_WINDOW_HOURS = 48;
 const CHAT_LIMIT = 3;
-const MINUTE_MS = 60_000;
 
 type AutonomousMessage = {
   question: string | null;

@@ -5,6 +5,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { asArray } from '#common/loose-values.ts';
+import { MINUTE_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import { persistIntegrationLastError } from '../actions/executor-interface.ts';
 import { decides } from '../chat/chat-intents.ts';
@@ -23,7 +24,6 @@ const ANSWER_MS = (POLL_SECONDS + 15) * 1000;
 
 /** How soon a bot that was connected meanwhile is noticed. */
 const NO_BOT_MS = 5000;
-const MINUTE_MS = 60_000;
 
 /** Nobody waits for an answer to an older one. */
 const MAX_AGE_MS = 10 * MINUTE_MS;

@@ -4,6 +4,7 @@ import { counted } from '#common/counted.ts';
 import { meanOf } from '#common/figures.ts';
 import { rounded } from '#common/rounded.ts';
 import { normalizeStoreCountry, type StorePlatform } from '#common/store-platform.ts';
+import { MINUTE_MS } from '#common/times.ts';
 import { cache } from '#server/cache.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
@@ -12,7 +13,6 @@ import { keywordDifficulty } from './keyword-metrics.ts';
 
 type Device = 'iphone' | 'android';
 
-const MINUTE_MS = 60_000;
 const COMPARISON_TTL_MS = 15 * MINUTE_MS;
 const GAP_TTL_MS = 5 * MINUTE_MS;
 const CLUSTERS_TTL_MS = 30 * MINUTE_MS;

@@ -6,14 +6,13 @@ import { normalizeKeyword } from '#common/keyword.ts';
 import { pMap } from '#common/p-map.ts';
 import { rounded } from '#common/rounded.ts';
 import { normalizeStoreCountry, type StorePlatform, storeDevice } from '#common/store-platform.ts';
-import { DAY_MS } from '#common/times.ts';
+import { DAY_MS, MINUTE_MS } from '#common/times.ts';
 import { getKeywordSuggestions } from '#integrations/store-data/google-play.ts';
 import { cache } from '#server/cache.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { readStoredKeywordMetrics, readStoredSearch } from './keyword-metrics.ts';
 
-const MINUTE_MS = 60_000;
 const DEMAND_TTL_MS = 10 * MINUTE_MS;
 const TRENDING_TTL_MS = 30 * MINUTE_MS;
 

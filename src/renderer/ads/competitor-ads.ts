@@ -10,9 +10,8 @@ import type {
   MetaAdStatus,
   MetaLibraryAd,
 } from '#common/ad-libraries.ts';
+import { MINUTE_MS } from '#common/times.ts';
 import { fetchPublicWebApi } from '#renderer/data/hosted-api/calls.ts';
-
-const MINUTE_MS = 60_000;
 
 /** The libraries change once a day and are slow to ask. */
 const LIBRARY_QUERY = {

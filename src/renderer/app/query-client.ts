@@ -1,7 +1,7 @@
 import { QueryClient } from '@tanstack/react-query';
 import { fieldsOf } from '#common/loose-values.ts';
+import { MINUTE_MS } from '#common/times.ts';
 
-const MINUTE_MS = 60_000;
 const MAX_RETRIES = 3;
 
 /** A database on this machine has waited its turn already: its failure is told at once. */

@@ -1,21 +1,11 @@
 /** A real Postgres server for tests, as Debian packages it: without vectors. */
 
 import { execFileSync, spawn } from 'node:child_process';
-import { chownSync, existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
+import { chownSync, mkdtempSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-
-const PACKAGED = '/usr/lib/postgresql';
-
-/** The folder of the server's programs, or null on a machine without one. */
-export function serverPrograms(): string | null {
-  const packaged = existsSync(PACKAGED)
-    ? readdirSync(PACKAGED).map((version) => path.join(PACKAGED, version, 'bin'))
-    : [];
-  const folders = [...(process.env.PATH ?? '').split(path.delimiter), ...packaged];
-  return folders.find((folder) => existsSync(path.join(folder, 'initdb'))) ?? null;
-}
+import { serverPrograms } from './server-programs.ts';
 
 type TestServer = { url: string; stop: () => Promise<void> };
 

@@ -1,6 +1,6 @@
 /** Sends through the first provider, and through the other one while the first can't. */
 
-import { DAY_MS } from '#common/times.ts';
+import { DAY_MS, MINUTE_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import type { EmailProvider, EmailSendResult, OutgoingEmail } from './message.ts';
 import { QUOTA_TEXT } from './providers.ts';
@@ -13,8 +13,6 @@ export type FailoverDecision = {
 
 /** Cloudflare's for an account or sender that may not send at all. */
 const PROVIDER_UNUSABLE_CODES = new Set(['10102', '10103', '10105', '10203', '10207']);
-
-const MINUTE_MS = 60_000;
 
 const log = createLogger('Email');
 

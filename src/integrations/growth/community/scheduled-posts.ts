@@ -4,6 +4,7 @@ import { type CamelCased, camelCased } from '#common/camel-cased.ts';
 import type { TableRow } from '#common/database.ts';
 import { normalizeEmail } from '#common/email.ts';
 import { asArray } from '#common/loose-values.ts';
+import { MINUTE_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 
 type Row = TableRow<'growth_scheduled_posts'>;
@@ -13,7 +14,6 @@ export type GrowthScheduledPost = Omit<CamelCased<Row>, 'mediaUrls' | 'postType'
   mediaUrls: string[];
 };
 
-const MINUTE_MS = 60_000;
 const MAX_ERROR = 500;
 
 const rowToPost = (row: Row): GrowthScheduledPost => ({

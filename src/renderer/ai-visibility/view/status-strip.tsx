@@ -4,11 +4,10 @@ import {
   type AiVisibilityStatus,
   assistantLabel,
 } from '#common/ai-visibility.ts';
+import { MINUTE_MS } from '#common/times.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Spinner } from '#renderer/ui/states.tsx';
-
-const MINUTE_MS = 60_000;
 
 /** "in 4d", "3h ago"; null for no time. */
 export function formatRelative(time: string | null, now = Date.now()): string | null {

@@ -2,12 +2,11 @@
 
 import { keepPreviousData, useQuery } from '@tanstack/react-query';
 import type { SeoReplies } from '#bridge/seo.ts';
+import { MINUTE_MS } from '#common/times.ts';
 import { withQuery } from '#renderer/data/orvanta-client.ts';
 import { call } from '../request-routing.ts';
 import { useSeoChange } from './change.ts';
 import { type GapFilter, seoKeys } from './keys.ts';
-
-const MINUTE_MS = 60_000;
 
 export const useSeoCompetitors = (projectId: string) =>
   useQuery({

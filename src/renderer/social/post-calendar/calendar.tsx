@@ -4,7 +4,7 @@ import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { useEffect, useEffectEvent, useMemo, useState } from 'react';
 import type { SocialPost } from '#bridge/social.ts';
 import { addDays } from '#common/days.ts';
-import { DAY_MS } from '#common/times.ts';
+import { DAY_MS, MINUTE_MS } from '#common/times.ts';
 import { dayKey, monthDays, monthFrom, weekOf } from '#renderer/app-stores/calendar-days.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { LoadingState } from '#renderer/ui/states.tsx';
@@ -12,8 +12,6 @@ import { SocialCalendarAgenda } from './agenda.tsx';
 import { buildSocialCalendarFeatures, socialFeaturesByDay } from './features.ts';
 import { MonthGrid } from './month-grid.tsx';
 import { WeekGrid } from './week-grid.tsx';
-
-const MINUTE_MS = 60_000;
 
 type CalendarView = 'week' | 'month';
 
