@@ -48,6 +48,15 @@ const COUNTS_OF = {
   google_play_store_performance_daily: ['listing_visitors', 'listing_acquisitions'],
 } as const;
 
+/** Reports say installs in different columns, by their kind and age; the first that is there counts. */
+export const PLAY_INSTALLS = [
+  'installs',
+  'daily_device_installs',
+  'device_acquisitions',
+  'daily_user_installs',
+  'user_acquisitions',
+] as const;
+
 /** Whose missing days matter. */
 export const GOOGLE_PLAY_DAY_TABLES = [...Object.keys(COUNTS_OF), 'google_play_vitals_daily'];
 

@@ -6,6 +6,7 @@
 import type { TableRow } from '#common/database.ts';
 import { addDays, type DayWindow, daysBetween, isoDay, isoDaysAgo } from '#common/days.ts';
 import { meanOf, percentChange, sumOf } from '#common/figures.ts';
+import { PLAY_INSTALLS } from '#common/google-play-days.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
 import { getGooglePlayCredentialStatus } from '#integrations/google-play/credentials.ts';
@@ -41,26 +42,20 @@ const MIN_COVERED_DAYS = 6;
 
 type PlayTable = TableRow<'google_play_daily_metrics'>;
 
-/** Reports say installs in different columns, by their kind and age. The first are those of the screens. */
-const INSTALLS = [
-  'installs',
-  'daily_device_installs',
-  'device_acquisitions',
-  'daily_user_installs',
-  'user_acquisitions',
-] as const;
-
+/** `PLAY_INSTALLS` as a query names them. */
 export const PLAY_INSTALL_COLUMNS =
   'installs, daily_device_installs, device_acquisitions, daily_user_installs, user_acquisitions';
 
 /** Null for a day whose statistics aren't there. */
-export function reportedInstalls(row: Pick<PlayTable, (typeof INSTALLS)[number]>): number | null {
-  return INSTALLS.map((column) => row[column]).find((value) => value !== null) ?? null;
+export function reportedInstalls(
+  row: Pick<PlayTable, (typeof PLAY_INSTALLS)[number]>,
+): number | null {
+  return PLAY_INSTALLS.map((column) => row[column]).find((value) => value !== null) ?? null;
 }
 
 type PlayDay = Pick<
   PlayTable,
-  | (typeof INSTALLS)[number]
+  | (typeof PLAY_INSTALLS)[number]
   | 'metric_date'
   | 'estimated_revenue'
   | 'subscription_revenue'

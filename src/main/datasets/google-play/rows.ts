@@ -6,13 +6,14 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite';
+import { PLAY_INSTALLS } from '#common/google-play-days.ts';
 import { inTransaction } from '#main/databases/connector-store.ts';
 import { type MissingDay, noteMissingDays } from '#main/datasets/missing-days.ts';
 import { mergeRows, type Row, replaceRows } from '#main/datasets/row-writes.ts';
 import { googlePlayDb } from './tables.ts';
 
-/** Reports say installs in different columns, by their kind and age. */
-export const INSTALLS = 'COALESCE(installs, daily_device_installs, device_acquisitions)';
+/** Null on a day whose statistics aren't there. */
+export const INSTALLS = `COALESCE(${PLAY_INSTALLS.join(', ')})`;
 
 type PlayKey = { package_name: string; metric_date: string };
 
