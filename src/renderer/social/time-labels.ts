@@ -1,10 +1,10 @@
-import { MINUTE_MS } from '#common/times.ts';
-
 /**
  * Days and hours as posts show them. Making a format is slow, and a calendar has hundreds of labels: each
  * is made once. A format keeps the time zone that it was made in, but computers travel: these get the
  * local time as if it were UTC.
  */
+
+import { MINUTE_MS } from '#common/times.ts';
 
 function labels(look: Intl.DateTimeFormatOptions): (time: Date | string) => string {
   const format = new Intl.DateTimeFormat(undefined, { ...look, timeZone: 'UTC' });
