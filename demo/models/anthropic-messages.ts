@@ -32,9 +32,9 @@ export const anthropicMessages: Protocol = {
     }
     const asked = blocks.findLastIndex(({ role, type }) => role === 'user' && type === 'text');
     const names = new Map(blocks.map((block) => [block.id, block.name ?? '']));
-    const choice = asRecord(body.tool_choice);
+    const system = textOf(body.system);
     return {
-      system: textOf(body.system),
+      system,
       question: String(blocks[asked]?.text ?? ''),
       pictures: blocks
         .filter(({ type }) => type === 'image')
@@ -42,7 +42,7 @@ export const anthropicMessages: Protocol = {
       tools: asArray(body.tools)
         .map(fieldsOf)
         .map((tool) => toolOf(tool, tool.input_schema)),
-      toolChoice: readToolChoice(choice),
+      toolChoice: readToolChoice(body, system),
       results: blocks
         .slice(asked + 1)
         .filter((block) => block.type === 'tool_result')
@@ -116,10 +116,15 @@ function refuseWhatTheModelRefuses(body: LooseRecord): void {
   }
 }
 
-function readToolChoice(choice: LooseRecord | null): Conversation['toolChoice'] {
-  if (choice?.type === 'any') return 'required';
-  if (choice?.type === 'none') return 'none';
-  return choice?.type === 'tool' ? { name: String(choice.name) } : 'auto';
+/** A model that can't be forced calls the tool that it is told to call. */
+function readToolChoice(body: LooseRecord, system: string): Conversation['toolChoice'] {
+  const { type, name } = fieldsOf(body.tool_choice);
+  const [tool, ...others] = asArray(body.tools).map(fieldsOf);
+  if (type === 'none') return 'none';
+  if (type === 'tool') return { name: String(name) };
+  if (type === 'any') return tool && others.length === 0 ? { name: String(tool.name) } : 'required';
+  const told = /only by calling the `([\w-]+)` tool/.exec(system)?.[1];
+  return told ? { name: told } : 'auto';
 }
 
 type Block =

@@ -19,6 +19,8 @@ export type RunMarks = {
     /** Nothing helps but another key. */
     isOwnKeyRefused?: boolean;
   };
+  /** Which wrote nothing that could be read as a report: another try asks another one. */
+  unusableModel?: string;
 };
 
 type RunOfToday = {

@@ -61,13 +61,18 @@ test.each([
   expect((await reply.json()).stop_reason).toBe('end_turn');
 });
 
-test('a forced tool becomes an instruction, and its plain-text answer a call', async () => {
+const relaxed = { type: 'auto', disable_parallel_tool_use: true };
+
+test.each([
+  ['answer', forced],
+  ['json', { tool_choice: relaxed, tools: [{ name: 'json' }] }],
+])('a call of %s becomes an instruction, and a plain-text answer the call', async (name, asked) => {
   const thinking = { type: 'thinking', thinking: 'hm' };
   answerWith([thinking, { type: 'text', text: '```json\n{"a":{"b":1}}\n```' }]);
-  const { reply, body } = await send({ model: 'claude-sonnet-5-5', system: [], ...forced });
+  const { reply, body } = await send({ model: 'claude-sonnet-5-5', system: [], ...asked });
   expect(JSON.parse(body)).toMatchObject({
     tool_choice: { type: 'auto' },
-    system: [{ type: 'text', text: expect.stringContaining('calling the `answer` tool') }],
+    system: [{ type: 'text', text: expect.stringContaining(`calling the \`${name}\` tool`) }],
   });
   expect(await reply.json()).toEqual({
     stop_reason: 'tool_use',
@@ -76,7 +81,7 @@ test('a forced tool becomes an instruction, and its plain-text answer a call', a
       {
         type: 'tool_use',
         id: expect.stringMatching(/^toolu_repaired_[0-9a-z]+$/),
-        name: 'answer',
+        name,
         input: { a: { b: 1 } },
       },
     ],

@@ -4,7 +4,7 @@
  * place. A plain-text answer to such an instruction becomes the tool call that the caller asked for.
  */
 
-import { asArray, asRecord, type LooseRecord } from '#common/loose-values.ts';
+import { asArray, asRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
 
 /** Thinking counts as output, so a limit meant for the answer alone would cut it off. */
@@ -43,15 +43,24 @@ export async function anthropicFetchWithoutSampling(
   return new Response(JSON.stringify(message), { status, statusText, headers });
 }
 
-/** Turns a forced tool choice into an instruction; gives the tool's name when the choice had one. */
+/**
+ * By a call of this tool the library has a model give an answer that follows a schema. Where it knows
+ * that the model can't be forced, it leaves the choice to the model, who then has to be told.
+ */
+const ANSWER_TOOL = 'json';
+
+/** Turns a forced tool choice into an instruction; gives the tool's name when there was one. */
 function relaxForcedToolChoice(body: LooseRecord): string | null {
-  const choice = asRecord(body.tool_choice);
-  if (choice?.type !== 'tool' && choice?.type !== 'any') return null;
-  const name = choice.type === 'tool' && typeof choice.name === 'string' ? choice.name : null;
+  const { type, name: chosen, ...options } = fieldsOf(body.tool_choice);
+  const tools = asArray(body.tools).map((tool) => fieldsOf(tool).name);
+  const isAnswer = type === 'auto' && tools.includes(ANSWER_TOOL);
+  if (type !== 'tool' && type !== 'any' && !isAnswer) return null;
+  const wanted = isAnswer && tools.length === 1 ? ANSWER_TOOL : chosen;
+  const name = typeof wanted === 'string' ? wanted : null;
   const instruction = name
     ? `Answer only by calling the \`${name}\` tool exactly once with the complete result. Do not answer in plain text.`
     : 'In this turn you must call at least one of the available tools. Do not answer in plain text only.';
-  body.tool_choice = { type: 'auto' };
+  body.tool_choice = { ...options, type: 'auto' };
   if (Array.isArray(body.system)) {
     body.system = [...body.system, { type: 'text', text: instruction }];
   } else {

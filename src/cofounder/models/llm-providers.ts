@@ -17,6 +17,7 @@ import {
   type ModelPair,
   modelBelongsToProvider,
   normalizeModelId,
+  otherModel,
 } from './model-ids.ts';
 import { buildProviderClient, type LlmModel } from './provider-clients.ts';
 import { LlmProviderError } from './provider-failures.ts';
@@ -99,6 +100,18 @@ export function resolveLlmChain(
       llmProvider === preferred ? { llmProvider, researchModel, synthesisModel } : { llmProvider },
     );
   return [resolve(first), ...others.map(resolve)];
+}
+
+/** Has another model of the same provider write, when the chosen one is among those that couldn't. */
+export function withoutModels<Prefs extends LlmPreferences>(
+  prefs: Prefs,
+  failed: readonly string[],
+): Prefs {
+  const provider = preferredProvider(prefs);
+  const { synthesis } = resolveProviderModels(provider, null, prefs.synthesisModel);
+  return failed.includes(synthesis)
+    ? { ...prefs, synthesisModel: otherModel(provider, failed) }
+    : prefs;
 }
 
 /** Which model a question of the owner goes to; null while nobody's key can pay for any. */

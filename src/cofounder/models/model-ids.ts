@@ -12,6 +12,21 @@ export const DEFAULT_MODELS_BY_PROVIDER: Readonly<Record<LlmProviderId, ModelPai
   deepseek: { research: 'deepseek-v4-flash', synthesis: 'deepseek-v4-pro' },
 };
 
+/** Who writes when the default can't. */
+const SECOND_MODELS: Readonly<Record<LlmProviderId, string>> = {
+  openai: 'gpt-5',
+  anthropic: 'claude-sonnet-5-5',
+  google: 'gemini-2.5-pro',
+  moonshot: 'kimi-k2.5',
+  deepseek: 'deepseek-v4-flash',
+};
+
+/** A model of the provider that isn't one of those; the default when there is none. */
+export function otherModel(provider: LlmProviderId, than: readonly string[]): string {
+  const { synthesis } = DEFAULT_MODELS_BY_PROVIDER[provider];
+  return [synthesis, SECOND_MODELS[provider]].find((id) => !than.includes(id)) ?? synthesis;
+}
+
 const ID_PATTERNS: Readonly<Record<LlmProviderId, RegExp>> = {
   openai: /^(gpt-|o\d)/,
   anthropic: /^claude-/,

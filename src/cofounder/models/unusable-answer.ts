@@ -7,6 +7,20 @@ import { asArray, asRecord, fieldsOf } from '#common/loose-values.ts';
 const MAX_CAUSES = 4;
 const MAX_ISSUES = 12;
 
+/** Every try of a model was in vain. */
+export class UnusableAnswers extends Error {
+  override readonly name = 'UnusableAnswers';
+  readonly modelId: string;
+
+  constructor(modelId: string, cause: unknown) {
+    super(
+      `${modelId} wrote nothing that can be read as a report. Another try today asks another model.`,
+      { cause },
+    );
+    this.modelId = modelId;
+  }
+}
+
 export type AnswerIssues = {
   /** A line an issue; empty for an error of another kind. */
   summary: string;

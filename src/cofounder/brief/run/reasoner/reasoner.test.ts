@@ -3,14 +3,15 @@ import { testDatabase } from '#server/database/test-database.ts';
 
 // The configuration reads the platform keys when it loads.
 vi.hoisted(() => {
-  for (const provider of ['OPENAI', 'ANTHROPIC']) {
+  for (const provider of ['OPENAI', 'ANTHROPIC', 'GOOGLE_GENERATIVE_AI', 'MOONSHOT', 'DEEPSEEK']) {
     process.env[`${provider}_API_KEY`] = 'lanternrow-model-key';
   }
 });
 
 import { startModelProviders } from '../../../../../demo/model-providers.ts';
 import { type Conversation, ModelFailure } from '../../../../../demo/models/conversation.ts';
-import { resolveLlmChain } from '../../../models/llm-providers.ts';
+import { MODEL_CATALOG } from '../../../models/built-in-catalog.ts';
+import { resolveLlm, resolveLlmChain } from '../../../models/llm-providers.ts';
 import { getCalibrationProfile } from '../../context/calibration.ts';
 import type { AscMetricsSummary } from '../../context/collected-records.ts';
 import { buildMonetizationFacts } from '../../context/monetization-facts.ts';
@@ -145,6 +146,20 @@ test('a briefing is researched, written and reviewed, and its figures are the st
     ]),
   );
   expect(models.conversations.at(-1)?.question).toContain('Today is ');
+});
+
+test.each(
+  Object.entries(MODEL_CATALOG).flatMap(([llmProvider, models]) =>
+    models.map(({ id }) => ({ llmProvider, model: id })),
+  ),
+)('$model writes a briefing', async ({ llmProvider, model }) => {
+  const chain = resolveLlm({ llmProvider, researchModel: model, synthesisModel: model });
+  const { report } = await think({
+    chain: [chain],
+    preferences: { ...preferences, analysisDepth: 'standard' },
+  });
+  expect(report.briefingMarkdown).toContain('1,204');
+  expect(await eventNames()).not.toContain('ai.generateObject retry');
 });
 
 test('a made-up amount is revised, and goes when it stays', async () => {

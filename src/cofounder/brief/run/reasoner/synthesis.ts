@@ -6,7 +6,11 @@ import { cutText } from '#common/short-text.ts';
 import { createLogger } from '#node/logger.ts';
 import { getDailyReportSchema } from '../../../actions/daily-report.ts';
 import { LlmProviderError } from '../../../models/provider-failures.ts';
-import { type AnswerIssues, summarizeNoObjectIssues } from '../../../models/unusable-answer.ts';
+import {
+  type AnswerIssues,
+  summarizeNoObjectIssues,
+  UnusableAnswers,
+} from '../../../models/unusable-answer.ts';
 import { type Thinking, writeObject } from './thinking.ts';
 
 const ATTEMPTS = 3;
@@ -62,7 +66,7 @@ export async function synthesise(thinking: Thinking, data: string): Promise<LlmD
       metadata: { attempts: ATTEMPTS, ...metadataOf(last) },
       parentId,
     });
-    throw error;
+    throw new UnusableAnswers(failover.active().synthesisModelId, error);
   }
 }
 

@@ -5,6 +5,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { supabase } from '#server/database/client.ts';
 import type { RunMarks } from '../../../automation/runs-of-today.ts';
 import { LlmProviderError } from '../../../models/provider-failures.ts';
+import { UnusableAnswers } from '../../../models/unusable-answer.ts';
 import type { RunForApp } from './payload.ts';
 
 export const digestsOf = ({ suppressTelegramPerApp, suppressEmailPerApp }: RunForApp): string[] => [
@@ -66,6 +67,7 @@ export async function failRun(runId: string, order: RunForApp, error: unknown): 
     const { provider, byok, nonRetryable } = error;
     marks.failure = { provider, ...(byok && nonRetryable && { isOwnKeyRefused: true }) };
   }
+  if (error instanceof UnusableAnswers) marks.unusableModel = error.modelId;
   await close(runId, { status: 'failed', error: errorMessage(error), metrics: marks });
 }
 

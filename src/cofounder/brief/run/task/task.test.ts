@@ -299,6 +299,16 @@ test('a refused key is told, and the signals wait for the next run', async () =>
   expect(signals.data.status).toBe('open');
 });
 
+test('a model that writes no report is asked once a day; the next try asks another one', async () => {
+  await sell(3);
+  models.rules.push(({ model }) => (model === 'gpt-5-mini' ? { text: 'Well…' } : undefined));
+  await expect(run()).rejects.toThrow('Another try today asks another model.');
+  expect(await runRow()).toMatchObject({ metrics: { unusableModel: 'gpt-5-mini' } });
+  await client.from('cofounder_runs').update({ task_run_id: 'before' }).eq('status', 'failed');
+  await run();
+  expect(models.conversations.at(-1)?.model).toBe('gpt-5');
+});
+
 test('a run that its process ends stays open for the next start', async () => {
   await sell(3);
   const closing = new AbortController();

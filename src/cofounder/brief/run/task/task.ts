@@ -4,6 +4,7 @@ import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { isoDay } from '#common/days.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
+import { knownTimeZone } from '#common/time-zones.ts';
 import { DAY_MS } from '#common/times.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
@@ -22,10 +23,11 @@ import {
 } from '../../../actions/metadata-memory.ts';
 import { ensureStoreIntegrations } from '../../../actions/store-integrations.ts';
 import { trackDueCompetitors } from '../../../agents/competitor-tracking/tracking.ts';
+import { loadRunsOfToday } from '../../../automation/runs-of-today.ts';
 import { reopenSignalsForRun, takeUpSignals } from '../../../automation/signals.ts';
 import { hypothesisLabels } from '../../../memory/hypotheses.ts';
 import { getDownProviders } from '../../../models/down-providers.ts';
-import { resolveLlmChain } from '../../../models/llm-providers.ts';
+import { resolveLlmChain, withoutModels } from '../../../models/llm-providers.ts';
 import { ensureCofounderPreferences } from '../../../preferences/preferences.ts';
 import { buildSystemPrompt } from '../../../prompts/system-prompt.ts';
 import { loadEconomics } from '../../context/loaders/economics.ts';
@@ -101,7 +103,7 @@ async function brief(run: Run): Promise<void> {
   const { ownerEmail, internal } = order;
   await optional('the connected stores', undefined, ensureStoreIntegrations(ownerEmail));
   await optional('the creators', false, ensureUgcIntegration(ownerEmail));
-  const prefs = preferencesFor(order, await ensureCofounderPreferences(ownerEmail));
+  const prefs = await preferencesFor(order);
   // Before anything is fetched: without a key there is no briefing.
   const chain = resolveLlmChain(prefs, { downProviders: await getDownProviders() });
   const app = await findListing(order);
@@ -247,12 +249,21 @@ const NOTHING_KNOWN = 'There are no figures yet of';
 const CONNECT_STORE =
   'Connect its store under Settings → Connections and sync it, then run the analysis again.';
 
-function preferencesFor(
-  { analysisDepth, internal, modelOverride }: RunForApp,
-  prefs: CofounderPreferences,
-): CofounderPreferences {
+async function preferencesFor({
+  ownerEmail,
+  analysisDepth,
+  internal,
+  modelOverride,
+}: RunForApp): Promise<CofounderPreferences> {
+  const prefs = await ensureCofounderPreferences(ownerEmail);
   const asked = { ...prefs, analysisDepth: analysisDepth ?? prefs.analysisDepth };
-  if (!internal || !modelOverride) return asked;
+  if (!internal || !modelOverride) {
+    const today = await loadRunsOfToday(ownerEmail, knownTimeZone(prefs.timezone), new Date());
+    return withoutModels(
+      asked,
+      today.flatMap(({ marks }) => marks.unusableModel ?? []),
+    );
+  }
   const { provider, model } = modelOverride;
   return {
     ...asked,
