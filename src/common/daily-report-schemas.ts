@@ -42,6 +42,8 @@ const UnitEconomicsSchema = z.object({
     hasSubscriptionData: z.boolean(),
     hasCosts: z.boolean(),
     hasCash: z.boolean(),
+    /** Currencies in which the owner told amounts, and whose rate nobody knows. */
+    unrated: z.array(z.string()).optional(),
   }),
 });
 

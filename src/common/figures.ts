@@ -7,6 +7,17 @@ export const sumOf = (values: readonly number[]): number =>
 export const meanOf = (values: readonly number[]): number | null =>
   values.length > 0 ? sumOf(values) / values.length : null;
 
+/** Amounts of different currencies don't add up. */
+export function sumsByCurrency(
+  amounts: readonly { amount: number; currency: string }[],
+): { amount: number; currency: string }[] {
+  const sums = new Map<string, number>();
+  for (const { amount, currency } of amounts) {
+    sums.set(currency, (sums.get(currency) ?? 0) + amount);
+  }
+  return [...sums].map(([currency, amount]) => ({ amount, currency }));
+}
+
 /** Null when none is known. */
 export const sumOfKnown = (values: readonly (number | null)[]): number | null => {
   const known = values.filter((value) => value !== null);

@@ -11,7 +11,7 @@ import { clipText } from '#common/short-text.ts';
 import { loadOwnerAppListingsStrict } from '#server/app-lookup.ts';
 import { cache } from '#server/cache.ts';
 import { listingGroupKey } from '#server/product-groups.ts';
-import { inDollars } from './apple-ads/summary.ts';
+import { inDollars } from './exchange-rates.ts';
 import {
   fetchMetaAdsScopeInputs,
   type MetaAdsScopeRequest,

@@ -6,6 +6,7 @@
 import { CircuitBreaker } from '#common/circuit-breaker.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { asRecord, type LooseRecord } from '#common/loose-values.ts';
+import { rounded } from '#common/rounded.ts';
 import { isPassingFailure, ServiceError } from '#common/service-error.ts';
 import { HOUR_MS } from '#common/times.ts';
 import { sanitizeUserFacingError } from '#common/user-facing-error.ts';
@@ -77,6 +78,16 @@ export async function getUsdRatesForSync(date: string): Promise<UsdRates> {
   }
   logger.warn(`USD-only fallback for ${date}`);
   return { USD: 1 };
+}
+
+/** By yesterday's rate; where nobody knows one, amounts stay in their own currency. */
+export async function inDollars(currency: string) {
+  const rates = currency === 'USD' ? { USD: 1 } : await getUsdRatesForSync(isoDaysAgo(1));
+  const isConvertible = convertToUsd(1, currency, rates) !== null;
+  return {
+    currency: isConvertible ? 'USD' : currency,
+    amountOf: (amount: number) => rounded(convertToUsd(amount, currency, rates) ?? amount, 2),
+  };
 }
 
 /** Today's rates of the service with broad coverage, at most twelve hours old. */

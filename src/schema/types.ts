@@ -1094,6 +1094,7 @@ export type DatabaseSchema = {
         active: boolean;
         created_at: string;
         updated_at: string;
+        currency: string;
       },
       'owner_email' | 'label',
       never,

@@ -198,6 +198,7 @@ export const createCost: Handler<typeof ledgerRoutes.createCost> = async (c, giv
     ownerEmail: ownerOf(c),
     label,
     monthlyAmount,
+    currency: profileText(given.currency, 8) ?? undefined,
     category: profileText(given.category, 60),
     appId: profileText(given.appId),
   });
@@ -212,6 +213,7 @@ export const updateCost: Handler<typeof ledgerRoutes.updateCost> = async (c, giv
   const changes: CostChanges = {
     ...(label && { label }),
     ...(monthlyAmount !== null && { monthlyAmount }),
+    currency: profileText(given.currency, 8) ?? undefined,
     ...(category !== undefined && { category: profileText(category, 60) }),
     ...(active !== undefined && { active: Boolean(active) }),
     ...(appId !== undefined && { appId: profileText(appId) }),

@@ -38,16 +38,23 @@ test('the chat keeps cash, costs and the limits of warnings', async () => {
   expect(await call('list_finance', {})).toEqual({
     cashOnHand: null,
     currency: 'USD',
-    monthlyCostsTotal: 0,
+    monthlyCostsTotals: [],
     costs: [],
   });
-  await call('set_cash_on_hand', { cashOnHand: -20, currency: '' });
+  await call('set_cash_on_hand', { cashOnHand: 3_000_000, currency: 'jpy' });
   await call('add_monthly_cost', { label: 'Servers', monthlyAmount: 80.5, appScoped: true });
   await call('add_monthly_cost', { label: 'Design', monthlyAmount: 20 });
+  await call('add_monthly_cost', { label: 'Office', monthlyAmount: 90_000, currency: 'JPY' });
+  expect(await call('list_finance', {})).toMatchObject({ currency: 'JPY' });
+  await call('set_cash_on_hand', { cashOnHand: -20 });
   expect(await call('list_finance', {})).toMatchObject({
     cashOnHand: -20,
-    monthlyCostsTotal: 100.5,
-    costs: [{ appScoped: false }, { appScoped: true }],
+    currency: 'USD',
+    monthlyCostsTotals: [
+      { amount: 90_000, currency: 'JPY' },
+      { amount: 100.5, currency: 'USD' },
+    ],
+    costs: [{ appScoped: false }, { appScoped: false }, { appScoped: true }],
   });
   expect(await call('set_finance_thresholds', {})).toMatchObject({ updated: false });
   await call('set_finance_thresholds', { runwayFloorMonths: 0 });

@@ -3,7 +3,7 @@
 import { tool } from 'ai';
 import { z } from 'zod';
 import { parseDay } from '#common/days.ts';
-import { sumOf } from '#common/figures.ts';
+import { sumsByCurrency } from '#common/figures.ts';
 import { supabase } from '#server/database/client.ts';
 import {
   createCommitment,
@@ -83,6 +83,12 @@ export function buildCommitmentTools({ ownerEmail, appId }: Context) {
   };
 }
 
+const currency = z
+  .string()
+  .max(8)
+  .optional()
+  .describe('An ISO currency code; US dollars when left out.');
+
 export function buildFinanceTools({ ownerEmail, appId }: Context) {
   return {
     set_cash_on_hand: tool({
@@ -91,17 +97,10 @@ export function buildFinanceTools({ ownerEmail, appId }: Context) {
         "Records the company's present cash, its bank balance, when the owner states it. Runway is cash divided by monthly burn.",
       inputSchema: z.object({
         cashOnHand: z.number().describe('The present balance; 0 means out of cash.'),
-        currency: z
-          .string()
-          .max(8)
-          .optional()
-          .describe('An ISO currency code; US dollars when left out.'),
+        currency,
       }),
-      execute: async ({ cashOnHand, currency }) => {
-        const stored = await upsertFinance(ownerEmail, {
-          cashOnHand,
-          ...(currency && { currency }),
-        });
+      execute: async (told) => {
+        const stored = await upsertFinance(ownerEmail, told);
         return { saved: true, cashOnHand: stored.cashOnHand, currency: stored.currency };
       },
     }),
@@ -113,15 +112,14 @@ export function buildFinanceTools({ ownerEmail, appId }: Context) {
       inputSchema: z.object({
         label: z.string().min(1).describe('What is paid for.'),
         monthlyAmount: z.number().describe('A month. Divide a yearly amount by 12 first.'),
+        currency,
         appScoped: z.boolean().optional().describe('True only for a cost of the current app.'),
         category: z.string().max(60).optional().describe('Such as infra, tools or people.'),
       }),
-      execute: async ({ label, monthlyAmount, appScoped = false, category = null }) => {
+      execute: async ({ appScoped = false, ...told }) => {
         const cost = await createCost({
+          ...told,
           ownerEmail,
-          label,
-          monthlyAmount,
-          category,
           appId: appScoped ? appId : null,
         });
         return {
@@ -129,6 +127,7 @@ export function buildFinanceTools({ ownerEmail, appId }: Context) {
           id: cost.id,
           label: cost.label,
           monthlyAmount: cost.monthlyAmount,
+          currency: cost.currency,
           appScoped,
         };
       },
@@ -147,11 +146,14 @@ export function buildFinanceTools({ ownerEmail, appId }: Context) {
         return {
           cashOnHand: finance?.cashOnHand ?? null,
           currency: finance?.currency ?? 'USD',
-          monthlyCostsTotal: sumOf(costs.map(({ monthlyAmount }) => monthlyAmount)),
-          costs: costs.map(({ id, label, monthlyAmount, appId: costAppId }) => ({
-            id,
-            label,
-            monthlyAmount,
+          monthlyCostsTotals: sumsByCurrency(
+            costs.map((cost) => ({ amount: cost.monthlyAmount, currency: cost.currency })),
+          ),
+          costs: costs.map(({ appId: costAppId, ...cost }) => ({
+            id: cost.id,
+            label: cost.label,
+            monthlyAmount: cost.monthlyAmount,
+            currency: cost.currency,
             appScoped: costAppId !== null,
           })),
         };

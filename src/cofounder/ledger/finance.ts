@@ -11,7 +11,7 @@ const DEFAULT_CURRENCY = 'USD';
 const FINANCE_COLUMNS =
   'ownerEmail:owner_email, cashOnHand:cash_on_hand, currency, runwayLowActive:runway_low_active, paybackDegradingActive:payback_degrading_active, updatedAt:updated_at';
 const COST_COLUMNS =
-  'id, ownerEmail:owner_email, appId:app_id, label, monthlyAmount:monthly_amount, category, active, createdAt:created_at, updatedAt:updated_at';
+  'id, ownerEmail:owner_email, appId:app_id, label, monthlyAmount:monthly_amount, currency, category, active, createdAt:created_at, updatedAt:updated_at';
 
 type FinanceSignals = Pick<Finance, 'runwayLowActive' | 'paybackDegradingActive'>;
 
@@ -34,17 +34,17 @@ export async function getFinance(ownerEmail: string): Promise<Finance | null> {
   return data && toFinance(data);
 }
 
-/** Writes the given fields only. */
+/** Cash whose currency nobody names is in US dollars. */
 export async function upsertFinance(
   ownerEmail: string,
-  { cashOnHand, currency }: { cashOnHand?: number | null; currency?: string | null },
+  { cashOnHand, currency }: { cashOnHand?: number | null; currency?: string | null | undefined },
 ): Promise<Finance> {
   const { data } = await finances()
     .upsert(
       {
         owner_email: ownerEmail,
         ...(cashOnHand !== undefined && { cash_on_hand: cashOnHand }),
-        ...(currency !== undefined && { currency }),
+        currency: currency?.toUpperCase() || DEFAULT_CURRENCY,
         updated_at: new Date().toISOString(),
       },
       { onConflict: 'owner_email' },
@@ -89,6 +89,7 @@ export async function createCost({
   ownerEmail,
   label,
   monthlyAmount,
+  currency,
   category = null,
   appId = null,
 }: CostInput & { ownerEmail: string }): Promise<MonthlyCost> {
@@ -98,6 +99,7 @@ export async function createCost({
       app_id: appId,
       label: cutText(label, MAX_LABEL_CHARS),
       monthly_amount: monthlyAmount,
+      currency: currency?.toUpperCase() || DEFAULT_CURRENCY,
       category,
     })
     .select(COST_COLUMNS)
@@ -110,12 +112,13 @@ export async function createCost({
 export async function updateCost(
   id: string,
   ownerEmail: string,
-  { label, monthlyAmount, category, active, appId }: CostChanges,
+  { label, monthlyAmount, currency, category, active, appId }: CostChanges,
 ): Promise<MonthlyCost | null> {
   const change = costs()
     .update({
       ...(label !== undefined && { label: cutText(label, MAX_LABEL_CHARS) }),
       ...(monthlyAmount !== undefined && { monthly_amount: monthlyAmount }),
+      ...(currency && { currency: currency.toUpperCase() }),
       ...(category !== undefined && { category }),
       ...(active !== undefined && { active }),
       ...(appId !== undefined && { app_id: appId }),
@@ -137,7 +140,7 @@ export type OwnerFinance = FinanceSignals & {
   cashOnHand: number | null;
   currency: string;
   /** Those that are paid at present. */
-  costs: Pick<MonthlyCost, 'appId' | 'monthlyAmount'>[];
+  costs: Pick<MonthlyCost, 'appId' | 'monthlyAmount' | 'currency'>[];
   hasCosts: boolean;
   hasCash: boolean;
 };
@@ -152,7 +155,7 @@ export async function loadOwnerFinance(ownerEmail: string): Promise<OwnerFinance
   return {
     cashOnHand,
     currency: finance?.currency ?? DEFAULT_CURRENCY,
-    costs: active.map(({ appId, monthlyAmount }) => ({ appId, monthlyAmount })),
+    costs: active.map(({ appId, monthlyAmount, currency }) => ({ appId, monthlyAmount, currency })),
     runwayLowActive: finance?.runwayLowActive ?? false,
     paybackDegradingActive: finance?.paybackDegradingActive ?? false,
     hasCosts: active.length > 0,

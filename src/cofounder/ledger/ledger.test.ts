@@ -170,7 +170,7 @@ test('a briefing reckons with the cash and the active costs', async () => {
   expect(await loadOwnerFinance(ownerEmail)).toEqual({
     cashOnHand: 0,
     currency: 'USD',
-    costs: [{ appId: '1', monthlyAmount: 80.5 }],
+    costs: [{ appId: '1', monthlyAmount: 80.5, currency: 'USD' }],
     runwayLowActive: true,
     paybackDegradingActive: false,
     hasCosts: true,

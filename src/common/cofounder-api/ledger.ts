@@ -75,6 +75,7 @@ export type MonthlyCost = {
   appId: string | null;
   label: string;
   monthlyAmount: number;
+  currency: string;
   category: string | null;
   active: boolean;
   createdAt: string;
@@ -88,7 +89,7 @@ export type GoalChanges = Partial<
 >;
 export type CommitmentChanges = Partial<Pick<Commitment, 'body' | 'status' | 'dueAt'>>;
 export type CostInput = Pick<MonthlyCost, 'label' | 'monthlyAmount'> &
-  Partial<Pick<MonthlyCost, 'category' | 'appId'>>;
+  Partial<Pick<MonthlyCost, 'currency' | 'category' | 'appId'>>;
 export type CostChanges = Partial<CostInput & Pick<MonthlyCost, 'active'>>;
 
 export const ledgerRoutes = {

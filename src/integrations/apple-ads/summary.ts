@@ -4,7 +4,7 @@ import { addDays, isoDaysAgo } from '#common/days.ts';
 import { grouped } from '#common/figures.ts';
 import { per } from '#common/per.ts';
 import { rounded } from '#common/rounded.ts';
-import { convertToUsd, getUsdRatesForSync } from '#integrations/exchange-rates.ts';
+import { inDollars } from '#integrations/exchange-rates.ts';
 import { supabase } from '#server/database/client.ts';
 
 export type AppleAdsSummary = {
@@ -122,16 +122,6 @@ const roundedRatio = (value: number, count: number): number | null => {
   const ratio = per(value, count);
   return ratio === null ? null : rounded(ratio, 2);
 };
-
-/** An ad account spends in one currency. */
-export async function inDollars(currency: string) {
-  const rates = currency === 'USD' ? { USD: 1 } : await getUsdRatesForSync(isoDaysAgo(1));
-  const isConvertible = convertToUsd(1, currency, rates) !== null;
-  return {
-    currency: isConvertible ? 'USD' : currency,
-    amountOf: (amount: number) => rounded(convertToUsd(amount, currency, rates) ?? amount, 2),
-  };
-}
 
 export function formatAppleAdsSummary(summary: AppleAdsSummary | null): string | null {
   if (!summary) return null;

@@ -32,10 +32,17 @@ const finance: CostsAndCash = {
     { appId, monthlyAmount: 300 },
     { appId: null, monthlyAmount: 1500 },
   ],
+  unrated: [],
   hasCosts: true,
   hasCash: true,
 };
-const nothing: CostsAndCash = { cashOnHand: null, costs: [], hasCosts: false, hasCash: false };
+const nothing: CostsAndCash = {
+  cashOnHand: null,
+  costs: [],
+  unrated: [],
+  hasCosts: false,
+  hasCash: false,
+};
 const alone = { appId, companyRunway: true };
 
 test('a month’s spend, revenue and costs make the figures', () => {
@@ -78,6 +85,13 @@ test.each<[string, Partial<MoneyFigures>, CostsAndCash, object, string]>([
     finance,
     { ltvUsd: null, ltvCacRatio: null, paybackMonths: 0.7 },
     'Payback',
+  ],
+  [
+    'a cost that nobody can convert',
+    {},
+    { ...finance, costs: [{ appId: null, monthlyAmount: null }], unrated: ['XYZ'] },
+    { monthlyBurnUsd: null, runwayMonths: null, contributionMarginUsd: 600 },
+    'amounts in XYZ (no exchange rate known)',
   ],
 ])('%s', (_, changes, told, expected, line) => {
   const economics = computeEconomics({ ...figures, ...changes }, told, alone);

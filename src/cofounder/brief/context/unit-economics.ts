@@ -30,7 +30,13 @@ export type MoneyFigures = {
   storeRevenue30d: number | null;
 };
 
-export type CostsAndCash = Pick<OwnerFinance, 'cashOnHand' | 'costs' | 'hasCosts' | 'hasCash'>;
+/** In US dollars. */
+export type CostsAndCash = Pick<OwnerFinance, 'cashOnHand' | 'hasCosts' | 'hasCash'> & {
+  /** Null is an amount in a currency whose rate nobody knows. */
+  costs: readonly { appId: string | null; monthlyAmount: number | null }[];
+  /** Those currencies. */
+  unrated: readonly string[];
+};
 
 const MONTH_DAYS = 30;
 
@@ -69,7 +75,7 @@ function monthlyRevenue(figures: MoneyFigures): number {
 /** `companyRunway`: the app is all that the company earns from. */
 export function computeEconomics(
   figures: MoneyFigures,
-  { cashOnHand, costs, hasCosts, hasCash }: CostsAndCash,
+  { cashOnHand, costs, unrated, hasCosts, hasCash }: CostsAndCash,
   { appId, companyRunway }: { appId: string; companyRunway: boolean },
 ): UnitEconomics {
   const networks = economicsNetworks(figures);
@@ -80,11 +86,11 @@ export function computeEconomics(
   const arpu = figures.subscriptions?.arpuUsd ?? 0;
   const ltv = figures.subscriptions && arpu > 0 ? arpu * lifetimeOf(figures.subscriptions) : 0;
   const revenue = monthlyRevenue(figures);
-  const amountOf = (entries: CostsAndCash['costs']) =>
-    sumOf(entries.map(({ monthlyAmount }) => monthlyAmount));
-  const appCosts = amountOf(costs.filter((cost) => cost.appId === appId));
+  const appCosts = totalOf(costs.filter((cost) => cost.appId === appId));
+  const allCosts = totalOf(costs);
   const isActive = spend > 0 || hasCosts || revenue > 0;
-  const burn = companyRunway && isActive ? amountOf(costs) + spend - revenue : null;
+  const isBurnKnown = companyRunway && isActive && allCosts !== null;
+  const burn = isBurnKnown ? allCosts + spend - revenue : null;
   return {
     cacUsd: cents(cac),
     ltvUsd: ltv > 0 ? cents(ltv) : null,
@@ -92,14 +98,20 @@ export function computeEconomics(
     paybackMonths: cac && arpu > 0 ? rounded(cac / arpu, 1) : null,
     monthlyRevenueUsd: isActive ? cents(revenue) : null,
     monthlyAdSpendUsd: spend > 0 ? cents(spend) : null,
-    appCostsUsd: appCosts > 0 ? cents(appCosts) : null,
-    contributionMarginUsd: isActive ? cents(revenue - spend - appCosts) : null,
+    appCostsUsd: appCosts ? cents(appCosts) : null,
+    contributionMarginUsd: isActive && appCosts !== null ? cents(revenue - spend - appCosts) : null,
     monthlyBurnUsd: cents(burn),
     runwayMonths: cashOnHand !== null && burn && burn > 0 ? rounded(cashOnHand / burn, 1) : null,
     cashOnHandUsd: companyRunway ? cashOnHand : null,
     scope: burn === null ? null : 'company',
-    inputs: { hasAdSpend, hasSubscriptionData: arpu > 0, hasCosts, hasCash },
+    inputs: { hasAdSpend, hasSubscriptionData: arpu > 0, hasCosts, hasCash, unrated: [...unrated] },
   };
+}
+
+/** Null where one of them is unknown. */
+function totalOf(costs: CostsAndCash['costs']): number | null {
+  const amounts = costs.flatMap(({ monthlyAmount }) => monthlyAmount ?? []);
+  return amounts.length === costs.length ? sumOf(amounts) : null;
 }
 
 /** In months; 0 where nobody has left yet, since nothing tells then how long people stay. */
@@ -130,6 +142,7 @@ export function formatEconomicsForContext(
     ...(inputs.hasSubscriptionData ? [] : ['subscription ARPU/churn (ASC)']),
     ...(inputs.hasCash ? [] : ['cash on hand']),
     ...(inputs.hasCosts ? [] : ['fixed costs']),
+    ...(inputs.unrated ?? []).map((currency) => `amounts in ${currency} (no exchange rate known)`),
   ];
   const hint = `Missing inputs — hedge honestly, don't guess, and (at most once) nudge the owner to add: ${missing.join(', ')}.`;
   return [

@@ -78,9 +78,18 @@ export function economicsTiles(economics: UnitEconomics | null | undefined): Til
       tone: ratioTone === undefined ? undefined : ratioTone ? 'destructive' : 'success',
     },
     { label: 'Payback', value: shown(paybackMonths, months) },
-    { label: 'Burn / mo', value: shown(monthlyBurnUsd, (burn) => dollars(Math.abs(burn))) },
+    netTile(economics),
     { label: 'Runway', value: shown(runwayMonths, months) },
   ];
+}
+
+/** Without costs a surplus says nothing yet. */
+function netTile({ monthlyBurnUsd: burn, inputs }: UnitEconomics): Tile {
+  if (!isKnown(burn)) return { label: 'Net / mo', value: '—' };
+  if (burn > 0) return { label: 'Burn / mo', value: dollars(burn), tone: 'destructive' };
+  return inputs.hasCosts
+    ? { label: 'Net / mo', value: `+${dollars(Math.abs(burn))}`, tone: 'success' }
+    : { label: 'Net / mo', value: '—' };
 }
 
 export function retentionTiles(retention: Retention | null | undefined): Tile[] {

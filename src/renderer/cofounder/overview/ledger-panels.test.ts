@@ -29,3 +29,14 @@ test('figures that nobody knows take no room, and bad ones are red', () => {
   );
   expect(tones).toEqual(['destructive', undefined, 'success']);
 });
+
+test.each([
+  [7719, true, 'Burn / mo $7,719'],
+  [-7719, true, 'Net / mo +$7,719'],
+  [-7719, false, 'Net / mo —'],
+  [null, true, 'Net / mo —'],
+])('a monthly burn of %s, costs told: %s', (monthlyBurnUsd, hasCosts, expected) => {
+  const economics = { cacUsd: 4, monthlyBurnUsd, inputs: { hasCosts } } as UnitEconomics;
+  const { label, value } = economicsTiles(economics)[4] ?? {};
+  expect(`${label} ${value}`).toBe(expected);
+});

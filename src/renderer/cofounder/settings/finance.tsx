@@ -2,6 +2,7 @@
 
 import { type FormEvent, type ReactNode, useState } from 'react';
 import type { MonthlyCost } from '#common/cofounder-api/ledger.ts';
+import { sumsByCurrency } from '#common/figures.ts';
 import { useSession } from '#renderer/data/session.ts';
 import {
   getUserAppLabel,
@@ -13,6 +14,7 @@ import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { TextField } from '#renderer/ui/field.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
+import { formatCurrencyAmount } from '#renderer/ui/money.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, InlineError, Skeleton, Spinner } from '#renderer/ui/states.tsx';
 import {
@@ -58,7 +60,7 @@ export function FinanceTab() {
               currency={finance?.currency ?? FIRST_CURRENCY}
               hasRunway={products.length <= 1}
             />
-            <CostsCard costs={costs} apps={apps} />
+            <CostsCard costs={costs} apps={apps} currency={finance?.currency ?? FIRST_CURRENCY} />
             <ThresholdsCard />
           </>
         )}
@@ -203,17 +205,25 @@ function FormCard({ title, help, isDirty, isSaving, error, onSave, children }: F
   );
 }
 
-type CostsCardProps = { costs: readonly MonthlyCost[]; apps: readonly UserApp[] };
+type CostsCardProps = {
+  costs: readonly MonthlyCost[];
+  apps: readonly UserApp[];
+  /** Of what is added next. */
+  currency: string;
+};
 
-function CostsCard({ costs, apps }: CostsCardProps) {
-  const total = costs.reduce((sum, cost) => sum + (cost.active ? cost.monthlyAmount : 0), 0);
+function CostsCard({ costs, apps, currency }: CostsCardProps) {
+  const active = costs.filter((cost) => cost.active);
+  const totals = sumsByCurrency(
+    active.map((cost) => ({ amount: cost.monthlyAmount, currency: cost.currency })),
+  ).map((total) => formatCurrencyAmount(total.amount, total.currency));
   return (
     <DashboardPanel
       title="Monthly costs"
-      action={<Badge variant="muted">{total.toLocaleString()} / mo</Badge>}
+      action={<Badge variant="muted">{totals.join(' + ') || 0} / mo</Badge>}
       className="bg-card"
     >
-      <AddCost apps={apps} />
+      <AddCost apps={apps} currency={currency} />
       {costs.length === 0 ? (
         <EmptyState
           tone="plain"
@@ -242,7 +252,7 @@ function whoseCost({ appId }: MonthlyCost, app: UserApp | undefined): string {
 }
 
 function CostRow({ cost, app }: { cost: MonthlyCost; app: UserApp | undefined }) {
-  const { id, label, monthlyAmount, category, active } = cost;
+  const { id, label, monthlyAmount, currency, category, active } = cost;
   const update = useUpdateCost();
   const remove = useDeleteCost();
   const isBusy = update.isPending || remove.isPending;
@@ -260,7 +270,7 @@ function CostRow({ cost, app }: { cost: MonthlyCost; app: UserApp | undefined })
           </span>
         </span>
         <span className={cx('mr-2 text-label tabular-nums', look)}>
-          {monthlyAmount.toLocaleString()}/mo
+          {formatCurrencyAmount(monthlyAmount, currency)}/mo
         </span>
         <Button
           type="button"
@@ -285,7 +295,7 @@ function CostRow({ cost, app }: { cost: MonthlyCost; app: UserApp | undefined })
   );
 }
 
-function AddCost({ apps }: { apps: readonly UserApp[] }) {
+function AddCost({ apps, currency }: Pick<CostsCardProps, 'apps' | 'currency'>) {
   const [label, setLabel] = useState('');
   const [amount, setAmount] = useState('');
   const [appId, setAppId] = useState<string | null>(null);
@@ -300,7 +310,7 @@ function AddCost({ apps }: { apps: readonly UserApp[] }) {
       setLabel('');
       setAmount('');
     };
-    mutate({ label: label.trim(), monthlyAmount, appId }, { onSuccess: clear });
+    mutate({ label: label.trim(), monthlyAmount, currency, appId }, { onSuccess: clear });
   }
 
   return (
@@ -317,7 +327,7 @@ function AddCost({ apps }: { apps: readonly UserApp[] }) {
           aria-label="Amount a month"
           aria-invalid={monthlyAmount === undefined}
           inputMode="decimal"
-          placeholder="$/mo"
+          placeholder={`${currency === 'USD' ? '$' : currency}/mo`}
           className="w-24"
           value={amount}
           onChange={(event) => setAmount(event.target.value)}

@@ -2,7 +2,7 @@
 
 import type { UnitEconomics } from '#common/daily-report-schemas.ts';
 import { dedupeUserAppsByProduct } from '#common/products.ts';
-import { inDollars } from '#integrations/apple-ads/summary.ts';
+import { inDollars } from '#integrations/exchange-rates.ts';
 import { loadOwnerApps } from '#server/owner-apps.ts';
 import { loadOwnerFinance } from '../../../ledger/finance.ts';
 import type { BriefedApp } from '../owner-conversations.ts';
@@ -20,12 +20,26 @@ export async function loadEconomics(
 }
 
 async function loadFinanceInDollars(ownerEmail: string): Promise<CostsAndCash> {
-  const finance = await loadOwnerFinance(ownerEmail);
-  const { currency, amountOf } = await inDollars(finance.currency);
-  if (currency !== 'USD') return { cashOnHand: null, costs: [], hasCash: false, hasCosts: false };
+  const { cashOnHand, currency, costs, hasCosts } = await loadOwnerFinance(ownerEmail);
+  const unrated = new Set<string>();
+  const dollarsOf = async (amount: number, told: string) => {
+    const dollars = await inDollars(told);
+    if (dollars.currency === 'USD') return dollars.amountOf(amount);
+    unrated.add(told);
+    return null;
+  };
+  const cash = cashOnHand === null ? null : await dollarsOf(cashOnHand, currency);
+  const inUsd = await Promise.all(
+    costs.map(async ({ appId, monthlyAmount, currency: told }) => ({
+      appId,
+      monthlyAmount: await dollarsOf(monthlyAmount, told),
+    })),
+  );
   return {
-    ...finance,
-    cashOnHand: finance.cashOnHand === null ? null : amountOf(finance.cashOnHand),
-    costs: finance.costs.map((cost) => ({ ...cost, monthlyAmount: amountOf(cost.monthlyAmount) })),
+    cashOnHand: cash,
+    costs: inUsd,
+    unrated: [...unrated],
+    hasCosts,
+    hasCash: cash !== null,
   };
 }
