@@ -29,6 +29,8 @@ export function tabSeparated(rows: Row[]): string {
   return `${[columns.join('\t'), ...lines].join('\n')}\n`;
 }
 
+const RESTORED_ONE_IN = 4;
+
 function salesRows(company: Company, day: string): Row[] {
   return everywhere(company, (app, country) => {
     const { downloads, redownloads, updates } = storeDay(app, country, day);
@@ -44,19 +46,26 @@ function salesRows(company: Company, day: string): Row[] {
     const productRows = app.products.flatMap((product) => {
       const { charged, refunded } = appStoreCharges(app, product, country, day);
       const { price, proceeds } = localPrice(product, country);
-      return [charged, -refunded].map((units) =>
+      const productRow = (type: string, units: number, values: Row = {}) =>
         saleRow(company, app, country, day, {
           SKU: product.sku,
           Title: product.name,
-          'Product Type Identifier': product.period ? 'IAY' : 'IA1',
+          'Product Type Identifier': type,
           Units: units,
-          'Developer Proceeds': proceeds,
-          'Customer Price': units < 0 ? -price : price,
           'Apple Identifier': product.appleId,
           'Parent Identifier': app.sku,
           Period: product.period ? PERIODS[product.period] : ' ',
+          ...values,
+        });
+      const sold = [charged, -refunded].map((units) =>
+        productRow(product.period ? 'IAY' : 'IA1', units, {
+          'Developer Proceeds': proceeds,
+          'Customer Price': units < 0 ? -price : price,
         }),
       );
+      // Whoever installs the app again gets back for nothing what they bought for good.
+      const restored = product.period ? 0 : Math.round(redownloads / RESTORED_ONE_IN);
+      return [...sold, productRow('IA3', restored)];
     });
     const rows = [appRow('1F', downloads), appRow('3F', redownloads), appRow('7F', updates)];
     return [...rows, ...productRows].filter((row) => row.Units !== 0);

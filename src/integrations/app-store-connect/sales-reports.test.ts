@@ -75,6 +75,12 @@ test.each<[string, Cells, Partial<AscSalesDailyRow> | null, [number, number] | n
     null,
   ],
   ['an update', { 'Product Type Identifier': '7F', Units: 90 }, null, null],
+  [
+    'a restored purchase',
+    { ...purchase, 'Product Type Identifier': 'IA3', 'Parent Identifier': 'KNOWN', Units: 4 },
+    null,
+    null,
+  ],
   ['a line of zeros', { Units: 0 }, null, null],
   ['a returned free download', { Units: -1 }, null, null],
 ])('%s', (_, cells, day, country) => {

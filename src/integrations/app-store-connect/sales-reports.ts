@@ -48,6 +48,9 @@ export const ASC_ACQUISITION_SOURCES: readonly string[] = ['App Store browse', '
 
 const UNKNOWN_COUNTRY = 'XX';
 
+/** Not IA3: such a purchase was only brought back to another device. */
+const PURCHASE = /^(?:IA(?!3)|FI)/;
+
 export function newFxStats(): AscFxStats {
   return { converted: 0, skipped: 0, unsupported: new Set() };
 }
@@ -67,7 +70,7 @@ export function parseSalesTsv(
     if (line.fieldCount < 5) continue;
     const type = line.text('Product Type Identifier');
     const isDownload = /^1|^F1(?:-B)?$/.test(type);
-    const isPurchase = /^(?:IA|FI)/.test(type);
+    const isPurchase = PURCHASE.test(type);
     const units = line.number('Units');
     const proceeds = line.number('Developer Proceeds');
     if (units === 0 || !(isDownload || isPurchase)) continue;
