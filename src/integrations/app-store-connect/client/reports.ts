@@ -72,18 +72,6 @@ export const downloadDailyReport = (
     reportSubType: 'SUMMARY',
   });
 
-/** How Apple says that a day has no report, as opposed to one that could not be had. */
-const NO_REPORT = /404|no sales|no data|not found|there are no reports/i;
-
-export const isMissingReport = (error: unknown): boolean =>
-  error instanceof AppStoreConnectError &&
-  (error.statusCode === 404 || NO_REPORT.test(error.message));
-
-export function nullWhenThereIsNone(error: unknown): null {
-  if (!isMissingReport(error)) throw error;
-  return null;
-}
-
 function reportErrorText({ text, body }: RequestFailure): string | null {
   return body ? firstErrorText(body.errors, 'detail') : text.slice(0, 500).trim() || null;
 }

@@ -12,6 +12,10 @@ import { createLogger } from '#node/logger.ts';
 import { optional } from '#server/optional.ts';
 import { refuseOnOwnersMachine } from '#server/store-accounts.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
+import {
+  type AscDayOutcome,
+  outcomeOfFailure,
+} from '../../app-store-connect/client/day-outcome.ts';
 import { downloadDailyReport } from '../../app-store-connect/client/reports.ts';
 import { formatAscSyncErrorForUser } from '../../app-store-connect/client/sync-errors.ts';
 import { getAscCredentialsFull } from '../../app-store-connect/credentials.ts';
@@ -43,10 +47,8 @@ import {
 } from './account-probes.ts';
 import { readStoredSubscriptions, replaceAscRows } from './cloud-rows.ts';
 import {
-  type AscDayOutcome,
   type AscSyncTrouble,
   isSettled,
-  outcomeOfFailure,
   outcomeOfSubscriptionFailure,
   settledThrough,
   troubleOf,

@@ -1,30 +1,14 @@
 /** What became of each day that a sync asked Apple for, and what follows from that for the whole. */
 
-import { isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { isPassingFailure } from '#common/service-error.ts';
 import { sanitizeUserFacingError } from '#common/user-facing-error.ts';
-import { isMissingReport } from '../../app-store-connect/client/reports.ts';
+import {
+  type AscDayOutcome,
+  outcomeOfFailure,
+} from '../../app-store-connect/client/day-outcome.ts';
 import { isAscVendorNumberError } from '../../app-store-connect/client/sync-errors.ts';
-
-export type AscDayOutcome = { date: string } & (
-  | { status: 'ok' | 'empty' }
-  /** Apple hasn't published the report yet. */
-  | { status: 'pending' }
-  | { status: 'error'; error: unknown }
-);
-
-/** A report that is missing for so long isn't late: there was nothing to tell. */
-const RECENT_PENDING_DAYS = 2;
-
-const NOT_YET = /not available yet|report is not available|available by 5 am/i;
-
-export function outcomeOfFailure(date: string, error: unknown): AscDayOutcome {
-  if (NOT_YET.test(errorMessage(error))) return { date, status: 'pending' };
-  if (!isMissingReport(error)) return { date, status: 'error', error };
-  return { date, status: date >= isoDaysAgo(RECENT_PENDING_DAYS) ? 'pending' : 'empty' };
-}
 
 /** A vendor without subscriptions has no such reports. */
 export function outcomeOfSubscriptionFailure(date: string, error: unknown): AscDayOutcome {

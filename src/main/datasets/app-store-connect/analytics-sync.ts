@@ -4,6 +4,7 @@
  */
 
 import type { SyncFailure } from '#bridge/sync.ts';
+import { addDays } from '#common/days.ts';
 import { pMap } from '#common/p-map.ts';
 import { AppStoreConnectError } from '#integrations/app-store-connect/client/error.ts';
 import { type AscResource, ascError } from '#integrations/app-store-connect/client/request.ts';
@@ -131,7 +132,10 @@ async function bootstrapOngoingAnalyticsRequest(
   throw new AppStoreConnectError(500, 'ASC_ANALYTICS_NO_ID', 'Apple returned no request id');
 }
 
-/** Each instance tells the last days anew: of a day only the newest counts. */
+/** So many days before the newest files were made, Apple has counted everything. */
+const DAYS_UNTIL_COMPLETE = 2;
+
+/** Each instance tells the last days anew: of a day only the newest counts, once it is complete. */
 async function collectEngagement(
   credentials: AscCredentials,
   requestId: string,
@@ -148,6 +152,9 @@ async function collectEngagement(
   const newestFirst = instances
     .filter((instance) => processedOn(instance) >= from)
     .sort((one, other) => (processedOn(one) < processedOn(other) ? 1 : -1));
+  const [newest] = newestFirst;
+  if (!newest) return [];
+  const lastComplete = addDays(processedOn(newest), -DAYS_UNTIL_COMPLETE);
   const rows: AscEngagementSourceRow[] = [];
   const told = new Set<string>();
   for (const instance of newestFirst) {
@@ -161,7 +168,9 @@ async function collectEngagement(
         found.push(...parseEngagementCsv(await downloadSegment(address)));
       }
     }
-    rows.push(...found.filter((row) => !told.has(row.metric_date)));
+    rows.push(
+      ...found.filter((row) => row.metric_date <= lastComplete && !told.has(row.metric_date)),
+    );
     for (const row of found) told.add(row.metric_date);
   }
   return rows;

@@ -4,11 +4,12 @@ import type { SyncFailure } from '#bridge/sync.ts';
 import { counted } from '#common/counted.ts';
 import { pMap } from '#common/p-map.ts';
 import { isPassingFailure } from '#common/service-error.ts';
-import { AppStoreConnectError } from '#integrations/app-store-connect/client/error.ts';
 import {
-  downloadDailyReport,
-  nullWhenThereIsNone,
-} from '#integrations/app-store-connect/client/reports.ts';
+  type AscDayOutcome,
+  outcomeOfFailure,
+} from '#integrations/app-store-connect/client/day-outcome.ts';
+import { AppStoreConnectError } from '#integrations/app-store-connect/client/error.ts';
+import { downloadDailyReport } from '#integrations/app-store-connect/client/reports.ts';
 import { listAllAscApps } from '#integrations/app-store-connect/client/resources.ts';
 import type { AscCredentials } from '#integrations/app-store-connect/client/token.ts';
 import {
@@ -16,9 +17,10 @@ import {
   bookSubscriptions,
   keepSubscriptions,
   openBooks,
+  type SalesBooks,
   skuCatalogFrom,
 } from '#integrations/app-store-connect/sales-books.ts';
-import type { AscSkuCatalog } from '#integrations/app-store-connect/sales-reports.ts';
+import { type AscSkuCatalog, ascDailyRow } from '#integrations/app-store-connect/sales-reports.ts';
 import { getUsdRates } from '#integrations/exchange-rates.ts';
 import { getMeta, setMeta } from '#main/databases/connector-store.ts';
 import { SyncErrors } from '#main/datasets/failures.ts';
@@ -26,8 +28,14 @@ import { countProgress } from '#main/datasets/progress.ts';
 import { syncDays } from '#main/datasets/sync-days.ts';
 import { REPORT_CONCURRENCY, requireAscCreds, requireVendorNumber } from '../sync-engine.ts';
 import { inAppleWords } from './failure-words.ts';
-import { noteMissingAscDays, readAscDaily, replaceAscMetricsForDates } from './rows.ts';
+import {
+  listAscMetricApps,
+  noteMissingAscDays,
+  readAscDaily,
+  replaceAscMetricsForDates,
+} from './rows.ts';
 
+/** A report that isn't out yet counts as empty. */
 type Tally = { ok: number; empty: number; error: number };
 
 type AscSalesSummary = {
@@ -44,77 +52,110 @@ type AscSalesSummary = {
   failures: SyncFailure[];
 };
 
-export async function syncAscMetrics(options: { days?: number } = {}): Promise<AscSalesSummary> {
+export async function syncAscMetrics({
+  days,
+  download = downloadDailyReport,
+}: {
+  days?: number;
+  download?: typeof downloadDailyReport;
+} = {}): Promise<AscSalesSummary> {
   const credentials = await requireAscCreds();
   const vendorNumber = await requireVendorNumber();
-  const { dates, ...window } = syncDays(options.days, 30);
+  const { dates, ...window } = syncDays(days, 30);
   const books = openBooks(await skuCatalogOf(credentials));
-  const sales: Tally = { ok: 0, empty: 0, error: 0 };
-  const subscriptions: Tally = { ok: 0, empty: 0, error: 0 };
-  const errors = new SyncErrors();
-  const subscriptionErrors = new SyncErrors();
 
   const salesRead = countProgress('Sales and downloads', dates.length, 'day');
-  await pMap(dates, REPORT_CONCURRENCY, async (date) => {
+  const sales = await pMap(dates, REPORT_CONCURRENCY, async (date): Promise<AscDayOutcome> => {
     try {
       const [report, rates] = await Promise.all([
-        downloadDailyReport(credentials, vendorNumber, date, 'SALES').catch(nullWhenThereIsNone),
+        download(credentials, vendorNumber, date, 'SALES'),
         getUsdRates(date),
       ]);
-      const hasSales = report && (await bookSales(books, date, report, rates));
-      sales[hasSales ? 'ok' : 'empty'] += 1;
+      return { date, status: (await bookSales(books, date, report, rates)) ? 'ok' : 'empty' };
     } catch (error) {
-      sales.error += 1;
-      errors.add(date, error);
+      return outcomeOfFailure(date, error);
+    } finally {
+      salesRead();
     }
-    salesRead();
   });
 
   const subscriptionsRead = countProgress('Active subscriptions', dates.length, 'day');
-  await pMap(dates, REPORT_CONCURRENCY, async (date) => {
-    try {
-      const report = await downloadDailyReport(
-        credentials,
-        vendorNumber,
-        date,
-        'SUBSCRIPTION',
-      ).catch(nullWhenThereIsNone);
-      if (report) bookSubscriptions(books, date, report);
-      subscriptions[report ? 'ok' : 'empty'] += 1;
-    } catch (error) {
-      subscriptionErrors.add(date, error);
-      // The day's sales still count, and so do the subscriptions that the last good sync stored.
-      subscriptions.error += 1;
-      keepSubscriptions(books, readAscDaily(date, date));
-    }
-    subscriptionsRead();
-  });
+  const subscriptions = await pMap(
+    dates,
+    REPORT_CONCURRENCY,
+    async (date): Promise<AscDayOutcome> => {
+      try {
+        const report = await download(credentials, vendorNumber, date, 'SUBSCRIPTION');
+        bookSubscriptions(books, date, report);
+        return { date, status: 'ok' };
+      } catch (error) {
+        // The day's sales still count, and so do the subscriptions that the last good sync stored.
+        keepSubscriptions(books, readAscDaily(date, date));
+        return outcomeOfFailure(date, error);
+      } finally {
+        subscriptionsRead();
+      }
+    },
+  );
 
-  // A day that failed keeps what the last good sync stored.
-  const isFetched = (row: { metric_date: string }) => !errors.failed.has(row.metric_date);
+  // All others keep what the last good sync stored.
+  const settled = sales.filter(
+    ({ date, status }) =>
+      status === 'ok' || (status === 'empty' && readAscDaily(date, date).length === 0),
+  );
+  const newest = settled.at(-1)?.date ?? '';
+  markDay(books, newest);
+  const fetched = new Set(settled.map(({ date }) => date));
+  const isFetched = (row: { metric_date: string }) => fetched.has(row.metric_date);
   const dailyRows = [...books.daily.values()].filter(isFetched);
   const countryRows = [...books.countries.values()].filter(isFetched);
-  const fetched = dates.filter((date) => !errors.failed.has(date));
-  replaceAscMetricsForDates(fetched, dailyRows, countryRows);
-  const missing = [...errors.failed.keys()].map((day) => ({ appId: '', day }));
+  replaceAscMetricsForDates([...fetched], dailyRows, countryRows);
+  const unread = sales.filter(
+    ({ date, status }) => status === 'error' || (status === 'pending' && date < newest),
+  );
+  const missing = unread.map(({ date }) => ({ appId: '', day: date }));
   noteMissingAscDays('asc_daily_metrics', window.from, missing);
+  const errors = errorsOf(sales);
   return {
-    ok: sales.error === 0,
+    ok: errors.failed.size === 0,
     ...window,
     dailyRows: dailyRows.length,
     countryRows: countryRows.length,
     rows: dailyRows.length + countryRows.length,
-    sales,
-    subscriptions,
+    sales: tallyOf(sales),
+    subscriptions: tallyOf(subscriptions),
     errorsSample: errors.sample,
     failures: [
       ...errors.failures((days) => `Sales of ${counted(days.length, 'day')}`, inAppleWords),
-      ...subscriptionErrors.failures(
+      ...errorsOf(subscriptions).failures(
         (days) => `Active subscriptions of ${counted(days.length, 'day')}`,
         inAppleWords,
       ),
     ],
   };
+}
+
+/** How far the figures reach is told by their newest row: a last day without sales needs one too. */
+function markDay({ daily }: SalesBooks, day: string): void {
+  const rows = [...daily.values()];
+  if (!day || rows.some((row) => row.metric_date === day)) return;
+  for (const { app_apple_id, app_name } of [...listAscMetricApps(), ...rows]) {
+    ascDailyRow(daily, app_apple_id, app_name, day);
+  }
+}
+
+function errorsOf(outcomes: readonly AscDayOutcome[]): SyncErrors {
+  const errors = new SyncErrors();
+  for (const outcome of outcomes) {
+    if (outcome.status === 'error') errors.add(outcome.date, outcome.error);
+  }
+  return errors;
+}
+
+function tallyOf(outcomes: readonly AscDayOutcome[]): Tally {
+  const tally = { ok: 0, empty: 0, error: 0 };
+  for (const { status } of outcomes) tally[status === 'pending' ? 'empty' : status] += 1;
+  return tally;
 }
 
 const KNOWN_APPS = 'asc_apps_by_sku';

@@ -4,11 +4,8 @@ import type { SyncFailure } from '#bridge/sync.ts';
 import { counted } from '#common/counted.ts';
 import { pMap } from '#common/p-map.ts';
 import { rounded } from '#common/rounded.ts';
-import {
-  downloadDailyReport,
-  nullWhenThereIsNone,
-} from '#integrations/app-store-connect/client/reports.ts';
-import type { AscCredentials } from '#integrations/app-store-connect/client/token.ts';
+import { outcomeOfFailure } from '#integrations/app-store-connect/client/day-outcome.ts';
+import { downloadDailyReport } from '#integrations/app-store-connect/client/reports.ts';
 import type { ASC_SUBSCRIPTION_EVENTS } from '#integrations/app-store-connect/metrics-views.ts';
 import {
   type AscFxStats,
@@ -27,6 +24,7 @@ import { inAppleWords } from './failure-words.ts';
 import {
   type AscSubscriptionRow,
   noteMissingAscDays,
+  readAscSubscriptionMetrics,
   replaceAscSubscriptionMetricsForDates,
 } from './rows.ts';
 
@@ -43,27 +41,34 @@ type AscSubscriptionSummary = {
   failures: SyncFailure[];
 };
 
-export async function syncAscSubscriptionMetrics(
-  options: { days?: number } = {},
-): Promise<AscSubscriptionSummary> {
+export async function syncAscSubscriptionMetrics({
+  days: asked,
+  download = downloadDailyReport,
+}: {
+  days?: number;
+  download?: typeof downloadDailyReport;
+} = {}): Promise<AscSubscriptionSummary> {
   const credentials = await requireAscCreds();
   const vendorNumber = await requireVendorNumber();
-  const { dates, ...window } = syncDays(options.days, 90);
+  const { dates, ...window } = syncDays(asked, 90);
   const errors = new SyncErrors();
   const unpriced = new SyncErrors();
   const dayRead = countProgress('Recurring revenue', dates.length, 'day');
+  const textOf: ReadReport = async (date, type) =>
+    gunzipped(await download(credentials, vendorNumber, date, type)).toString('utf8');
   const days = await pMap(dates, DATE_CONCURRENCY, async (date) => {
     try {
-      return await fetchSubscriptionMetricsForDate(credentials, vendorNumber, date, unpriced);
+      return { date, rows: await fetchSubscriptionMetricsForDate(textOf, date, unpriced) };
     } catch (error) {
-      errors.add(date, error);
-      return [];
+      const outcome = outcomeOfFailure(date, error);
+      if (outcome.status === 'error') errors.add(date, error);
+      return { date, rows: null };
     } finally {
       dayRead();
     }
   });
-  const rows = days.flat();
-  const fetched = dates.filter((date) => !errors.failed.has(date));
+  const rows = days.flatMap((day) => day.rows ?? []);
+  const fetched = days.flatMap((day) => (day.rows ? [day.date] : []));
   replaceAscSubscriptionMetricsForDates(fetched, rows);
   const missing = [...errors.failed.keys()].map((day) => ({ appId: '', day }));
   noteMissingAscDays('asc_subscription_metrics_daily', window.from, missing);
@@ -83,22 +88,31 @@ export async function syncAscSubscriptionMetrics(
   };
 }
 
-/** Counts need no exchange rates: a day without them goes to `unpriced`, and has no amounts. */
+type ReadReport = (date: string, type: 'SUBSCRIPTION' | 'SUBSCRIPTION_EVENT') => Promise<string>;
+
+/**
+ * Null on a day that Apple has told of before and withholds now. Counts need no exchange rates: a day
+ * without them goes to `unpriced`, and has no amounts.
+ */
 async function fetchSubscriptionMetricsForDate(
-  credentials: AscCredentials,
-  vendorNumber: string,
+  read: ReadReport,
   date: string,
   unpriced: SyncErrors,
-): Promise<AscSubscriptionRow[]> {
+): Promise<AscSubscriptionRow[] | null> {
   const withoutRates = (error: unknown) => {
     unpriced.add(date, error);
     return null;
   };
+  const nullWhenThereIsNone = (error: unknown) => {
+    if (outcomeOfFailure(date, error).status !== 'empty') throw error;
+    return null;
+  };
   const [subscriptions, eventReport, rates] = await Promise.all([
-    downloadText(credentials, vendorNumber, date, 'SUBSCRIPTION'),
-    downloadText(credentials, vendorNumber, date, 'SUBSCRIPTION_EVENT'),
+    read(date, 'SUBSCRIPTION').catch(nullWhenThereIsNone),
+    read(date, 'SUBSCRIPTION_EVENT').catch(nullWhenThereIsNone),
     getUsdRates(date).catch(withoutRates),
   ]);
+  if (subscriptions === null && readAscSubscriptionMetrics(date, date).length > 0) return null;
   const amounts = newFxStats();
   const revenue =
     subscriptions === null
@@ -119,19 +133,6 @@ async function fetchSubscriptionMetricsForDate(
       paying_subscribers: paying,
     };
   });
-}
-
-/** Null when the day has no such report. */
-async function downloadText(
-  credentials: AscCredentials,
-  vendorNumber: string,
-  reportDate: string,
-  reportType: 'SUBSCRIPTION' | 'SUBSCRIPTION_EVENT',
-): Promise<string | null> {
-  const report = await downloadDailyReport(credentials, vendorNumber, reportDate, reportType).catch(
-    nullWhenThereIsNone,
-  );
-  return report && gunzipped(report).toString('utf8');
 }
 
 /** A week is a fraction of a month, a year is twelve of them. */

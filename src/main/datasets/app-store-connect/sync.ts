@@ -1,6 +1,7 @@
 /** Everything that App Store Connect tells of the user's apps, in three steps. */
 
 import type { SyncFailure } from '#bridge/sync.ts';
+import { downloadDailyReport } from '#integrations/app-store-connect/client/reports.ts';
 import { failureOf } from '#main/datasets/failures.ts';
 import type { RunSync } from '#main/datasets/syncs.ts';
 import { syncAscAnalytics } from './analytics-sync.ts';
@@ -12,10 +13,13 @@ const WINDOW = { days: 90 };
 
 /** Without sales there is nothing to show; the other two may fail alone. */
 export const syncAppStoreConnect: RunSync = async () => {
-  const sales = await syncAscMetrics(WINDOW).catch((error) => {
+  const download = askingOnce();
+  const sales = await syncAscMetrics({ ...WINDOW, download }).catch((error) => {
     throw new Error(inAppleWords(error), { cause: error });
   });
-  const subscriptions = await syncAscSubscriptionMetrics(WINDOW).catch(failedStep('Subscriptions'));
+  const subscriptions = await syncAscSubscriptionMetrics({ ...WINDOW, download }).catch(
+    failedStep('Subscriptions'),
+  );
   const visits = await syncAscAnalytics(WINDOW).catch(failedStep('Impressions and page views'));
   const steps = [sales, subscriptions, visits];
   return {
@@ -24,6 +28,15 @@ export const syncAppStoreConnect: RunSync = async () => {
     message: `Synced the App Store figures of ${WINDOW.days} days.`,
   };
 };
+
+/** Two steps read the subscriptions of each day. */
+function askingOnce(): typeof downloadDailyReport {
+  const reports = new Map<string, Promise<Buffer>>();
+  return (credentials, vendorNumber, date, type) => {
+    const ask = () => downloadDailyReport(credentials, vendorNumber, date, type);
+    return type === 'SUBSCRIPTION' ? reports.getOrInsertComputed(date, ask) : ask();
+  };
+}
 
 const failedStep = (name: string) => (error: unknown) => {
   const { message, kind } = failureOf(error, inAppleWords);

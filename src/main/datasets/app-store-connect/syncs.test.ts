@@ -8,6 +8,7 @@ import {
   type AppStoreConnectService,
   startAppStoreConnect,
 } from '../../../../demo/app-store-connect.ts';
+import { errorDocument } from '../../../../demo/app-store-errors.ts';
 import { soldOn } from '../../../../demo/app-store-sales.ts';
 import {
   createCompany,
@@ -62,6 +63,7 @@ afterEach(() => {
 afterAll(() => Promise.all([store.close(), rates.close()]));
 
 const { firstDay: from, lastDay: to } = company;
+const WHOLE_SYNC = { provider: 'app_store_connect', capability: 'analytics' } as const;
 
 test('stored sales equal the books to the cent, and a second sync changes nothing', async () => {
   const summary = await syncs.syncAscMetrics({ days: 4 });
@@ -86,6 +88,52 @@ test('a day that could not be had keeps its rows, whoever failed', async () => {
   expect(failed).toMatchObject({ ok: false, sales: { error: 1 } });
   expect(failed.errorsSample[0]).toMatch(new RegExp(`^${to}: `));
   expect(rows.readAscDaily(from, to)).toEqual(stored);
+});
+
+test('only a day that never had figures is empty', async () => {
+  const { appStoreDb } = await import('./tables.ts');
+  const { syncAppStoreConnect } = await import('./sync.ts');
+  const read = () => [rows.readAscDaily(from, to), rows.readAscSubscriptionMetrics(from, to)];
+  await syncAppStoreConnect(WHOLE_SYNC);
+  const stored = read();
+  const withheld = addDays(to, -3);
+  const late = errorDocument(404, 'Report is not available yet.');
+  for (const body of [late, errorDocument(404)]) {
+    store.fail({
+      on: `reportDate%5D=${withheld}`,
+      status: 404,
+      body: JSON.stringify(body),
+      times: 6,
+    });
+    expect(await syncAppStoreConnect(WHOLE_SYNC)).toMatchObject({ failures: [] });
+    expect(read()).toEqual(stored);
+    store.recover();
+  }
+
+  // Nobody has told of it yet, and the days after it are there.
+  const lacking = () =>
+    appStoreDb().prepare('SELECT DISTINCT metric_date AS day FROM missing_days').all();
+  appStoreDb().exec(`DELETE FROM asc_daily_metrics WHERE metric_date = '${withheld}'`);
+  store.fail({
+    on: `reportDate%5D=${withheld}`,
+    status: 404,
+    body: JSON.stringify(late),
+    times: 6,
+  });
+  await syncs.syncAscMetrics({ days: 4 });
+  expect(lacking()).toEqual([{ day: withheld }]);
+  store.recover();
+  await syncs.syncAscMetrics({ days: 4 });
+  expect(lacking()).toEqual([]);
+  expect(read()).toEqual(stored);
+});
+
+test('Apple is asked for each report once', async () => {
+  const { syncAppStoreConnect } = await import('./sync.ts');
+  store.requests.length = 0;
+  await syncAppStoreConnect(WHOLE_SYNC);
+  const reports = store.requests.filter((request) => request.includes('/v1/salesReports'));
+  expect(new Set(reports).size).toBe(reports.length);
 });
 
 test('what Apple did not tell this time stays as it was told before', async () => {
