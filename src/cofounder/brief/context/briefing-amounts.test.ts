@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { findUnsupportedAmounts, isSupported } from './briefing-amounts.ts';
+import { findUnsupportedAmounts, isSupported, withoutFalseAmounts } from './briefing-amounts.ts';
 
 test.each([
   { value: 1234, raw: '1,234', known: 1240, supported: true },
@@ -22,4 +22,21 @@ test('amounts that no data backs are found once', () => {
 test('an estimate is none of the data, wherever else it stands', () => {
   expect(findUnsupportedAmounts('It could bring $88 (est.).', '')).toEqual([]);
   expect(findUnsupportedAmounts('est. $88 a month; last month it was $88', '')).toHaveLength(1);
+});
+
+test.each([
+  ['Revenue was $5,000. Good.', 'Good.'],
+  ['MRR: **$5,000**'],
+  ['• You spent $5k on ads', ''],
+  ['That brought $5,000 in revenue.', ''],
+  ['Revenue was $812.35 in a week.', true],
+  ['Start a price test: $5.99 instead of $4.99.', true],
+  ['I would move $5,000 of the Discovery budget to Brand.', true],
+  ['$29.99 a year, that is $2.50 a month.', true],
+  ['Raise the daily budget from $2,100 to $2,500.', true],
+  ['At this pace MRR could be $5,000 by spring.', true],
+  ['Revenue was $116.05 a day.', true],
+])('%s', (written, left = '') => {
+  const data = 'Revenue 7d: $812.35';
+  expect(withoutFalseAmounts(written, data)).toBe(left === true ? written : left);
 });

@@ -49,11 +49,27 @@ function claimedAmounts(brief: string): { text: string; raw: string }[] {
   });
 }
 
-/** Without the sentences that hold one. */
-export function withoutUnsupportedAmounts(brief: string, context: string): string {
-  const unsupported = new Set(findUnsupportedAmounts(brief, context).map(({ text }) => text));
+const MEASURED = '(?:revenue|mrr|arr|proceeds|sales|earnings|(?:ad )?spend(?:ing)?)';
+const VALUE = `\\*{0,2}\\$\\s?(${NUMBER}${SCALE})(?![.,]?\\d|\\*{0,2} (?:a|per) )`;
+
+/** "Revenue was $812", "MRR $812", "you spent $812" and "$812 in revenue". */
+const FACT = new RegExp(
+  `\\b${MEASURED}(?: (?:7d|30d|is|was|were|hit|reached|totall?ed|came to|stands at)|:)* ?${VALUE}|\\b(?:spent|earned|made|brought in) ${VALUE}|${VALUE}\\*{0,2} (?:(?:in|of) )?${MEASURED}\\b`,
+  'gi',
+);
+
+/** What should or may become of a figure is a thought of the writer's own. */
+const THOUGHT = /\b(?:would|could|should|may|might|can|will|if|aim|goal|target|towards?|est)\b/i;
+
+/** Without the sentences that tell as earned or spent what no data has. Advice names new amounts. */
+export function withoutFalseAmounts(brief: string, context: string): string {
+  const unsupported = new Set(findUnsupportedAmounts(brief, context).map(({ value }) => value));
   if (unsupported.size === 0) return brief;
-  const isSound = (text: string) => !claimedAmounts(text).some((one) => unsupported.has(one.text));
+  const isSound = (text: string) =>
+    THOUGHT.test(text) ||
+    Array.from(text.matchAll(FACT), ([, ...raw]) => raw.find(Boolean) ?? '').every(
+      (raw) => !unsupported.has(numberIn(raw)),
+    );
   return keepSentences(brief, isSound);
 }
 

@@ -32,8 +32,7 @@ const withTrial: Partial<MonetizationFacts> = {
 
 test.each<[Partial<MonetizationFacts>, string, string]>([
   [{}, 'Up:\n• icon GAP 12\n2. GAP\nMind the GAP', 'Up:\nMind the GAP'],
-  [{}, 'Wow! +12% WoW', 'Wow! +12% vs prior 15d'],
-  [{}, 'Up 4% compared to the previous period.', 'Up 4% vs prior 15d.'],
+  [{}, 'Ad spend is flat vs last week', 'Ad spend is flat vs last week'],
   [{}, 'The app has no in-app purchases.', 'The app has no in-app purchases.'],
   [earning, 'The app has no in-app purchases.', 'monetization is active (ASC).'],
   [earning, 'It has no IAPs or trials.', 'It has no IAPs or trials.'],
@@ -43,6 +42,8 @@ test.each<[Partial<MonetizationFacts>, string, string]>([
     '0 trial starts in 30d — 7 paying subs, MRR ~$12.34 (monetization active, trials may be off). Go',
   ],
   [{ model: 'free_subscription' }, 'It is an upfront purchase', 'It is a subscription'],
+  [{ model: 'free_subscription' }, 'A pay-once app', 'A subscription app'],
+  [{ model: 'mixed' }, 'People who pay once for Lifetime', 'People who pay once for Lifetime'],
   [{ model: 'free_iap' }, 'An upfront purchase', 'An upfront purchase'],
   [
     withTrial,
@@ -110,23 +111,18 @@ test('ids become words', () => {
 });
 
 test('every text that the owner reads is guarded, and nothing else changes', () => {
-  const report = {
-    headline: '+1% WoW',
-    briefingMarkdown: '+1% WoW (EXP-11aa11)',
-    highlights: [{ title: '+2% WoW', detail: '+3% WoW', impact: 'positive' }],
-    prioritizedActions: [{ action: 'a', rationale: '+4% WoW', estimatedImpact: '+5% WoW' }],
-  };
-  const counters = {};
-  const guarded = applyBriefingGuards(report, nothingKnown, counters);
-  expect(guarded).toEqual({
-    headline: '+1% WoW',
-    briefingMarkdown: '+1% vs prior 15d',
-    highlights: [{ title: '+2% vs prior 15d', detail: '+3% vs prior 15d', impact: 'positive' }],
-    prioritizedActions: [
-      { action: 'a', rationale: '+4% vs prior 15d', estimatedImpact: '+5% vs prior 15d' },
-    ],
+  const before = 'Revenue crashed';
+  const after = 'revenue down (low sample)';
+  const report = (text: string) => ({
+    headline: before,
+    briefingMarkdown: text,
+    highlights: [{ title: text, detail: text, impact: 'positive' }],
+    prioritizedActions: [{ action: 'a', rationale: text, estimatedImpact: text }],
   });
-  expect(counters).toEqual({ wow_label: 5 });
-  const empty = { headline: '+1% WoW', highlights: [] };
-  expect(applyBriefingGuards(empty, nothingKnown)).toEqual(empty);
+  const facts = { ...nothingKnown, lowSampleRevenue: true };
+  const counters = {};
+  expect(applyBriefingGuards(report(before), facts, counters)).toEqual(report(after));
+  expect(counters).toEqual({ dramatic_low_sample: 5 });
+  const empty = { headline: before, highlights: [] };
+  expect(applyBriefingGuards(empty, facts)).toEqual(empty);
 });

@@ -4,7 +4,7 @@
  */
 
 import { createLogger } from '#node/logger.ts';
-import type { CatalogProduct, MonetizationModel } from './collected-records.ts';
+import type { CatalogProduct } from './collected-records.ts';
 import { scrubInternalIds } from './internal-ids.ts';
 import { LOW_SAMPLE_DOWNLOADS_7D, type MonetizationFacts } from './monetization-facts.ts';
 
@@ -66,19 +66,6 @@ const ignoringCase = (...patterns: string[]) => new RegExp(`\\b(?:${patterns.joi
 
 const GAP_ROW = /^[ \t]*(?:[-•*]|\d+\.)[ \t].*\bGAP\b.*(?:\n|$)/gm;
 
-const WEEK_LABELS = [
-  /(?<=%\s*)wow\b|\bWoW\b/g,
-  ignoringCase(
-    'w/w',
-    'week[- ](?:over|on)[- ]week',
-    '(?:vs\\.?|versus|than|compared (?:to|with)) (?:the )?(?:last|previous|prior) week',
-  ),
-];
-const PERIOD_LABELS = ignoringCase(
-  'period[- ](?:over|on)[- ]period',
-  '(?:vs\\.?|versus|than|compared (?:to|with)) (?:the )?(?:last|previous|prior) period',
-);
-
 /** With the subject, so that the sentence still reads. */
 const NO_IAP_CLAIMS = ignoringCase(
   "(?:(?:(?:the|this|your) app|it) )?(?:(?:has|offers|sells|with|there(?:'s| is| are)) )?(?:no|zero|without(?: any)?) (?:in-app purchases?|iaps?|monetization)(?: (?:or|and) (?:free )?trials?)?",
@@ -87,11 +74,10 @@ const NO_IAP_CLAIMS = ignoringCase(
 );
 const ZERO_TRIAL_STARTS = /\bzero\s+trial\s+starts?\b[^.\n]*/gi;
 
-const SUBSCRIPTION_MODELS: readonly MonetizationModel[] = ['free_subscription', 'mixed'];
 const UPFRONT_CLAIMS = ignoringCase(
   '(?:an )?up-?front (?:purchase|payment|price|cost|fee)',
   'paid[- ](?:up-?front|download)',
-  'pay[- ]once',
+  '(?<=\\ba )pay[- ]once',
 );
 
 const NO_TRIAL_CLAIMS = [
@@ -156,8 +142,6 @@ export function sanitizeBriefingMarkdown(
   };
 
   replace('gap_row_leak', GAP_ROW, '');
-  for (const pattern of WEEK_LABELS) replace('wow_label', pattern, 'vs prior 15d');
-  replace('prior_period_label', PERIOD_LABELS, 'vs prior 15d');
 
   if (facts.hasPayingSubscribers) {
     replace('no_iap_claim', NO_IAP_CLAIMS, (phrase) =>
@@ -171,7 +155,7 @@ export function sanitizeBriefingMarkdown(
       );
     }
   }
-  if (SUBSCRIPTION_MODELS.includes(facts.model)) {
+  if (facts.model === 'free_subscription') {
     replace('upfront_claim', UPFRONT_CLAIMS, (phrase) =>
       /^an /i.test(phrase) ? `${phrase[0]} subscription` : 'subscription',
     );

@@ -4,6 +4,7 @@
  */
 
 import { cutText } from '#common/short-text.ts';
+import { connectingTo } from './connection-advice.ts';
 
 type LineFinding = { line: string; reason: string };
 
@@ -46,9 +47,8 @@ const SERVICES =
 
 const NOT_OWNERS_WORK: readonly [RegExp, reason: string][] = [
   [
-    // "App Store Connect" is a name.
     new RegExp(
-      `(?<!app store )\\b(?:re-?)?(?:connect|authori[sz]e)(?:ing)?\\b.*\\b(?:${SERVICES})\\b`,
+      `${connectingTo(SERVICES).source}|\\b(?:re-?connect|(?:re-?)?authori[sz]e)(?:ing)?\\b.*\\b(?:${SERVICES})\\b`,
       'i',
     ),
     'connecting an integration',

@@ -6,6 +6,7 @@ test.each([
   ['Revenue is unknown: connecting Telegram or Slack would help.', false],
   ['Connect GitHub, so that ideas become issues.', true],
   ['Reconnect Slack: its token was revoked.', true],
+  ['Connect with the reviewers on Google Play.', true],
   ['App Store Connect shows fewer visits than Google Play.', true],
 ])('%s stays: %s', (advice, stays) => {
   const action = { priority: 'high' as const, category: 'product' as const, rationale: 'Why' };

@@ -19,6 +19,16 @@ const NAMES: Readonly<Record<string, string>> = {
   notion: 'notion',
 };
 
+/**
+ * "Connect Slack", "connecting your app to Slack" and "connect Telegram or Slack". "App Store Connect" is
+ * a name, to connect again may be right, and one connects with people, too.
+ */
+export const connectingTo = (names: string): RegExp =>
+  new RegExp(
+    `(?<!app store |re-)\\bconnect(?:ing)? (?:(?!with\\b)[\\w'’]+,? ){0,4}?(?:${names})\\b`,
+    'i',
+  );
+
 type Advised = Pick<DailyReport, 'highlights' | 'prioritizedActions' | 'briefingMarkdown'>;
 
 export function withoutNeedlessConnecting<Report extends Advised>(
@@ -27,11 +37,7 @@ export function withoutNeedlessConnecting<Report extends Advised>(
 ): Report {
   const names = connected.flatMap((provider) => NAMES[provider] ?? []).join('|');
   if (!names) return report;
-  // "App Store Connect" is a name, and to connect again may be right.
-  const advice = new RegExp(
-    `(?<!app store |re-)\\bconnect(?:ing)?\\b[^.!?]{0,24}?\\b(?:${names})\\b`,
-    'i',
-  );
+  const advice = connectingTo(names);
   const isSound = (text: string) => !advice.test(text);
   const { highlights, prioritizedActions, briefingMarkdown } = report;
   return {

@@ -13,6 +13,7 @@ test.each([
   ['Both stores together: 56,310 downloads this week.'],
   ['25.3K Google Play installs in 7 days'],
   ['Downloads 7d rose 12% this week, by 1,900.'],
+  ['That is 4,430 downloads a day this week.'],
   ['Aim for 50,000 downloads a month.'],
 ])('%s', (written, kept = written) => {
   expect(withoutWrongDownloads(written, data)).toBe(kept);

@@ -6,9 +6,9 @@ import { keepSentences } from './kept-sentences.ts';
 const WEEK = /\b(?:7d|(?:7|seven) days|(?:this|last|past) week)\b/i;
 const DOWNLOADS = '(?:downloads|installs)\\b';
 
-/** "**1,204** new downloads" and "Downloads (7d): 1,204"; neither shares nor changes. */
+/** "**1,204** new downloads" and "Downloads (7d): 1,204"; neither shares, changes nor rates. */
 const CLAIM = new RegExp(
-  `(?<![\\d.$+−-])(${NUMBER})\\*{0,2} (?:(?:new|total|weekly|app store|google play|ios|android) ){0,2}${DOWNLOADS}|${DOWNLOADS}(?: ?\\(?7d\\)?)?(?::| were| hit| reached)? \\*{0,2}(${NUMBER})(?!\\d|\\.\\d|\\s?%|d\\b| days)`,
+  `(?<![\\d.$+−-])(${NUMBER})\\*{0,2} (?:(?:new|total|weekly|app store|google play|ios|android) ){0,2}${DOWNLOADS}(?! (?:a|per|each) day)|${DOWNLOADS}(?: ?\\(?7d\\)?)?(?::| were| hit| reached)? \\*{0,2}(${NUMBER})(?!\\d|\\.\\d|\\s?%|d\\b| days)`,
   'gi',
 );
 

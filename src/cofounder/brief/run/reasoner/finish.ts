@@ -5,11 +5,12 @@ import { rounded } from '#common/rounded.ts';
 import { enforceActionBridge } from '../../../actions/daily-report.ts';
 import { dropExcludedTopics } from '../../../preferences/brief-topics.ts';
 import { rankActions } from '../../context/action-ranking.ts';
-import { withoutUnsupportedAmounts } from '../../context/briefing-amounts.ts';
+import { withoutFalseAmounts } from '../../context/briefing-amounts.ts';
 import { applyBriefingGuards } from '../../context/briefing-guards.ts';
 import { stripQueueRefs } from '../../context/briefing-validators.ts';
 import { calibrationMultiplierForAction } from '../../context/calibration.ts';
 import { withoutNeedlessConnecting } from '../../context/connection-advice.ts';
+import { withoutEmptySections } from '../../context/kept-sentences.ts';
 import { withoutWrongDownloads } from '../../context/weekly-downloads.ts';
 import type { Thinking } from './thinking.ts';
 
@@ -28,7 +29,7 @@ export async function finishReport(
     hasSlack: enabledIntegrations.includes('slack'),
   });
   const { report: onTopic, dropped } = dropExcludedTopics(
-    withCheckedAmounts(withoutNeedlessConnecting(bridged, thinking.connected), data),
+    withoutFalseClaims(withoutNeedlessConnecting(bridged, thinking.connected), data),
     topics,
   );
   if (dropped > 0) {
@@ -40,9 +41,12 @@ export async function finishReport(
   const guarded = applyBriefingGuards(onTopic, facts, {}, thinking.hypothesisLabels);
   const isRevenueExcluded = topics.includes('revenue');
   const { staleFigures } = thinking;
-  const { briefingMarkdown, highlights } = guarded;
+  const { highlights } = guarded;
+  const briefingMarkdown =
+    guarded.briefingMarkdown && withoutEmptySections(guarded.briefingMarkdown);
   return {
     ...guarded,
+    briefingMarkdown,
     ...(staleFigures && {
       highlights: [{ ...staleFigures, impact: 'negative' as const }, ...highlights.slice(0, 6)],
       briefingMarkdown:
@@ -74,18 +78,16 @@ export async function finishReport(
   };
 }
 
-/** What the revision has left of made-up figures goes without asking. */
-function withCheckedAmounts(report: LlmDailyReport, data: string): LlmDailyReport {
-  const checked = (text: string) =>
-    withoutWrongDownloads(withoutUnsupportedAmounts(text, data), data);
-  const highlights = report.highlights
-    .map(({ detail, ...highlight }) => ({ ...highlight, detail: checked(detail) }))
-    .filter(({ title, detail }) => detail && checked(title));
+/** What is told as a fact, and no data has, goes when the revision has left it; the headline stays. */
+function withoutFalseClaims(report: LlmDailyReport, data: string): LlmDailyReport {
+  const checked = (text: string) => withoutWrongDownloads(withoutFalseAmounts(text, data), data);
+  const { highlights, briefingMarkdown } = report;
   return {
     ...report,
-    headline: checked(report.headline) || highlights[0]?.title || 'Your briefing',
-    highlights,
-    briefingMarkdown: report.briefingMarkdown && checked(stripQueueRefs(report.briefingMarkdown)),
+    highlights: highlights
+      .map(({ detail, ...highlight }) => ({ ...highlight, detail: checked(detail) }))
+      .filter(({ title, detail }) => detail && checked(title)),
+    briefingMarkdown: briefingMarkdown && checked(stripQueueRefs(briefingMarkdown)),
   };
 }
 

@@ -162,17 +162,19 @@ test.each(
   expect(await eventNames()).not.toContain('ai.generateObject retry');
 });
 
-test('a made-up amount is revised, and goes when it stays', async () => {
+test('a made-up revenue is revised, and goes when it stays; advice with a new price stays', async () => {
+  const advice = "**🎯 Today's focus**\n• Try $5.99 instead of $4.99.";
   writes((report) => ({
     ...report,
-    headline: 'Revenue hit $5,000',
-    briefingMarkdown: sections('**1,204** downloads. Revenue was $5,000.'),
+    headline: 'Raise the monthly plan to $5.99',
+    briefingMarkdown: `${sections('**1,204** downloads. Revenue was $5,000.')}\n\n${advice}\n\n**💡 One insight**\n• Revenue was $5,000.`,
   }));
   const { report } = await think();
   expect(models.conversations.filter(isWriter)).toHaveLength(2);
-  expect(models.conversations.at(-1)?.question).toContain('not in the data: $5,000. Replace');
-  expect(report.headline).toBe('Downloads');
+  expect(models.conversations.at(-1)?.question).toContain('not in the data: $5.99, $5,000');
+  expect(report.headline).toBe('Raise the monthly plan to $5.99');
   expect(report.briefingMarkdown).toContain('• **1,204** downloads.\n');
+  expect(report.briefingMarkdown?.endsWith(advice)).toBe(true);
   expect(JSON.stringify(report)).not.toContain('5,000');
 });
 
