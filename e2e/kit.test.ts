@@ -109,12 +109,15 @@ describe('overlays', () => {
     expect(await page.getByRole('status').first().innerText()).toBe('Deleted.');
   });
 
-  test('a question can stay open while its answer is carried out', async () => {
+  test('a question stays open until what it asks about is done, and says why it failed', async () => {
     await button('Leave workspace…').click();
     const question = page.getByRole('alertdialog');
     await button('Leave', question).click();
-    await button('Leaving…', question).waitFor();
+    await page.keyboard.press('Escape');
+    await question.getByRole('alert').getByText('The service does not answer.').waitFor();
+    await button('Leave', question).click();
     await isGone(question);
+    expect(await page.getByRole('status').first().innerText()).toBe('Left.');
   });
 
   test('a tooltip shows for whoever comes by keyboard', async () => {
@@ -130,12 +133,28 @@ test('an icon that can’t be loaded gives way to the empty one and loses its ri
   expect(await icon.locator('..').innerText()).toBe('');
 });
 
-test('a table row is pressed by keyboard', async () => {
+test('a table row is pressed by keyboard, and its buttons have their own presses', async () => {
   await visit('Layout');
   const row = page.getByRole('row', { name: 'Japan' });
+  await button('Leave out Japan').click();
+  expect(await row.getAttribute('data-state')).toBe(null);
   await row.focus();
   await page.keyboard.press('Enter');
   await expect.poll(() => row.getAttribute('data-state')).toBe('selected');
+});
+
+test('of a long list only what is in sight is drawn, a conversation from its end', async () => {
+  await visit('Layout');
+  const reviews = page.getByRole('list', { name: 'Reviews' });
+  await reviews.getByText('Review 2', { exact: true }).hover();
+  expect(await reviews.getByRole('listitem').count()).toBeLessThan(30);
+  await page.mouse.wheel(0, 10_000);
+  await reviews
+    .getByText(/^Review 2\d\d/)
+    .first()
+    .waitFor();
+  const conversation = page.getByRole('list', { name: 'Conversation' });
+  await conversation.getByText('Review 10000').click({ trial: true });
 });
 
 test('charts and calendars follow the arrow keys', async () => {

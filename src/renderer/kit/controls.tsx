@@ -20,7 +20,6 @@ import {
   Switch,
   Textarea,
 } from '#renderer/ui/controls.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 import { Exhibit } from './exhibit.tsx';
 
 const VARIANTS: ButtonVariant[] = [
@@ -51,9 +50,12 @@ export function ControlsExhibits() {
             {variant}
           </Button>
         ))}
-        <Button disabled>
-          <Spinner />
-          Saving…
+        <Button isBusy>
+          <Plus aria-hidden />
+          Add app
+        </Button>
+        <Button variant="ghost" size="icon-sm" aria-label="Delete" isBusy>
+          <Trash2 aria-hidden />
         </Button>
       </Exhibit>
       <Exhibit name="Button, sizes">

@@ -1,6 +1,8 @@
-import { Database, Download, Star } from 'lucide-react';
+import { Database, Download, Star, X } from 'lucide-react';
 import { useState } from 'react';
-import { Button, Checkbox } from '#renderer/ui/controls.tsx';
+import { Button } from '#renderer/ui/controls.tsx';
+import { formatUsd } from '#renderer/ui/formatters.ts';
+import { type Column, DataTable } from '#renderer/ui/layout/data-table.tsx';
 import {
   AnalyticsRangeSelect,
   HeaderAppSelect,
@@ -25,17 +27,12 @@ import {
 } from '#renderer/ui/layout/panel.tsx';
 import { ScrollArea } from '#renderer/ui/layout/scroll-area.tsx';
 import { SettingsTabIntro } from '#renderer/ui/layout/settings-intro.tsx';
-import {
-  DashboardTablePanel,
-  TableBody,
-  TableCell,
-  TableEmpty,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import type { Sorting } from '#renderer/ui/layout/sort-head.tsx';
+import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { KpiTile, MetricGrid, type StatTone } from '#renderer/ui/layout/tiles.tsx';
+import { VirtualList } from '#renderer/ui/layout/virtual-list.tsx';
+import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Badge, DeltaBadge } from '#renderer/ui/states.tsx';
 import { Exhibit } from './exhibit.tsx';
 
@@ -108,6 +105,7 @@ export function LayoutExhibits() {
         </div>
       </Exhibit>
       <TableExhibit />
+      <VirtualListExhibit />
       <TabsExhibit />
       <Exhibit name="PageEmptyState, SettingsTabIntro, ScrollArea" column>
         <PageEmptyState
@@ -184,47 +182,103 @@ function PageExhibit() {
   );
 }
 
+type Storefront = { country: string; downloads: number; proceeds: number };
+
+const STOREFRONTS: readonly Storefront[] = [
+  { country: 'Germany', downloads: 4210, proceeds: 812 },
+  { country: 'Norway', downloads: 2105, proceeds: 406 },
+  { country: 'Japan', downloads: 1403, proceeds: 270.66 },
+];
+
+const COLUMNS: readonly Column<Storefront, 'country' | 'downloads'>[] = [
+  { title: 'Storefront', sortKey: 'country', cell: ({ country }) => country },
+  {
+    title: 'Downloads',
+    sortKey: 'downloads',
+    startsDescending: true,
+    numeric: true,
+    cell: ({ downloads }) => <ShortFigure value={downloads} />,
+  },
+  { title: 'Proceeds', numeric: true, cell: ({ proceeds }) => formatUsd(proceeds) },
+  {
+    title: 'Actions',
+    isTitleHidden: true,
+    className: 'w-0',
+    cell: ({ country }) => (
+      <Button variant="ghost" size="icon-xs" aria-label={`Leave out ${country}`}>
+        <X aria-hidden />
+      </Button>
+    ),
+  },
+];
+
 function TableExhibit() {
   const [selected, setSelected] = useState('Norway');
+  const [sorting, onSort] = useState<Sorting<'country' | 'downloads'>>({
+    key: 'downloads',
+    isDescending: true,
+  });
+  const rows = STOREFRONTS.toSorted(
+    (one, other) =>
+      (sorting.isDescending ? -1 : 1) * (one[sorting.key] > other[sorting.key] ? 1 : -1),
+  );
   return (
-    <Exhibit name="DashboardTablePanel">
+    <Exhibit name="DashboardTablePanel, DataTable">
       <DashboardTablePanel
         title="Storefronts"
         description="Last 30 days"
         footer={<PageMeta>3 of 41 storefronts</PageMeta>}
       >
-        <TableHeader>
-          <TableRow>
-            <TableHead>
-              <Checkbox aria-label="All storefronts" />
-            </TableHead>
-            <TableHead>Storefront</TableHead>
-            <TableHead className="text-right">Downloads</TableHead>
-            <TableHead className="text-right">Proceeds</TableHead>
-          </TableRow>
-        </TableHeader>
-        <TableBody>
-          {['Germany', 'Norway', 'Japan'].map((country, index) => (
-            <TableRow
-              key={country}
-              data-state={selected === country ? 'selected' : undefined}
-              onClick={() => setSelected(country)}
-            >
-              <TableCell>
-                <Checkbox aria-label={country} checked={selected === country} />
-              </TableCell>
-              <TableCell>{country}</TableCell>
-              <TableCell className="text-right">{(4210 / (index + 1)).toFixed(0)}</TableCell>
-              <TableCell className="text-right">${(812 / (index + 1)).toFixed(2)}</TableCell>
-            </TableRow>
-          ))}
-        </TableBody>
+        <DataTable
+          columns={COLUMNS}
+          rows={rows}
+          keyOf={({ country }) => country}
+          onOpen={({ country }) => setSelected(country)}
+          isSelected={({ country }) => country === selected}
+          {...{ sorting, onSort }}
+        />
+      </DashboardTablePanel>
+      <DashboardTablePanel title="Loading">
+        <DataTable columns={COLUMNS} rows={undefined} keyOf={({ country }) => country} />
       </DashboardTablePanel>
       <DashboardTablePanel title="Empty">
-        <TableBody>
-          <TableEmpty colSpan={4}>No storefront had a download.</TableEmpty>
-        </TableBody>
+        <DataTable
+          columns={COLUMNS}
+          rows={[]}
+          keyOf={({ country }) => country}
+          empty="No storefront had a download."
+        />
       </DashboardTablePanel>
+    </Exhibit>
+  );
+}
+
+const REVIEWS = Array.from({ length: 10_000 }, (_, place) => `Review ${place + 1}`);
+
+function VirtualListExhibit() {
+  return (
+    <Exhibit name="VirtualList">
+      <div className="grid w-full gap-4 sm:grid-cols-2">
+        {['Reviews', 'Conversation'].map((name) => (
+          <div key={name} className="h-60 overflow-y-auto rounded-panel border border-border">
+            <p className="p-3 text-muted">What stands above scrolls along.</p>
+            <VirtualList
+              aria-label={name}
+              items={REVIEWS}
+              keyOf={(review) => review}
+              estimatedHeight={40}
+              startsAtEnd={name === 'Conversation'}
+            >
+              {(review, place) => (
+                <p className="border-b border-border p-3">
+                  {review}
+                  {place % 3 === 0 && <span className="block text-muted">With a second line</span>}
+                </p>
+              )}
+            </VirtualList>
+          </div>
+        ))}
+      </div>
     </Exhibit>
   );
 }

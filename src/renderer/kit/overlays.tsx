@@ -2,17 +2,6 @@ import { Copy, Ellipsis, Pencil, Trash2 } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { Button, Input, Label } from '#renderer/ui/controls.tsx';
 import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-  ConfirmAction,
-} from '#renderer/ui/overlays/alert-dialog.tsx';
-import {
   Command,
   CommandDialog,
   CommandEmpty,
@@ -21,6 +10,7 @@ import {
   CommandItem,
   CommandList,
 } from '#renderer/ui/overlays/command.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import {
   Dialog,
   DialogContent,
@@ -59,6 +49,7 @@ import {
   SheetTitle,
 } from '#renderer/ui/overlays/sheet.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
+import { wait } from '#renderer/ui/wait.ts';
 import { Exhibit } from './exhibit.tsx';
 
 export function OverlaysExhibits() {
@@ -80,20 +71,20 @@ export function OverlaysExhibits() {
           <SheetExhibit key={side} side={side} />
         ))}
       </Exhibit>
-      <Exhibit name="AlertDialog, ConfirmAction">
-        <ConfirmAction
+      <Exhibit name="ConfirmDialog">
+        <ConfirmDialog
           trigger={<Button variant="outline">Delete command…</Button>}
           title="Delete this saved command?"
-          onConfirm={() => setDone('Deleted.')}
+          run={() => setDone('Deleted.')}
         />
-        <ConfirmAction
+        <ConfirmDialog
           trigger={<Button variant="outline">Disconnect…</Button>}
           title="Disconnect this API key?"
           description="What was synced with it stays on this computer."
           confirmLabel="Disconnect"
-          onConfirm={() => setDone('Disconnected.')}
+          run={() => setDone('Disconnected.')}
         />
-        <SlowAnswerExhibit />
+        <SlowAnswerExhibit onDone={setDone} />
       </Exhibit>
       <Exhibit name="Popover, Tooltip">
         <PopoverExhibit />
@@ -260,44 +251,30 @@ function SheetExhibit({ side }: { side: 'right' | 'left' | 'top' | 'bottom' }) {
   );
 }
 
-function SlowAnswerExhibit() {
+/** The first try fails. */
+function SlowAnswerExhibit({ onDone }: { onDone: (what: string) => void }) {
   const [isOpen, setIsOpen] = useState(false);
-  const [isLeaving, setIsLeaving] = useState(false);
-  const leave = () => {
-    setIsLeaving(true);
-    setTimeout(() => {
-      setIsLeaving(false);
-      setIsOpen(false);
-    }, 800);
+  const tries = useRef(0);
+  const leave = async () => {
+    await wait(800);
+    tries.current += 1;
+    if (tries.current === 1) throw new Error('The service does not answer.');
+    onDone('Left.');
   };
   return (
     <>
       <Button variant="outline" onClick={() => setIsOpen(true)}>
         Leave workspace…
       </Button>
-      <AlertDialog open={isOpen} onOpenChange={setIsOpen}>
-        <AlertDialogContent>
-          <AlertDialogHeader>
-            <AlertDialogTitle>Leave “Harbour Apps”?</AlertDialogTitle>
-            <AlertDialogDescription>
-              You lose access to its apps until somebody invites you again.
-            </AlertDialogDescription>
-          </AlertDialogHeader>
-          <AlertDialogFooter>
-            <AlertDialogCancel disabled={isLeaving}>Stay</AlertDialogCancel>
-            <AlertDialogAction
-              variant="destructive"
-              disabled={isLeaving}
-              onClick={(event) => {
-                event.preventDefault();
-                leave();
-              }}
-            >
-              {isLeaving ? 'Leaving…' : 'Leave'}
-            </AlertDialogAction>
-          </AlertDialogFooter>
-        </AlertDialogContent>
-      </AlertDialog>
+      <ConfirmDialog
+        isOpen={isOpen}
+        onClose={() => setIsOpen(false)}
+        title="Leave “Harbour Apps”?"
+        description="You lose access to its apps until somebody invites you again."
+        confirmLabel="Leave"
+        cancelLabel="Stay"
+        run={leave}
+      />
     </>
   );
 }

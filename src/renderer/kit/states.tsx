@@ -1,6 +1,7 @@
 import { Inbox } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import {
   AppIconThumb,
   Badge,
@@ -121,7 +122,7 @@ function Failures() {
     setTimeout(() => setIsRetrying(false), 1500);
   };
   return (
-    <Exhibit name="ErrorState, InlineError">
+    <Exhibit name="ErrorState, InlineError, Failure">
       <div className="grid w-full gap-4 sm:grid-cols-2">
         <ErrorState
           error={new Error('The service answered with status 503.')}
@@ -136,7 +137,7 @@ function Failures() {
         <ErrorState title="No connection" description="The computer is offline." dense />
       </div>
       <InlineError onRetry={retry} retrying={isRetrying} />
-      <InlineError>The picture couldn't be made.</InlineError>
+      <Failure of={{ error: new Error('The disk is full.') }} what="Couldn't save the picture" />
     </Exhibit>
   );
 }

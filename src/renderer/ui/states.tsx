@@ -5,7 +5,6 @@ import {
   ArrowUp,
   CircleAlert,
   CircleCheck,
-  LoaderCircle,
   RotateCw,
   TriangleAlert,
 } from 'lucide-react';
@@ -14,10 +13,9 @@ import { onFirstUse } from '#common/on-first-use.ts';
 import { Button, type ButtonSize } from './controls.tsx';
 import { cx } from './cx.ts';
 import type { Icon } from './icon.ts';
+import { Spinner } from './spinner.tsx';
 
-export function Spinner({ className }: { className?: string }) {
-  return <LoaderCircle aria-hidden className={cx('ui-spinner', className)} />;
-}
+export { Spinner };
 
 export function Skeleton({ className, style }: { className?: string; style?: CSSProperties }) {
   return <span aria-hidden className={cx('ui-skeleton', className)} style={style} />;
@@ -105,14 +103,13 @@ type RetryProps = { onRetry: () => void; retrying: boolean; size: ButtonSize; cl
 function RetryButton({ onRetry, retrying, size, className }: RetryProps) {
   return (
     <Button
-      type="button"
       variant="outline"
       size={size}
-      disabled={retrying}
+      isBusy={retrying}
       onClick={() => onRetry()}
       className={className}
     >
-      {retrying ? <Spinner /> : <RotateCw aria-hidden />}
+      <RotateCw aria-hidden />
       Try again
     </Button>
   );

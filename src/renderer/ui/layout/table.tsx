@@ -1,4 +1,4 @@
-import type { ComponentProps, KeyboardEvent, ReactNode } from 'react';
+import type { ComponentProps, KeyboardEvent, MouseEvent, ReactNode } from 'react';
 import { cx } from '../cx.ts';
 import { FrameHeading } from './panel.tsx';
 
@@ -30,11 +30,19 @@ function pressByKey(event: KeyboardEvent<HTMLTableRowElement>) {
   event.currentTarget.click();
 }
 
+/** Controls in a row, and the dialogs that they open, have their own presses. */
+function isOnControl({ currentTarget, target }: MouseEvent<HTMLTableRowElement>): boolean {
+  if (!(target instanceof Element) || !currentTarget.contains(target)) return true;
+  return target.closest('a, button, input, select, textarea, label') !== null;
+}
+
 type TableRowProps = ComponentProps<'tr'> & { 'data-state'?: 'selected' };
 
 export function TableRow({ className, onClick, ...rest }: TableRowProps) {
   const clickable = onClick && {
-    onClick,
+    onClick: (event: MouseEvent<HTMLTableRowElement>) => {
+      if (!isOnControl(event)) onClick(event);
+    },
     onKeyDown: pressByKey,
     tabIndex: 0,
     'data-clickable': '',

@@ -1,0 +1,107 @@
+/** A table whose columns are records: its head and its rows, in the frame that the caller gives it. */
+
+import type { ReactNode } from 'react';
+import { Skeleton } from '../states.tsx';
+import { SortHead, type Sorting } from './sort-head.tsx';
+import { TableBody, TableCell, TableEmpty, TableHead, TableHeader, TableRow } from './table.tsx';
+
+export type Column<Row, SortKey extends string = never> = {
+  title: string;
+  /** Only read aloud, as above buttons. */
+  isTitleHidden?: boolean;
+  /** Explains the title under the pointer. */
+  hint?: string;
+  numeric?: boolean;
+  /** Of the title and the cells. */
+  className?: string;
+  /** A press on the title orders the table by it. */
+  sortKey?: SortKey;
+  /** The first press shows the highest first. */
+  startsDescending?: boolean;
+  cell: (row: Row) => ReactNode;
+};
+
+type DataTableProps<Row, SortKey extends string> = {
+  /** One that is `false` isn't shown. */
+  columns: readonly (Column<Row, SortKey> | false)[];
+  /** Undefined while they load. */
+  rows: readonly Row[] | undefined;
+  keyOf: (row: Row) => string;
+  /** A press on a row, but not on a control in it. */
+  onOpen?: (row: Row) => void;
+  isSelected?: (row: Row) => boolean;
+  sorting?: Sorting<SortKey>;
+  onSort?: (sorting: Sorting<SortKey>) => void;
+  /** Where there are no rows. */
+  empty?: ReactNode;
+  /** Under the last row. */
+  footer?: ReactNode;
+};
+
+const PLACEHOLDERS = ['first', 'second', 'third', 'fourth', 'fifth'];
+
+export function DataTable<Row, SortKey extends string = never>({
+  columns,
+  rows,
+  keyOf,
+  onOpen,
+  isSelected,
+  sorting,
+  onSort,
+  empty,
+  footer,
+}: DataTableProps<Row, SortKey>) {
+  const shown = columns.filter((column) => column !== false);
+  return (
+    <>
+      <TableHeader>
+        <TableRow>
+          {shown.map(({ title, isTitleHidden, hint, sortKey, startsDescending, ...look }) => {
+            const head = { className: look.className, numeric: look.numeric };
+            return sortKey && sorting && onSort ? (
+              <SortHead
+                key={title}
+                label={title}
+                column={sortKey}
+                {...{ hint, sorting, onSort, startsDescending, ...head }}
+              />
+            ) : (
+              <TableHead key={title} title={hint} {...head}>
+                {isTitleHidden ? <span className="sr-only">{title}</span> : title}
+              </TableHead>
+            );
+          })}
+        </TableRow>
+      </TableHeader>
+      <TableBody>
+        {!rows &&
+          PLACEHOLDERS.map((place) => (
+            <TableRow key={place}>
+              <TableCell colSpan={shown.length}>
+                <Skeleton className="h-5 w-full" />
+              </TableCell>
+            </TableRow>
+          ))}
+        {rows?.length === 0 && empty && <TableEmpty colSpan={shown.length}>{empty}</TableEmpty>}
+        {rows?.map((row) => (
+          <TableRow
+            key={keyOf(row)}
+            data-state={isSelected?.(row) ? 'selected' : undefined}
+            onClick={onOpen && (() => onOpen(row))}
+          >
+            {shown.map(({ title, numeric, className, cell }) => (
+              <TableCell key={title} numeric={numeric} className={className}>
+                {cell(row)}
+              </TableCell>
+            ))}
+          </TableRow>
+        ))}
+        {footer && (
+          <TableEmpty colSpan={shown.length} className="py-3">
+            {footer}
+          </TableEmpty>
+        )}
+      </TableBody>
+    </>
+  );
+}
