@@ -137,7 +137,7 @@ function Failures() {
         <ErrorState title="No connection" description="The computer is offline." dense />
       </div>
       <InlineError onRetry={retry} retrying={isRetrying} />
-      <Failure of={{ error: new Error('The disk is full.') }} what="Couldn't save the picture" />
+      <Failure error={new Error('The disk is full.')} what="Couldn't save the picture" />
     </Exhibit>
   );
 }

@@ -64,7 +64,7 @@ export function ConfirmDialog({
           <AlertDialogTitle>{title}</AlertDialogTitle>
           {description && <AlertDialogDescription>{description}</AlertDialogDescription>}
         </AlertDialogHeader>
-        <Failure of={confirmed} />
+        <Failure error={confirmed.error} />
         <AlertDialogFooter>
           <AlertDialogCancel disabled={confirmed.isPending}>{cancelLabel}</AlertDialogCancel>
           <Button
