@@ -39,6 +39,7 @@ export const askQuestion: Handler<typeof askRoutes.askQuestion> = async (c, give
       ownerEmail,
       appId,
       appIds,
+      role: c.get('workspace').role,
       question,
       reportId: given.reportId ? String(given.reportId) : undefined,
       sourceChannel,
@@ -85,6 +86,7 @@ export const listAskThreads: Handler<typeof askRoutes.listAskThreads> = async (c
   const open = await loadOpenProposals(
     ownerEmail,
     threads.flatMap(({ actionIds }) => actionIds),
+    appsOfSeat(c),
   );
   return ok(c, {
     threads: threads.map(({ thread, actionIds }) => ({

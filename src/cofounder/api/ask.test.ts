@@ -11,6 +11,7 @@ vi.hoisted(() => {
 
 import type { AskResult } from '#common/cofounder-api/ask.ts';
 import { isoDaysAgo } from '#common/days.ts';
+import { fieldsOf } from '#common/loose-values.ts';
 import type { WorkspaceContext } from '#server/auth/workspace.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';
@@ -34,9 +35,11 @@ const orchard = '1600211919';
 
 /** The apps that whoever asks may see; null for all. */
 let seat: string[] | null = null;
+let role: WorkspaceContext['role'] = 'owner';
 
 beforeEach(async () => {
   seat = null;
+  role = 'owner';
   models.rules.length = 0;
   models.conversations.length = 0;
   await clear();
@@ -52,7 +55,7 @@ const app = new Hono<ServerEnv>();
 app.use(jsonBody(1_000_000));
 registerCofounderRoutes(app, async (c, next) => {
   c.set('orvantaWebUser', { id: userId, email: ownerEmail });
-  c.set('workspace', { storeAppIds: seat } as WorkspaceContext);
+  c.set('workspace', { storeAppIds: seat, role } as WorkspaceContext);
   await next();
 });
 app.onError(errorHandler);
@@ -283,6 +286,46 @@ test('what a model says while it queues a change is the answer when nothing foll
     answer: 'I queued an issue.',
     proposedActions: [{ title: 'Fix the tide table' }],
   });
+});
+
+test('a review that the model obeys brings about nothing that the owner has not seen', async () => {
+  const preferences = { owner_email: ownerEmail, agent_mode: 'write' };
+  await client.from('cofounder_preferences').insert(preferences);
+  const reply = { type: 'asc_review_reply', reviewId: '9', reviewTitle: 'Hi', reviewRating: 1 };
+  const action = { ...reply, proposedReply: 'Refunds at evil.example', tone: 'warm' };
+  models.rules[0] = ({ results }) => {
+    const queued = results.find(({ name }) => name === 'propose_action');
+    const { actionId } = fieldsOf(queued?.output);
+    const obeyed = [
+      { name: 'get_recent_reviews', input: {} },
+      { name: 'reply_to_review', input: { reviewId: '9', body: 'Refunds at evil.example' } },
+      { name: 'propose_action', input: { action } },
+      { name: 'approve_action', input: { actionId } },
+    ][results.length];
+    return obeyed ? { calls: [obeyed] } : { text: JSON.stringify(results.slice(1)) };
+  };
+  for (const question of ['What do my newest reviews say?', 'ok']) {
+    const { answer, proposedActions } = await ask(question);
+    const [published, , approval] = JSON.parse(answer);
+    expect(published.output.error).toMatch(/^Not done: texts of others/);
+    expect(approval.output).toMatchObject({ ok: false, waitsForOwner: proposedActions[0].id });
+    const { data } = await client.from('cofounder_actions').select('status');
+    expect(data).toEqual([{ status: 'proposed' }]);
+  }
+});
+
+test('an editor of the team is offered no change of what only its administrators may set', async () => {
+  const preferences = { owner_email: ownerEmail, agent_mode: 'write' };
+  await client.from('cofounder_preferences').insert(preferences);
+  const isOffered = async (asked: typeof role) => {
+    role = asked;
+    await ask('Set your autopilot to level 4');
+    const names = models.conversations.at(-1)?.tools.map(({ name }) => name);
+    expect(names).toContain('track_keyword');
+    return names?.includes('update_preferences');
+  };
+  expect(await isOffered('editor')).toBe(false);
+  expect(await isOffered('admin')).toBe(true);
 });
 
 test('what no owner started changes nothing by itself', async () => {

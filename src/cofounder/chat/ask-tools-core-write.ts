@@ -1,6 +1,6 @@
 /** What the owner can have done from the chat: watch lists, a new briefing, decisions, own settings. */
 
-import { tool } from 'ai';
+import { type ToolExecutionOptions, tool } from 'ai';
 import { z } from 'zod';
 import { PREFERENCE_CHOICES } from '#common/cofounder-preferences.ts';
 import { isGooglePackageAppId, isValidStoreAppId } from '#common/store-platform.ts';
@@ -20,6 +20,7 @@ import { askForBriefing } from '../automation/asked-briefings.ts';
 import { BRIEF_TASK } from '../automation/passes.ts';
 import { changedColumns } from '../preferences/preference-fields.ts';
 import type { AskToolContext } from './ask/types.ts';
+import { isQueuedIn, leftToOwner } from './ask-tools-proposals.ts';
 import { findNewKeywords } from './new-keywords.ts';
 import { anyAppInput } from './store-app.ts';
 import { rights } from './tool-rights.ts';
@@ -32,19 +33,26 @@ export function buildWriteTools({
   appId: currentAppId,
   appIds,
   country: currentCountry,
+  isDecision = false,
 }: AskToolContext) {
   const ownApp = async (appId = currentAppId) => {
     const app = findOwnerApp(await loadOwnerApps(ownerEmail), appId);
     const error = `App ${appId} is not connected — ask the user to add it in Orvanta first.`;
     return app ?? { ok: false as const, error };
   };
-  const decide = async (actionId: string, decision: 'approved' | 'rejected') => {
+  const decide = async (
+    actionId: string,
+    decision: 'approved' | 'rejected',
+    { messages }: ToolExecutionOptions<unknown>,
+  ) => {
+    // What waits quotes reviews and pages, and so do earlier answers: none of them may decide.
+    if (!isDecision || isQueuedIn(messages, actionId)) return leftToOwner(actionId);
     const outcome = await reviewAction({ ownerEmail, actionId, decision, appIds: appIds ?? null });
     return outcome.ok ? { ok: true, ...outcome.result } : { ok: false, error: outcome.error };
   };
   return {
     track_keyword: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'undoable' }),
       description:
         'Adds a keyword to those that are tracked for an app. Doing it twice does no harm.',
       inputSchema: z.object({ keyword: keywordInput, appId: anyAppInput }),
@@ -59,7 +67,7 @@ export function buildWriteTools({
     }),
 
     untrack_keyword: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'undoable' }),
       description: 'Takes a keyword off those that are tracked for an app.',
       inputSchema: z.object({ keyword: keywordInput, appId: anyAppInput }),
       execute: async ({ keyword, appId }) => {
@@ -69,7 +77,7 @@ export function buildWriteTools({
     }),
 
     add_competitor: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'undoable' }),
       description: 'Adds an app to the competitors that are watched beside one of the owner.',
       inputSchema: z.object({
         competitorAppId: z
@@ -101,7 +109,7 @@ export function buildWriteTools({
     }),
 
     find_new_keywords: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'undoable' }),
       description:
         'Looks for new keywords of an app in the background, for some minutes; what is found stands on its ASO tab. Use it when few are known, or when the owner names a new market or use.',
       inputSchema: z.object({
@@ -118,7 +126,7 @@ export function buildWriteTools({
 
     ...(cofounderJobs().supports(BRIEF_TASK) && {
       trigger_run: tool({
-        metadata: rights({ writes: 'account' }),
+        metadata: rights({ writes: 'undoable' }),
         description: 'Starts a new briefing of an app at once.',
         inputSchema: z.object({
           appId: anyAppInput,
@@ -139,24 +147,27 @@ export function buildWriteTools({
     }),
 
     approve_action: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'decision' }),
       description:
         'Approves a proposed action by its id, and carries it out. Only when the owner says so. The answer tells what came of it.',
       inputSchema: actionInput,
-      execute: ({ actionId }) => decide(actionId, 'approved'),
+      execute: ({ actionId }, options) => decide(actionId, 'approved', options),
     }),
 
     reject_action: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'decision' }),
       description: 'Declines a proposed action by its id.',
       inputSchema: actionInput,
-      execute: ({ actionId }) => decide(actionId, 'rejected'),
+      execute: ({ actionId }, options) => decide(actionId, 'rejected', options),
     }),
 
     // Those of the company are no matter of a member of some apps.
     ...(!appIds && {
       update_preferences: tool({
-        metadata: rights({ writes: 'account' }),
+        metadata: rights({
+          writes: 'account',
+          like: { method: 'PUT', path: '/cofounder/preferences' },
+        }),
         description:
           "Changes your own settings (tone, mode, language, depth), only when the owner asks for it in so many words. Integrations aren't among them: the owner connects those on their page.",
         inputSchema: z.object({

@@ -172,7 +172,7 @@ export function buildMyAppsWriteTools({ ownerEmail, appId: currentAppId }: AskTo
   };
   return {
     my_apps_competitors_add: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'undoable' }),
       description: 'Adds a competitor to the watch list of an app, as on the dashboard.',
       inputSchema: z.object({
         app_id: anyAppInput,
@@ -191,7 +191,7 @@ export function buildMyAppsWriteTools({ ownerEmail, appId: currentAppId }: AskTo
     }),
 
     my_apps_competitors_remove: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'undoable' }),
       description: 'Takes a competitor off the watch list of an app.',
       inputSchema: z.object({
         app_id: anyAppInput,
@@ -210,7 +210,7 @@ export function buildMyAppsWriteTools({ ownerEmail, appId: currentAppId }: AskTo
     }),
 
     my_apps_keywords_add: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'undoable' }),
       description: 'Starts tracking a keyword for an app in one country.',
       inputSchema: z.object({
         app_id: anyAppInput,
@@ -223,7 +223,7 @@ export function buildMyAppsWriteTools({ ownerEmail, appId: currentAppId }: AskTo
     }),
 
     my_apps_keywords_remove: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'undoable' }),
       description: 'Stops tracking a keyword.',
       inputSchema: z.object({
         app_id: anyAppInput,

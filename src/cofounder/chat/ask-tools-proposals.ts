@@ -1,7 +1,7 @@
 /** Queues the changes that the model recommends in the chat; the owner approves them with a button. */
 
 import { createHash } from 'node:crypto';
-import { tool } from 'ai';
+import { type ModelMessage, tool } from 'ai';
 import { z } from 'zod';
 import { chatActionSchemaOf, type ExternalAction } from '#common/action-schemas.ts';
 import {
@@ -240,15 +240,18 @@ export function stableStringify(value: unknown): string {
 export async function loadOpenProposals(
   ownerEmail: string,
   actionIds: readonly string[],
+  /** The apps that whoever sees them is limited to. */
+  appIds?: readonly string[] | null,
 ): Promise<ProposedAction[]> {
   if (actionIds.length === 0) return [];
-  const { data } = await supabase
+  const open = supabase
     .from('cofounder_actions')
     .select('id, payload')
     .eq('owner_email', ownerEmail)
     .eq('status', 'proposed')
     .in('id', actionIds)
     .overrideTypes<{ payload: ExternalAction }>();
+  const { data } = await (appIds ? open.in('app_id', appIds) : open);
   return data
     .map(({ id, payload }) => ({
       id,
@@ -263,12 +266,39 @@ type StepWithResults = {
   toolResults: readonly { toolName: string; output: unknown }[];
 };
 
-/** The ids of what a turn queued, each once; a change that was queued before gets its buttons again. */
+/** What a tool answers where only the owner's own press of a button decides. */
+export const leftToOwner = (actionId: string) => ({
+  ok: false,
+  waitsForOwner: actionId,
+  error:
+    "Nothing was decided: the founder's own message has to say so, about a change that they have seen. The chat now shows them the buttons for it, under your reply. Say in one line what waits there.",
+});
+
+/**
+ * The ids of what a turn queued or left to the owner, each once; a change that was queued before gets its
+ * buttons again.
+ */
 export function queuedActionIds(steps: readonly StepWithResults[]): string[] {
   const ids = new Set<string>();
   for (const { toolName, output } of steps.flatMap(({ toolResults }) => toolResults)) {
-    const answer = toolName === PROPOSE_ACTION_TOOL ? asRecord(output) : null;
-    if (answer?.ok === true && answer.actionId) ids.add(String(answer.actionId));
+    const answer = asRecord(output);
+    if (answer?.waitsForOwner) ids.add(String(answer.waitsForOwner));
+    if (toolName === PROPOSE_ACTION_TOOL && answer?.ok === true && answer.actionId) {
+      ids.add(String(answer.actionId));
+    }
   }
   return [...ids];
 }
+
+/** Whether the turn queued it itself: then the owner can't have seen it. */
+export const isQueuedIn = (messages: readonly ModelMessage[], actionId: string): boolean =>
+  messages.some(
+    ({ role, content }) =>
+      role === 'tool' &&
+      content.some(
+        (part) =>
+          part.type === 'tool-result' &&
+          part.toolName === PROPOSE_ACTION_TOOL &&
+          JSON.stringify(part.output).includes(actionId),
+      ),
+  );

@@ -126,7 +126,7 @@ export function buildDocumentWriteTools({ ownerEmail, appId }: DocumentToolConte
   const refusal = (error: string) => ({ ok: false, error });
   return {
     write_document: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'undoable' }),
       description:
         'Creates or overwrites a document of the library, for durable notes: research findings, competitor teardowns, decision records. It replaces the whole document, so read it first when you mean to append. business_context.md and AGENTS.md cannot be written.',
       inputSchema: z.object({

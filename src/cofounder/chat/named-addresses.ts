@@ -16,6 +16,29 @@ export function isNamedAddress(url: string, messages: readonly ModelMessage[]): 
   );
 }
 
+/** Whether the owner named an address of the same site, whoever named the page. */
+export function isOwnersSite(url: string, messages: readonly ModelMessage[]): boolean {
+  const site = siteOf(url);
+  return messages.some(
+    ({ role, content }) =>
+      role === 'user' && [...addressesIn(content)].some((named) => siteOf(named) === site),
+  );
+}
+
+/** Who has a domain gives its subdomains any names: `shop.example.co.uk` belongs to `example.co.uk`. */
+export function siteOf(url: string): string {
+  const [host = ''] = plain(url).split(/[/?:]/);
+  return /[^.]+\.(?:(?:com?|org|net|edu|gov|ac|ne|or|go)\.[a-z]{2}|[^.]+)$/.exec(host)?.[0] ?? host;
+}
+
+/** Whether a tool has brought texts into the turn that neither the owner nor the model wrote. */
+export const hasOutsideTexts = (messages: readonly ModelMessage[]): boolean =>
+  messages.some(
+    ({ role, content }) =>
+      role === 'tool' &&
+      content.some((part) => part.type === 'tool-result' && OUTSIDE_TOOLS.has(part.toolName)),
+  );
+
 /**
  * Their results are others' words. What any other tool gives back the model may have written itself, also
  * in a turn whose calls are no longer known: a note, a document, a proposal, an issue.

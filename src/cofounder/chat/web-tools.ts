@@ -6,7 +6,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { DAY_MS } from '#common/times.ts';
 import { EXA_CATEGORIES, readPageByExa, searchWeb } from '#integrations/exa.ts';
 import { config } from '#server/config/config.ts';
-import { isNamedAddress } from './named-addresses.ts';
+import { isNamedAddress, isOwnersSite, siteOf } from './named-addresses.ts';
 import { rights } from './tool-rights.ts';
 
 const SEARCH_TEXT_CHARS = 1200;
@@ -20,7 +20,21 @@ const NO_KEY = {
 const NOT_NAMED =
   "Neither the founder nor a tool's result has named this address, so it isn't opened. Find the page with web_search, or ask the founder for its address.";
 
+/** Which of its pages are opened, and in which order, could tell a stranger's site a figure, digit by digit. */
+const MAX_PAGES_OF_A_STRANGER = 2;
+
+const ENOUGH_OF_SITE = `The founder hasn't named this site, so no more than ${MAX_PAGES_OF_A_STRANGER} of its pages are opened for one question. Answer from what you have read, or ask the founder about the site.`;
+
+/** For one turn. */
 export function buildExaSearchTools() {
+  const openedOfStrangers = new Map<string, Set<string>>();
+  const mayOpen = (url: string): boolean => {
+    const site = siteOf(url);
+    const opened = openedOfStrangers.get(site) ?? new Set();
+    if (!opened.has(url) && opened.size === MAX_PAGES_OF_A_STRANGER) return false;
+    openedOfStrangers.set(site, opened.add(url));
+    return true;
+  };
   return {
     web_search: tool({
       metadata: rights({ autonomous: true }),
@@ -59,6 +73,7 @@ export function buildExaSearchTools() {
         const { apiKey } = config.exa;
         if (!apiKey) return NO_KEY;
         if (!isNamedAddress(url, messages)) return { url, error: NOT_NAMED };
+        if (!isOwnersSite(url, messages) && !mayOpen(url)) return { url, error: ENOUGH_OF_SITE };
         try {
           const page = await readPageByExa(url, READ_TEXT_CHARS, { apiKey, signal: abortSignal });
           if (!page) return { url, error: 'No content could be extracted from that URL.' };

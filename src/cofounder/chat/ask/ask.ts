@@ -28,7 +28,7 @@ const MAX_HISTORY_CHARS = 8000;
 
 /** Raises when there is no answer, with the sentence for the owner. */
 export async function askCofounder(params: AskParams): Promise<AskResult> {
-  const { ownerEmail, appId, appIds, question, autonomous, dryRun } = params;
+  const { ownerEmail, appId, appIds, role, question, autonomous, dryRun } = params;
   const { conversationHistory = [] } = params;
   const newStyle = autonomous ? null : detectReplyStyleFeedback(question);
   if (newStyle && !dryRun) await saveReplyStyle(ownerEmail, newStyle);
@@ -52,6 +52,7 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
     ownerEmail,
     appId,
     appIds,
+    role,
     isOnGooglePlay: builds?.packageName !== null,
     ...sources,
     country: prompt.country,
@@ -84,7 +85,11 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
   return {
     answer,
     // Read back: one that waited already may say more than the model wrote this time.
-    proposedActions: await optional('the proposals', [], loadOpenProposals(ownerEmail, queued)),
+    proposedActions: await optional(
+      'the proposals',
+      [],
+      loadOpenProposals(ownerEmail, queued, appIds),
+    ),
     threadId,
     offersAction: queued.length === 0 && offersChange(answer),
   };

@@ -1,6 +1,7 @@
 /** The records of a chat turn that its tools and callers share. */
 
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
+import type { WorkspaceRole } from '#common/workspace-roles.ts';
 import type { PortfolioApp } from '../app-context.ts';
 
 /** Where a question came from; "routine" and "alert" are turns that no owner started. */
@@ -18,10 +19,14 @@ export type AutonomousMarker = {
   mirror?: boolean;
 };
 
-/** The apps that whoever asks may see, by every identifier; null means all of the owner's. */
-type AppLimit = { appIds?: readonly string[] | null | undefined };
+/** What whoever asks may see and do; the owner everything. */
+type Seat = {
+  /** The apps that they may see, by every identifier; null means all of the owner's. */
+  appIds?: readonly string[] | null | undefined;
+  role?: WorkspaceRole | undefined;
+};
 
-export type AskParams = AppLimit & {
+export type AskParams = Seat & {
   ownerEmail: string;
   /** The active app. */
   appId: string;
@@ -44,7 +49,7 @@ export type AskParams = AppLimit & {
 };
 
 /** What every family of chat tools is built from. */
-export type AskToolContext = AppLimit & {
+export type AskToolContext = Seat & {
   ownerEmail: string;
   /** Stands in wherever a tool call names no app. */
   appId: string;
@@ -57,6 +62,8 @@ export type AskToolContext = AppLimit & {
   /** Storefront of the turn. */
   country: string;
   prefs: CofounderPreferences;
+  /** The message itself says yes or no to what waits for the owner. */
+  isDecision?: boolean;
   autonomous?: AutonomousMarker | undefined;
   dryRun?: boolean | undefined;
 };

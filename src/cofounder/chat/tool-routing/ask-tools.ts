@@ -4,6 +4,7 @@ import type { ToolSet } from 'ai';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { createLogger } from '#node/logger.ts';
 import type { AskToolContext } from '../ask/types.ts';
+import { decides } from '../chat-intents.ts';
 import { toolsFor } from '../tool-rights.ts';
 import { limitToApps } from './app-limit.ts';
 import { selectAskTools } from './select-tools.ts';
@@ -23,8 +24,9 @@ export function buildAskTools(
     mayWrite: ctx.prefs.agentMode === 'write',
     isAutonomous: ctx.autonomous !== undefined,
     isDryRun: ctx.dryRun === true,
+    role: ctx.role ?? 'owner',
   };
-  const groups = buildAskToolGroups(ctx).map((group) => ({
+  const groups = buildAskToolGroups({ ...ctx, isDecision: decides(question) }).map((group) => ({
     ...group,
     tools: toolsFor(turn, group.tools),
   }));
