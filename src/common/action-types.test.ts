@@ -88,11 +88,11 @@ test.each<[string, { type: string; [member: string]: unknown }]>([
       script: 'I slept. '.repeat(20),
     },
   ],
-  ['generate_localization', { type: 'generate_localization' }],
-  ['toString', { type: 'toString' }],
+  ['Generate localization', { type: 'generate_localization' }],
+  ['ToString', { type: 'toString' }],
   // Rows of other versions may lack what a title needs.
-  ['ugc_clip', { type: 'ugc_clip', personaName: 'Ida' }],
-  ['asa_add_negative_keywords', { type: 'asa_add_negative_keywords', campaignName: 'Brand' }],
+  ['Creator clip', { type: 'ugc_clip', personaName: 'Ida' }],
+  ['Apple Ads negative keywords', { type: 'asa_add_negative_keywords', campaignName: 'Brand' }],
 ])('the title "%s"', (title, action) => {
   expect(getActionTitle(action)).toBe(title);
 });

@@ -4,6 +4,7 @@
  */
 
 import type { ActionOf, ActionType } from './action-schemas.ts';
+import { capitalized } from './capitalized.ts';
 import { metaBudgetText } from './meta-budgets.ts';
 import { cutText } from './short-text.ts';
 
@@ -42,7 +43,16 @@ export type ProposedText = {
   after: string;
 };
 
+/** What a change is about, and where its successes and failures count. */
+export type ActionArea =
+  'aso_metadata' | 'aso' | 'reviews' | 'product' | 'revenue' | 'ads' | 'other';
+
 type ActionTypeRecord<Action> = {
+  /** As the owner calls one, in the middle of a sentence. */
+  name: string;
+  area: ActionArea;
+  /** By which a message means one of these, in English and Turkish; patterns without accents. */
+  words: readonly string[];
   /** The integration that carries it out; of several the action names its own. */
   providers: readonly ActionProviderId[];
   title: (action: Action) => string | null;
@@ -73,12 +83,18 @@ const changedText = ({ currentValue, proposedValue }: ChangedText): ProposedText
 
 const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<Type>> } = {
   slack_summary: {
+    name: 'Slack message',
+    area: 'other',
+    words: ['slack'],
     providers: ['slack'],
     title: ({ headline }) => words`${headline}`,
     identity: ({ headline, bodyMarkdown }) => [headline, bodyMarkdown],
     text: ({ bodyMarkdown }) => ({ after: bodyMarkdown }),
   },
   linear_issue: {
+    name: 'Linear issue',
+    area: 'product',
+    words: ['linear'],
     providers: ['linear'],
     title: ({ title }) => words`${title}`,
     identity: ({ title }) => [normalizeActionSubject(title)],
@@ -86,6 +102,9 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     isForChat: true,
   },
   github_issue: {
+    name: 'GitHub issue',
+    area: 'product',
+    words: ['github'],
     providers: ['github'],
     title: ({ title }) => words`${title}`,
     identity: ({ title }) => [normalizeActionSubject(title)],
@@ -93,6 +112,18 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     isForChat: true,
   },
   asc_metadata_update: {
+    name: 'metadata update',
+    area: 'aso_metadata',
+    words: [
+      'metadata',
+      'keywords?',
+      'subtitle',
+      'description',
+      'promotional',
+      'promo',
+      'taslak',
+      'draft',
+    ],
     providers: ['asc_write'],
     title: ({ field, locale }) => words`Update ${field} (${locale})`,
     identity: ({ field, locale, proposedValue }) => [field, locale, proposedValue],
@@ -100,6 +131,9 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     isForChat: true,
   },
   asc_review_reply: {
+    name: 'review reply',
+    area: 'reviews',
+    words: ['review', 'reply', 'yorum', 'cevap'],
     providers: ['asc_write'],
     title: ({ reviewTitle }) => words`Reply to review: ${reviewTitle}`,
     // Many reviews share a title.
@@ -109,6 +143,9 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     isForChat: true,
   },
   asc_version_create: {
+    name: 'new version',
+    area: 'product',
+    words: ['version', 'release', 'whats new', 'changelog', 'surum', 'versiyon'],
     providers: ['asc_write'],
     title: ({ versionString }) => words`Create version ${versionString}`,
     identity: ({ versionString }) => [versionString],
@@ -116,12 +153,18 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     isForChat: true,
   },
   ppo_experiment_create: {
+    name: 'product page experiment',
+    area: 'aso',
+    words: ['ppo', 'product page', 'screenshots? test'],
     providers: ['asc_write'],
     title: ({ assetType, name }) => words`PPO ${assetType} experiment: ${name}`,
     identity: ({ name }) => [normalizeActionSubject(name)],
     text: ({ treatments }) => ({ after: treatments?.map(({ name }) => name).join('\n') }),
   },
   google_play_metadata_update: {
+    name: 'Play metadata update',
+    area: 'aso_metadata',
+    words: ['google play', 'play store', 'metadata', 'description'],
     providers: ['google_play_write'],
     title: ({ field, language }) => words`Update Google Play ${field} (${language})`,
     identity: ({ field, language, proposedValue }) => [field, language, proposedValue],
@@ -129,18 +172,27 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     isForChat: true,
   },
   webhook_post: {
+    name: 'webhook event',
+    area: 'other',
+    words: ['webhook'],
     providers: ['webhook'],
     title: ({ event }) => words`${event}`,
     identity: ({ event, summary }) => [event, summary],
     text: ({ summary }) => ({ after: summary }),
   },
   notion_page: {
+    name: 'Notion page',
+    area: 'other',
+    words: ['notion'],
     providers: ['notion'],
     title: ({ title }) => words`${title}`,
     identity: ({ title, bodyMarkdown }) => [title, bodyMarkdown],
     text: ({ bodyMarkdown }) => ({ after: bodyMarkdown }),
   },
   revenuecat_experiment: {
+    name: 'RevenueCat offering change',
+    area: 'revenue',
+    words: ['revenuecat', 'offering'],
     providers: ['revenuecat'],
     title: ({ offeringName }) => words`Promote offering: ${offeringName}`,
     identity: ({ operation, offeringId }) => [operation, offeringId],
@@ -150,12 +202,18 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     }),
   },
   lifecycle_campaign: {
+    name: 'win-back campaign',
+    area: 'revenue',
+    words: ['win-?back'],
     providers: ['email'],
     title: ({ segment }) => words`Winback: ${segment}`,
     identity: ({ segment }) => [normalizeActionSubject(segment)],
     text: ({ subjectLine, bodyMarkdown }) => ({ after: `${subjectLine}\n\n${bodyMarkdown}` }),
   },
   asa_campaign_update: {
+    name: 'Apple Ads campaign change',
+    area: 'ads',
+    words: ['apple (?:search )?ads', 'campaign', 'budget'],
     providers: ['apple_search_ads'],
     title: ({ operation, campaignName, dailyBudgetAmount, currency }) =>
       operation === 'set_budget'
@@ -170,6 +228,9 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     isForChat: true,
   },
   asa_keyword_bid_update: {
+    name: 'Apple Ads bid change',
+    area: 'ads',
+    words: ['apple (?:search )?ads', 'bid'],
     providers: ['apple_search_ads'],
     title: ({ proposedBid, currency, keywordText }) =>
       words`ASA bid → ${proposedBid} ${currency}: "${keywordText}"`,
@@ -178,6 +239,9 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     isForChat: true,
   },
   asa_add_negative_keywords: {
+    name: 'Apple Ads negative keywords',
+    area: 'ads',
+    words: ['apple (?:search )?ads', 'negative keywords?'],
     providers: ['apple_search_ads'],
     title: ({ keywords, campaignName }) =>
       words`ASA +${keywords?.length} negative keywords: ${campaignName}`,
@@ -188,6 +252,9 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     isForChat: true,
   },
   meta_campaign_update: {
+    name: 'Meta campaign change',
+    area: 'ads',
+    words: ['meta ads', 'campaign', 'budget'],
     providers: ['meta_ads'],
     title: ({ operation, objectName, dailyBudgetMinor, currency }) =>
       operation === 'set_budget'
@@ -201,6 +268,9 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     isForChat: true,
   },
   tiktok_campaign_update: {
+    name: 'TikTok campaign change',
+    area: 'ads',
+    words: ['tiktok', 'campaign', 'budget'],
     providers: ['tiktok_ads'],
     title: ({ operation, campaignName, budget }) =>
       operation === 'set_budget'
@@ -210,6 +280,9 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     isForChat: true,
   },
   ugc_clip: {
+    name: 'creator clip',
+    area: 'other',
+    words: ['clip', 'ugc'],
     providers: ['ugc'],
     title: ({ personaName, episode, title, script }) =>
       words`UGC ${personaName}${episode ? ` ep ${episode}` : ''}: ${title || (script && cutText(script, SCRIPT_CHARS))}`,
@@ -221,6 +294,9 @@ const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<T
     }),
   },
   engineering_delegate: {
+    name: 'task for a coding agent',
+    area: 'product',
+    words: ['coding agent', 'delegat\\w*'],
     providers: CODING_AGENTS,
     title: ({ title }) => words`${title}`,
     identity: ({ title }) => [normalizeActionSubject(title)],
@@ -243,13 +319,20 @@ type SomeAction = { type: string };
 
 /** Takes the actions of its own type only, which the compiler can't follow here. */
 function recordOf({ type }: SomeAction): ActionTypeRecord<never> | null {
-  return Object.hasOwn(ACTION_TYPES, type) ? ACTION_TYPES[type as ActionType] : null;
+  return isActionType(type) ? ACTION_TYPES[type] : null;
 }
 
-/** An action without a title of its own goes by its type. */
+/** What the owner reads in place of a type's id; one that this version doesn't know has no better name. */
+export const actionTypeName = (type: string): string =>
+  recordOf({ type })?.name ?? type.replaceAll('_', ' ');
+
+/** An action that lacks what its title needs goes by its type. */
 export function getActionTitle(action: SomeAction): string {
-  return recordOf(action)?.title(action as never) ?? action.type;
+  return recordOf(action)?.title(action as never) ?? capitalized(actionTypeName(action.type));
 }
+
+export const actionAreaOf = (type: string | null): ActionArea =>
+  (type && recordOf({ type })?.area) || 'other';
 
 /** Null where the title says it all, or where a row of another version lacks it. */
 export function proposedTextOf(action: SomeAction): ProposedText | null {
@@ -293,6 +376,12 @@ export function resolveProviderId(action: SomeAction & { provider?: unknown }): 
 }
 
 const TYPES = Object.keys(ACTION_TYPES) as ActionType[];
+
+export const isActionType = (type: string): type is ActionType => Object.hasOwn(ACTION_TYPES, type);
+
+/** Which kinds of actions a message means; its text is normalized. */
+export const actionTypesMeantBy = (text: string): ActionType[] =>
+  TYPES.filter((type) => new RegExp(`\\b(?:${ACTION_TYPES[type].words.join('|')})\\b`).test(text));
 
 /** Providers that carry out nothing aren't in it. */
 export const ACTION_TYPES_BY_PROVIDER: ReadonlyMap<string, readonly ActionType[]> = new Map(

@@ -119,6 +119,10 @@ test.each([
     'An asc_review_reply and a `asa_campaign_update`',
     'A review reply and an Apple Ads campaign change',
   ],
+  [
+    'The ppo_experiment_create waits for your approval, and an engineering_delegate.',
+    'The product page experiment waits for your approval, and a task for a coding agent.',
+  ],
   ['The field app_name stays.', 'The field app_name stays.'],
 ])('%s is shown as %s', (answer, shown) => {
   expect(cleanChatReply(answer)).toBe(shown);

@@ -1,12 +1,12 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { type ExternalAction, ExternalActionSchema } from '#common/action-schemas.ts';
+import { actionTypesMeantBy } from '#common/action-types.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { PROVIDER_MAP } from '../actions/providers.ts';
 import { queueChatProposal } from './ask-tools-proposals.ts';
 import { buildLinearIssueActionFromChat, maybeHandleChatActionCommand } from './chat-commands.ts';
 import {
   extractExplicitActionRef,
-  inferActionTypes,
   isIgnoreForeverIntent,
   isRejectIntent,
   metricAskedWhy,
@@ -156,7 +156,7 @@ test('why a figure moved is looked into, and without a key the answer says so', 
 });
 
 test('the words of a message tell which changes it means', () => {
-  expect(inferActionTypes('the subtitle and that review')).toEqual([
+  expect(actionTypesMeantBy('the subtitle and that review')).toEqual([
     'asc_metadata_update',
     'asc_review_reply',
   ]);

@@ -6,6 +6,7 @@
 import type { ActionType, ExternalAction } from '#common/action-schemas.ts';
 import {
   type ActionStatus,
+  actionTypesMeantBy,
   getActionTitle,
   proposedTextLines,
   proposedTextOf,
@@ -28,7 +29,6 @@ import {
   actionIdsIn,
   extractExplicitActionRef,
   hasApprovingVerb,
-  inferActionTypes,
   isExecuteIntent,
   isIgnoreForeverIntent,
   isRejectIntent,
@@ -191,8 +191,8 @@ async function resolvePendingActionCandidate(
   const text = normalizeIntentText(question);
   const types = [
     ...new Set([
-      ...inferActionTypes(text),
-      ...inferActionTypes(normalizeIntentText(recentContext)),
+      ...actionTypesMeantBy(text),
+      ...actionTypesMeantBy(normalizeIntentText(recentContext)),
     ]),
   ];
   const ref = extractExplicitActionRef(question);

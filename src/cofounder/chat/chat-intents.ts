@@ -1,6 +1,5 @@
 /** What short messages ask for, in English and Turkish. */
 
-import type { ActionType } from '#common/action-schemas.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
 
 const MAX_GO_AHEAD_CHARS = 60;
@@ -127,33 +126,6 @@ export const wantsLinearIssue = (text: string): boolean =>
   new RegExp(
     `^(?:please )?(?:create|open|file) (?:a |an |new )*${LINEAR_ISSUE}|${LINEAR_ISSUE} (?:ac|olustur)\\b`,
   ).test(text);
-
-const TYPE_WORDS: readonly (readonly [ActionType, RegExp])[] = [
-  [
-    'asc_metadata_update',
-    words(
-      'metadata',
-      'keywords?',
-      'subtitle',
-      'description',
-      'promotional',
-      'promo',
-      'taslak',
-      'draft',
-    ),
-  ],
-  [
-    'asc_version_create',
-    words('version', 'release', 'whats new', 'changelog', 'surum', 'versiyon'),
-  ],
-  ['asc_review_reply', words('review', 'reply', 'yorum', 'cevap')],
-  ['linear_issue', words('linear')],
-  ['github_issue', words('github')],
-  ['notion_page', words('notion')],
-];
-
-export const inferActionTypes = (text: string): ActionType[] =>
-  TYPE_WORDS.flatMap(([type, pattern]) => (pattern.test(text) ? type : []));
 
 const UUID = /\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\b/i;
 

@@ -1,5 +1,7 @@
 /** Takes out of a model's answer what is no answer: openings without content, and names of tools. */
 
+import { actionTypeName, isActionType } from '#common/action-types.ts';
+
 const FILLER_PHRASES = [
   "here(?:['’]s| is)(?: (?:the|my))? (?:pick|answer|read|picture|numbers|winner|deal|update|rundown)",
   'here you go',
@@ -35,27 +37,13 @@ const TOOL_CITATION =
   /\s*\(`?[a-z\d]+(?:_[a-z\d]+)+`?\s+(?:returned|returns|shows|showed|found|says|said)\b[^)]*\)/g;
 const UNDERSCORED_NAME = /(?:\b([Aa])n? )?`?\b([a-z\d]+(?:_[a-z\d]+)+)\b`?/g;
 
-const ACTION_TYPE_LABELS: Readonly<Record<string, string>> = {
-  asc_metadata_update: 'metadata update',
-  asc_review_reply: 'review reply',
-  asc_version_create: 'new version',
-  google_play_metadata_update: 'Play metadata update',
-  asa_campaign_update: 'Apple Ads campaign change',
-  asa_keyword_bid_update: 'Apple Ads bid change',
-  asa_add_negative_keywords: 'Apple Ads negative keywords',
-  meta_campaign_update: 'Meta campaign change',
-  tiktok_campaign_update: 'TikTok campaign change',
-  linear_issue: 'Linear issue',
-  github_issue: 'GitHub issue',
-};
-
 export function cleanChatReply(answer: string): string {
   return withoutOpening(answer.trim())
     .replace(PROPOSAL_TOOL, '')
     .replace(TOOL_CITATION, '')
     .replace(UNDERSCORED_NAME, (text, article: string | undefined, name: string) => {
-      const label = Object.hasOwn(ACTION_TYPE_LABELS, name) ? ACTION_TYPE_LABELS[name] : null;
-      if (!label) return text;
+      if (!isActionType(name)) return text;
+      const label = actionTypeName(name);
       if (!article) return label;
       return `${article}${/^[aeiou]/i.test(label) ? 'n' : ''} ${label}`;
     });

@@ -1,5 +1,6 @@
 /** The specialists that an owner can install: what each one is for and what it must keep to. */
 
+import { CODING_AGENTS } from '#common/action-types.ts';
 import type { SpecialistAgentId } from '#common/cofounder-preferences.ts';
 
 export type SpecialistAgentDefinition = {
@@ -125,7 +126,7 @@ export const SPECIALIST_AGENT_REGISTRY: Readonly<
       'Keep an eye on how often the app and its competitors ship',
     ],
     requiredIntegrations: [],
-    optionalIntegrations: ['github', 'hermes', 'openclaw', 'cursor'],
+    optionalIntegrations: ['github', ...CODING_AGENTS],
     tools: ['Competitor releases', 'Feature requests in reviews', 'GitHub releases'],
     defaultAutopilotLevel: 0,
     guardrails: [

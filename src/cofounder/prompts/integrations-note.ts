@@ -1,5 +1,6 @@
 /** Which outside services the agent may propose actions for, and how to choose among them. */
 
+import { CODING_AGENTS } from '#common/action-types.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import type { PromptFact } from './memory-context.ts';
@@ -10,8 +11,6 @@ const TRACKERS = {
 } as const;
 
 type Tracker = keyof typeof TRACKERS;
-
-const CODING_AGENTS: readonly string[] = ['hermes', 'openclaw', 'cursor'];
 
 export function buildEnabledIntegrationsNote(
   { enabledIntegrations }: Pick<CofounderPreferences, 'enabledIntegrations'>,
@@ -27,7 +26,9 @@ export function buildEnabledIntegrationsNote(
     `${heading}Only propose external actions for these: ${enabledIntegrations.join(', ')}.`,
     trackerRouting((['linear', 'github'] as const).filter(isEnabled), memoryFacts),
     platform === 'apple' && isEnabled('asc_write') ? STORE_REPLIES : '',
-    engineeringDelegation(enabledIntegrations.filter((id) => CODING_AGENTS.includes(id))),
+    engineeringDelegation(
+      enabledIntegrations.filter((id) => CODING_AGENTS.some((agent) => agent === id)),
+    ),
   ].join('');
 }
 

@@ -72,7 +72,7 @@ test.each([
   ],
   ['asc_review_reply', { reviewRating: 2, reviewTitle: '' }, 'Reply to 2★ review'],
   ['ugc_clip', { personaName: 'Ida', script: 'I slept.' }, 'UGC Ida: I slept.'],
-  ['asa_keyword_bid_update', null, 'asa_keyword_bid_update'],
+  ['asa_keyword_bid_update', null, 'Apple Ads bid change'],
 ])('an action of type %s with %j is called "%3$s"', (action_type, payload, title) => {
   expect(formatActionTitle({ action_type, payload })).toBe(title);
 });

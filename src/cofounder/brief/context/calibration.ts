@@ -1,11 +1,11 @@
 /** How an owner has taken each kind of recommendation of an app so far, and how often it worked. */
 
-import type { ActionType } from '#common/action-schemas.ts';
+import { type ActionArea, actionAreaOf } from '#common/action-types.ts';
 import type { PrioritizedAction } from '#common/daily-report-schemas.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 
-const BUCKET_LABEL = {
+const BUCKET_LABEL: Readonly<Record<ActionArea, string>> = {
   aso_metadata: 'Store listing texts',
   aso: 'Keywords and store visuals',
   reviews: 'Review replies',
@@ -13,37 +13,17 @@ const BUCKET_LABEL = {
   revenue: 'Pricing and retention',
   ads: 'Ads and marketing',
   other: 'Everything else',
-} as const;
-
-type Bucket = keyof typeof BUCKET_LABEL;
+};
 
 type Counters = { applied: number; rejected: number; wins: number; losses: number };
 
-export type CalibrationProfile = Readonly<Record<Bucket, Counters>>;
+export type CalibrationProfile = Readonly<Record<ActionArea, Counters>>;
 
 /** So many decisions, and so many finished experiments, until a share means something. */
 const MIN_ACCEPT_SAMPLES = 5;
 const MIN_OUTCOME_SAMPLES = 3;
 
-const BUCKETS = Object.keys(BUCKET_LABEL) as Bucket[];
-
-const ACTION_TYPE_BUCKETS: Readonly<Partial<Record<ActionType, Bucket>>> = {
-  asc_metadata_update: 'aso_metadata',
-  google_play_metadata_update: 'aso_metadata',
-  ppo_experiment_create: 'aso',
-  asc_review_reply: 'reviews',
-  asc_version_create: 'product',
-  linear_issue: 'product',
-  github_issue: 'product',
-  engineering_delegate: 'product',
-  revenuecat_experiment: 'revenue',
-  lifecycle_campaign: 'revenue',
-  asa_campaign_update: 'ads',
-  asa_keyword_bid_update: 'ads',
-  asa_add_negative_keywords: 'ads',
-  meta_campaign_update: 'ads',
-  tiktok_campaign_update: 'ads',
-};
+const BUCKETS = Object.keys(BUCKET_LABEL) as ActionArea[];
 
 const EXPERIMENT_KIND_BUCKETS = {
   aso_metadata: 'aso_metadata',
@@ -56,7 +36,7 @@ const EXPERIMENT_KIND_BUCKETS = {
   ads: 'ads',
 } as const;
 
-const CATEGORY_BUCKETS: Readonly<Record<PrioritizedAction['category'], Bucket>> = {
+const CATEGORY_BUCKETS: Readonly<Record<PrioritizedAction['category'], ActionArea>> = {
   aso: 'aso',
   keywords: 'aso',
   aso_metadata: 'aso_metadata',
@@ -69,7 +49,7 @@ const CATEGORY_BUCKETS: Readonly<Record<PrioritizedAction['category'], Bucket>> 
   downloads: 'other',
 };
 
-function bucketIn(buckets: Readonly<Record<string, Bucket>>, name: string | null): Bucket {
+function bucketIn(buckets: Readonly<Record<string, ActionArea>>, name: string | null): ActionArea {
   return (name !== null && Object.hasOwn(buckets, name) && buckets[name]) || 'other';
 }
 
@@ -81,7 +61,7 @@ export function getCalibrationProfile(
   return optional('how the owner takes recommendations', emptyProfile(), profile);
 }
 
-function emptyProfile(): Record<Bucket, Counters> {
+function emptyProfile(): Record<ActionArea, Counters> {
   const counters = () => ({ applied: 0, rejected: 0, wins: 0, losses: 0 });
   const entries = BUCKETS.map((bucket) => [bucket, counters()]);
   return Object.fromEntries(entries);
@@ -103,7 +83,7 @@ async function readProfile(ownerEmail: string, appId: string): Promise<Calibrati
   ]);
   const profile = emptyProfile();
   for (const { action_type: type, applied_count, reject_count } of feedback.data) {
-    const counters = profile[bucketIn(ACTION_TYPE_BUCKETS, type)];
+    const counters = profile[actionAreaOf(type)];
     counters.applied += applied_count;
     counters.rejected += reject_count;
   }

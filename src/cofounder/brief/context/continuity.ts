@@ -4,7 +4,7 @@
  */
 
 import type { ActionType, ExternalAction } from '#common/action-schemas.ts';
-import { getActionTitle } from '#common/action-types.ts';
+import { actionTypeName, getActionTitle } from '#common/action-types.ts';
 import { asArray, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { DAY_MS, timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
@@ -27,10 +27,7 @@ type InterimActivity = {
 const REQUESTED_ACTIONS = 4;
 const FILED_TICKETS_WINDOW_DAYS = 30;
 
-const TICKET_ACTION_LABEL: Readonly<Partial<Record<ActionType, string>>> = {
-  linear_issue: 'Linear issue',
-  github_issue: 'GitHub issue',
-};
+const TICKETS: readonly ActionType[] = ['linear_issue', 'github_issue'];
 
 /** Null for an app that has none yet. */
 export async function getPreviousBriefing(
@@ -80,7 +77,7 @@ export async function getInterimActivity(
       : { data: [] },
     actions()
       .eq('status', 'applied')
-      .in('action_type', Object.keys(TICKET_ACTION_LABEL))
+      .in('action_type', TICKETS)
       .gte('applied_at', ticketsSince)
       .order('applied_at', { ascending: false })
       .limit(10),
@@ -95,7 +92,7 @@ export async function getInterimActivity(
     approved: titlesOf('approved'),
     rejected: titlesOf('rejected'),
     filedTickets: tickets.data.map(({ payload, action_type: type, external_id: id }) => {
-      const label = TICKET_ACTION_LABEL[type as ActionType];
+      const label = actionTypeName(type);
       return `${getActionTitle(payload)} — ${id ? `${label} #${id}` : label}`;
     }),
   };

@@ -1,3 +1,5 @@
+import { actionTypeName } from '#common/action-types.ts';
+import { capitalized } from '#common/capitalized.ts';
 import type { Scorecard } from '#common/cofounder-api/decisions.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip, type StatTone } from '#renderer/ui/layout/tiles.tsx';
@@ -53,7 +55,7 @@ const ByType = ({ types }: { types: Scorecard['byType'] }) => (
   <ul className="flex flex-wrap gap-x-4 gap-y-1 border-t border-border px-4 py-2 text-label text-muted">
     {types.map(({ actionType, applied, positive, negative }) => (
       <li key={actionType}>
-        <code>{actionType}</code> ×{applied}
+        {capitalized(actionTypeName(actionType))} ×{applied}
         {positive + negative > 0 && (
           <>
             {' '}

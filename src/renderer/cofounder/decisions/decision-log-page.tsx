@@ -2,7 +2,8 @@
 
 import { RotateCw, TrendingUp } from 'lucide-react';
 import { useState } from 'react';
-import { OUTCOME_UNKNOWN } from '#common/action-types.ts';
+import { actionTypeName, OUTCOME_UNKNOWN } from '#common/action-types.ts';
+import { capitalized } from '#common/capitalized.ts';
 import type { DecisionLogEntry } from '#common/cofounder-api/decisions.ts';
 import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { AppPicker } from '#renderer/data/app-labels.tsx';
@@ -130,7 +131,7 @@ function Decision({ decision }: { decision: DecisionLogEntry }) {
         className="absolute top-1 -left-1 size-2 rounded-full bg-strong outline-4 outline-window"
       />
       <p className="flex flex-wrap items-center gap-2 text-caption text-faint">
-        <code className="uppercase">{decision.actionType}</code>
+        <span>{capitalized(actionTypeName(decision.actionType))}</span>
         <ActionStatusBadge status={status} />
         <time dateTime={decision.proposedAt} title={formatDate(decision.proposedAt)}>
           {formatRelativeTime(decision.proposedAt)}

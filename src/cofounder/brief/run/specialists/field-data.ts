@@ -1,5 +1,6 @@
 /** What each specialist gets to see of an app: the data of its own field. */
 
+import { CODING_AGENTS } from '#common/action-types.ts';
 import type { SpecialistAgentId } from '#common/cofounder-preferences.ts';
 import { cutText } from '#common/short-text.ts';
 import { formatAdNetworkSummaries } from '#integrations/ad-network-summaries.ts';
@@ -55,7 +56,6 @@ const MAX_SECTION_CHARS = 12_000;
 const COMPETITORS = 8;
 /** A model looks at ten pictures and writes about them. */
 const CRITIQUE_MS = 90_000;
-const CODING_AGENTS = ['hermes', 'openclaw', 'cursor'];
 
 const UNREAD = "This couldn't be read just now: conclude nothing from it.";
 const NOTHING = 'Nothing is known: not connected, not synced, or there is none.';
@@ -186,7 +186,7 @@ async function describeReleases({ app, internal }: Field): Promise<string | null
 }
 
 function describeCodingAgents({ integrations }: Field): string {
-  const connected = integrations.filter((provider) => CODING_AGENTS.includes(provider));
+  const connected = CODING_AGENTS.filter((agent) => integrations.includes(agent));
   return connected.length > 0
     ? `Connected: ${connected.join(', ')}. The main Co-founder can hand them a gap once the owner approves.`
     : "None is connected: name the gaps, and say that they can't be handed over yet.";
