@@ -6,7 +6,7 @@ import path from 'node:path';
 import { Hono } from 'hono';
 import { reviewAction } from '#cofounder/actions/action-review.ts';
 import { PROVIDER_MAP } from '#cofounder/actions/providers.ts';
-import { registerCofounderRoutes } from '#cofounder/api/http/routes.ts';
+import { registerCofounderRoutes } from '#cofounder/api/routes.ts';
 import type { WorkspaceContext } from '#server/auth/workspace.ts';
 import { createLocalSupabaseClient, setSupabaseClient } from '#server/database/client.ts';
 import { LOCAL_CLOUD_ONLY_RPCS, LOCAL_CLOUD_ONLY_TABLES } from '#server/database/cloud-only.ts';

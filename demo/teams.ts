@@ -1,7 +1,6 @@
 /** The teams of the hosted service: who belongs to a workspace, and who is invited to it. */
 
 import { type Context, Hono, type MiddlewareHandler } from 'hono';
-import { refuseBelow } from '#cofounder/api/http/requests.ts';
 import { normalizeEmail } from '#common/email.ts';
 import { asArray, type LooseRecord } from '#common/loose-values.ts';
 import { rolesGivenBy, type WorkspaceRole } from '#common/workspace-roles.ts';
@@ -15,6 +14,7 @@ import type {
   WorkspaceMember,
   WorkspaceRoster,
 } from '#common/workspace-team.ts';
+import { refuseBelow } from '#server/api/requests.ts';
 import { applyWorkspaceContext } from '#server/auth/request-auth.ts';
 import { cache } from '#server/cache.ts';
 import type { LocalDb } from '#server/database/connection.ts';

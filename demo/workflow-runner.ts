@@ -4,7 +4,7 @@
  */
 
 import { Hono, type MiddlewareHandler } from 'hono';
-import { registerWebApiRoutes } from '#cofounder/api/http/routes.ts';
+import { registerWebApiRoutes } from '#cofounder/api/routes.ts';
 import { normalizeEmail } from '#common/email.ts';
 import { asRecord, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import type { WorkflowGraph } from '#common/workflow-graph.ts';

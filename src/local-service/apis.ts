@@ -2,8 +2,8 @@
 
 import { type Context, Hono, type MiddlewareHandler, type Next } from 'hono';
 import { every } from 'hono/combine';
-import { errorHandler } from '#cofounder/api/http/errors.ts';
-import { registerCofounderRoutes } from '#cofounder/api/http/routes.ts';
+import { registerCofounderRoutes } from '#cofounder/api/routes.ts';
+import { errorHandler } from '#server/api/errors.ts';
 import { applyWorkspaceContext } from '#server/auth/request-auth.ts';
 import { error, jsonBody, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
 import type { Accounts } from './accounts.ts';

@@ -1,6 +1,6 @@
 import type { StudioApp } from '#bridge/ugc.ts';
-import { ownerOf } from '#cofounder/api/http/requests.ts';
 import { isValidStoreAppId, parseStorePlatform } from '#common/store-platform.ts';
+import { ownerOf } from '#server/api/requests.ts';
 import { ok, type ServerContext } from '#server/http.ts';
 import { loadOwnerApps } from '#server/owner-apps.ts';
 

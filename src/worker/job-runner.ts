@@ -7,7 +7,7 @@ import { randomUUID } from 'node:crypto';
 import { SCAN_TASK } from '#cofounder/ai-visibility/scan-task.ts';
 import { DELIVERY_TASK } from '#cofounder/automation/interrupted-runs.ts';
 import { BRIEF_TASK } from '#cofounder/automation/passes.ts';
-import { WHY_TASK } from '#common/cofounder-api/why.ts';
+import { WHY_TASK } from '#common/api/why.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { inTurn } from '#common/in-turn.ts';
 import { createLogger } from '#node/logger.ts';

@@ -2,7 +2,7 @@
 
 import type { ExternalAction } from '#common/action-schemas.ts';
 import { getActionTitle } from '#common/action-types.ts';
-import type { Scorecard, ScoredDecision } from '#common/cofounder-api/decisions.ts';
+import type { Scorecard, ScoredDecision } from '#common/api/decisions.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import type { Decision } from '../ledger/decision-log.ts';

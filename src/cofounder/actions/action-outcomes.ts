@@ -1,6 +1,6 @@
 /** What was measured of applied actions, for their cards and for the agent. */
 
-import type { ActionOutcome, ExperimentOutcome } from '#common/cofounder-api/actions.ts';
+import type { ActionOutcome, ExperimentOutcome } from '#common/api/actions.ts';
 import { fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';

@@ -1,7 +1,7 @@
 /** Judges what was changed: the days after it against those before. */
 
 import type { ExternalAction } from '#common/action-schemas.ts';
-import type { ExperimentOutcome } from '#common/cofounder-api/actions.ts';
+import type { ExperimentOutcome } from '#common/api/actions.ts';
 import type { RowChanges, TableRow } from '#common/database.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import { pMap } from '#common/p-map.ts';

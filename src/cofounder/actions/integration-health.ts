@@ -3,7 +3,7 @@
  * piece of configuration. One issue a provider, which resolves itself once the integration works again.
  */
 
-import type { IntegrationIssue as ShownIssue } from '#common/cofounder-api/integrations.ts';
+import type { IntegrationIssue as ShownIssue } from '#common/api/integrations.ts';
 import { cutText } from '#common/short-text.ts';
 import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';

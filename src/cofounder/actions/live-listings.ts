@@ -1,6 +1,6 @@
 /** What people see of an app in the App Store, language by language. */
 
-import type { LiveListing } from '#common/cofounder-api/aso-review.ts';
+import type { LiveListing } from '#common/api/aso-review.ts';
 import { ServiceError } from '#common/service-error.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import { getAscCredentialStatus } from '#integrations/app-store-connect/credentials.ts';

@@ -1,6 +1,6 @@
 /** The catalogue of shared recipes for specialists, one for all owners. */
 
-import type { AgentTemplate, TemplateUse } from '#common/cofounder-api/agent-templates.ts';
+import type { AgentTemplate, TemplateUse } from '#common/api/agent-templates.ts';
 import type { SpecialistAgentInstall } from '#common/cofounder-preferences.ts';
 import { type TableRow, unlessRefused } from '#common/database.ts';
 import { asArray, fieldsOf, trimmedText } from '#common/loose-values.ts';

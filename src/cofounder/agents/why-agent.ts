@@ -10,7 +10,7 @@ import {
   wrapLanguageModel,
 } from 'ai';
 import { z } from 'zod';
-import type { RcaReport } from '#common/cofounder-api/why.ts';
+import type { RcaReport } from '#common/api/why.ts';
 import { rounded } from '#common/rounded.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';

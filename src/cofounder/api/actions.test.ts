@@ -1,11 +1,11 @@
 import { Hono } from 'hono';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { DatabaseError } from '#common/database.ts';
+import { errorHandler } from '#server/api/errors.ts';
 import type { WorkspaceContext } from '#server/auth/workspace.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';
-import { errorHandler } from './http/errors.ts';
-import { registerCofounderRoutes } from './http/routes.ts';
+import { registerCofounderRoutes } from './routes.ts';
 
 const { db, client, clear } = await testDatabase();
 const email = 'maya@lanternrow.example';

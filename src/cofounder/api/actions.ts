@@ -2,11 +2,13 @@
 
 import type { ExternalAction } from '#common/action-schemas.ts';
 import type { ActionStatus } from '#common/action-types.ts';
-import type { ActionDecision, actionRoutes } from '#common/cofounder-api/actions.ts';
+import type { ActionDecision, actionRoutes } from '#common/api/actions.ts';
 import { unlessRefused } from '#common/database.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { sumOf } from '#common/figures.ts';
 import { asArray } from '#common/loose-values.ts';
+import type { Handler } from '#server/api/area.ts';
+import { appsOfSeat, isAppOfSeat, ownerOf, pageOf } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
 import { error, ok, type ServerContext } from '#server/http.ts';
 import { optional } from '#server/optional.ts';
@@ -19,8 +21,6 @@ import { getOutcomesForActions } from '../actions/action-outcomes.ts';
 import { reviewAction as review } from '../actions/action-review.ts';
 import { keepDelegationRunsCurrent, pollDelegationRuns } from '../actions/delegation/polling.ts';
 import { recordRecommendationFeedback } from '../actions/recommendation-feedback.ts';
-import type { Handler } from './http/area.ts';
-import { appsOfSeat, isAppOfSeat, ownerOf, pageOf } from './http/requests.ts';
 
 const FILTERS = [
   ['appId', 'app_id'],

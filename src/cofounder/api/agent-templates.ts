@@ -1,7 +1,9 @@
 /** The shared recipes for specialists: browsing them, using one, and sharing one's own. */
 
-import type { AgentTemplate, agentTemplateRoutes } from '#common/cofounder-api/agent-templates.ts';
+import type { AgentTemplate, agentTemplateRoutes } from '#common/api/agent-templates.ts';
 import { asArray, asRecord, trimmedText } from '#common/loose-values.ts';
+import type { Handler } from '#server/api/area.ts';
+import { limitOf, ownerOf } from '#server/api/requests.ts';
 import { error, ok } from '#server/http.ts';
 import {
   getTemplateBySlug,
@@ -11,8 +13,6 @@ import {
   slugOf,
 } from '../agents/agent-templates.ts';
 import { canonicalizeSpecialistAgentId } from '../preferences/specialist-agents.ts';
-import type { Handler } from './http/area.ts';
-import { limitOf, ownerOf } from './http/requests.ts';
 
 const TEMPLATES = 50;
 const MAX_TEMPLATES = 100;

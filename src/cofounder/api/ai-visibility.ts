@@ -1,7 +1,7 @@
 /** The work behind AI visibility, where no hosted service does it: set-up, scans and fixes. */
 
 import { AI_VISIBILITY_MODEL_SLUGS } from '#common/ai-visibility.ts';
-import type { aiVisibilityRoutes } from '#common/cofounder-api/ai-visibility.ts';
+import type { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
 import { DatabaseError } from '#common/database.ts';
 import { errorMessage } from '#common/error-message.ts';
 import {
@@ -9,6 +9,8 @@ import {
   getAppSettings,
   scopeOf,
 } from '#integrations/growth/ai-visibility/data-model.ts';
+import type { Handler } from '#server/api/area.ts';
+import { ownerOf } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
 import { error, ok, type ServerContext } from '#server/http.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
@@ -16,8 +18,6 @@ import { generateFixes } from '../ai-visibility/fixes.ts';
 import { startScan } from '../ai-visibility/scan-task.ts';
 import { scanLogin } from '../ai-visibility/scanned-app.ts';
 import { isKeyMissing } from '../models/llm-providers.ts';
-import type { Handler } from './http/area.ts';
-import { ownerOf } from './http/requests.ts';
 
 const CADENCE_DAYS = 7;
 

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { ShownRoutine } from '#common/cofounder-api/routines.ts';
+import type { ShownRoutine } from '#common/api/routines.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { JobRunnerError, setCofounderJobRunner } from '#server/jobs.ts';
 import { claimRoutineRun, finishRoutineRun, getRoutineById } from '../automation/routines.ts';
-import { testApi } from './http/test-api.ts';
+import { testApi } from './test-api.ts';
 
 const { db, client, clear } = await testDatabase();
 const ownerEmail = 'ida@example.com';

@@ -1,15 +1,17 @@
 /** What the co-founder interrupted its owner with, and what it does on a schedule. */
 
-import type { alertRoutes, CofounderAlert } from '#common/cofounder-api/alerts.ts';
+import type { alertRoutes, CofounderAlert } from '#common/api/alerts.ts';
 import {
   ROUTINE_NOTICES,
   type Routine,
   type routineRoutes,
   type ShownRoutine,
-} from '#common/cofounder-api/routines.ts';
+} from '#common/api/routines.ts';
 import type { TableRow } from '#common/database.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { DAY_MS } from '#common/times.ts';
+import type { Handler } from '#server/api/area.ts';
+import { appsOfSeat, limitOf, ownerOf, refuseSeat } from '#server/api/requests.ts';
 import { getTrackedAppsForUser } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
 import { error, ok, type ServerContext } from '#server/http.ts';
@@ -25,8 +27,6 @@ import {
 import { ROUTINE_TEMPLATES } from '../automation/routine-templates.ts';
 import * as store from '../automation/routines.ts';
 import { loadCofounderPreferences } from '../preferences/preferences.ts';
-import type { Handler } from './http/area.ts';
-import { appsOfSeat, limitOf, ownerOf, refuseSeat } from './http/requests.ts';
 
 const LISTED = 20;
 const MAX_LISTED = 100;

@@ -1,11 +1,13 @@
 /** Questions to the co-founder and those that it answered, and what became of its proposals. */
 
-import type { askRoutes } from '#common/cofounder-api/ask.ts';
-import type { decisionRoutes } from '#common/cofounder-api/decisions.ts';
+import type { askRoutes } from '#common/api/ask.ts';
+import type { decisionRoutes } from '#common/api/decisions.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { storableText } from '#common/short-text.ts';
 import { within } from '#common/within.ts';
 import { createLogger } from '#node/logger.ts';
+import type { Handler } from '#server/api/area.ts';
+import { appsOfSeat, isAppOfSeat, ownerOf, pageOf, refuseMissing } from '#server/api/requests.ts';
 import { error, ok } from '#server/http.ts';
 import { optional } from '#server/optional.ts';
 import { buildScorecard } from '../actions/action-history.ts';
@@ -16,8 +18,6 @@ import { loadRecentAskHistory, selectThreads } from '../chat/ask/threads.ts';
 import { loadOpenProposals } from '../chat/ask-tools-proposals.ts';
 import { loadDecisionLog } from '../ledger/decision-log.ts';
 import { isKeyMissing } from '../models/llm-providers.ts';
-import type { Handler } from './http/area.ts';
-import { appsOfSeat, isAppOfSeat, ownerOf, pageOf, refuseMissing } from './http/requests.ts';
 
 const CHANNELS = ['web', 'slack', 'telegram', 'api', 'desktop'] as const;
 const HISTORY_TURNS = 4;

@@ -9,9 +9,10 @@ vi.hoisted(() => {
   process.env.COFOUNDER_CREDENTIALS_SECRET = 'secret';
 });
 
-import type { AskResult } from '#common/cofounder-api/ask.ts';
+import type { AskResult } from '#common/api/ask.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { fieldsOf } from '#common/loose-values.ts';
+import { errorHandler } from '#server/api/errors.ts';
 import type { WorkspaceContext } from '#server/auth/workspace.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';
@@ -20,8 +21,7 @@ import { startModelProviders } from '../../../demo/model-providers.ts';
 import { ModelFailure } from '../../../demo/models/conversation.ts';
 import { askCofounder } from '../chat/ask/ask.ts';
 import type { AskParams } from '../chat/ask/types.ts';
-import { errorHandler } from './http/errors.ts';
-import { registerCofounderRoutes } from './http/routes.ts';
+import { registerCofounderRoutes } from './routes.ts';
 
 const { db, client, clear } = await testDatabase();
 const models = await startModelProviders({ contextTokens: 40_000 });

@@ -1,13 +1,13 @@
 /** The owner's review of an app's store texts and search terms. */
 
-import type { asoReviewRoutes } from '#common/cofounder-api/aso-review.ts';
+import type { asoReviewRoutes } from '#common/api/aso-review.ts';
 import { asArray, trimmedText } from '#common/loose-values.ts';
+import type { Handler } from '#server/api/area.ts';
+import { isAppOfSeat, ownerOf, refuseSeat } from '#server/api/requests.ts';
 import { error, ok, type ServerContext } from '#server/http.ts';
 import { applyAsoReview } from '../aso-review/apply.ts';
 import { dismissAsoKeyword } from '../aso-review/dismissals.ts';
 import { buildAsoReview } from '../aso-review/review.ts';
-import type { Handler } from './http/area.ts';
-import { isAppOfSeat, ownerOf, refuseSeat } from './http/requests.ts';
 
 const missing = (c: ServerContext, message: string) => error(c, 'INVALID_INPUT', message, 400);
 

@@ -10,7 +10,7 @@ import {
   signedActionDecisionUrls,
   signedPatchDecisionUrls,
 } from '../messaging/decision-links-and-slack.ts';
-import { testApi } from './http/test-api.ts';
+import { testApi } from './test-api.ts';
 
 const { client, clear } = await testDatabase();
 const ownerEmail = 'maya+apps@lanternrow.example';

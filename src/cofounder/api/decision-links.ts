@@ -7,12 +7,13 @@ import { html, raw } from 'hono/html';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import type { ExternalAction } from '#common/action-schemas.ts';
 import { getActionTitle } from '#common/action-types.ts';
-import type { DecisionLink, decisionLinkRoutes } from '#common/cofounder-api/decision-links.ts';
-import type { KnowledgePatch } from '#common/cofounder-api/knowledge-patches.ts';
+import type { DecisionLink, decisionLinkRoutes } from '#common/api/decision-links.ts';
+import type { KnowledgePatch } from '#common/api/knowledge-patches.ts';
 import { unlessRefused } from '#common/database.ts';
 import { cutText } from '#common/short-text.ts';
 import { browserPageLook } from '#node/browser-pages.ts';
 import { createLogger } from '#node/logger.ts';
+import type { Handler } from '#server/api/area.ts';
 import { config } from '#server/config/config.ts';
 import { supabase } from '#server/database/client.ts';
 import type { Reply, ServerContext } from '#server/http.ts';
@@ -25,7 +26,6 @@ import {
   rejectPatch,
 } from '../knowledge/patches.ts';
 import { verifySlackActionSignature } from '../messaging/decision-links-and-slack.ts';
-import type { Handler } from './http/area.ts';
 
 const log = createLogger('decision-links');
 

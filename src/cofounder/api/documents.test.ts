@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { testDatabase } from '#server/database/test-database.ts';
 import { proposePatch } from '../knowledge/patches.ts';
-import { testApi } from './http/test-api.ts';
+import { testApi } from './test-api.ts';
 
 const { clear } = await testDatabase();
 const owner = 'maya@lanternrow.example';

@@ -4,14 +4,21 @@ import {
   DOCUMENT_VISIBILITIES,
   type DocumentVisibility,
   type documentRoutes,
-} from '#common/cofounder-api/documents.ts';
-import {
-  type knowledgePatchRoutes,
-  PATCH_STATUSES,
-} from '#common/cofounder-api/knowledge-patches.ts';
+} from '#common/api/documents.ts';
+import { type knowledgePatchRoutes, PATCH_STATUSES } from '#common/api/knowledge-patches.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText, storableText } from '#common/short-text.ts';
+import type { Handler } from '#server/api/area.ts';
+import {
+  isAppOfSeat,
+  isReadableBySeat,
+  limitOf,
+  ownerOf,
+  profileText,
+  refuseMissing,
+  refuseSeat,
+} from '#server/api/requests.ts';
 import { error, ok, type Reply, type ServerContext } from '#server/http.ts';
 import { normalizeDocumentPath } from '../knowledge/document-defaults.ts';
 import * as writes from '../knowledge/document-writes.ts';
@@ -23,16 +30,6 @@ import {
   listPatches,
   rejectPatch,
 } from '../knowledge/patches.ts';
-import type { Handler } from './http/area.ts';
-import {
-  isAppOfSeat,
-  isReadableBySeat,
-  limitOf,
-  ownerOf,
-  profileText,
-  refuseMissing,
-  refuseSeat,
-} from './http/requests.ts';
 
 const SEARCH_SNIPPET_CHARS = 300;
 const DEFAULT_RESULTS = 6;

@@ -1,9 +1,9 @@
 import { createHmac } from 'node:crypto';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { CustomWebhookConfig } from '#common/cofounder-api/inbound-events.ts';
+import type { CustomWebhookConfig } from '#common/api/inbound-events.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { type JobPayload, JobRunnerError, setCofounderJobRunner } from '#server/jobs.ts';
-import { testApi } from './http/test-api.ts';
+import { testApi } from './test-api.ts';
 
 vi.stubEnv('COFOUNDER_CREDENTIALS_SECRET', 'secret');
 const { db, client, clear } = await testDatabase();

@@ -9,13 +9,15 @@ import type {
   customWebhookRoutes,
   inboundEventRoutes,
   RecordedEvent,
-} from '#common/cofounder-api/inbound-events.ts';
-import { SIGNAL_SEVERITIES } from '#common/cofounder-api/signals.ts';
+} from '#common/api/inbound-events.ts';
+import { SIGNAL_SEVERITIES } from '#common/api/signals.ts';
 import type { TableRow } from '#common/database.ts';
 import { normalizeEmail } from '#common/email.ts';
 import { type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { cutText, storableText } from '#common/short-text.ts';
 import { isSameText } from '#node/same-text.ts';
+import type { Handler } from '#server/api/area.ts';
+import { ownAddress, ownerOf, refuseBelow } from '#server/api/requests.ts';
 import { getTrackedAppsForUser } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
 import { error, ok, type Reply, type ServerContext } from '#server/http.ts';
@@ -25,8 +27,6 @@ import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { decryptApiKey, encryptApiKey } from '#server/secret-vault.ts';
 import { dispatchSignalNow } from '../automation/signal-dispatch.ts';
 import { recordSignal } from '../automation/signals.ts';
-import type { Handler } from './http/area.ts';
-import { ownAddress, ownerOf, refuseBelow } from './http/requests.ts';
 
 const WEBHOOK_PATH_PREFIX = '/v1/cofounder/webhooks/custom';
 const SIGNATURE_HEADER = 'X-Orvanta-Signature';

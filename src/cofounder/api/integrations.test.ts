@@ -1,5 +1,6 @@
 import { Hono } from 'hono';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { errorHandler } from '#server/api/errors.ts';
 import type { WorkspaceContext } from '#server/auth/workspace.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';
@@ -7,8 +8,7 @@ import { decryptCredentials } from '#server/integration-credentials.ts';
 import { type OutsideServices, startOutsideServices } from '../../../demo/outside-services.ts';
 import { persistIntegrationLastError } from '../actions/executor-interface.ts';
 import { addIntegration } from '../actions/store-integrations.ts';
-import { errorHandler } from './http/errors.ts';
-import { registerCofounderRoutes } from './http/routes.ts';
+import { registerCofounderRoutes } from './routes.ts';
 
 const { client, clear } = await testDatabase();
 let world: OutsideServices;

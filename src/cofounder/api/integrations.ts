@@ -1,10 +1,12 @@
 /** The owner's connections to outside services: their keys come in here, and never go out again. */
 
-import type { IntegrationRow, integrationRoutes } from '#common/cofounder-api/integrations.ts';
+import type { IntegrationRow, integrationRoutes } from '#common/api/integrations.ts';
 import { DatabaseError, type RowChanges } from '#common/database.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { getProvider, INTEGRATIONS } from '#common/integrations.ts';
 import { fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
+import type { Handler } from '#server/api/area.ts';
+import { ownerOf } from '#server/api/requests.ts';
 import { expandGithubAppReposForProductGroups } from '#server/app-lookup.ts';
 import { supabase } from '#server/database/client.ts';
 import { error, ok } from '#server/http.ts';
@@ -25,8 +27,6 @@ import { takeUpProvider } from '../actions/take-up.ts';
 import { notionToken } from '../knowledge/notion-pages.ts';
 import { botOf } from '../messaging/telegram-bot.ts';
 import { createLinkCode } from '../messaging/telegram-pairing.ts';
-import type { Handler } from './http/area.ts';
-import { ownerOf } from './http/requests.ts';
 
 const TABLE = 'cofounder_integrations';
 

@@ -7,8 +7,8 @@ vi.hoisted(() => {
   process.env.OPENAI_API_KEY = 'lanternrow-model-key';
 });
 
-import type { KnowledgeSource } from '#common/cofounder-api/knowledge-sources.ts';
-import type { StoredFact } from '#common/cofounder-api/memory.ts';
+import type { KnowledgeSource } from '#common/api/knowledge-sources.ts';
+import type { StoredFact } from '#common/api/memory.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { encryptCredentials } from '#server/integration-credentials.ts';
 import { createCompany } from '../../../demo/company.ts';
@@ -17,7 +17,7 @@ import { startNotion } from '../../../demo/notion.ts';
 import { startService } from '../../../demo/service.ts';
 import { startSlack } from '../../../demo/slack.ts';
 import { syncKnowledgeSources } from '../knowledge/sources/sync-sources.ts';
-import { testApi } from './http/test-api.ts';
+import { testApi } from './test-api.ts';
 
 const { client, clear } = await testDatabase();
 const company = createCompany({ days: 1 });

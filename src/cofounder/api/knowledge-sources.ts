@@ -4,8 +4,19 @@ import {
   type knowledgeSourceRoutes,
   SOURCE_KINDS,
   SYNC_KINDS,
-} from '#common/cofounder-api/knowledge-sources.ts';
+} from '#common/api/knowledge-sources.ts';
 import { errorMessage } from '#common/error-message.ts';
+import type { Handler } from '#server/api/area.ts';
+import {
+  isAppOfSeat,
+  isReadableBySeat,
+  knowledgeFileUpload,
+  limitOf,
+  ownerOf,
+  profileText,
+  refuseMissing,
+  refuseSeat,
+} from '#server/api/requests.ts';
 import { error, ok, type Reply, type ServerContext } from '#server/http.ts';
 import { ingestNotionPage, listNotionPages } from '../knowledge/notion-pages.ts';
 import { auditKnowledgeSource as audit } from '../knowledge/sources/source-audit.ts';
@@ -21,17 +32,6 @@ import {
   setSyncEnabled,
   subscribeSyncSource,
 } from '../knowledge/sources/sync-sources.ts';
-import type { Handler } from './http/area.ts';
-import {
-  isAppOfSeat,
-  isReadableBySeat,
-  knowledgeFileUpload,
-  limitOf,
-  ownerOf,
-  profileText,
-  refuseMissing,
-  refuseSeat,
-} from './http/requests.ts';
 
 const SOURCES = 100;
 const MAX_SOURCES = 500;

@@ -8,14 +8,9 @@ import {
   GOAL_STATUSES,
   type GoalChanges,
   type ledgerRoutes,
-} from '#common/cofounder-api/ledger.ts';
+} from '#common/api/ledger.ts';
 import { parseDay } from '#common/days.ts';
-import { error, ok, type ServerContext } from '#server/http.ts';
-import * as commitments from '../ledger/commitments.ts';
-import * as finance from '../ledger/finance.ts';
-import { computeGoalPace } from '../ledger/goal-pace.ts';
-import * as goals from '../ledger/goals.ts';
-import type { Handler } from './http/area.ts';
+import type { Handler } from '#server/api/area.ts';
 import {
   isAppOfSeat,
   isReadableBySeat,
@@ -23,7 +18,12 @@ import {
   profileText,
   refuseMissing,
   refuseSeat,
-} from './http/requests.ts';
+} from '#server/api/requests.ts';
+import { error, ok, type ServerContext } from '#server/http.ts';
+import * as commitments from '../ledger/commitments.ts';
+import * as finance from '../ledger/finance.ts';
+import { computeGoalPace } from '../ledger/goal-pace.ts';
+import * as goals from '../ledger/goals.ts';
 
 const refuse = (c: ServerContext, message: string) => error(c, 'INVALID_PARAM', message, 400);
 const notFound = (c: ServerContext, what: string) =>

@@ -1,26 +1,22 @@
 /** The memory out as a file, in from one, and an import taken back. */
 
 import { allRows } from '#common/all-rows.ts';
-import type {
-  memoryTransferRoutes,
-  StoredEpisode,
-  StoredFact,
-} from '#common/cofounder-api/memory.ts';
+import type { memoryTransferRoutes, StoredEpisode, StoredFact } from '#common/api/memory.ts';
 import { asArray } from '#common/loose-values.ts';
-import { supabase } from '#server/database/client.ts';
-import { ofAppOrGlobal } from '#server/database/filter-text.ts';
-import { error, ok } from '#server/http.ts';
-import { memoryFile } from '../memory/transfer/export.ts';
-import { carryOut, planImport, previewOf, undoImport } from '../memory/transfer/import.ts';
-import { validateImport } from '../memory/transfer/import-rows.ts';
-import type { Handler } from './http/area.ts';
+import type { Handler } from '#server/api/area.ts';
 import {
   isAppOfSeat,
   isReadableBySeat,
   ownerOf,
   profileText,
   refuseSeat,
-} from './http/requests.ts';
+} from '#server/api/requests.ts';
+import { supabase } from '#server/database/client.ts';
+import { ofAppOrGlobal } from '#server/database/filter-text.ts';
+import { error, ok } from '#server/http.ts';
+import { memoryFile } from '../memory/transfer/export.ts';
+import { carryOut, planImport, previewOf, undoImport } from '../memory/transfer/import.ts';
+import { validateImport } from '../memory/transfer/import-rows.ts';
 import { EPISODE_COLUMNS, FACT_COLUMNS } from './memory.ts';
 
 export const exportMemory: Handler<typeof memoryTransferRoutes.exportMemory> = async (c, given) => {

@@ -5,12 +5,12 @@ vi.hoisted(() => {
   process.env.OPENAI_API_KEY = 'lanternrow-model-key';
 });
 
-import type { StoredFact } from '#common/cofounder-api/memory.ts';
+import type { StoredFact } from '#common/api/memory.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { startModelProviders } from '../../../demo/model-providers.ts';
 import { getActiveFactsForContext, searchFacts } from '../memory/facts-and-episodes/facts.ts';
 import { reflectWeekly } from '../memory/reflection.ts';
-import { testApi } from './http/test-api.ts';
+import { testApi } from './test-api.ts';
 
 const { client, db, clear } = await testDatabase();
 const models = await startModelProviders();

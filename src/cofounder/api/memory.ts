@@ -6,15 +6,9 @@ import {
   type StoredEpisode,
   type StoredFact,
   type StoredReflection,
-} from '#common/cofounder-api/memory.ts';
+} from '#common/api/memory.ts';
 import { unlessRefused } from '#common/database.ts';
-import { supabase } from '#server/database/client.ts';
-import { ofAppOrGlobal } from '#server/database/filter-text.ts';
-import { error, ok, type Reply, type ServerContext } from '#server/http.ts';
-import { activateFact, supersedeFact, upsertFact } from '../memory/facts-and-episodes/facts.ts';
-import { listLinks } from '../memory/memory-links.ts';
-import { runReflection } from '../memory/reflection.ts';
-import type { Handler } from './http/area.ts';
+import type { Handler } from '#server/api/area.ts';
 import {
   appsOfSeat,
   isAppOfSeat,
@@ -24,7 +18,13 @@ import {
   profileText,
   refuseMissing,
   refuseSeat,
-} from './http/requests.ts';
+} from '#server/api/requests.ts';
+import { supabase } from '#server/database/client.ts';
+import { ofAppOrGlobal } from '#server/database/filter-text.ts';
+import { error, ok, type Reply, type ServerContext } from '#server/http.ts';
+import { activateFact, supersedeFact, upsertFact } from '../memory/facts-and-episodes/facts.ts';
+import { listLinks } from '../memory/memory-links.ts';
+import { runReflection } from '../memory/reflection.ts';
 
 const LISTED = 200;
 const MAX_LISTED = 1000;

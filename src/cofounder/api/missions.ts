@@ -1,6 +1,6 @@
 /** Missions: what was proposed, the owner's own ones, their approval and their end. */
 
-import type { missionRoutes } from '#common/cofounder-api/missions.ts';
+import type { missionRoutes } from '#common/api/missions.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { MISSION_STATUSES, type Mission } from '#common/missions.ts';
@@ -8,6 +8,8 @@ import {
   planLocalizationMission,
   sanitizeTargetLocales,
 } from '#integrations/growth/localization/mission-planner.ts';
+import type { Handler } from '#server/api/area.ts';
+import { appsOfSeat, isAppOfSeat, limitOf, ownerOf } from '#server/api/requests.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
 import { error, ok, type ServerContext } from '#server/http.ts';
 import { cofounderJobs } from '#server/jobs.ts';
@@ -16,8 +18,6 @@ import {
   LOCALIZATION_MISSION_TASK,
 } from '../agents/aso-localization-mission/run.ts';
 import * as store from '../agents/missions.ts';
-import type { Handler } from './http/area.ts';
-import { appsOfSeat, isAppOfSeat, limitOf, ownerOf } from './http/requests.ts';
 
 const MISSIONS = 50;
 const MAX_MISSIONS = 200;

@@ -1,7 +1,7 @@
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import { testDatabase } from '#server/database/test-database.ts';
 import { type JobPayload, setCofounderJobRunner } from '#server/jobs.ts';
-import { testApi } from './http/test-api.ts';
+import { testApi } from './test-api.ts';
 
 const { client, clear } = await testDatabase();
 const ownerEmail = 'maya@lanternrow.example';

@@ -1,12 +1,22 @@
 /** What the co-founder has noticed: in an app's figures, and which of its connections need the owner. */
 
-import type { integrationHealthRoutes } from '#common/cofounder-api/integrations.ts';
-import type { observationRoutes } from '#common/cofounder-api/observations.ts';
-import type { signalRoutes } from '#common/cofounder-api/signals.ts';
-import { type RcaReportRow, WHY_TASK, type whyRoutes } from '#common/cofounder-api/why.ts';
+import type { integrationHealthRoutes } from '#common/api/integrations.ts';
+import type { observationRoutes } from '#common/api/observations.ts';
+import type { signalRoutes } from '#common/api/signals.ts';
+import { type RcaReportRow, WHY_TASK, type whyRoutes } from '#common/api/why.ts';
 import { unlessRefused } from '#common/database.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { providerLabel } from '#common/providers.ts';
+import type { Handler } from '#server/api/area.ts';
+import { sendJobError } from '#server/api/errors.ts';
+import {
+  appsOfSeat,
+  isAppOfSeat,
+  limitOf,
+  ownerOf,
+  refuseMissing,
+  refuseSeat,
+} from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
 import { error, ok } from '#server/http.ts';
 import { cofounderJobs } from '#server/jobs.ts';
@@ -21,16 +31,6 @@ import {
 import { dismissSignal as dismissSignalOf, getSignalsByIds } from '../automation/signals.ts';
 import { buildEvalsSummary } from '../ledger/evals.ts';
 import { closeHypothesis, findOwnHypothesis } from '../memory/hypotheses.ts';
-import type { Handler } from './http/area.ts';
-import { sendJobError } from './http/errors.ts';
-import {
-  appsOfSeat,
-  isAppOfSeat,
-  limitOf,
-  ownerOf,
-  refuseMissing,
-  refuseSeat,
-} from './http/requests.ts';
 
 const SIGNALS = 50;
 const MAX_SIGNALS = 200;

@@ -1,10 +1,6 @@
 /** Sets the co-founder up for a new app: everything slow goes on in the background. */
 
-import type {
-  OnboardingResult,
-  OnboardingStep,
-  onboardingRoutes,
-} from '#common/cofounder-api/onboarding.ts';
+import type { OnboardingResult, OnboardingStep, onboardingRoutes } from '#common/api/onboarding.ts';
 import { unlessRefused } from '#common/database.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
@@ -13,6 +9,9 @@ import { parseStorePlatform } from '#common/store-platform.ts';
 import { queueOnboardingAudit } from '#integrations/growth/onboarding-audit/audit-queue.ts';
 import { discoverAppKeywords } from '#integrations/keywords/keyword-discovery.ts';
 import { createLogger } from '#node/logger.ts';
+import type { Handler } from '#server/api/area.ts';
+import { sendJobError } from '#server/api/errors.ts';
+import { isAppOfSeat, ownerOf, refuseMissing } from '#server/api/requests.ts';
 import { error, ok } from '#server/http.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
@@ -21,9 +20,6 @@ import { queueCompetitorTrack } from '../agents/competitor-tracking/due-tracks.t
 import { discoverAndAddCompetitors } from '../agents/competitor-tracking/watch-list.ts';
 import { queueCompanyContext } from '../knowledge/company-context-queue.ts';
 import { ensureCofounderPreferences } from '../preferences/preferences.ts';
-import type { Handler } from './http/area.ts';
-import { sendJobError } from './http/errors.ts';
-import { isAppOfSeat, ownerOf, refuseMissing } from './http/requests.ts';
 import { computeCofounderRunEligibility } from './runs-and-reports.ts';
 
 const log = createLogger('cofounder-onboard');

@@ -9,12 +9,12 @@ vi.hoisted(() => {
 });
 
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
+import { errorHandler } from '#server/api/errors.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';
 import { decryptApiKey } from '#server/secret-vault.ts';
 import { startModelProviders } from '../../../demo/model-providers.ts';
-import { errorHandler } from './http/errors.ts';
-import { registerCofounderRoutes } from './http/routes.ts';
+import { registerCofounderRoutes } from './routes.ts';
 
 const models = await startModelProviders();
 for (const [name, value] of Object.entries(models.variables)) process.env[name] = value;

@@ -1,7 +1,7 @@
 /** Reading and changing the owner's settings of the co-founder, its models among them. */
 
 import { randomBytes } from 'node:crypto';
-import type { preferenceRoutes } from '#common/cofounder-api/preferences.ts';
+import type { preferenceRoutes } from '#common/api/preferences.ts';
 import type { ApiPreferences } from '#common/cofounder-preferences.ts';
 import {
   DatabaseError,
@@ -12,6 +12,8 @@ import {
 } from '#common/database.ts';
 import { isLlmProviderId } from '#common/llm-providers.ts';
 import { type LooseRecord, trimmedText } from '#common/loose-values.ts';
+import type { Handler } from '#server/api/area.ts';
+import { ownerOf } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
 import { error, ok, type Reply, type ServerContext } from '#server/http.ts';
 import { optional } from '#server/optional.ts';
@@ -28,8 +30,6 @@ import {
 import { answeringModel } from '../models/llm-providers.ts';
 import { changedColumns, mapPreferences } from '../preferences/preference-fields.ts';
 import { sanitizePreferencesForApi, withProfileModels } from '../preferences/preferences.ts';
-import type { Handler } from './http/area.ts';
-import { ownerOf } from './http/requests.ts';
 
 const TABLE = 'cofounder_preferences';
 

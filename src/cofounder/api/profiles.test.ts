@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { testDatabase } from '#server/database/test-database.ts';
 import { writeDocument } from '../knowledge/document-writes.ts';
 import { upsertAppProfile, upsertCompanyProfile } from '../knowledge/profiles.ts';
-import { testApi } from './http/test-api.ts';
+import { testApi } from './test-api.ts';
 
 const { db, clear } = await testDatabase();
 const owner = 'maya@lanternrow.example';

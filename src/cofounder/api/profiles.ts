@@ -1,6 +1,6 @@
 /** What the owner says about the company and its apps, and what agents are told of it. */
 
-import type { companyRoutes } from '#common/cofounder-api/company.ts';
+import type { companyRoutes } from '#common/api/company.ts';
 import {
   type AppField,
   type AppProfile,
@@ -13,6 +13,15 @@ import {
 import { errorMessage } from '#common/error-message.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import { createLogger } from '#node/logger.ts';
+import type { Handler } from '#server/api/area.ts';
+import {
+  isAppOfSeat,
+  ownerOf,
+  profileList,
+  profileText,
+  refuseMissing,
+  refuseSeat,
+} from '#server/api/requests.ts';
 import { error, ok } from '#server/http.ts';
 import { loadLibraryContext } from '../knowledge/documents.ts';
 import { formatLibraryContextForContext } from '../knowledge/library-context.ts';
@@ -31,15 +40,6 @@ import {
   upsertAppProfile,
   upsertCompanyProfile,
 } from '../knowledge/profiles.ts';
-import type { Handler } from './http/area.ts';
-import {
-  isAppOfSeat,
-  ownerOf,
-  profileList,
-  profileText,
-  refuseMissing,
-  refuseSeat,
-} from './http/requests.ts';
 
 const log = createLogger('cofounder:profiles');
 

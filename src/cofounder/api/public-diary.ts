@@ -1,7 +1,7 @@
-import type { publicDiaryRoutes } from '#common/cofounder-api/public-diary.ts';
+import type { publicDiaryRoutes } from '#common/api/public-diary.ts';
+import type { Handler } from '#server/api/area.ts';
 import { error, ok } from '#server/http.ts';
 import { fetchDiaryEntries } from '../messaging/public-diary.ts';
-import type { Handler } from './http/area.ts';
 
 /** Whoever calls is nobody in particular. */
 export const getPublicDiary: Handler<typeof publicDiaryRoutes.getPublicDiary> = async (

@@ -1,11 +1,11 @@
 import { Hono } from 'hono';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { errorHandler } from '#server/api/errors.ts';
 import type { WorkspaceContext } from '#server/auth/workspace.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';
 import { type JobPayload, JobRunnerError, setCofounderJobRunner } from '#server/jobs.ts';
-import { errorHandler } from './http/errors.ts';
-import { registerCofounderRoutes } from './http/routes.ts';
+import { registerCofounderRoutes } from './routes.ts';
 import { computeCofounderRunEligibility } from './runs-and-reports.ts';
 
 const { client, clear } = await testDatabase();

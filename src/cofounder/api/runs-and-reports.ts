@@ -1,11 +1,14 @@
 /** Starting the runs that write briefings, following them, and reading what they wrote. */
 
-import type { runRoutes } from '#common/cofounder-api/runs.ts';
+import type { runRoutes } from '#common/api/runs.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { unlessRefused } from '#common/database.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { DAY_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
+import type { Handler } from '#server/api/area.ts';
+import { sendJobError } from '#server/api/errors.ts';
+import { appsOfSeat, isAppOfSeat, ownerOf, pageOf, refuseMissing } from '#server/api/requests.ts';
 import { getTrackedAppsForUser } from '#server/app-eligibility.ts';
 import { getProductGroupSiblingAppIds, resolveCanonicalAppId } from '#server/app-lookup.ts';
 import { supabase } from '#server/database/client.ts';
@@ -18,9 +21,6 @@ import { DIGESTS } from '../automation/passes.ts';
 import { isGood } from '../automation/runs-of-today.ts';
 import { withoutExcludedFigures } from '../preferences/brief-topics.ts';
 import { loadCofounderPreferences } from '../preferences/preferences.ts';
-import type { Handler } from './http/area.ts';
-import { sendJobError } from './http/errors.ts';
-import { appsOfSeat, isAppOfSeat, ownerOf, pageOf, refuseMissing } from './http/requests.ts';
 
 const COOLDOWN_MS = DAY_MS;
 

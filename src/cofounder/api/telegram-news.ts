@@ -1,11 +1,11 @@
 /** Whoever knows the secret that the bot's webhook was registered with is Telegram. */
 
-import type { telegramNewsRoutes } from '#common/cofounder-api/telegram-news.ts';
+import type { telegramNewsRoutes } from '#common/api/telegram-news.ts';
 import { isSameText } from '#node/same-text.ts';
+import type { Handler } from '#server/api/area.ts';
 import { config } from '#server/config/config.ts';
 import { error, ok } from '#server/http.ts';
 import { processTelegramUpdate, type TelegramUpdate } from '../telegram/telegram-updates.ts';
-import type { Handler } from './http/area.ts';
 
 export const receiveTelegramUpdate: Handler<typeof telegramNewsRoutes.receiveTelegramUpdate> = (
   c,

@@ -5,7 +5,7 @@
 
 import { asSchema, type Tool, type ToolSet, tool } from 'ai';
 import { z } from 'zod';
-import type { workflowStepRoutes } from '#common/cofounder-api/workflow-steps.ts';
+import type { workflowStepRoutes } from '#common/api/workflow-steps.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asRecord, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
@@ -14,6 +14,8 @@ import { getAsoAudit } from '#integrations/growth/onboarding-audit/aso-audit.ts'
 import { rankIn, searchKeyword } from '#integrations/keywords/keyword-search.ts';
 import { getOrFetchApp } from '#integrations/store-data/app-store.ts';
 import { searchAppStore } from '#integrations/store-data/app-store-lookup.ts';
+import type { Handler } from '#server/api/area.ts';
+import { appsOfSeat, ownerOf } from '#server/api/requests.ts';
 import { error, ok, type ServerContext } from '#server/http.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
@@ -26,8 +28,6 @@ import { buildAskToolGroups } from '../chat/tool-routing/tool-groups.ts';
 import { resolveLlmChain } from '../models/llm-providers.ts';
 import { mapPreferences } from '../preferences/preference-fields.ts';
 import { loadCofounderPreferences } from '../preferences/preferences.ts';
-import type { Handler } from './http/area.ts';
-import { appsOfSeat, ownerOf } from './http/requests.ts';
 
 const COUNTRY = 'us';
 const FOUND_APPS = 25;

@@ -1,15 +1,15 @@
 /** The owner's workflows, as the hosted service runs them. */
 
-import { WORKFLOW_STATUSES, type workflowRoutes } from '#common/cofounder-api/workflows.ts';
+import { WORKFLOW_STATUSES, type workflowRoutes } from '#common/api/workflows.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asArray, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
 import type { WorkflowGraph } from '#common/workflow-graph.ts';
+import type { Handler } from '#server/api/area.ts';
+import { appsOfSeat, isAppOfSeat, limitOf, ownerOf, refuseSeat } from '#server/api/requests.ts';
 import { error, ok } from '#server/http.ts';
 import { cofounderJobs, hasTaskService } from '#server/jobs.ts';
 import * as store from '../automation/workflows.ts';
-import type { Handler } from './http/area.ts';
-import { appsOfSeat, isAppOfSeat, limitOf, ownerOf, refuseSeat } from './http/requests.ts';
 
 const WORKFLOWS = 50;
 const MAX_WORKFLOWS = 200;

@@ -2,7 +2,7 @@
 
 import type { ActionOf } from '#common/action-schemas.ts';
 import type { ActionStatus } from '#common/action-types.ts';
-import type { AppliedChange, AsoSelection, LiveListing } from '#common/cofounder-api/aso-review.ts';
+import type { AppliedChange, AsoSelection, LiveListing } from '#common/api/aso-review.ts';
 import { cutText } from '#common/short-text.ts';
 import { composeKeywordField } from '#integrations/keywords/keyword-field.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';

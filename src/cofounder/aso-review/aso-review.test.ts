@@ -9,7 +9,7 @@ import {
   startAppStoreConnect,
 } from '../../../demo/app-store-connect.ts';
 import { createCompany } from '../../../demo/company.ts';
-import { testApi } from '../api/http/test-api.ts';
+import { testApi } from '../api/test-api.ts';
 import { type KeywordSignals, signalKey } from './keyword-signals.ts';
 import { reviewKeywords } from './review.ts';
 

@@ -7,7 +7,7 @@ import type {
   KeywordReason,
   LiveListing,
   ReviewedKeyword,
-} from '#common/cofounder-api/aso-review.ts';
+} from '#common/api/aso-review.ts';
 import { normalizeKeyword } from '#common/keyword.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import {

@@ -1,6 +1,6 @@
 /** When routines run: again and again on the clocks of the owner's time zone, or once. */
 
-import type { Routine } from '#common/cofounder-api/routines.ts';
+import type { Routine } from '#common/api/routines.ts';
 import { type Cron, parseCron } from '#common/cron.ts';
 import { isTimeZone, localClock } from '#common/time-zones.ts';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '#common/times.ts';

@@ -1,6 +1,6 @@
 /** Routines that an owner can take as they are. */
 
-import type { RoutineTemplate } from '#common/cofounder-api/routines.ts';
+import type { RoutineTemplate } from '#common/api/routines.ts';
 
 export const ROUTINE_TEMPLATES: readonly RoutineTemplate[] = [
   {

@@ -1,6 +1,6 @@
 /** Tasks that the co-founder does on a schedule, and how each run of them went. */
 
-import type { Routine, RoutineRun } from '#common/cofounder-api/routines.ts';
+import type { Routine, RoutineRun } from '#common/api/routines.ts';
 import { type RowChanges, type TableRow, unlessRefused } from '#common/database.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { shortText, storableText } from '#common/short-text.ts';

@@ -1,6 +1,6 @@
 /** What happened to an app that a briefing, or the owner at once, should hear of. */
 
-import { SIGNAL_SEVERITIES, type SignalSeverity } from '#common/cofounder-api/signals.ts';
+import { SIGNAL_SEVERITIES, type SignalSeverity } from '#common/api/signals.ts';
 import { type TableRow, unlessRefused } from '#common/database.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { DAY_MS } from '#common/times.ts';

@@ -1,7 +1,7 @@
 /** The workflows of all owners, and their runs by the hosted service. */
 
 import { allRows } from '#common/all-rows.ts';
-import type { Workflow, WorkflowStatus } from '#common/cofounder-api/workflows.ts';
+import type { Workflow, WorkflowStatus } from '#common/api/workflows.ts';
 import { type TableRow, unlessRefused } from '#common/database.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import type { WorkflowGraph } from '#common/workflow-graph.ts';

@@ -12,7 +12,7 @@ import {
   normalizeActionSubject,
   proposedTextOf,
 } from '#common/action-types.ts';
-import type { ProposedAction } from '#common/cofounder-api/ask.ts';
+import type { ProposedAction } from '#common/api/ask.ts';
 import { unlessRefused } from '#common/database.ts';
 import { asRecord } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';

@@ -2,7 +2,7 @@
 
 import { tool } from 'ai';
 import { z } from 'zod';
-import { ROUTINE_NOTICES, type Routine } from '#common/cofounder-api/routines.ts';
+import { ROUTINE_NOTICES, type Routine } from '#common/api/routines.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import { cutText } from '#common/short-text.ts';
 import { localClock } from '#common/time-zones.ts';

@@ -5,7 +5,7 @@
 
 import { tool } from 'ai';
 import { z } from 'zod';
-import { DEPARTMENTS, isProtectedPath } from '#common/cofounder-api/documents.ts';
+import { DEPARTMENTS, isProtectedPath } from '#common/api/documents.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
 import { normalizeDocumentPath } from '../knowledge/document-defaults.ts';

@@ -2,7 +2,7 @@
 
 import { tool } from 'ai';
 import { z } from 'zod';
-import type { PatchOrigin } from '#common/cofounder-api/knowledge-patches.ts';
+import type { PatchOrigin } from '#common/api/knowledge-patches.ts';
 import { APP_PATCH_FIELDS, COMPANY_PATCH_FIELDS } from '#common/company-profile.ts';
 import { normalizeDocumentPath } from '../knowledge/document-defaults.ts';
 import { proposePatch } from '../knowledge/patches.ts';

@@ -1,7 +1,7 @@
 /** Brings the owner what a routine found out: by Telegram, on the phone and by e-mail, where these are connected. */
 
-import type { AskResult } from '#common/cofounder-api/ask.ts';
-import type { Routine } from '#common/cofounder-api/routines.ts';
+import type { AskResult } from '#common/api/ask.ts';
+import type { Routine } from '#common/api/routines.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
 import { PORTFOLIO } from '../messaging/brief-email-content.ts';

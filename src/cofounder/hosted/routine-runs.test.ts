@@ -6,7 +6,7 @@ vi.hoisted(() => {
   process.env.COFOUNDER_CREDENTIALS_SECRET = 'secret';
 });
 
-import type { Routine } from '#common/cofounder-api/routines.ts';
+import type { Routine } from '#common/api/routines.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { encryptCredentials } from '#server/integration-credentials.ts';
 import { type JobPayload, setCofounderJobRunner } from '#server/jobs.ts';

@@ -1,8 +1,8 @@
 /** Runs the routines that are due, on a hosted service alone: every occurrence once, whoever looks first. */
 
 import { z } from 'zod';
-import type { AskResult } from '#common/cofounder-api/ask.ts';
-import type { Routine } from '#common/cofounder-api/routines.ts';
+import type { AskResult } from '#common/api/ask.ts';
+import type { Routine } from '#common/api/routines.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { DAY_MS } from '#common/times.ts';
 import { getTrackedAppsForUser } from '#server/app-eligibility.ts';

@@ -5,7 +5,7 @@ import { config } from '#server/config/config.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { type JobPayload, setCofounderJobRunner } from '#server/jobs.ts';
 import { startService } from '../../../demo/service.ts';
-import { testApi } from '../api/http/test-api.ts';
+import { testApi } from '../api/test-api.ts';
 import { recordSignal } from '../automation/signals.ts';
 import { runWorkflowJob, runWorkflowScheduler } from './workflow-runs.ts';
 

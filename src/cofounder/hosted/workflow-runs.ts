@@ -4,7 +4,7 @@
  */
 
 import { z } from 'zod';
-import type { Workflow } from '#common/cofounder-api/workflows.ts';
+import type { Workflow } from '#common/api/workflows.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asArray, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { requestJson } from '#node/request.ts';

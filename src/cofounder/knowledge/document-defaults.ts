@@ -1,10 +1,6 @@
 /** Where a document may lie in the library, and what it is when nobody says. */
 
-import {
-  AGENTS_MD_PATH,
-  BUSINESS_CONTEXT_PATH,
-  DEPARTMENTS,
-} from '#common/cofounder-api/documents.ts';
+import { AGENTS_MD_PATH, BUSINESS_CONTEXT_PATH, DEPARTMENTS } from '#common/api/documents.ts';
 import { cutText } from '#common/short-text.ts';
 
 const MAX_SEGMENTS = 6;

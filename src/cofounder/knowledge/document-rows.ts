@@ -4,7 +4,7 @@ import type {
   CofounderDocument,
   DocumentSummary,
   DocumentVisibility,
-} from '#common/cofounder-api/documents.ts';
+} from '#common/api/documents.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 

@@ -5,7 +5,7 @@ import {
   AGENTS_MD_PATH,
   BUSINESS_CONTEXT_PATH,
   type CofounderDocument,
-} from '#common/cofounder-api/documents.ts';
+} from '#common/api/documents.ts';
 import { unlessRefused } from '#common/database.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';

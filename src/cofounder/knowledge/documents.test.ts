@@ -5,7 +5,7 @@ vi.hoisted(() => {
   process.env.OPENAI_API_KEY = 'lanternrow-model-key';
 });
 
-import type { CofounderDocument } from '#common/cofounder-api/documents.ts';
+import type { CofounderDocument } from '#common/api/documents.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { startModelProviders } from '../../../demo/model-providers.ts';
 import { normalizeDocumentPath } from './document-defaults.ts';

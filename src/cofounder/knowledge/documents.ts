@@ -5,7 +5,7 @@ import {
   type CofounderDocument,
   type DocumentRevision,
   type DocumentSummary,
-} from '#common/cofounder-api/documents.ts';
+} from '#common/api/documents.ts';
 import { supabase } from '#server/database/client.ts';
 import { containing, ofAppOrGlobal, quotedValue } from '#server/database/filter-text.ts';
 import { searchByMeaning } from '../memory/facts-and-episodes/search-by-meaning.ts';

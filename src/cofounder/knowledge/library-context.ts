@@ -1,6 +1,6 @@
 /** Which documents of the library a prompt gets, within a budget of characters. */
 
-import { ALWAYS_ON_CHAR_BUDGET } from '#common/cofounder-api/documents.ts';
+import { ALWAYS_ON_CHAR_BUDGET } from '#common/api/documents.ts';
 import { cutText } from '#common/short-text.ts';
 import { optional } from '#server/optional.ts';
 import type { DocumentMatch } from './document-rows.ts';

@@ -4,7 +4,7 @@ import {
   type IngestResult,
   MAX_SOURCE_CHARS,
   type NotionPageSummary,
-} from '#common/cofounder-api/knowledge-sources.ts';
+} from '#common/api/knowledge-sources.ts';
 import {
   linesOfNotionPage,
   readNotionRecord,

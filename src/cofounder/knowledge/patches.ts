@@ -3,7 +3,7 @@
  * a suggestion, and what was written since is never replaced unseen.
  */
 
-import type { KnowledgePatch, PatchStatus } from '#common/cofounder-api/knowledge-patches.ts';
+import type { KnowledgePatch, PatchStatus } from '#common/api/knowledge-patches.ts';
 import {
   APP_PATCH_FIELDS,
   type AppField,

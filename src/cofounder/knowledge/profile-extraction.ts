@@ -4,8 +4,8 @@
  */
 
 import { z } from 'zod';
-import type { ExtractedField, ProfileExtraction } from '#common/cofounder-api/company.ts';
-import { BUSINESS_CONTEXT_PATH } from '#common/cofounder-api/documents.ts';
+import type { ExtractedField, ProfileExtraction } from '#common/api/company.ts';
+import { BUSINESS_CONTEXT_PATH } from '#common/api/documents.ts';
 import {
   APP_PATCH_FIELDS,
   COMPANY_PATCH_FIELDS,

@@ -1,10 +1,6 @@
 /** What the owner said they would do. */
 
-import type {
-  Commitment,
-  CommitmentChanges,
-  CommitmentStatus,
-} from '#common/cofounder-api/ledger.ts';
+import type { Commitment, CommitmentChanges, CommitmentStatus } from '#common/api/ledger.ts';
 import { unlessRefused } from '#common/database.ts';
 import { cutText } from '#common/short-text.ts';
 import { supabase } from '#server/database/client.ts';

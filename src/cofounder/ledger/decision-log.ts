@@ -2,7 +2,7 @@
 
 import type { ExternalAction } from '#common/action-schemas.ts';
 import { type ActionStatus, getActionTitle } from '#common/action-types.ts';
-import type { DecisionLogEntry } from '#common/cofounder-api/decisions.ts';
+import type { DecisionLogEntry } from '#common/api/decisions.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { supabase } from '#server/database/client.ts';
 import { joinedParts, metricChange } from './metric-change.ts';

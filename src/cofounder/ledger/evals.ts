@@ -1,8 +1,8 @@
 /** How the changes to the owner's apps have ended. */
 
 import { allRows } from '#common/all-rows.ts';
-import type { ExperimentOutcome } from '#common/cofounder-api/actions.ts';
-import type { EvalsSummary, MeasuredExperiment } from '#common/cofounder-api/observations.ts';
+import type { ExperimentOutcome } from '#common/api/actions.ts';
+import type { EvalsSummary, MeasuredExperiment } from '#common/api/observations.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 

@@ -1,6 +1,6 @@
 /** The company's cash and its monthly costs: what burn, runway and margins are reckoned from. */
 
-import type { CostChanges, CostInput, Finance, MonthlyCost } from '#common/cofounder-api/ledger.ts';
+import type { CostChanges, CostInput, Finance, MonthlyCost } from '#common/api/ledger.ts';
 import { unlessRefused } from '#common/database.ts';
 import { cutText } from '#common/short-text.ts';
 import { supabase } from '#server/database/client.ts';

@@ -1,6 +1,6 @@
 /** Whether a goal will be reached in time, and what prompts are told of it. */
 
-import type { Goal, GoalPace } from '#common/cofounder-api/ledger.ts';
+import type { Goal, GoalPace } from '#common/api/ledger.ts';
 import { DAY_MS } from '#common/times.ts';
 
 /** Before that a projection would be a guess. */

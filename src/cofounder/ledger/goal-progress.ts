@@ -1,7 +1,7 @@
 /** Keeps the goals' present values, and tells of a goal that falls behind. */
 
 import { allRows } from '#common/all-rows.ts';
-import type { Goal } from '#common/cofounder-api/ledger.ts';
+import type { Goal } from '#common/api/ledger.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';

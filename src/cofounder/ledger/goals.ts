@@ -1,6 +1,6 @@
 /** What the owner is aiming at, in figures with a deadline. */
 
-import type { Goal, GoalChanges, GoalInput, GoalStatus } from '#common/cofounder-api/ledger.ts';
+import type { Goal, GoalChanges, GoalInput, GoalStatus } from '#common/api/ledger.ts';
 import { unlessRefused } from '#common/database.ts';
 import { supabase } from '#server/database/client.ts';
 import { quotedValue } from '#server/database/filter-text.ts';

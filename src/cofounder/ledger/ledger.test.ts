@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import type { Goal } from '#common/cofounder-api/ledger.ts';
+import type { Goal } from '#common/api/ledger.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { DAY_MS } from '#common/times.ts';
 import { testDatabase } from '#server/database/test-database.ts';

@@ -1,7 +1,7 @@
 /** What earlier changes have in common: few facts, each drawn from several measured episodes. */
 
 import { z } from 'zod';
-import { FACT_KINDS, type FactKind } from '#common/cofounder-api/memory.ts';
+import { FACT_KINDS, type FactKind } from '#common/api/memory.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
 import { askForRecord } from '../prompts/structured-call.ts';

@@ -1,6 +1,6 @@
 /** What a fact or a source was derived from, supports or contradicts. */
 
-import type { MemoryItemType, MemoryLink } from '#common/cofounder-api/memory.ts';
+import type { MemoryItemType, MemoryLink } from '#common/api/memory.ts';
 import { supabase } from '#server/database/client.ts';
 
 const COLUMNS =

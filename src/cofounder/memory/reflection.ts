@@ -1,6 +1,6 @@
 /** Looks back on what was done, and keeps the lessons. */
 
-import type { ReflectionResult } from '#common/cofounder-api/memory.ts';
+import type { ReflectionResult } from '#common/api/memory.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { DAY_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { setOrvantaApiTransport } from '#server/web-api.ts';
-import { testApi } from '../api/http/test-api.ts';
+import { testApi } from '../api/test-api.ts';
 import { publishToDiary } from './public-diary.ts';
 
 const { client, clear } = await testDatabase('hosted');

@@ -1,6 +1,6 @@
 /** An owner's public diary: briefings that everybody may read who knows its name. */
 
-import type { DiaryEntry } from '#common/cofounder-api/public-diary.ts';
+import type { DiaryEntry } from '#common/api/public-diary.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { supabase } from '#server/database/client.ts';
 import { isWebApiHosted } from '#server/web-api.ts';

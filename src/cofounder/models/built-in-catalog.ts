@@ -1,6 +1,6 @@
 /** The models and profiles that are offered without a catalog in the database. */
 
-import type { LlmCatalogModel, LlmCatalogReply } from '#common/cofounder-api/preferences.ts';
+import type { LlmCatalogModel, LlmCatalogReply } from '#common/api/preferences.ts';
 import { LLM_PROVIDER_LABELS, type LlmProviderId } from '#common/llm-providers.ts';
 import { DEFAULT_MODELS_BY_PROVIDER } from './model-ids.ts';
 

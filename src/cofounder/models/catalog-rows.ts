@@ -1,6 +1,6 @@
 /** The catalog of the database's tables, with the built-in one filling what they leave out. */
 
-import type { LlmCatalogModel } from '#common/cofounder-api/preferences.ts';
+import type { LlmCatalogModel } from '#common/api/preferences.ts';
 import type { TableRow } from '#common/database.ts';
 import {
   BUILT_IN_CATALOG,

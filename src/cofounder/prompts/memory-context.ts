@@ -1,6 +1,6 @@
 /** The remembered facts as a section of a prompt. */
 
-import type { MemoryFact } from '#common/cofounder-api/memory.ts';
+import type { MemoryFact } from '#common/api/memory.ts';
 
 export type PromptFact = Pick<MemoryFact, 'key' | 'value' | 'kind' | 'appId'>;
 

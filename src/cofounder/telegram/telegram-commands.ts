@@ -1,6 +1,6 @@
 /** What the bot does at a slash command. Every reply is a text for the chat. */
 
-import type { FactKind } from '#common/cofounder-api/memory.ts';
+import type { FactKind } from '#common/api/memory.ts';
 import { supabase } from '#server/database/client.ts';
 import { EMAIL_BRAND } from '#server/email/brand.ts';
 import { searchEpisodes } from '../memory/facts-and-episodes/episodes.ts';

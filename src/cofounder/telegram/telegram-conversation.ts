@@ -1,7 +1,7 @@
 /** Questions to the co-founder in a paired chat. */
 
 import { proposedTextLines } from '#common/action-types.ts';
-import type { AskResult } from '#common/cofounder-api/ask.ts';
+import type { AskResult } from '#common/api/ask.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { clipText } from '#common/short-text.ts';
 import { createLogger } from '#node/logger.ts';

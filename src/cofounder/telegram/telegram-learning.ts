@@ -1,6 +1,6 @@
 /** The bot's commands that take a while to learn something; each says first that it has begun. */
 
-import type { SourceAudit } from '#common/cofounder-api/knowledge-sources.ts';
+import type { SourceAudit } from '#common/api/knowledge-sources.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { auditKnowledgeSource } from '../knowledge/sources/source-audit.ts';
 import { ingestKnowledge, listSources } from '../knowledge/sources/sources.ts';

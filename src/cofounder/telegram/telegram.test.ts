@@ -7,7 +7,7 @@ import { createCompany } from '../../../demo/company.ts';
 import { startTelegram, type TelegramService } from '../../../demo/telegram.ts';
 import { PROVIDER_MAP } from '../actions/providers.ts';
 import { proposeMission } from '../agents/missions.ts';
-import { testApi } from '../api/http/test-api.ts';
+import { testApi } from '../api/test-api.ts';
 import { queueChatProposal } from '../chat/ask-tools-proposals.ts';
 import { keepWebhook } from '../hosted/telegram-webhook.ts';
 import { proposePatch } from '../knowledge/patches.ts';

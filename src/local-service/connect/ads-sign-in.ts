@@ -1,7 +1,6 @@
 /** Connecting an account by signing in there, which needs an app of the service's own at that place. */
 
 import { Hono } from 'hono';
-import { ownAddress, ownerOf, refuseBelow } from '#cofounder/api/http/requests.ts';
 import { showCallbackPage } from '#cofounder/api/oauth/callback-page.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { trimmedText } from '#common/loose-values.ts';
@@ -36,6 +35,7 @@ import {
   getTikTokAdvertiserInfo,
 } from '#integrations/tiktok-ads/marketing-client.ts';
 import { createLogger } from '#node/logger.ts';
+import { ownAddress, ownerOf, refuseBelow } from '#server/api/requests.ts';
 import { config } from '#server/config/config.ts';
 import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
 import { optional } from '#server/optional.ts';

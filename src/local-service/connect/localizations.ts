@@ -1,13 +1,13 @@
 /** An app's texts in its store, language by language: taken over from there, and sent there. */
 
 import { Hono } from 'hono';
-import { isAppOfSeat, ownerOf, refuseSeat } from '#cofounder/api/http/requests.ts';
 import { asArray, trimmedText } from '#common/loose-values.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import { getAscCredentialStatus } from '#integrations/app-store-connect/credentials.ts';
 import { hasGooglePlayCredentials } from '#integrations/google-play/credentials.ts';
 import { importLiveTexts } from '#integrations/growth/localization/live-import.ts';
 import { publishStoreTexts } from '#integrations/growth/localization/store-texts.ts';
+import { isAppOfSeat, ownerOf, refuseSeat } from '#server/api/requests.ts';
 import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
 import { loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
 

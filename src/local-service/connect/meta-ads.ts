@@ -1,7 +1,6 @@
 /** Connecting Meta with a token of the owner's own, and what the ads that it reaches cost. */
 
 import { Hono } from 'hono';
-import { ownerOf } from '#cofounder/api/http/requests.ts';
 import type { MetaAdsConnection } from '#common/ad-connections.ts';
 import { asArray, trimmedText } from '#common/loose-values.ts';
 import {
@@ -24,6 +23,7 @@ import {
   readMetaUser,
 } from '#integrations/meta-ads/graph-operations.ts';
 import { type GraphPage, invalidInput, readAllPages } from '#integrations/meta-ads/transport.ts';
+import { ownerOf } from '#server/api/requests.ts';
 import { ok, type ServerContext, type ServerEnv } from '#server/http.ts';
 
 export const metaAdsRoutes = new Hono<ServerEnv>()

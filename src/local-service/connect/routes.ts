@@ -1,8 +1,8 @@
 /** What the core API does with the owner's accounts elsewhere. */
 
 import { Hono } from 'hono';
-import { errorHandler } from '#cofounder/api/http/errors.ts';
 import { ServiceError } from '#common/service-error.ts';
+import { errorHandler } from '#server/api/errors.ts';
 import { error, type ServerEnv } from '#server/http.ts';
 import { socialAccountRoutes } from '../social/accounts.ts';
 import { adsSignInRoutes } from './ads-sign-in.ts';

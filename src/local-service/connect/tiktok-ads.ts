@@ -1,7 +1,6 @@
 /** Connecting TikTok with a token of the owner's own, and what the advertiser's ads cost. */
 
 import { Hono } from 'hono';
-import { ownerOf } from '#cofounder/api/http/requests.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import {
   deleteTikTokAdsConnection,
@@ -17,6 +16,7 @@ import {
   TikTokMarketingError,
 } from '#integrations/tiktok-ads/marketing-client.ts';
 import { getTikTokAdsPerformance, type TikTokLevel } from '#integrations/tiktok-ads/performance.ts';
+import { ownerOf } from '#server/api/requests.ts';
 import { ok, type ServerEnv } from '#server/http.ts';
 
 export const tiktokAdsRoutes = new Hono<ServerEnv>()

@@ -5,7 +5,6 @@
 
 import { Hono } from 'hono';
 import type { SocialAccount, SocialPlatformAvailability } from '#bridge/social.ts';
-import { ownerOf, refusal } from '#cofounder/api/http/requests.ts';
 import type { TableRow } from '#common/database.ts';
 import { fieldsOf, trimmedText } from '#common/loose-values.ts';
 import {
@@ -18,6 +17,7 @@ import { SOCIAL_PLATFORM_IDS } from '#common/social-platforms.ts';
 import { linkedIn } from '#integrations/social/linkedin.ts';
 import type { OutgoingPost, PlatformClient } from '#integrations/social/platform.ts';
 import { x } from '#integrations/social/x.ts';
+import { ownerOf, refusal } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
 import { ok, type ServerEnv } from '#server/http.ts';
 import { deleteVaultSecret, readVaultSecret, upsertVaultSecret } from '#server/secret-vault.ts';

@@ -1,8 +1,8 @@
 /** Pages of lists, which say how many rows there are in all. */
 
 import type { SocialPageMeta } from '#bridge/social.ts';
-import { limitOf } from '#cofounder/api/http/requests.ts';
 import type { Answer } from '#common/database.ts';
+import { limitOf } from '#server/api/requests.ts';
 import type { ServerContext } from '#server/http.ts';
 
 const USUAL_ROWS = 24;

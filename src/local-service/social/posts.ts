@@ -3,7 +3,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { Hono } from 'hono';
 import { type SocialPost, socialPostTime } from '#bridge/social.ts';
-import { ownerOf, refusal } from '#cofounder/api/http/requests.ts';
 import type { TableRow } from '#common/database.ts';
 import {
   asArray,
@@ -13,6 +12,7 @@ import {
   trimmedText,
 } from '#common/loose-values.ts';
 import { storableText } from '#common/short-text.ts';
+import { ownerOf, refusal } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
 import { ok, type ServerContext, type ServerEnv } from '#server/http.ts';
 import { connectedAccounts } from './accounts.ts';

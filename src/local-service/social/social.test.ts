@@ -4,7 +4,7 @@ import path from 'node:path';
 import { Hono } from 'hono';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { SocialAccount, SocialMediaAsset, SocialPost } from '#bridge/social.ts';
-import { errorHandler } from '#cofounder/api/http/errors.ts';
+import { errorHandler } from '#server/api/errors.ts';
 import type { WorkspaceContext } from '#server/auth/workspace.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';

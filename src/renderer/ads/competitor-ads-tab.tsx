@@ -12,8 +12,8 @@ import {
 import { counted } from '#common/counted.ts';
 import { sumOf } from '#common/figures.ts';
 import { useCompetitors } from '#renderer/app-stores/competitors/queries.ts';
+import { ApiError } from '#renderer/data/api/error.ts';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
-import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
 import { resolveTrendsAppId } from '#renderer/data/hosted-api/store-data.ts';
 import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
@@ -224,7 +224,7 @@ export function AdsOfApp({ appId, country, picker }: AdsOfAppProps) {
 }
 
 const isWithoutReader = (error: Error | null) =>
-  error instanceof OrvantaApiError && error.code === NO_META_READER;
+  error instanceof ApiError && error.code === NO_META_READER;
 
 const withCount = (label: string, count: number | undefined) =>
   count === undefined ? label : `${label} ${count.toLocaleString()}`;

@@ -25,7 +25,7 @@ export const connectApi = <Payload = unknown>(
   network: AdNetwork,
   method: string,
   path: string,
-  body?: unknown,
+  body?: object,
 ): Promise<Payload> => callOrvantaApi(method, PATHS[network] + path, body, 'api');
 
 const FRESH_MS = 60_000;

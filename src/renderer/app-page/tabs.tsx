@@ -4,7 +4,7 @@
  */
 
 import { lazy, type ReactNode } from 'react';
-import { onboardingRoutes } from '#common/cofounder-api/onboarding.ts';
+import { onboardingRoutes } from '#common/api/onboarding.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { callCofounder } from '#renderer/cofounder/data/calls.ts';
 import type { CofounderNav } from '#renderer/cofounder/navigation.tsx';

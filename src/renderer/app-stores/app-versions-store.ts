@@ -5,8 +5,8 @@
 
 import type { TableRow } from '#common/database.ts';
 import { ASC_METADATA_LIMITS } from '#common/store-text-limits.ts';
+import { ApiError } from '#renderer/data/api/error.ts';
 import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
-import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
 import { getOwnerIdentity, supabase } from '#renderer/data/session.ts';
 import { getCachedListingExact } from '#renderer/data/store-listings.ts';
 import { dayKey, timeOf } from './calendar-days.ts';
@@ -252,7 +252,7 @@ export async function proposeRelease(
   input: ReleaseProposalInput,
 ): Promise<AppVersion> {
   const { ownerUserId } = getOwnerIdentity();
-  if (!ownerUserId) throw new OrvantaApiError('Sign in required.', 401, 'UNAUTHORIZED');
+  if (!ownerUserId) throw new ApiError('Sign in required.', 401, 'UNAUTHORIZED');
   try {
     return await proposeReleaseClient(ownerUserId, rowId, input);
   } catch (error) {

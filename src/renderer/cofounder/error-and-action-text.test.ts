@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
-import { CofounderApiError } from './data/calls.ts';
+import { ApiError } from '#renderer/data/api/error.ts';
 import {
   describeReviewOutcome,
   formatActionTitle,
@@ -101,7 +100,7 @@ test.each([
   [
     'approved',
     null,
-    new CofounderApiError(new OrvantaApiError('Action already applied', 409)),
+    new ApiError('Action already applied', 409),
     'Blocked: Action already applied',
   ],
   ['approved', null, new Error('Stopped'), "It isn't known whether this was done."],

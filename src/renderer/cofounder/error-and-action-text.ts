@@ -4,11 +4,11 @@
  */
 
 import { getActionTitle, OUTCOME_UNKNOWN } from '#common/action-types.ts';
-import type { ActionDecision, ExecutionResult } from '#common/cofounder-api/actions.ts';
+import type { ActionDecision, ExecutionResult } from '#common/api/actions.ts';
 import { asRecord, type LooseRecord } from '#common/loose-values.ts';
 import { clipText } from '#common/short-text.ts';
+import { ApiError } from '#renderer/data/api/error.ts';
 import { getErrorMessage } from '#renderer/ui/states.tsx';
-import { CofounderApiError } from './data/calls.ts';
 
 export type FormattedCofounderError = {
   summary: string;
@@ -299,7 +299,7 @@ export function describeReviewOutcome(
 ): string {
   if (failure !== undefined) {
     // Without an answer it may have been carried out all the same.
-    const isAnswered = failure instanceof CofounderApiError;
+    const isAnswered = failure instanceof ApiError;
     if (decision === 'approved' && !isAnswered) return OUTCOME_UNKNOWN;
     const message = getErrorMessage(failure);
     return message ? `Blocked: ${message}` : 'Blocked';

@@ -3,7 +3,7 @@
  * may come with the API's names, with those of its table, or with some of each.
  */
 
-import type { LlmCatalogReply } from '#common/cofounder-api/preferences.ts';
+import type { LlmCatalogReply } from '#common/api/preferences.ts';
 import {
   type ApiPreferences,
   type CofounderPreferences,

@@ -1,4 +1,4 @@
-import type { CofounderRun } from '#common/cofounder-api/runs.ts';
+import type { CofounderRun } from '#common/api/runs.ts';
 import { counted } from '#common/counted.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';

@@ -5,8 +5,8 @@
 
 import { asArray, asRecord, type LooseRecord } from '#common/loose-values.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
+import { ApiError } from './api/error.ts';
 import { mapGooglePlayAnalyticsForPackage } from './google-play-view.ts';
-import { OrvantaApiError } from './hosted-api/error.ts';
 
 /** Members without a value are left out. */
 type QueryParams = Record<string, string | number | undefined>;
@@ -51,7 +51,7 @@ export function createHttpTransport({
       if (response.ok) return reply;
       const message = asRecord(asRecord(reply)?.error)?.message;
       const text = typeof message === 'string' && message;
-      throw new OrvantaApiError(text || `Request failed (${response.status})`, response.status);
+      throw new ApiError(text || `Request failed (${response.status})`, response.status);
     },
   };
 }

@@ -1,8 +1,8 @@
 import type { Session } from '@supabase/supabase-js';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { ACTIVE_WORKSPACE_KEY, type ApiProxyResult } from '#bridge/hosted-service.ts';
+import { ApiError } from './api/error.ts';
 import { activeWorkspaceHeaders, callOrvantaApi, fetchPublicWebApi } from './hosted-api/calls.ts';
-import { OrvantaApiError } from './hosted-api/error.ts';
 import { resolveTrendsAppId, resolveTrendsCountry } from './hosted-api/store-data.ts';
 import { getOwnerIdentity, initSupabase, signOut, supabase, useSessionStore } from './session.ts';
 
@@ -60,12 +60,12 @@ test.each([
     { error: { message: 'No', code: 'GONE', details: 7 } },
     { message: 'No', code: 'GONE', details: 7 },
   ],
-  [{ error: 'No' }, { message: 'No', code: undefined }],
+  [{ error: 'No' }, { message: 'No', code: 'UNKNOWN' }],
   [{ message: 'ignored here' }, { message: 'Request failed (502)' }],
 ])('the refusal %j raises its own words', async (data, expected) => {
   callAuthenticatedApi.mockResolvedValueOnce({ ok: false, status: 502, data });
   const failure = await callOrvantaApi('GET', '/x').catch((error) => error);
-  expect(failure).toBeInstanceOf(OrvantaApiError);
+  expect(failure).toBeInstanceOf(ApiError);
   expect(failure).toMatchObject({ status: 502, ...expected });
 });
 

@@ -1,8 +1,8 @@
 /** The HTTP application through which the main process talks to the co-founder. */
 
 import { Hono, type MiddlewareHandler } from 'hono';
-import { errorHandler } from '#cofounder/api/http/errors.ts';
-import { registerCofounderRoutes, registerWebApiRoutes } from '#cofounder/api/http/routes.ts';
+import { registerCofounderRoutes, registerWebApiRoutes } from '#cofounder/api/routes.ts';
+import { errorHandler } from '#server/api/errors.ts';
 import { authenticateLocalRequest } from '#server/auth/local.ts';
 import { error, jsonBody, type ServerEnv } from '#server/http.ts';
 

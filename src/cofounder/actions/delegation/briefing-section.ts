@@ -1,6 +1,6 @@
 /** What a briefing says of the tasks that coding agents work on. */
 
-import type { DelegationRunSummary } from '#common/cofounder-api/actions.ts';
+import type { DelegationRunSummary } from '#common/api/actions.ts';
 import { pollDelegationRuns } from './polling.ts';
 
 const STATE_LABEL: Readonly<Record<DelegationRunSummary['state'], string>> = {

@@ -1,7 +1,7 @@
 /** Asks the coding agents how far they are with the tasks that the owner let them have. */
 
 import type { ExternalAction } from '#common/action-schemas.ts';
-import type { DelegationRunSummary } from '#common/cofounder-api/actions.ts';
+import type { DelegationRunSummary } from '#common/api/actions.ts';
 import { OPEN_RUN_STATES } from '#common/delegation-runs.ts';
 import { cutText } from '#common/short-text.ts';
 import { type ConnectedAccount, loadConnectedAccount } from '#server/connected-account.ts';

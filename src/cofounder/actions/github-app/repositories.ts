@@ -1,6 +1,6 @@
 /** The repositories from which an owner picks one for each app. */
 
-import type { GithubRepo } from '#common/cofounder-api/integrations.ts';
+import type { GithubRepo } from '#common/api/integrations.ts';
 import { errorMessage } from '#common/error-message.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import {

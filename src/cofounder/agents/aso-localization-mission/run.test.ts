@@ -17,7 +17,7 @@ import { startAppStoreConnect } from '../../../../demo/app-store-connect.ts';
 import { startAppStoreLookup } from '../../../../demo/app-store-lookup.ts';
 import { createCompany } from '../../../../demo/company.ts';
 import { startModelProviders } from '../../../../demo/model-providers.ts';
-import { testApi } from '../../api/http/test-api.ts';
+import { testApi } from '../../api/test-api.ts';
 import { fitKeywords } from './keyword-choice.ts';
 import { executeAsoLocalizationMission } from './run.ts';
 

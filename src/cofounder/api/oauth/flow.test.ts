@@ -5,7 +5,7 @@ import { testDatabase } from '#server/database/test-database.ts';
 import { decryptCredentials, encryptCredentials } from '#server/integration-credentials.ts';
 import { type JobRunner, setCofounderJobRunner } from '#server/jobs.ts';
 import { type OutsideServices, startOutsideServices } from '../../../../demo/outside-services.ts';
-import { testApi } from '../http/test-api.ts';
+import { testApi } from '../test-api.ts';
 
 const { client, clear } = await testDatabase();
 const ownerEmail = 'maya@lanternrow.example';

@@ -9,10 +9,12 @@ import {
   OAUTH_PROVIDERS,
   type oauthCallbackRoutes,
   type oauthRoutes,
-} from '#common/cofounder-api/oauth.ts';
+} from '#common/api/oauth.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { createLogger } from '#node/logger.ts';
+import type { Handler } from '#server/api/area.ts';
+import { ownAddress, ownerOf, refuseBelow } from '#server/api/requests.ts';
 import { config } from '#server/config/config.ts';
 import { supabase } from '#server/database/client.ts';
 import { error, ok, type Reply } from '#server/http.ts';
@@ -23,8 +25,6 @@ import { listNotionDatabases } from '../../actions/executors/slack-webhook-notio
 import { withListedInstallations } from '../../actions/github-app/installations.ts';
 import { GithubInstallRequiredError } from '../../actions/github-app/oauth-provider.ts';
 import { takeUpProvider } from '../../actions/take-up.ts';
-import type { Handler } from '../http/area.ts';
-import { ownAddress, ownerOf, refuseBelow } from '../http/requests.ts';
 import { showCallbackPage } from './callback-page.ts';
 import { type OAuthProvider, type OAuthTokenResult, PROVIDERS } from './providers.ts';
 import { isReturnToAllowed } from './return-address.ts';

@@ -1,6 +1,6 @@
 /** The services where an owner can sign in to connect them. */
 
-import type { OAuthProviderId } from '#common/cofounder-api/oauth.ts';
+import type { OAuthProviderId } from '#common/api/oauth.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import type { GithubInstallation } from '../../actions/github-app/installations.ts';
 

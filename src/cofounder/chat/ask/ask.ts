@@ -1,6 +1,6 @@
 /** One turn of the chat: a question of the owner, or something that made the agent speak on its own. */
 
-import type { AskResult } from '#common/cofounder-api/ask.ts';
+import type { AskResult } from '#common/api/ask.ts';
 import { cutText } from '#common/short-text.ts';
 import { optional } from '#server/optional.ts';
 import { ensureStoreIntegrations } from '../../actions/store-integrations.ts';

@@ -1,6 +1,6 @@
 /** Answered turns: each is stored, and the latest are the history of the next one. */
 
-import type { ProposedAction } from '#common/cofounder-api/ask.ts';
+import type { ProposedAction } from '#common/api/ask.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { askHistoryChannels } from '../../prompts/autonomous-messages.ts';

@@ -1,6 +1,6 @@
 /** What the model is told before it reads the question. */
 
-import { AGENTS_MD_PATH } from '#common/cofounder-api/documents.ts';
+import { AGENTS_MD_PATH } from '#common/api/documents.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import { normalizeStoreCountry } from '#common/store-platform.ts';
 import { optional } from '#server/optional.ts';

@@ -1,7 +1,7 @@
 /** Holds what a source says against what the memory knows. */
 
 import { z } from 'zod';
-import type { KnowledgeSource, SourceAudit } from '#common/cofounder-api/knowledge-sources.ts';
+import type { KnowledgeSource, SourceAudit } from '#common/api/knowledge-sources.ts';
 import { supabase } from '#server/database/client.ts';
 import { ofAppOrGlobal } from '#server/database/filter-text.ts';
 import { recordSignal } from '../../automation/signals.ts';

@@ -7,8 +7,8 @@ import {
   type KnowledgeSource,
   MAX_SOURCE_CHARS,
   type SourceKind,
-} from '#common/cofounder-api/knowledge-sources.ts';
-import { FACT_KINDS } from '#common/cofounder-api/memory.ts';
+} from '#common/api/knowledge-sources.ts';
+import { FACT_KINDS } from '#common/api/memory.ts';
 import { type NewRow, type RowChanges, unlessRefused } from '#common/database.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { cutText, storableText } from '#common/short-text.ts';

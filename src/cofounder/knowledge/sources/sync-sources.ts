@@ -4,7 +4,7 @@ import type {
   KnowledgeSource,
   KnowledgeSyncSource,
   SyncKind,
-} from '#common/cofounder-api/knowledge-sources.ts';
+} from '#common/api/knowledge-sources.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { timeDaysAgo } from '#common/times.ts';

@@ -1,6 +1,6 @@
 /** What was done for an app, with its figures before and, once measured, what came of it. */
 
-import type { StoredEpisode } from '#common/cofounder-api/memory.ts';
+import type { StoredEpisode } from '#common/api/memory.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 import { embedMemoryText, episodeEmbedInput, toVectorLiteral } from './embeddings.ts';

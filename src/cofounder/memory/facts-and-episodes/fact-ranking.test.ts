@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { MemoryFact } from '#common/cofounder-api/memory.ts';
+import type { MemoryFact } from '#common/api/memory.ts';
 import { rankFactsForContext, scoreFactForContext } from './fact-ranking.ts';
 
 const now = Date.parse('2026-07-01T00:00:00Z');

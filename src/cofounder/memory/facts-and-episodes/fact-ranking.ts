@@ -1,6 +1,6 @@
 /** Which remembered facts a prompt gets when there are more than it can hold. */
 
-import type { MemoryFact } from '#common/cofounder-api/memory.ts';
+import type { MemoryFact } from '#common/api/memory.ts';
 import { DAY_MS } from '#common/times.ts';
 
 /** Places within the limit that only what the owner said can take. */

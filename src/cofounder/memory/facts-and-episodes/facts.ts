@@ -1,6 +1,6 @@
 /** What the co-founder remembers: short statements about one app, or about all of the owner's. */
 
-import type { FactKind, FactStatus, MemoryFact, StoredFact } from '#common/cofounder-api/memory.ts';
+import type { FactKind, FactStatus, MemoryFact, StoredFact } from '#common/api/memory.ts';
 import type { RowChanges } from '#common/database.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { supabase } from '#server/database/client.ts';

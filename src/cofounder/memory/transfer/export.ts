@@ -1,6 +1,6 @@
 /** The memory as a file: to keep, to read, or to bring in again. */
 
-import type { MemoryFile, StoredEpisode, StoredFact } from '#common/cofounder-api/memory.ts';
+import type { MemoryFile, StoredEpisode, StoredFact } from '#common/api/memory.ts';
 
 type ExportedMemory = {
   ownerEmail: string;

@@ -5,7 +5,7 @@ import {
   type FactKind,
   type FactStatus,
   type ImportPreview,
-} from '#common/cofounder-api/memory.ts';
+} from '#common/api/memory.ts';
 import { asRecord, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { storableText } from '#common/short-text.ts';
 

@@ -1,13 +1,8 @@
 /** Brings facts and episodes in from a file, and takes a whole import back. */
 
 import { allRows } from '#common/all-rows.ts';
+import type { FactKind, ImportPreview, ImportResult, StoredFact } from '#common/api/memory.ts';
 import { mapChunks } from '#common/chunks.ts';
-import type {
-  FactKind,
-  ImportPreview,
-  ImportResult,
-  StoredFact,
-} from '#common/cofounder-api/memory.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import {

@@ -10,7 +10,7 @@ import {
   LocalBadge,
   useLocalDataRefresh,
 } from '#renderer/app-stores/local-data/panel-header.tsx';
-import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
+import { ApiError } from '#renderer/data/api/error.ts';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { Meta, TikTok } from '#renderer/ui/brand-marks.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
@@ -23,7 +23,7 @@ import { AdsBar, AdsReport, isNamed } from './ads-report.tsx';
 
 /** The network no longer takes the owner's token. */
 const isRefused = (error: Error): boolean =>
-  error instanceof OrvantaApiError && fieldsOf(error.details).kind === 'auth';
+  error instanceof ApiError && fieldsOf(error.details).kind === 'auth';
 
 type NetworkViewProps = DatasetPanelProps & { network: AdNetwork };
 

@@ -1,7 +1,7 @@
 /** The AI visibility API, whoever answers it. */
 
+import { ApiError } from '#renderer/data/api/error.ts';
 import { fetchAiVisibility, sendAiVisibility } from '#renderer/data/hosted-api/calls.ts';
-import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
 
 /** Every failure comes as one of these; screens show its message. */
 export class AiVisibilityError extends Error {
@@ -11,7 +11,7 @@ export class AiVisibilityError extends Error {
 
   constructor(cause: unknown) {
     super(cause instanceof Error ? cause.message : 'Request failed', { cause });
-    const { status = 500, code = 'UPSTREAM_ERROR' } = cause instanceof OrvantaApiError ? cause : {};
+    const { status = 500, code = 'UPSTREAM_ERROR' } = cause instanceof ApiError ? cause : {};
     this.status = status;
     this.code = code;
   }

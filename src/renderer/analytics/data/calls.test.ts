@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
+import { ApiError } from '#renderer/data/api/error.ts';
 import { callApp, usersQuery, worthRetrying } from './calls.ts';
 import { isSelfHostKey, selfHostKey, serverAppId } from './keys.ts';
 
@@ -15,7 +15,7 @@ test('a key says where its app is measured', () => {
 
 test.each([
   [{ error: { message: 'Not yours', code: 'FORBIDDEN' } }, 'Not yours', 'FORBIDDEN'],
-  [null, 'The server answered 500.', undefined],
+  [null, 'The server answered 500.', 'UNKNOWN'],
 ])('a refusal with %j', async (data, message, code) => {
   call.mockResolvedValue({ ok: false, status: 500, data });
   const refused = callApp(selfHostKey('app/1'), 'GET', '/live');
@@ -32,10 +32,10 @@ test('a read that brings nothing has failed', async () => {
 });
 
 test.each([
-  [0, new OrvantaApiError('Wrong token', 401), false],
-  [0, new OrvantaApiError('Too slow', 503, 'UNREACHABLE'), false],
-  [1, new OrvantaApiError('Broken', 502), true],
-  [2, new OrvantaApiError('Broken', 502), false],
+  [0, new ApiError('Wrong token', 401), false],
+  [0, new ApiError('Too slow', 503, 'UNREACHABLE'), false],
+  [1, new ApiError('Broken', 502), true],
+  [2, new ApiError('Broken', 502), false],
 ])('after %i tries, "%s" is worth another: %s', (failures, error, isWorthIt) => {
   expect(worthRetrying(failures, error)).toBe(isWorthIt);
 });

@@ -3,24 +3,20 @@
 import type { AnalyticsFilter, AnalyticsRange } from '#common/analytics.ts';
 import { filterText } from '#common/analytics.ts';
 import { asRecord, trimmedText } from '#common/loose-values.ts';
+import { ApiError } from '#renderer/data/api/error.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
-import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
 import { isSelfHostKey, serverAppId } from './keys.ts';
 
-export const cloud = <Reply>(method: string, path: string, body?: unknown): Promise<Reply> =>
+export const cloud = <Reply>(method: string, path: string, body?: object): Promise<Reply> =>
   callOrvantaApi<Reply>(method, path, body, 'api');
 
-export async function selfHost<Reply>(
-  method: string,
-  path: string,
-  body?: unknown,
-): Promise<Reply> {
+export async function selfHost<Reply>(method: string, path: string, body?: object): Promise<Reply> {
   const { ok, status, data } = await desktop().analyticsSelfHostCall({ method, path, body });
   // A read that brings nothing has failed, whatever the server calls it.
   if (ok && (data || method !== 'GET')) return data as Reply;
   const error = asRecord(asRecord(data)?.error);
-  throw new OrvantaApiError(
+  throw new ApiError(
     trimmedText(error?.message) ?? `The server answered ${status}.`,
     status,
     trimmedText(error?.code) ?? undefined,
@@ -32,7 +28,7 @@ export const callApp = <Reply>(
   key: string,
   method: string,
   path: string,
-  body?: unknown,
+  body?: object,
 ): Promise<Reply> =>
   isSelfHostKey(key)
     ? selfHost(method, `/v1/apps/${encodeURIComponent(serverAppId(key))}${path}`, body)
@@ -58,7 +54,7 @@ export function queryText({ filters = [], ...values }: ViewQuery): string {
 /** Whether another try may help: what was refused stays refused, and nobody waits twice for a slow server. */
 export const worthRetrying = (failures: number, error: Error): boolean =>
   failures < 2 &&
-  !(error instanceof OrvantaApiError && (error.status < 500 || error.code === 'UNREACHABLE'));
+  !(error instanceof ApiError && (error.status < 500 || error.code === 'UNREACHABLE'));
 
 export const usersQuery = (
   range: AnalyticsRange,

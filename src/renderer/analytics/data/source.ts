@@ -4,8 +4,8 @@ import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import type { AnalyticsSourceConfig } from '#bridge/application.ts';
 import type { AnalyticsSettings, AppLink, CloudApps, ServerApp } from '#common/analytics.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
+import { ApiError } from '#renderer/data/api/error.ts';
 import { desktop } from '#renderer/data/bridge.ts';
-import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
 import { callApp, cloud, selfHost, worthRetrying } from './calls.ts';
 import { appAnalyticsKeys, isSelfHostKey, serverAppId } from './keys.ts';
 
@@ -45,7 +45,7 @@ export const useCloudAnalyticsApps = () =>
 async function listSelfHostApps(): Promise<{ apps: ServerApp[] }> {
   const { apps } = await selfHost<{ apps?: ServerApp[] }>('GET', '/v1/apps');
   if (apps) return { apps };
-  throw new OrvantaApiError('This is no Orvanta Analytics server: it lists no apps.', 200);
+  throw new ApiError('This is no Orvanta Analytics server: it lists no apps.', 200);
 }
 
 export const useSelfHostApps = () =>
@@ -100,7 +100,7 @@ async function getSettings(key: string): Promise<AnalyticsSettings> {
   if (!isSelfHostKey(key)) return callApp(key, 'GET', '/settings');
   const { apps } = await listSelfHostApps();
   const app = apps.find(({ id }) => id === serverAppId(key));
-  if (!app) throw new OrvantaApiError('App not found on your server.', 404, 'NOT_FOUND');
+  if (!app) throw new ApiError('App not found on your server.', 404, 'NOT_FOUND');
   return settingsOf(app);
 }
 

@@ -9,8 +9,8 @@ import {
   FILTER_DIMENSIONS,
   type FilterDimension,
 } from '#common/analytics.ts';
+import { ApiError } from '#renderer/data/api/error.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
-import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatUsd } from '#renderer/ui/formatters.ts';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
@@ -89,7 +89,7 @@ export function BreakdownSection({
     PLACEHOLDERS,
   );
   const error = useLoadError(query);
-  const isRefused = error instanceof OrvantaApiError && error.status < 500;
+  const isRefused = error instanceof ApiError && error.status < 500;
   const unknown = isRefused && LATE_DIMENSIONS[dimension];
   return (
     <Section

@@ -1,8 +1,8 @@
 /** What the localizations tab reads and changes, here and in the App Store. */
 
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { ApiError } from '#renderer/data/api/error.ts';
 import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
-import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
 import { listLocalizations } from './store.ts';
 
 const rowsKey = (rowId: string) => ['localizations', rowId, 'rows'];
@@ -40,7 +40,7 @@ export function useLiveTexts(rowId: string, isInStore: boolean) {
 }
 
 export const isNotConnected = (error: Error | null): boolean =>
-  error instanceof OrvantaApiError && error.code === 'STORE_NOT_CONNECTED';
+  error instanceof ApiError && error.code === 'STORE_NOT_CONNECTED';
 
 /** Answers what the owner should know of it. */
 export async function sendToStore(userAppId: string, locale: string): Promise<string> {

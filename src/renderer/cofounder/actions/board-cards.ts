@@ -1,8 +1,8 @@
 /** How actions become the cards of the board, and what each says went wrong. */
 
 import { type ActionStatus, getActionTitle, resolveProviderId } from '#common/action-types.ts';
-import type { ListedAction } from '#common/cofounder-api/actions.ts';
-import type { IntegrationRow } from '#common/cofounder-api/integrations.ts';
+import type { ListedAction } from '#common/api/actions.ts';
+import type { IntegrationRow } from '#common/api/integrations.ts';
 import { formatActionTitle } from '../error-and-action-text.ts';
 import type { KanbanItem } from './move-card.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ListedAction } from '#common/cofounder-api/actions.ts';
+import type { ListedAction } from '#common/api/actions.ts';
 import { resolveActionError } from './board-cards.ts';
 import { moveCard } from './move-card.ts';
 

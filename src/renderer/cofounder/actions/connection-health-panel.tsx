@@ -1,7 +1,7 @@
 /** Connections that stopped working; nothing at all when they work. */
 
 import { ArrowRight, TriangleAlert } from 'lucide-react';
-import type { IntegrationIssue } from '#common/cofounder-api/integrations.ts';
+import type { IntegrationIssue } from '#common/api/integrations.ts';
 import { getProvider } from '#common/integrations.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';

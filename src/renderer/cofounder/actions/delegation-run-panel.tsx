@@ -11,7 +11,7 @@ import {
   RotateCw,
 } from 'lucide-react';
 import { useState } from 'react';
-import type { CofounderAction } from '#common/cofounder-api/actions.ts';
+import type { CofounderAction } from '#common/api/actions.ts';
 import type { DelegationRunState } from '#common/delegation-runs.ts';
 import { fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { Button } from '#renderer/ui/controls.tsx';

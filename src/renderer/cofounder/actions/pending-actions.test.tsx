@@ -1,7 +1,7 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
-import { actionRoutes } from '#common/cofounder-api/actions.ts';
+import { actionRoutes } from '#common/api/actions.ts';
 import { cofounderKeys } from '../data/keys.ts';
 import { queryKeyOf } from '../data/requests.ts';
 import { PendingActions, usePendingActions } from './pending-actions.tsx';

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { getActionTitle, proposedTextOf } from '#common/action-types.ts';
-import type { ActionFilter, ListedAction } from '#common/cofounder-api/actions.ts';
-import type { ProposedAction } from '#common/cofounder-api/ask.ts';
+import type { ActionFilter, ListedAction } from '#common/api/actions.ts';
+import type { ProposedAction } from '#common/api/ask.ts';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { InlineError } from '#renderer/ui/states.tsx';

@@ -1,7 +1,7 @@
 /** The owner's actions as the board shows them: a decision shows at once, and goes back when it fails. */
 
 import { useState } from 'react';
-import type { ActionDecision } from '#common/cofounder-api/actions.ts';
+import type { ActionDecision } from '#common/api/actions.ts';
 import { useActions, useDeleteAction, useRestoreAction, useReviewAction } from '../data/actions.ts';
 import { type ActionCard, cardOf } from './board-cards.ts';
 

@@ -1,7 +1,7 @@
 /** What was begun for the new app, and what could come next. */
 
 import { FileText, Sparkles } from 'lucide-react';
-import type { OnboardingResult } from '#common/cofounder-api/onboarding.ts';
+import type { OnboardingResult } from '#common/api/onboarding.ts';
 import { counted } from '#common/counted.ts';
 import { useBootstrapAiVisibility } from '#renderer/ai-visibility/data/changes.ts';
 import { scanCosts } from '#renderer/ai-visibility/scan-costs.ts';

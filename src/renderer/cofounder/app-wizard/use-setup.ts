@@ -1,7 +1,7 @@
 /** Puts the chosen app into the user's list, where it isn't there yet, and the co-founder to work on it. */
 
 import { useMutation, useQueryClient } from '@tanstack/react-query';
-import type { OnboardingResult } from '#common/cofounder-api/onboarding.ts';
+import type { OnboardingResult } from '#common/api/onboarding.ts';
 import { toPersistPlatform } from '#common/store-platform.ts';
 import { useSession } from '#renderer/data/session.ts';
 import type { StorePlace } from '#renderer/data/store-app-finder.tsx';

@@ -8,7 +8,7 @@ import type {
   FieldSuggestion,
   KeywordReason,
   ReviewedKeyword,
-} from '#common/cofounder-api/aso-review.ts';
+} from '#common/api/aso-review.ts';
 import { counted } from '#common/counted.ts';
 import {
   Button,

@@ -3,7 +3,7 @@
 import { ArrowRight, ChevronDown } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { Components } from 'react-markdown';
-import type { Briefing } from '#common/cofounder-api/runs.ts';
+import type { Briefing } from '#common/api/runs.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { appTitle, useProductApps } from '#renderer/data/user-apps.ts';

@@ -1,6 +1,6 @@
 import { ChevronRight } from 'lucide-react';
+import type { BriefingSummary } from '#common/api/runs.ts';
 import { capitalized } from '#common/capitalized.ts';
-import type { BriefingSummary } from '#common/cofounder-api/runs.ts';
 import { AppIcon } from '#renderer/data/app-labels.tsx';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
 import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';

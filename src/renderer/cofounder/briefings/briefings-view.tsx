@@ -1,7 +1,7 @@
 /** The newest briefings, wherever some of them are shown. */
 
 import type { ReactNode } from 'react';
-import type { BriefingSummary } from '#common/cofounder-api/runs.ts';
+import type { BriefingSummary } from '#common/api/runs.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';

@@ -2,15 +2,15 @@
 
 import { Bot, CalendarSearch, Lightbulb, MessagesSquare, X } from 'lucide-react';
 import { useId, useState } from 'react';
-import type { KnowledgePatch, PatchOrigin } from '#common/cofounder-api/knowledge-patches.ts';
+import type { KnowledgePatch, PatchOrigin } from '#common/api/knowledge-patches.ts';
 import { wordsOfField } from '#common/company-profile.ts';
 import { fieldsOf } from '#common/loose-values.ts';
+import { isRefusal } from '#renderer/data/api/error.ts';
 import { Button, Label, Textarea } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { Panel, SectionTitle } from '#renderer/ui/layout/panel.tsx';
 import { Badge, FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
-import { CofounderApiError } from '../data/calls.ts';
 import {
   useApplyKnowledgePatch,
   useKnowledgePatches,
@@ -55,7 +55,7 @@ function describeTarget({ targetType, targetField, targetPath, targetSection }: 
 
 /** The text that the owner wrote since, when the failure is about that. */
 function conflictOf(error: Error | null): string | null {
-  if (!(error instanceof CofounderApiError) || error.code !== 'PATCH_STALE') return null;
+  if (!isRefusal(error, 'PATCH_STALE')) return null;
   return String(fieldsOf(error.details).currentValue ?? '');
 }
 

@@ -1,7 +1,8 @@
-import { type ActionFilter, actionRoutes } from '#common/cofounder-api/actions.ts';
+import { type ActionFilter, actionRoutes } from '#common/api/actions.ts';
+import { pollWhile } from '#renderer/data/api/hooks.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
-import { pollWhile, useCofounderChange, useCofounderQuery, useShownChange } from './requests.ts';
+import { useCofounderChange, useCofounderQuery, useShownChange } from './requests.ts';
 
 export const useActions = ({
   limit = 50,

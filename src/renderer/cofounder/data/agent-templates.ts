@@ -1,4 +1,4 @@
-import { agentTemplateRoutes } from '#common/cofounder-api/agent-templates.ts';
+import { agentTemplateRoutes } from '#common/api/agent-templates.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
 import { useCofounderChange, useCofounderQuery, useShownChange } from './requests.ts';

@@ -1,4 +1,4 @@
-import { asoReviewRoutes } from '#common/cofounder-api/aso-review.ts';
+import { asoReviewRoutes } from '#common/api/aso-review.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
 import { useCofounderQuery, useShownChange } from './requests.ts';

@@ -1,4 +1,4 @@
-import { askRoutes } from '#common/cofounder-api/ask.ts';
+import { askRoutes } from '#common/api/ask.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
 import { useCofounderChange, useCofounderQuery } from './requests.ts';

@@ -1,4 +1,4 @@
-import { companyRoutes } from '#common/cofounder-api/company.ts';
+import { companyRoutes } from '#common/api/company.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
 import { useCofounderQuery, useShownChange } from './requests.ts';

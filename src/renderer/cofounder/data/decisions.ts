@@ -1,4 +1,4 @@
-import { decisionRoutes } from '#common/cofounder-api/decisions.ts';
+import { decisionRoutes } from '#common/api/decisions.ts';
 import { cofounderKeys } from './keys.ts';
 import { useCofounderQuery } from './requests.ts';
 

@@ -1,5 +1,6 @@
-import { documentRoutes } from '#common/cofounder-api/documents.ts';
-import { CofounderApiError, callCofounder } from './calls.ts';
+import { documentRoutes } from '#common/api/documents.ts';
+import { ApiError } from '#renderer/data/api/error.ts';
+import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
 import { useCofounderChange, useCofounderQuery, useShownChange } from './requests.ts';
 
@@ -27,7 +28,7 @@ async function createDocument({ path, appId }: { path: string; appId: string | n
   try {
     return await callCofounder(documentRoutes.getDocument)({ path });
   } catch (error) {
-    if (!(error instanceof CofounderApiError && error.status === 404)) throw error;
+    if (!(error instanceof ApiError && error.status === 404)) throw error;
     return callCofounder(documentRoutes.writeDocument)({ path, appId, content: '' });
   }
 }

@@ -1,4 +1,4 @@
-import { integrationHealthRoutes } from '#common/cofounder-api/integrations.ts';
+import { integrationHealthRoutes } from '#common/api/integrations.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
 import { useCofounderQuery, useShownChange } from './requests.ts';

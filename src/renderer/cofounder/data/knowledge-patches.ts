@@ -1,4 +1,4 @@
-import { knowledgePatchRoutes } from '#common/cofounder-api/knowledge-patches.ts';
+import { knowledgePatchRoutes } from '#common/api/knowledge-patches.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
 import { useCofounderQuery, useShownChange } from './requests.ts';

@@ -1,4 +1,4 @@
-import { knowledgeSourceRoutes, type SyncKind } from '#common/cofounder-api/knowledge-sources.ts';
+import { knowledgeSourceRoutes, type SyncKind } from '#common/api/knowledge-sources.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
 import { readKnowledgeFile } from './knowledge-file.ts';

@@ -1,4 +1,4 @@
-import { ledgerRoutes } from '#common/cofounder-api/ledger.ts';
+import { ledgerRoutes } from '#common/api/ledger.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
 import { useCofounderQuery, useShownChange } from './requests.ts';

@@ -1,5 +1,5 @@
 import { keepPreviousData } from '@tanstack/react-query';
-import { memoryRoutes, memoryTransferRoutes } from '#common/cofounder-api/memory.ts';
+import { memoryRoutes, memoryTransferRoutes } from '#common/api/memory.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
 import { useCofounderChange, useCofounderQuery, useShownChange } from './requests.ts';

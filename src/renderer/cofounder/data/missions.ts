@@ -1,7 +1,8 @@
-import { missionRoutes } from '#common/cofounder-api/missions.ts';
+import { missionRoutes } from '#common/api/missions.ts';
+import { pollWhile } from '#renderer/data/api/hooks.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
-import { pollWhile, useCofounderQuery, useShownChange } from './requests.ts';
+import { useCofounderQuery, useShownChange } from './requests.ts';
 
 const POLL_MS = 10_000;
 

@@ -1,4 +1,4 @@
-import { observationRoutes } from '#common/cofounder-api/observations.ts';
+import { observationRoutes } from '#common/api/observations.ts';
 import { cofounderKeys } from './keys.ts';
 import { useCofounderQuery } from './requests.ts';
 

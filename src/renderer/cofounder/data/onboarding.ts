@@ -1,4 +1,4 @@
-import { onboardingRoutes } from '#common/cofounder-api/onboarding.ts';
+import { onboardingRoutes } from '#common/api/onboarding.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
 import { useCofounderChange } from './requests.ts';

@@ -1,6 +1,6 @@
 import { useQueryClient } from '@tanstack/react-query';
-import { preferenceRoutes } from '#common/cofounder-api/preferences.ts';
-import type { Route } from '#common/cofounder-api/route.ts';
+import { preferenceRoutes } from '#common/api/preferences.ts';
+import type { Route } from '#common/api/route.ts';
 import type { ApiPreferences } from '#common/cofounder-preferences.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';

@@ -1,15 +1,15 @@
 /** What all queries and changes of the co-founder's records have in common. */
 
 import {
-  type Query,
   type QueryKey,
   type UseQueryOptions,
   useMutation,
   useQuery,
   useQueryClient,
 } from '@tanstack/react-query';
-import type { Route } from '#common/cofounder-api/route.ts';
-import { CofounderApiError, callCofounder, isWorkerDown } from './calls.ts';
+import type { Route } from '#common/api/route.ts';
+import { mayPass } from '#renderer/data/api/error.ts';
+import { callCofounder } from './calls.ts';
 
 type QueryOptions<Reply> = Pick<
   UseQueryOptions<Reply>,
@@ -39,24 +39,6 @@ export function useCofounderQuery<Input extends object, Reply>(
     ...options,
   });
 }
-
-const NOT_IMPLEMENTED = 501;
-
-/**
- * Whoever asks again for something wrong or missing gets the same refusal, only later. A co-founder on
- * this machine that doesn't start would try in vain as well, for seconds each time.
- */
-function mayPass(error: Error): boolean {
-  if (isWorkerDown(error)) return false;
-  if (!(error instanceof CofounderApiError)) return true;
-  return error.status >= 500 && error.status !== NOT_IMPLEMENTED;
-}
-
-/** Asks again and again while the last answer shows work under way. */
-export const pollWhile =
-  <Reply>(everyMs: number, isBusy: (reply: Reply) => boolean) =>
-  ({ state: { data } }: Pick<Query<Reply>, 'state'>): number | false =>
-    data !== undefined && isBusy(data) ? everyMs : false;
 
 /** After a success every family of records that it has `changed` loads again. */
 export function useCofounderChange<Input, Reply>(

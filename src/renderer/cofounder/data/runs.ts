@@ -1,8 +1,9 @@
 import { keepPreviousData, skipToken, useQuery } from '@tanstack/react-query';
-import { type CofounderRun, runRoutes } from '#common/cofounder-api/runs.ts';
+import { type CofounderRun, runRoutes } from '#common/api/runs.ts';
+import { pollWhile } from '#renderer/data/api/hooks.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
-import { pollWhile, useCofounderQuery, useShownChange } from './requests.ts';
+import { useCofounderQuery, useShownChange } from './requests.ts';
 
 /** Quick enough to follow a run's steps. */
 const POLL_MS = 1000;

@@ -1,4 +1,4 @@
-import { signalRoutes } from '#common/cofounder-api/signals.ts';
+import { signalRoutes } from '#common/api/signals.ts';
 import { callCofounder } from './calls.ts';
 import { cofounderKeys } from './keys.ts';
 import { useCofounderQuery, useShownChange } from './requests.ts';

@@ -1,6 +1,6 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
-import { type RcaReportEntry, WHY_TASK, whyRoutes } from '#common/cofounder-api/why.ts';
+import { type RcaReportEntry, WHY_TASK, whyRoutes } from '#common/api/why.ts';
 import type { CofounderJobNotice } from '#common/cofounder-messages.ts';
 import { HOUR_MS, timeDaysAgo } from '#common/times.ts';
 import { desktop } from '#renderer/data/bridge.ts';

@@ -1,6 +1,6 @@
 import { actionTypeName } from '#common/action-types.ts';
+import type { Scorecard } from '#common/api/decisions.ts';
 import { capitalized } from '#common/capitalized.ts';
-import type { Scorecard } from '#common/cofounder-api/decisions.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip, type StatTone } from '#renderer/ui/layout/tiles.tsx';
 import { Skeleton } from '#renderer/ui/states.tsx';

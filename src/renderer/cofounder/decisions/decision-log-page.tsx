@@ -3,8 +3,8 @@
 import { RotateCw, TrendingUp } from 'lucide-react';
 import { useState } from 'react';
 import { actionTypeName, OUTCOME_UNKNOWN } from '#common/action-types.ts';
+import type { DecisionLogEntry } from '#common/api/decisions.ts';
 import { capitalized } from '#common/capitalized.ts';
-import type { DecisionLogEntry } from '#common/cofounder-api/decisions.ts';
 import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { AppPicker } from '#renderer/data/app-labels.tsx';
 import { useSession } from '#renderer/data/session.ts';

@@ -2,7 +2,7 @@
 
 import type { UseQueryResult } from '@tanstack/react-query';
 import { FlaskConical, Lightbulb, Tag } from 'lucide-react';
-import type { ExperimentOutcome } from '#common/cofounder-api/actions.ts';
+import type { ExperimentOutcome } from '#common/api/actions.ts';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';

@@ -2,7 +2,7 @@
 
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { useState } from 'react';
-import type { CauseLikelihood, RcaReport, RcaReportEntry } from '#common/cofounder-api/why.ts';
+import type { CauseLikelihood, RcaReport, RcaReportEntry } from '#common/api/why.ts';
 import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { AppPicker } from '#renderer/data/app-labels.tsx';
 import { useSession } from '#renderer/data/session.ts';

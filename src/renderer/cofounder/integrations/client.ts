@@ -2,8 +2,8 @@
 
 import { keepPreviousData, useMutation } from '@tanstack/react-query';
 import { useMemo } from 'react';
-import { type IntegrationRow, integrationRoutes } from '#common/cofounder-api/integrations.ts';
-import { isOAuthProvider, oauthRoutes } from '#common/cofounder-api/oauth.ts';
+import { type IntegrationRow, integrationRoutes } from '#common/api/integrations.ts';
+import { isOAuthProvider, oauthRoutes } from '#common/api/oauth.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { callCofounder } from '../data/calls.ts';
 import { cofounderKeys } from '../data/keys.ts';

@@ -1,6 +1,6 @@
 /** What a connection's page says of its key. */
 
-import type { IntegrationRow } from '#common/cofounder-api/integrations.ts';
+import type { IntegrationRow } from '#common/api/integrations.ts';
 import { formatDateLong } from '#renderer/ui/formatters.ts';
 
 const APP_TOKEN = 'github_app_installation';

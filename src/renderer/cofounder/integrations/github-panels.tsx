@@ -2,7 +2,7 @@
 
 import { MoreHorizontal, Plus } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import type { GithubRepo, IntegrationRow } from '#common/cofounder-api/integrations.ts';
+import type { GithubRepo, IntegrationRow } from '#common/api/integrations.ts';
 import { asArray, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { dedupeUserAppsByProduct, leadingBuildOf, productKeyOf } from '#common/products.ts';
 import { AppMark } from '#renderer/data/app-mark.tsx';

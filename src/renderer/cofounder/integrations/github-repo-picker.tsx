@@ -1,6 +1,6 @@
 import { ChevronDown } from 'lucide-react';
 import { useState } from 'react';
-import type { GithubRepo } from '#common/cofounder-api/integrations.ts';
+import type { GithubRepo } from '#common/api/integrations.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import {
   Command,

@@ -1,6 +1,6 @@
 import { RefreshCw } from 'lucide-react';
 import { useState } from 'react';
-import type { IntegrationRow } from '#common/cofounder-api/integrations.ts';
+import type { IntegrationRow } from '#common/api/integrations.ts';
 import {
   Button,
   Select,

@@ -2,7 +2,7 @@
 
 import { Check, ExternalLink } from 'lucide-react';
 import { type FormEvent, type ReactNode, useState } from 'react';
-import type { IntegrationRow } from '#common/cofounder-api/integrations.ts';
+import type { IntegrationRow } from '#common/api/integrations.ts';
 import { getProvider, type Integration, type IntegrationField } from '#common/integrations.ts';
 import { providerLabel } from '#common/providers.ts';
 import { desktop } from '#renderer/data/bridge.ts';

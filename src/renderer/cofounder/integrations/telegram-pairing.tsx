@@ -1,5 +1,5 @@
 import { ExternalLink } from 'lucide-react';
-import type { TelegramPairing as Pairing } from '#common/cofounder-api/integrations.ts';
+import type { TelegramPairing as Pairing } from '#common/api/integrations.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { CopyButton } from '#renderer/ui/copy-button.tsx';

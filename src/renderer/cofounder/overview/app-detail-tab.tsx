@@ -1,6 +1,6 @@
 /** What the co-founder knows of one app, and proposes for it, on the app's own page. */
 
-import type { BriefingSummary } from '#common/cofounder-api/runs.ts';
+import type { BriefingSummary } from '#common/api/runs.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { cx } from '#renderer/ui/cx.ts';

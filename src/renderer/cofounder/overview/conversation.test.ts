@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { AskThread } from '#common/cofounder-api/ask.ts';
+import type { AskThread } from '#common/api/ask.ts';
 import {
   type AskedTurn,
   answered,

@@ -3,8 +3,8 @@
  * what the last answer proposes.
  */
 
-import type { ActionDecision } from '#common/cofounder-api/actions.ts';
-import type { AskResult, AskThread, ProposedAction } from '#common/cofounder-api/ask.ts';
+import type { ActionDecision } from '#common/api/actions.ts';
+import type { AskResult, AskThread, ProposedAction } from '#common/api/ask.ts';
 
 export type Turn = {
   /** Of the stored turn, once there is one. */

@@ -1,7 +1,7 @@
 /** What the owner is aiming at and has promised, as far as the co-founder keeps track of it. */
 
 import type { ReactNode } from 'react';
-import type { GoalMetric } from '#common/cofounder-api/ledger.ts';
+import type { GoalMetric } from '#common/api/ledger.ts';
 import { AppIcon, SegmentedProgress } from '#renderer/data/app-labels.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';

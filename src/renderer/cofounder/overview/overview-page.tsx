@@ -1,6 +1,6 @@
 /** Where the area opens: what the co-founder does, what it wrote, and what waits for the owner. */
 
-import type { BriefingSummary } from '#common/cofounder-api/runs.ts';
+import type { BriefingSummary } from '#common/api/runs.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { appTitle, type UserApp, useProductApps } from '#renderer/data/user-apps.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';

@@ -1,7 +1,7 @@
 import { Check } from 'lucide-react';
 import { OUTCOME_UNKNOWN } from '#common/action-types.ts';
-import type { ActionDecision } from '#common/cofounder-api/actions.ts';
-import type { ProposedAction } from '#common/cofounder-api/ask.ts';
+import type { ActionDecision } from '#common/api/actions.ts';
+import type { ProposedAction } from '#common/api/ask.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Spinner } from '#renderer/ui/states.tsx';

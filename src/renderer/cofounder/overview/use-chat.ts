@@ -1,7 +1,7 @@
 /** The chat about one app: what was said, and how to say more. */
 
 import { useEffect } from 'react';
-import type { AskThread } from '#common/cofounder-api/ask.ts';
+import type { AskThread } from '#common/api/ask.ts';
 import { type UserApp, useProductApps } from '#renderer/data/user-apps.ts';
 import { getErrorMessage } from '#renderer/ui/states.tsx';
 import { needsModelKey } from '../data/calls.ts';

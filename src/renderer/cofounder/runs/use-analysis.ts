@@ -2,8 +2,8 @@
 
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useRef } from 'react';
-import type { CofounderRun } from '#common/cofounder-api/runs.ts';
-import { CofounderApiError } from '../data/calls.ts';
+import type { CofounderRun } from '#common/api/runs.ts';
+import { isRefusal } from '#renderer/data/api/error.ts';
 import { cofounderKeys } from '../data/keys.ts';
 import { isUnfinished, useRuns, useTriggerRun } from '../data/runs.ts';
 
@@ -48,4 +48,4 @@ function useNewsOf(newest: string | undefined, isOver: boolean): void {
 }
 
 const refusalOf = (error: Error): string =>
-  error instanceof CofounderApiError && error.code === 'RUN_COOLDOWN' ? COOLDOWN : error.message;
+  isRefusal(error, 'RUN_COOLDOWN') ? COOLDOWN : error.message;

@@ -1,7 +1,7 @@
 /** What the owner said they would do. */
 
 import { type FormEvent, useState } from 'react';
-import type { Commitment } from '#common/cofounder-api/ledger.ts';
+import type { Commitment } from '#common/api/ledger.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { getUserAppLabel, type UserApp, useLiveApps } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';

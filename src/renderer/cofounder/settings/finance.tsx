@@ -1,7 +1,7 @@
 /** The company's money, from which briefings reckon burn, runway and margins. */
 
 import { type FormEvent, type ReactNode, useState } from 'react';
-import type { MonthlyCost } from '#common/cofounder-api/ledger.ts';
+import type { MonthlyCost } from '#common/api/ledger.ts';
 import { sumsByCurrency } from '#common/figures.ts';
 import { useSession } from '#renderer/data/session.ts';
 import {

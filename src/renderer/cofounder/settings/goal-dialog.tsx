@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react';
-import { GOAL_METRICS, type Goal, type GoalMetric } from '#common/cofounder-api/ledger.ts';
+import { GOAL_METRICS, type Goal, type GoalMetric } from '#common/api/ledger.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Field, TextField } from '#renderer/ui/field.tsx';

@@ -2,7 +2,7 @@
 
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
-import type { Goal, GoalPace } from '#common/cofounder-api/ledger.ts';
+import type { Goal, GoalPace } from '#common/api/ledger.ts';
 import { counted } from '#common/counted.ts';
 import { AppOptionLabel, SegmentedProgress } from '#renderer/data/app-labels.tsx';
 import { useSession } from '#renderer/data/session.ts';

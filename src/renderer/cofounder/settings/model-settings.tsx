@@ -2,7 +2,7 @@
 
 import { CircleHelp } from 'lucide-react';
 import { type ReactNode, useId, useState } from 'react';
-import type { LlmCatalogReply } from '#common/cofounder-api/preferences.ts';
+import type { LlmCatalogReply } from '#common/api/preferences.ts';
 import {
   Button,
   Checkbox,

@@ -1,6 +1,6 @@
 /** What the co-founder noticed in the apps' figures and hasn't looked into yet. */
 
-import type { Signal, SignalSeverity } from '#common/cofounder-api/signals.ts';
+import type { Signal, SignalSeverity } from '#common/api/signals.ts';
 import { AppIcon } from '#renderer/data/app-labels.tsx';
 import { useSession } from '#renderer/data/session.ts';
 import { appTitle, type UserApp, useUserApps } from '#renderer/data/user-apps.ts';

@@ -1,4 +1,4 @@
-import type { FactKind } from '#common/cofounder-api/memory.ts';
+import type { FactKind } from '#common/api/memory.ts';
 
 /** How much weight a fact has with the agent. */
 export const KIND_LABELS: Readonly<Record<FactKind, { label: string; hint: string }>> = {

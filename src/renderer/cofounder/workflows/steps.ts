@@ -1,11 +1,11 @@
 /** The steps of a run that are done elsewhere, and the tools that there are for them. */
 
-import type { Route } from '#common/cofounder-api/route.ts';
-import { workflowStepRoutes } from '#common/cofounder-api/workflow-steps.ts';
+import type { Route } from '#common/api/route.ts';
+import { workflowStepRoutes } from '#common/api/workflow-steps.ts';
 import { fieldsOf, trimmedText } from '#common/loose-values.ts';
 import type { WorkflowTool } from '#common/workflow-graph.ts';
+import { requestOf } from '#renderer/data/api/call.ts';
 import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
-import { requestOf } from '../data/calls.ts';
 import type { RunHooks } from './graph-runner.ts';
 
 /** Some refusals come as an answer. */

@@ -6,7 +6,7 @@
 import type { OnEdgesChange, OnNodesChange } from '@xyflow/react';
 import { create } from 'zustand';
 import { createJSONStorage, persist } from 'zustand/middleware';
-import type { WorkflowSettings } from '#common/cofounder-api/workflows.ts';
+import type { WorkflowSettings } from '#common/api/workflows.ts';
 import type {
   BlockData,
   BlockKind,

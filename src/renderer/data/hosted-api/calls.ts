@@ -1,56 +1,18 @@
-/**
- * Calls to the hosted APIs. The main process makes them for the page: with the user's token, in the
- * workspace in use, and from local data first where it has it.
- */
+/** Calls to the hosted APIs. */
 
-import type { ApiProxyResult } from '#bridge/hosted-service.ts';
+import type { ApiBase } from '#common/api/route.ts';
 import { asRecord, trimmedText } from '#common/loose-values.ts';
+import { refusalOf, send, unwrapped } from '../api/call.ts';
 import { desktop } from '../bridge.ts';
-import { getAccessToken } from '../session.ts';
 import { useWorkspaceStore } from '../workspaces.ts';
-import { OrvantaApiError } from './error.ts';
-
-/** The hosted APIs wrap what they answer in `data`, some of them. */
-export function unwrapApiPayload(body: unknown): unknown {
-  const record = asRecord(body);
-  return record && 'data' in record ? record.data : body;
-}
-
-function apiError({ status, data }: ApiProxyResult): OrvantaApiError {
-  const body = asRecord(data);
-  const error = asRecord(body?.error);
-  const message =
-    trimmedText(error?.message) ?? trimmedText(body?.error) ?? `Request failed (${status})`;
-  return new OrvantaApiError(
-    message,
-    status,
-    trimmedText(error?.code) ?? undefined,
-    error?.details,
-  );
-}
 
 export async function callOrvantaApi<Payload = unknown>(
   method: string,
   path: string,
-  body?: unknown,
-  apiBase: 'web' | 'api' = 'web',
+  body?: object,
+  apiBase: ApiBase = 'web',
 ): Promise<Payload> {
-  return unwrapApiPayload(await readOrvantaApi(method, path, body, apiBase)) as Payload;
-}
-
-/** The whole answer, for what stands beside its `data`. */
-export async function readOrvantaApi(
-  method: string,
-  path: string,
-  body?: unknown,
-  apiBase: 'web' | 'api' = 'web',
-): Promise<unknown> {
-  const accessToken = (await getAccessToken()) ?? '';
-  const call = desktop().callAuthenticatedApi;
-  const isOthersWorkspace = useWorkspaceStore.getState().active?.isOwn === false;
-  const reply = await call({ method, path, body, accessToken, apiBase, isOthersWorkspace });
-  if (!reply.ok) throw apiError(reply);
-  return reply.data;
+  return unwrapped(await send({ apiBase, method, path, body })) as Payload;
 }
 
 /** `failure` begins the message of a refusal that comes without words of its own. */
@@ -60,15 +22,8 @@ export async function fetchPublicWebApi<Body = unknown>(
 ): Promise<Body> {
   const reply = await desktop().fetchWebApi(path.startsWith('/') ? path : `/${path}`);
   if (reply.ok) return reply.data as Body;
-  const body = asRecord(reply.data);
-  const error = asRecord(body?.error);
-  const message =
-    trimmedText(error?.message) ?? trimmedText(body?.error) ?? trimmedText(body?.message);
-  throw new OrvantaApiError(
-    message ?? `${failure} (${reply.status})`,
-    reply.status,
-    trimmedText(error?.code) ?? undefined,
-  );
+  const words = trimmedText(asRecord(reply.data)?.message);
+  throw refusalOf(reply, words ?? `${failure} (${reply.status})`);
 }
 
 /** For requests that a page sends itself, such as the upload of a file. */
@@ -77,19 +32,16 @@ export function activeWorkspaceHeaders(): Record<string, string> {
   return active ? { 'X-Workspace-Id': active.id } : {};
 }
 
-export const sendCofounder = <Payload = unknown>(method: string, path: string, body?: unknown) =>
-  callOrvantaApi<Payload>(method, `/cofounder${path}`, body, 'api');
-
 export const fetchSeo = <Payload = unknown>(path: string) =>
   callOrvantaApi<Payload>('GET', `/seo${path}`, undefined, 'api');
 
-export const sendSeo = <Payload = unknown>(method: string, path: string, body?: unknown) =>
+export const sendSeo = <Payload = unknown>(method: string, path: string, body?: object) =>
   callOrvantaApi<Payload>(method, `/seo${path}`, body, 'api');
 
 export const fetchAiVisibility = <Payload = unknown>(path: string) =>
   callOrvantaApi<Payload>('GET', `/ai-visibility${path}`);
 
-export const sendAiVisibility = <Payload = unknown>(method: string, path: string, body?: unknown) =>
+export const sendAiVisibility = <Payload = unknown>(method: string, path: string, body?: object) =>
   callOrvantaApi<Payload>(method, `/ai-visibility${path}`, body);
 
 /** Has the app's store listing read now, and what changed in it recorded. */

@@ -23,10 +23,11 @@ import {
   normalizeStoreCountry,
   type StorePlatform,
 } from '#common/store-platform.ts';
+import { unwrapped } from '../api/call.ts';
 import { desktop } from '../bridge.ts';
 import { createHttpTransport, createOrvantaClient, withQuery } from '../orvanta-client.ts';
 import { type UserApp, userAppsKeys } from '../user-apps.ts';
-import { fetchPublicWebApi, unwrapApiPayload } from './calls.ts';
+import { fetchPublicWebApi } from './calls.ts';
 
 /** The client of the public store data. Its requests go through the main process. */
 export const client = createOrvantaClient(
@@ -228,7 +229,7 @@ export async function getAppKeywords(
 ): Promise<AppKeywords> {
   const query = { country, discover: discover ? 1 : 0 };
   const reply = await fetchPublicWebApi(withQuery(`/orvanta${appPath(appId)}/keywords`, query));
-  const answer = fieldsOf(unwrapApiPayload(reply));
+  const answer = fieldsOf(unwrapped(reply));
   return {
     keywords: asArray(answer.keywords).map((one) => keywordIdea(fieldsOf(one))),
     discovering: answer.discovering === true,

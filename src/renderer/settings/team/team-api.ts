@@ -9,7 +9,7 @@ import type {
 } from '#common/workspace-team.ts';
 import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
 
-const call = <Payload = unknown>(method: string, workspaceId: string, rest = '', body?: unknown) =>
+const call = <Payload = unknown>(method: string, workspaceId: string, rest = '', body?: object) =>
   callOrvantaApi<Payload>(method, `/workspaces/${workspaceId}${rest}`, body, 'api');
 
 export const rosterKey = (workspaceId = 'none') => ['workspace', workspaceId] as const;

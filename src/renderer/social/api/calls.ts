@@ -2,16 +2,14 @@
 
 import type { SocialPageMeta } from '#bridge/social.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
-import { callOrvantaApi, readOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
+import { send } from '#renderer/data/api/call.ts';
+import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
 
-export const callSocial = <Payload = unknown>(method: string, path: string, body?: unknown) =>
+export const callSocial = <Payload = unknown>(method: string, path: string, body?: object) =>
   callOrvantaApi<Payload>(method, `/social${path}`, body, 'api');
 
-export const callSocialConnect = <Payload = unknown>(
-  method: string,
-  path: string,
-  body?: unknown,
-) => callOrvantaApi<Payload>(method, `/connect/social${path}`, body, 'api');
+export const callSocialConnect = <Payload = unknown>(method: string, path: string, body?: object) =>
+  callOrvantaApi<Payload>(method, `/connect/social${path}`, body, 'api');
 
 type SocialPage<Row> = { data: Row[]; meta: SocialPageMeta };
 
@@ -23,7 +21,11 @@ export async function readSocialPage<Row>(
 ): Promise<SocialPage<Row>> {
   const query = new URLSearchParams({ page: String(page), limit: String(limit) });
   for (const [name, value] of Object.entries(filters)) if (value) query.set(name, String(value));
-  const answer = await readOrvantaApi('GET', `/social${path}?${query}`, undefined, 'api');
+  const answer = await send({
+    apiBase: 'api',
+    method: 'GET',
+    path: `/social${path}?${query}`,
+  });
   const { data, meta } = fieldsOf(answer);
   const rows = asArray(data ?? answer).map(rowOf);
   const known = fieldsOf(meta);

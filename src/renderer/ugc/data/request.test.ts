@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
+import { ApiError } from '#renderer/data/api/error.ts';
 
 const cloud = vi.fn();
 vi.mock('#renderer/data/hosted-api/calls.ts', () => ({ callOrvantaApi: cloud }));
@@ -17,8 +17,11 @@ test('each side is asked in its own way, and refuses in the same', async () => {
     undefined,
     'api',
   );
-  cloud.mockRejectedValueOnce(new OrvantaApiError('Busy', 409));
-  await expect(ugcFetch('GET ugc/personas')).rejects.toMatchObject({ code: 'ERROR', status: 409 });
+  cloud.mockRejectedValueOnce(new ApiError('Busy', 409));
+  await expect(ugcFetch('GET ugc/personas')).rejects.toMatchObject({
+    code: 'UNKNOWN',
+    status: 409,
+  });
 
   keepUgcMode('local');
   const quote = { nodeIds: ['a'], costUsd: 1 };

@@ -4,12 +4,12 @@
  */
 
 import type { UgcApi, UgcLocalReply, UgcRoute } from '#bridge/ugc.ts';
-import type { Route as ApiRoute } from '#common/cofounder-api/route.ts';
+import type { Method } from '#common/api/route.ts';
 import type { DataMode } from '#common/providers.ts';
-import { requestOf } from '#renderer/cofounder/data/calls.ts';
+import { requestOf } from '#renderer/data/api/call.ts';
+import { ApiError } from '#renderer/data/api/error.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
-import { OrvantaApiError } from '#renderer/data/hosted-api/error.ts';
 import { getAccessToken } from '#renderer/data/session.ts';
 
 export type UgcMode = DataMode;
@@ -73,8 +73,8 @@ export const ugcQuote = <Route extends QuotedRoute>(
 ): Promise<UgcApi[Route]['quote']> => send(route, { ...input, dryRun: true });
 
 async function send<Reply>(route: UgcRoute, input: object): Promise<Reply> {
-  const [verb, place] = route.split(/[ ?]/) as [ApiRoute<object, unknown>['method'], string];
-  const { method, path, body } = requestOf({ method: verb, path: place }, input);
+  const [verb, place] = route.split(/[ ?]/) as [Method, string];
+  const { method, path, body } = requestOf({ apiBase: 'api', method: verb, path: place }, input);
   return (await (currentMode === 'local'
     ? callLocal(method, path, body)
     : callCloud(method, path, body))) as Reply;
@@ -84,8 +84,8 @@ async function callCloud(method: string, path: string, body?: object): Promise<u
   try {
     return await callOrvantaApi(method, `/${path}`, body, 'api');
   } catch (error) {
-    if (!(error instanceof OrvantaApiError)) throw error;
-    throw new UgcApiError(error.message, error.code ?? 'ERROR', error.status);
+    if (!(error instanceof ApiError)) throw error;
+    throw new UgcApiError(error.message, error.code, error.status);
   }
 }
 

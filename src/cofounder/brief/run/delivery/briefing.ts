@@ -2,7 +2,7 @@
 
 import type { ExternalAction } from '#common/action-schemas.ts';
 import type { ProposedText } from '#common/action-types.ts';
-import type { KnowledgePatch } from '#common/cofounder-api/knowledge-patches.ts';
+import type { KnowledgePatch } from '#common/api/knowledge-patches.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import type { OwnerIntegration } from '../actor/integrations.ts';
 import { withoutAwaitingApprovalLines } from './actions-this-run.ts';

@@ -1,6 +1,6 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ExternalAction } from '#common/action-schemas.ts';
-import type { KnowledgePatch } from '#common/cofounder-api/knowledge-patches.ts';
+import type { KnowledgePatch } from '#common/api/knowledge-patches.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { encryptCredentials } from '#server/integration-credentials.ts';

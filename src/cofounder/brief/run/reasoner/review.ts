@@ -1,7 +1,7 @@
 /** Has a report checked against its data and written anew, at most once. */
 
 import { z } from 'zod';
-import type { MemoryFact } from '#common/cofounder-api/memory.ts';
+import type { MemoryFact } from '#common/api/memory.ts';
 import type { LlmDailyReport } from '#common/daily-report-schemas.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { getDailyReportSchema } from '../../../actions/daily-report.ts';

@@ -2,7 +2,7 @@
 
 import { extractJsonMiddleware, generateText, Output, type ToolSet, wrapLanguageModel } from 'ai';
 import type { z } from 'zod';
-import type { MemoryFact } from '#common/cofounder-api/memory.ts';
+import type { MemoryFact } from '#common/api/memory.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import type {
   Forecast,

@@ -1,6 +1,6 @@
 /** Everything that is known of an app, as the text that its briefing is written from. */
 
-import { AGENTS_MD_PATH } from '#common/cofounder-api/documents.ts';
+import { AGENTS_MD_PATH } from '#common/api/documents.ts';
 import { counted } from '#common/counted.ts';
 import type {
   Retention,

@@ -1,7 +1,7 @@
 /** The specialists that there are, and what other owners have made of them. */
 
 import { ArrowRight, Check } from 'lucide-react';
-import type { AgentTemplate } from '#common/cofounder-api/agent-templates.ts';
+import type { AgentTemplate } from '#common/api/agent-templates.ts';
 import { Button, buttonVariants } from '#renderer/ui/controls.tsx';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { DashboardSection, panelVariants } from '#renderer/ui/layout/panel.tsx';

@@ -2,7 +2,7 @@
 
 import { ChevronRight, Search, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
-import type { IntegrationRow } from '#common/cofounder-api/integrations.ts';
+import type { IntegrationRow } from '#common/api/integrations.ts';
 import { INTEGRATIONS, type Integration, type IntegrationCategory } from '#common/integrations.ts';
 import { providerLabel } from '#common/providers.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';

@@ -5,7 +5,7 @@ import {
   ALWAYS_ON_CHAR_BUDGET,
   type CofounderDocument,
   isProtectedPath,
-} from '#common/cofounder-api/documents.ts';
+} from '#common/api/documents.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { ErrorState, Skeleton, Spinner } from '#renderer/ui/states.tsx';

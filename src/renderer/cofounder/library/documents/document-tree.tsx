@@ -4,7 +4,7 @@ import {
   type DocumentVisibility,
   fileOf,
   isProtectedPath,
-} from '#common/cofounder-api/documents.ts';
+} from '#common/api/documents.ts';
 import { AppIcon, AppOptionLabel } from '#renderer/data/app-labels.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';

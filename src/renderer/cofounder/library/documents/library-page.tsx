@@ -2,7 +2,7 @@
 
 import { BookOpen } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { BUSINESS_CONTEXT_PATH, type DocumentSummary } from '#common/cofounder-api/documents.ts';
+import { BUSINESS_CONTEXT_PATH, type DocumentSummary } from '#common/api/documents.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { useProductApps } from '#renderer/data/user-apps.ts';
 import { Pane } from '#renderer/ui/layout/bar.tsx';

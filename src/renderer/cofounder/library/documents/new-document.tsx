@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import { DEPARTMENTS } from '#common/cofounder-api/documents.ts';
+import { DEPARTMENTS } from '#common/api/documents.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';

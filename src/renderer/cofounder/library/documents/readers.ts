@@ -1,6 +1,6 @@
 /** Who reads a document. */
 
-import type { DocumentVisibility } from '#common/cofounder-api/documents.ts';
+import type { DocumentVisibility } from '#common/api/documents.ts';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
 
 export const VISIBILITY_OPTIONS: readonly {

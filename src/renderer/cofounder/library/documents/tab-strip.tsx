@@ -1,5 +1,5 @@
 import { FileText, X } from 'lucide-react';
-import { type DocumentSummary, fileOf } from '#common/cofounder-api/documents.ts';
+import { type DocumentSummary, fileOf } from '#common/api/documents.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { AlwaysInjected } from './document-tree.tsx';

@@ -2,8 +2,8 @@
 
 import { BookOpen, RefreshCw, X } from 'lucide-react';
 import type { ReactNode } from 'react';
-import type { ExtractedField, ProfileExtraction } from '#common/cofounder-api/company.ts';
-import { BUSINESS_CONTEXT_PATH } from '#common/cofounder-api/documents.ts';
+import type { ExtractedField, ProfileExtraction } from '#common/api/company.ts';
+import { BUSINESS_CONTEXT_PATH } from '#common/api/documents.ts';
 import { counted } from '#common/counted.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Panel, type PanelTone } from '#renderer/ui/layout/panel.tsx';

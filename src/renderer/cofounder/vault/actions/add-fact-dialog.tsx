@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react';
-import { FACT_KINDS, type FactKind } from '#common/cofounder-api/memory.ts';
+import { FACT_KINDS, type FactKind } from '#common/api/memory.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Field, TextAreaField, TextField } from '#renderer/ui/field.tsx';

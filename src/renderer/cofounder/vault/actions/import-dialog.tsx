@@ -1,5 +1,5 @@
 import { type ChangeEvent, type ClipboardEvent, useMemo, useState } from 'react';
-import type { ImportPreview, ImportResult, MemoryImport } from '#common/cofounder-api/memory.ts';
+import type { ImportPreview, ImportResult, MemoryImport } from '#common/api/memory.ts';
 import { counted } from '#common/counted.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button, SegmentedControl, Textarea } from '#renderer/ui/controls.tsx';

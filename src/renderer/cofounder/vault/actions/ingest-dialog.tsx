@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react';
-import { type IngestResult, MAX_SOURCE_CHARS } from '#common/cofounder-api/knowledge-sources.ts';
+import { type IngestResult, MAX_SOURCE_CHARS } from '#common/api/knowledge-sources.ts';
 import { counted } from '#common/counted.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button, Checkbox, Input, Label, SegmentedControl } from '#renderer/ui/controls.tsx';

@@ -1,6 +1,6 @@
 /** A memory that was exported as JSON, as the owner pastes it. */
 
-import type { ImportPreview, MemoryImport } from '#common/cofounder-api/memory.ts';
+import type { ImportPreview, MemoryImport } from '#common/api/memory.ts';
 import { counted } from '#common/counted.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 

@@ -1,6 +1,6 @@
 /** What was read before, to be checked against the memory or taken back. */
 
-import type { KnowledgeSource } from '#common/cofounder-api/knowledge-sources.ts';
+import type { KnowledgeSource } from '#common/api/knowledge-sources.ts';
 import { counted } from '#common/counted.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';

@@ -1,6 +1,6 @@
 /** The memory as a graph: facts and episodes around the app that they are about, and what came of what. */
 
-import type { MemoryLink, StoredEpisode, StoredFact } from '#common/cofounder-api/memory.ts';
+import type { MemoryLink, StoredEpisode, StoredFact } from '#common/api/memory.ts';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
 import { COLORS, classifyEpisode, colorForFact } from './colours.ts';
 

@@ -1,6 +1,6 @@
 /** What each colour of the graph means. A box's fill is its own colour, made nearly transparent. */
 
-import type { StoredEpisode, StoredFact } from '#common/cofounder-api/memory.ts';
+import type { StoredEpisode, StoredFact } from '#common/api/memory.ts';
 
 export const COLORS = {
   app: '#5aa9ff',

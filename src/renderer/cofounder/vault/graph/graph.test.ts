@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { StoredEpisode, StoredFact } from '#common/cofounder-api/memory.ts';
+import type { StoredEpisode, StoredFact } from '#common/api/memory.ts';
 import { buildGraph } from './build-graph.ts';
 import { classifyEpisode } from './colours.ts';
 

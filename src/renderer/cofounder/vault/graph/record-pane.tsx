@@ -2,7 +2,7 @@
 
 import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
-import type { StoredEpisode, StoredFact } from '#common/cofounder-api/memory.ts';
+import type { StoredEpisode, StoredFact } from '#common/api/memory.ts';
 import { counted } from '#common/counted.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatDateLong } from '#renderer/ui/formatters.ts';

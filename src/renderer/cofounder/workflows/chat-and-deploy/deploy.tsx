@@ -2,7 +2,8 @@
 
 import { Rocket } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { type WorkflowStatus, workflowRoutes } from '#common/cofounder-api/workflows.ts';
+import { type WorkflowStatus, workflowRoutes } from '#common/api/workflows.ts';
+import { isRefusal } from '#renderer/data/api/error.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { Button, Switch } from '#renderer/ui/controls.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
@@ -15,7 +16,7 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
-import { CofounderApiError, callCofounder } from '../../data/calls.ts';
+import { callCofounder } from '../../data/calls.ts';
 import { useCofounderRuntime } from '../../settings/runtime.ts';
 import { useWorkflowStore } from '../store.ts';
 
@@ -88,8 +89,7 @@ function useSave(onDone: () => void) {
   return { isSaving, failure, save };
 }
 
-const isMissing = (error: unknown) =>
-  error instanceof CofounderApiError && error.code === 'NOT_FOUND';
+const isMissing = (error: unknown) => isRefusal(error, 'NOT_FOUND');
 
 /** What is changed here stays, also without saving it to the cloud. */
 function DeployDialog({ onDone }: { onDone: () => void }) {

@@ -1,0 +1,54 @@
+/**
+ * The contract between pages and the APIs that answer them: one record a route, in a file an area. Its
+ * handler, the pages' hooks and made-up services take path and types from there.
+ */
+
+/** `web` is the website's own API; all else is answered by `api`. */
+export type ApiBase = 'web' | 'api';
+
+export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+
+export type Route<Input extends object, Reply> = {
+  readonly apiBase: ApiBase;
+  readonly method: Method;
+  /**
+   * `:name` stands for the input's member of that name. A GET has the other members in its query; of
+   * other requests only those named after a question mark (`?country&language`), the rest in the body.
+   */
+  readonly path: string;
+  /** Never there: it keeps the types of what is sent and answered. */
+  readonly types?: { input: Input; reply: Reply };
+};
+
+export type SomeRoute = Route<object, unknown>;
+
+export type MembersOf<Input> = Input extends unknown ? keyof Input & string : never;
+
+type NamesInQuery<Query extends string> = Query extends `${infer Name}&${infer Rest}`
+  ? Name | NamesInQuery<Rest>
+  : Query;
+
+type NamesIn<Path extends string> = Path extends `${infer Place}?${infer Query}`
+  ? NamesIn<Place> | NamesInQuery<Query>
+  : Path extends `${string}:${infer Name}/${infer Rest}`
+    ? Name | NamesIn<`/${Rest}`>
+    : Path extends `${string}:${infer Name}`
+      ? Name
+      : never;
+
+type Fitting<Path extends string, Input> = [NamesIn<Path>] extends [MembersOf<Input>]
+  ? Path
+  : `the input has no member ${Exclude<NamesIn<Path>, MembersOf<Input>>}`;
+
+/** Called twice, since TypeScript infers either all types of a call or none: the path's is inferred. */
+const routeOf =
+  (apiBase: ApiBase) =>
+  <Input extends object, Reply>() =>
+  <const Path extends string>(method: Method, path: Fitting<Path, Input>): Route<Input, Reply> => ({
+    apiBase,
+    method,
+    path,
+  });
+
+export const coreRoute = routeOf('api');
+export const webRoute = routeOf('web');

@@ -1,0 +1,63 @@
+import { expect, test } from 'vitest';
+import { coreRoute, type Method } from '#common/api/route.ts';
+import { refusalOf, requestOf } from './call.ts';
+import { ApiError, mayPass } from './error.ts';
+import { pollWhile } from './hooks.ts';
+
+test.each<[Method, string, object, string, object?]>([
+  [
+    'GET',
+    '/x',
+    { status: 'open', appId: undefined, limit: 30, offset: 0 },
+    '/x?status=open&limit=30&offset=0',
+  ],
+  ['GET', '/x', { all: true, some: false, query: '' }, '/x?all=true'],
+  ['GET', '/x', { appId: null }, '/x'],
+  ['DELETE', '/x?path', { path: 'Q1 plan/a&b.md' }, '/x?path=Q1+plan%2Fa%26b.md'],
+  ['DELETE', '/x', { ids: ['a'] }, '/x', { ids: ['a'] }],
+  ['PUT', '/x?country', { country: 'de', on: false }, '/x?country=de', { on: false }],
+  ['POST', '/x/:id/run', { id: 'a/b', days: 0 }, '/x/a%2Fb/run', { days: 0 }],
+])('%s %s with %j goes to %s', (method, path, input, address, body) => {
+  expect(requestOf({ apiBase: 'api', method, path }, input)).toEqual({
+    ...{ apiBase: 'api', method, path: address },
+    ...(method !== 'GET' && { body: body ?? {} }),
+  });
+});
+
+test('a path can name only what the input has', () => {
+  const renameApp = coreRoute<{ appId: string; name: string }, null>();
+  renameApp('PATCH', '/apps/:appId/name?name');
+  // @ts-expect-error
+  renameApp('PATCH', '/apps/:app/name');
+  // @ts-expect-error
+  renameApp('PATCH', '/apps/:appId/name?country');
+});
+
+test.each([
+  [{ error: { message: 'Changed since', code: 'STALE' } }, 'Changed since', 'STALE'],
+  [{ error: 'Not yours' }, 'Not yours', 'UNKNOWN'],
+  [null, 'Request failed (409)', 'UNKNOWN'],
+])('a refusal with %j', (data, message, code) => {
+  expect(refusalOf({ status: 409, data })).toMatchObject({ message, code, status: 409 });
+});
+
+test.each([
+  [new ApiError('Broken', 502), true],
+  [new ApiError('Missing', 404), false],
+  [new ApiError('Not here', 501), false],
+  [new ApiError('Stopped', 503, 'LOCAL_COFOUNDER_UNAVAILABLE'), false],
+  [new Error('No network'), true],
+])('whether "%s" may pass by itself: %s', (error, isSo) => {
+  expect(mayPass(error)).toBe(isSo);
+});
+
+test('a list is asked for again while its last answer shows work under way', () => {
+  const interval = pollWhile(5000, (reply: { isBusy: boolean }) => reply.isBusy);
+  const after = (data?: { isBusy: boolean }) =>
+    interval({ state: { data } } as Parameters<typeof interval>[0]);
+  expect([after(), after({ isBusy: true }), after({ isBusy: false })]).toEqual([
+    false,
+    5000,
+    false,
+  ]);
+});

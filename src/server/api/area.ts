@@ -1,0 +1,55 @@
+/** How the routes of one area find their handlers, and what these are given. */
+
+import type { Hono, MiddlewareHandler } from 'hono';
+import type { MembersOf, Route, SomeRoute } from '#common/api/route.ts';
+import type { Reply, ServerContext, ServerEnv } from '../http.ts';
+
+/**
+ * Acts for `orvantaWebUser` and answers through `ok` or `error`; what it throws reaches `errorHandler`.
+ * `given` has the members of the route's input, from wherever they came. Anybody can send anything, so
+ * their values are unknown.
+ */
+export type Handler<Each extends SomeRoute> =
+  Each extends Route<infer Input, infer Data>
+    ? (
+        c: ServerContext,
+        given: { readonly [Member in MembersOf<Input>]?: unknown },
+      ) => Reply<Data> | Promise<Reply<Data>>
+    : never;
+
+export type Handlers<Routes extends Record<string, SomeRoute>> = {
+  readonly [Name in keyof Routes]: Handler<Routes[Name]>;
+};
+
+type ServedRoute = Pick<SomeRoute, 'method' | 'path'> & {
+  handle: (c: ServerContext) => Promise<Response>;
+};
+
+/** `load` brings a handler under the name of each route; a module loads with the first request. */
+export function area<Routes extends Record<string, SomeRoute>>(
+  routes: Routes,
+  load: () => Promise<Handlers<Routes>>,
+): ServedRoute[] {
+  return Object.keys(routes).map((name: keyof Routes) => {
+    const { method, path } = routes[name] as SomeRoute;
+    return {
+      method,
+      path: path.replace(/\?.*/, ''),
+      handle: async (c) => {
+        const handler = (await load())[name] as Handler<SomeRoute>;
+        return handler(c, { ...c.req.query(), ...c.get('body'), ...c.req.param() });
+      },
+    };
+  });
+}
+
+/** Of two routes that match, the first answers. `before` may refuse a request. */
+export function serve(
+  router: Hono<ServerEnv>,
+  routes: readonly ServedRoute[],
+  ...before: MiddlewareHandler<ServerEnv>[]
+): void {
+  for (const { method, path, handle } of routes) {
+    router.on(method, [path], ...before, handle);
+  }
+}
