@@ -39,7 +39,7 @@ function AdsCard(props: AdsCardProps) {
           <>
             <Badge variant="success">Active</Badge>
             {onViewAds && (
-              <Button type="button" variant="ghost" size="xs" onClick={onViewAds}>
+              <Button variant="ghost" size="xs" onClick={onViewAds}>
                 View all ads
               </Button>
             )}

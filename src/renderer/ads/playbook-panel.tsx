@@ -61,12 +61,11 @@ export function RoasWorkflowPanel({ appId, rangeDays, onConnect }: RoasWorkflowP
             </Badge>
           )}
           {!isMinimized && missing && (
-            <Button type="button" variant="outline" size="xs" onClick={() => onConnect(missing)}>
+            <Button variant="outline" size="xs" onClick={() => onConnect(missing)}>
               Connect integrations
             </Button>
           )}
           <Button
-            type="button"
             variant="ghost"
             size="icon-sm"
             aria-label={isMinimized ? 'Expand playbook' : 'Collapse playbook'}

@@ -9,6 +9,7 @@ import type {
   TrackedStatus,
 } from '#common/ai-visibility.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextAreaField, TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
@@ -26,7 +27,7 @@ import {
   DropdownMenuTrigger,
 } from '#renderer/ui/overlays/menu.tsx';
 import { RadioGrid } from '#renderer/ui/settings-page.tsx';
-import { FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/states.tsx';
 import {
   useCreateIntent,
   useCreatePrompt,
@@ -237,10 +238,10 @@ function FormFrame(props: FormFrameProps) {
       </DialogHeader>
       <div className="grid gap-4">
         {children}
-        {error && <FeedbackBanner>{error.message || "Couldn't save."}</FeedbackBanner>}
+        <Failure error={error} otherwise="Couldn't save." />
       </div>
       <DialogFooter>
-        <Button type="button" variant="ghost" disabled={isSaving} onClick={() => props.onCancel()}>
+        <Button variant="ghost" disabled={isSaving} onClick={() => props.onCancel()}>
           Cancel
         </Button>
         <Button type="submit" disabled={!isReady || isSaving}>
@@ -284,14 +285,8 @@ export function RowActionMenu({ status, isPending, ...actions }: RowActionMenuPr
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild onClick={(event) => event.stopPropagation()}>
-        <Button
-          type="button"
-          variant="ghost"
-          size="icon-xs"
-          aria-label="Row actions"
-          disabled={isPending}
-        >
-          {isPending ? <Spinner /> : <Ellipsis aria-hidden />}
+        <Button variant="ghost" size="icon-xs" aria-label="Row actions" isBusy={isPending}>
+          <Ellipsis aria-hidden />
         </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" onClick={(event) => event.stopPropagation()}>

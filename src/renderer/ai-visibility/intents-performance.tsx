@@ -66,7 +66,7 @@ export function IntentsPerformancePanel(props: IntentsPerformancePanelProps) {
         all?.length ? (
           <span className="grid justify-items-center gap-2">
             {emptyMessage(search, filter)}
-            <Button type="button" variant="outline" size="sm" onClick={clear}>
+            <Button variant="outline" size="sm" onClick={clear}>
               Clear filters
             </Button>
           </span>
@@ -80,7 +80,7 @@ export function IntentsPerformancePanel(props: IntentsPerformancePanelProps) {
         title="Intent performance"
         description={`How often each model recommends ${appName || 'your app'} for tracked intents — with sentiment and position when you appear. Last scan ${formatDateLong(props.lastScanAt)}${scanCadenceDays ? ` · every ${scanCadenceDays} days` : ''}.`}
         action={
-          <Button type="button" variant="outline" size="sm" onClick={() => setIsAdding(true)}>
+          <Button variant="outline" size="sm" onClick={() => setIsAdding(true)}>
             <Plus aria-hidden />
             Add intent
           </Button>

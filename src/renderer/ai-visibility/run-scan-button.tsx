@@ -2,7 +2,6 @@ import { Radar } from 'lucide-react';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 import { resolveManualScanGate } from './gate.ts';
 
 type RunScanButtonProps = {
@@ -26,13 +25,13 @@ export function RunScanButton({
   const { canScan, tooltip } = resolveManualScanGate({ lastScanAt, scanCadenceDays });
   const button = (
     <Button
-      type="button"
       size="sm"
       aria-label="Run scan"
-      disabled={disabled || isPending || !canScan}
+      disabled={disabled || !canScan}
+      isBusy={isPending}
       onClick={() => onClick()}
     >
-      {isPending ? <Spinner /> : <Radar aria-hidden />}
+      <Radar aria-hidden />
       <span className={cx(compactLabel && 'max-lg:hidden')}>Run scan</span>
     </Button>
   );

@@ -1,7 +1,6 @@
 import { type ComponentProps, type ReactNode, useEffect, useState } from 'react';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { Spinner } from '#renderer/ui/states.tsx';
 
 type TwoStepButtonProps = Omit<ComponentProps<typeof Button>, 'onClick'> & {
   /** What it says while the second press counts. */
@@ -30,10 +29,9 @@ export function TwoStepButton({
   }, [isArmed]);
   return (
     <Button
-      type="button"
       variant="ghost"
       size="sm"
-      disabled={isPending}
+      isBusy={isPending}
       className={cx(isArmed && 'text-destructive', className)}
       onClick={() => {
         if (isArmed) onConfirm();
@@ -41,7 +39,6 @@ export function TwoStepButton({
       }}
       {...rest}
     >
-      {isPending && <Spinner />}
       {isArmed ? confirmLabel : children}
     </Button>
   );

@@ -115,13 +115,7 @@ type ShowAllProps = {
 export function ShowAll({ count, showsAll, setShowsAll }: ShowAllProps) {
   if (count <= TOP) return null;
   return (
-    <Button
-      type="button"
-      variant="ghost"
-      size="xs"
-      className="mx-2 mb-2"
-      onClick={() => setShowsAll(!showsAll)}
-    >
+    <Button variant="ghost" size="xs" className="mx-2 mb-2" onClick={() => setShowsAll(!showsAll)}>
       {showsAll ? `Show top ${TOP}` : `Show all ${count}`}
     </Button>
   );

@@ -29,7 +29,7 @@ export function FilterList({ filters, onFiltersChange }: FilterListProps) {
         </Badge>
       ))}
       {filters.length > 1 && (
-        <Button type="button" variant="link" size="xs" onClick={() => onFiltersChange([])}>
+        <Button variant="link" size="xs" onClick={() => onFiltersChange([])}>
           Clear all
         </Button>
       )}

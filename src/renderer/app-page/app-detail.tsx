@@ -70,7 +70,7 @@ export function AppDetail({ app, ...page }: AppDetailProps) {
       <EmptyState
         title="This app isn't in your list any more"
         action={
-          <Button type="button" variant="outline" onClick={() => page.onAppRemoved()}>
+          <Button variant="outline" onClick={() => page.onAppRemoved()}>
             Back to the overview
           </Button>
         }
@@ -152,7 +152,7 @@ function ProductPage({
       {listing.syncError && (
         <FeedbackBanner className="mx-6 mt-4">
           The store listing did not refresh: {listing.syncError}{' '}
-          <Button type="button" variant="link" size="xs" onClick={listing.dismissSyncError}>
+          <Button variant="link" size="xs" onClick={listing.dismissSyncError}>
             Dismiss
           </Button>
         </FeedbackBanner>
@@ -279,7 +279,7 @@ function AppMenu({ siblings, listing, removal }: AppMenuProps) {
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button type="button" variant="ghost" size="icon-sm" aria-label="App actions">
+        <Button variant="ghost" size="icon-sm" aria-label="App actions">
           {isSyncing ? <Spinner /> : <Ellipsis aria-hidden />}
         </Button>
       </DropdownMenuTrigger>

@@ -10,6 +10,7 @@ import {
   removeUserAppByRowId,
   type UserApp,
 } from '#renderer/data/user-apps.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import {
   AlertDialog,
   AlertDialogAction,
@@ -20,7 +21,7 @@ import {
   AlertDialogHeader,
   AlertDialogTitle,
 } from '#renderer/ui/overlays/alert-dialog.tsx';
-import { FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
+import { getErrorMessage } from '#renderer/ui/states.tsx';
 
 type Product = {
   userId: string;
@@ -103,7 +104,7 @@ export function RemovalDialog({ removal }: { removal: Removal }) {
             It leaves your list. Its figures on {THIS_MACHINE} and the app in its store stay.
           </AlertDialogDescription>
         </AlertDialogHeader>
-        {error && <FeedbackBanner>{error}</FeedbackBanner>}
+        <Failure error={error} />
         <AlertDialogFooter>
           <AlertDialogCancel disabled={isRemoving}>Cancel</AlertDialogCancel>
           <AlertDialogAction

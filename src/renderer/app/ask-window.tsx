@@ -52,7 +52,7 @@ function AskPanel() {
     <div className="flex h-screen flex-col">
       <header className="flex items-center justify-between gap-3 border-b border-border px-4 py-2">
         <h1 className="truncate font-semibold">{app ? appTitle(app) : 'Co-founder'}</h1>
-        <Button type="button" variant="ghost" size="sm" onClick={() => navigate(CHAT)}>
+        <Button variant="ghost" size="sm" onClick={() => navigate(CHAT)}>
           <AppWindow aria-hidden />
           Open in Orvanta
         </Button>

@@ -66,7 +66,6 @@ export function MainWindow({ userId }: { userId: string }) {
           <Activity mode={areSettingsOpen ? 'hidden' : 'visible'}>
             <div className="relative flex h-full">
               <Button
-                type="button"
                 variant="secondary"
                 size="sm"
                 onClick={() => page.current?.focus()}
@@ -161,13 +160,7 @@ function Unreachable() {
         {hostedService().isLocal
           ? `The account service on ${THIS_MACHINE} does not answer. It is being started again.`
           : `Orvanta's servers can't be reached. What lies on ${THIS_MACHINE} stays available.`}
-        <Button
-          type="button"
-          variant="link"
-          size="xs"
-          onClick={() => probeHostedService()}
-          className="-my-1"
-        >
+        <Button variant="link" size="xs" onClick={() => probeHostedService()} className="-my-1">
           Try again
         </Button>
       </span>

@@ -206,7 +206,6 @@ function RecentSync({ overview, onOpenSettings }: RecentSyncProps) {
           }
           action={
             <Button
-              type="button"
               variant="outline"
               size="sm"
               onClick={() => onOpenSettings(canSync ? 'sync' : 'connections')}

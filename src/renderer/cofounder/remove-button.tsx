@@ -1,6 +1,5 @@
 import { Button } from '#renderer/ui/controls.tsx';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 
 type RemoveButtonProps = {
   /** The question before it, and what follows from it. */
@@ -23,13 +22,12 @@ export function RemoveButton({
     <ConfirmAction
       trigger={
         <Button
-          type="button"
           variant="ghost"
           size="xs"
           className="text-destructive"
           disabled={disabled}
+          isBusy={isRemoving}
         >
-          {isRemoving && <Spinner />}
           Remove
         </Button>
       }

@@ -6,7 +6,7 @@ import { useAddAppDialog } from './add-app-context.tsx';
 export function AddAppButton() {
   const dialog = useAddAppDialog();
   return (
-    <Button type="button" size="sm" onClick={() => dialog?.setOpen(true)}>
+    <Button size="sm" onClick={() => dialog?.setOpen(true)}>
       <Plus aria-hidden />
       Add an app
     </Button>

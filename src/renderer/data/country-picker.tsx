@@ -54,7 +54,6 @@ export function CountryPicker({
       <PopoverTrigger asChild>
         <Button
           ref={trigger}
-          type="button"
           variant={size === 'sm' ? 'secondary' : 'outline'}
           size={size}
           disabled={disabled}

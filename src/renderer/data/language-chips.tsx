@@ -39,7 +39,6 @@ export function LanguageChipsPreview({
       ))}
       {others > 0 && (
         <Button
-          type="button"
           variant="outline"
           size="xs"
           className="-outline-offset-2"

@@ -17,7 +17,6 @@ import {
   SelectTrigger,
   SelectValue,
 } from '#renderer/ui/controls.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 import {
   type AttachmentOption,
   attachmentOf,
@@ -95,7 +94,6 @@ export function Composer(props: ComposerProps) {
         <div className="flex items-center gap-2">
           <PromptInputAction tooltip="Attach local data">
             <Button
-              type="button"
               variant="ghost"
               size="icon-sm"
               aria-label="Attach local data"
@@ -114,13 +112,13 @@ export function Composer(props: ComposerProps) {
           {setup}
           <PromptInputAction tooltip="Send">
             <Button
-              type="button"
               size="icon-sm"
               aria-label="Send"
-              disabled={!model || isSending || !input.trim()}
+              disabled={!model || !input.trim()}
+              isBusy={isSending}
               onClick={onSend}
             >
-              {isSending ? <Spinner /> : <ArrowUp aria-hidden />}
+              <ArrowUp aria-hidden />
             </Button>
           </PromptInputAction>
         </div>
@@ -184,7 +182,6 @@ function AttachmentBadge({
         <AllDataLabel />
       )}
       <Button
-        type="button"
         variant="ghost"
         size="icon-xs"
         aria-label="Detach local data"

@@ -4,9 +4,10 @@ import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { ConversationScroller } from '#renderer/ui/chat/conversation-scroller.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
+import { EmptyState, LoadingState } from '#renderer/ui/states.tsx';
 import { useLocalChatMessages, useLocalChatThreads, useLocalLlmStatus } from './chats.ts';
 import { Composer } from './composer.tsx';
 import { type Attachment, sendMessage, shownMessages, useConversation } from './conversation.ts';
@@ -63,7 +64,7 @@ export function LocalChatView({ threadId, apps }: LocalChatViewProps) {
         )}
       </ConversationScroller>
       <div className="mx-auto grid w-full max-w-3xl gap-3 px-6 pb-6">
-        {error && <FeedbackBanner tone="error">{error}</FeedbackBanner>}
+        <Failure error={error} />
         <Composer
           apps={apps}
           attachment={attachment}

@@ -5,7 +5,7 @@ import { desktop } from '#renderer/data/bridge.ts';
 import { runInNewTab } from '#renderer/terminal/store.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import type { Icon } from '#renderer/ui/icon.ts';
-import { getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { getErrorMessage } from '#renderer/ui/states.tsx';
 import { wait } from '#renderer/ui/wait.ts';
 import { statusQuery } from './chats.ts';
 import { NOT_INSTALLED, useConversation } from './conversation.ts';
@@ -92,7 +92,6 @@ export function OllamaSetup({ status }: { status: LocalLlmStatus }) {
   if (!status.installed) {
     return (
       <Button
-        type="button"
         variant="outline"
         size="sm"
         onClick={() => desktop().openExternal(DOWNLOAD_PAGE).catch(console.warn)}
@@ -112,8 +111,8 @@ export function OllamaSetup({ status }: { status: LocalLlmStatus }) {
 function StepButton({ step, icon: Mark, label }: { step: Step; icon: Icon; label: string }) {
   const { isRunning, run } = useStep(step);
   return (
-    <Button type="button" variant="outline" size="sm" disabled={isRunning} onClick={run}>
-      {isRunning ? <Spinner /> : <Mark aria-hidden />}
+    <Button variant="outline" size="sm" isBusy={isRunning} onClick={run}>
+      <Mark aria-hidden />
       {label}
     </Button>
   );

@@ -100,12 +100,7 @@ function AppSeoTabBody({ project, apps, onOpenSeo }: AppSeoTabBodyProps) {
         </div>
         <div className="flex shrink-0 items-center gap-2">
           <ScanButton projectId={id} />
-          <Button
-            type="button"
-            variant="outline"
-            size="sm"
-            onClick={() => onOpenSeo({ screen, projectId: id })}
-          >
+          <Button variant="outline" size="sm" onClick={() => onOpenSeo({ screen, projectId: id })}>
             Open in SEO
             <ArrowUpRight aria-hidden />
           </Button>

@@ -21,7 +21,6 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 import {
   type ExpandedKeyword,
   type SeoTemplatePreset,
@@ -50,11 +49,7 @@ function Pages({ project }: { project: SeoProject }) {
       <PageBriefsPanel
         projectId={project.id}
         action={
-          <Button
-            type="button"
-            size="sm"
-            onClick={() => setSeed({ keyword: '', sourceKind: 'manual' })}
-          >
+          <Button size="sm" onClick={() => setSeed({ keyword: '', sourceKind: 'manual' })}>
             <Plus aria-hidden />
             New brief
           </Button>
@@ -141,9 +136,10 @@ function TemplatePlanner({ project, onBrief }: TemplatePlannerProps) {
           <Button
             type="submit"
             variant="soft"
-            disabled={template.trim() === '' || expanding.isPending}
+            disabled={template.trim() === ''}
+            isBusy={expanding.isPending}
           >
-            {expanding.isPending ? <Spinner /> : <Layers aria-hidden />}
+            <Layers aria-hidden />
             Expand
           </Button>
         </div>
@@ -170,10 +166,10 @@ function TemplatePlanner({ project, onBrief }: TemplatePlannerProps) {
           <ExpandedTable rows={expanding.data} {...{ selection, setSelection, onBrief }} />
           <div className="flex justify-end border-t border-border p-3">
             <Button
-              type="button"
               size="sm"
               variant="soft"
-              disabled={selection.size === 0 || tracking.isPending}
+              disabled={selection.size === 0}
+              isBusy={tracking.isPending}
               onClick={() =>
                 tracking.mutate(
                   { projectId: project.id, keywords: [...selection] },
@@ -181,7 +177,6 @@ function TemplatePlanner({ project, onBrief }: TemplatePlannerProps) {
                 )
               }
             >
-              {tracking.isPending && <Spinner />}
               Track {counted(selection.size, 'keyword')}
             </Button>
           </div>

@@ -23,13 +23,7 @@ import { TextField } from '#renderer/ui/field.tsx';
 import { Properties } from '#renderer/ui/layout/bar.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import {
-  Badge,
-  FeedbackBanner,
-  getErrorMessage,
-  LoadingState,
-  Spinner,
-} from '#renderer/ui/states.tsx';
+import { Badge, FeedbackBanner, getErrorMessage, LoadingState } from '#renderer/ui/states.tsx';
 
 type PanelProps = {
   /** Reads the overview again, which lists the connections. */
@@ -93,7 +87,7 @@ function NetworkPanel<Network extends AdNetwork>(props: NetworkPanelProps<Networ
   const buttons = (
     <>
       {hostedService().isLocal && (
-        <Button type="button" variant="outline" onClick={() => setIsReplacing(true)}>
+        <Button variant="outline" onClick={() => setIsReplacing(true)}>
           Replace token
         </Button>
       )}
@@ -188,12 +182,11 @@ function ChangeButton({
   const isRunning = change.running === what;
   return (
     <Button
-      type="button"
       variant={variant}
       disabled={change.running !== null}
+      isBusy={isRunning}
       onClick={() => change.start(what, run)}
     >
-      {isRunning && <Spinner />}
       {isRunning ? busy : what}
     </Button>
   );
@@ -294,12 +287,15 @@ function TokenForm({
       )}
       {change.failure}
       <div className="flex gap-2">
-        <Button type="submit" disabled={!isComplete || change.running !== null}>
-          {change.running && <Spinner />}
+        <Button
+          type="submit"
+          disabled={!isComplete || change.running !== null}
+          isBusy={change.running !== null}
+        >
           {label}
         </Button>
         {onClose && (
-          <Button type="button" variant="ghost" onClick={onClose}>
+          <Button variant="ghost" onClick={onClose}>
             Cancel
           </Button>
         )}

@@ -11,7 +11,7 @@ import {
 } from '#renderer/data/update-status.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { copyText } from '#renderer/ui/copy-button.tsx';
-import { Badge, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, getErrorMessage } from '#renderer/ui/states.tsx';
 import { useLegalDialog } from './legal-dialog.tsx';
 import { CONTACT_EMAIL } from './legal-documents.ts';
 import { SettingsRow } from './settings-row.tsx';
@@ -42,7 +42,6 @@ export function ContactSettings() {
           <a href={`mailto:${CONTACT_EMAIL}`}>Send email</a>
         </Button>
         <Button
-          type="button"
           variant="outline"
           size="sm"
           onClick={async () => setIsCopied(await copyText(CONTACT_EMAIL))}
@@ -107,7 +106,7 @@ const openDashboard = () =>
   desktop().openExternal(new URL('/dashboard', hostedService().webApi).href).catch(console.warn);
 
 const Open = ({ onClick, children }: { onClick: () => void; children: ReactNode }) => (
-  <Button type="button" variant="outline" size="sm" onClick={onClick}>
+  <Button variant="outline" size="sm" onClick={onClick}>
     {children}
   </Button>
 );
@@ -119,12 +118,11 @@ function Updates() {
   return (
     <div className="grid max-w-64 justify-items-end gap-1.5">
       <div className="flex gap-2">
-        <Button type="button" variant="outline" size="sm" disabled={isBusy} onClick={() => check()}>
-          {isBusy && <Spinner />}
+        <Button variant="outline" size="sm" isBusy={isBusy} onClick={() => check()}>
           {isChecking || status.state === 'checking' ? 'Checking…' : 'Check for updates'}
         </Button>
         {isUpdateReady(status) && (
-          <Button type="button" size="sm" onClick={() => desktop().installUpdate()}>
+          <Button size="sm" onClick={() => desktop().installUpdate()}>
             Restart to update
           </Button>
         )}

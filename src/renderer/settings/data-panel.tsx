@@ -68,7 +68,7 @@ export function DataPanel({ overview }: { overview: DesktopOverview }) {
 type RevealProps = { onReveal: () => void };
 
 const Reveal = ({ onReveal }: RevealProps) => (
-  <Button type="button" variant="outline" size="xs" onClick={onReveal}>
+  <Button variant="outline" size="xs" onClick={onReveal}>
     <Search aria-hidden />
     Reveal
   </Button>

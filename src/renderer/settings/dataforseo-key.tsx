@@ -8,7 +8,7 @@ import { callLocal } from '#renderer/seo/request-routing.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
-import { FeedbackBanner, getErrorMessage, InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { FeedbackBanner, getErrorMessage, InlineError } from '#renderer/ui/states.tsx';
 
 const PATH = '/settings/provider';
 
@@ -97,18 +97,17 @@ export function DataForSeoKeySection({ onSaved }: { onSaved: () => Promise<void>
           type="submit"
           variant={isComplete ? 'default' : 'soft'}
           disabled={!isComplete || running !== null}
+          isBusy={running === 'save'}
         >
-          {running === 'save' && <Spinner />}
           Save
         </Button>
         {status?.configured && (
           <Button
-            type="button"
             variant="ghost"
             disabled={running !== null}
+            isBusy={running === 'remove'}
             onClick={() => change.mutate('remove')}
           >
-            {running === 'remove' && <Spinner />}
             Remove
           </Button>
         )}

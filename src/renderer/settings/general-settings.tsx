@@ -20,7 +20,7 @@ export function GeneralSettings({ overview, userEmail, onSignOut }: GeneralSetti
   return (
     <div className="ui-settings-rows">
       <SettingsRow label="Account" hint={userEmail ?? 'Signed in'}>
-        <Button type="button" variant="destructive" size="sm" onClick={onSignOut}>
+        <Button variant="destructive" size="sm" onClick={onSignOut}>
           <LogOut aria-hidden />
           Sign out
         </Button>

@@ -73,7 +73,7 @@ export function LegalDialog({ documentId, open, onOpenChange }: LegalDialogProps
               {document.contactEmail}
             </a>
           </p>
-          <Button type="button" variant="outline" size="sm" onClick={openOnWeb}>
+          <Button variant="outline" size="sm" onClick={openOnWeb}>
             <ArrowUpRight aria-hidden />
             Open on web
           </Button>

@@ -5,9 +5,9 @@ import { desktop, hostedService } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { CodeBlock, CodeBlockCode } from '#renderer/ui/code-block.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
-import { getErrorMessage, InlineError } from '#renderer/ui/states.tsx';
 
 /** Without a hosted service all that an agent reads lies on this machine, and no key is asked for. */
 const texts = () =>
@@ -49,14 +49,14 @@ export function McpPanel() {
         />
       )}
       <div className="flex items-center gap-2">
-        <Button type="button" variant="outline" size="sm" onClick={() => preview.mutate()}>
+        <Button variant="outline" size="sm" onClick={() => preview.mutate()}>
           Preview config
         </Button>
-        <Button type="button" size="sm" onClick={() => copy.mutate()}>
+        <Button size="sm" onClick={() => copy.mutate()}>
           Copy to clipboard
         </Button>
       </div>
-      {error && <InlineError className="justify-start">{getErrorMessage(error)}</InlineError>}
+      <Failure error={error} />
       {copy.data && <p role="status">Copied Cursor MCP config to clipboard</p>}
       {setup && <Setup setup={setup} />}
     </SettingsGroup>

@@ -77,21 +77,11 @@ export function PairingPanel({ overview, onRefresh }: PairingPanelProps) {
           <p>{KEYS_PLACE[connector.credentialsBackend]}</p>
         </div>
         <div className="flex gap-2">
-          <Button
-            type="button"
-            variant="outline"
-            size="sm"
-            onClick={run(() => desktop().refreshPairingCode())}
-          >
+          <Button variant="outline" size="sm" onClick={run(() => desktop().refreshPairingCode())}>
             <KeyRound aria-hidden />
             New pairing code
           </Button>
-          <Button
-            type="button"
-            variant="outline"
-            size="sm"
-            onClick={run(() => desktop().restartConnector(true))}
-          >
+          <Button variant="outline" size="sm" onClick={run(() => desktop().restartConnector(true))}>
             <RotateCw aria-hidden />
             Restart connector
           </Button>

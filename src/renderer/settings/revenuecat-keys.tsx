@@ -7,13 +7,7 @@ import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { RevenueCat } from '#renderer/ui/brand-marks.tsx';
 import { Button, Input, Label } from '#renderer/ui/controls.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import {
-  EmptyState,
-  FeedbackBanner,
-  getErrorMessage,
-  LoadingState,
-  Spinner,
-} from '#renderer/ui/states.tsx';
+import { EmptyState, FeedbackBanner, getErrorMessage, LoadingState } from '#renderer/ui/states.tsx';
 
 const KEYS = ['revenuecat-keys'];
 
@@ -103,8 +97,7 @@ export function RevenueCatKeysSection({ onSaved }: { onSaved: () => Promise<void
             spellCheck={false}
             className="font-mono"
           />
-          <Button type="submit" disabled={!key || running !== null}>
-            {isAdding && <Spinner />}
+          <Button type="submit" disabled={!key || running !== null} isBusy={isAdding}>
             Add key
           </Button>
         </div>
@@ -150,14 +143,14 @@ function KeyRow({ summary, isBusy, isRemoving, onRemove }: KeyRowProps) {
         )}
       </div>
       <Button
-        type="button"
         variant="ghost"
         size="icon-sm"
         aria-label="Remove key"
         disabled={isBusy}
+        isBusy={isRemoving}
         onClick={onRemove}
       >
-        {isRemoving ? <Spinner /> : <Trash2 aria-hidden />}
+        <Trash2 aria-hidden />
       </Button>
     </li>
   );

@@ -65,7 +65,6 @@ function SettingsNav({ shell, current, onSelect }: SettingsNavProps) {
     >
       <div className="grid gap-2 px-2.5 pt-3.5 pb-2">
         <Button
-          type="button"
           variant="ghost"
           size="sm"
           onClick={shell.closeSettings}

@@ -149,7 +149,7 @@ function ProviderSyncTab({
           <Panel key={run.id} tone="info" padding="sm" className="flex items-center gap-2">
             <Spinner className="text-info" />
             <span className="min-w-0 flex-1 truncate tabular-nums">{run.message}</span>
-            <Button type="button" variant="ghost" size="xs" onClick={() => cancelSync(run.id)}>
+            <Button variant="ghost" size="xs" onClick={() => cancelSync(run.id)}>
               Stop
             </Button>
           </Panel>
@@ -195,7 +195,7 @@ const ConnectFirst = ({ name, onConnect }: { name: string; onConnect: () => void
     <p className="text-muted">
       Authorize {name} in Ads integrations, then run Sync to cache data on {THIS_MACHINE}.
     </p>
-    <Button type="button" size="sm" onClick={onConnect}>
+    <Button size="sm" onClick={onConnect}>
       Connect {name}
     </Button>
   </Panel>
@@ -215,8 +215,8 @@ function RouteRow({ route, isBusy, onRun }: RouteRowProps) {
           {isBusy ? 'Syncing local cache…' : route.hint}
         </p>
       </div>
-      <Button type="button" variant="outline" size="sm" disabled={isBusy} onClick={onRun}>
-        {isBusy ? <Spinner /> : <CloudDownload aria-hidden />}
+      <Button variant="outline" size="sm" isBusy={isBusy} onClick={onRun}>
+        <CloudDownload aria-hidden />
         {isBusy ? 'Syncing…' : 'Sync'}
       </Button>
     </div>

@@ -8,16 +8,11 @@ import { ugcLocalKeys } from '#renderer/ugc/data/keys.ts';
 import { useSetUgcMode, useUgcMode } from '#renderer/ugc/data/mode.tsx';
 import { useUgcLocalStatus } from '#renderer/ugc/data/queries.ts';
 import { Button, Input, Switch } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
-import {
-  FeedbackBanner,
-  getErrorMessage,
-  InlineError,
-  LoadingState,
-  Spinner,
-} from '#renderer/ui/states.tsx';
+import { getErrorMessage, InlineError, LoadingState, Spinner } from '#renderer/ui/states.tsx';
 import { SettingsRow } from './settings-row.tsx';
 
 type KeyProvider = {
@@ -109,7 +104,7 @@ function ModeChoice() {
           />
         )}
       </div>
-      {change.error && <FeedbackBanner>{getErrorMessage(change.error)}</FeedbackBanner>}
+      <Failure error={change.error} />
     </div>
   );
 }
@@ -188,8 +183,8 @@ function KeyRow({ entry }: { entry: KeyProvider }) {
           type="submit"
           variant={key ? 'default' : 'soft'}
           disabled={!key || running !== null}
+          isBusy={running === 'save'}
         >
-          {running === 'save' && <Spinner />}
           Save
         </Button>
         {hasKey && (
@@ -199,8 +194,7 @@ function KeyRow({ entry }: { entry: KeyProvider }) {
             confirmLabel="Remove"
             onConfirm={() => change.mutate('remove')}
             trigger={
-              <Button type="button" variant="ghost" disabled={running !== null}>
-                {running === 'remove' && <Spinner />}
+              <Button variant="ghost" disabled={running !== null} isBusy={running === 'remove'}>
                 Remove
               </Button>
             }
@@ -209,7 +203,6 @@ function KeyRow({ entry }: { entry: KeyProvider }) {
       </div>
       <div className="flex items-center justify-between gap-4 text-label">
         <Button
-          type="button"
           variant="link"
           size="xs"
           className="px-0"

@@ -49,7 +49,7 @@ export function SocialMediaClient() {
               onManage={() => showTab('accounts')}
             />
             {tab === 'posts' && (
-              <Button type="button" size="sm" onClick={compose}>
+              <Button size="sm" onClick={compose}>
                 <Plus aria-hidden />
                 New post
               </Button>

@@ -28,7 +28,7 @@ import {
   DropdownMenuTrigger,
 } from '#renderer/ui/overlays/menu.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { getErrorMessage, InlineError, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { getErrorMessage, InlineError, LoadingState } from '#renderer/ui/states.tsx';
 import {
   assetDisplayUrl,
   assetLabel,
@@ -77,13 +77,8 @@ export function SocialMediaLibraryTab() {
     },
   });
   const uploadButton = (
-    <Button
-      type="button"
-      size="sm"
-      disabled={upload.isPending}
-      onClick={() => fileInput.current?.click()}
-    >
-      {upload.isPending ? <Spinner /> : <Upload aria-hidden />}
+    <Button size="sm" isBusy={upload.isPending} onClick={() => fileInput.current?.click()}>
+      <Upload aria-hidden />
       Upload
     </Button>
   );
@@ -94,12 +89,7 @@ export function SocialMediaLibraryTab() {
       <PageBar
         actions={
           <>
-            <Button
-              type="button"
-              size="sm"
-              variant="ghost"
-              onClick={() => setTask({ what: 'create' })}
-            >
+            <Button size="sm" variant="ghost" onClick={() => setTask({ what: 'create' })}>
               <FolderPlus aria-hidden />
               New folder
             </Button>
@@ -222,7 +212,6 @@ function LibraryBreadcrumb({ breadcrumbs, onOpen }: LibraryBreadcrumbProps) {
     <nav aria-label="Folders" className="flex min-w-0 items-center gap-1 text-muted">
       {breadcrumbs.length > 0 && (
         <Button
-          type="button"
           size="icon-sm"
           variant="ghost"
           aria-label="Back"
@@ -277,7 +266,6 @@ function LibraryItem({ label, meta, children, onOpen, onTask }: LibraryItemProps
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <Button
-            type="button"
             size="icon-xs"
             variant="secondary"
             aria-label="Item actions"
@@ -465,12 +453,10 @@ function DeleteDialog({ item, onDeleted, onClose }: DeleteDialogProps) {
         <AlertDialogFooter>
           <AlertDialogCancel disabled={deletion.isPending}>Cancel</AlertDialogCancel>
           <Button
-            type="button"
             variant="destructive"
-            disabled={deletion.isPending}
+            isBusy={deletion.isPending}
             onClick={() => deletion.mutate()}
           >
-            {deletion.isPending && <Spinner />}
             Delete
           </Button>
         </AlertDialogFooter>

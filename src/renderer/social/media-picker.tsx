@@ -15,7 +15,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { LoadingState } from '#renderer/ui/states.tsx';
 import { assetDisplayUrl, assetLabel, isVideo } from './api/media.ts';
 import { Picture } from './picture.tsx';
 import { dayLabel } from './time-labels.ts';
@@ -171,13 +171,12 @@ export function SocialMediaLibraryDialog({
               : 'Upload a new file or choose from saved media.'}
           </p>
           <Button
-            type="button"
             size="sm"
             variant="outline"
-            disabled={uploading}
+            isBusy={uploading}
             onClick={() => fileInput.current?.click()}
           >
-            {uploading ? <Spinner /> : <Upload aria-hidden />}
+            <Upload aria-hidden />
             Upload
           </Button>
           <input
@@ -204,9 +203,7 @@ export function SocialMediaLibraryDialog({
         </div>
         <DialogFooter>
           <DialogClose asChild>
-            <Button type="button" variant="soft">
-              Done
-            </Button>
+            <Button variant="soft">Done</Button>
           </DialogClose>
         </DialogFooter>
       </DialogContent>

@@ -20,7 +20,7 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Badge, FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
 import { PinterestBoardPicker, useDefaultBoardId } from './account-connection/pinterest-boards.tsx';
 import { accountName, useSocialAccounts } from './api/accounts.ts';
 import { SocialPlatformIcon } from './api/platforms.tsx';
@@ -191,18 +191,16 @@ function PostDetail({ post, onClose }: PostDetailDialogProps) {
           )}
           {hasSlides && (
             <Button
-              type="button"
               variant="outline"
               disabled={isBusy}
+              isBusy={save.isPending}
               onClick={() => save.mutate({ post, slideshow })}
             >
-              {save.isPending && <Spinner />}
               {post.status === 'draft' ? 'Save draft' : 'Save'}
             </Button>
           )}
           {destinations.length > 0 && (
-            <Button type="button" disabled={isBusy} onClick={() => publish.mutate()}>
-              {publish.isPending && <Spinner />}
+            <Button disabled={isBusy} isBusy={publish.isPending} onClick={() => publish.mutate()}>
               Publish now
             </Button>
           )}

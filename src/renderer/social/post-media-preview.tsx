@@ -74,7 +74,6 @@ export function PostMediaPreview({
         {items.length > 1 && (
           <>
             <Button
-              type="button"
               size="icon-sm"
               variant="secondary"
               aria-label="Previous image"
@@ -84,7 +83,6 @@ export function PostMediaPreview({
               <ChevronLeft aria-hidden />
             </Button>
             <Button
-              type="button"
               size="icon-sm"
               variant="secondary"
               aria-label="Next image"

@@ -70,7 +70,7 @@ export function SocialPostsList({
         title="No posts yet"
         description="Compose a post or schedule one on the calendar. Connected accounts can publish immediately."
         action={
-          <Button type="button" size="sm" onClick={onCompose}>
+          <Button size="sm" onClick={onCompose}>
             New post
           </Button>
         }
@@ -155,7 +155,6 @@ export function Pages({ page, pages, onPageChange }: PagesProps) {
   return (
     <div className="flex items-center justify-center gap-3">
       <Button
-        type="button"
         size="sm"
         variant="outline"
         disabled={page <= 1}
@@ -167,7 +166,6 @@ export function Pages({ page, pages, onPageChange }: PagesProps) {
         Page {page} of {pages}
       </span>
       <Button
-        type="button"
         size="sm"
         variant="outline"
         disabled={page >= pages}
@@ -227,14 +225,13 @@ function PostCard({ post, accounts, deleting, onSelect, onEdit, onDelete }: Post
         <DropdownMenu>
           <DropdownMenuTrigger asChild>
             <Button
-              type="button"
               size="icon-xs"
               variant={cover ? 'secondary' : 'ghost'}
               aria-label="Post actions"
-              disabled={deleting}
+              isBusy={deleting}
               className="absolute top-2 right-2"
             >
-              {deleting ? <Spinner /> : <Ellipsis aria-hidden />}
+              <Ellipsis aria-hidden />
             </Button>
           </DropdownMenuTrigger>
           <DropdownMenuContent align="end">

@@ -70,7 +70,6 @@ export function DeleteCommand({ saved, className }: { saved: SavedCommand; class
       onConfirm={() => removeCommand(saved.id)}
       trigger={
         <Button
-          type="button"
           variant="ghost"
           size="icon-xs"
           aria-label="Delete saved command"

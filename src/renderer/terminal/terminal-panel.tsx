@@ -124,7 +124,6 @@ function TabStrip({ areCommandsShown, onToggleCommands }: TabStripProps) {
         ))}
       </div>
       <Button
-        type="button"
         variant="ghost"
         size="icon-xs"
         aria-label="New terminal tab"
@@ -134,7 +133,6 @@ function TabStrip({ areCommandsShown, onToggleCommands }: TabStripProps) {
         <Plus aria-hidden />
       </Button>
       <Button
-        type="button"
         variant={areCommandsShown ? 'soft' : 'ghost'}
         size="icon-xs"
         aria-label="Saved commands"
@@ -146,7 +144,6 @@ function TabStrip({ areCommandsShown, onToggleCommands }: TabStripProps) {
         <Bookmark aria-hidden />
       </Button>
       <Button
-        type="button"
         variant="ghost"
         size="icon-xs"
         aria-label="Close terminal panel"
@@ -207,7 +204,6 @@ function Tab({ tab: { id, title }, onClose }: { tab: TerminalTab; onClose: () =>
         <span className="max-w-35 truncate">{title}</span>
       </button>
       <Button
-        type="button"
         variant="ghost"
         size="icon-xs"
         aria-label="Close terminal tab"

@@ -46,12 +46,7 @@ export function TerminalSettings() {
                 {saved.command}
               </p>
             </div>
-            <Button
-              type="button"
-              variant="outline"
-              size="xs"
-              onClick={() => runCommand(saved.command)}
-            >
+            <Button variant="outline" size="xs" onClick={() => runCommand(saved.command)}>
               <Play aria-hidden />
               Run
             </Button>

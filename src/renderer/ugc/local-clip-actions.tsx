@@ -8,7 +8,6 @@ import { setComposeHandoff } from '#renderer/social/navigation/handoff.ts';
 import { socialComposeHref } from '#renderer/social/navigation/paths.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { Spinner } from '#renderer/ui/states.tsx';
 import { useLocalAssetActions } from './data/mutations.ts';
 import { LIBRARY_PAGE } from './data/queries.ts';
 import { useUgcNav } from './navigation.tsx';
@@ -80,10 +79,10 @@ export function LocalClipActions({
         <Button
           variant="outline"
           size="sm"
-          disabled={exportFile.isPending}
+          isBusy={exportFile.isPending}
           onClick={() => void attempt(save())}
         >
-          {exportFile.isPending ? <Spinner /> : <Download aria-hidden />}
+          <Download aria-hidden />
           Save video…
         </Button>
         <Button
@@ -94,8 +93,8 @@ export function LocalClipActions({
           <FolderOpen aria-hidden />
           {isMac ? 'Show in Finder' : 'Show in folder'}
         </Button>
-        <Button variant="soft" size="sm" disabled={isPosting} onClick={startPost}>
-          {isPosting ? <Spinner /> : <Send aria-hidden />}
+        <Button variant="soft" size="sm" isBusy={isPosting} onClick={startPost}>
+          <Send aria-hidden />
           Upload & schedule
         </Button>
       </div>

@@ -42,7 +42,7 @@ function LocalReadiness() {
         <div className="flex items-center justify-between gap-4">
           Add your fal key to generate locally.
           {openUgcSettings && (
-            <Button type="button" variant="outline" size="xs" onClick={openUgcSettings}>
+            <Button variant="outline" size="xs" onClick={openUgcSettings}>
               Open Settings
             </Button>
           )}

@@ -9,7 +9,7 @@ import {
   Slot,
   Switch as SwitchPrimitive,
 } from 'radix-ui';
-import { type ComponentProps, createContext, type ReactNode, use } from 'react';
+import { type ComponentProps, createContext, type MouseEvent, type ReactNode, use } from 'react';
 import { cx } from './cx.ts';
 import { Spinner } from './spinner.tsx';
 
@@ -25,11 +25,16 @@ export function buttonVariants({ variant = 'default', size = 'md' }: ButtonLook 
 
 type ButtonProps = ComponentProps<'button'> &
   ButtonLook & {
-    /** What it started still runs: a spinner takes the place of its icon, and it can't be pressed. */
+    /**
+     * What it started still runs: a spinner takes the place of its icon, and presses do nothing. It
+     * keeps the focus, which a disabled button loses.
+     */
     isBusy?: boolean;
     /** Its single child, a link for example, is drawn as the button. */
     asChild?: boolean;
   };
+
+const ignorePress = (event: MouseEvent) => event.preventDefault();
 
 /** Sends a form only with `type="submit"`. */
 export function Button({
@@ -37,7 +42,6 @@ export function Button({
   size,
   isBusy = false,
   asChild = false,
-  disabled,
   className,
   children,
   ...rest
@@ -50,14 +54,9 @@ export function Button({
       </Slot.Root>
     );
   }
+  const busy = isBusy && { 'aria-busy': true, 'aria-disabled': true, onClick: ignorePress };
   return (
-    <button
-      type="button"
-      disabled={disabled || isBusy}
-      aria-busy={isBusy || undefined}
-      className={look}
-      {...rest}
-    >
+    <button type="button" className={look} {...rest} {...busy}>
       {isBusy && <Spinner />}
       {children}
     </button>

@@ -33,7 +33,6 @@ export function CopyButton({ text, label }: { text: string; label: string }) {
   const { isCopied, copy } = useCopy(text);
   return (
     <Button
-      type="button"
       variant="ghost"
       size="icon-xs"
       aria-label={isCopied ? 'Copied' : `Copy ${label}`}

@@ -46,7 +46,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
           error={error}
           onRetry={() => this.setState({ error: null })}
           action={
-            <Button type="button" variant="outline" size="sm" onClick={() => location.reload()}>
+            <Button variant="outline" size="sm" onClick={() => location.reload()}>
               <RotateCw aria-hidden />
               Reload
             </Button>

@@ -311,7 +311,7 @@ export function DataSourceSecretRow({
       </button>
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
-          <Button type="button" variant="ghost" size="icon-sm" aria-label={`${name} actions`}>
+          <Button variant="ghost" size="icon-sm" aria-label={`${name} actions`}>
             <Ellipsis aria-hidden />
           </Button>
         </DropdownMenuTrigger>

@@ -49,7 +49,6 @@ export function AdsBar(props: AdsBarProps) {
             className="h-7 w-36"
           />
           <Button
-            type="button"
             variant="outline"
             size="sm"
             disabled={rows.length === 0}

@@ -169,12 +169,7 @@ export function AdsDataTable({ rows, selectedKey, onSelect, ...shown }: AdsDataT
         })}
         {rows.length > length && (
           <TableEmpty colSpan={columns.length} className="py-3">
-            <Button
-              type="button"
-              variant="ghost"
-              size="sm"
-              onClick={() => setLength(length + ROWS_AT_ONCE)}
-            >
+            <Button variant="ghost" size="sm" onClick={() => setLength(length + ROWS_AT_ONCE)}>
               Show more of {rows.length.toLocaleString()}
             </Button>
           </TableEmpty>

@@ -68,7 +68,7 @@ export function NetworkAdsView({
           className="m-6"
           failureAction={(error) =>
             isRefused(error) && (
-              <Button type="button" variant="outline" size="sm" onClick={() => onConnect(network)}>
+              <Button variant="outline" size="sm" onClick={() => onConnect(network)}>
                 Reconnect {providerLabel(network)}
               </Button>
             )

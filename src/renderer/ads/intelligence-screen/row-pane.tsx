@@ -49,7 +49,7 @@ export function AdsRowPane({ provider, level, row, onClose }: AdsRowPaneProps) {
       side="right"
       title={row.name}
       actions={
-        <Button type="button" variant="ghost" size="icon-sm" aria-label="Close" onClick={onClose}>
+        <Button variant="ghost" size="icon-sm" aria-label="Close" onClick={onClose}>
           <X aria-hidden />
         </Button>
       }

@@ -55,7 +55,7 @@ export function AiVisibilityDashboard(props: AiVisibilityDashboardProps) {
   // The rest of the page stays where only the figures did not load.
   const hasMore = useLoadError(figures) !== null || isScored;
   const viewAll = (
-    <Button type="button" variant="link" size="sm" onClick={onViewIntents}>
+    <Button variant="link" size="sm" onClick={onViewIntents}>
       View all
     </Button>
   );

@@ -91,7 +91,6 @@ export function OpportunitiesPanel(props: OpportunitiesPanelProps) {
       )}
       {gaps.length > VISIBLE_ROWS && (
         <Button
-          type="button"
           variant="ghost"
           size="sm"
           className="self-start"
@@ -136,13 +135,7 @@ function OpportunityRow(props: OpportunityRowProps) {
             <Winners winners={winners} />
           </div>
         </div>
-        <Button
-          type="button"
-          variant="outline"
-          size="sm"
-          aria-expanded={isExpanded}
-          onClick={onToggle}
-        >
+        <Button variant="outline" size="sm" aria-expanded={isExpanded} onClick={onToggle}>
           How to get in
           <Arrow aria-hidden />
         </Button>

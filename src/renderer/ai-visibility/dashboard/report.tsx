@@ -63,7 +63,6 @@ export function ExportMatrix({ models, rows, appName, country }: ExportMatrixPro
   const name = `${appName} AI visibility ${country.toUpperCase()} ${isoDaysAgo(0)}.csv`;
   return (
     <Button
-      type="button"
       variant="outline"
       size="sm"
       onClick={() => downloadCsv(name, [buildIntentMatrixCsv(rows, models)])}

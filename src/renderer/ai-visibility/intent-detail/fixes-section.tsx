@@ -50,13 +50,12 @@ export function IntentFixesSection({ appId, intentId, country }: IntentFixesSect
       title={query.data ? `Fixes (${count})` : 'Fixes'}
       action={
         <Button
-          type="button"
           variant="outline"
           size="sm"
-          disabled={generate.isPending}
+          isBusy={generate.isPending}
           onClick={() => generate.mutate({ appId, intentId, country })}
         >
-          {generate.isPending ? <Spinner /> : <Sparkles aria-hidden />}
+          <Sparkles aria-hidden />
           {count > 0 ? 'Generate more' : 'Generate fixes'}
         </Button>
       }
@@ -170,10 +169,9 @@ function FixActions({ fix, appId, country }: FixCardProps) {
       )}
       <div className="flex items-center gap-1">
         <Button
-          type="button"
           variant="soft"
           size="sm"
-          disabled={ship.isPending}
+          isBusy={ship.isPending}
           onClick={() =>
             ship.mutate({
               appId,
@@ -183,7 +181,6 @@ function FixActions({ fix, appId, country }: FixCardProps) {
             })
           }
         >
-          {ship.isPending && <Spinner />}
           Shipped — re-measure
         </Button>
         <TwoStepButton

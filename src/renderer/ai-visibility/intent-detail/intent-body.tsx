@@ -136,7 +136,7 @@ function PromptsSection(props: IntentDetailBodyProps) {
     <DashboardSection
       title={detail.data ? `Prompts (${detail.data.prompts.length})` : 'Prompts'}
       action={
-        <Button type="button" variant="outline" size="sm" onClick={onAddPrompt}>
+        <Button variant="outline" size="sm" onClick={onAddPrompt}>
           <Plus aria-hidden />
           Add prompt
         </Button>

@@ -62,7 +62,7 @@ type IntentDetailPageProps = Shown & { intentId: string; onBack: () => void };
 export function IntentDetailPage({ intentId, onBack, ...shown }: IntentDetailPageProps) {
   const intents = useAiVisibilityIntents(shown.appId, shown.country, shown.model);
   const back = (
-    <Button type="button" variant="outline" size="sm" onClick={onBack}>
+    <Button variant="outline" size="sm" onClick={onBack}>
       Back to AI Visibility
     </Button>
   );
@@ -166,7 +166,7 @@ function EditIntent({ appId, country, intent }: OfIntent) {
   const [isEditing, setIsEditing] = useState(false);
   return (
     <>
-      <Button type="button" variant="ghost" size="sm" onClick={() => setIsEditing(true)}>
+      <Button variant="ghost" size="sm" onClick={() => setIsEditing(true)}>
         <Pencil aria-hidden />
         Edit
       </Button>
@@ -191,7 +191,6 @@ function IntentActions({ onArchived, ...shown }: OfIntent & { onArchived: () => 
         <EditIntent {...shown} />
         {status !== 'archived' && (
           <Button
-            type="button"
             variant="ghost"
             size="sm"
             disabled={update.isPending}

@@ -53,7 +53,6 @@ export function PromptListItem({ appId, prompt, onAnswerClick, onEdit }: PromptL
         <span className="text-muted">Latest mentions</span>
         {latest && (
           <Button
-            type="button"
             variant="link"
             size="xs"
             className="ml-auto"

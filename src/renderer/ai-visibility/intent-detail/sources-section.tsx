@@ -89,7 +89,6 @@ function SourceList({ sources, ownerDomain }: AiVisibilitySources) {
       </ul>
       {sources.length > FIRST_SOURCES && (
         <Button
-          type="button"
           variant="ghost"
           size="xs"
           className="self-start"

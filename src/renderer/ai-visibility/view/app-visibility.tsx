@@ -5,6 +5,7 @@ import { ArrowLeft, Settings2 } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { AiVisibilityModel, AiVisibilityStatus } from '#common/ai-visibility.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { Tabs, TabsBar, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
@@ -188,7 +189,6 @@ function SetUp({ appId, country, appName, isQueued, lastFailure, ...places }: Se
       errorMessage={bootstrap.error?.message ?? lastFailure}
       errorAction={
         <Button
-          type="button"
           variant="outline"
           onClick={isModelMissing ? places.onOpenModels : places.onOpenConnections}
         >
@@ -278,7 +278,7 @@ function Sections(props: SectionsProps) {
   const actions = (
     <>
       {settings && (
-        <Button type="button" variant="outline" size="sm" onClick={() => setIsSettingUp(true)}>
+        <Button variant="outline" size="sm" onClick={() => setIsSettingUp(true)}>
           <Settings2 aria-hidden />
           Settings
         </Button>
@@ -296,7 +296,7 @@ function Sections(props: SectionsProps) {
     <>
       {open ? (
         <PageBar actions={actions}>
-          <Button type="button" variant="ghost" size="sm" onClick={() => setOpen(null)}>
+          <Button variant="ghost" size="sm" onClick={() => setOpen(null)}>
             <ArrowLeft aria-hidden />
             AI Visibility
           </Button>
@@ -305,7 +305,7 @@ function Sections(props: SectionsProps) {
         <SectionTabs {...{ picker, section, actions }} onChange={setSection} />
       )}
       {settingsFailure}
-      {scan.error && <InlineError className="px-6 pt-4">{scan.error.message}</InlineError>}
+      <Failure error={scan.error} className="px-6 pt-4" />
       {/* Another section begins at its top. */}
       <div key={open?.intentId ?? section} className="min-h-0 flex-1 overflow-y-auto">
         {open ? (

@@ -65,7 +65,7 @@ export function EmptyState(props: EmptyStateProps) {
       action={
         !isQueued && (
           <>
-            <Button type="button" disabled={isPending} onClick={() => props.onPrimary()}>
+            <Button disabled={isPending} onClick={() => props.onPrimary()}>
               {isPending ? (
                 <>
                   <Spinner /> Working…

@@ -12,6 +12,7 @@ import { hostedService } from '#renderer/data/bridge.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Checkbox, Switch } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import {
   Dialog,
@@ -22,7 +23,7 @@ import {
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import { SettingsRow } from '#renderer/ui/settings-page.tsx';
-import { Badge, FeedbackBanner } from '#renderer/ui/states.tsx';
+import { Badge } from '#renderer/ui/states.tsx';
 import { useUpdateAiVisibilitySettings } from '../data/changes.ts';
 import { resolveCadenceDays } from '../gate.ts';
 import { ModelMark } from '../reference/marks.tsx';
@@ -127,7 +128,7 @@ function SettingsForm({ saved, modelHealth, onDone }: SettingsFormProps) {
             <Switch aria-label="Weekly digest" checked={hasDigest} onCheckedChange={setHasDigest} />
           </SettingsRow>
         )}
-        {update.error && <FeedbackBanner>{update.error.message}</FeedbackBanner>}
+        <Failure error={update.error} />
       </div>
       <DialogAnswers isPending={update.isPending} disabled={models.length === 0} onConfirm={save}>
         Save

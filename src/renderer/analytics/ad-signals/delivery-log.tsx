@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { DELIVERY_STATUSES, type SignalDelivery } from '#common/analytics.ts';
 import { capitalized } from '#common/capitalized.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatDate, formatUsd } from '#renderer/ui/formatters.ts';
 import {
   TableBody,
@@ -12,7 +13,7 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { Badge, EmptyState, FeedbackBanner, Skeleton, Status } from '#renderer/ui/states.tsx';
+import { Badge, EmptyState, Skeleton, Status } from '#renderer/ui/states.tsx';
 import { useRetrySignalDelivery, useSignalDeliveries } from '../data/signals.ts';
 import { useTableState } from '../table-state.tsx';
 import { DIMMED, TableSection, ViewTabs } from '../view-kit.tsx';
@@ -48,7 +49,7 @@ export function DeliveryLog({ appId, canManage }: DeliveryLogProps) {
         <ViewTabs aria-label="Status" value={status} onValueChange={setStatus} options={FILTERS} />
       }
       tableClassName={query.isPlaceholderData ? DIMMED : undefined}
-      footer={retry.error && <FeedbackBanner>{retry.error.message}</FeedbackBanner>}
+      footer={<Failure error={retry.error} />}
     >
       <TableHeader>
         <TableRow>
@@ -122,7 +123,6 @@ function DeliveryRow({ delivery, isRetrying, onRetry }: DeliveryRowProps) {
       <TableCell numeric>
         {canRetry && onRetry && (
           <Button
-            type="button"
             variant="ghost"
             size="icon-xs"
             aria-label="Retry delivery"

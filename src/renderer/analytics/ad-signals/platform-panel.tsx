@@ -3,6 +3,7 @@
 import { type FormEvent, useState } from 'react';
 import type { SignalPlatform } from '#common/analytics.ts';
 import { Button, Checkbox, Switch } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import { Badge, FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useSendSignalTest, useUpdateSignalsConfig } from '../data/signals.ts';
@@ -145,8 +146,8 @@ function PlatformForm({ appId, config, kinds, canManage, update }: PlatformFormP
         disabled={!canManage}
         onChange={setMinimum}
       />
-      {update.error && <FeedbackBanner>{update.error.message}</FeedbackBanner>}
-      {test.error && <FeedbackBanner>{test.error.message}</FeedbackBanner>}
+      <Failure error={update.error} />
+      <Failure error={test.error} />
       {outcome && (
         <FeedbackBanner tone={outcome.ok ? 'success' : 'error'}>{outcome.text}</FeedbackBanner>
       )}
@@ -156,7 +157,6 @@ function PlatformForm({ appId, config, kinds, canManage, update }: PlatformFormP
             {update.isPending ? 'Saving…' : 'Save'}
           </Button>
           <Button
-            type="button"
             size="sm"
             variant="outline"
             disabled={test.isPending}

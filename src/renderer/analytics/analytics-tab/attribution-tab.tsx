@@ -48,7 +48,7 @@ export function AttributionTab(app: AttributionTabProps) {
           title="Analytics begin with the app's store page"
           description={`Once ${app.appName} is published, find it in its store: then its installs and revenue show here.`}
           action={
-            <Button type="button" size="sm" onClick={() => app.onAddStorePage()}>
+            <Button size="sm" onClick={() => app.onAddStorePage()}>
               Add the store page
             </Button>
           }
@@ -128,12 +128,7 @@ function CloudAttribution({ source, ...app }: SourceProps) {
           footer={<Problem error={enable.error} />}
           action={
             app.canManage && (
-              <Button
-                type="button"
-                size="sm"
-                disabled={enable.isPending}
-                onClick={() => enable.mutate()}
-              >
+              <Button size="sm" disabled={enable.isPending} onClick={() => enable.mutate()}>
                 {enable.isPending ? 'Turning on…' : 'Turn on attribution'}
               </Button>
             )
@@ -211,7 +206,6 @@ function NotOnServer({ storeAppId, appName, platform, canManage, host, apps }: N
         canManage && (
           <>
             <Button
-              type="button"
               size="sm"
               disabled={isBusy}
               onClick={() => create.mutate({ name: appName, platform, storeAppId })}
@@ -229,7 +223,6 @@ function NotOnServer({ storeAppId, appName, platform, canManage, host, apps }: N
                   options={candidates.map(({ id, name }) => ({ value: id, label: name }))}
                 />
                 <Button
-                  type="button"
                   size="sm"
                   variant="outline"
                   disabled={isBusy || !picked}

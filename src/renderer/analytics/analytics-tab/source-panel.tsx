@@ -94,7 +94,7 @@ export function SourcePanel({ source }: { source: AnalyticsSourceConfig }) {
             {update.isPending ? 'Checking…' : isOwn ? 'Connect' : 'Use Orvanta'}
           </Button>
           {source.baseUrl && (
-            <Button type="button" size="sm" variant="ghost" disabled={isBusy} onClick={clear}>
+            <Button size="sm" variant="ghost" disabled={isBusy} onClick={clear}>
               Forget server
             </Button>
           )}

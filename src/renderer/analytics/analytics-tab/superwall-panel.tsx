@@ -77,7 +77,6 @@ function CloudSuperwallPanel() {
             <Webhook webhook={known} url={known.url} update={update} />
           ) : (
             <Button
-              type="button"
               variant="outline"
               size="sm"
               className="justify-self-start"
@@ -146,7 +145,6 @@ function Webhook({ webhook, url, update }: WebhookProps) {
         In the app, call {IDENTIFY} with the same user id you give Superwall.
       </p>
       <Button
-        type="button"
         variant="ghost"
         size="xs"
         className="justify-self-start"

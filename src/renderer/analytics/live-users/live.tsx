@@ -37,7 +37,7 @@ export function LiveButton({ appId }: { appId: string }) {
   const hasFailed = useLoadError(query) !== null;
   return (
     <>
-      <Button type="button" variant="outline" size="xs" onClick={() => setOpen(true)}>
+      <Button variant="outline" size="xs" onClick={() => setOpen(true)}>
         <span className="relative size-1.5">
           {online > 0 && (
             <span className="absolute inset-0 animate-ping rounded-full bg-success motion-reduce:hidden" />

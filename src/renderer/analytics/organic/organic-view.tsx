@@ -134,7 +134,7 @@ function PostRow({ post, onCreateLink }: PostRowProps) {
             <CopyButton text={link.url} label="link" />
           </span>
         ) : onCreateLink ? (
-          <Button type="button" variant="outline" size="xs" onClick={() => onCreateLink(post)}>
+          <Button variant="outline" size="xs" onClick={() => onCreateLink(post)}>
             Create link
           </Button>
         ) : (

@@ -1,5 +1,6 @@
 import { type FormEvent, useState } from 'react';
 import type { OrganicPost } from '#common/analytics.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
@@ -9,7 +10,6 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
-import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useCreatePostLink } from '../data/links.ts';
 import { channelLabel } from '../labels.ts';
 import { type LinkDefaults, toForm, toInput } from '../smart-links/link-form.ts';
@@ -61,7 +61,7 @@ export function PostLinkDialog({ appId, post, defaults, onClose }: PostLinkDialo
           <p className="text-label wrap-anywhere text-muted">
             {channelLabel(post.channel) ?? post.channel} · {reference}
           </p>
-          {create.error && <FeedbackBanner>{create.error.message}</FeedbackBanner>}
+          <Failure error={create.error} />
           <DialogAnswers isPending={create.isPending} disabled={!canSave}>
             {create.isPending ? 'Creating…' : 'Create link'}
           </DialogAnswers>

@@ -154,7 +154,7 @@ export function ContentPanel({ query, sinceMs, onSeeAll }: ContentPanelProps) {
       title="Content"
       description="Tracked posts published in this period, most viewed first."
       actions={
-        <Button type="button" variant="ghost" size="xs" onClick={() => onSeeAll()}>
+        <Button variant="ghost" size="xs" onClick={() => onSeeAll()}>
           See all
         </Button>
       }

@@ -149,7 +149,6 @@ function FigureOverTime({
             <>
               Events show up here a few seconds after the app sends them.
               <Button
-                type="button"
                 variant="outline"
                 size="sm"
                 className="mx-auto mt-3 flex"

@@ -44,7 +44,7 @@ export function RecentUsers({ appId, range, filters, onOpen, onSeeAll }: RecentU
             options={USER_FILTERS}
           />
           <LiveButton appId={appId} />
-          <Button type="button" variant="ghost" size="xs" onClick={() => onSeeAll()}>
+          <Button variant="ghost" size="xs" onClick={() => onSeeAll()}>
             See all
           </Button>
         </>

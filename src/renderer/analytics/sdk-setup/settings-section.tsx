@@ -3,9 +3,10 @@ import { type FormEvent, type ReactNode, useState } from 'react';
 import type { AnalyticsSettings } from '#common/analytics.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input, Switch } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { FeedbackBanner, Skeleton } from '#renderer/ui/states.tsx';
+import { Skeleton } from '#renderer/ui/states.tsx';
 import { useAnalyticsSettings, useUpdateAnalyticsSettings } from '../data/source.ts';
 import { stepLabel } from '../funnel-shapes.ts';
 import { Section } from '../view-kit.tsx';
@@ -84,10 +85,9 @@ function SettingsForm({
           />
         )}
       </Field>
-      {update.error && <FeedbackBanner>{update.error.message}</FeedbackBanner>}
+      <Failure error={update.error} />
       {canManage && (
         <Button
-          type="button"
           size="sm"
           className="justify-self-start"
           variant={canSave ? 'default' : 'soft'}
@@ -186,7 +186,7 @@ type StepButtonProps = {
 };
 
 const StepButton = ({ label, children, ...rest }: StepButtonProps) => (
-  <Button type="button" variant="ghost" size="icon-xs" aria-label={label} title={label} {...rest}>
+  <Button variant="ghost" size="icon-xs" aria-label={label} title={label} {...rest}>
     {children}
   </Button>
 );

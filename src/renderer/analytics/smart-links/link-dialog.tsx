@@ -1,6 +1,7 @@
 import { type FormEvent, useState } from 'react';
 import type { SmartLink } from '#common/analytics.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Field, TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
@@ -10,7 +11,6 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
-import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useCreateSmartLink, useUpdateSmartLink } from '../data/links.ts';
 import { CHANNELS } from '../labels.ts';
 import {
@@ -136,7 +136,7 @@ export function LinkDialog({ appId, open, onOpenChange, defaults, editing }: Lin
               onChange={(text) => change({ [key]: text })}
             />
           ))}
-          {error && <FeedbackBanner>{error.message}</FeedbackBanner>}
+          <Failure error={error} />
           <DialogAnswers isPending={isPending} disabled={!canSave}>
             {editing
               ? isPending

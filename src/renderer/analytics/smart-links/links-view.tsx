@@ -5,6 +5,7 @@ import { useState } from 'react';
 import type { AnalyticsRange, SmartLink, SmartLinkStats } from '#common/analytics.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { CopyButton } from '#renderer/ui/copy-button.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatUsd } from '#renderer/ui/formatters.ts';
 import {
   TableBody,
@@ -23,7 +24,7 @@ import {
   AlertDialogTitle,
 } from '#renderer/ui/overlays/alert-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, FeedbackBanner, Skeleton } from '#renderer/ui/states.tsx';
+import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { useDeleteSmartLink } from '../data/links.ts';
 import { useAnalyticsLinks } from '../data/views.ts';
 import { formatCount } from '../figures.ts';
@@ -53,7 +54,7 @@ export function LinksView({ appId, range, defaults, canManage, linkOrigin }: Lin
   const [editing, setEditing] = useState<SmartLink | null>(null);
   const [deleting, setDeleting] = useState<SmartLink | null>(null);
   const add = canManage && (
-    <Button type="button" size="sm" onClick={() => setAdding(true)}>
+    <Button size="sm" onClick={() => setAdding(true)}>
       <Plus aria-hidden />
       New link
     </Button>
@@ -167,7 +168,6 @@ function LinkRow({ stats, address, onEdit, onDelete }: LinkRowProps) {
       {onEdit && onDelete && (
         <TableCell numeric>
           <Button
-            type="button"
             variant="ghost"
             size="icon-xs"
             aria-label={`Edit ${name}`}
@@ -177,7 +177,6 @@ function LinkRow({ stats, address, onEdit, onDelete }: LinkRowProps) {
             <Pencil aria-hidden />
           </Button>
           <Button
-            type="button"
             variant="ghost"
             size="icon-xs"
             aria-label={`Delete ${name}`}
@@ -207,11 +206,10 @@ function DeleteLinkDialog({ appId, link, onClose }: DeleteLinkDialogProps) {
             keep their campaign.
           </AlertDialogDescription>
         </AlertDialogHeader>
-        {remove.error && <FeedbackBanner>{remove.error.message}</FeedbackBanner>}
+        <Failure error={remove.error} />
         <AlertDialogFooter>
           <AlertDialogCancel disabled={remove.isPending}>Cancel</AlertDialogCancel>
           <Button
-            type="button"
             variant="destructive"
             disabled={remove.isPending}
             onClick={() => remove.mutate(link.id, { onSuccess: onClose })}

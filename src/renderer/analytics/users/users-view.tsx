@@ -65,7 +65,6 @@ export function UsersView({ appId, range, filters, onFiltersChange }: UsersViewP
             <div className="flex items-center justify-center gap-3">
               {query.isFetchNextPageError && <InlineError>{query.error.message}</InlineError>}
               <Button
-                type="button"
                 variant="outline"
                 size="sm"
                 disabled={isFetchingNextPage}

@@ -9,6 +9,7 @@ import {
 } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import {
   Dialog,
   DialogContent,
@@ -16,7 +17,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { AppIconThumb, FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
+import { AppIconThumb, getErrorMessage } from '#renderer/ui/states.tsx';
 import { LiveAppStep } from './live-app-step.tsx';
 import { ManualAppStep } from './manual-app-step.tsx';
 import { OptionCard } from './option-card.tsx';
@@ -95,7 +96,6 @@ function Steps({ userId, existingApps, addedApp, onAdded, onClose }: StepsProps)
 
   const back = (
     <Button
-      type="button"
       variant="ghost"
       size="sm"
       disabled={addingId !== null}
@@ -114,7 +114,7 @@ function Steps({ userId, existingApps, addedApp, onAdded, onClose }: StepsProps)
           <StepList step={step} />
         </DialogDescription>
       </DialogHeader>
-      {error && <FeedbackBanner>{error}</FeedbackBanner>}
+      <Failure error={error} />
       {step === 0 && <ModeChoice isLive={isLive} onChoose={choose} />}
       {step === 1 && isLive && (
         <>
@@ -203,7 +203,7 @@ function Done({ app, onClose }: { app: UserApp; onClose: () => void }) {
       </span>
       <h3 className="mt-1 text-section">{appTitle(app)} is in your list</h3>
       <p className="text-muted">You find it at the top of the sidebar.</p>
-      <Button type="button" autoFocus onClick={onClose} className="mt-3">
+      <Button autoFocus onClick={onClose} className="mt-3">
         Done
       </Button>
     </div>

@@ -17,7 +17,6 @@ import {
   SelectTrigger,
   SelectValue,
 } from '#renderer/ui/controls.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 
 const NOT_LINKED = 'none';
 
@@ -72,14 +71,13 @@ const ResultRow = ({ hit, exists, isLinking, disabled, onAdd }: ResultRowProps) 
     hit={hit}
     action={
       <Button
-        type="button"
         size="sm"
         variant="outline"
         disabled={exists || disabled}
+        isBusy={isLinking && !exists}
         aria-label={exists ? `${hit.title}: added` : `Add ${hit.title}`}
         onClick={onAdd}
       >
-        {isLinking && !exists && <Spinner />}
         {exists ? 'Added' : isLinking ? 'Adding…' : 'Add'}
       </Button>
     }

@@ -12,7 +12,7 @@ import {
   SelectValue,
   Textarea,
 } from '#renderer/ui/controls.tsx';
-import { AppIconThumb, Spinner } from '#renderer/ui/states.tsx';
+import { AppIconThumb } from '#renderer/ui/states.tsx';
 import { type AppDraft, EMPTY_DRAFT, manualApp } from './app-draft.ts';
 
 const CATEGORY_OPTIONS = [
@@ -148,7 +148,6 @@ export function ManualAppStep({ isAdding, onAdd, onError, back }: ManualAppStepP
             return (
               <Button
                 key={language}
-                type="button"
                 size="xs"
                 variant={isChosen ? 'secondary' : 'outline'}
                 aria-pressed={isChosen}
@@ -163,8 +162,7 @@ export function ManualAppStep({ isAdding, onAdd, onError, back }: ManualAppStepP
       </fieldset>
       <div className="flex items-center justify-between">
         {back}
-        <Button type="submit" disabled={isAdding}>
-          {isAdding && <Spinner />}
+        <Button type="submit" isBusy={isAdding}>
           {isAdding ? 'Adding…' : 'Add app'}
         </Button>
       </div>

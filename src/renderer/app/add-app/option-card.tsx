@@ -48,7 +48,6 @@ export function OptionCard({
       <h3 className="mt-1 text-section">{title}</h3>
       <p className="flex-1 text-muted">{description}</p>
       <Button
-        type="button"
         size="sm"
         variant={isActive ? 'default' : 'outline'}
         disabled={disabled}

@@ -24,7 +24,6 @@ export function Notices() {
           <span className="flex items-center justify-between gap-3">
             {notice}
             <Button
-              type="button"
               variant="ghost"
               size="icon-xs"
               className="-my-1.5 shrink-0"

@@ -2,7 +2,6 @@ import { RefreshCw } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 import { wait } from '#renderer/ui/wait.ts';
 
 /** A shorter turn would look like a flicker. */
@@ -38,15 +37,14 @@ export function PageRefreshButton({
     <Tooltip>
       <TooltipTrigger asChild>
         <Button
-          type="button"
           variant="ghost"
           size="icon-sm"
           aria-label={title}
-          disabled={isBusy}
+          isBusy={isBusy}
           onClick={refresh}
           className="disabled:opacity-100"
         >
-          {isBusy ? <Spinner /> : <RefreshCw aria-hidden />}
+          <RefreshCw aria-hidden />
         </Button>
       </TooltipTrigger>
       <TooltipContent side="bottom">{title}</TooltipContent>

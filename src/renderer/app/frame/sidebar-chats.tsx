@@ -57,7 +57,6 @@ export function SidebarChats({ shell }: { shell: Shell }) {
             </span>
           </button>
           <Button
-            type="button"
             variant="ghost"
             size="icon-xs"
             title="Delete"

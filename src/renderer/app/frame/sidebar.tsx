@@ -152,7 +152,7 @@ function IconButton({
   return (
     <Tooltip>
       <TooltipTrigger asChild>
-        <Button type="button" variant="ghost" size="icon-sm" aria-label={label} onClick={onClick}>
+        <Button variant="ghost" size="icon-sm" aria-label={label} onClick={onClick}>
           {children}
         </Button>
       </TooltipTrigger>

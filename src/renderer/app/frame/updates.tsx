@@ -23,7 +23,6 @@ export function UpdateButton() {
     <Tooltip>
       <TooltipTrigger asChild>
         <Button
-          type="button"
           variant="secondary"
           size="sm"
           aria-label={update.title}
@@ -56,10 +55,10 @@ export function UpdateBanner() {
         <p className="text-section">Update v{status.version} ready</p>
         <p className="text-muted">Restart to install the latest version.</p>
         <div className="mt-2 flex gap-2">
-          <Button type="button" size="sm" onClick={install}>
+          <Button size="sm" onClick={install}>
             Restart to update
           </Button>
-          <Button type="button" variant="ghost" size="sm" onClick={() => setDismissed(status)}>
+          <Button variant="ghost" size="sm" onClick={() => setDismissed(status)}>
             Dismiss
           </Button>
         </div>

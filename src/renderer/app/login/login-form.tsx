@@ -7,7 +7,7 @@ import { supabase } from '#renderer/data/session.ts';
 import { LegalAgreementText, useLegalDialog } from '#renderer/settings/legal-dialog.tsx';
 import { Apple, GitHub, Google } from '#renderer/ui/brand-marks.tsx';
 import { Button, type ButtonVariant } from '#renderer/ui/controls.tsx';
-import { FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { type SignInProvider, signIn } from './sign-in.ts';
 
 type Choice = {
@@ -67,7 +67,7 @@ export function LoginForm() {
 
   return (
     <div ref={form} className="grid gap-2">
-      {error && <FeedbackBanner className="mb-2">{error}</FeedbackBanner>}
+      <Failure error={error} className="mb-2" />
       {(isLocal ? [LOCAL_CHOICE] : CHOICES).map((choice, index) => (
         <OAuthButton
           key={choice.provider}
@@ -119,17 +119,17 @@ export function OAuthButton({
   const isPending = pendingProvider === provider;
   return (
     <Button
-      type="button"
       variant={variant}
       size="lg"
       disabled={pendingProvider !== null}
+      isBusy={isPending}
       aria-busy={isPending}
       onClick={() => onClick(provider)}
       style={{ animationDelay: `${delay}ms` }}
       // The one that waits stays legible.
       className="w-full aria-busy:opacity-100 animate-[ui-open_300ms_ease-out_backwards] gap-2.5 [--ui-from-y:8px] motion-reduce:animate-none"
     >
-      {isPending ? <Spinner /> : <Mark className="size-4" />}
+      <Mark className="size-4" />
       {isPending ? 'Waiting for browser…' : label}
     </Button>
   );

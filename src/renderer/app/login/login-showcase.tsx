@@ -84,7 +84,6 @@ export function LoginShowcase() {
         {TABS.map(({ id, label }) => (
           <Button
             key={id}
-            type="button"
             variant={id === tabId ? 'outline' : 'ghost'}
             size="sm"
             aria-pressed={id === tabId}

@@ -21,7 +21,7 @@ export function SignInAgain() {
           </DialogDescription>
         </DialogHeader>
         <LoginForm />
-        <Button type="button" variant="ghost" size="sm" onClick={() => signOut()}>
+        <Button variant="ghost" size="sm" onClick={() => signOut()}>
           Sign out instead
         </Button>
       </DialogContent>

@@ -240,8 +240,8 @@ function NextStep({ card: { id, action, column }, error, isPending, board }: Car
   if (!step) return null;
   return (
     <StopWrap stopPropagation className="relative">
-      <Button type="button" variant="soft" size="xs" disabled={isPending} onClick={step.run}>
-        {isPending ? <Spinner /> : <step.icon aria-hidden />}
+      <Button variant="soft" size="xs" isBusy={isPending} onClick={step.run}>
+        <step.icon aria-hidden />
         {step.label}
       </Button>
     </StopWrap>
@@ -302,7 +302,7 @@ function ActionPane({ onClose, ...view }: CardView & { onClose: () => void }) {
       title={name}
       className="@max-[800px]:absolute @max-[800px]:inset-y-0 @max-[800px]:right-0"
       actions={
-        <Button type="button" variant="ghost" size="icon-xs" aria-label="Close" onClick={onClose}>
+        <Button variant="ghost" size="icon-xs" aria-label="Close" onClick={onClose}>
           <X aria-hidden />
         </Button>
       }
@@ -328,7 +328,7 @@ function ActionPane({ onClose, ...view }: CardView & { onClose: () => void }) {
           {action.status !== 'applied' && (
             <ConfirmAction
               trigger={
-                <Button type="button" variant="ghost" size="sm" disabled={isPending}>
+                <Button variant="ghost" size="sm" disabled={isPending}>
                   <Trash2 aria-hidden />
                   Remove
                 </Button>

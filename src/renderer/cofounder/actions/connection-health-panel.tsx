@@ -4,8 +4,9 @@ import { ArrowRight, TriangleAlert } from 'lucide-react';
 import type { IntegrationIssue } from '#common/api/integrations.ts';
 import { getProvider } from '#common/integrations.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
-import { Badge, InlineError } from '#renderer/ui/states.tsx';
+import { Badge } from '#renderer/ui/states.tsx';
 import {
   useIntegrationHealth,
   useResolveIntegrationHealth,
@@ -45,7 +46,7 @@ export function ConnectionHealthPanel() {
           />
         ))}
       </ul>
-      {error && <InlineError className="justify-start px-4 pb-3">{error.message}</InlineError>}
+      <Failure error={error} className="px-4 pb-3" />
     </Panel>
   );
 }
@@ -85,10 +86,10 @@ function ConnectionHealthRow({ issue, busy, onSnooze, onResolve }: ConnectionHea
       </div>
       <div className="flex gap-1">
         <Reconnect provider={provider} />
-        <Button type="button" variant="ghost" size="sm" disabled={busy} onClick={onSnooze}>
+        <Button variant="ghost" size="sm" disabled={busy} onClick={onSnooze}>
           Snooze
         </Button>
-        <Button type="button" variant="ghost" size="sm" disabled={busy} onClick={onResolve}>
+        <Button variant="ghost" size="sm" disabled={busy} onClick={onResolve}>
           Dismiss
         </Button>
       </div>
@@ -108,12 +109,7 @@ function Reconnect({ provider }: { provider: string }) {
     );
   }
   return (
-    <Button
-      type="button"
-      variant="outline"
-      size="sm"
-      onClick={() => openLink?.({ kind: 'connections' })}
-    >
+    <Button variant="outline" size="sm" onClick={() => openLink?.({ kind: 'connections' })}>
       Reconnect
     </Button>
   );

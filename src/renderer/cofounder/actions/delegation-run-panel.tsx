@@ -16,9 +16,10 @@ import type { DelegationRunState } from '#common/delegation-runs.ts';
 import { fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
-import { Badge, type BadgeVariant, InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, type BadgeVariant, Spinner } from '#renderer/ui/states.tsx';
 import { useRefreshDelegationRun } from '../data/actions.ts';
 
 type RunMeta = { label: string; variant: BadgeVariant; icon: LucideIcon; spin?: true };
@@ -75,17 +76,16 @@ export function DelegationRunPanel({ action, variant = 'card' }: DelegationRunPa
           <DelegationRunBadge status={run_status} />
         </span>
         <Button
-          type="button"
           variant="outline"
           size="xs"
-          disabled={isPending}
+          isBusy={isPending}
           onClick={() => refresh({ actionId: id })}
         >
-          {isPending ? <Spinner /> : <RotateCw aria-hidden />}
+          <RotateCw aria-hidden />
           {isPending ? 'Checking…' : 'Refresh'}
         </Button>
       </div>
-      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      <Failure error={error} />
       {!output && (state === 'failed' || state === 'cancelled') && (
         <p>
           The {provider} reported this run as{' '}

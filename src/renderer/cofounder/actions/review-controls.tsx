@@ -5,7 +5,7 @@ import type { ReactNode, SyntheticEvent } from 'react';
 import type { ActionStatus } from '#common/action-types.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { Badge, type BadgeVariant, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, type BadgeVariant } from '#renderer/ui/states.tsx';
 
 type StopWrapProps = { stopPropagation?: boolean; className?: string; children: ReactNode };
 
@@ -47,18 +47,16 @@ export function ActionReviewButtons({
       className={cx('flex', isSheet ? 'flex-col gap-2 sm:flex-row' : 'gap-1', className)}
     >
       <Button
-        type="button"
         variant={isSheet ? 'default' : 'soft'}
         size={isSheet ? 'md' : 'xs'}
-        disabled={pending}
+        isBusy={pending}
         onClick={onApprove}
         className={width}
       >
-        {pending ? <Spinner /> : <Check aria-hidden />}
+        <Check aria-hidden />
         Approve
       </Button>
       <Button
-        type="button"
         variant={isSheet ? 'outline' : 'ghost'}
         size={isSheet ? 'md' : 'xs'}
         disabled={pending}

@@ -7,8 +7,9 @@ import { platformLabel } from '#common/store-platform.ts';
 import { StoreAppFinder, type StorePlace } from '#renderer/data/store-app-finder.tsx';
 import { type StoreHit, StoreHitRow } from '#renderer/data/store-hits.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
-import { Badge, FeedbackBanner, Progress, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, Progress } from '#renderer/ui/states.tsx';
 import { HOME_NAV, useCofounderNav } from '../navigation.tsx';
 import { ResultStep } from './result-step.tsx';
 import { type PickedApp, type SetUpApp, useSetup } from './use-setup.ts';
@@ -30,7 +31,7 @@ export const AppWizardOverlay = ({ open, onClose }: AppWizardOverlayProps) => (
         <header className="flex h-12 shrink-0 items-center justify-between border-b border-border pr-3 pl-6">
           <Dialog.Title className="text-title">App Wizard</Dialog.Title>
           <Dialog.Close asChild>
-            <Button type="button" variant="ghost" size="icon-sm" aria-label="Close">
+            <Button variant="ghost" size="icon-sm" aria-label="Close">
               <X aria-hidden />
             </Button>
           </Dialog.Close>
@@ -128,13 +129,7 @@ const AppRow = ({ hit, onSelect }: { hit: StoreHit; onSelect: () => void }) => (
   <StoreHitRow
     hit={hit}
     action={
-      <Button
-        type="button"
-        variant="outline"
-        size="sm"
-        aria-label={`Choose ${hit.title}`}
-        onClick={onSelect}
-      >
+      <Button variant="outline" size="sm" aria-label={`Choose ${hit.title}`} onClick={onSelect}>
         Choose
         <ChevronRight aria-hidden />
       </Button>
@@ -171,13 +166,12 @@ function ConfirmStep({ app, busy, error, onBack, onConfirm }: ConfirmStepProps) 
           />
         </ul>
       </Panel>
-      {error && <FeedbackBanner>{error}</FeedbackBanner>}
+      <Failure error={error} />
       <footer className="flex gap-2">
-        <Button type="button" disabled={busy} onClick={onConfirm}>
-          {busy && <Spinner />}
+        <Button isBusy={busy} onClick={onConfirm}>
           {busy ? 'Setting up…' : 'Set up my co-founder'}
         </Button>
-        <Button type="button" variant="ghost" disabled={busy} onClick={onBack}>
+        <Button variant="ghost" disabled={busy} onClick={onBack}>
           Choose another
         </Button>
       </footer>

@@ -99,10 +99,8 @@ export function ResultStep({
         </p>
       )}
       <footer className="flex gap-2">
-        <Button type="button" onClick={onDone}>
-          Go to co-founder
-        </Button>
-        <Button type="button" variant="ghost" onClick={onAddAnother}>
+        <Button onClick={onDone}>Go to co-founder</Button>
+        <Button variant="ghost" onClick={onAddAnother}>
           Set up another app
         </Button>
       </footer>
@@ -133,14 +131,7 @@ function FollowUp({ icon: Mark, title, description, step, outcome, ...start }: F
       </div>
       {outcome && <Status tone="success">{outcome}</Status>}
       {step.eligible && !outcome && (
-        <Button
-          type="button"
-          variant="soft"
-          size="sm"
-          disabled={isPending}
-          onClick={() => start.onStart()}
-        >
-          {isPending && <Spinner />}
+        <Button variant="soft" size="sm" isBusy={isPending} onClick={() => start.onStart()}>
           {isPending ? 'Starting…' : label}
         </Button>
       )}

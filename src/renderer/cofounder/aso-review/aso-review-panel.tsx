@@ -21,7 +21,7 @@ import {
 } from '#renderer/ui/controls.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
-import { InlineError, Skeleton, Spinner } from '#renderer/ui/states.tsx';
+import { InlineError, Skeleton } from '#renderer/ui/states.tsx';
 import { ProposedTextView } from '../actions/payload-views.tsx';
 import { useApplyAsoReview, useAsoReview, useDismissAsoKeyword } from '../data/aso-review.ts';
 
@@ -95,7 +95,6 @@ function Review({ review, onOpen }: { review: AsoReview; onOpen: () => void }) {
             </Select>
           )}
           <Button
-            type="button"
             variant={isOpen ? 'ghost' : 'soft'}
             size="sm"
             aria-expanded={isOpen}
@@ -201,13 +200,12 @@ function LocaleReview({
       <div className="flex flex-wrap items-center gap-x-4 gap-y-2 border-t border-border px-4 py-2.5 text-label text-muted">
         {hasChoice && (
           <Button
-            type="button"
             variant="soft"
             size="sm"
-            disabled={count === 0 || apply.isPending}
+            disabled={count === 0}
+            isBusy={apply.isPending}
             onClick={onApply}
           >
-            {apply.isPending && <Spinner />}
             {count > 0 ? `Apply ${counted(count, 'change')}` : 'Apply'}
           </Button>
         )}
@@ -274,15 +272,14 @@ function KeywordRow({ row, isPicked, onToggle, isDismissing, onDismiss }: Keywor
         {rank === null ? '—' : `#${rank}`}
       </span>
       <Button
-        type="button"
         variant="ghost"
         size="icon-xs"
         aria-label={`Don't suggest ${keyword} again`}
         title="Don't suggest this again"
-        disabled={isDismissing}
+        isBusy={isDismissing}
         onClick={onDismiss}
       >
-        {isDismissing ? <Spinner /> : <X aria-hidden />}
+        <X aria-hidden />
       </Button>
     </li>
   );

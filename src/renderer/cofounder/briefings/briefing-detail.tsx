@@ -179,7 +179,7 @@ function HighlightEntry({ appId, highlight }: { appId: string; highlight: Highli
       <p className="flex justify-between gap-4 font-medium">
         {title}
         {link && (
-          <Button type="button" variant="ghost" size="xs" onClick={() => openLink(link.target)}>
+          <Button variant="ghost" size="xs" onClick={() => openLink(link.target)}>
             {link.label}
             <ArrowRight aria-hidden />
           </Button>
@@ -260,7 +260,6 @@ function FullBriefing({ markdown, isFolded }: { markdown: string; isFolded: bool
       action={
         isFolded && (
           <Button
-            type="button"
             variant="ghost"
             size="xs"
             aria-expanded={isOpen}

@@ -85,7 +85,6 @@ export function ReportsPage() {
       {pages > 1 && (
         <nav aria-label="Pages" className="flex items-center justify-center gap-3">
           <Button
-            type="button"
             variant="outline"
             size="sm"
             disabled={page === 0 || isFetching}
@@ -97,7 +96,6 @@ export function ReportsPage() {
             Page {page + 1} of {pages}
           </span>
           <Button
-            type="button"
             variant="outline"
             size="sm"
             disabled={page + 1 >= pages || isFetching}

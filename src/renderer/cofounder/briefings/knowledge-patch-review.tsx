@@ -8,9 +8,10 @@ import { fieldsOf } from '#common/loose-values.ts';
 import { isRefusal } from '#renderer/data/api/error.ts';
 import { Button, Label, Textarea } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { Panel, SectionTitle } from '#renderer/ui/layout/panel.tsx';
-import { Badge, FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, FeedbackBanner } from '#renderer/ui/states.tsx';
 import {
   useApplyKnowledgePatch,
   useKnowledgePatches,
@@ -107,14 +108,12 @@ function PatchCard({ patch }: { patch: KnowledgePatch }) {
         </FeedbackBanner>
       )}
       {apply.error && conflict === null && <FeedbackBanner>{apply.error.message}</FeedbackBanner>}
-      {reject.error && <FeedbackBanner>{reject.error.message}</FeedbackBanner>}
+      <Failure error={reject.error} />
       <div className="flex flex-wrap items-center gap-2">
-        <Button type="button" variant="soft" size="sm" disabled={isBusy} onClick={send}>
-          {apply.isPending && <Spinner />}
+        <Button variant="soft" size="sm" disabled={isBusy} isBusy={apply.isPending} onClick={send}>
           {conflict !== null ? 'Apply anyway' : isEditing ? 'Save my version' : 'Apply'}
         </Button>
         <Button
-          type="button"
           variant="ghost"
           size="sm"
           disabled={isBusy}
@@ -123,14 +122,14 @@ function PatchCard({ patch }: { patch: KnowledgePatch }) {
           {isEditing ? 'Cancel edit' : 'Edit first'}
         </Button>
         <Button
-          type="button"
           variant="ghost"
           size="sm"
           disabled={isBusy}
+          isBusy={reject.isPending}
           onClick={() => reject.mutate({ id: patch.id })}
           className="ml-auto text-muted"
         >
-          {reject.isPending ? <Spinner /> : <X aria-hidden />}
+          <X aria-hidden />
           Dismiss
         </Button>
       </div>

@@ -4,7 +4,7 @@ import { ArrowRight, Check, Plus } from 'lucide-react';
 import type { PrioritizedAction } from '#common/daily-report-schemas.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
-import { Badge, type BadgeVariant, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, type BadgeVariant } from '#renderer/ui/states.tsx';
 import { useCreateCommitment, useOpenCommitments } from '../data/ledger.ts';
 import { useCofounderNav } from '../navigation.tsx';
 import { askCofounderNav } from '../overview/chat-page.tsx';
@@ -93,18 +93,16 @@ function TodoControls({ appId, action, isOnList }: Omit<TodoEntryProps, 'place'>
         </span>
       ) : (
         <Button
-          type="button"
           variant="outline"
           size="xs"
-          disabled={isPending}
+          isBusy={isPending}
           onClick={() => mutate({ appId, body: action.action, source: 'briefing' })}
         >
-          {isPending ? <Spinner /> : <Plus aria-hidden />}
+          <Plus aria-hidden />
           Add to my to-dos
         </Button>
       )}
       <Button
-        type="button"
         variant="ghost"
         size="xs"
         onClick={() => navigate(askCofounderNav(appId, askAboutActionPrompt(action)))}
@@ -112,7 +110,7 @@ function TodoControls({ appId, action, isOnList }: Omit<TodoEntryProps, 'place'>
         Ask co-founder
       </Button>
       {link && (
-        <Button type="button" variant="ghost" size="xs" onClick={() => openLink(link.target)}>
+        <Button variant="ghost" size="xs" onClick={() => openLink(link.target)}>
           {link.label}
           <ArrowRight aria-hidden />
         </Button>

@@ -15,7 +15,7 @@ import { DaysSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, Skeleton, Spinner } from '#renderer/ui/states.tsx';
+import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { ActionStatusBadge } from '../actions/review-controls.tsx';
 import { CofounderErrorMessage } from '../cofounder-error.tsx';
 import { useReviewAction } from '../data/actions.ts';
@@ -171,13 +171,12 @@ function FailedExecution({ actionId, error }: { actionId: string; error: string 
       <CofounderErrorMessage error={refusal?.message ?? error} />
       <div className="mt-1 flex gap-2">
         <Button
-          type="button"
           variant="outline"
           size="sm"
-          disabled={isPending}
+          isBusy={isPending}
           onClick={() => mutate({ actionId, decision: 'approved' })}
         >
-          {isPending ? <Spinner /> : <RotateCw aria-hidden />}
+          <RotateCw aria-hidden />
           Retry execution
         </Button>
         <Button asChild variant="ghost" size="sm">

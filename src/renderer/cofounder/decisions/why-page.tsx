@@ -19,7 +19,6 @@ import {
   EmptyState,
   getErrorMessage,
   Skeleton,
-  Spinner,
 } from '#renderer/ui/states.tsx';
 import { CofounderErrorMessage } from '../cofounder-error.tsx';
 import { useRcaReport, useRcaReports, useWhyAnalysis } from '../data/why.ts';
@@ -84,8 +83,7 @@ export function WhyPage() {
           placeholder="Optional: sharpen the question (e.g. 'why did US revenue drop after v2.4?')"
           className="h-7 min-w-48 flex-1 text-label"
         />
-        <Button type="submit" size="sm" disabled={!appId || analysis.isPending}>
-          {analysis.isPending && <Spinner />}
+        <Button type="submit" size="sm" disabled={!appId} isBusy={analysis.isPending}>
           {analysis.isPending ? 'Analyzing…' : 'Run analysis'}
         </Button>
       </form>

@@ -3,8 +3,8 @@ import { useState } from 'react';
 import type { ConnectField, Integration } from '#common/integrations.ts';
 import { providerLabel } from '#common/providers.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
-import { FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
 import { useSaveIntegration } from './client.ts';
 
 type ConnectFormProps = {
@@ -63,14 +63,14 @@ export function ConnectForm({ integration, config = {}, onConnected, onCancel }:
           className="font-mono text-label"
         />
       ))}
-      {error && <FeedbackBanner>{error.message || "Couldn't save integration"}</FeedbackBanner>}
+      <Failure error={error} otherwise="Couldn't save integration" />
       <div className="flex gap-2">
-        <Button type="submit" disabled={isPending || !isComplete}>
-          {isPending ? <Spinner /> : <Check aria-hidden />}
+        <Button type="submit" disabled={!isComplete} isBusy={isPending}>
+          <Check aria-hidden />
           {id === 'webhook' ? 'Save webhook' : `Connect ${providerLabel(id)}`}
         </Button>
         {onCancel && (
-          <Button type="button" variant="ghost" disabled={isPending} onClick={onCancel}>
+          <Button variant="ghost" disabled={isPending} onClick={onCancel}>
             Cancel
           </Button>
         )}

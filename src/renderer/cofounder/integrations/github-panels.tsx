@@ -17,6 +17,7 @@ import {
   SelectValue,
 } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { Properties } from '#renderer/ui/layout/bar.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
@@ -27,7 +28,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '#renderer/ui/overlays/menu.tsx';
-import { EmptyState, FeedbackBanner, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { EmptyState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import { CofounderErrorMessage } from '../cofounder-error.tsx';
 import { useGithubRepos, useSaveIntegration } from './client.ts';
 import { GithubRepoCombobox } from './github-repo-picker.tsx';
@@ -108,7 +109,6 @@ export function GithubAppRepoPanel({ row }: { row: IntegrationRow }) {
       description="One repo per app product — shared automatically across iOS and Android listings."
       action={
         <Button
-          type="button"
           variant="outline"
           size="sm"
           disabled={apps.length === 0 || editing === ADDING}
@@ -123,7 +123,7 @@ export function GithubAppRepoPanel({ row }: { row: IntegrationRow }) {
       {(error ?? refusal) && (
         <div className="p-4 pb-0">
           {error && <FeedbackBanner tone="warning">{error.message}</FeedbackBanner>}
-          {refusal && <FeedbackBanner>Couldn't save: {refusal.message}</FeedbackBanner>}
+          <Failure error={refusal} what="Couldn't save" />
         </div>
       )}
       {editing === ADDING && <NewBinding apps={apps} bindings={bindings} {...form} />}
@@ -182,8 +182,8 @@ type RowMenuProps = { isSaving: boolean; onUpdate: () => void; onRemove: () => v
 const RowMenu = ({ isSaving, onUpdate, onRemove }: RowMenuProps) => (
   <DropdownMenu>
     <DropdownMenuTrigger asChild>
-      <Button type="button" variant="ghost" size="icon-sm" aria-label="Actions" disabled={isSaving}>
-        {isSaving ? <Spinner /> : <MoreHorizontal aria-hidden />}
+      <Button variant="ghost" size="icon-sm" aria-label="Actions" isBusy={isSaving}>
+        <MoreHorizontal aria-hidden />
       </Button>
     </DropdownMenuTrigger>
     <DropdownMenuContent align="end">
@@ -265,11 +265,15 @@ function BindingForm({
         isLoading={isLoading}
         disabled={isPending}
       />
-      <Button type="button" variant="ghost" disabled={isPending} onClick={onCancel}>
+      <Button variant="ghost" disabled={isPending} onClick={onCancel}>
         Cancel
       </Button>
-      <Button type="submit" variant={canSave ? 'default' : 'soft'} disabled={!canSave || isPending}>
-        {isPending && <Spinner />}
+      <Button
+        type="submit"
+        variant={canSave ? 'default' : 'soft'}
+        disabled={!canSave}
+        isBusy={isPending}
+      >
         Save
       </Button>
     </form>

@@ -38,7 +38,6 @@ export function GithubRepoCombobox({
     <Popover open={isOpen} onOpenChange={setIsOpen}>
       <PopoverTrigger asChild>
         <Button
-          type="button"
           variant="outline"
           disabled={disabled || isEmpty}
           aria-label={`Repository: ${value || 'none'}`}

@@ -9,8 +9,9 @@ import {
   SelectTrigger,
   SelectValue,
 } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { DashboardPanel, DashboardPanelBody } from '#renderer/ui/layout/panel.tsx';
-import { FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useNotionDatabases, useSaveIntegration } from './client.ts';
 import { textOf } from './connect-form.tsx';
 
@@ -69,26 +70,20 @@ export function NotionDatabasePanel({ row }: { row: IntegrationRow }) {
               ))}
             </SelectContent>
           </Select>
-          <Button
-            type="button"
-            variant="outline"
-            disabled={isFetching}
-            onClick={() => void refetch()}
-          >
-            {isFetching ? <Spinner /> : <RefreshCw aria-hidden />}
+          <Button variant="outline" isBusy={isFetching} onClick={() => void refetch()}>
+            <RefreshCw aria-hidden />
             Refresh
           </Button>
           <Button
-            type="button"
             variant={isChanged ? 'default' : 'soft'}
-            disabled={!isChanged || isPending}
+            disabled={!isChanged}
+            isBusy={isPending}
             onClick={save}
           >
-            {isPending && <Spinner />}
             Save
           </Button>
         </div>
-        {refusal && <FeedbackBanner>{refusal.message}</FeedbackBanner>}
+        <Failure error={refusal} />
       </DashboardPanelBody>
     </DashboardPanel>
   );

@@ -1,7 +1,7 @@
 import { ExternalLink } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button } from '#renderer/ui/controls.tsx';
-import { FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useCofounderIntegrations, useStartOAuth } from './client.ts';
 
 type OAuthButtonProps = {
@@ -32,13 +32,8 @@ export function OAuthButton({
           {error.message || "Couldn't start the connection"}
         </FeedbackBanner>
       )}
-      <Button
-        type="button"
-        variant={variant}
-        disabled={isPending}
-        onClick={() => mutate({ provider, another })}
-      >
-        {isPending ? <Spinner /> : <ExternalLink aria-hidden />}
+      <Button variant={variant} isBusy={isPending} onClick={() => mutate({ provider, another })}>
+        <ExternalLink aria-hidden />
         {children}
       </Button>
       {isSuccess && (

@@ -7,6 +7,7 @@ import { getProvider, type Integration, type IntegrationField } from '#common/in
 import { providerLabel } from '#common/providers.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { Properties } from '#renderer/ui/layout/bar.tsx';
@@ -15,7 +16,7 @@ import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { DashboardPanel, DashboardPanelBody } from '#renderer/ui/layout/panel.tsx';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Badge, EmptyState, FeedbackBanner, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, EmptyState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import { useCofounderBreadcrumb } from '../navigation.tsx';
 import { useCofounderRuntime } from '../settings/runtime.ts';
 import { SavedMark, useSavedMark } from '../settings/saved-mark.tsx';
@@ -93,7 +94,6 @@ function ProviderDetail({ integration }: { integration: Integration }) {
       {docsUrl && (
         <DetailSection title="Resources">
           <Button
-            type="button"
             variant="link"
             className="h-auto p-0"
             onClick={() => desktop().openExternal(docsUrl)}
@@ -155,13 +155,8 @@ function MailSwitch() {
   return (
     <div className="grid justify-items-start gap-4">
       <p className="text-muted">Mails go to the address that you sign in with.</p>
-      {error && <FeedbackBanner>{error.message}</FeedbackBanner>}
-      <Button
-        type="button"
-        disabled={isPending}
-        onClick={() => mutate({ provider: 'email', enabled: true })}
-      >
-        {isPending && <Spinner />}
+      <Failure error={error} />
+      <Button isBusy={isPending} onClick={() => mutate({ provider: 'email', enabled: true })}>
         Connect {providerLabel('email')}
       </Button>
     </div>
@@ -223,7 +218,7 @@ function Connection({ integration, row }: { integration: Integration; row: Integ
           )}
         </>
       )}
-      {error && <FeedbackBanner>Couldn't disconnect: {error.message}</FeedbackBanner>}
+      <Failure error={error} what="Couldn't disconnect" />
       <div className="flex gap-2">
         {signsIn ? (
           <OAuthButton
@@ -235,19 +230,13 @@ function Connection({ integration, row }: { integration: Integration; row: Integ
             Reconnect
           </OAuthButton>
         ) : (
-          <Button
-            type="button"
-            variant="outline"
-            disabled={isPending}
-            onClick={() => setIsReconnecting(true)}
-          >
+          <Button variant="outline" disabled={isPending} onClick={() => setIsReconnecting(true)}>
             Reconnect
           </Button>
         )}
         <ConfirmAction
           trigger={
-            <Button type="button" variant="destructive" disabled={isPending}>
-              {isPending && <Spinner />}
+            <Button variant="destructive" isBusy={isPending}>
               Disconnect
             </Button>
           }
@@ -292,14 +281,14 @@ function ConfigPanel({ fields, row: { provider, config } }: ConfigPanelProps) {
             onChange={(text) => setEdits((now) => ({ ...now, [key]: text }))}
           />
         ))}
-        {error && <FeedbackBanner>Couldn't save: {error.message}</FeedbackBanner>}
+        <Failure error={error} what="Couldn't save" />
         <div className="flex items-center gap-3">
           <Button
             type="submit"
             variant={isDirty ? 'default' : 'soft'}
-            disabled={!isDirty || isPending}
+            disabled={!isDirty}
+            isBusy={isPending}
           >
-            {isPending && <Spinner />}
             Save changes
           </Button>
           {isSaved && <SavedMark />}

@@ -3,9 +3,9 @@ import type { TelegramPairing as Pairing } from '#common/api/integrations.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { CopyButton } from '#renderer/ui/copy-button.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatDate } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
-import { FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
 import { useCofounderIntegrations, useStartTelegramLink } from './client.ts';
 
 type TelegramPairingProps = {
@@ -26,21 +26,20 @@ export function TelegramPairing({ botUsername, onChangeBot }: TelegramPairingPro
         Tap the button below to mint a one-time pairing link. It opens {bot ? `@${bot}` : 'our bot'}{' '}
         on Telegram and pairs this account when you press Start.
       </p>
-      {error && <FeedbackBanner>{error.message || "Couldn't start the connection"}</FeedbackBanner>}
+      <Failure error={error} otherwise="Couldn't start the connection" />
       {pairing ? (
         <PairingPanel pairing={pairing} />
       ) : (
         <div className="flex gap-2">
           <Button
-            type="button"
-            disabled={isPending}
+            isBusy={isPending}
             onClick={() => mutate(undefined, { onSuccess: ({ url }) => open(url) })}
           >
-            {isPending ? <Spinner /> : <ExternalLink aria-hidden />}
+            <ExternalLink aria-hidden />
             Pair with Telegram
           </Button>
           {onChangeBot && (
-            <Button type="button" variant="ghost" disabled={isPending} onClick={onChangeBot}>
+            <Button variant="ghost" disabled={isPending} onClick={onChangeBot}>
               Use another bot
             </Button>
           )}
@@ -60,7 +59,7 @@ function PairingPanel({ pairing: { url, expiresAt } }: { pairing: Pairing }) {
           {url}
         </code>
         <CopyButton text={url} label="the link" />
-        <Button type="button" variant="outline" size="xs" onClick={() => open(url)}>
+        <Button variant="outline" size="xs" onClick={() => open(url)}>
           Open
         </Button>
       </div>

@@ -139,7 +139,6 @@ type ModeButtonProps = {
 function ModeButton({ icon: Mark, label, active, disabled = false, onClick }: ModeButtonProps) {
   return (
     <Button
-      type="button"
       variant={active ? 'soft' : 'ghost'}
       size="xs"
       aria-pressed={active}

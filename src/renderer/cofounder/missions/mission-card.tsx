@@ -6,7 +6,7 @@ import { Card } from '#renderer/ui/card-primitives.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';
-import { Badge, FeedbackBanner, Spinner, Status, type StatusTone } from '#renderer/ui/states.tsx';
+import { Badge, FeedbackBanner, Status, type StatusTone } from '#renderer/ui/states.tsx';
 import { findAgent } from '../agents/agent-catalog.tsx';
 
 const TONES: Readonly<Record<MissionStatus, StatusTone>> = {
@@ -117,7 +117,7 @@ function Controls({
 }: Pick<MissionCardProps, 'busy' | 'onApprove' | 'onCancel'> & { status: MissionStatus }) {
   const disabled = busy !== null;
   const cancel = (
-    <Button type="button" variant="ghost" size="sm" disabled={disabled} onClick={onCancel}>
+    <Button variant="ghost" size="sm" disabled={disabled} onClick={onCancel}>
       Cancel
     </Button>
   );
@@ -125,8 +125,13 @@ function Controls({
   if (status === 'failed') {
     return (
       <footer>
-        <Button type="button" variant="outline" size="sm" disabled={disabled} onClick={onApprove}>
-          {busy === 'approve' && <Spinner />}
+        <Button
+          variant="outline"
+          size="sm"
+          disabled={disabled}
+          isBusy={busy === 'approve'}
+          onClick={onApprove}
+        >
           {busy === 'approve' ? 'Retrying…' : 'Retry'}
         </Button>
       </footer>
@@ -135,8 +140,13 @@ function Controls({
   if (status !== 'proposed') return null;
   return (
     <footer className="flex flex-wrap items-center gap-2">
-      <Button type="button" variant="soft" size="sm" disabled={disabled} onClick={onApprove}>
-        {busy === 'approve' && <Spinner />}
+      <Button
+        variant="soft"
+        size="sm"
+        disabled={disabled}
+        isBusy={busy === 'approve'}
+        onClick={onApprove}
+      >
         {busy === 'approve' ? 'Approving…' : 'Approve & run'}
       </Button>
       {cancel}

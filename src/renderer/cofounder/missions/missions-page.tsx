@@ -6,11 +6,12 @@ import { OPEN_MISSION_STATUSES } from '#common/missions.ts';
 import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { useSession } from '#renderer/data/session.ts';
 import { appTitle, useProductApps, useUserApps } from '#renderer/data/user-apps.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, getErrorMessage, InlineError, Skeleton } from '#renderer/ui/states.tsx';
+import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { appsById } from '../briefings/briefing-entry.tsx';
 import { useApproveMission, useCancelMission, useMissions } from '../data/missions.ts';
 import { useCofounderBreadcrumb } from '../navigation.tsx';
@@ -109,7 +110,7 @@ function MissionsPanel({ appId }: { appId: string | undefined }) {
           })
         }
       </QueryView>
-      {error && <InlineError>{getErrorMessage(error)}</InlineError>}
+      <Failure error={error} />
     </>
   );
 }

@@ -5,7 +5,7 @@ import { useSession } from '#renderer/data/session.ts';
 import { appTitle, normalizePlatform, useUserApps } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
-import { getErrorMessage, InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { useCreateMission } from '../data/missions.ts';
 
 export function NewMission() {
@@ -45,15 +45,14 @@ export function NewMission() {
           placeholder="New languages, such as de-DE, ja"
           className="h-7 min-w-48 flex-1 text-label"
         />
-        <Button type="submit" size="sm" disabled={create.isPending}>
-          {create.isPending && <Spinner />}
+        <Button type="submit" size="sm" isBusy={create.isPending}>
           Propose a mission
         </Button>
       </div>
       <p id={hintId} className="text-label text-muted">
         Without any, the languages are those of the markets that already download the app.
       </p>
-      {create.error && <InlineError>{getErrorMessage(create.error)}</InlineError>}
+      <Failure error={create.error} />
     </form>
   );
 }

@@ -143,12 +143,7 @@ function BeforeTheFirstTurn({ chat, suggestions, onSend }: BeforeTheFirstTurnPro
           action={
             <span className="grid gap-2">
               {suggestions.map((question) => (
-                <Button
-                  key={question}
-                  type="button"
-                  variant="outline"
-                  onClick={() => onSend(question)}
-                >
+                <Button key={question} variant="outline" onClick={() => onSend(question)}>
                   {question}
                 </Button>
               ))}
@@ -217,13 +212,7 @@ function NextSteps({ followUp, onReview, onAccept }: NextStepsProps) {
         </ul>
       )}
       {offersAction && (
-        <Button
-          type="button"
-          variant="outline"
-          size="sm"
-          onClick={onAccept}
-          className="justify-self-start"
-        >
+        <Button variant="outline" size="sm" onClick={onAccept} className="justify-self-start">
           Do it
         </Button>
       )}

@@ -7,7 +7,6 @@ import {
   PromptInputTextarea,
 } from '#renderer/ui/chat/prompt-input.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 import { changeConversation, useConversation } from './conversation-store.ts';
 
 type ComposerProps = {
@@ -63,13 +62,13 @@ export function QuestionBox({
         <PromptInputActions>
           <PromptInputAction tooltip="Send">
             <Button
-              type="button"
               size="icon"
               aria-label="Send"
-              disabled={!hasApp || isAsking || !value.trim()}
+              disabled={!hasApp || !value.trim()}
+              isBusy={isAsking}
               onClick={() => onSend(value)}
             >
-              {isAsking ? <Spinner /> : <ArrowUp aria-hidden />}
+              <ArrowUp aria-hidden />
             </Button>
           </PromptInputAction>
         </PromptInputActions>

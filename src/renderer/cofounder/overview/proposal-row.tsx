@@ -4,7 +4,6 @@ import type { ActionDecision } from '#common/api/actions.ts';
 import type { ProposedAction } from '#common/api/ask.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { Spinner } from '#renderer/ui/states.tsx';
 import { ProposedTextView } from '../actions/payload-views.tsx';
 import { useReviewAction } from '../data/actions.ts';
 import { describeReviewOutcome } from '../error-and-action-text.ts';
@@ -41,23 +40,22 @@ export function ProposalRow({ action, review, onReview }: ProposalRowProps) {
       ) : (
         <span className="flex gap-2">
           <Button
-            type="button"
             variant="soft"
             size="sm"
             disabled={!!review}
+            isBusy={review?.decision === 'approved'}
             onClick={() => decide('approved')}
           >
-            {review?.decision === 'approved' ? <Spinner /> : <Check aria-hidden />}
+            <Check aria-hidden />
             Approve
           </Button>
           <Button
-            type="button"
             variant="ghost"
             size="sm"
             disabled={!!review}
+            isBusy={review?.decision === 'rejected'}
             onClick={() => decide('rejected')}
           >
-            {review?.decision === 'rejected' && <Spinner />}
             Skip
           </Button>
         </span>

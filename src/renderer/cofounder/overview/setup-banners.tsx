@@ -23,7 +23,7 @@ export function SetupBanner() {
             Manual setup
           </CofounderLink>
         </Button>
-        <Button type="button" size="sm" onClick={() => wizard?.open()}>
+        <Button size="sm" onClick={() => wizard?.open()}>
           Get started
         </Button>
       </span>

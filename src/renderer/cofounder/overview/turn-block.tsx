@@ -41,16 +41,10 @@ export function TurnBlock({ turn, canRetry, onRetry, onEdit, children }: TurnBlo
                 Add a model key
               </CofounderLink>
             )}
-            <Button
-              type="button"
-              variant="outline"
-              size="xs"
-              disabled={!canRetry}
-              onClick={onRetry}
-            >
+            <Button variant="outline" size="xs" disabled={!canRetry} onClick={onRetry}>
               Try again
             </Button>
-            <Button type="button" variant="ghost" size="xs" onClick={onEdit}>
+            <Button variant="ghost" size="xs" onClick={onEdit}>
               Edit
             </Button>
           </span>

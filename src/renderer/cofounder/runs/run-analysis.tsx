@@ -31,8 +31,8 @@ export function RunAnalysisButton({
   ...rest
 }: RunAnalysisButtonProps) {
   return (
-    <Button type="button" variant={variant} size="sm" disabled={disabled || pending} {...rest}>
-      {pending ? <Spinner /> : <Sparkles aria-hidden />}
+    <Button variant={variant} size="sm" disabled={disabled} isBusy={pending} {...rest}>
+      <Sparkles aria-hidden />
       Run analysis
       {isMenu && <ChevronDown aria-hidden />}
     </Button>

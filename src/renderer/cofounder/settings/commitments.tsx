@@ -5,10 +5,11 @@ import type { Commitment } from '#common/api/ledger.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { getUserAppLabel, type UserApp, useLiveApps } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Field, TextField } from '#renderer/ui/field.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Badge, EmptyState, InlineError, Skeleton, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import {
   useCreateCommitment,
   useDeleteCommitment,
@@ -116,14 +117,14 @@ function AddCommitment({ apps }: { apps: readonly UserApp[] }) {
           <Button
             type="submit"
             variant={isValid ? 'default' : 'soft'}
-            disabled={!isValid || isPending}
+            disabled={!isValid}
+            isBusy={isPending}
             className="ml-auto"
           >
-            {isPending && <Spinner />}
             Add
           </Button>
         </div>
-        {error && <InlineError className="justify-start">{error.message}</InlineError>}
+        <Failure error={error} />
       </form>
     </Panel>
   );
@@ -153,25 +154,18 @@ function CommitmentCard({ commitment, app }: CommitmentCardProps) {
             )}
             {source === 'chat' && <span className="text-label text-muted">from chat</span>}
           </p>
-          {error && <InlineError className="justify-start">{error.message}</InlineError>}
+          <Failure error={error} />
         </div>
         <Button
-          type="button"
           variant="soft"
           size="sm"
           disabled={isBusy}
+          isBusy={update.isPending}
           onClick={() => update.mutate({ id, status: 'done' })}
         >
-          {update.isPending && <Spinner />}
           Done
         </Button>
-        <Button
-          type="button"
-          variant="ghost"
-          size="sm"
-          disabled={isBusy}
-          onClick={() => remove.mutate({ id })}
-        >
+        <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => remove.mutate({ id })}>
           Cancel
         </Button>
       </Panel>

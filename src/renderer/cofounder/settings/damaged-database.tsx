@@ -1,6 +1,6 @@
 import { DatabaseZap } from 'lucide-react';
 import { Button } from '#renderer/ui/controls.tsx';
-import { EmptyState, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { EmptyState, getErrorMessage } from '#renderer/ui/states.tsx';
 import { useRenewCofounder } from './runtime.ts';
 
 /** In the place of every page that would only say that it can't be read. */
@@ -15,8 +15,7 @@ export function DamagedDatabase() {
       description="It can't be opened any more. The co-founder can begin anew with your apps and synced figures; the old database is kept beside the new one."
       errorMessage={getErrorMessage(error)}
       action={
-        <Button type="button" disabled={isPending} onClick={() => mutate()}>
-          {isPending && <Spinner />}
+        <Button isBusy={isPending} onClick={() => mutate()}>
           Begin anew
         </Button>
       }

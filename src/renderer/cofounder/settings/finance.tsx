@@ -12,11 +12,12 @@ import {
 } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { formatCurrencyAmount } from '#renderer/ui/money.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Badge, EmptyState, InlineError, Skeleton, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import {
   useCreateCost,
   useDeleteCost,
@@ -192,14 +193,14 @@ function FormCard({ title, help, isDirty, isSaving, error, onSave, children }: F
           <Button
             type="submit"
             variant={isDirty ? 'default' : 'soft'}
-            disabled={!isDirty || isSaving}
+            disabled={!isDirty}
+            isBusy={isSaving}
           >
-            {isSaving && <Spinner />}
             Save
           </Button>
         </div>
         <p className="text-label text-muted">{help}</p>
-        {error && <InlineError className="justify-start">{error.message}</InlineError>}
+        <Failure error={error} />
       </form>
     </DashboardPanel>
   );
@@ -273,7 +274,6 @@ function CostRow({ cost, app }: { cost: MonthlyCost; app: UserApp | undefined })
           {formatCurrencyAmount(monthlyAmount, currency)}/mo
         </span>
         <Button
-          type="button"
           variant="ghost"
           size="xs"
           className="w-16"
@@ -290,7 +290,7 @@ function CostRow({ cost, app }: { cost: MonthlyCost; app: UserApp | undefined })
           onRemove={() => remove.mutate({ id })}
         />
       </div>
-      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      <Failure error={error} />
     </li>
   );
 }
@@ -340,12 +340,11 @@ function AddCost({ apps, currency }: Pick<CostsCardProps, 'apps' | 'currency'>) 
             none={['Shared (company-wide)', 'Shared']}
           />
         )}
-        <Button type="submit" variant="soft" disabled={!isValid || isPending}>
-          {isPending && <Spinner />}
+        <Button type="submit" variant="soft" disabled={!isValid} isBusy={isPending}>
           Add
         </Button>
       </div>
-      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      <Failure error={error} />
     </form>
   );
 }

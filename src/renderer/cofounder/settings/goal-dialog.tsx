@@ -2,6 +2,7 @@ import { type FormEvent, useState } from 'react';
 import { GOAL_METRICS, type Goal, type GoalMetric } from '#common/api/ledger.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Field, TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
@@ -11,7 +12,6 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
-import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useCreateGoal, useUpdateGoal } from '../data/ledger.ts';
 import { AppField } from './app-choice.tsx';
 import { NumberField } from './number-field.tsx';
@@ -132,7 +132,7 @@ export function GoalDialog({ apps, existing, onClose }: GoalDialogProps) {
               />
             </div>
           </div>
-          {error && <FeedbackBanner>{error.message}</FeedbackBanner>}
+          <Failure error={error} />
           <DialogAnswers isPending={isSaving} disabled={!isValid}>
             {existing ? 'Save' : 'Create goal'}
           </DialogAnswers>

@@ -8,9 +8,10 @@ import { AppOptionLabel, SegmentedProgress } from '#renderer/data/app-labels.tsx
 import { useSession } from '#renderer/data/session.ts';
 import { type UserApp, useLiveApps } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Badge, EmptyState, InlineError, Skeleton } from '#renderer/ui/states.tsx';
+import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { useActiveGoals, useArchiveGoal } from '../data/ledger.ts';
 import { GoalDialog, METRIC_LABELS } from './goal-dialog.tsx';
 
@@ -29,12 +30,12 @@ export function GoalsTab() {
           <strong className="font-medium text-foreground">Revenue</strong> (7-day) update
           automatically; other metrics you update yourself.
         </p>
-        <Button type="button" variant="outline" size="sm" onClick={() => setEdited('new')}>
+        <Button variant="outline" size="sm" onClick={() => setEdited('new')}>
           <Plus aria-hidden />
           New goal
         </Button>
       </div>
-      {archive.error && <InlineError>{archive.error.message}</InlineError>}
+      <Failure error={archive.error} />
       <QueryView
         query={useActiveGoals()}
         loading={<Placeholders />}
@@ -109,16 +110,10 @@ function GoalCard({ goal, app, onEdit, onArchive, isArchiving }: GoalCardProps) 
                 {isOnTrack ? 'On track' : 'Off track'}
               </Badge>
             </h3>
-            <Button type="button" variant="ghost" size="xs" onClick={onEdit}>
+            <Button variant="ghost" size="xs" onClick={onEdit}>
               Edit
             </Button>
-            <Button
-              type="button"
-              variant="ghost"
-              size="xs"
-              disabled={isArchiving}
-              onClick={onArchive}
-            >
+            <Button variant="ghost" size="xs" disabled={isArchiving} onClick={onArchive}>
               Archive
             </Button>
           </div>

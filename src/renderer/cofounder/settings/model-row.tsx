@@ -31,7 +31,7 @@ export function LocalModelRow({ onChange }: { onChange?: () => void }) {
       }
     >
       {onChange && (
-        <Button type="button" variant="outline" size="sm" onClick={onChange}>
+        <Button variant="outline" size="sm" onClick={onChange}>
           {answering ? 'Change' : 'Add a model key'}
         </Button>
       )}

@@ -17,7 +17,7 @@ import {
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { SettingsFieldStack, SettingsGroup, SettingsRow } from '#renderer/ui/settings-page.tsx';
-import { FeedbackBanner, getErrorMessage, Skeleton, Spinner } from '#renderer/ui/states.tsx';
+import { FeedbackBanner, getErrorMessage, Skeleton } from '#renderer/ui/states.tsx';
 import { useLlmCatalog, usePreferences, useUpdateLlmSettings } from '../data/preferences.ts';
 import { currentLlmSettings, type LlmSettings, llmProviderLabel } from '../preferences-draft.ts';
 import { SavedMark, useSavedMark } from './saved-mark.tsx';
@@ -135,9 +135,9 @@ function LlmSettingsForm({ stored, catalog }: { stored: LlmSettings; catalog: Ll
         <Button
           type="submit"
           variant={isDirty ? 'default' : 'soft'}
-          disabled={!isDirty || update.isPending}
+          disabled={!isDirty}
+          isBusy={update.isPending}
         >
-          {update.isPending && <Spinner />}
           Save
         </Button>
         {isSaved && <SavedMark />}
@@ -260,7 +260,7 @@ export function LabelWithHint({ label, hint }: { label: string; hint: ReactNode 
       {label}
       <Tooltip>
         <TooltipTrigger asChild>
-          <Button type="button" variant="ghost" size="icon-xs" aria-label={`${label} help`}>
+          <Button variant="ghost" size="icon-xs" aria-label={`${label} help`}>
             <CircleHelp aria-hidden />
           </Button>
         </TooltipTrigger>

@@ -10,8 +10,9 @@ import {
   useSetCofounderIndividualDelivery,
 } from '#renderer/data/user-apps.ts';
 import { Label, Switch } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Badge, EmptyState, InlineError, Skeleton } from '#renderer/ui/states.tsx';
+import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { useCofounderRuntime } from './runtime.ts';
 
 export function AppsSubsection() {
@@ -109,7 +110,7 @@ function AppRow({ app, userId, isCombined }: AppRowProps) {
           />
         </div>
       )}
-      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      <Failure error={error} />
     </div>
   );
 }

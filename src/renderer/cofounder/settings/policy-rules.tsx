@@ -58,7 +58,7 @@ export function PolicyRulesEditor({ value = [], onChange }: PolicyRulesEditorPro
           onRemove={() => onChange(value.filter(({ id }) => id !== rule.id))}
         />
       ))}
-      <Button type="button" variant="outline" onClick={() => onChange([...value, newRule()])}>
+      <Button variant="outline" onClick={() => onChange([...value, newRule()])}>
         <Plus aria-hidden />
         Add rule
       </Button>
@@ -99,13 +99,7 @@ function Rule({ rule, onChange, onRemove }: RuleProps) {
           />
           On
         </label>
-        <Button
-          type="button"
-          variant="ghost"
-          size="icon-sm"
-          aria-label="Remove rule"
-          onClick={onRemove}
-        >
+        <Button variant="ghost" size="icon-sm" aria-label="Remove rule" onClick={onRemove}>
           <X aria-hidden />
         </Button>
       </div>
@@ -126,7 +120,6 @@ function Rule({ rule, onChange, onRemove }: RuleProps) {
             return (
               <Button
                 key={type}
-                type="button"
                 variant={isChosen ? 'soft' : 'outline'}
                 size="xs"
                 aria-pressed={isChosen}

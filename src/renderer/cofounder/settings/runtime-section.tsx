@@ -174,7 +174,7 @@ function SecretRow({ label, hint, placeholder, isBusy, onSave, onRemove }: Secre
           Save
         </Button>
         {onRemove && (
-          <Button type="button" variant="destructive" disabled={isBusy} onClick={onRemove}>
+          <Button variant="destructive" disabled={isBusy} onClick={onRemove}>
             Remove
           </Button>
         )}
@@ -201,14 +201,7 @@ function SyncedDataRow({ lastImport }: Pick<CofounderRuntimeStatus, 'lastImport'
         )
       }
     >
-      <Button
-        type="button"
-        variant="outline"
-        size="sm"
-        disabled={isPending}
-        onClick={() => mutate()}
-      >
-        {isPending && <Spinner />}
+      <Button variant="outline" size="sm" isBusy={isPending} onClick={() => mutate()}>
         Import now
       </Button>
     </SettingsRow>

@@ -5,18 +5,12 @@ import { AppIcon } from '#renderer/data/app-labels.tsx';
 import { useSession } from '#renderer/data/session.ts';
 import { appTitle, type UserApp, useUserApps } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import {
-  EmptyState,
-  getErrorMessage,
-  InlineError,
-  Skeleton,
-  Status,
-  type StatusTone,
-} from '#renderer/ui/states.tsx';
+import { EmptyState, Skeleton, Status, type StatusTone } from '#renderer/ui/states.tsx';
 import { appsById } from '../briefings/briefing-entry.tsx';
 import { useDismissSignal, useOpenSignals } from '../data/signals.ts';
 import { useCofounderBreadcrumb } from '../navigation.tsx';
@@ -62,7 +56,7 @@ export function SignalsPage() {
           </ul>
         )}
       </QueryView>
-      {dismiss.error && <InlineError>{getErrorMessage(dismiss.error)}</InlineError>}
+      <Failure error={dismiss.error} />
     </DashboardPageContent>
   );
 }
@@ -101,7 +95,7 @@ function SignalEntry({ signal, app, busy, onDismiss }: SignalEntryProps) {
           </time>
         </footer>
       </article>
-      <Button type="button" variant="outline" size="sm" disabled={busy} onClick={onDismiss}>
+      <Button variant="outline" size="sm" disabled={busy} onClick={onDismiss}>
         Dismiss
       </Button>
     </li>

@@ -8,7 +8,7 @@ import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Pane } from '#renderer/ui/layout/bar.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { EmptyState, LoadingState } from '#renderer/ui/states.tsx';
 import { useAddSeoCompetitor, useSeoCompetitors } from '../data/competitors.ts';
 import { DomainIcon } from '../overview/domain-icon.tsx';
 import { SeoProjectGate } from '../workspace/project-gate.tsx';
@@ -128,9 +128,10 @@ function AddCompetitor({ projectId, onAdded }: AddCompetitorProps) {
           variant="soft"
           size="icon-sm"
           aria-label="Add competitor"
-          disabled={domain.trim() === '' || adding.isPending}
+          disabled={domain.trim() === ''}
+          isBusy={adding.isPending}
         >
-          {adding.isPending ? <Spinner /> : <Plus aria-hidden />}
+          <Plus aria-hidden />
         </Button>
       </div>
       {adding.error && (

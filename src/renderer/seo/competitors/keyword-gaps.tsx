@@ -20,7 +20,7 @@ import { formatCurrencyAmount } from '#renderer/ui/money.ts';
 import { DeleteButton } from '#renderer/ui/overlays/delete-button.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
-import { EmptyState, Spinner } from '#renderer/ui/states.tsx';
+import { EmptyState } from '#renderer/ui/states.tsx';
 import {
   useAnalyzeCompetitor,
   useRemoveSeoCompetitor,
@@ -84,10 +84,9 @@ export function KeywordGaps({ project, competitors, chosen }: GapsProps) {
         actions={
           selection.size > 0 ? (
             <Button
-              type="button"
               size="sm"
               title={trackingPrice}
-              disabled={tracking.isPending}
+              isBusy={tracking.isPending}
               onClick={() =>
                 tracking.mutate(
                   { projectId: project.id, keywords: [...selection] },
@@ -95,14 +94,12 @@ export function KeywordGaps({ project, competitors, chosen }: GapsProps) {
                 )
               }
             >
-              {tracking.isPending && <Spinner />}
               Track {counted(selection.size, 'keyword')}
             </Button>
           ) : (
             chosen && (
               <>
                 <Button
-                  type="button"
                   variant="ghost"
                   size="sm"
                   onClick={() => navigate('domain', { domain: chosen.domain })}
@@ -112,14 +109,13 @@ export function KeywordGaps({ project, competitors, chosen }: GapsProps) {
                 </Button>
                 {chosen.lastAnalyzedAt && (
                   <Button
-                    type="button"
                     variant="outline"
                     size="sm"
                     title={`Analyzed ${formatCheckTime(chosen.lastAnalyzedAt)}. ${price}`}
-                    disabled={analyzing.isPending}
+                    isBusy={analyzing.isPending}
                     onClick={() => analyzing.mutate(chosen.id)}
                   >
-                    {analyzing.isPending ? <Spinner /> : <RefreshCw aria-hidden />}
+                    <RefreshCw aria-hidden />
                     Analyze again
                   </Button>
                 )}
@@ -169,12 +165,11 @@ export function KeywordGaps({ project, competitors, chosen }: GapsProps) {
             action={
               nearest && (
                 <Button
-                  type="button"
                   size="sm"
-                  disabled={analyzing.isPending}
+                  isBusy={analyzing.isPending}
                   onClick={() => analyzing.mutate(nearest.id)}
                 >
-                  {analyzing.isPending ? <Spinner /> : <Radar aria-hidden />}
+                  <Radar aria-hidden />
                   Analyze {nearest.domain}
                 </Button>
               )

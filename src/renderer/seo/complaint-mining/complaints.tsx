@@ -20,13 +20,7 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import {
-  EmptyState,
-  LoadingState,
-  Spinner,
-  Status,
-  type StatusTone,
-} from '#renderer/ui/states.tsx';
+import { EmptyState, LoadingState, Status, type StatusTone } from '#renderer/ui/states.tsx';
 import {
   type MinedApp,
   type SeoComplaintMine,
@@ -62,13 +56,13 @@ function Complaints({ project }: { project: SeoProject }) {
       <PageBar
         actions={
           <Button
-            type="button"
             variant={apps.length > 0 ? 'default' : 'soft'}
             size="sm"
-            disabled={apps.length === 0 || starting.isPending}
+            disabled={apps.length === 0}
+            isBusy={starting.isPending}
             onClick={start}
           >
-            {starting.isPending ? <Spinner /> : <MessageSquareWarning aria-hidden />}
+            <MessageSquareWarning aria-hidden />
             Read their reviews
           </Button>
         }
@@ -76,7 +70,6 @@ function Complaints({ project }: { project: SeoProject }) {
         {apps.map((app) => (
           <Button
             key={`${app.platform} ${app.appId}`}
-            type="button"
             variant="secondary"
             size="sm"
             title={`Leave out ${app.name}`}
@@ -88,7 +81,6 @@ function Complaints({ project }: { project: SeoProject }) {
           </Button>
         ))}
         <Button
-          type="button"
           variant={apps.length > 0 ? 'outline' : 'default'}
           size="sm"
           onClick={() => setIsPicking(true)}
@@ -200,13 +192,7 @@ function AppPicker({ apps, open, onOpenChange, onPick }: AppPickerProps) {
         key={appId}
         hit={hit}
         action={
-          <Button
-            type="button"
-            variant="soft"
-            size="sm"
-            disabled={isPicked}
-            onClick={() => onPick(app)}
-          >
+          <Button variant="soft" size="sm" disabled={isPicked} onClick={() => onPick(app)}>
             {isPicked ? 'Added' : 'Add'}
           </Button>
         }
@@ -224,7 +210,7 @@ function AppPicker({ apps, open, onOpenChange, onPick }: AppPickerProps) {
         </DialogHeader>
         <StoreAppFinder place={place} onPlaceChange={setPlace} rowOf={rowOf} />
         <DialogFooter>
-          <Button type="button" variant="outline" onClick={() => onOpenChange(false)}>
+          <Button variant="outline" onClick={() => onOpenChange(false)}>
             Done
           </Button>
         </DialogFooter>

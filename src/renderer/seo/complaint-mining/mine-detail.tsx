@@ -83,7 +83,6 @@ function Themes({ mine, projectId }: { mine: SeoComplaintMine; projectId: string
           {selection.size} of {all.size} queries selected
         </span>
         <Button
-          type="button"
           variant="ghost"
           size="sm"
           onClick={() => setSelection(areAllSelected ? new Set() : all)}
@@ -91,15 +90,14 @@ function Themes({ mine, projectId }: { mine: SeoComplaintMine; projectId: string
           {areAllSelected ? 'Clear' : 'Select all'}
         </Button>
         <Button
-          type="button"
           variant="soft"
           size="sm"
-          disabled={selection.size === 0 || tracking.isPending}
+          disabled={selection.size === 0}
+          isBusy={tracking.isPending}
           onClick={() =>
             tracking.mutate([...selection], { onSuccess: () => setSelection(new Set()) })
           }
         >
-          {tracking.isPending && <Spinner />}
           Track {selection.size > 0 && selection.size}
         </Button>
       </div>
@@ -168,7 +166,6 @@ function ClusterCard({ cluster, selection, onToggle, onBrief }: ClusterCardProps
         {searchQueries.map((query) => (
           <Button
             key={query}
-            type="button"
             variant={selection.has(query) ? 'soft' : 'outline'}
             size="xs"
             aria-pressed={selection.has(query)}
@@ -178,13 +175,7 @@ function ClusterCard({ cluster, selection, onToggle, onBrief }: ClusterCardProps
           </Button>
         ))}
       </div>
-      <Button
-        type="button"
-        variant="ghost"
-        size="sm"
-        onClick={onBrief}
-        className="mt-auto self-end"
-      >
+      <Button variant="ghost" size="sm" onClick={onBrief} className="mt-auto self-end">
         <FileText aria-hidden />
         Generate brief
       </Button>

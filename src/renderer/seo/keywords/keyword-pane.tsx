@@ -40,7 +40,7 @@ export function KeywordPane({ keyword, project, onClose }: KeywordPaneProps) {
       side="right"
       title={keyword.keyword}
       actions={
-        <Button type="button" variant="ghost" size="icon-sm" aria-label="Close" onClick={onClose}>
+        <Button variant="ghost" size="icon-sm" aria-label="Close" onClick={onClose}>
           <X aria-hidden />
         </Button>
       }

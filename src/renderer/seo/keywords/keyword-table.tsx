@@ -19,7 +19,7 @@ import {
 import { formatCurrencyAmount } from '#renderer/ui/money.ts';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
-import { Badge, Spinner } from '#renderer/ui/states.tsx';
+import { Badge } from '#renderer/ui/states.tsx';
 import { useLiveCheck } from '../data/keywords.ts';
 import { DomainStack } from '../overview/domain-icon.tsx';
 import { formatCheckTime, formatPosition } from '../overview/figures.ts';
@@ -233,15 +233,14 @@ function LiveCheck({ id }: { id: string }) {
     <Tooltip>
       <TooltipTrigger asChild>
         <Button
-          type="button"
           variant="ghost"
           size="icon-xs"
           aria-label="Check rank now"
-          disabled={check.isPending}
+          isBusy={check.isPending}
           onClick={() => check.mutate(id)}
           className={check.error ? 'text-destructive' : undefined}
         >
-          {check.isPending ? <Spinner /> : <RefreshCw aria-hidden />}
+          <RefreshCw aria-hidden />
         </Button>
       </TooltipTrigger>
       <TooltipContent>{hint}</TooltipContent>

@@ -10,7 +10,7 @@ import type { Sorting } from '#renderer/ui/layout/sort-head.tsx';
 import { TableEmpty } from '#renderer/ui/layout/table.tsx';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { FeedbackBanner, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import { useRemoveKeywords, useSeoKeywords, useSetKeywordsActive } from '../data/keywords.ts';
 import { useBootstrapSeoProject, useIsImporting } from '../data/projects.ts';
 import { usePrice } from '../prices.ts';
@@ -89,18 +89,17 @@ function Keywords({ project }: { project: SeoProject }) {
                     {!isLocal && <SeedKeywordsButton project={project} />}
                     {project.websiteDomain && (
                       <Button
-                        type="button"
                         variant="outline"
                         size="sm"
                         title={`The searches for which ${project.websiteDomain} already ranks. ${price}`}
-                        disabled={isImporting}
+                        isBusy={isImporting}
                         onClick={() => importing.mutate(project.id)}
                       >
-                        {isImporting ? <Spinner /> : <Download aria-hidden />}
+                        <Download aria-hidden />
                         {isLocal ? 'Import from your site' : 'Import'}
                       </Button>
                     )}
-                    <Button type="button" size="sm" onClick={() => setIsAdding(true)}>
+                    <Button size="sm" onClick={() => setIsAdding(true)}>
                       <Plus aria-hidden />
                       Add keywords
                     </Button>
@@ -144,7 +143,6 @@ function Keywords({ project }: { project: SeoProject }) {
                     <TableEmpty colSpan={11} className="py-3">
                       {limit < MOST_ROWS ? (
                         <Button
-                          type="button"
                           variant="ghost"
                           size="sm"
                           onClick={() => setLimit(limit + ROWS_AT_ONCE)}
@@ -183,29 +181,17 @@ function SelectionActions({ ids, onDone }: { ids: readonly string[]; onDone: () 
       <span className={error ? 'text-label text-destructive' : 'text-label text-muted'}>
         {error ? error.message : `${ids.length} selected`}
       </span>
-      <Button
-        type="button"
-        variant="outline"
-        size="sm"
-        disabled={isBusy}
-        onClick={() => setActive(false)}
-      >
+      <Button variant="outline" size="sm" disabled={isBusy} onClick={() => setActive(false)}>
         <Pause aria-hidden />
         Pause
       </Button>
-      <Button
-        type="button"
-        variant="outline"
-        size="sm"
-        disabled={isBusy}
-        onClick={() => setActive(true)}
-      >
+      <Button variant="outline" size="sm" disabled={isBusy} onClick={() => setActive(true)}>
         <Play aria-hidden />
         Resume
       </Button>
       <ConfirmAction
         trigger={
-          <Button type="button" variant="destructive" size="sm" disabled={isBusy}>
+          <Button variant="destructive" size="sm" disabled={isBusy}>
             <Trash2 aria-hidden />
             Remove
           </Button>

@@ -2,7 +2,7 @@ import { Download, TextSearch } from 'lucide-react';
 import { useState } from 'react';
 import type { SeoProject } from '#bridge/seo.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { EmptyState, Spinner } from '#renderer/ui/states.tsx';
+import { EmptyState } from '#renderer/ui/states.tsx';
 import { useBootstrapSeoProject, useFirstImport, useIsImporting } from '../data/projects.ts';
 import { usePrice } from '../prices.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
@@ -32,18 +32,16 @@ export function NoKeywords({ project }: { project: SeoProject }) {
           <>
             {websiteDomain && (
               <Button
-                type="button"
                 size="sm"
                 title={price}
-                disabled={isImporting}
+                isBusy={isImporting}
                 onClick={() => importing.mutate(id)}
               >
-                {isImporting ? <Spinner /> : <Download aria-hidden />}
+                <Download aria-hidden />
                 Import from your site
               </Button>
             )}
             <Button
-              type="button"
               size="sm"
               variant={websiteDomain ? 'outline' : 'default'}
               onClick={() => setIsAdding(true)}

@@ -17,7 +17,7 @@ import {
 import { formatCurrencyAmount } from '#renderer/ui/money.ts';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Sparkline } from '#renderer/ui/sparkline.tsx';
-import { EmptyState, FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { EmptyState, FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useAddSeoKeywords, useKeywordResearch, useSeoKeywords } from '../data/keywords.ts';
 import { usePrice, useTrackingPrice } from '../prices.ts';
 import { useIsLocalSeo } from '../request-routing.ts';
@@ -70,14 +70,7 @@ function Research({ project }: { project: SeoProject }) {
       <PageBar
         actions={
           isTracking && (
-            <Button
-              type="button"
-              size="sm"
-              title={trackingPrice}
-              disabled={adding.isPending}
-              onClick={track}
-            >
-              {adding.isPending && <Spinner />}
+            <Button size="sm" title={trackingPrice} isBusy={adding.isPending} onClick={track}>
               Track {counted(selection.size, 'keyword')}
             </Button>
           )
@@ -106,9 +99,10 @@ function Research({ project }: { project: SeoProject }) {
             size="sm"
             variant={isTracking ? 'outline' : 'default'}
             title={price}
-            disabled={words.length === 0 || search.isPending}
+            disabled={words.length === 0}
+            isBusy={search.isPending}
           >
-            {search.isPending ? <Spinner /> : <Search aria-hidden />}
+            <Search aria-hidden />
             {mode === 'ideas' ? 'Find ideas' : 'Look up'}
           </Button>
         </form>

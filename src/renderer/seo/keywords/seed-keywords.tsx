@@ -31,7 +31,7 @@ export function SeedKeywordsButton({ project }: { project: SeoProject }) {
   const [isOpen, setIsOpen] = useState(false);
   return (
     <>
-      <Button type="button" variant="outline" size="sm" onClick={() => setIsOpen(true)}>
+      <Button variant="outline" size="sm" onClick={() => setIsOpen(true)}>
         Seed alternative / vs keywords
       </Button>
       <Dialog open={isOpen} onOpenChange={setIsOpen}>

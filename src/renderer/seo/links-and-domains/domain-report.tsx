@@ -6,7 +6,7 @@ import type { DomainReportKind, SeoDomainReport, SeoProject } from '#bridge/seo.
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, FeedbackBanner, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { EmptyState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import { useDomainReport, useRunDomainReport } from '../data/site.ts';
 import { DomainIcon } from '../overview/domain-icon.tsx';
 import { formatCheckTime } from '../overview/figures.ts';
@@ -46,14 +46,13 @@ export function DomainReportView<Kind extends DomainReportKind>(
         actions={
           report && (
             <Button
-              type="button"
               variant="outline"
               size="sm"
               title={`Fetched ${formatCheckTime(report.fetchedAt)}. ${price}`}
-              disabled={running.isPending}
+              isBusy={running.isPending}
               onClick={() => analyze(true)}
             >
-              {running.isPending ? <Spinner /> : <RefreshCw aria-hidden />}
+              <RefreshCw aria-hidden />
               Refresh
             </Button>
           )
@@ -89,13 +88,7 @@ export function DomainReportView<Kind extends DomainReportKind>(
             footer={shown && price}
             action={
               shown && (
-                <Button
-                  type="button"
-                  size="sm"
-                  disabled={running.isPending}
-                  onClick={() => analyze(false)}
-                >
-                  {running.isPending && <Spinner />}
+                <Button size="sm" isBusy={running.isPending} onClick={() => analyze(false)}>
                   Analyze {shown}
                 </Button>
               )
@@ -152,7 +145,7 @@ function RecentDomains({ domains, onOpen }: RecentDomainsProps) {
     >
       {[...new Set(domains)].slice(0, MOST_RECENT).map((domain) => (
         <li key={domain}>
-          <Button type="button" variant="ghost" size="sm" onClick={() => onOpen(domain)}>
+          <Button variant="ghost" size="sm" onClick={() => onOpen(domain)}>
             <DomainIcon domain={domain} />
             {domain}
           </Button>

@@ -5,6 +5,7 @@ import { type FormEvent, type ReactNode, useState } from 'react';
 import { capitalized } from '#common/capitalized.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
 import {
@@ -18,7 +19,7 @@ import {
 } from '#renderer/ui/layout/table.tsx';
 import { DeleteButton } from '#renderer/ui/overlays/delete-button.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { InlineError, Spinner, Status, type StatusTone } from '#renderer/ui/states.tsx';
+import { Status, type StatusTone } from '#renderer/ui/states.tsx';
 import {
   type SeoBacklink,
   useAddBacklink,
@@ -126,7 +127,7 @@ function BacklinkRow({ link }: { link: SeoBacklink }) {
       <TableCell className="w-full max-w-0 py-1.5">
         <PageAddress url={link.sourceUrl} />
         <span className="block truncate text-caption text-faint">→ {link.targetUrl}</span>
-        {error && <InlineError className="justify-start">{error.message}</InlineError>}
+        <Failure error={error} />
       </TableCell>
       <TableCell className="max-w-40 truncate">{link.anchorText ?? '—'}</TableCell>
       <TableCell>
@@ -141,14 +142,13 @@ function BacklinkRow({ link }: { link: SeoBacklink }) {
       </TableCell>
       <TableCell className="whitespace-nowrap">
         <Button
-          type="button"
           variant="ghost"
           size="icon-sm"
           aria-label="Recheck"
-          disabled={verifying.isPending}
+          isBusy={verifying.isPending}
           onClick={() => verifying.mutate(link.id)}
         >
-          {verifying.isPending ? <Spinner /> : <RefreshCw aria-hidden />}
+          <RefreshCw aria-hidden />
         </Button>
         <DeleteButton
           label="Stop tracking"

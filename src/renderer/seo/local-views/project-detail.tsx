@@ -8,6 +8,7 @@ import { RankDelta } from '#renderer/app-stores/local-keyword-tracker/marks.tsx'
 import { UserAppSelect } from '#renderer/app-stores/user-app-select.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatCompact } from '#renderer/ui/formatters.ts';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
@@ -22,7 +23,7 @@ import {
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { InlineError, Skeleton } from '#renderer/ui/states.tsx';
+import { Skeleton } from '#renderer/ui/states.tsx';
 import { DomainStack } from '../overview/domain-icon.tsx';
 import { formatCheckTime, formatPosition } from '../overview/figures.ts';
 import { Movers } from '../overview/movers-panel.tsx';
@@ -65,7 +66,7 @@ export function LocalProjectDetail(props: LocalProjectDetailProps) {
           {websiteDomain && `${websiteDomain} · `}scanned {formatCheckTime(lastScannedAt)}
         </PageMeta>
         <div className="flex items-center gap-3">
-          {linking.error && <InlineError>{linking.error.message}</InlineError>}
+          <Failure error={linking.error} />
           <div className="w-52">
             <UserAppSelect
               size="sm"
@@ -80,12 +81,7 @@ export function LocalProjectDetail(props: LocalProjectDetailProps) {
           </div>
           {/* In the cloud's workspace it isn't there. */}
           {isLocal && (
-            <Button
-              type="button"
-              variant="outline"
-              size="sm"
-              onClick={() => onOpenSeo({ projectId: id })}
-            >
+            <Button variant="outline" size="sm" onClick={() => onOpenSeo({ projectId: id })}>
               Open in SEO
               <ArrowUpRight aria-hidden />
             </Button>

@@ -62,7 +62,7 @@ export function SeoGrowthLocalDataPanel({
             title="No SEO project on this machine"
             description="Google positions of your websites will be here, day by day."
           >
-            <Button type="button" size="sm" onClick={() => onOpenSeo({})}>
+            <Button size="sm" onClick={() => onOpenSeo({})}>
               Open SEO
             </Button>
           </PageEmptyState>

@@ -7,7 +7,6 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 import {
   type SeoThreadDetail,
   type ThreadAction,
@@ -81,23 +80,20 @@ export function PitchEditor({ detail, onClose }: PitchEditorProps) {
       )}
       <SeoActionError error={saving.error ?? acting.error} />
       <DialogFooter>
-        <Button type="button" variant="ghost" onClick={onClose} className="sm:mr-auto">
+        <Button variant="ghost" onClick={onClose} className="sm:mr-auto">
           Close
         </Button>
         {isEditable && isEdited && (
           <Button
-            type="button"
-            disabled={saving.isPending}
+            isBusy={saving.isPending}
             onClick={() => saving.mutate({ id, subject, pitchBody: body })}
           >
-            {saving.isPending && <Spinner />}
             Save changes
           </Button>
         )}
         {isEditable && (
           <>
             <Button
-              type="button"
               variant="outline"
               disabled={acting.isPending || isEdited}
               onClick={() => act('queue')}
@@ -105,31 +101,21 @@ export function PitchEditor({ detail, onClose }: PitchEditorProps) {
               Queue
             </Button>
             <Button
-              type="button"
               variant={isEdited ? 'soft' : 'default'}
-              disabled={acting.isPending || isEdited}
+              disabled={isEdited}
+              isBusy={acting.isPending}
               onClick={() => act('send')}
             >
-              {acting.isPending && <Spinner />}
               Send now
             </Button>
           </>
         )}
         {(status === 'sent' || status === 'replied') && (
           <>
-            <Button
-              type="button"
-              variant="outline"
-              disabled={acting.isPending}
-              onClick={() => act('stop')}
-            >
+            <Button variant="outline" disabled={acting.isPending} onClick={() => act('stop')}>
               Stop follow-ups
             </Button>
-            <Button
-              type="button"
-              disabled={acting.isPending}
-              onClick={() => act('won', opportunity?.url)}
-            >
+            <Button disabled={acting.isPending} onClick={() => act('won', opportunity?.url)}>
               Mark as linked
             </Button>
           </>

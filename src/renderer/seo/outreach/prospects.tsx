@@ -15,7 +15,7 @@ import {
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Spinner, Status } from '#renderer/ui/states.tsx';
+import { Status } from '#renderer/ui/states.tsx';
 import {
   type SeoOpportunity,
   useAddOpportunity,
@@ -57,13 +57,8 @@ export function Prospects({ projectId, tabs }: ProspectsProps) {
     <>
       <PageBar
         actions={
-          <Button
-            type="button"
-            size="sm"
-            disabled={finding.isPending}
-            onClick={() => finding.mutate(projectId)}
-          >
-            {finding.isPending ? <Spinner /> : <Radar aria-hidden />}
+          <Button size="sm" isBusy={finding.isPending} onClick={() => finding.mutate(projectId)}>
+            <Radar aria-hidden />
             Find prospects
           </Button>
         }
@@ -105,7 +100,7 @@ export function Prospects({ projectId, tabs }: ProspectsProps) {
       {mailboxes.data && !canSend && (
         <p className="flex items-center gap-3 border-b border-border px-6 py-2 text-muted">
           {NO_MAILBOX}
-          <Button type="button" variant="link" size="xs" onClick={() => navigate('settings')}>
+          <Button variant="link" size="xs" onClick={() => navigate('settings')}>
             Add mailbox
           </Button>
         </p>
@@ -182,19 +177,18 @@ function ProspectRow({ page, canSend }: { page: SeoOpportunity; canSend: boolean
         {status === 'new' ? (
           <>
             <Button
-              type="button"
               variant="soft"
               size="xs"
               title={canSend ? undefined : NO_MAILBOX}
-              disabled={!canSend || drafting.isPending}
+              disabled={!canSend}
+              isBusy={drafting.isPending}
               onClick={() => drafting.mutate(id)}
               className="pointer-events-auto!"
             >
-              {drafting.isPending ? <Spinner /> : <PenLine aria-hidden />}
+              <PenLine aria-hidden />
               Draft pitch
             </Button>{' '}
             <Button
-              type="button"
               variant="ghost"
               size="icon-xs"
               aria-label="Ignore"

@@ -58,7 +58,7 @@ function BudgetSpent({ usage }: Pick<SeoProjectStats, 'usage'>) {
     <FeedbackBanner tone="warning">
       Today's data budget of {formatCents(usage.dailyBudgetCents)} is spent, so scans are running on
       pooled results only.{' '}
-      <Button type="button" variant="link" size="xs" onClick={() => navigate('settings')}>
+      <Button variant="link" size="xs" onClick={() => navigate('settings')}>
         Raise the budget
       </Button>{' '}
       to keep buying fresh positions.

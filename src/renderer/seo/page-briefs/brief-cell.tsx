@@ -9,7 +9,6 @@ type BriefCellProps = { keyword: string; onBrief: (seed: PageBriefSeed) => void 
 export const BriefCell = ({ keyword, onBrief }: BriefCellProps) => (
   <TableCell className="w-0">
     <Button
-      type="button"
       variant="ghost"
       size="icon-xs"
       aria-label="Generate brief"

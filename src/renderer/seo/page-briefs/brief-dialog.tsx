@@ -14,7 +14,6 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 import { type BriefRequest, type PageType, useCreatePageBrief } from '../data/pages.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoActionError } from '../workspace/notices.tsx';
@@ -71,11 +70,10 @@ function BriefForm({ projectId, seed, onClose }: BriefFormProps) {
           <p className="text-muted">{created.metaDescription}</p>
         </Panel>
         <DialogFooter>
-          <Button type="button" variant="outline" onClick={onClose}>
+          <Button variant="outline" onClick={onClose}>
             Close
           </Button>
           <Button
-            type="button"
             onClick={() => {
               onClose();
               navigate('pages');
@@ -109,11 +107,11 @@ function BriefForm({ projectId, seed, onClose }: BriefFormProps) {
       )}
       <SeoActionError error={creating.error} />
       <DialogFooter>
-        <Button type="button" variant="outline" onClick={onClose}>
+        <Button variant="outline" onClick={onClose}>
           Cancel
         </Button>
-        <Button type="submit" disabled={keyword.trim() === '' || creating.isPending}>
-          {creating.isPending ? <Spinner /> : <Sparkles aria-hidden />}
+        <Button type="submit" disabled={keyword.trim() === ''} isBusy={creating.isPending}>
+          <Sparkles aria-hidden />
           Generate
         </Button>
       </DialogFooter>

@@ -6,7 +6,7 @@ import { Button, Input } from '#renderer/ui/controls.tsx';
 import { useCopy } from '#renderer/ui/copy-button.tsx';
 import { SheetDescription, SheetHeader, SheetTitle } from '#renderer/ui/overlays/sheet.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Badge, Spinner } from '#renderer/ui/states.tsx';
+import { Badge } from '#renderer/ui/states.tsx';
 import { type SeoPageBrief, usePageBriefMarkdown, usePublishPageBrief } from '../data/pages.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
 import { PAGE_TYPE_LABELS } from './page-types.ts';
@@ -126,7 +126,7 @@ function PublishForm({ id, publishedUrl, isPublished, markdown }: PublishFormPro
   return (
     <form onSubmit={publish} className="grid gap-2">
       <div className="flex items-center gap-2">
-        <Button type="button" variant="outline" disabled={markdown === ''} onClick={copy}>
+        <Button variant="outline" disabled={markdown === ''} onClick={copy}>
           {isCopied ? <Check aria-hidden /> : <Copy aria-hidden />}
           {isCopied ? 'Copied' : 'Copy Markdown'}
         </Button>
@@ -137,8 +137,7 @@ function PublishForm({ id, publishedUrl, isPublished, markdown }: PublishFormPro
           value={url}
           onChange={(event) => setUrl(event.target.value)}
         />
-        <Button type="submit" disabled={publishing.isPending}>
-          {publishing.isPending && <Spinner />}
+        <Button type="submit" isBusy={publishing.isPending}>
           {isPublished ? 'Update URL' : 'Mark published'}
         </Button>
       </div>

@@ -13,7 +13,6 @@ import {
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 import {
   type NewMailbox,
   useDeleteSeoMailbox,
@@ -34,7 +33,7 @@ export function MailboxSettings() {
       title="Outreach mailbox"
       description="Outreach goes out from your own address over SMTP, so replies land in your inbox and the thread looks like a normal email."
       action={
-        <Button type="button" variant="outline" size="sm" onClick={() => setIsAdding(true)}>
+        <Button variant="outline" size="sm" onClick={() => setIsAdding(true)}>
           <Plus aria-hidden />
           Add mailbox
         </Button>
@@ -73,13 +72,12 @@ export function MailboxSettings() {
                     )}
                   </div>
                   <Button
-                    type="button"
                     variant="ghost"
                     size="sm"
-                    disabled={verifying.isPending}
+                    isBusy={verifying.isPending}
                     onClick={() => verifying.mutate(mailbox.id)}
                   >
-                    {verifying.isPending ? <Spinner /> : <ShieldCheck aria-hidden />}
+                    <ShieldCheck aria-hidden />
                     Verify
                   </Button>
                   <DeleteButton

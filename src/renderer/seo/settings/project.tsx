@@ -7,7 +7,6 @@ import { formatUsd } from '#renderer/ui/formatters.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
 import { SettingsRow } from '#renderer/ui/settings-page.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 import { useDeleteSeoProject, useUpdateSeoProject } from '../data/projects.ts';
 import { PRICES } from '../prices.ts';
 import { useIsLocalSeo } from '../request-routing.ts';
@@ -149,12 +148,7 @@ export function ProjectSettings({ project, apps }: ProjectSettingsProps) {
         <div className="flex justify-between gap-2">
           <ConfirmAction
             trigger={
-              <Button
-                type="button"
-                variant="ghost"
-                className="text-destructive"
-                disabled={deleting.isPending}
-              >
+              <Button variant="ghost" className="text-destructive" disabled={deleting.isPending}>
                 Delete project…
               </Button>
             }
@@ -167,11 +161,9 @@ export function ProjectSettings({ project, apps }: ProjectSettingsProps) {
           <Button
             type="submit"
             variant={isDirty ? 'default' : 'soft'}
-            disabled={
-              !isDirty || draft.name.trim() === '' || budgetCents === null || saving.isPending
-            }
+            disabled={!isDirty || draft.name.trim() === '' || budgetCents === null}
+            isBusy={saving.isPending}
           >
-            {saving.isPending && <Spinner />}
             Save
           </Button>
         </div>

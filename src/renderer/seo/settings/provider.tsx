@@ -86,7 +86,7 @@ export function ProviderSettings() {
           {data?.configured && !data.usingPlatformKey && (
             <ConfirmAction
               trigger={
-                <Button type="button" variant="outline" disabled={removing.isPending}>
+                <Button variant="outline" disabled={removing.isPending}>
                   Disconnect
                 </Button>
               }
@@ -99,9 +99,9 @@ export function ProviderSettings() {
           <Button
             type="submit"
             variant={isComplete ? 'default' : 'soft'}
-            disabled={!isComplete || saving.isPending}
+            disabled={!isComplete}
+            isBusy={saving.isPending}
           >
-            {saving.isPending && <Spinner />}
             Save credentials
           </Button>
         </div>

@@ -15,13 +15,7 @@ import {
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import {
-  EmptyState,
-  LoadingState,
-  Spinner,
-  Status,
-  type StatusTone,
-} from '#renderer/ui/states.tsx';
+import { EmptyState, LoadingState, Status, type StatusTone } from '#renderer/ui/states.tsx';
 import {
   isAuditActive,
   useDeleteSiteAudit,
@@ -61,8 +55,13 @@ function Audits({ project }: { project: SeoProject }) {
       <form onSubmit={start}>
         <PageBar
           actions={
-            <Button type="submit" size="sm" disabled={isBusy || url.trim() === ''}>
-              {starting.isPending ? <Spinner /> : <Play aria-hidden />}
+            <Button
+              type="submit"
+              size="sm"
+              disabled={isBusy || url.trim() === ''}
+              isBusy={starting.isPending}
+            >
+              <Play aria-hidden />
               Start audit
             </Button>
           }
@@ -159,7 +158,6 @@ function AuditHistory({ audits, shownId, isDeleting, onChoose, onDelete }: Audit
             <TableCell numeric>{audit.healthScore ?? '—'}</TableCell>
             <TableCell>
               <Button
-                type="button"
                 variant="ghost"
                 size="icon-sm"
                 aria-label="Delete audit"

@@ -4,7 +4,6 @@ import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 import { useCreateSeoProject } from '../data/projects.ts';
 import { usePrice } from '../prices.ts';
 import { useIsLocalSeo } from '../request-routing.ts';
@@ -68,12 +67,11 @@ export function NewSeoProjectPanel({ apps, appId = NO_APP }: NewSeoProjectPanelP
           <SeoActionError error={creating.error} />
           <div className="flex justify-end gap-2">
             {projects.length > 0 && appId === NO_APP && (
-              <Button type="button" variant="outline" onClick={() => navigate('overview')}>
+              <Button variant="outline" onClick={() => navigate('overview')}>
                 Cancel
               </Button>
             )}
-            <Button type="submit" disabled={!isComplete || creating.isPending}>
-              {creating.isPending && <Spinner />}
+            <Button type="submit" disabled={!isComplete} isBusy={creating.isPending}>
               Create project
             </Button>
           </div>

@@ -20,7 +20,7 @@ function KeyWanted({ className, children }: { className?: string; children: Reac
     <FeedbackBanner tone="warning" className={className}>
       <div className="flex items-center justify-between gap-4">
         <span>{children}</span>
-        <Button type="button" variant="outline" size="xs" onClick={() => navigate('settings')}>
+        <Button variant="outline" size="xs" onClick={() => navigate('settings')}>
           Add key
         </Button>
       </div>

@@ -33,7 +33,7 @@ function NoProjects() {
       title="Track your first site"
       description={`Add your website, your App Store listing, or both. We check Google${rhythm} for the keywords you care about and tell you where you land.`}
       action={
-        <Button type="button" size="sm" onClick={() => navigate('new')}>
+        <Button size="sm" onClick={() => navigate('new')}>
           <Plus aria-hidden />
           New SEO project
         </Button>

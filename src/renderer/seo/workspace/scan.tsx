@@ -1,7 +1,7 @@
 import { RefreshCw } from 'lucide-react';
 import type { SeoProject } from '#bridge/seo.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useLatestScan, useSeoManualScan, useSeoStats } from '../data/projects.ts';
 import { useSeoProviderStatus } from '../data/provider.ts';
 import { describeScanOutcome, scanTone } from '../overview/figures.ts';
@@ -17,14 +17,13 @@ export function ScanButton({ projectId }: { projectId: string }) {
   const price = isLocal && stats ? scanPrice(stats) : 'Uses provider credits';
   return (
     <Button
-      type="button"
       variant="outline"
       size="sm"
       title={isScanning ? 'Positions arrive one after the other' : price}
-      disabled={isScanning}
+      isBusy={isScanning}
       onClick={() => mutate(projectId)}
     >
-      {isScanning ? <Spinner /> : <RefreshCw aria-hidden />}
+      <RefreshCw aria-hidden />
       {isScanning ? 'Scanning…' : 'Scan now'}
     </Button>
   );
@@ -39,7 +38,7 @@ export function ScanOutcome({ projectId, className }: { projectId: string; class
     <FeedbackBanner tone={error ? 'error' : scanTone(data?.summary)} className={className}>
       {error && (error.message || "Couldn't start the scan.")}
       {data && describeScanOutcome(data.mode, data.summary)}{' '}
-      <Button type="button" variant="link" size="xs" onClick={forget}>
+      <Button variant="link" size="xs" onClick={forget}>
         Dismiss
       </Button>
     </FeedbackBanner>

@@ -31,11 +31,11 @@ export function SeoShell({ apps, children }: SeoShellProps) {
       <>
         <ProjectPicker apps={apps} isLocal={isLocal} workspace={workspace} />
         {project && <ScanButton key={project.id} projectId={project.id} />}
-        <Button type="button" variant="outline" size="sm" onClick={() => navigate('settings')}>
+        <Button variant="outline" size="sm" onClick={() => navigate('settings')}>
           <Settings2 aria-hidden />
           Settings
         </Button>
-        <Button type="button" variant="outline" size="sm" onClick={() => navigate('new')}>
+        <Button variant="outline" size="sm" onClick={() => navigate('new')}>
           <Plus aria-hidden />
           New project
         </Button>
@@ -87,7 +87,7 @@ function ProjectPicker({ apps, isLocal, workspace }: ProjectPickerProps) {
   if (!project && query.isError) return null;
   if (!project) {
     return (
-      <Button type="button" variant="secondary" size="sm" disabled>
+      <Button variant="secondary" size="sm" disabled>
         {query.isLoading ? 'Loading…' : 'No projects yet'}
       </Button>
     );

@@ -12,7 +12,6 @@ import {
   type FeedbackTone,
   getErrorMessage,
   LoadingState,
-  Spinner,
 } from '#renderer/ui/states.tsx';
 import type { CredentialFieldName, CredentialForm } from './credential-forms.ts';
 
@@ -127,21 +126,20 @@ function CredentialFields({ form, saved, onSaved }: CredentialFieldsProps) {
       />
       <div className="flex gap-2">
         <Button
+          isBusy={running === 'save'}
           type="submit"
           variant={secret.trim() || Object.keys(edits).length > 0 ? 'default' : 'soft'}
           aria-disabled={running !== null}
         >
-          {running === 'save' && <Spinner />}
           Save
         </Button>
         {saved.hasSecret && (
           <Button
-            type="button"
+            isBusy={running === 'remove'}
             variant="ghost"
             aria-disabled={running !== null}
             onClick={() => !running && change.mutate('remove')}
           >
-            {running === 'remove' && <Spinner />}
             Remove key
           </Button>
         )}
@@ -169,7 +167,7 @@ function SecretField({ look, savedPreview, value, onChange, readOnly }: SecretFi
       hint={look.hint}
       action={
         value && (
-          <Button type="button" variant="ghost" size="xs" onClick={() => setIsShown(!isShown)}>
+          <Button variant="ghost" size="xs" onClick={() => setIsShown(!isShown)}>
             {isShown ? <EyeOff aria-hidden /> : <Eye aria-hidden />}
             {isShown ? 'Hide' : 'Show'}
           </Button>

@@ -65,7 +65,6 @@ export function Activity({ workspaceId }: { workspaceId: string }) {
       {isFetching && !failure && <LoadingState size="sm" />}
       {!isFetching && hasNextPage && (
         <Button
-          type="button"
           variant="outline"
           size="sm"
           className="justify-self-start"

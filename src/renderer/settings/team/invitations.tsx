@@ -16,7 +16,7 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { useCopy } from '#renderer/ui/copy-button.tsx';
 import { Field, TextField } from '#renderer/ui/field.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
-import { FeedbackBanner, getErrorMessage, InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { FeedbackBanner, getErrorMessage, InlineError } from '#renderer/ui/states.tsx';
 import { AppScopePicker, RoleSelect } from './choices.tsx';
 import { ROLE_LABELS } from './role-labels.ts';
 import { describeAppScope } from './sentences.ts';
@@ -84,8 +84,7 @@ export function InviteTeammates({ roster, onChanged }: GroupProps) {
                 />
               )}
             </Field>
-            <Button type="submit" disabled={!isReady}>
-              {invite.isPending && <Spinner />}
+            <Button type="submit" disabled={!isReady} isBusy={invite.isPending}>
               Send invite
             </Button>
           </div>
@@ -124,7 +123,7 @@ function Sent({ email, result }: { email: string; result: InviteResult }) {
 function CopyLink({ url }: { url: string }) {
   const { isCopied, copy } = useCopy(url);
   return (
-    <Button type="button" variant="outline" size="xs" onClick={copy}>
+    <Button variant="outline" size="xs" onClick={copy}>
       {isCopied ? <Check aria-hidden /> : <Copy aria-hidden />}
       {isCopied ? 'Copied' : 'Copy link'}
     </Button>
@@ -168,14 +167,7 @@ function InviteRow({ invite, roster, onChanged }: GroupProps & { invite: Workspa
           </InlineError>
         )}
       </div>
-      <Button
-        type="button"
-        variant="outline"
-        size="sm"
-        disabled={revoke.isPending}
-        onClick={() => revoke.mutate()}
-      >
-        {revoke.isPending && <Spinner />}
+      <Button variant="outline" size="sm" isBusy={revoke.isPending} onClick={() => revoke.mutate()}>
         Revoke
       </Button>
     </div>

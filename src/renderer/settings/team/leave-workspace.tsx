@@ -53,7 +53,7 @@ export function LeaveWorkspace({ workspace, userId, onLeft }: LeaveWorkspaceProp
         }}
       >
         <AlertDialogTrigger asChild>
-          <Button type="button" variant="destructive" size="sm" className="self-start">
+          <Button variant="destructive" size="sm" className="self-start">
             Leave workspace
           </Button>
         </AlertDialogTrigger>

@@ -10,7 +10,7 @@ import type {
 import { Button } from '#renderer/ui/controls.tsx';
 import { DeleteButton } from '#renderer/ui/overlays/delete-button.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
-import { getErrorMessage, InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { getErrorMessage, InlineError } from '#renderer/ui/states.tsx';
 import { AppScopePicker, RoleSelect } from './choices.tsx';
 import { ROLE_LABELS } from './role-labels.ts';
 import { describeAppScope } from './sentences.ts';
@@ -87,7 +87,6 @@ function MemberRow({ member, roster, isSelf, onChanged }: MemberRowProps) {
         {isManaged ? (
           <div className="flex shrink-0 items-center gap-1">
             <Button
-              type="button"
               variant="ghost"
               size="sm"
               aria-expanded={isEditing}
@@ -154,16 +153,15 @@ function AppAccess({ roster, saved, isSaving, onSave, onClose }: AppAccessProps)
       <AppScopePicker apps={roster.apps} scope={scope} onChange={setScope} disabled={isSaving} />
       <div className="flex gap-2">
         <Button
-          type="button"
           variant="soft"
           size="sm"
-          disabled={isSaving || scope?.length === 0}
+          disabled={scope?.length === 0}
+          isBusy={isSaving}
           onClick={() => (isSameScope(scope, saved) ? onClose() : onSave(scope))}
         >
-          {isSaving && <Spinner />}
           Save
         </Button>
-        <Button type="button" variant="ghost" size="sm" disabled={isSaving} onClick={onClose}>
+        <Button variant="ghost" size="sm" disabled={isSaving} onClick={onClose}>
           Cancel
         </Button>
       </div>

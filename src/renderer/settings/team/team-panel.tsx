@@ -10,13 +10,7 @@ import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
-import {
-  EmptyState,
-  getErrorMessage,
-  InlineError,
-  LoadingState,
-  Spinner,
-} from '#renderer/ui/states.tsx';
+import { EmptyState, getErrorMessage, InlineError, LoadingState } from '#renderer/ui/states.tsx';
 import { Activity } from './activity.tsx';
 import { InviteTeammates, PendingInvites } from './invitations.tsx';
 import { LeaveWorkspace } from './leave-workspace.tsx';
@@ -110,8 +104,7 @@ function WorkspaceName({ roster, onChanged }: WorkspaceNameProps) {
                 }}
               />
               {isOwner && (
-                <Button type="submit" variant="soft" disabled={!canSave}>
-                  {rename.isPending && <Spinner />}
+                <Button type="submit" variant="soft" disabled={!canSave} isBusy={rename.isPending}>
                   Save
                 </Button>
               )}

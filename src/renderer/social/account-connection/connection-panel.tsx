@@ -8,7 +8,7 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { Properties } from '#renderer/ui/layout/bar.tsx';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
-import { FeedbackBanner, getErrorMessage, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { FeedbackBanner, getErrorMessage, LoadingState } from '#renderer/ui/states.tsx';
 import {
   accountName,
   accountNeedsReconnect,
@@ -94,8 +94,8 @@ function DisconnectedState(panel: PanelProps) {
           {getErrorMessage(connect.error) ?? "Couldn't start the connection"}
         </FeedbackBanner>
       )}
-      <Button type="button" disabled={connect.isPending} onClick={() => connect.mutate()}>
-        {connect.isPending ? <Spinner /> : <Link2 aria-hidden />}
+      <Button isBusy={connect.isPending} onClick={() => connect.mutate()}>
+        <Link2 aria-hidden />
         {connect.isPending ? 'Finish in your browser…' : `Connect ${name}`}
       </Button>
     </div>
@@ -183,24 +183,18 @@ function ConnectedState(panel: PanelProps) {
             </SocialMediaLink>
           </Button>
           <Button
-            type="button"
             variant={stale.length > 0 ? 'default' : 'outline'}
             disabled={isBusy}
+            isBusy={reconnect.isPending}
             onClick={() => (takesOwnKeys(id) ? setIsTakingKeys(true) : reconnect.mutate())}
           >
-            {reconnect.isPending && <Spinner />}
             {stale.length > 0 || accounts.length === 1 ? 'Reconnect' : 'Add another account'}
           </Button>
           {accounts.map((account) => (
             <ConfirmAction
               key={account.id}
               trigger={
-                <Button
-                  type="button"
-                  variant="ghost"
-                  disabled={isBusy}
-                  className="text-destructive"
-                >
+                <Button variant="ghost" disabled={isBusy} className="text-destructive">
                   {accounts.length > 1 ? `Disconnect ${accountName(account)}` : 'Disconnect'}
                 </Button>
               }

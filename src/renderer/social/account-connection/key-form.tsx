@@ -10,7 +10,7 @@ import {
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
-import { FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
 import { connectWithKeys, invalidateSocialConnectCaches } from '../api/accounts.ts';
 import { SocialMediaLink } from '../navigation/context.tsx';
 
@@ -81,12 +81,11 @@ export function KeyForm({ platform, onConnected, onCancel }: KeyFormProps) {
         </FeedbackBanner>
       )}
       <div className="flex gap-2">
-        <Button type="submit" disabled={!isComplete || connect.isPending}>
-          {connect.isPending && <Spinner />}
+        <Button type="submit" disabled={!isComplete} isBusy={connect.isPending}>
           Connect {name}
         </Button>
         {onCancel && (
-          <Button type="button" variant="ghost" onClick={onCancel}>
+          <Button variant="ghost" onClick={onCancel}>
             Cancel
           </Button>
         )}

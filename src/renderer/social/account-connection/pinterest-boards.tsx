@@ -12,7 +12,6 @@ import {
   getErrorMessage,
   InlineError,
   LoadingState,
-  Spinner,
 } from '#renderer/ui/states.tsx';
 import {
   createPinterestBoard,
@@ -146,7 +145,7 @@ export function PinterestBoardPicker({
           )}
         </FeedbackBanner>
         <div className="flex gap-2">
-          <Button type="button" size="sm" variant="outline" onClick={() => void retry()}>
+          <Button size="sm" variant="outline" onClick={() => void retry()}>
             Retry
           </Button>
           <Button asChild size="sm" variant="ghost">
@@ -208,7 +207,6 @@ function CreateBoardForm({
   if (!isExpanded) {
     return (
       <Button
-        type="button"
         size="sm"
         variant="ghost"
         className="justify-self-start"
@@ -224,17 +222,15 @@ function CreateBoardForm({
       <BoardNameField {...{ name, setName, create }} label="New board name" />
       <div className="flex gap-2">
         <Button
-          type="button"
           size="sm"
           variant="soft"
-          disabled={create.isPending || !name.trim()}
+          disabled={!name.trim()}
+          isBusy={create.isPending}
           onClick={() => create.mutate(name)}
         >
-          {create.isPending && <Spinner />}
           {create.isPending ? 'Creating…' : 'Create board'}
         </Button>
         <Button
-          type="button"
           size="sm"
           variant="ghost"
           onClick={() => {
@@ -299,7 +295,7 @@ export function PinterestBoardsPanel({ account, onCreatePin }: PinterestBoardsPa
           Pins publish to a board. Create boards here or pick one when composing a pin.
         </p>
         {onCreatePin && (
-          <Button type="button" size="sm" variant="soft" onClick={() => onCreatePin(account.id)}>
+          <Button size="sm" variant="soft" onClick={() => onCreatePin(account.id)}>
             Create pin
           </Button>
         )}
@@ -331,13 +327,13 @@ export function PinterestBoardsPanel({ account, onCreatePin }: PinterestBoardsPa
       <div className="grid justify-items-start gap-3">
         <BoardNameField {...{ name, setName, create }} label="Create board" />
         <Button
-          type="button"
           size="sm"
           variant="outline"
-          disabled={create.isPending || !name.trim() || !activeId}
+          disabled={!name.trim() || !activeId}
+          isBusy={create.isPending}
           onClick={() => create.mutate(name)}
         >
-          {create.isPending ? <Spinner /> : <Plus aria-hidden />}
+          <Plus aria-hidden />
           Create
         </Button>
       </div>

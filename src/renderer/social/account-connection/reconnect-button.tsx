@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { Button, type ButtonSize } from '#renderer/ui/controls.tsx';
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from '#renderer/ui/overlays/dialog.tsx';
-import { getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { getErrorMessage } from '#renderer/ui/states.tsx';
 import { connectSocialInBrowser } from './connect-flow.ts';
 import { KeyForm } from './key-form.tsx';
 import { takesOwnKeys } from './own-keys.ts';
@@ -24,10 +24,9 @@ export function SocialReconnectButton({ platform, size = 'sm' }: SocialReconnect
   return (
     <>
       <Button
-        type="button"
         size={size}
         variant="outline"
-        disabled={reconnect.isPending}
+        isBusy={reconnect.isPending}
         title={failure ?? undefined}
         onClick={(event) => {
           event.stopPropagation();
@@ -35,7 +34,6 @@ export function SocialReconnectButton({ platform, size = 'sm' }: SocialReconnect
           else reconnect.mutate();
         }}
       >
-        {reconnect.isPending && <Spinner />}
         {reconnect.isPending ? 'Finish in your browser…' : 'Reconnect'}
       </Button>
       {takesOwnKeys(platform) && (

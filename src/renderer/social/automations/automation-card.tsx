@@ -90,7 +90,6 @@ export function AutomationCard({ automation, onSelectPost }: AutomationCardProps
         <ConfirmAction
           trigger={
             <Button
-              type="button"
               size="sm"
               variant="ghost"
               className="text-destructive"
@@ -105,7 +104,6 @@ export function AutomationCard({ automation, onSelectPost }: AutomationCardProps
           onConfirm={() => archive.mutate(id)}
         />
         <Button
-          type="button"
           size="sm"
           variant="ghost"
           disabled={update.isPending}
@@ -113,14 +111,8 @@ export function AutomationCard({ automation, onSelectPost }: AutomationCardProps
         >
           {isActive ? 'Pause' : 'Resume'}
         </Button>
-        <Button
-          type="button"
-          size="sm"
-          variant="soft"
-          disabled={isGenerating}
-          onClick={() => generate.mutate(id)}
-        >
-          {isGenerating ? <Spinner /> : <Sparkles aria-hidden />}
+        <Button size="sm" variant="soft" isBusy={isGenerating} onClick={() => generate.mutate(id)}>
+          <Sparkles aria-hidden />
           {isGenerating ? 'Generating…' : 'Generate now'}
         </Button>
       </footer>

@@ -32,7 +32,7 @@ export function SocialAutomationsTab({ onSelectPost }: SocialAutomationsTabProps
     );
   }
   const create = (
-    <Button type="button" size="sm" onClick={() => setIsCreating(true)}>
+    <Button size="sm" onClick={() => setIsCreating(true)}>
       <Plus aria-hidden />
       New automation
     </Button>

@@ -45,7 +45,6 @@ export function AttachedMedia({ assets, onChange }: AttachedMediaProps) {
           >
             <MediaPicture asset={asset} className="size-full" />
             <Button
-              type="button"
               size="icon-xs"
               variant="secondary"
               aria-label={`Remove ${assetLabel(asset)}`}

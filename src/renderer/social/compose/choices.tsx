@@ -68,7 +68,7 @@ function StaleAccount({ account, onRemove }: StaleAccountProps) {
       <div className="flex gap-1 pl-8">
         <SocialReconnectButton platform={account.platform} size="xs" />
         {onRemove && (
-          <Button type="button" size="xs" variant="ghost" onClick={onRemove}>
+          <Button size="xs" variant="ghost" onClick={onRemove}>
             Remove
           </Button>
         )}

@@ -17,7 +17,6 @@ import {
   getErrorMessage,
   InlineError,
   LoadingState,
-  Spinner,
 } from '#renderer/ui/states.tsx';
 import {
   PinterestBoardPicker,
@@ -157,22 +156,20 @@ function ComposeFormPage({ post, accounts, first }: ComposeFormPageProps) {
         actions={
           <>
             <Button
-              type="button"
               size="sm"
               variant="ghost"
               disabled={running !== null}
+              isBusy={running === 'draft'}
               onClick={() => save('draft')}
             >
-              {running === 'draft' && <Spinner />}
               Save draft
             </Button>
             <Button
-              type="button"
               size="sm"
               disabled={running !== null}
+              isBusy={running === 'publish'}
               onClick={() => save('publish')}
             >
-              {running === 'publish' && <Spinner />}
               {isPlanned ? 'Schedule' : 'Publish now'}
             </Button>
           </>

@@ -40,7 +40,7 @@ export function SocialCalendarAgenda({
       aria-label="Agenda"
       className="hidden w-72 shrink-0 flex-col gap-2 border-r border-border p-3 lg:flex"
     >
-      <Button type="button" size="sm" className="w-full" onClick={onCompose}>
+      <Button size="sm" className="w-full" onClick={onCompose}>
         <Plus aria-hidden />
         New post
         <Shortcut className="ml-auto">N</Shortcut>

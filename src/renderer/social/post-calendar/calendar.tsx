@@ -90,25 +90,13 @@ export function SocialPostCalendar({
               </>
             )}
           </p>
-          <Button
-            type="button"
-            size="icon-sm"
-            variant="ghost"
-            aria-label="Previous"
-            onClick={() => move(-1)}
-          >
+          <Button size="icon-sm" variant="ghost" aria-label="Previous" onClick={() => move(-1)}>
             <ChevronLeft aria-hidden />
           </Button>
-          <Button
-            type="button"
-            size="icon-sm"
-            variant="ghost"
-            aria-label="Next"
-            onClick={() => move(1)}
-          >
+          <Button size="icon-sm" variant="ghost" aria-label="Next" onClick={() => move(1)}>
             <ChevronRight aria-hidden />
           </Button>
-          <Button type="button" size="sm" variant="outline" onClick={() => show(view, today)}>
+          <Button size="sm" variant="outline" onClick={() => show(view, today)}>
             Today
           </Button>
           <SegmentedControl

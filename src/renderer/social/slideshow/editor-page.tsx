@@ -7,7 +7,7 @@ import type { SocialPost } from '#bridge/social.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { PageBar, Pane } from '#renderer/ui/layout/bar.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { FeedbackBanner, getErrorMessage, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { FeedbackBanner, getErrorMessage, LoadingState } from '#renderer/ui/states.tsx';
 import { extraOf, usePostChange, usePublishSocialPostNow, useSocialPost } from '../api/posts.ts';
 import { useSocialMediaNav } from '../navigation/context.tsx';
 import { SOCIAL_MEDIA_HREF } from '../navigation/paths.ts';
@@ -86,18 +86,21 @@ function Editor({ post }: { post: SocialPost }) {
             {save.isSuccess && !isBusy && <span className="text-label text-muted">Saved</span>}
             {post.status !== 'draft' && <SocialStatusBadge status={post.status} />}
             <Button
-              type="button"
               size="sm"
               variant={hasAccounts ? 'ghost' : 'default'}
               disabled={isLocked || slideshow.items.length === 0}
+              isBusy={save.isPending}
               onClick={() => save.mutate({ post, slideshow, extra })}
             >
-              {save.isPending && <Spinner />}
               {post.status === 'draft' ? 'Save draft' : 'Save'}
             </Button>
             {hasAccounts && (
-              <Button type="button" size="sm" disabled={isLocked} onClick={() => publish.mutate()}>
-                {publish.isPending && <Spinner />}
+              <Button
+                size="sm"
+                disabled={isLocked}
+                isBusy={publish.isPending}
+                onClick={() => publish.mutate()}
+              >
                 Publish now
               </Button>
             )}

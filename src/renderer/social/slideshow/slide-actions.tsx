@@ -1,7 +1,6 @@
 import { ArrowLeft, ArrowRight, Copy, ImagePlus, Trash2 } from 'lucide-react';
 import { type Ref, useImperativeHandle, useRef } from 'react';
 import { Button } from '#renderer/ui/controls.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 import type { SlideshowEditor } from './use-editor.ts';
 
 /** What can be done with the selected slide. */
@@ -12,7 +11,6 @@ export function SlideActions({ editor }: { editor: SlideshowEditor }) {
   return (
     <div className="flex flex-wrap gap-1">
       <Button
-        type="button"
         size="sm"
         variant="ghost"
         disabled={selectedIndex === 0}
@@ -22,7 +20,6 @@ export function SlideActions({ editor }: { editor: SlideshowEditor }) {
         Move left
       </Button>
       <Button
-        type="button"
         size="sm"
         variant="ghost"
         disabled={selectedIndex >= last}
@@ -31,22 +28,20 @@ export function SlideActions({ editor }: { editor: SlideshowEditor }) {
         <ArrowRight aria-hidden />
         Move right
       </Button>
-      <Button type="button" size="sm" variant="ghost" onClick={editor.duplicate}>
+      <Button size="sm" variant="ghost" onClick={editor.duplicate}>
         <Copy aria-hidden />
         Duplicate
       </Button>
       <Button
-        type="button"
         size="sm"
         variant="ghost"
-        disabled={upload.isPending}
+        isBusy={upload.isPending}
         onClick={() => picker.current?.open()}
       >
-        {upload.isPending ? <Spinner /> : <ImagePlus aria-hidden />}
+        <ImagePlus aria-hidden />
         Add image
       </Button>
       <Button
-        type="button"
         size="sm"
         variant="ghost"
         className="text-destructive"

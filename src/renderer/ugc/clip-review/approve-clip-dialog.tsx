@@ -1,6 +1,7 @@
 import { useId, useState } from 'react';
 import type { PublicClip } from '#bridge/ugc.ts';
 import { Checkbox } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import {
   Dialog,
   DialogContent,
@@ -9,7 +10,7 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
-import { InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/states.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
 import { useReviewChecklist } from '../data/queries.ts';
 
@@ -73,7 +74,7 @@ function Checklist({ clip, onClose }: { clip: PublicClip; onClose: () => void })
           </div>
         ))}
       </div>
-      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      <Failure error={error} />
       <DialogAnswers isPending={updateClip.isPending} disabled={!isChecked} onConfirm={approve}>
         Approve
       </DialogAnswers>

@@ -1,7 +1,6 @@
 import { RefreshCw } from 'lucide-react';
 import type { PublicClip } from '#bridge/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
 
 export function RegenerateClipButton({ clip }: { clip: PublicClip }) {
@@ -13,10 +12,10 @@ export function RegenerateClipButton({ clip }: { clip: PublicClip }) {
         variant="outline"
         size="sm"
         title="Re-run only this shot in Studio; this clip is marked rejected"
-        disabled={isPending}
+        isBusy={isPending}
         onClick={() => regenerateClip.mutate({ clip })}
       >
-        {isPending ? <Spinner /> : <RefreshCw aria-hidden />}
+        <RefreshCw aria-hidden />
         Regenerate this shot
       </Button>
       {error && <p className="text-label text-destructive">{error.message}</p>}

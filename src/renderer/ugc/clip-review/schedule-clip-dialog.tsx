@@ -3,6 +3,7 @@ import type { PublicClip } from '#bridge/ugc.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { accountName, useSocialAccounts } from '#renderer/social/api/accounts.ts';
 import { Checkbox } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextAreaField, TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
@@ -12,7 +13,7 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
-import { InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/states.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
 import type { ClipDialogProps } from './approve-clip-dialog.tsx';
 
@@ -59,7 +60,7 @@ function ScheduleForm({ clip, onClose }: { clip: PublicClip; onClose: () => void
         />
         <TextAreaField label="Caption" rows={3} value={caption} onChange={setCaption} />
       </div>
-      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      <Failure error={error} />
       <DialogAnswers isPending={isPending} disabled={accountIds.length === 0} onConfirm={schedule}>
         {time ? 'Schedule' : 'Post now'}
       </DialogAnswers>
@@ -81,7 +82,7 @@ function VideoAccounts({ chosen, onChange }: VideoAccountsProps) {
   return (
     <fieldset className="grid gap-2">
       <legend className="mb-1.5 text-label">Accounts</legend>
-      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      <Failure error={error} />
       {!accounts && !error && <Spinner />}
       {accounts?.length === 0 && (
         <p className="text-muted">Connect TikTok or Instagram in the Accounts tab first.</p>

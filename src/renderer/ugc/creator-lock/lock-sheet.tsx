@@ -9,7 +9,6 @@ import {
   SheetHeader,
   SheetTitle,
 } from '#renderer/ui/overlays/sheet.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
 import { ProfileFields } from '../new-creator/profile-fields.tsx';
 import { type CreatorLockDraft, CreatorLockFields } from './lock-fields.tsx';
@@ -82,7 +81,8 @@ export function CreatorLockSheet({
             Reset
           </Button>
           <Button
-            disabled={!edited || !shown.name.trim() || isPending}
+            disabled={!edited || !shown.name.trim()}
+            isBusy={isPending}
             onClick={() =>
               updatePersona.mutate(
                 { ...lockDraftOf(persona), ...edited, personaId: persona.id },
@@ -90,7 +90,6 @@ export function CreatorLockSheet({
               )
             }
           >
-            {isPending && <Spinner />}
             Save
           </Button>
         </SheetFooter>

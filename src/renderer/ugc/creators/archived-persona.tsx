@@ -1,7 +1,7 @@
 import { Undo2 } from 'lucide-react';
 import type { PublicPersona } from '#bridge/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
 import { ClipsSection } from './clips-section.tsx';
 import { PersonaHeader } from './persona-header.tsx';
@@ -18,10 +18,10 @@ export function ArchivedPersona({ persona }: { persona: PublicPersona }) {
           <Button
             variant="outline"
             size="sm"
-            disabled={isPending}
+            isBusy={isPending}
             onClick={() => mutate({ personaId: persona.id, status: hasLook ? 'active' : 'draft' })}
           >
-            {isPending ? <Spinner /> : <Undo2 aria-hidden />}
+            <Undo2 aria-hidden />
             Bring back
           </Button>
         }
@@ -30,7 +30,7 @@ export function ArchivedPersona({ persona }: { persona: PublicPersona }) {
           Archived: no briefing proposes a clip, and no picker offers this creator.
         </p>
       </PersonaHeader>
-      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      <Failure error={error} />
       {hasLook && <ClipsSection persona={persona} />}
     </>
   );

@@ -5,10 +5,11 @@ import { useState } from 'react';
 import type { PublicClip, PublicPersona } from '#bridge/ugc.ts';
 import type { ClipStatus } from '#common/ugc-clip.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatDate } from '#renderer/ui/formatters.ts';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { InlineError, Spinner, Status, type StatusTone } from '#renderer/ui/states.tsx';
+import { Spinner, Status, type StatusTone } from '#renderer/ui/states.tsx';
 import { ApproveClipDialog } from '../clip-review/approve-clip-dialog.tsx';
 import { RegenerateClipButton } from '../clip-review/regenerate-clip-button.tsx';
 import { ScheduleClipDialog } from '../clip-review/schedule-clip-dialog.tsx';
@@ -159,7 +160,7 @@ function ClipActions({ clip, onApprove, onSchedule }: ClipEntryProps) {
         )}
         {typeof metadata.studioFileId === 'string' && <RegenerateClipButton clip={clip} />}
       </div>
-      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      <Failure error={error} />
       {isLocal && videoAssetId && status === 'approved' && (
         <LocalClipActions assetId={videoAssetId} caption={caption} className="max-w-lg" />
       )}

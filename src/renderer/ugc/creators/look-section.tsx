@@ -40,9 +40,10 @@ export function LookSection({ persona }: { persona: PublicPersona }) {
           variant="outline"
           size="sm"
           disabled={isMaking || generateLooks.isPending}
+          isBusy={isMaking || generateLooks.isPending}
           onClick={() => generateLooks.mutate({ personaId, count: CANDIDATES })}
         >
-          {isMaking || generateLooks.isPending ? <Spinner /> : <Sparkles aria-hidden />}
+          <Sparkles aria-hidden />
           {candidates.length > 0 ? 'More looks' : 'Generate looks'}
         </Button>
       }
@@ -73,7 +74,8 @@ export function LookSection({ persona }: { persona: PublicPersona }) {
                 <Button
                   size="sm"
                   variant={pending ? 'default' : 'soft'}
-                  disabled={picked.length === 0 || setReferences.isPending}
+                  disabled={picked.length === 0}
+                  isBusy={setReferences.isPending}
                   onClick={() =>
                     setReferences.mutate(
                       { personaId, assetIds: [...picked] },
@@ -81,7 +83,6 @@ export function LookSection({ persona }: { persona: PublicPersona }) {
                     )
                   }
                 >
-                  {setReferences.isPending && <Spinner />}
                   Use as look
                 </Button>
               </div>

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { PublicPersona } from '#bridge/ugc.ts';
 import { MAX_SCRIPT_CHARS } from '#common/media-models/costs.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextAreaField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
@@ -12,7 +13,6 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { InlineError, Spinner } from '#renderer/ui/states.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
 import { useCostLabel } from '../data/prices.ts';
 
@@ -87,14 +87,13 @@ function NewClipForm({ personaId, onCreated }: { personaId: string; onCreated: (
           onChange={(text) => change({ caption: text })}
         />
       </div>
-      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      <Failure error={error} />
       <DialogFooter className="items-center">
         {price && <p className="mr-auto text-label text-muted">This clip costs {price}.</p>}
         <DialogClose asChild>
           <Button variant="outline">Cancel</Button>
         </DialogClose>
-        <Button disabled={!request.script.trim() || isPending} onClick={proceed}>
-          {isPending && <Spinner />}
+        <Button disabled={!request.script.trim()} isBusy={isPending} onClick={proceed}>
           {price ? 'Generate clip' : 'Continue'}
         </Button>
       </DialogFooter>

@@ -2,9 +2,10 @@ import { Archive, Clapperboard, Fingerprint, Pencil } from 'lucide-react';
 import { useState } from 'react';
 import type { PublicPersona } from '#bridge/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
-import { InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { InlineError } from '#renderer/ui/states.tsx';
 import { CreatorLockSheet } from '../creator-lock/lock-sheet.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
 import { useStudioFiles } from '../data/queries.ts';
@@ -65,9 +66,10 @@ export function PersonaDetail({ persona }: { persona: PublicPersona }) {
                   : 'Build a script → still → talking clip flow on a canvas'
               }
               disabled={!studio.isReady}
+              isBusy={studio.isCreating}
               onClick={studio.open}
             >
-              {studio.isCreating ? <Spinner /> : <Clapperboard aria-hidden />}
+              <Clapperboard aria-hidden />
               Open in Studio
             </Button>
             <ConfirmAction
@@ -77,9 +79,9 @@ export function PersonaDetail({ persona }: { persona: PublicPersona }) {
                   size="icon-sm"
                   aria-label={`Archive ${persona.name}`}
                   title="Archive"
-                  disabled={archive.isPending}
+                  isBusy={archive.isPending}
                 >
-                  {archive.isPending ? <Spinner /> : <Archive aria-hidden />}
+                  <Archive aria-hidden />
                 </Button>
               }
               title={`Archive ${persona.name}?`}
@@ -116,7 +118,7 @@ export function PersonaDetail({ persona }: { persona: PublicPersona }) {
           Couldn't load your Studio files: {studio.loadError.message}
         </InlineError>
       )}
-      {failure && <InlineError className="justify-start">{failure.message}</InlineError>}
+      <Failure error={failure} />
       <CreatorLockSheet
         persona={persona}
         startsAtLock={startsAtLock}

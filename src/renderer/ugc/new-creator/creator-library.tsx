@@ -15,7 +15,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { Badge, InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, InlineError } from '#renderer/ui/states.tsx';
 import { FACE_POINTS } from '../creator-lock/face-map.tsx';
 import {
   CREATOR_CATEGORIES,
@@ -219,12 +219,11 @@ function CreatorDetail({ creator, onBack, onCreated }: CreatorDetailProps) {
           </p>
         )}
         <Button
-          disabled={isPending}
+          isBusy={isPending}
           onClick={() =>
             createPersona.mutate(creatorTemplateDraft(creator, name), { onSuccess: onCreated })
           }
         >
-          {isPending && <Spinner />}
           Use {name}
         </Button>
       </DialogFooter>

@@ -3,6 +3,7 @@
 import { useState } from 'react';
 import type { PersonaFields, PublicPersona } from '#bridge/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import {
   Dialog,
   DialogContent,
@@ -11,7 +12,6 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
-import { InlineError } from '#renderer/ui/states.tsx';
 import { CreatorLockFields } from '../creator-lock/lock-fields.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
 import { ProfileFields } from './profile-fields.tsx';
@@ -63,7 +63,7 @@ export function PersonaDialog({ open, onOpenChange, onCreated }: PersonaDialogPr
             Add a creator lock (face, signature details, camera habits)
           </Button>
         )}
-        {error && <InlineError className="justify-start">{error.message}</InlineError>}
+        <Failure error={error} />
         <DialogAnswers isPending={isPending} disabled={!draft.name?.trim()} onConfirm={create}>
           Create persona
         </DialogAnswers>

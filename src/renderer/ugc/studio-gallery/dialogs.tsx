@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { LibraryTemplate, PublicPersona, StudioFileSummary } from '#bridge/ugc.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import {
   AlertDialog,
   AlertDialogCancel,
@@ -22,7 +23,7 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { InlineError, Skeleton } from '#renderer/ui/states.tsx';
+import { Skeleton } from '#renderer/ui/states.tsx';
 import { usePersonas } from '../data/queries.ts';
 import { UGC_CREATORS_HREF, UgcLink } from '../navigation.tsx';
 
@@ -76,7 +77,7 @@ export function PersonaPickerDialog({
             />
           )}
         </QueryView>
-        {error && <InlineError className="justify-start">{error.message}</InlineError>}
+        <Failure error={error} />
         <DialogFooter>
           <Button variant="outline" disabled={pending} onClick={() => onCreate()}>
             Continue without
@@ -187,7 +188,7 @@ function RenameForm({ initial, pending, error, onSave }: RenameFormProps) {
         onChange={(event) => setName(event.target.value)}
         onFocus={({ currentTarget }) => currentTarget.select()}
       />
-      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      <Failure error={error} />
       <DialogFooter>
         <DialogClose asChild>
           <Button variant="outline">Cancel</Button>
@@ -215,7 +216,7 @@ export const DeleteDialog = ({
           “{file?.name}” and its canvas will be deleted. Generated media stays in your Library.
         </AlertDialogDescription>
       </AlertDialogHeader>
-      {error && <InlineError>{error.message}</InlineError>}
+      <Failure error={error} />
       <AlertDialogFooter>
         <AlertDialogCancel>Cancel</AlertDialogCancel>
         {/* Not the dialog's own button: it stays open until the file is gone. */}

@@ -5,6 +5,7 @@ import { useEffect, useState } from 'react';
 import type { LibraryTemplate, StudioFileSummary, TemplateCategory } from '#bridge/ugc.ts';
 import { useWorkspaceStore } from '#renderer/data/workspaces.ts';
 import { Button, Input, SegmentedControl, type SegmentedOption } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatUsd } from '#renderer/ui/formatters.ts';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
@@ -200,7 +201,7 @@ function MyFiles() {
         </>
       }
     >
-      {duplicateFile.error && <FeedbackBanner>{duplicateFile.error.message}</FeedbackBanner>}
+      <Failure error={duplicateFile.error} />
       <QueryView
         dense
         query={files}

@@ -192,8 +192,13 @@ function RunPanel({ runnableIds, quote, quoting, error, onRun }: InspectorProps)
           {failure}
         </p>
       )}
-      <Button className="w-full" disabled={isEmpty || isRunning || isStarting} onClick={onRun}>
-        {isRunning || isStarting ? <Spinner /> : <Play aria-hidden />}
+      <Button
+        className="w-full"
+        disabled={isEmpty}
+        isBusy={isRunning || isStarting}
+        onClick={onRun}
+      >
+        <Play aria-hidden />
         {isRunning ? 'Running…' : isEmpty ? 'Select nodes to run' : 'Run selected'}
       </Button>
       <p className="text-center text-caption text-muted">

@@ -24,7 +24,6 @@ export function IconButton({
 }: IconButtonProps) {
   return (
     <Button
-      type="button"
       variant={variant}
       size={size}
       aria-label={label}

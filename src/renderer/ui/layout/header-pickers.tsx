@@ -39,7 +39,6 @@ export function HeaderPicker({ name, label, icon, value, choices, onChoose }: He
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
         <Button
-          type="button"
           variant="secondary"
           size="sm"
           aria-label={name}

@@ -5,7 +5,7 @@ import type { ComponentProps, ReactNode } from 'react';
 import { Button } from '../controls.tsx';
 import { cx } from '../cx.ts';
 import type { Icon } from '../icon.ts';
-import { EmptyState, IconSquare, Spinner } from '../states.tsx';
+import { EmptyState, IconSquare } from '../states.tsx';
 
 export const PAGE_MAX_WIDTH = {
   full: '',
@@ -78,15 +78,14 @@ export function DashboardPageHeader({
             {extraActions}
             {onRefresh && (
               <Button
-                type="button"
                 variant="outline"
                 size="icon-sm"
                 title={refreshTitle}
                 aria-label={refreshTitle}
-                disabled={refreshing}
+                isBusy={refreshing}
                 onClick={() => onRefresh()}
               >
-                {refreshing ? <Spinner /> : <RefreshCw aria-hidden />}
+                <RefreshCw aria-hidden />
               </Button>
             )}
           </div>

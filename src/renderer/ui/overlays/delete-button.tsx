@@ -13,7 +13,7 @@ export const DeleteButton = ({ label, disabled, ...question }: DeleteButtonProps
   <ConfirmAction
     {...question}
     trigger={
-      <Button type="button" variant="ghost" size="icon-sm" aria-label={label} disabled={disabled}>
+      <Button variant="ghost" size="icon-sm" aria-label={label} disabled={disabled}>
         <Trash2 aria-hidden />
       </Button>
     }

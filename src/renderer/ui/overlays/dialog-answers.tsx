@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
 import { Button } from '../controls.tsx';
-import { Spinner } from '../states.tsx';
 import { DialogClose, DialogFooter } from './dialog.tsx';
 
 type DialogAnswersProps = {
@@ -16,16 +15,16 @@ type DialogAnswersProps = {
 export const DialogAnswers = ({ isPending, disabled, onConfirm, children }: DialogAnswersProps) => (
   <DialogFooter>
     <DialogClose asChild>
-      <Button type="button" variant="outline" disabled={isPending}>
+      <Button variant="outline" disabled={isPending}>
         Cancel
       </Button>
     </DialogClose>
     <Button
       type={onConfirm ? 'button' : 'submit'}
-      disabled={disabled || isPending}
+      disabled={disabled}
+      isBusy={isPending}
       onClick={onConfirm}
     >
-      {isPending && <Spinner />}
       {children}
     </Button>
   </DialogFooter>

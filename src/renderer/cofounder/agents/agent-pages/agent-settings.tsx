@@ -5,7 +5,7 @@ import { hostedService } from '#renderer/data/bridge.ts';
 import { Button, Checkbox, Label, Switch } from '#renderer/ui/controls.tsx';
 import { TextAreaField } from '#renderer/ui/field.tsx';
 import { Pane } from '#renderer/ui/layout/bar.tsx';
-import { getErrorMessage, InlineError, Spinner, Status } from '#renderer/ui/states.tsx';
+import { getErrorMessage, InlineError, Status } from '#renderer/ui/states.tsx';
 import { useCofounderRuntime } from '../../settings/runtime.ts';
 import { findAgent } from '../agent-catalog.tsx';
 import { newInstall, readAgentConnectors } from './installs.ts';
@@ -83,14 +83,13 @@ export function AgentSettings({
             </InlineError>
           )}
           <Button
-            type="button"
             variant="soft"
             size="sm"
-            disabled={!isEdited || isSaving}
+            disabled={!isEdited}
+            isBusy={isSaving}
             className="justify-self-start"
             onClick={() => save()}
           >
-            {isSaving && <Spinner />}
             Save
           </Button>
         </div>

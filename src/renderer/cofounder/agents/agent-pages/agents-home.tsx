@@ -3,6 +3,7 @@
 import { ArrowRight, Check } from 'lucide-react';
 import type { AgentTemplate } from '#common/api/agent-templates.ts';
 import { Button, buttonVariants } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { DashboardSection, panelVariants } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -65,7 +66,7 @@ function YourAgents() {
         </CofounderLink>
       }
     >
-      {error && <FeedbackBanner>{getErrorMessage(error)}</FeedbackBanner>}
+      <Failure error={error} />
       <QueryView
         query={query}
         loading={
@@ -130,7 +131,7 @@ function AgentCard({ agent, isInstalled, isSaving, onInstall }: AgentCardProps) 
           Open studio
         </CofounderLink>
       ) : (
-        <Button type="button" variant="outline" size="sm" disabled={isSaving} onClick={onInstall}>
+        <Button variant="outline" size="sm" disabled={isSaving} onClick={onInstall}>
           Install
         </Button>
       )}
@@ -201,7 +202,7 @@ function TemplateCard({ template, isBusy, onUse }: TemplateCardProps) {
         {useCount.toLocaleString()} uses
         {authorName && ` · ${authorName}`}
       </p>
-      <Button type="button" variant="outline" size="sm" disabled={isBusy} onClick={onUse}>
+      <Button variant="outline" size="sm" disabled={isBusy} onClick={onUse}>
         Use template
         <ArrowRight aria-hidden />
       </Button>

@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { SpecialistAgentId } from '#common/cofounder-preferences.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
@@ -12,7 +13,6 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
 import { usePublishAgentTemplate } from '../../data/agent-templates.ts';
 import { findAgent } from '../agent-catalog.tsx';
 import { readAgentConnectors } from './installs.ts';
@@ -50,7 +50,7 @@ export function ShareTemplateButton({ agentId, instructions, config }: ShareTemp
   };
   return (
     <>
-      <Button type="button" variant="outline" size="sm" onClick={() => open(true)}>
+      <Button variant="outline" size="sm" onClick={() => open(true)}>
         <Share2 aria-hidden />
         Share as template
       </Button>
@@ -68,10 +68,9 @@ export function ShareTemplateButton({ agentId, instructions, config }: ShareTemp
             value={slug}
             onChange={setSlug}
           />
-          {error && <FeedbackBanner>{getErrorMessage(error) ?? 'Publish failed'}</FeedbackBanner>}
+          <Failure error={error} otherwise="Publish failed" />
           <DialogFooter>
-            <Button type="button" disabled={isPending} onClick={share}>
-              {isPending && <Spinner />}
+            <Button isBusy={isPending} onClick={share}>
               Share
             </Button>
           </DialogFooter>

@@ -10,7 +10,7 @@ import { cx } from '#renderer/ui/cx.ts';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { panelVariants, SectionTitle } from '#renderer/ui/layout/panel.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
-import { EmptyState, FeedbackBanner, Skeleton, Spinner } from '#renderer/ui/states.tsx';
+import { EmptyState, FeedbackBanner, Skeleton } from '#renderer/ui/states.tsx';
 import { ConnectionHealthPanel } from '../../actions/connection-health-panel.tsx';
 import {
   CofounderLink,
@@ -90,13 +90,11 @@ function IntegrationsGrid() {
               Couldn't load integrations: <code className="text-label">{loadError.message}</code>
             </span>
             <Button
-              type="button"
               variant="outline"
               size="sm"
-              disabled={query.isFetching}
+              isBusy={query.isFetching}
               onClick={() => query.refetch()}
             >
-              {query.isFetching && <Spinner />}
               Retry
             </Button>
           </div>
@@ -114,7 +112,7 @@ function IntegrationsGrid() {
           dense
           title="No integrations match your search"
           action={
-            <Button type="button" variant="outline" size="sm" onClick={() => setSearch('')}>
+            <Button variant="outline" size="sm" onClick={() => setSearch('')}>
               Clear search
             </Button>
           }

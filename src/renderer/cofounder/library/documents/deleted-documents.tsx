@@ -1,6 +1,6 @@
 import { Undo2 } from 'lucide-react';
 import { Button } from '#renderer/ui/controls.tsx';
-import { InlineError } from '#renderer/ui/states.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { useDeletedDocuments, useRestoreDocument } from '../../data/documents.ts';
 import { openTab } from './tabs.ts';
 
@@ -14,14 +14,13 @@ export function DeletedDocuments() {
       <summary className="cursor-pointer px-2 pb-1 text-label text-muted">
         Deleted ({deleted.length})
       </summary>
-      {error && <InlineError className="justify-start px-2">{error.message}</InlineError>}
+      <Failure error={error} className="px-2" />
       {deleted.map(({ id, path }) => (
         <div key={id} className="flex h-7 items-center gap-2 pr-0.5 pl-2 text-muted">
           <span title={path} className="min-w-0 flex-1 truncate">
             {path}
           </span>
           <Button
-            type="button"
             variant="ghost"
             size="icon-xs"
             aria-label={`Bring back ${path}`}

@@ -23,7 +23,6 @@ import {
   DropdownMenuSubTrigger,
   DropdownMenuTrigger,
 } from '#renderer/ui/overlays/menu.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 import { groupByFolder } from './folders.ts';
 import { appNameOf, COMPANY_SCOPE, scopeValue, VISIBILITY_OPTIONS } from './readers.ts';
 
@@ -133,14 +132,13 @@ function DocumentRowMenu({ document, apps, pending, onUpdateMeta, onRequestDelet
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
         <Button
-          type="button"
           variant="ghost"
           size="icon-xs"
           aria-label={`Actions for ${fileOf(path)}`}
-          disabled={pending}
+          isBusy={pending}
           className="opacity-40 group-focus-within:opacity-100 group-hover:opacity-100 data-[state=open]:opacity-100"
         >
-          {pending ? <Spinner /> : <Ellipsis aria-hidden />}
+          <Ellipsis aria-hidden />
         </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end" className="max-w-72">

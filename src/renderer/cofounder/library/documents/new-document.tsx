@@ -4,8 +4,8 @@ import { DEPARTMENTS } from '#common/api/documents.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '#renderer/ui/overlays/popover.tsx';
-import { InlineError, Spinner } from '#renderer/ui/states.tsx';
 import { useCreateDocument } from '../../data/documents.ts';
 import { AppChoice } from '../../settings/app-choice.tsx';
 import { newDocumentPath } from './folders.ts';
@@ -18,7 +18,7 @@ export function NewDocumentButton({ apps }: { apps: readonly UserApp[] }) {
   return (
     <Popover open={isOpen} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
-        <Button type="button" variant="ghost" size="icon-xs" aria-label="New document">
+        <Button variant="ghost" size="icon-xs" aria-label="New document">
           <Plus aria-hidden />
         </Button>
       </PopoverTrigger>
@@ -80,9 +80,10 @@ function NewDocumentForm({ apps, onDone }: NewDocumentFormProps) {
             variant="soft"
             size="icon"
             aria-label="Create document"
-            disabled={!path || isPending}
+            disabled={!path}
+            isBusy={isPending}
           >
-            {isPending ? <Spinner /> : <Plus aria-hidden />}
+            <Plus aria-hidden />
           </Button>
         </div>
       </div>
@@ -91,7 +92,7 @@ function NewDocumentForm({ apps, onDone }: NewDocumentFormProps) {
           {path}
         </p>
       )}
-      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      <Failure error={error} />
     </form>
   );
 }

@@ -47,7 +47,6 @@ export function TabStrip({ tabs, activePath, onSelect, onClose }: TabStripProps)
               {document?.alwaysInject && <AlwaysInjected />}
             </button>
             <Button
-              type="button"
               variant="ghost"
               size="icon-xs"
               aria-label={`Close ${fileOf(path)}`}

@@ -8,7 +8,7 @@ import { useProductApps } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Skeleton, Spinner } from '#renderer/ui/states.tsx';
+import { Skeleton } from '#renderer/ui/states.tsx';
 import { KnowledgePatchReview } from '../../briefings/knowledge-patch-review.tsx';
 import {
   useCompanyProfile,
@@ -111,13 +111,11 @@ function DraftNotice({ appProfiles }: { appProfiles: readonly AppProfile[] }) {
         {error && <span className="block text-destructive">{error.message}</span>}
       </p>
       <Button
-        type="button"
         variant="outline"
         size="sm"
-        disabled={isPending}
+        isBusy={isPending}
         onClick={() => mutate({ appIds: drafts.map(({ appId }) => appId) })}
       >
-        {isPending && <Spinner />}
         Confirm all
       </Button>
     </Panel>

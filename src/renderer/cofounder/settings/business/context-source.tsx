@@ -8,7 +8,7 @@ import { counted } from '#common/counted.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Panel, type PanelTone } from '#renderer/ui/layout/panel.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
-import { Badge, Skeleton, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, Skeleton } from '#renderer/ui/states.tsx';
 import { useDocuments } from '../../data/documents.ts';
 import { CofounderLink, cofounderPath } from '../../navigation.tsx';
 import { labelOfField } from './profile-fields.ts';
@@ -50,13 +50,13 @@ export function BusinessContextSource({
           {/* A disabled button tells nothing to whoever points at it. */}
           <span>
             <Button
-              type="button"
               variant="outline"
               size="sm"
-              disabled={!document || isExtracting}
+              disabled={!document}
+              isBusy={isExtracting}
               onClick={onExtractFields}
             >
-              {isExtracting ? <Spinner /> : <RefreshCw aria-hidden />}
+              <RefreshCw aria-hidden />
               Update fields
             </Button>
           </span>
@@ -133,7 +133,7 @@ function Callout({ tone, onDismiss, children }: CalloutProps) {
       className="flex items-start gap-3"
     >
       <div className="grid min-w-0 flex-1 gap-1 wrap-anywhere">{children}</div>
-      <Button type="button" variant="ghost" size="icon-xs" aria-label="Dismiss" onClick={onDismiss}>
+      <Button variant="ghost" size="icon-xs" aria-label="Dismiss" onClick={onDismiss}>
         <X aria-hidden />
       </Button>
     </Panel>

@@ -13,7 +13,7 @@ import {
 } from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
-import { getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { getErrorMessage } from '#renderer/ui/states.tsx';
 import { SavedMark, useSavedMark } from '../saved-mark.tsx';
 import { changesIn, type Edits, type FormField, toControl } from './profile-fields.ts';
 
@@ -97,9 +97,9 @@ export function ProfilePanel({
           <Button
             type="submit"
             variant={isDirty ? 'default' : 'soft'}
-            disabled={!isDirty || isSaving}
+            disabled={!isDirty}
+            isBusy={isSaving}
           >
-            {isSaving && <Spinner />}
             Save
           </Button>
         </footer>

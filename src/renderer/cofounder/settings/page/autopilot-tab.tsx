@@ -29,12 +29,7 @@ export function AutopilotTab({ draft, onPatch }: AutopilotTabProps) {
       {isReading && (
         <Panel tone="info" padding="sm" className="flex items-center justify-between gap-4">
           <span>The co-founder asks you first, so none of this happens by itself.</span>
-          <Button
-            type="button"
-            variant="outline"
-            size="sm"
-            onClick={() => onPatch('agentMode', 'write')}
-          >
+          <Button variant="outline" size="sm" onClick={() => onPatch('agentMode', 'write')}>
             Let it make changes
           </Button>
         </Panel>

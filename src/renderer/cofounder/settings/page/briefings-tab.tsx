@@ -185,12 +185,7 @@ function ScheduleRows({ crons, onChange }: ScheduleRowsProps) {
         label="Daily briefing"
         hint={crons.length > 0 ? `On a schedule of your own: ${crons.join(', ')}` : 'On no day.'}
       >
-        <Button
-          type="button"
-          variant="outline"
-          size="sm"
-          onClick={() => simple && onChange(simple)}
-        >
+        <Button variant="outline" size="sm" onClick={() => simple && onChange(simple)}>
           Every day at {simple?.time}
         </Button>
       </SettingsRow>
@@ -225,7 +220,6 @@ function ScheduleRows({ crons, onChange }: ScheduleRowsProps) {
           {WEEK.map(({ day, label }) => (
             <Button
               key={day}
-              type="button"
               size="xs"
               variant={days.includes(day) ? 'soft' : 'ghost'}
               aria-pressed={days.includes(day)}

@@ -6,7 +6,7 @@ import {
   SettingsStickyFooter,
   SettingsTabsBar,
 } from '#renderer/ui/settings-page.tsx';
-import { ErrorState, Skeleton, Spinner } from '#renderer/ui/states.tsx';
+import { ErrorState, Skeleton } from '#renderer/ui/states.tsx';
 import { useCofounderBreadcrumb, useCofounderNav } from '../../navigation.tsx';
 import type { PreferencesPatch } from '../../preferences-draft.ts';
 import { BusinessTab } from '../business/business-tab.tsx';
@@ -153,8 +153,7 @@ function SaveBar({ preferences }: { preferences: Preferences }) {
           <span className="text-muted">{isDirty ? 'Not saved yet' : 'Everything is saved'}</span>
         )}
       </span>
-      <Button type="button" disabled={!isDirty || isSaving} onClick={save}>
-        {isSaving && <Spinner />}
+      <Button disabled={!isDirty} isBusy={isSaving} onClick={save}>
         Save
       </Button>
     </SettingsStickyFooter>

@@ -74,7 +74,6 @@ function SpecialistCard({ agent, isInstalled, onToggle }: SpecialistCardProps) {
       </div>
       <p className="line-clamp-3 flex-1 text-label text-muted">{summary}</p>
       <Button
-        type="button"
         variant={isInstalled ? 'soft' : 'outline'}
         size="sm"
         aria-pressed={isInstalled}

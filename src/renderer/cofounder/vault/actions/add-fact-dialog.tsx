@@ -2,6 +2,7 @@ import { type FormEvent, useState } from 'react';
 import { FACT_KINDS, type FactKind } from '#common/api/memory.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Field, TextAreaField, TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
@@ -11,7 +12,6 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
-import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useCreateMemoryFact } from '../../data/memory.ts';
 import { AppField } from '../../settings/app-choice.tsx';
 import { KIND_LABELS } from '../fact-kinds.ts';
@@ -86,7 +86,7 @@ export function AddFactDialog({ apps, defaultAppId, onClose }: AddFactDialogProp
             value={value}
             onChange={setValue}
           />
-          {error && <FeedbackBanner>{error.message}</FeedbackBanner>}
+          <Failure error={error} />
           <DialogAnswers isPending={isPending} disabled={!isValid}>
             Save fact
           </DialogAnswers>

@@ -3,6 +3,7 @@
 import { ChevronDown, Download, Sparkles } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import type { Icon } from '#renderer/ui/icon.ts';
 import {
   DropdownMenu,
@@ -12,7 +13,6 @@ import {
 } from '#renderer/ui/overlays/menu.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
 import { saveFile } from '#renderer/ui/save-file.ts';
-import { InlineError, Spinner } from '#renderer/ui/states.tsx';
 import { useExportMemory, type useTriggerReflection } from '../../data/memory.ts';
 
 type TooltipButtonProps = {
@@ -33,8 +33,8 @@ export function TooltipButton({
   return (
     <Tooltip>
       <TooltipTrigger asChild>
-        <Button type="button" variant="outline" size="sm" disabled={isBusy} onClick={onClick}>
-          {isBusy ? <Spinner /> : <Mark aria-hidden />}
+        <Button variant="outline" size="sm" isBusy={isBusy} onClick={onClick}>
+          <Mark aria-hidden />
           {label}
         </Button>
       </TooltipTrigger>
@@ -86,8 +86,8 @@ export function ExportButton({ appId }: { appId: string | null }) {
   return (
     <DropdownMenu open={isOpen} onOpenChange={setOpen}>
       <DropdownMenuTrigger asChild>
-        <Button type="button" variant="outline" size="sm" disabled={isPending}>
-          {isPending ? <Spinner /> : <Download aria-hidden />}
+        <Button variant="outline" size="sm" isBusy={isPending}>
+          <Download aria-hidden />
           Export
           <ChevronDown aria-hidden />
         </Button>
@@ -106,7 +106,7 @@ export function ExportButton({ appId }: { appId: string | null }) {
             {label}
           </DropdownMenuItem>
         ))}
-        {error && <InlineError className="max-w-56 p-2">{error.message}</InlineError>}
+        <Failure error={error} className="max-w-56 p-2" />
       </DropdownMenuContent>
     </DropdownMenu>
   );

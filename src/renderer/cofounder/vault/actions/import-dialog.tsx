@@ -3,6 +3,7 @@ import type { ImportPreview, ImportResult, MemoryImport } from '#common/api/memo
 import { counted } from '#common/counted.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button, SegmentedControl, Textarea } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import { formatBytes } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
@@ -14,7 +15,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useImportMemory, useUndoMemoryImport } from '../../data/memory.ts';
 import { AppField } from '../../settings/app-choice.tsx';
 import { describePreview, readPack } from './memory-pack.ts';
@@ -92,7 +93,7 @@ export function ImportDialog({ apps, onClose }: ImportDialogProps) {
               <div className="flex items-center gap-2 rounded-control bg-muted py-1 pr-1 pl-3">
                 <span className="min-w-0 flex-1 truncate">{fileName}</span>
                 <span className="text-label text-muted">{formatBytes(text.length)}</span>
-                <Button type="button" variant="ghost" size="xs" onClick={() => take('', null)}>
+                <Button variant="ghost" size="xs" onClick={() => take('', null)}>
                   Remove
                 </Button>
               </div>
@@ -132,20 +133,22 @@ export function ImportDialog({ apps, onClose }: ImportDialogProps) {
             )}
           </Field>
         </div>
-        {error && <FeedbackBanner>{error.message}</FeedbackBanner>}
+        <Failure error={error} />
         {result && <Preview preview={result} />}
         <DialogFooter>
           <Button
-            type="button"
             variant="outline"
             disabled={!pack || isPending}
+            isBusy={isPending && variables.dryRun}
             onClick={() => run(true)}
           >
-            {isPending && variables.dryRun && <Spinner />}
             Preview
           </Button>
-          <Button type="button" disabled={!pack || isPending} onClick={() => run(false)}>
-            {isPending && !variables.dryRun && <Spinner />}
+          <Button
+            disabled={!pack || isPending}
+            isBusy={isPending && !variables.dryRun}
+            onClick={() => run(false)}
+          >
             Import
           </Button>
         </DialogFooter>
@@ -191,22 +194,18 @@ function Imported({ result, onClose }: { result: ImportResult; onClose: () => vo
             {waits && ' The facts wait for your approval: they are the yellow boxes of the graph.'}
           </DialogDescription>
         </DialogHeader>
-        {error && <FeedbackBanner>{error.message}</FeedbackBanner>}
+        <Failure error={error} />
         <DialogFooter>
           {isNew && (
             <Button
-              type="button"
               variant="outline"
-              disabled={isPending}
+              isBusy={isPending}
               onClick={() => mutate({ batchId }, { onSuccess: onClose })}
             >
-              {isPending && <Spinner />}
               Take it back
             </Button>
           )}
-          <Button type="button" onClick={onClose}>
-            Done
-          </Button>
+          <Button onClick={onClose}>Done</Button>
         </DialogFooter>
       </DialogContent>
     </Dialog>

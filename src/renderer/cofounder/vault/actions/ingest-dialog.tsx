@@ -3,6 +3,7 @@ import { type IngestResult, MAX_SOURCE_CHARS } from '#common/api/knowledge-sourc
 import { counted } from '#common/counted.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button, Checkbox, Input, Label, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Field, TextAreaField, TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
@@ -11,7 +12,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { type Material, useIngestKnowledge } from '../../data/knowledge-sources.ts';
 import { AppField } from '../../settings/app-choice.tsx';
 import { NotionPagePicker } from './notion-page-picker.tsx';
@@ -118,12 +119,11 @@ export function IngestDialog({ apps, defaultAppId, onClose }: IngestDialogProps)
             ) : (
               <span />
             )}
-            <Button type="submit" disabled={!material || isPending}>
-              {isPending && <Spinner />}
+            <Button type="submit" disabled={!material} isBusy={isPending}>
               {isPending ? 'Reading…' : 'Read it'}
             </Button>
           </div>
-          {error && <FeedbackBanner>{error.message}</FeedbackBanner>}
+          <Failure error={error} />
           {result && !isPending && <Learned result={result} />}
         </form>
         <SourceList />

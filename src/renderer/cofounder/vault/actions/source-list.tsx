@@ -3,9 +3,9 @@
 import type { KnowledgeSource } from '#common/api/knowledge-sources.ts';
 import { counted } from '#common/counted.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { SectionTitle } from '#renderer/ui/layout/panel.tsx';
-import { InlineError, Spinner } from '#renderer/ui/states.tsx';
 import {
   useAuditKnowledgeSource,
   useDeleteKnowledgeSource,
@@ -58,14 +58,13 @@ function SourceRow({ source }: { source: KnowledgeSource }) {
         </div>
         {status === 'ingested' && (
           <Button
-            type="button"
             variant="ghost"
             size="xs"
             disabled={isBusy}
+            isBusy={check.isPending}
             title="Compare it with what your co-founder remembers"
             onClick={() => check.mutate({ id })}
           >
-            {check.isPending && <Spinner />}
             Check
           </Button>
         )}
@@ -92,7 +91,7 @@ function SourceRow({ source }: { source: KnowledgeSource }) {
           </ul>
         </div>
       )}
-      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      <Failure error={error} />
     </li>
   );
 }

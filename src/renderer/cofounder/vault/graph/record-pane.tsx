@@ -5,9 +5,10 @@ import type { ReactNode } from 'react';
 import type { StoredEpisode, StoredFact } from '#common/api/memory.ts';
 import { counted } from '#common/counted.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { Pane, Properties } from '#renderer/ui/layout/bar.tsx';
-import { InlineError, Spinner, Status, type StatusTone } from '#renderer/ui/states.tsx';
+import { Status, type StatusTone } from '#renderer/ui/states.tsx';
 import { useApproveMemoryFact, useSupersedeMemoryFact } from '../../data/memory.ts';
 import { KIND_LABELS } from '../fact-kinds.ts';
 import type { VaultGraph, VaultNode } from './build-graph.ts';
@@ -27,7 +28,7 @@ export function RecordPane({ node, graph, onSelect, onClose }: RecordPaneProps) 
       title={episode ? 'Episode' : node.label}
       className="absolute inset-y-0 right-0 z-10"
       actions={
-        <Button type="button" variant="ghost" size="icon-xs" aria-label="Close" onClick={onClose}>
+        <Button variant="ghost" size="icon-xs" aria-label="Close" onClick={onClose}>
           <X aria-hidden />
         </Button>
       }
@@ -67,29 +68,27 @@ function FactRecord({ fact }: { fact: StoredFact }) {
         <div className="flex gap-2">
           {status === 'pending' && (
             <Button
-              type="button"
               variant="soft"
               size="sm"
               disabled={isBusy}
+              isBusy={approve.isPending}
               onClick={() => approve.mutate({ id })}
             >
-              {approve.isPending && <Spinner />}
               Approve
             </Button>
           )}
           <Button
-            type="button"
             variant="outline"
             size="sm"
             disabled={isBusy}
+            isBusy={supersede.isPending}
             onClick={() => supersede.mutate({ id })}
           >
-            {supersede.isPending && <Spinner />}
             Supersede
           </Button>
         </div>
       )}
-      {error && <InlineError className="justify-start">{error.message}</InlineError>}
+      <Failure error={error} />
       <Properties
         values={[
           ['Status', state],

@@ -5,10 +5,11 @@ import { Suspense, useEffect, useMemo, useState } from 'react';
 import { useSession } from '#renderer/data/session.ts';
 import { type UserApp, useProductApps, useUserApps } from '#renderer/data/user-apps.ts';
 import { Button, Label, Switch } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { lazyScreen } from '#renderer/ui/screen.tsx';
-import { EmptyState, ErrorState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
+import { EmptyState, ErrorState, LoadingState } from '#renderer/ui/states.tsx';
 import {
   MOST_MEMORIES,
   useMemoryEpisodes,
@@ -80,7 +81,6 @@ export function VaultPage() {
             <ReflectButton appId={appId} reflection={reflection} />
             <ExportButton appId={appId} />
             <Button
-              type="button"
               variant="ghost"
               size="icon-sm"
               aria-label="About the vault"
@@ -100,7 +100,7 @@ export function VaultPage() {
           size="sm"
         />
       </PageBar>
-      {failure && <FeedbackBanner className="m-4">Nothing was learned: {failure}</FeedbackBanner>}
+      <Failure error={failure} what="Nothing was learned" className="m-4" />
       <div className="relative flex min-h-0 flex-1 flex-col">
         {memory.graph ? (
           <>
@@ -187,7 +187,6 @@ function VaultGraphView({ graph }: { graph: VaultGraph }) {
         .map(({ id, label }) => (
           <Button
             key={id}
-            type="button"
             variant="secondary"
             size="sm"
             onClick={() => setSelectedId(id)}
@@ -234,10 +233,10 @@ function VaultEmptyState({ hasFilter, onAddFact, onImport }: VaultEmptyStateProp
       description="The agent fills this automatically as it runs (it records an episode every time it proposes an action and a fact whenever it observes something stable). You can also seed it manually now to make the very first run smarter."
       action={
         <>
-          <Button type="button" size="sm" onClick={onAddFact}>
+          <Button size="sm" onClick={onAddFact}>
             Add your first fact
           </Button>
-          <Button type="button" variant="outline" size="sm" onClick={onImport}>
+          <Button variant="outline" size="sm" onClick={onImport}>
             Import a JSON pack
           </Button>
         </>

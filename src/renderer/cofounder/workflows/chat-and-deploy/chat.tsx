@@ -45,13 +45,7 @@ export function WorkflowChat() {
         ))}
         <div className="grid justify-items-start gap-1.5">
           {SUGGESTIONS.map((suggestion) => (
-            <Button
-              key={suggestion}
-              type="button"
-              variant="outline"
-              size="xs"
-              onClick={() => apply(suggestion)}
-            >
+            <Button key={suggestion} variant="outline" size="xs" onClick={() => apply(suggestion)}>
               {suggestion}
             </Button>
           ))}

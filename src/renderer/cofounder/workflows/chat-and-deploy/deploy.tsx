@@ -6,6 +6,7 @@ import { type WorkflowStatus, workflowRoutes } from '#common/api/workflows.ts';
 import { isRefusal } from '#renderer/data/api/error.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { Button, Switch } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import {
   Dialog,
@@ -15,7 +16,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
 import { callCofounder } from '../../data/calls.ts';
 import { useCofounderRuntime } from '../../settings/runtime.ts';
 import { useWorkflowStore } from '../store.ts';
@@ -47,7 +48,6 @@ export function WorkflowDeployButton() {
   return (
     <>
       <Button
-        type="button"
         variant="ghost"
         size="sm"
         className={isDeployed ? 'text-success' : 'text-muted'}
@@ -148,19 +148,17 @@ function DeployDialog({ onDone }: { onDone: () => void }) {
           checked={deploy.proposeMissionOnSuccess}
           onChange={(proposeMissionOnSuccess) => setDeploy({ proposeMissionOnSuccess })}
         />
-        {failure && <FeedbackBanner>{failure}</FeedbackBanner>}
+        <Failure error={failure} />
       </div>
       <DialogFooter className="justify-between">
         <Button
-          type="button"
           variant="outline"
           disabled={isDisabled}
           onClick={() => save(isDeployed ? 'paused' : 'draft')}
         >
           {isDeployed ? 'Pause' : 'Save draft'}
         </Button>
-        <Button type="button" disabled={isDisabled} onClick={() => save('deployed')}>
-          {isSaving && <Spinner />}
+        <Button disabled={isDisabled} isBusy={isSaving} onClick={() => save('deployed')}>
           {isSaving ? 'Saving…' : 'Deploy'}
         </Button>
       </DialogFooter>
@@ -186,7 +184,6 @@ function Choices({ label, options, chosen, onChange }: ChoicesProps) {
           return (
             <Button
               key={value}
-              type="button"
               variant={isOn ? 'soft' : 'outline'}
               size="xs"
               aria-pressed={isOn}

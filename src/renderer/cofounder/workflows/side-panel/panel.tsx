@@ -32,7 +32,7 @@ export function WorkflowPanel() {
         />
         <span className="ml-auto" />
         <WorkflowDeployButton />
-        <Button type="button" size="sm" onClick={() => (isRunning ? stop() : void run())}>
+        <Button size="sm" onClick={() => (isRunning ? stop() : void run())}>
           {isRunning ? <Square aria-hidden /> : <Play aria-hidden />}
           {isRunning ? 'Stop' : 'Run'}
         </Button>

@@ -15,7 +15,6 @@ import {
   DropdownMenuTrigger,
 } from '#renderer/ui/overlays/menu.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 import { useCostLabel } from '../../data/prices.ts';
 import { inputPortsFor, missingInputs, outputPortsFor } from '../editor-store/ports.ts';
 import { editNode, useStudioStore } from '../editor-store/store.ts';
@@ -210,9 +209,10 @@ function RunPill({ id, kind, result }: ResultProps) {
       size="xs"
       className="nodrag"
       disabled={isRunning || isStarting}
+      isBusy={isBusy(result)}
       onClick={() => runNodes([id])}
     >
-      {isBusy(result) ? <Spinner /> : <Mark aria-hidden />}
+      <Mark aria-hidden />
       {hasFailed ? 'Retry' : isSent ? 'Send' : 'Run'}
     </Button>
   );
