@@ -5,6 +5,7 @@
 
 import { crc32, deflateRawSync, gzipSync } from 'node:zlib';
 import { addDays } from '#common/days.ts';
+import { sumOf } from '#common/figures.ts';
 import { HOUR_MS } from '#common/times.ts';
 import {
   type Company,
@@ -188,7 +189,14 @@ function dayColumns(split: Split): string[] {
   return [...columns, split === 'country' ? 'Country' : PARTS[split][0]];
 }
 
-function installsTable(company: Company, app: AndroidApp, month: Month, split: Split): Table {
+/** Google's statistics come later than its other reports. */
+const INSTALLS_DAYS_LATE = 0;
+
+export const lastInstallsDay = ({ lastDay }: Company) => addDays(lastDay, -INSTALLS_DAYS_LATE);
+
+function installsTable(company: Company, app: AndroidApp, whole: Month, split: Split): Table {
+  const last = lastInstallsDay(company);
+  const month = { ...whole, days: whole.days.filter((day) => day <= last) };
   return {
     header: [
       ...dayColumns(split),
@@ -380,6 +388,17 @@ function ordersOf(company: Company, month: Month): Order[] {
   );
 }
 
+/** Some customers get their money back on the same day. */
+const isRefunded = ({ number }: Order) => number.endsWith('-3');
+
+/** What customers of the app paid that day, in dollars and without what they got back. */
+export function playRevenueOn(company: Company, app: CompanyApp, day: string): number {
+  const orders = ordersOf(company, { yearMonth: '', days: [day] }).filter(
+    (order) => order.app.appleId === app.appleId && !isRefunded(order),
+  );
+  return sumOf(orders.map(({ price, currency }) => price / (usdRate(currency, day) ?? 1)));
+}
+
 function salesTable(company: Company, month: Month): Table {
   return {
     header: [
@@ -398,22 +417,26 @@ function salesTable(company: Company, month: Month): Table {
       'Charged Amount',
       'Country of Buyer',
     ],
-    rows: ordersOf(company, month).map((order) => [
-      order.number,
-      order.day,
-      timeOn(order.day) / 1000,
-      'Charged',
-      'pixel9',
-      order.title,
-      order.app.packageName,
-      order.isSubscription ? 'subscription' : 'inapp',
-      order.sku,
-      order.currency,
-      money(order.price),
-      '0.00',
-      money(order.price),
-      order.country,
-    ]),
+    rows: ordersOf(company, month).flatMap((order) => {
+      const row = (status: string, amount: number): Cell[] => [
+        order.number,
+        order.day,
+        timeOn(order.day) / 1000,
+        status,
+        'pixel9',
+        order.title,
+        order.app.packageName,
+        order.isSubscription ? 'subscription' : 'inapp',
+        order.sku,
+        order.currency,
+        money(amount),
+        '0.00',
+        money(amount),
+        order.country,
+      ];
+      const charged = row('Charged', order.price);
+      return isRefunded(order) ? [charged, row('Refund', -order.price)] : [charged];
+    }),
   };
 }
 
@@ -435,24 +458,26 @@ function earningsTable(company: Company, month: Month): Table {
       'Merchant Currency',
       'Amount (Merchant Currency)',
     ],
-    rows: ordersOf(company, month).map((order) => {
+    rows: ordersOf(company, month).flatMap((order) => {
       const rate = usdRate(order.currency, order.day) ?? 1;
-      return [
+      const row = (type: string, sign: 1 | -1): Cell[] => [
         order.number,
         AMERICAN_DATE.format(timeOn(order.day)),
         '2:30:00 AM PDT',
-        'Charge',
+        type,
         order.title,
         order.app.packageName,
         order.isSubscription ? '2' : '0',
         order.sku,
         order.country,
         order.currency,
-        money(order.proceeds),
+        money(sign * order.proceeds),
         (1 / rate).toFixed(6),
         'USD',
-        (order.proceeds / rate).toFixed(2),
+        ((sign * order.proceeds) / rate).toFixed(2),
       ];
+      const charged = row('Charge', 1);
+      return isRefunded(order) ? [charged, row('Charge refund', -1)] : [charged];
     }),
   };
 }

@@ -1,6 +1,11 @@
 import { expect, test } from 'vitest';
 import { createCompany, playDay, reviewsOf, usdRate } from '../../../demo/company.ts';
-import { androidApps, playTotals, reportFiles } from '../../../demo/google-play-reports.ts';
+import {
+  androidApps,
+  lastInstallsDay,
+  playTotals,
+  reportFiles,
+} from '../../../demo/google-play-reports.ts';
 import { decodeReportBuffer } from './report-files.ts';
 import {
   type CurrencyConversionStats,
@@ -30,13 +35,15 @@ function latest(folder: string, split = ''): [string, string, string] {
   return [decodeReportBuffer(file.bytes()), owner, file.name];
 }
 
-const ofLastDay = <Row extends { metric_date: string }>(rows: Row[]) =>
-  rows.filter((row) => row.metric_date === day);
+const ofLastDay = <Row extends { metric_date: string }>(rows: Row[], last = day) =>
+  rows.filter((row) => row.metric_date === last);
 
 test('a day in the report files is that day in the company', () => {
   const overview = parseGooglePlayStatsCsv(...latest('stats/installs/', '_overview'));
-  expect(ofLastDay(overview.daily)).toMatchObject([
-    { ...key, installs: totals.installs, daily_device_uninstalls: totals.uninstalls },
+  const lastInstalls = lastInstallsDay(company);
+  const { installs, uninstalls } = playTotals(company, app, lastInstalls);
+  expect(ofLastDay(overview.daily, lastInstalls)).toMatchObject([
+    { installs, daily_device_uninstalls: uninstalls },
   ]);
   const crashes = parseGooglePlayStatsCsv(...latest('stats/crashes/'));
   expect(ofLastDay(crashes.daily)).toMatchObject([{ crashes: totals.crashes, anrs: totals.anrs }]);
@@ -44,11 +51,12 @@ test('a day in the report files is that day in the company', () => {
   // A file by country has no day totals: each of its rows is only a part of the day.
   const byCountry = parseGooglePlayStatsCsv(...latest('stats/installs/', '_country'));
   expect(byCountry.daily).toEqual([]);
-  expect(ofLastDay(byCountry.countries)).toHaveLength(company.countries.length);
-  expect(ofLastDay(byCountry.countries)[0]).toMatchObject({
-    ...key,
+  const countries = ofLastDay(byCountry.countries, lastInstalls);
+  expect(countries).toHaveLength(company.countries.length);
+  expect(countries[0]).toMatchObject({
+    ...{ ...key, metric_date: lastInstalls },
     country: country.code,
-    installs: playDay(app, country, day).installs,
+    installs: playDay(app, country, lastInstalls).installs,
   });
 
   for (const split of ['_country', '_traffic_source']) {

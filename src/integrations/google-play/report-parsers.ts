@@ -334,8 +334,9 @@ export function parseGooglePlayFinancialCsv(
   for (const row of csvRows(text)) {
     const date = normalizeDateValue(firstValue(row, CHARGE_DATE_COLUMNS));
     const packageName = inferPackageName(row, objectName);
-    const amount = firstNumber(row, AMOUNT_COLUMNS[family]);
-    if (!date || !packageName || amount === undefined) continue;
+    const told = firstNumber(row, AMOUNT_COLUMNS[family]);
+    if (!date || !packageName || told === undefined) continue;
+    const amount = family === 'sales' && isRefund(row) ? -Math.abs(told) : told;
     const currency = (firstValue(row, CURRENCY_COLUMNS[family]) ?? 'USD').trim().toUpperCase();
     const revenue = amountInUsd(amount, currency, date, options);
     const subscriptionRevenue = isSubscriptionSaleRow(row) ? revenue : 0;
@@ -382,6 +383,8 @@ function amountInUsd(
   }
   return converted ?? 0;
 }
+
+const isRefund = (row: CsvRow) => /^refund/i.test(row.financial_status ?? '');
 
 function isChargedOrder(row: CsvRow): boolean {
   const status = firstValue(row, ['financial_status', 'transaction_type'])?.trim().toLowerCase();

@@ -18,6 +18,8 @@ CREATE TABLE IF NOT EXISTS missing_days (
 
 type Figures = {
   table: string;
+  /** What lacks the days, where the table also holds figures of other reports. */
+  name?: string;
   appColumn: 'app_apple_id' | 'package_name';
   /** Null on days that the table knows other things of. */
   measure?: string;
@@ -29,18 +31,18 @@ export type MissingDay = { appId: string; day: string };
 /** Takes the place of what was noted from the day `from` on. A day of an earlier sync isn't missing. */
 export function noteMissingDays(
   db: DatabaseSync,
-  { table, appColumn, measure = 'metric_date' }: Figures,
+  { table, name = table, appColumn, measure = 'metric_date' }: Figures,
   from: string,
   missing: Iterable<MissingDay>,
 ): void {
   db.exec(TABLE);
   inTransaction(db, () => {
     db.prepare('DELETE FROM missing_days WHERE source_table = ? AND metric_date >= ?').run(
-      table,
+      name,
       from,
     );
     const insert = db.prepare(
-      `INSERT INTO missing_days SELECT '${table}', :appId, :day WHERE NOT EXISTS (
+      `INSERT INTO missing_days SELECT '${name}', :appId, :day WHERE NOT EXISTS (
          SELECT 1 FROM ${table}
          WHERE metric_date = :day AND :appId IN ('', ${appColumn}) AND ${measure} IS NOT NULL)
        ON CONFLICT DO NOTHING`,

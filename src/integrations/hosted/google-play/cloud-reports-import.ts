@@ -4,7 +4,6 @@ import { allRows } from '#common/all-rows.ts';
 import { inChunks } from '#common/chunks.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { pMap } from '#common/p-map.ts';
-import { getBroadLatestRates, getUsdRates, type UsdRates } from '#integrations/exchange-rates.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
 import { downloadReportObject } from '../../google-play/client.ts';
@@ -22,11 +21,10 @@ import {
 } from '../../google-play/report-files.ts';
 import { listReportFiles, type ReportObject } from '../../google-play/report-objects.ts';
 import {
-  type CurrencyConversionStats,
-  parseGooglePlayFinancialCsv,
   parseGooglePlayStatsCsv,
   parseStorePerformanceCsv,
 } from '../../google-play/report-parsers.ts';
+import { readPlaySales } from '../../google-play/sales.ts';
 
 const log = createLogger('google-play-analytics');
 
@@ -207,7 +205,10 @@ async function writeReport(
     };
   }
   if (reportType === 'sales' || reportType === 'earnings') {
-    const daily = await parseMoney(text, owner, name);
+    const { daily, currenciesWithoutRate } = await readPlaySales(text, owner, name);
+    if (currenciesWithoutRate.length > 0) {
+      log.warn(`${name}: sales without an exchange rate are left out`, { currenciesWithoutRate });
+    }
     return { daily, dailyRows: await upsertRows('bulk_upsert_google_play_daily_metrics', daily) };
   }
   const { daily, countries } = parseGooglePlayStatsCsv(text, owner, name);
@@ -216,27 +217,6 @@ async function writeReport(
     dailyRows: await upsertRows('bulk_upsert_google_play_daily_metrics', daily),
     countryRows: await upsertRows('bulk_upsert_google_play_country_metrics', countries),
   };
-}
-
-/** Fails while rates can't be had: the file counts as imported afterwards, and nobody reads it again. */
-async function parseMoney(text: string, owner: string, name: string) {
-  const days = new Set(
-    parseGooglePlayFinancialCsv(text, owner, name).map((row) => row.metric_date),
-  );
-  const ratesByDate = new Map<string, UsdRates>();
-  for (const day of days) ratesByDate.set(day, await getUsdRates(day));
-  const stats: CurrencyConversionStats = {
-    converted: 0,
-    unconverted: 0,
-    unconvertedCurrencies: new Set(),
-  };
-  const daily = parseGooglePlayFinancialCsv(text, owner, name, { ratesByDate, stats });
-  if (stats.unconverted > 0) {
-    await getBroadLatestRates();
-    const currencies = [...stats.unconvertedCurrencies].join(', ');
-    log.warn(`${stats.unconverted} rows left out of revenue — no USD rate for ${currencies}`);
-  }
-  return daily;
 }
 
 type BulkUpsert =

@@ -1,9 +1,15 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { sumOf } from '#common/figures.ts';
 import { testDatabase } from '#server/database/test-database.ts';
-import { createCompany, localPrice, playOrders } from '../../../../demo/company.ts';
-import { startExchangeRates, usdRatesOn } from '../../../../demo/exchange-rates.ts';
+import { createCompany } from '../../../../demo/company.ts';
+import { startExchangeRates } from '../../../../demo/exchange-rates.ts';
 import { startGooglePlay } from '../../../../demo/google-play.ts';
-import { androidApps, playTotals } from '../../../../demo/google-play-reports.ts';
+import {
+  androidApps,
+  lastInstallsDay,
+  playRevenueOn,
+  playTotals,
+} from '../../../../demo/google-play-reports.ts';
 import { saveGooglePlayCredentials } from '../../google-play/credentials.ts';
 import { syncOneGooglePlayUserAnalytics } from './cloud-reports-sync.ts';
 
@@ -42,22 +48,6 @@ async function totals() {
   );
 }
 
-/** What customers paid, in dollars. */
-function paid(): number {
-  const amounts = company.days.flatMap((day) => {
-    const rates = usdRatesOn(day);
-    return androidApps(company).flatMap((app) =>
-      company.countries.flatMap((country) =>
-        app.products.map((product) => {
-          const { price } = localPrice(product, country);
-          return (playOrders(app, product, country, day) * price) / (rates[country.currency] ?? 1);
-        }),
-      ),
-    );
-  });
-  return Math.round(amounts.reduce((sum, amount) => sum + amount, 0));
-}
-
 test('a year arrives with the first runs, and equals the company’s books', async () => {
   // One day's sales can't be turned into dollars yet: their files have to come again.
   rates.fail({ on: `/v1/${company.lastDay}`, status: 503, times: 3 });
@@ -69,14 +59,19 @@ test('a year arrives with the first runs, and equals the company’s books', asy
   rates.recover();
   while ((await health())?.needs_full_resync) await sync();
   const books = androidApps(company).flatMap((app) =>
-    company.days.map((day) => playTotals(company, app, day)),
+    company.days.map((day) => ({
+      ...playTotals(company, app, day),
+      ...(day > lastInstallsDay(company) && { installs: 0 }),
+      revenue: playRevenueOn(company, app, day),
+    })),
   );
-  const sum = (figure: 'installs' | 'crashes') => books.reduce((all, day) => all + day[figure], 0);
+  const sum = (figure: 'installs' | 'crashes' | 'revenue') =>
+    Math.round(sumOf(books.map((day) => day[figure])));
   const year = {
     days: books.length,
     installs: sum('installs'),
     crashes: sum('crashes'),
-    revenue: paid(),
+    revenue: sum('revenue'),
   };
   expect(await totals()).toEqual(year);
   expect(await account()).toMatchObject({

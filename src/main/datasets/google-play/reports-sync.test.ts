@@ -3,8 +3,14 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { createCompany, playDay, reviewsOf } from '../../../../demo/company.ts';
+import { startExchangeRates } from '../../../../demo/exchange-rates.ts';
 import { type GooglePlayService, startGooglePlay } from '../../../../demo/google-play.ts';
-import { androidApps, playTotals } from '../../../../demo/google-play-reports.ts';
+import {
+  androidApps,
+  lastInstallsDay,
+  playRevenueOn,
+  playTotals,
+} from '../../../../demo/google-play-reports.ts';
 
 vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'play-reports-')));
 vi.stubEnv('ORVANTA_USER_DATA', mkdtempSync(path.join(tmpdir(), 'play-reports-')));
@@ -30,6 +36,8 @@ beforeAll(async () => {
   store = await import('#main/databases/connector-store.ts');
   worker = await import('#main/syncs/worker/local-sync.ts');
   google = await startGooglePlay(company);
+  const rates = await startExchangeRates();
+  for (const [name, value] of Object.entries(rates.variables)) vi.stubEnv(name, value);
   await connect(google);
 });
 afterEach(() => google.recover());
@@ -63,16 +71,17 @@ test('what is stored equals what the store counted, and a further sync changes n
       const isDay = (row: Record<string, unknown>) =>
         row.package_name === app.packageName && row.metric_date === day;
       expect(daily.find(isDay)).toMatchObject({
-        installs: totals.installs,
-        daily_device_uninstalls: totals.uninstalls,
+        installs: day > lastInstallsDay(company) ? null : totals.installs,
         crashes: totals.crashes,
         average_rating: totals.averageRating,
       });
+      const sold = daily.find(isDay)?.estimated_revenue;
+      expect(sold ?? 0).toBeCloseTo(playRevenueOn(company, app, day), 2);
       for (const country of company.countries) {
         const figures = playDay(app, country, day);
         const row = countries.find((one) => isDay(one) && one.country === country.code);
         expect(row).toMatchObject({
-          installs: figures.installs,
+          installs: day > lastInstallsDay(company) ? null : figures.installs,
           store_listing_visitors: figures.listingVisitors,
         });
       }

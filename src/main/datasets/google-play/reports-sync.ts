@@ -7,6 +7,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { isPassingFailure } from '#common/service-error.ts';
 import type { GooglePlayServiceAccount } from '#integrations/google-play/access-token.ts';
 import { downloadReportObject } from '#integrations/google-play/client.ts';
+import { isPermanentGooglePlayConnectError } from '#integrations/google-play/errors.ts';
 import {
   decodeReportPayloads,
   type GooglePlayReportType,
@@ -23,8 +24,9 @@ import {
   parseReviewsCsv,
   parseStorePerformanceCsv,
 } from '#integrations/google-play/report-parsers.ts';
+import { readPlaySales } from '#integrations/google-play/sales.ts';
 import { getCredentials } from '#main/databases/connector-store.ts';
-import { SyncErrors } from '#main/datasets/failures.ts';
+import { failureOf, SyncErrors } from '#main/datasets/failures.ts';
 import type { MissingDay } from '#main/datasets/missing-days.ts';
 import { countProgress } from '#main/datasets/progress.ts';
 import { requireGooglePlayCreds } from '../sync-engine.ts';
@@ -34,6 +36,7 @@ import {
   isGooglePlayReportImported,
   mergeStorePerformanceCountryMetrics,
   noteMissingPlayDays,
+  PLAY_SALES,
   recordGooglePlayReportImport,
   upsertGooglePlayCountryMetrics,
   upsertGooglePlayDailyMetrics,
@@ -49,6 +52,8 @@ const FOLDERS = {
   'stats/crashes/': 'Crashes',
   'stats/store_performance/': 'Store listing visits',
   'reviews/': 'Reviews',
+  // What customers were charged. The earnings beside them tell the same orders again, a month later.
+  'sales/': 'Sales',
 } as const;
 
 /** New files that one sync takes from each folder; the next sync goes on from there. */
@@ -57,7 +62,14 @@ const NEW_FILES_PER_PREFIX = 500;
 /** After so many in a row the service itself is in trouble: the others would only take time. */
 const MAX_FAILURES_IN_A_ROW = 5;
 
-const IMPORTED_TYPES = new Set(['store_performance', 'installs', 'ratings', 'crashes', 'reviews']);
+const IMPORTED_TYPES = new Set([
+  'store_performance',
+  'installs',
+  'ratings',
+  'crashes',
+  'reviews',
+  'sales',
+]);
 
 /** The parsers name the owner in every row, and this store has only one. */
 const LOCAL_OWNER = 'local@localhost';
@@ -92,9 +104,17 @@ export async function syncGooglePlayReportsLocal(): Promise<GooglePlayReportsRes
   const errors = new SyncErrors();
   let failuresInARow = 0;
   let trouble: unknown = null;
+  const withoutRate = new Set<string>();
+  const ownFailures: SyncFailure[] = [];
 
   for (const [prefix, what] of Object.entries(FOLDERS)) {
-    const listed = await listReportFiles(credentials, bucket, prefix);
+    const listed = await listReportFiles(credentials, bucket, prefix).catch((error) => {
+      // Sales are a right of their own, which the service account may lack.
+      if (prefix !== 'sales/' || !isPermanentGooglePlayConnectError(error)) throw error;
+      const { message, kind } = failureOf(error, inGoogleWords);
+      ownFailures.push({ message: `Sales: ${message}`, kind });
+      return [];
+    });
     const objects = listed.filter((object) => isStoredReport(object.name));
     const fresh = objects.filter(
       (object) => !isGooglePlayReportImported(bucket, object.name, object.generation),
@@ -112,7 +132,7 @@ export async function syncGooglePlayReportsLocal(): Promise<GooglePlayReportsRes
         continue;
       }
       try {
-        const rows = await importReportObjectLocal(credentials, bucket, object);
+        const rows = await importReportObjectLocal(credentials, bucket, object, withoutRate);
         failuresInARow = 0;
         if (!rows) counts.skippedObjects += 1;
         else {
@@ -137,6 +157,16 @@ export async function syncGooglePlayReportsLocal(): Promise<GooglePlayReportsRes
   noteMissingPlayDays(installs, '', daysOf('installs'));
   const listing = { table: 'google_play_store_performance_daily' };
   noteMissingPlayDays(listing, '', daysOf('store_performance'));
+  const sales = {
+    table: 'google_play_daily_metrics',
+    name: PLAY_SALES,
+    measure: 'estimated_revenue',
+  };
+  noteMissingPlayDays(sales, '', daysOf('sales'));
+  if (withoutRate.size > 0) {
+    const message = `Sales in ${[...withoutRate].join(', ')} are left out: nobody knows their exchange rate.`;
+    ownFailures.push({ message, kind: null });
+  }
   const failedObjects = errors.failed.size;
   return {
     ...counts,
@@ -144,16 +174,19 @@ export async function syncGooglePlayReportsLocal(): Promise<GooglePlayReportsRes
     bucket,
     failedObjects,
     errorsSample: errors.sample,
-    failures: errors.failures((names) => counted(names.length, 'report file'), inGoogleWords),
+    failures: [
+      ...errors.failures((names) => counted(names.length, 'report file'), inGoogleWords),
+      ...ownFailures,
+    ],
     message: messageOf(counts),
   };
 }
 
-/** The days that a file tells of. */
+/** The days that a file tells of. One without an app's name has all of them. */
 function daysIn(objectName: string): MissingDay[] {
   const month = parseReportYearMonth(objectName);
-  const appId = inferPackageName({}, objectName);
-  if (!month || !appId) return [];
+  const appId = inferPackageName({}, objectName) ?? '';
+  if (!month) return [];
   const [year, following] = [Number(month.slice(0, 4)), Number(month.slice(4))];
   const end = isoDay(Date.UTC(year, following, 0));
   const yesterday = isoDaysAgo(1);
@@ -195,6 +228,7 @@ async function importReportObjectLocal(
   credentials: GooglePlayServiceAccount,
   bucket: string,
   object: ReportObject,
+  withoutRate: Set<string>,
 ): Promise<RowCounts | null> {
   const reportType = inferReportType(object.name);
   const record = (status: 'imported' | 'skipped' | 'failed', rows: RowCounts, error?: string) =>
@@ -219,13 +253,7 @@ async function importReportObjectLocal(
       (await downloadReportObject(credentials, bucket, object.name)).body,
     );
     if (texts.length === 0) throw new Error('The file holds no readable table.');
-    const rows = { ...NO_ROWS };
-    for (const text of texts) {
-      const written = writeReport(reportType, text, object.name);
-      rows.dailyRows += written.dailyRows;
-      rows.countryRows += written.countryRows;
-      rows.breakdownRows += written.breakdownRows;
-    }
+    const rows = await writeReport(reportType, texts.join('\n'), object.name, withoutRate);
     record('imported', rows);
     return rows;
   } catch (error) {
@@ -234,7 +262,17 @@ async function importReportObjectLocal(
   }
 }
 
-function writeReport(reportType: string, text: string, objectName: string): RowCounts {
+async function writeReport(
+  reportType: string,
+  text: string,
+  objectName: string,
+  withoutRate: Set<string>,
+): Promise<RowCounts> {
+  if (reportType === 'sales') {
+    const { daily, currenciesWithoutRate } = await readPlaySales(text, LOCAL_OWNER, objectName);
+    for (const currency of currenciesWithoutRate) withoutRate.add(currency);
+    return { ...NO_ROWS, dailyRows: upsertGooglePlayDailyMetrics(daily) };
+  }
   if (reportType === 'reviews') {
     const reviews = parseReviewsCsv(text, LOCAL_OWNER, objectName);
     return { ...NO_ROWS, dailyRows: upsertGooglePlayReviews(reviews) };

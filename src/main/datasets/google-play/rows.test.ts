@@ -51,6 +51,27 @@ test('listing figures join the installs of their country', () => {
   ]);
 });
 
+test('a corrected file takes the place of what it told, and of nothing else', () => {
+  const totals = () =>
+    stored('google_play_country_metrics').filter((row) => row.package_name === 'com.c');
+  const ofDay = (date: string, country: string, figures: object) => ({
+    ...{ package_name: 'com.c', metric_date: date, country },
+    ...figures,
+  });
+  rows.upsertGooglePlayCountryMetrics([
+    ofDay('2026-01-05', 'DE', { installs: 9 }),
+    ofDay('2026-01-05', 'FR', { installs: 4 }),
+    ofDay('2026-02-05', 'DE', { installs: 7 }),
+  ]);
+  rows.upsertGooglePlayCountryMetrics([ofDay('2026-01-05', 'FR', { average_rating: 4.5 })]);
+  rows.upsertGooglePlayCountryMetrics([ofDay('2026-01-05', 'AT', { installs: 13 })]);
+  expect(totals().map((row) => [row.metric_date, row.country, row.installs])).toEqual([
+    ['2026-01-05', 'FR', null],
+    ['2026-02-05', 'DE', 7],
+    ['2026-01-05', 'AT', 13],
+  ]);
+});
+
 test('of an edited review the newest text stays, whichever file comes last', () => {
   const review = { package_name: 'com.b', review_id: 'edited' };
   const texts = [

@@ -12,6 +12,9 @@ import { type MissingDay, noteMissingDays } from '#main/datasets/missing-days.ts
 import { mergeRows, type Row, replaceRows } from '#main/datasets/row-writes.ts';
 import { googlePlayDb } from './tables.ts';
 
+/** As days that lack them are noted: one report has those of all apps. */
+export const PLAY_SALES = 'google_play_sales';
+
 /** Null on a day whose statistics aren't there. */
 export const INSTALLS = `COALESCE(${PLAY_INSTALLS.join(', ')})`;
 
@@ -47,6 +50,9 @@ const DAILY_FIGURES = [
   'anr_rate',
   'ratings_count',
   'average_rating',
+  'estimated_revenue',
+  'subscription_revenue',
+  'sales_orders',
 ] as const;
 
 type GooglePlayDailyRow = PlayKey & {
@@ -133,26 +139,65 @@ export function replaceGooglePlayVitals(rows: readonly GooglePlayVitalsRow[]): v
 }
 
 export function upsertGooglePlayDailyMetrics(rows: readonly GooglePlayDailyRow[]): number {
-  return write(rows, (db) =>
-    mergeRows(
+  return write(rows, (db) => {
+    const keys = ['package_name', 'metric_date'];
+    mergeFile(
       db,
       'google_play_daily_metrics',
-      ['package_name', 'metric_date'],
-      [...DAILY_TEXTS, ...DAILY_FIGURES],
+      { keys, texts: DAILY_TEXTS, figures: DAILY_FIGURES },
       rows,
-    ),
-  );
+    );
+  });
 }
 
 export function upsertGooglePlayCountryMetrics(rows: readonly GooglePlayCountryRow[]): number {
-  return write(rows, (db) =>
-    mergeRows(
+  return write(rows, (db) => {
+    const keys = ['package_name', 'metric_date', 'country'];
+    mergeFile(
       db,
       'google_play_country_metrics',
-      ['package_name', 'metric_date', 'country'],
-      [...COUNTRY_FIGURES, 'source_object'],
+      { keys, texts: ['source_object'], figures: COUNTRY_FIGURES },
       rows,
-    ),
+    );
+  });
+}
+
+type Columns = Record<'keys' | 'texts' | 'figures', readonly string[]>;
+
+/**
+ * A file tells whole months. A corrected one may lack rows that it had: what was told of its figures
+ * goes before.
+ */
+function mergeFile(
+  db: DatabaseSync,
+  table: string,
+  { keys, texts, figures }: Columns,
+  rows: readonly (PlayKey & Row)[],
+): void {
+  const told = figures.filter((name) => rows.some((row) => (row[name] ?? null) !== null));
+  const months = monthsOf(rows);
+  if (told.length > 0) {
+    const forgotten = told.map((name) => `${name} = NULL`).join(', ');
+    const forget = db.prepare(`UPDATE ${table} SET ${forgotten} WHERE ${OF_MONTH}`);
+    for (const month of months) forget.run(month);
+  }
+  mergeRows(db, table, keys, [...texts, ...figures], rows);
+  const clear = db.prepare(
+    `DELETE FROM ${table} WHERE ${OF_MONTH} AND COALESCE(${figures.join(', ')}) IS NULL`,
+  );
+  for (const month of months) clear.run(month);
+}
+
+const OF_MONTH =
+  "package_name = :packageName AND metric_date BETWEEN :month || '-01' AND :month || '-31'";
+
+function monthsOf(rows: readonly PlayKey[]): { packageName: string; month: string }[] {
+  const packages = Map.groupBy(rows, (row) => row.package_name);
+  return [...packages].flatMap(([packageName, days]) =>
+    [...new Set(days.map((row) => row.metric_date.slice(0, 7)))].map((month) => ({
+      packageName,
+      month,
+    })),
   );
 }
 
@@ -177,9 +222,16 @@ export function upsertGooglePlayStorePerformanceBreakdowns(
     'utm_campaign',
     ...LISTING_MEASURES,
   ];
-  return write(rows, (db) =>
-    replaceRows(db, 'google_play_store_performance_breakdowns', columns, rows),
-  );
+  return write(rows, (db) => {
+    const clear = db.prepare(
+      `DELETE FROM google_play_store_performance_breakdowns
+       WHERE ${OF_MONTH} AND breakdown = :breakdown`,
+    );
+    for (const [breakdown, ofKind] of Map.groupBy(rows, (row) => row.breakdown)) {
+      for (const month of monthsOf(ofKind)) clear.run({ ...month, breakdown });
+    }
+    replaceRows(db, 'google_play_store_performance_breakdowns', columns, rows);
+  });
 }
 
 /** The listing figures by country also belong beside the installs of that country. */
@@ -213,7 +265,7 @@ export function upsertGooglePlayReviews(rows: readonly GooglePlayReviewRow[]): n
 }
 
 export function noteMissingPlayDays(
-  figures: { table: string; measure?: string },
+  figures: { table: string; name?: string; measure?: string },
   from: string,
   missing: Iterable<MissingDay>,
 ): void {

@@ -1,6 +1,7 @@
 /** Google Play's tables in the connector store. Days are `YYYY-MM-DD`, compared as text; ids of the stores are text. */
 
 import type { DatabaseSync } from 'node:sqlite';
+import { ensureColumn } from '#main/databases/columns.ts';
 import { getDb } from '#main/databases/connector-store.ts';
 
 const TABLES = `
@@ -37,6 +38,9 @@ CREATE TABLE IF NOT EXISTS google_play_daily_metrics (
   anr_rate REAL,
   ratings_count INTEGER,
   average_rating REAL,
+  estimated_revenue REAL,
+  subscription_revenue REAL,
+  sales_orders REAL,
   source_object TEXT,
   PRIMARY KEY (package_name, metric_date)
 );
@@ -121,4 +125,8 @@ export const googlePlayDb = () => getDb('google_play', createTables);
 
 function createTables(db: DatabaseSync): void {
   db.exec(TABLES);
+  // Files of earlier versions know no sales.
+  for (const column of ['estimated_revenue', 'subscription_revenue', 'sales_orders']) {
+    ensureColumn(db, 'google_play_daily_metrics', column, 'REAL');
+  }
 }
