@@ -1,12 +1,26 @@
 /** Pages of the open web, which can be of any size and any charset. */
 
+import { constants, createGunzip } from 'node:zlib';
+
 const MAX_BYTES = 5 * 1024 * 1024;
 
 /** Of a longer page its beginning. */
-export async function readPageBytes({ body }: Response): Promise<Buffer> {
+export const readPageBytes = ({ body }: Response): Promise<Buffer> => beginningOf(body ?? []);
+
+/** Large sites zip their sitemaps, and servers send these as they are. Of these, too, the beginning. */
+export async function unzipped(bytes: Buffer): Promise<Buffer> {
+  const isZipped = bytes[0] === 0x1f && bytes[1] === 0x8b;
+  if (!isZipped) return bytes;
+  // The end may be missing.
+  const unzipping = createGunzip({ finishFlush: constants.Z_SYNC_FLUSH });
+  unzipping.end(bytes);
+  return beginningOf(unzipping);
+}
+
+async function beginningOf(parts: Iterable<Uint8Array> | AsyncIterable<Uint8Array>) {
   const chunks: Uint8Array[] = [];
   let size = 0;
-  for await (const chunk of body ?? []) {
+  for await (const chunk of parts) {
     chunks.push(chunk);
     size += chunk.length;
     if (size >= MAX_BYTES) break;

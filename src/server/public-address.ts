@@ -84,7 +84,7 @@ export async function assertPublicGatewayUrl(
   if (url.username || url.password) return refusal('gateway URL must not embed credentials');
   if (isPrivateAllowed) return { ok: true };
   if (url.protocol !== 'https:') return refusal('gateway URL must use https in production');
-  const host = url.hostname.replace(/^\[|\]$/g, '').toLowerCase();
+  const host = plainHost(url.hostname);
   if (isBlockedHostname(host)) return refusal('gateway host is not publicly routable');
   const addresses = await addressesOf(host);
   if (addresses.length === 0) return refusal('gateway host could not be resolved');
@@ -92,6 +92,15 @@ export async function assertPublicGatewayUrl(
     ? refusal('gateway host resolves to a private or reserved address')
     : { ok: true };
 }
+
+/** Known, and nowhere but in the own network; a name that can't be looked up just now is neither. */
+export async function isPrivateHost(hostname: string): Promise<boolean> {
+  const host = plainHost(hostname);
+  const addresses = await addressesOf(host);
+  return isBlockedHostname(host) || (addresses.length > 0 && addresses.every(isBlockedIp));
+}
+
+const plainHost = (hostname: string) => hostname.replace(/^\[|\]$/g, '').toLowerCase();
 
 async function addressesOf(host: string): Promise<string[]> {
   if (isIP(host)) return [host];

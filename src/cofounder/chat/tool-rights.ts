@@ -10,8 +10,8 @@ type ToolRights = {
   autonomous?: true;
   /**
    * "memory" changes what the agent knows and plans; all others need write mode: "account" changes what
-   * the owner has, "undoable" what is easily set right again (a list, a note), "decision" answers what waits for the owner. A dry run
-   * leaves all of them alone.
+   * the owner has, "undoable" what is easily set right again (a list, a note), and "decision" answers
+   * what waits for the owner. A dry run leaves all of them alone.
    */
   writes?: 'account' | 'undoable' | 'decision' | 'memory';
   /** The request that does the same: whoever may not send it is not offered the tool. */

@@ -1,12 +1,17 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { gzipSync } from 'node:zlib';
+import type { HttpBindings } from '@hono/node-server';
+import { Hono } from 'hono';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { SeoProject, SeoSiteAuditDetail } from '#bridge/seo.ts';
 import { createCompany } from '../../../demo/company.ts';
 import { freePort } from '../../../demo/free-port.ts';
+import { startService } from '../../../demo/service.ts';
 import { startWebsite, type WebsiteService } from '../../../demo/website.ts';
 import { normalizeCrawlUrl } from './site-crawler/crawl-url.ts';
+import { localFetchOnce } from './site-crawler/page-fetch.ts';
 import { parseHtml } from './site-crawler/parse-html.ts';
 import { isDisallowed, parseRobotsDisallow } from './site-crawler/robots.ts';
 
@@ -117,6 +122,30 @@ test('a start that cannot be read fails, and an audit cut off by a quit is told 
   expect(() => audits.startSiteAudit(project, null, 1)).toThrow('An audit is already running');
   await expect.poll(() => audits.getSiteAudit(owner, id)?.status).toBe('done');
 });
+
+test('pages that unpack to much more hold up nobody but their own audit', async () => {
+  const bomb = gzipSync(`<title>Sale</title>${'<a href="/b">b</a>'.repeat(3_300_000)}`);
+  const site = new Hono<{ Bindings: HttpBindings }>();
+  site.get('/robots.txt', (c) => c.text(''));
+  site.get('/', (c) => c.html('<title>Shop</title><a href="/1">1</a><a href="/2">2</a>'));
+  site.get('*', () => new Response(bomb, { headers: { 'content-type': 'text/html' } }));
+  const { address, close } = await startService(site, () => ({}));
+  const before = process.cpuUsage();
+  const { status, pages } = await audited(address, 3);
+  const { user, system } = process.cpuUsage(before);
+  await close();
+  expect(status).toBe('done');
+  expect(pages.map(({ title }) => title).sort()).toEqual(['Sale', 'Sale', 'Shop']);
+  expect((user + system) / 1e6).toBeLessThan(1.5);
+}, 60_000);
+
+test.each(['http://nobody.invalid/', 'http://maya@8.8.8.8/'])(
+  'the site %s leads nobody to this machine',
+  async (startUrl) => {
+    const fetchOnce = await localFetchOnce(startUrl);
+    await expect(fetchOnce(website.address)).rejects.toThrow('publicly reachable host');
+  },
+);
 
 const ROBOTS = `
 User-agent: friend

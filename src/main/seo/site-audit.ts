@@ -3,11 +3,9 @@
 import type { SeoProject, SeoSiteAudit, SeoSiteAuditDetail } from '#bridge/seo.ts';
 import { addressOf } from '#common/domains.ts';
 import { createLogger } from '#node/logger.ts';
-import { analyze } from './audit-rules.ts';
 import { seoDb } from './database.ts';
 import { LocalSeoError, reasonOf } from './errors.ts';
-import { crawlSite } from './site-crawler/crawl-site.ts';
-import { localFetchOnce, withPatience } from './site-crawler/page-fetch.ts';
+import { auditInWorker } from './site-crawler/audit-in-worker.ts';
 import { heldBetween, newId, type Row, recordOf } from './store/rows.ts';
 
 const log = createLogger('seo');
@@ -16,7 +14,7 @@ const DEFAULT_MAX_PAGES = 100;
 const MAX_PAGES_LIMIT = 1000;
 const PROGRESS_EVERY_PAGES = 5;
 
-/** Those whose crawl runs in this process. */
+/** Those that this process has started and that go on. */
 const runningAudits = new Set<string>();
 
 const LIST_COLS = `id, project_id, start_url, status, max_pages, pages_crawled, health_score,
@@ -84,18 +82,8 @@ async function runAudit({ id, startUrl, maxPages }: SeoSiteAudit): Promise<void>
   const finished = (values: Record<string, string | number>) =>
     update(id, { ...values, finished_at: new Date().toISOString() });
   try {
-    const fetchOnce = withPatience(await localFetchOnce(startUrl));
-    const crawl = await crawlSite({ startUrl, maxPages, concurrency: 4, fetchOnce, onProgress });
-    const { pages, issues, summary, issueCounts, healthScore } = analyze(crawl);
-    finished({
-      status: 'done',
-      pages_crawled: pages.length,
-      health_score: healthScore,
-      issue_counts: JSON.stringify(issueCounts),
-      summary: JSON.stringify(summary),
-      pages: JSON.stringify(pages),
-      issues: JSON.stringify(issues),
-    });
+    const found = await auditInWorker({ startUrl, maxPages }, onProgress);
+    finished({ status: 'done', ...found });
   } catch (error) {
     log.warn(`local site audit ${id} failed`, error);
     finished({ status: 'failed', error: reasonOf(error).slice(0, 500) });

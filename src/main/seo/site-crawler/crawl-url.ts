@@ -2,6 +2,9 @@
 
 const TRACKING = /^(?:utm_.*|mc_.*|fbclid|gclid|ref)$/i;
 
+/** Longer ones are for no reader: a page could fill the memory with them. */
+const MAX_URL_CHARS = 2000;
+
 /** Null for what is no address of a web page. */
 export function normalizeCrawlUrl(raw: string, base?: string): string | null {
   const url = URL.parse(raw, base);
@@ -11,7 +14,7 @@ export function normalizeCrawlUrl(raw: string, base?: string): string | null {
   url.password = '';
   const tracking = [...new Set(url.searchParams.keys())].filter((name) => TRACKING.test(name));
   for (const name of tracking) url.searchParams.delete(name);
-  return url.href;
+  return url.href.length > MAX_URL_CHARS ? null : url.href;
 }
 
 /** The same for a site with and without "www.". */

@@ -55,13 +55,12 @@ export async function readSiteFile(
 /** Pages of the site alone, and what is wrong with its sitemaps. */
 export async function readSitemaps(
   fetchOnce: FetchOnce,
-  named: readonly string[],
+  listed: readonly string[],
   startUrl: string,
 ): Promise<{ pages: string[]; findings: SiteFinding[] }> {
-  const { load } = await import('cheerio/slim');
   const site = siteKey(startUrl);
   const usual = new URL('/sitemap.xml', startUrl).href;
-  const queue = named.length > 0 ? [...named] : [usual];
+  const queue = listed.length > 0 ? [...listed] : [usual];
   const findings: SiteFinding[] = [];
   const pages = new Set<string>();
   for (let files = 0; files < MAX_NESTED_SITEMAPS && pages.size < MAX_SITEMAP_URLS; files += 1) {
@@ -71,15 +70,47 @@ export async function readSitemaps(
     const whenRefused = sitemap === usual ? 'missing_sitemap' : 'http_4xx';
     const { text, finding } = await readSiteFile(fetchOnce, sitemap, whenRefused);
     if (finding) findings.push(finding);
-    const $ = load(text, { xml: true });
-    for (const place of $('sitemap > loc').toArray()) queue.push($(place).text().trim());
-    for (const place of $('url > loc').toArray()) {
-      const url = normalizeCrawlUrl($(place).text().trim());
+    const named = await placesIn(text);
+    queue.push(...named.sitemap);
+    for (const place of named.url) {
+      const url = normalizeCrawlUrl(place);
       if (url && siteKey(url) === site) pages.add(url);
     }
   }
   if (pages.size === 0 && findings.length === 0) {
-    findings.push({ code: 'missing_sitemap', url: named[0] ?? usual, detail: null });
+    findings.push({ code: 'missing_sitemap', url: listed[0] ?? usual, detail: null });
   }
   return { pages: [...pages].slice(0, MAX_SITEMAP_URLS), findings };
+}
+
+/** A sitemap's own elements stand three deep. */
+const MAX_SITEMAP_DEPTH = 20;
+
+/** What a sitemap names, read in one go: its author may have made it large. */
+async function placesIn(xml: string): Promise<Record<'sitemap' | 'url', string[]>> {
+  const { Parser } = await import('htmlparser2');
+  const places = { sitemap: [] as string[], url: [] as string[] };
+  const around: string[] = [];
+  let place = '';
+  const parser = new Parser(
+    {
+      onopentagname: (name) => {
+        around.push(name);
+        place = '';
+        if (around.length > MAX_SITEMAP_DEPTH) parser.pause();
+      },
+      ontext: (text) => {
+        place += text;
+      },
+      onclosetag: (name) => {
+        around.pop();
+        const kind = around.at(-1);
+        if (name !== 'loc' || (kind !== 'sitemap' && kind !== 'url')) return;
+        if (places[kind].push(place.trim()) === MAX_SITEMAP_URLS) parser.pause();
+      },
+    },
+    { xmlMode: true },
+  );
+  parser.end(xml);
+  return places;
 }

@@ -1,10 +1,9 @@
 /** One request to a website that is audited, without following redirects. */
 
 import { setTimeout as wait } from 'node:timers/promises';
-import { gunzipSync } from 'node:zlib';
 import { inTurn } from '#common/in-turn.ts';
-import { decodedPage, readPageBytes } from '#server/page-bytes.ts';
-import { assertPublicGatewayUrl } from '#server/public-address.ts';
+import { decodedPage, readPageBytes, unzipped } from '#server/page-bytes.ts';
+import { isPrivateHost } from '#server/public-address.ts';
 import { safePublicFetch } from '#server/safe-public-fetch.ts';
 
 export type CrawlResponse = {
@@ -23,12 +22,10 @@ const REQUEST_TIMEOUT_MS = 15_000;
 const USER_AGENT = 'Mozilla/5.0 (compatible; OrvantaSiteAudit/1.0; +https://orvanta.com)';
 const ACCEPTED = 'text/html,application/xhtml+xml,application/xml;q=0.9,*/*;q=0.5';
 
-/** Far more than a sitemap may have. */
-const MAX_UNZIPPED_BYTES = 60 * 2 ** 20;
-
-/** The owner may audit a site in the own network; a public site leads nobody there. */
+/** The owner may audit a site in the own network; no other site leads anybody there. */
 export async function localFetchOnce(startUrl: string): Promise<FetchOnce> {
-  const isPublic = await assertPublicGatewayUrl(startUrl.replace(/^http:/, 'https:'), false);
+  const { hostname: ownHost } = new URL(startUrl);
+  const isOwnPrivate = await isPrivateHost(ownHost);
   return async (url) => {
     const startedAt = performance.now();
     const response = await orTimedOut(
@@ -39,7 +36,7 @@ export async function localFetchOnce(startUrl: string): Promise<FetchOnce> {
           redirect: 'manual',
           signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
         },
-        { isPrivateAllowed: !isPublic.ok },
+        { isPrivateAllowed: isOwnPrivate && new URL(url).hostname === ownHost },
       ),
     );
     return {
@@ -48,7 +45,7 @@ export async function localFetchOnce(startUrl: string): Promise<FetchOnce> {
       ms: Math.round(performance.now() - startedAt),
       text: async () => {
         const bytes = await orTimedOut(readPageBytes(response));
-        return decodedPage(unzipped(bytes), response.headers.get('content-type') ?? '');
+        return decodedPage(await unzipped(bytes), response.headers.get('content-type') ?? '');
       },
       discard: async () => {
         await response.body?.cancel().catch(() => undefined);
@@ -76,12 +73,6 @@ async function orTimedOut<Result>(work: Promise<Result>): Promise<Result> {
     if (reason) throw new Error(reason, { cause });
     throw cause instanceof Error && cause.message ? cause : error;
   }
-}
-
-/** Large sites zip their sitemaps, and servers send these as they are. */
-function unzipped(bytes: Buffer): Buffer {
-  const isZipped = bytes[0] === 0x1f && bytes[1] === 0x8b;
-  return isZipped ? gunzipSync(bytes, { maxOutputLength: MAX_UNZIPPED_BYTES }) : bytes;
 }
 
 const FIRST_PAUSE_MS = 1000;

@@ -1,6 +1,7 @@
 /** What an audit wants to know of a page. */
 
 import type { CheerioAPI } from 'cheerio/slim';
+import { cutText } from '#common/short-text.ts';
 import { loadPage } from '#server/page-tree.ts';
 import { normalizeCrawlUrl } from './crawl-url.ts';
 
@@ -32,7 +33,11 @@ type Place = {
 /** What they hold is no text for readers. */
 const HIDDEN = new Set(['script', 'style', 'noscript', 'template', 'svg']);
 
-const collapsed = (texts: readonly string[] = []) => texts.join('').replace(/\s+/g, ' ').trim();
+/** Of a title, a heading or a description; far longer than any that is right. */
+const MAX_TEXT_CHARS = 1000;
+
+const collapsed = (texts: readonly string[] = []) =>
+  cutText(texts.join('').replace(/\s+/g, ' ').trim(), MAX_TEXT_CHARS);
 
 /** In one walk: selectors take time by the square, and a long page would hold everything up for minutes. */
 export async function parseHtml(html: string, pageUrl: string): Promise<ParsedPage> {
@@ -105,7 +110,7 @@ export async function parseHtml(html: string, pageUrl: string): Promise<ParsedPa
   const [canonical] = canonicals;
   return {
     title: collapsed(title?.texts) || null,
-    metaDescription: metas.get('description')?.trim() || null,
+    metaDescription: collapsed([metas.get('description') ?? '']) || null,
     h1s: headings.flatMap((texts) => collapsed(texts) || []),
     canonical: canonical ? normalizeCrawlUrl(canonical, pageUrl) : null,
     noindex: [metas.get('robots'), metas.get('googlebot')]
