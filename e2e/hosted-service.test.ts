@@ -23,6 +23,8 @@ test('Slack is connected by signing in there', async () => {
   await button('Connect Slack').click();
   const tab = await opened;
   await tab.getByRole('link', { name: 'Allow' }).click();
+  await tab.getByText(`Connect Slack to ${company.ownerEmail}?`).waitFor();
+  await tab.getByRole('button', { name: 'Connect Slack' }).click();
   await tab.getByText('Linked as Lantern Row').waitFor();
   await tab.close();
   // The page notices by itself.

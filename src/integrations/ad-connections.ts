@@ -13,7 +13,7 @@ export const newOAuthState = () => ({
 });
 
 type PlainStateTable = 'revenuecat_oauth_states' | 'tiktok_ads_oauth_states';
-type StateTable = PlainStateTable | 'meta_ads_oauth_states';
+export type StateTable = PlainStateTable | 'meta_ads_oauth_states';
 
 export type OAuthStateRequest = {
   ownerEmail: string;
@@ -33,6 +33,12 @@ export async function createOAuthState(table: PlainStateTable, asked: OAuthState
     .select()
     .single();
   return data;
+}
+
+/** Whose sign-in it names, without using it up; null as below. */
+export async function ownerOfOAuthState(table: StateTable, state: string): Promise<string | null> {
+  const { data } = await supabase.from(table).select().eq('state', state).maybeSingle();
+  return data && !isPast(data.expires_at) ? data.owner_email : null;
 }
 
 /** A state serves once; null for one that is unknown or too old. */

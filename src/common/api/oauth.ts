@@ -21,9 +21,17 @@ export const oauthRoutes = {
 };
 
 export const oauthCallbackRoutes = {
-  /** The service sends the browser here, with whatever parameters it has. */
+  /**
+   * The service sends the browser here, with whatever parameters it has. The page asks whether that
+   * account is to be connected: a stranger may have started this, and sent the link on.
+   */
   oauthCallback: coreRoute<{ provider: string; code?: string; state?: string }, never>()(
     'GET',
+    '/cofounder/oauth/:provider/callback',
+  ),
+  /** The button of that page. */
+  confirmOAuth: coreRoute<{ provider: string; code?: string; state?: string }, never>()(
+    'POST',
     '/cofounder/oauth/:provider/callback',
   ),
 };

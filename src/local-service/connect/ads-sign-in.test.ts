@@ -67,7 +67,10 @@ test.each([
     const { authorizeUrl } = (await begin()).data;
     const consent = await (await fetch(authorizeUrl)).text();
     const callback = /href="([^"]+)">Allow/.exec(consent)?.[1]?.replaceAll('&amp;', '&') ?? '';
-    const page = await api.request(callback);
+    const question = await (await api.request(callback)).text();
+    expect(question).toContain(`to ${ownerEmail}?`);
+    expect(await read(ownerEmail)).not.toMatchObject({ accessToken: service.accessToken });
+    const page = await api.request(callback, { method: 'POST' });
     expect(await page.text()).toContain(title);
     expect(page.headers.get('referrer-policy')).toBe('no-referrer');
     expect(await read(ownerEmail)).toMatchObject({ accessToken: service.accessToken });

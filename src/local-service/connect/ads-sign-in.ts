@@ -4,6 +4,7 @@ import { Hono } from 'hono';
 import { showCallbackPage } from '#cofounder/api/oauth/callback-page.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { trimmedText } from '#common/loose-values.ts';
+import { ownerOfOAuthState, type StateTable } from '#integrations/ad-connections.ts';
 import {
   buildMetaMarketingAuthorizeUrl,
   exchangeMetaLongLivedToken,
@@ -52,6 +53,7 @@ type Network = {
   isConfigured: () => boolean;
   forgetOldStates: () => Promise<void>;
   createState: (flow: Flow) => Promise<{ state: string }>;
+  states: StateTable;
   /** Null for one that is unknown, used or too old. */
   consumeState: (
     state: string,
@@ -67,6 +69,7 @@ const NETWORKS: Readonly<Record<string, Network>> = {
     isConfigured: () => Boolean(config.metaMarketing.appId && config.metaMarketing.appSecret),
     forgetOldStates: purgeExpiredMetaAdsOAuthStates,
     createState: createMetaAdsOAuthState,
+    states: 'meta_ads_oauth_states',
     consumeState: consumeMetaAdsOAuthState,
     buildAuthorizeUrl: buildMetaMarketingAuthorizeUrl,
     connect: async ({ ownerEmail, redirectUri }, code) => {
@@ -81,6 +84,7 @@ const NETWORKS: Readonly<Record<string, Network>> = {
     isConfigured: () => Boolean(config.tiktokMarketing.appId && config.tiktokMarketing.appSecret),
     forgetOldStates: purgeExpiredTikTokAdsOAuthStates,
     createState: createTikTokAdsOAuthState,
+    states: 'tiktok_ads_oauth_states',
     consumeState: consumeTikTokAdsOAuthState,
     buildAuthorizeUrl: buildTikTokAuthorizeUrl,
     connect: async ({ ownerEmail }, code) => {
@@ -104,6 +108,7 @@ const NETWORKS: Readonly<Record<string, Network>> = {
       Boolean(config.oauth.revenuecat.clientId && config.oauth.revenuecat.clientSecret),
     forgetOldStates: purgeExpiredRevenueCatOAuthStates,
     createState: createRevenueCatOAuthState,
+    states: 'revenuecat_oauth_states',
     consumeState: consumeRevenueCatOAuthState,
     buildAuthorizeUrl: buildRevenueCatAuthorizeUrl,
     connect: async ({ ownerEmail, redirectUri }, code) => {
@@ -134,26 +139,43 @@ export const adsSignInRoutes = new Hono<ServerEnv>().get(`${PATH}/start`, async 
   return ok(c, { authorizeUrl: network.buildAuthorizeUrl({ state, redirectUri }) });
 });
 
-/** Nobody is signed in here: the state says for whom the browser comes back. */
-export const adsCallbackRoutes = new Hono<ServerEnv>().get(`${PATH}/callback`, async (c) => {
-  const [, network] = networkOf(c);
-  const { state = '', error: refused, error_description: errorDescription = null } = c.req.query();
-  const provider = network.name;
-  const code = c.req.query(network.codeMember);
-  if (refused || !code) {
-    const kind = refused ? 'denied' : 'error';
-    const errorCode = refused ?? 'invalid_request';
-    return showCallbackPage(c, { kind, provider, errorCode, errorDescription }, 400);
-  }
-  try {
-    const flow = await network.consumeState(state);
-    if (!flow) throw new Error('Unknown or expired state');
-    const { owner_email: ownerEmail, redirect_uri: redirectUri } = flow;
-    await network.connect({ ownerEmail, redirectUri: redirectUri ?? '' }, code);
-    return showCallbackPage(c, { kind: 'success', provider }, 200);
-  } catch (failure) {
-    log.warn(`${network.name} was not connected`, failure);
-    const errorCode = errorMessage(failure);
-    return showCallbackPage(c, { kind: 'error', provider, errorCode }, 400);
-  }
-});
+/**
+ * Nobody is signed in here: the state says for whom the browser comes back. A stranger may have started
+ * this and sent the link on, so nothing is exchanged before the button of the first page is pressed.
+ */
+export const adsCallbackRoutes = new Hono<ServerEnv>().on(
+  ['GET', 'POST'],
+  `${PATH}/callback`,
+  async (c) => {
+    const [, network] = networkOf(c);
+    const {
+      state = '',
+      error: refused,
+      error_description: errorDescription = null,
+    } = c.req.query();
+    const provider = network.name;
+    const code = c.req.query(network.codeMember);
+    if (refused || !code) {
+      const kind = refused ? 'denied' : 'error';
+      const errorCode = refused ?? 'invalid_request';
+      return showCallbackPage(c, { kind, provider, errorCode, errorDescription }, 400);
+    }
+    const unknown = 'Unknown or expired state';
+    try {
+      if (c.req.method === 'GET') {
+        const account = await ownerOfOAuthState(network.states, state);
+        if (!account) throw new Error(unknown);
+        return showCallbackPage(c, { kind: 'question', provider, account }, 200);
+      }
+      const flow = await network.consumeState(state);
+      if (!flow) throw new Error(unknown);
+      const { owner_email: ownerEmail, redirect_uri: redirectUri } = flow;
+      await network.connect({ ownerEmail, redirectUri: redirectUri ?? '' }, code);
+      return showCallbackPage(c, { kind: 'success', provider }, 200);
+    } catch (failure) {
+      log.warn(`${network.name} was not connected`, failure);
+      const errorCode = errorMessage(failure);
+      return showCallbackPage(c, { kind: 'error', provider, errorCode }, 400);
+    }
+  },
+);

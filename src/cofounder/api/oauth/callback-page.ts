@@ -6,8 +6,9 @@ import { config } from '#server/config/config.ts';
 import type { Reply, ServerContext } from '#server/http.ts';
 
 type CallbackPage = {
-  kind: 'success' | 'denied' | 'error';
+  kind: 'question' | 'success' | 'denied' | 'error';
   provider: string;
+  /** At the provider; of a question whose account here gets access to it. */
   account?: string | null;
   /** Who approved it at GitHub, and the kind of account that it is for. */
   authorizedBy?: string | null;
@@ -83,6 +84,7 @@ const otherProvider = (id: string): Provider => ({
 });
 
 const TITLES = {
+  question: 'asks for you',
   success: 'connected',
   denied: 'consent declined',
   error: 'connection failed',
@@ -96,6 +98,8 @@ export function showCallbackPage(
   // Its address holds the code.
   c.header('Referrer-Policy', 'no-referrer');
   c.header('Cache-Control', 'no-store');
+  // Nobody is to press its button unseen.
+  c.header('Content-Security-Policy', "frame-ancestors 'none'");
   const text = renderCallbackPage({ returnTo: config.oauth.defaultReturnTo, ...page });
   return c.html(text, status) as Response as Reply<never>;
 }
@@ -103,7 +107,6 @@ export function showCallbackPage(
 function renderCallbackPage(page: CallbackPage): string {
   const provider = Object.hasOwn(PROVIDERS, page.provider) ? PROVIDERS[page.provider] : undefined;
   const shown = provider ?? otherProvider(page.provider);
-  const body = page.kind === 'success' ? successBody(page, shown) : failureBody(page, shown);
   return String(html`<!doctype html>
 <html lang="en">
   <head>
@@ -116,11 +119,20 @@ function renderCallbackPage(page: CallbackPage): string {
   <body>
     <main class="${page.kind}">
       <header><span class="mark" aria-hidden="true">O</span><span>Orvanta · <em>Launchmate</em></span></header>
-      ${body}
+      ${BODIES[page.kind](page, shown)}
       <footer>You can safely close this tab.</footer>
     </main>
   </body>
 </html>`);
+}
+
+function questionBody({ account }: CallbackPage, { name }: Provider) {
+  return html`<h1>Connect ${name} to ${account}?</h1>
+      <p>Whoever uses Orvanta as <code>${account}</code> can then see and use what you have just allowed at ${name}. If that isn't you or your team, close this page.</p>
+      <form method="post"><nav>
+        <button class="primary">Connect ${name}</button>
+        <button type="button" onclick="window.close()">Close this tab</button>
+      </nav></form>`;
 }
 
 function successBody(page: CallbackPage, { name, emoji, ability, nextSteps }: Provider) {
@@ -167,6 +179,13 @@ function failureBody(page: CallbackPage, { name }: Provider) {
           : html`<button class="primary" type="button" onclick="window.close()">Close this tab</button>`
       }</nav>`;
 }
+
+const BODIES = {
+  question: questionBody,
+  success: successBody,
+  denied: failureBody,
+  error: failureBody,
+};
 
 const itemOf = (markup: string) => html`<li>${raw(markup)}</li>`;
 

@@ -48,6 +48,9 @@ async function press(button: 'Allow' | 'Cancel', authorizeUrl: string): Promise<
   return link.replaceAll('&amp;', '&').split('/cofounder')[1] ?? '';
 }
 
+/** Presses the button of the page to which the service sends the browser back. */
+const confirm = (callback: string) => open(callback, 'POST');
+
 async function stored(provider: string) {
   const { data } = await client
     .from('cofounder_integrations')
@@ -84,7 +87,10 @@ test.each([
   async (provider, lead, keys, settings) => {
     const { authorizeUrl } = await start(provider, '?return_to=https://app.example/x');
     const callback = await press('Allow', authorizeUrl);
-    const page = await open(callback);
+    // Whoever follows a stranger's link sees whose account it is, and has given nothing away yet.
+    expect((await open(callback)).text).toMatch(/Connect \w+ to maya@lanternrow\.example\?/);
+    expect((await client.from('cofounder_integrations').select()).data).toEqual([]);
+    const page = await confirm(callback);
     expect(page.text).toContain(lead);
     expect(page.text).toContain('href="https://app.example/x"');
 
@@ -111,7 +117,7 @@ test('another account is picked at GitHub first, and the sign-in follows', async
   const callback = picked.headers.get('location')?.split('/cofounder')[1] ?? '';
   const { status, location } = await open(callback);
   expect(status).toBe(302);
-  expect((await open(await press('Allow', location ?? ''))).text).toContain('GitHub connected');
+  expect((await confirm(await press('Allow', location ?? ''))).text).toContain('GitHub connected');
 });
 
 test('connecting again keeps what the owner has chosen', async () => {
@@ -126,7 +132,7 @@ test('connecting again keeps what the owner has chosen', async () => {
     }),
     config: { defaultChannel: '#launchmate' },
   });
-  await open(await press('Allow', (await start('slack')).authorizeUrl));
+  await confirm(await press('Allow', (await start('slack')).authorizeUrl));
   expect(await stored('slack')).toMatchObject({
     enabled: true,
     last_error: null,
@@ -139,7 +145,7 @@ test.each([
   ['linear', { teamId: 'MKT' }],
   ['github', { appRepos: { 7: { owner: 'lanternrow', repo: 'tidewater' } } }],
 ])('whoever signed in at %s changes its settings without a key', async (provider, settings) => {
-  const connect = async () => open(await press('Allow', (await start(provider)).authorizeUrl));
+  const connect = async () => confirm(await press('Allow', (await start(provider)).authorizeUrl));
   await connect();
   const broken = { last_error: 'It failed.' };
   await client.from('cofounder_integrations').update(broken).eq('owner_email', ownerEmail);
@@ -155,7 +161,7 @@ test('whoever declines, comes too late or with a wrong code connects nothing', a
   expect(declined.text).toMatch(/Slack declined.*The user denied the request\..*access_denied/s);
 
   const callback = await press('Allow', (await start('linear')).authorizeUrl);
-  const wrong = await open(callback.replace('linear-code', 'guessed'));
+  const wrong = await confirm(callback.replace('linear-code', 'guessed'));
   expect(wrong).toMatchObject({ status: 502, text: expect.stringContaining('invalid_grant') });
   expect((await open(callback.replace(/code=[^&]*/, ''))).text).toContain(
     'Missing authorization code',

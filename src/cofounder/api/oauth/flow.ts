@@ -17,7 +17,7 @@ import type { Handler } from '#server/api/area.ts';
 import { ownAddress, ownerOf, refuseBelow } from '#server/api/requests.ts';
 import { config } from '#server/config/config.ts';
 import { supabase } from '#server/database/client.ts';
-import { error, ok, type Reply } from '#server/http.ts';
+import { error, ok, type Reply, type ServerContext } from '#server/http.ts';
 import { decryptCredentials, encryptCredentials } from '#server/integration-credentials.ts';
 import { runsJobsInProcess } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
@@ -101,10 +101,24 @@ async function purgeExpiredOAuthStates(): Promise<void> {
   await supabase.from(STATES).delete().lt('expires_at', new Date().toISOString());
 }
 
-export const oauthCallback: Handler<typeof oauthCallbackRoutes.oauthCallback> = async (
-  c,
-  { provider: named },
-) => {
+/** Nothing is exchanged before the button is pressed. */
+export const oauthCallback: Handler<typeof oauthCallbackRoutes.oauthCallback> = (c, given) =>
+  answerCallback(c, given.provider, async (callback) => {
+    // GitHub may send the browser back only to have it sign in.
+    if (!callback.code) return completeOAuthFlow(callback);
+    const found = await findFlow(callback);
+    if ('error' in found) return found;
+    return { kind: 'question', account: found.pending.owner_email };
+  });
+
+export const confirmOAuth: Handler<typeof oauthCallbackRoutes.confirmOAuth> = (c, given) =>
+  answerCallback(c, given.provider, completeOAuthFlow);
+
+async function answerCallback(
+  c: ServerContext,
+  named: unknown,
+  outcomeOf: (callback: Callback) => Promise<Outcome>,
+): Promise<Reply<never>> {
   const provider = String(named);
   const {
     code = '',
@@ -125,15 +139,15 @@ export const oauthCallback: Handler<typeof oauthCallbackRoutes.oauthCallback> = 
   }
   if (!isOAuthProvider(provider) || !state) return failed('invalid_request');
   try {
-    const outcome = await completeOAuthFlow({ code, state, extraParams });
+    const outcome = await outcomeOf({ code, state, extraParams });
     if ('redirectTo' in outcome) return c.redirect(outcome.redirectTo) as Response as Reply<never>;
     if ('error' in outcome) return failed(outcome.error, outcome.status);
-    return showCallbackPage(c, { kind: 'success', provider, ...outcome }, 200);
+    return showCallbackPage(c, { provider, ...outcome }, 200);
   } catch (failure) {
     log.error(`connecting ${provider} failed`, failure);
     return failed(errorMessage(failure) || 'callback_failed', 500);
   }
-};
+}
 
 type Callback = Pick<
   Parameters<OAuthProvider['exchangeCode']>[0],
@@ -141,15 +155,21 @@ type Callback = Pick<
 >;
 
 type Connected = {
+  kind: 'success';
   returnTo: string;
   account: string | null;
   authorizedBy: string | null;
   linkedAccountType: string | null;
 };
 
-type Outcome = { redirectTo: string } | { error: string; status: 400 | 502 } | Connected;
+type Question = { kind: 'question'; account: string };
 
-async function completeOAuthFlow({ code, state, extraParams }: Callback): Promise<Outcome> {
+type Refusal = { error: string; status: 400 | 502 };
+
+type Outcome = { redirectTo: string } | Refusal | Question | Connected;
+
+/** What was started under the state that the browser comes back with. */
+async function findFlow({ code, state }: Callback) {
   const refuse = (reason: string) => ({ error: reason, status: 400 }) as const;
   const { data: pending } = await supabase.from(STATES).select().eq('state', state).maybeSingle();
   if (!pending) return refuse('Unknown or expired state');
@@ -161,7 +181,14 @@ async function completeOAuthFlow({ code, state, extraParams }: Callback): Promis
   if (!isOAuthProvider(pending.provider)) return refuse(`Unknown provider: ${pending.provider}`);
   const provider = await PROVIDERS[pending.provider]();
   if (!code && !provider.codeOptional) return refuse('Missing authorization code');
+  return { pending, provider };
+}
 
+async function completeOAuthFlow(callback: Callback): Promise<Outcome> {
+  const found = await findFlow(callback);
+  if ('error' in found) return found;
+  const { pending, provider } = found;
+  const { code, state, extraParams } = callback;
   let grant: OAuthTokenResult;
   try {
     grant = await provider.exchangeCode({
@@ -181,6 +208,7 @@ async function completeOAuthFlow({ code, state, extraParams }: Callback): Promis
   await takeUpProvider(pending.owner_email, provider.id);
   const { authorizedByLogin, installationAccountType } = grant.extraConfig ?? {};
   return {
+    kind: 'success',
     returnTo: pending.return_to || config.oauth.defaultReturnTo,
     account: grant.accountLabel ?? null,
     authorizedBy: trimmedText(authorizedByLogin),
