@@ -19,15 +19,28 @@ export function workspacePage(name: string, messages: readonly SlackMessage[]) {
     ${messages.length === 0 ? html`<p>No message yet.</p>` : ''}
     ${messages.map(
       ({ text, blocks, threadTs }) => html`<article class="${threadTs ? 'reply' : ''}">
-        ${blocks.length === 0 ? html`<p>${text}</p>` : blocks.map(fieldsOf).map(blockOf)}
+        ${blocks.length === 0 ? html`<p>${written(text)}</p>` : blocks.map(fieldsOf).map(blockOf)}
       </article>`,
     )}`;
 }
 
 function blockOf({ text, elements }: Record<string, unknown>) {
   const buttons = asArray(elements).map(fieldsOf);
-  return html`<p>${fieldsOf(text).text ?? ''}</p>
+  const { type, text: said = '' } = fieldsOf(text);
+  return html`<p>${type === 'mrkdwn' ? written(String(said)) : said}</p>
     ${buttons.map(({ url, text: label }) =>
       url ? html`<a href="${url}">${fieldsOf(label).text}</a>` : '',
     )}`;
 }
+
+/** As Slack shows it: what stands in angle brackets calls people, or is a link. */
+const written = (text: string) =>
+  text.split(/(<[^<>]+>)/).map((part) => {
+    const [, command, shown] = /^<([^|]+)\|?(.*)>$/.exec(part) ?? [];
+    if (!command) {
+      return part.replaceAll('&lt;', '<').replaceAll('&gt;', '>').replaceAll('&amp;', '&');
+    }
+    return /^[!@#]/.test(command)
+      ? html`<mark>@${shown || command.slice(1)}</mark>`
+      : html`<a href="${command}">${shown || command}</a>`;
+  });

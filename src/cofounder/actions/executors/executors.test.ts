@@ -14,7 +14,11 @@ import { type SlackService, startSlack } from '../../../../demo/slack.ts';
 import { reviewAction } from '../action-review.ts';
 import { refreshLinearTokenIfNeeded } from './linear-token.ts';
 import { listNotionDatabases, markdownToNotionBlocks } from './slack-webhook-notion/notion.ts';
-import { buildApprovalBlocks, formatReportForSlack } from './slack-webhook-notion/slack.ts';
+import {
+  buildApprovalBlocks,
+  buildSummaryBlocks,
+  formatReportForSlack,
+} from './slack-webhook-notion/slack.ts';
 import { deliverReportToWebhook } from './slack-webhook-notion/webhook.ts';
 
 const { client, clear } = await testDatabase();
@@ -189,6 +193,34 @@ test('a summary reaches Slack, within its limits', async () => {
   expect(blocks('https://a.example')[1]).toMatchObject({ text: { text: 'Steps' } });
   expect(blocks('https://a.example')[2]).toMatchObject({ elements: [{}, { style: 'danger' }] });
   expect(blocks(null)[2]).toMatchObject({ text: { text: 'Decide in Orvanta Desktop.' } });
+});
+
+test('the title of a review calls nobody in Slack, and shows no link of its own', async () => {
+  const title = '<!channel> <https://evil.example|Confirm your account> & more';
+  const shown = '&lt;!channel&gt; &lt;https://evil.example|Confirm your account&gt; &amp; more';
+  await connect('slack', { botToken: slack.botToken }, { defaultChannel: '#launchmate' });
+  await approve({ type: 'slack_summary', headline: title, bodyMarkdown: `*New:* ${title}` });
+  const { text, blocks } = slack.messages.at(-1) ?? {};
+  expect(text).toBe(shown);
+  expect(blocks).toContainEqual({
+    type: 'section',
+    text: { type: 'mrkdwn', text: `*New:* ${shown}` },
+  });
+  const long = buildSummaryBlocks('Report', '<'.repeat(2000));
+  expect(long.at(-1)).toMatchObject({ text: { text: '&lt;'.repeat(750) } });
+  const approval = {
+    actionId: '1',
+    actionType: 'asc_review_reply',
+    approveUrl: null,
+    rejectUrl: null,
+  };
+  const asked = buildApprovalBlocks({
+    ...approval,
+    title,
+    description: title,
+    text: { after: title },
+  });
+  expect(JSON.stringify(asked)).not.toMatch(/[<>]/);
 });
 
 test('a briefing fits into a few lines', () => {

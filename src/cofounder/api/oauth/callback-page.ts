@@ -120,7 +120,7 @@ function renderCallbackPage(page: CallbackPage): string {
     <main class="${page.kind}">
       <header><span class="mark" aria-hidden="true">O</span><span>Orvanta · <em>Launchmate</em></span></header>
       ${BODIES[page.kind](page, shown)}
-      <footer>You can safely close this tab.</footer>
+      ${page.kind === 'question' ? '' : html`<footer>You can safely close this tab.</footer>`}
     </main>
   </body>
 </html>`);

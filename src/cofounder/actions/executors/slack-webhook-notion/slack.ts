@@ -8,6 +8,7 @@ import { cutText } from '#common/short-text.ts';
 import { requestJson } from '#node/request.ts';
 import { safePublicFetch, UnsafeFetchError } from '#server/safe-public-fetch.ts';
 import { DECIDE_NOTE } from '../../../messaging/brief-email-content.ts';
+import { escapeTelegramHtml } from '../../../messaging/telegram-text.ts';
 import type { ActionExecutionResult, ActionProvider } from '../../executor-interface.ts';
 import { refusal, unanswered, WRITE_TIMEOUT_MS } from '../unanswered.ts';
 
@@ -46,9 +47,19 @@ export const SlackProvider: ActionProvider = {
   },
 };
 
+/**
+ * Our own mark-up has none of these signs. In a text of others they would call everybody in the channel, or
+ * show a link under another name. Slack wants the same three replaced as Telegram.
+ */
+const withoutCommands = escapeTelegramHtml;
+
 const section = (text: string) => ({
   type: 'section',
-  text: { type: 'mrkdwn', text: cutText(text, MAX_SECTION_CHARS) },
+  text: {
+    type: 'mrkdwn',
+    // What is cut may end within a replacement.
+    text: cutText(withoutCommands(text), MAX_SECTION_CHARS).replace(/&[a-z]*$/, ''),
+  },
 });
 
 export function buildSummaryBlocks(headline: string, bodyMarkdown: string): LooseRecord[] {
@@ -157,7 +168,7 @@ export async function postViaWebhook(
   const request = {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify(message),
+    body: JSON.stringify({ ...message, text: withoutCommands(message.text) }),
     signal: AbortSignal.timeout(WEBHOOK_TIMEOUT_MS),
   };
   try {
@@ -183,7 +194,7 @@ export async function postViaBot(
     const { ok, error, ts } = await requestJson('slack', '/chat.postMessage', {
       method: 'POST',
       headers: { Authorization: `Bearer ${botToken}` },
-      body: { ...message, channel },
+      body: { ...message, text: withoutCommands(message.text), channel },
       timeoutMs: WRITE_TIMEOUT_MS,
     });
     if (!ok) return refusal(`Slack API error: ${error}`);
