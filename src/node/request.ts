@@ -77,6 +77,9 @@ const FIRST_RATE_LIMIT_PAUSE_MS = 2000;
 /** Nobody waits longer than this for one answer: a service that asks for more gets no second try. */
 const LONGEST_PAUSE_MS = 30_000;
 
+export const asksForTooMuch = ({ retryAfterMs }: Pick<RequestFailure, 'retryAfterMs'>): boolean =>
+  (retryAfterMs ?? 0) > LONGEST_PAUSE_MS;
+
 /** Signed requests are good for some minutes. */
 const MAX_CLOCK_ERROR_MS = 4 * 60_000;
 
@@ -106,10 +109,9 @@ export function requestBytes(
 
 /** What passes by itself is worth two further tries, sooner or later as the service asks. */
 export function usualPatience({ kind, retryAfterMs }: RequestFailure, attempt: number) {
-  if (attempt >= ATTEMPTS) return null;
+  if (attempt >= ATTEMPTS || asksForTooMuch({ retryAfterMs })) return null;
   const first = kind === 'rate_limit' ? FIRST_RATE_LIMIT_PAUSE_MS : FIRST_PAUSE_MS;
-  const pause = retryAfterMs ?? first * 2 ** (attempt - 1);
-  return pause <= LONGEST_PAUSE_MS ? pause : null;
+  return retryAfterMs ?? first * 2 ** (attempt - 1);
 }
 
 /** A file as it was before gzip. Some services never compress it, and some networks unpack it on its way. */

@@ -16,6 +16,7 @@ import { asArray, asRecord, fieldsOf, parseNumber, trimmedText } from '#common/l
 import { ServiceError } from '#common/service-error.ts';
 import { HOUR_MS } from '#common/times.ts';
 import {
+  asksForTooMuch,
   type RequestFailure,
   type RequestQuery,
   requestJson,
@@ -187,7 +188,8 @@ async function ask(path: string, query: RequestQuery) {
 function patience(failure: RequestFailure, attempt: number): number | null {
   const isTooQuick = failure.status === 429 || failure.status === 503;
   if (!isTooQuick) return usualPatience(failure, attempt);
-  return attempt > MAX_TURNS_WAITED ? null : (failure.retryAfterMs ?? TURN_MS);
+  if (attempt > MAX_TURNS_WAITED || asksForTooMuch(failure)) return null;
+  return failure.retryAfterMs ?? TURN_MS;
 }
 
 const textOf = (value: unknown) => String(value ?? '').trim();

@@ -133,6 +133,11 @@ test('waits when asked to, and says why a request failed', async () => {
   });
   apple.fail({ on: 'campaigns', cut: true, times: 3 });
   await expect(listCampaigns()).rejects.toMatchObject({ code: 'ASA_REQUEST_FAILED' });
+  // An hour is no pause: the sync says so and ends.
+  const before = count('campaigns');
+  apple.fail({ on: 'campaigns', status: 429, retryAfter: 3600 });
+  await expect(listCampaigns()).rejects.toMatchObject({ statusCode: 429 });
+  expect(count('campaigns')).toBe(before + 1);
   apple.revokeTokens();
   await expect(listCampaigns()).rejects.toMatchObject({ statusCode: 401 });
   expect(await listCampaigns()).toHaveProperty('result');

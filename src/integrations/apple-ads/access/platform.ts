@@ -3,7 +3,13 @@
 import { asArray, asRecord, type LooseRecord } from '#common/loose-values.ts';
 import type { ServiceFailureKind } from '#common/service-error.ts';
 import { HOUR_MS } from '#common/times.ts';
-import { type Patience, type RequestFailure, requestJson, usualPatience } from '#node/request.ts';
+import {
+  asksForTooMuch,
+  type Patience,
+  type RequestFailure,
+  requestJson,
+  usualPatience,
+} from '#node/request.ts';
 import { AppleSearchAdsError, parsePlatformError } from './error.ts';
 import {
   type AppleAdsCredentials,
@@ -82,7 +88,7 @@ function platformRequest(
 
 const patience: Patience = (failure, attempt) => {
   if (failure.kind !== 'rate_limit') return usualPatience(failure, attempt);
-  if (attempt > MAX_RATE_LIMIT_RETRIES) return null;
+  if (attempt > MAX_RATE_LIMIT_RETRIES || asksForTooMuch(failure)) return null;
   return retryAfterSeconds(failure, attempt - 1) * 1000;
 };
 
