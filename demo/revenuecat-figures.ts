@@ -69,7 +69,27 @@ type Measure = {
   name: string;
   unit: '$' | '#' | '%';
   valueOn: (company: Company, app: CompanyApp, day: string) => number;
+  /** How much there is, not what a day brought. */
+  isLevel?: boolean;
+  /** What a rate is the share of. */
+  of?: readonly [part: Measure, whole: Measure];
 };
+
+/** Over all days of a period. */
+export function valueIn(
+  measure: Measure,
+  company: Company,
+  app: CompanyApp,
+  days: readonly string[],
+): number {
+  const { isLevel, of, valueOn } = measure;
+  if (of) {
+    const [part, whole] = of.map((one) => valueIn(one, company, app, days));
+    return percent(part ?? 0, whole ?? 0);
+  }
+  const counted = isLevel ? days.slice(-1) : days;
+  return cents(counted.reduce((sum, day) => sum + valueOn(company, app, day), 0));
+}
 
 /** The first measure, and those beside it. */
 export type Chart = Measure & { others?: readonly Measure[] };
@@ -80,11 +100,29 @@ const count = (name: string, figure: SubscriptionFigure): Measure => ({
   valueOn: (...asked) => subscriptions(...asked, figure),
 });
 
-const rate = (name: string, part: SubscriptionFigure, whole: SubscriptionFigure): Measure => ({
+const level = (name: string, figure: SubscriptionFigure): Measure => ({
+  ...count(name, figure),
+  isLevel: true,
+});
+
+const rate = (name: string, part: Measure, whole: Measure): Measure => ({
   name,
   unit: '%',
-  valueOn: (...asked) => percent(subscriptions(...asked, part), subscriptions(...asked, whole)),
+  valueOn: (...asked) => percent(part.valueOn(...asked), whole.valueOn(...asked)),
+  of: [part, whole],
 });
+
+const active = level('Active Subscriptions', 'active');
+const expired = count('Churned Actives', 'expired');
+const trialStarts = count('Trial Starts', 'trialStarts');
+const conversions = count('Conversions', 'trialConversions');
+
+/** What RevenueCat counts as revenue, of what customers paid. */
+export const REVENUE_TYPES: Readonly<Record<string, number>> = {
+  revenue: 1,
+  revenue_net_of_taxes: 1,
+  proceeds: 0.85,
+};
 
 export const CHARTS: Readonly<Record<string, Chart>> = {
   revenue: {
@@ -99,9 +137,16 @@ export const CHARTS: Readonly<Record<string, Chart>> = {
       },
     ],
   },
-  mrr: { name: 'Monthly Recurring Revenue', unit: '$', valueOn: monthlyRevenue },
-  actives: count('Active Subscriptions', 'active'),
-  trials: count('Active Trials', 'activeTrials'),
+  mrr: { name: 'Monthly Recurring Revenue', unit: '$', valueOn: monthlyRevenue, isLevel: true },
+  arr: {
+    name: 'Annual Recurring Revenue',
+    unit: '$',
+    valueOn: (...asked) => cents(monthlyRevenue(...asked) * 12),
+    isLevel: true,
+  },
+  actives: active,
+  trials: level('Active Trials', 'activeTrials'),
+  trials_new: trialStarts,
   customers_new: {
     name: 'New Customers',
     unit: '#',
@@ -109,15 +154,13 @@ export const CHARTS: Readonly<Record<string, Chart>> = {
       company.countries.reduce((sum, country) => sum + storeDay(app, country, day).downloads, 0),
   },
   churn: {
-    ...count('Actives', 'active'),
-    others: [count('Churned Actives', 'expired'), rate('Churn Rate', 'expired', 'active')],
+    ...active,
+    name: 'Actives',
+    others: [expired, rate('Churn Rate', expired, active)],
   },
   trial_conversion_rate: {
-    ...count('Trial Starts', 'trialStarts'),
-    others: [
-      count('Conversions', 'trialConversions'),
-      rate('Conversion Rate', 'trialConversions', 'trialStarts'),
-    ],
+    ...trialStarts,
+    others: [conversions, rate('Conversion Rate', conversions, trialStarts)],
   },
 };
 

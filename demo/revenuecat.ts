@@ -3,7 +3,8 @@
 import { randomUUID } from 'node:crypto';
 import type { HttpBindings } from '@hono/node-server';
 import { type Context, Hono, type MiddlewareHandler } from 'hono';
-import { isoDay } from '#common/days.ts';
+import { addDays, isoDay } from '#common/days.ts';
+import { parseRecord } from '#common/parse-record.ts';
 import { addressVariables } from '#node/service-addresses.ts';
 import { type Company, type CompanyApp, usdRate } from './company.ts';
 import { consentPage } from './consent-page.ts';
@@ -21,6 +22,8 @@ import {
   type Customer,
   chartDays,
   customersOf,
+  REVENUE_TYPES,
+  valueIn,
 } from './revenuecat-figures.ts';
 import { type DemoService, startService } from './service.ts';
 
@@ -29,6 +32,8 @@ export type RevenueCatProject = {
   name: string;
   app: CompanyApp;
   secretKey: string;
+  /** Its amounts are in this one, unless another is asked for. */
+  currency: string;
   customers: Customer[];
 };
 
@@ -61,7 +66,8 @@ export async function startRevenueCat(
   const projects = company.apps.map((app) => {
     const id = `proj${(0xa1b2c3 + app.index * 4099).toString(16)}`;
     const customers = customersOf(company, app, customersPerProject);
-    return { id, name: app.name, app, secretKey: `sk_lanternrow${id}`, customers };
+    const currency = app.index === 1 ? 'JPY' : 'USD';
+    return { id, name: app.name, app, secretKey: `sk_lanternrow${id}`, currency, customers };
   });
   const accountKey = 'atk_lanternrowaccount';
   const v1Key = 'sk_oldlanternrow';
@@ -185,7 +191,10 @@ function projectRoutes(company: Company): Hono<Env> {
     forProject((c) =>
       c.json({
         object: 'chart_options',
-        resolutions: [{ id: '0', display_name: 'day' }],
+        resolutions: Object.entries(RESOLUTIONS).map(([id, { name }]) => ({
+          id,
+          display_name: name,
+        })),
         segments:
           c.req.param('chart') === 'revenue'
             ? Object.entries(ATTRIBUTION_SEGMENTS).map(([id, { name }]) => ({
@@ -278,7 +287,7 @@ function list(c: Context, items: object[]): Response {
   return c.json({ object: 'list', items: page, next_page: next, url: c.req.path });
 }
 
-function overview(company: Company, { app }: RevenueCatProject, currency = 'USD') {
+function overview(company: Company, { app, currency: own }: RevenueCatProject, currency = own) {
   const day = company.lastDay;
   const lastMonth = company.days.slice(-28);
   const sum = (name: string) =>
@@ -321,41 +330,73 @@ type ChartValue = {
 /** So long a trial runs before anybody knows what comes of it. */
 const TRIAL_DAYS = 7;
 
-function chart(c: Context, company: Company, { app }: RevenueCatProject): Response {
-  const known = CHARTS[c.req.param('chart') ?? ''];
+/** The part of its revenue that the day that has begun has brought so far. */
+const SO_FAR = 0.3;
+
+/** How a chart's days are put together, by the ids of its options: the first day of the period. */
+const RESOLUTIONS: Readonly<Record<string, { name: string; startOf: (day: string) => string }>> = {
+  0: { name: 'day', startOf: (day) => day },
+  1: { name: 'week', startOf: (day) => addDays(day, -((new Date(day).getUTCDay() + 6) % 7)) },
+  2: { name: 'month', startOf: (day) => `${day.slice(0, 7)}-01` },
+};
+
+/** The part of the revenue that is asked for; null for what the chart can't select. */
+function revenueShare(chartName: string, selectors: string | undefined): number | null {
+  if (selectors === undefined) return 1;
+  const { revenue_type: type, ...others } = parseRecord(selectors) ?? { unknown: true };
+  const isKnown = chartName === 'revenue' && Object.keys(others).length === 0;
+  return (isKnown && REVENUE_TYPES[String(type)]) || null;
+}
+
+function chart(c: Context, company: Company, project: RevenueCatProject): Response {
+  const { app } = project;
+  const chartName = c.req.param('chart') ?? '';
+  const known = CHARTS[chartName];
   if (!known) return refuse(c, 404, 'The chart does not exist.');
   const segment = c.req.query('segment');
   if (segment && !Object.hasOwn(ATTRIBUTION_SEGMENTS, segment)) {
     return refuse(c, 400, `The chart can't be segmented by ${segment}.`);
   }
+  const resolution = RESOLUTIONS[c.req.query('resolution') ?? '0'];
+  if (!resolution) return refuse(c, 400, 'The resolution is none of those in the chart options.');
+  const share = revenueShare(chartName, c.req.query('selectors'));
+  if (!share) return refuse(c, 400, 'The selectors are none of those in the chart options.');
+  const currency = c.req.query('currency') ?? project.currency;
+  if (!usdRate(currency, company.lastDay)) return refuse(c, 400, 'The currency is not supported.');
+
   const from = c.req.query('start_date') ?? company.firstDay;
   const to = c.req.query('end_date') ?? isoDay(Date.now());
   const days = chartDays(company).filter((day) => day >= from && day <= to);
-  const currency = known.unit === '$' ? (c.req.query('currency') ?? 'USD') : 'USD';
+  const periods = [...Map.groupBy(days, resolution.startOf)];
   const inCurrency = (amount: number, day: string) =>
-    currency === 'USD' ? amount : Number((amount * (usdRate(currency, day) ?? 1)).toFixed(2));
+    Number((amount * share * (usdRate(currency, day) ?? 1)).toFixed(2));
   const cohort = (day: string) => Date.parse(`${day}T00:00:00Z`) / 1000;
+  const undecided = known === CHARTS.trial_conversion_rate ? company.days.slice(-TRIAL_DAYS) : [];
+  const isIncomplete = (own: readonly string[]) =>
+    own.some((day) => day > company.lastDay || undecided.includes(day));
 
   const measures = [known, ...(known.others ?? [])];
   const values: ChartValue[] = [];
   let segments: string[] = [];
   if (segment) {
-    const byDay = days.map((day) => attributedRevenue(company, app, day, segment));
-    segments = largest(byDay, Number(c.req.query('limit_num_segments')) || 10);
-    days.forEach((day, at) => {
+    const byDay = new Map(days.map((day) => [day, attributedRevenue(company, app, day, segment)]));
+    segments = largest([...byDay.values()], Number(c.req.query('limit_num_segments')) || 10);
+    for (const [start, own] of periods) {
       segments.forEach((name, place) => {
-        const value = inCurrency(byDay[at]?.get(name) ?? 0, day);
-        values.push({ cohort: cohort(day), measure: 0, segment: place, value });
+        const earned = own.map((day) => inCurrency(byDay.get(day)?.get(name) ?? 0, day));
+        const value = earned.reduce((sum, amount) => sum + amount, 0);
+        const incomplete = isIncomplete(own);
+        values.push({ cohort: cohort(start), measure: 0, segment: place, value, incomplete });
       });
-    });
+    }
   } else {
-    const undecided = known === CHARTS.trial_conversion_rate ? company.days.slice(-TRIAL_DAYS) : [];
-    for (const day of days) {
-      measures.forEach(({ unit, valueOn }, measure) => {
-        const amount = valueOn(company, app, day);
-        const value = unit === '$' ? inCurrency(amount, day) : amount;
-        const incomplete = undecided.includes(day);
-        values.push({ cohort: cohort(day), measure, value, incomplete });
+    for (const [start, own] of periods) {
+      const incomplete = isIncomplete(own);
+      const soFar = incomplete && chartName === 'revenue' && own.length === 1 ? SO_FAR : 1;
+      measures.forEach((one, measure) => {
+        const amount = valueIn(one, company, app, own);
+        const value = one.unit === '$' ? inCurrency(amount * soFar, own.at(-1) ?? start) : amount;
+        values.push({ cohort: cohort(start), measure, value, incomplete });
       });
     }
   }
@@ -368,7 +409,7 @@ function chart(c: Context, company: Company, { app }: RevenueCatProject): Respon
     object: 'chart_data',
     display_name: known.name,
     description: `${known.name} of ${app.name}`,
-    resolution: 'day',
+    resolution: resolution.name,
     start_date: cohort(from),
     end_date: cohort(to),
     yaxis_currency: currency,

@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest';
 import { createCompany, storeDay } from '../demo/company.ts';
 import { playTotals } from '../demo/google-play-reports.ts';
-import { CHARTS, chartDays } from '../demo/revenuecat-figures.ts';
+import { CHARTS } from '../demo/revenuecat-figures.ts';
 import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
 
@@ -43,7 +43,7 @@ test('RevenueCat: an empty store fills at a press, for every project and range',
       days,
       (day) =>
         apps.reduce((sum, app) => sum + (CHARTS.revenue?.valueOn(company, app, day) ?? 0), 0),
-      chartDays(company),
+      company.days,
     );
   await tile('Revenue', `$${revenue(28)}`);
   await choose('RevenueCat project', orchard.name);

@@ -119,6 +119,7 @@ type SubscriptionMetrics = DayWindow & {
     paying_subscribers: number;
     arpu_usd: number | null;
     avg_churn_rate: number;
+    monthly_churn_rate: number;
     trial_conversion_rate: number;
     new_subscriptions: number;
     canceled_subscriptions: number;

@@ -71,6 +71,8 @@ export type RevenueCatRevenuePayload = DayWindow & {
   projectId: string | null;
   /** All synced projects, also when the figures belong to one. */
   projects: RevenueCatProject[];
+  /** Names of projects whose figures have stopped, which the sums are without. */
+  leftOut: string[];
   overviewMetrics: RevenueCatMetric[];
   /** The points behind `chartSeries`, with the projects apart. */
   chartRows: (RevenueCatChartPoint & { chartName: string })[];
@@ -143,10 +145,15 @@ export type RoasWorkflowPayload = {
   source: 'local';
 };
 
+export type RevenueCatQuery = Partial<DayWindow> & {
+  /** So many of the newest days that are known, where `from` and `to` are not both given. */
+  days?: number;
+  appId?: string | null;
+  projectId?: string | null;
+};
+
 export type RevenueRequests = {
-  getRevenueCatRevenue: (
-    query: DayWindow & { projectId: string | null },
-  ) => Promise<RevenueCatRevenuePayload>;
+  getRevenueCatRevenue: (query: RevenueCatQuery) => Promise<RevenueCatRevenuePayload>;
   getKeywordIntelligence: (query: KeywordIntelligenceQuery) => Promise<KeywordIntelligencePayload>;
   getRoasWorkflow: (query: RoasWorkflowQuery) => Promise<RoasWorkflowPayload>;
   /** As the last sync found it; null for a level that was never synced. */

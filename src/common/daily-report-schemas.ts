@@ -142,8 +142,10 @@ const ABTestNoteSchema = z.object({
 /** What the collected data says about subscribers; RevenueCat's figures come first. */
 const RetentionSchema = z.object({
   source: z.enum(['apple', 'revenuecat', 'blend']),
+  /** Of the latest day, and of an average one: they tell a spike. */
   churnRatePct: figure,
   avgChurnPct30d: figure,
+  monthlyChurnPct: optionalFigure,
   resubscribeRatePct: figure,
   trialConversionPct: figure,
   payingSubscribers: figure,

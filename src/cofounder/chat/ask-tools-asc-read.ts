@@ -69,7 +69,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
             .select(SUBSCRIPTION_COLUMNS)
             .eq('user_id', userId)
             .eq('app_apple_id', appId)
-            .gte('metric_date', isoDaysAgo(days))
+            .gte('metric_date', isoDaysAgo(days + 1))
             .order('metric_date', { ascending: false }),
           missingDays(userId, appId, days, ['asc_subscription_metrics_daily']),
         ]);
@@ -77,7 +77,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
         return {
           appId,
           window: `${days}d`,
-          ...summarizeSubscriptionDays(data),
+          ...summarizeSubscriptionDays(data, isoDaysAgo(days)),
           ...(gaps && { missing: gaps }),
           ...elsewhere,
         };

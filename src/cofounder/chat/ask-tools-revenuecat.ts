@@ -9,7 +9,11 @@ import { isoDaysAgo } from '#common/days.ts';
 import { rounded } from '#common/rounded.ts';
 import { ServiceError } from '#common/service-error.ts';
 import { getAttributionSummary } from '#integrations/revenuecat/attribution.ts';
-import { resolveRcChartApiName, resolveSyncedChartName } from '#integrations/revenuecat/charts.ts';
+import {
+  rcChartRequest,
+  rcChartTable,
+  resolveSyncedChartName,
+} from '#integrations/revenuecat/charts.ts';
 import {
   getChartData,
   getOverviewMetrics,
@@ -55,7 +59,9 @@ const currencyInput = z
   .string()
   .length(3)
   .optional()
-  .describe("Such as EUR; the project's own when left out.");
+  .describe('Such as EUR; US dollars when left out.');
+
+const isInDollars = (currency = 'USD') => currency.toUpperCase() === 'USD';
 
 export function buildRevenueCatReadTools({ ownerEmail }: { ownerEmail: string }) {
   return {
@@ -65,7 +71,7 @@ export function buildRevenueCatReadTools({ ownerEmail }: { ownerEmail: string })
       inputSchema: z.object({ currency: currencyInput }),
       execute: ({ currency }) =>
         ofEachProject(ownerEmail, async (account) => {
-          const synced = await loadRevenueCatOverviewFromCache(account);
+          const synced = isInDollars(currency) && (await loadRevenueCatOverviewFromCache(account));
           if (synced) return { source: 'synced', metrics: synced };
           const projectId = await resolveProjectId(account.secretKey, account.projectId);
           const { metrics } = await getOverviewMetrics(account.secretKey, projectId, currency);
@@ -85,7 +91,7 @@ export function buildRevenueCatReadTools({ ownerEmail }: { ownerEmail: string })
 
     revenuecat_chart: tool({
       metadata: rights({ autonomous: true }),
-      description: `One figure of the subscription business over time, for trends of MRR, revenue, churn and the like. ${SCOPE}`,
+      description: `One figure of the subscription business over time, for trends of MRR, revenue, churn and the like; the running day, week or month is left out. ${SCOPE}`,
       inputSchema: z.object({
         chart: z.enum(RC_CHARTS),
         startDate: z.string().optional().describe('YYYY-MM-DD; 90 days ago when left out.'),
@@ -95,44 +101,39 @@ export function buildRevenueCatReadTools({ ownerEmail }: { ownerEmail: string })
       }),
       execute: ({ chart, startDate = isoDaysAgo(90), endDate, resolution, currency }) =>
         ofEachProject(ownerEmail, async (account) => {
-          const name = resolution === 'day' ? resolveSyncedChartName(chart) : null;
-          const points =
+          const isKept = resolution === 'day' && isInDollars(currency);
+          const name = isKept ? resolveSyncedChartName(chart) : null;
+          const synced =
             name &&
             (await loadRevenueCatChartSeriesFromCache(account, name, { startDate, endDate }));
-          if (points) {
+          if (synced) {
             const isRate = RATES.includes(name);
             return {
               source: 'synced',
               chart,
               resolution,
               ...(isRate && { unit: '%' }),
-              values: points.map(({ metricDate, value }) => [
+              values: synced.map(({ metricDate, value }) => [
                 metricDate,
                 isRate ? rounded(value * 100, 2) : value,
               ]),
             };
           }
           const projectId = await resolveProjectId(account.secretKey, account.projectId);
-          const live = await getChartData(
-            account.secretKey,
-            projectId,
-            resolveRcChartApiName(chart),
-            {
-              start_date: startDate,
-              resolution,
-              ...(endDate && { end_date: endDate }),
-              ...(currency && { currency }),
-            },
-          );
+          const { name: asked, selectors } = rcChartRequest(chart);
+          const live = await getChartData(account.secretKey, projectId, asked, {
+            start_date: startDate,
+            resolution,
+            selectors,
+            ...(endDate && { end_date: endDate }),
+            ...(currency && { currency }),
+          });
           return {
             source: 'live',
             chart,
-            displayName: live.display_name ?? null,
             resolution,
             currency: live.yaxis_currency ?? null,
-            summary: live.summary ?? null,
-            segments: live.measures ?? live.segments ?? null,
-            values: live.values,
+            ...rcChartTable(live),
           };
         }),
     }),

@@ -92,13 +92,17 @@ test('subscriptions add up, and nothing is made of no rows', async () => {
   await client
     .from('asc_subscription_metrics_daily')
     .insert([
+      ofApp(31, { ...day, paying_subscribers: 12 }),
       ofApp(2, { ...day, mrr_usd: 100, new_subscriptions: 2 }),
       ofApp(1, { ...day, mrr_usd: 110.5, paying_subscribers: 20, churn_rate: 0.01 }),
     ]);
   expect(await call('get_subscription_metrics')).toMatchObject({
-    latest: { date: isoDaysAgo(1), mrrUsd: 110.5, payingSubscribers: 20, churnRate: 0.01 },
-    totals: { newSubscriptions: 2, netSubs: -8, trialConversionPct: 33.33 },
-    series: [{ mrrUsd: 110.5 }, { mrrUsd: 100, new: 2, canceled: 5 }],
+    latest: { date: isoDaysAgo(1), mrrUsd: 110.5, payingSubscribers: 20 },
+    totals: { newSubscriptions: 2, netSubs: 8, churnPctPerMonth: 26, trialConversionPct: 33.33 },
+    series: [
+      { mrrUsd: 110.5, churnPctOfDay: 1 },
+      { mrrUsd: 100, new: 2, canceled: 5 },
+    ],
   });
   const nothing = await call('get_subscription_metrics', { appId: '9', days: 5 });
   expect(nothing).toEqual({

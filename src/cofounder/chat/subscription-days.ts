@@ -1,13 +1,16 @@
 /** An app's subscription business over some days. */
 
+import { monthlyChurn } from '#common/churn.ts';
 import { rounded } from '#common/rounded.ts';
 import {
+  averageChurn,
   type SubscriptionDay,
   subscriptionTotals,
 } from '#integrations/app-store-connect/subscription-totals.ts';
 
-/** The rows come newest first. */
-export function summarizeSubscriptionDays(rows: readonly SubscriptionDay[]) {
+/** The rows come newest first, and end with the day before the first. */
+export function summarizeSubscriptionDays(all: readonly SubscriptionDay[], first: string) {
+  const rows = all.filter(({ metric_date: day }) => day >= first);
   const [newest] = rows;
   if (!newest) {
     return {
@@ -15,7 +18,7 @@ export function summarizeSubscriptionDays(rows: readonly SubscriptionDay[]) {
       series: [],
     };
   }
-  const { netSubscribers, ...totals } = subscriptionTotals(rows);
+  const { netSubscribers, ...totals } = subscriptionTotals(all, first);
   // A day whose exchange rates could not be had has counts only.
   const priced = rows.find(({ mrr_usd }) => mrr_usd !== null);
   return {
@@ -24,11 +27,11 @@ export function summarizeSubscriptionDays(rows: readonly SubscriptionDay[]) {
       mrrUsd: priced?.mrr_usd ?? null,
       arpuUsd: priced?.arpu_usd ?? null,
       payingSubscribers: newest.paying_subscribers ?? 0,
-      churnRate: newest.churn_rate ?? null,
     },
     totals: {
       ...totals,
       netSubs: netSubscribers,
+      churnPctPerMonth: rounded(monthlyChurn(averageChurn(rows)) * 100, 1),
       trialConversionPct:
         totals.trialStarts > 0
           ? rounded((totals.trialConversions / totals.trialStarts) * 100, 2)
@@ -42,7 +45,7 @@ export function summarizeSubscriptionDays(rows: readonly SubscriptionDay[]) {
       canceled: row.canceled_subscriptions ?? 0,
       trialStarts: row.trial_starts ?? 0,
       trialConversions: row.trial_conversions ?? 0,
-      churn: row.churn_rate ?? null,
+      churnPctOfDay: row.churn_rate == null ? null : rounded(row.churn_rate * 100, 2),
     })),
   };
 }

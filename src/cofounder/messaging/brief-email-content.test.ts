@@ -8,14 +8,14 @@ test.each([
   {
     report: {
       health: { downloadsLast7d: 0, downloadsLast7dDeltaPct: 0, revenueLast7d: 99.5 },
-      retention: { payingSubscribers: 412, churnRatePct: 2.4 },
+      retention: { payingSubscribers: 412, monthlyChurnPct: 2.4 },
       highlights: [{ title: 'Churn', detail: 'Spike to 2.4% on Monday; refunds too' }],
     },
     kpis: [
       ['Downloads (7d)', '0', '+0% vs prior 15d', 'positive'],
       ['Revenue (7d)', '$99.50', null, 'neutral'],
-      ['Paying subs', '412', 'Churn 2.4% (30d avg —%)', 'neutral'],
-      ['Churn (latest day)', '2.4%', 'Spike to 2.4% on Monday', 'negative'],
+      ['Paying subs', '412', 'Churn 2.4% a month', 'neutral'],
+      ['Churn (a month)', '2.4%', 'Spike to 2.4% on Monday', 'negative'],
     ],
   },
   {

@@ -22,8 +22,7 @@ export type BriefReport = {
   } | null;
   retention?: {
     payingSubscribers?: Figure;
-    churnRatePct?: Figure;
-    avgChurnPct30d?: Figure;
+    monthlyChurnPct?: Figure;
   } | null;
   highlights?: readonly { title: string; detail: string }[];
   proposedExternalActions?: readonly unknown[];
@@ -42,15 +41,14 @@ export function kpisFromReport({ health, retention, highlights = [] }: BriefRepo
     const value = usdText(health.revenueLast7d);
     kpis.push(weekly('Revenue (7d)', value, health.revenueLast7dDeltaPct));
   }
-  const { payingSubscribers, churnRatePct, avgChurnPct30d } = retention ?? {};
+  const { payingSubscribers, monthlyChurnPct } = retention ?? {};
   const subscriptions = highlights.find(({ detail }) => /mrr|paying subs/i.test(detail));
   if (subscriptions) {
     const delta = clipText(subscriptions.detail.replace(/^ASC MRR[^·]*·\s*/i, ''), 60);
     const value = payingSubscribers == null ? '—' : grouped(payingSubscribers);
     kpis.push({ label: 'Subscriptions', value, delta, tone: 'neutral' });
   } else if (payingSubscribers != null) {
-    const delta =
-      churnRatePct == null ? null : `Churn ${churnRatePct}% (30d avg ${avgChurnPct30d ?? '—'}%)`;
+    const delta = monthlyChurnPct == null ? null : `Churn ${monthlyChurnPct}% a month`;
     kpis.push({
       label: 'Paying subs',
       value: grouped(payingSubscribers),
@@ -58,11 +56,11 @@ export function kpisFromReport({ health, retention, highlights = [] }: BriefRepo
       tone: 'neutral',
     });
   }
-  if (churnRatePct != null) {
+  if (monthlyChurnPct != null) {
     const churn = highlights.find(({ title }) => /churn/i.test(title));
     const delta = /spike to \d+(?:\.\d+)?%[^;]*/i.exec(churn?.detail ?? '')?.[0] ?? null;
-    const value = `${churnRatePct}%`;
-    kpis.push({ label: 'Churn (latest day)', value, delta, tone: 'negative' });
+    const value = `${monthlyChurnPct}%`;
+    kpis.push({ label: 'Churn (a month)', value, delta, tone: 'negative' });
   }
   return kpis.slice(0, MAX_KPIS);
 }

@@ -1,5 +1,6 @@
 /** Stored App Store figures of a window of days, as screens and connector clients read them. */
 
+import { monthlyChurn } from '#common/churn.ts';
 import { storeConversion } from '#common/known-days.ts';
 import { rounded } from '#common/rounded.ts';
 import {
@@ -251,7 +252,9 @@ export type AscSubscriptionMetrics = {
     arr_usd: number | null;
     paying_subscribers: number;
     arpu_usd: number | null;
+    /** Of a day. */
     avg_churn_rate: number;
+    monthly_churn_rate: number;
     trial_conversion_rate: number;
   } & Record<(typeof TOTALLED_EVENTS)[number], number>;
   apps: (SubscriptionFigures & {
@@ -311,6 +314,7 @@ export function buildSubscriptionMetrics(input: {
       paying_subscribers: series.at(-1)?.paying_subscribers ?? 0,
       arpu_usd: last?.arpu_usd ?? unknown,
       avg_churn_rate: meanChurn(series),
+      monthly_churn_rate: rounded(monthlyChurn(meanChurn(series)), 4),
       trial_conversion_rate: rounded(share(events.trial_conversions, events.trial_starts), 4),
       ...events,
     },

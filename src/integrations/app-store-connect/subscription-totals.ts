@@ -1,5 +1,8 @@
 /** An app's subscription business, summed over some days. */
 
+import { addDays } from '#common/days.ts';
+import { rounded } from '#common/rounded.ts';
+
 type Count =
   | 'paying_subscribers'
   | 'new_subscriptions'
@@ -15,9 +18,18 @@ export type SubscriptionDay = { metric_date: string } & Partial<
   Record<Count | 'mrr_usd' | 'arpu_usd' | 'churn_rate', number | null>
 >;
 
-export function subscriptionTotals(days: readonly SubscriptionDay[]) {
+/** Of the days from the first one on. Who pays at its beginning is told by the day before. */
+export function subscriptionTotals(rows: readonly SubscriptionDay[], first: string) {
+  const days = rows.filter(({ metric_date: day }) => day >= first);
   const sum = (column: Count) => days.reduce((total, day) => total + Number(day[column] ?? 0), 0);
-  const totals = {
+  const dayBefore = addDays(first, -1);
+  const before = rows.find(({ metric_date: day }) => day === dayBefore)?.paying_subscribers;
+  const newest = days.reduce<SubscriptionDay | null>(
+    (last, day) => (last && last.metric_date > day.metric_date ? last : day),
+    null,
+  );
+  const now = newest?.paying_subscribers;
+  return {
     newSubscriptions: sum('new_subscriptions'),
     canceledSubscriptions: sum('canceled_subscriptions'),
     refundedSubscriptions: sum('refunded_subscriptions'),
@@ -26,8 +38,17 @@ export function subscriptionTotals(days: readonly SubscriptionDay[]) {
     trialConversions: sum('trial_conversions'),
     expiredSubscriptions: sum('expired_subscriptions'),
     billingRetries: sum('billing_retries'),
+    /** Null while either end is unknown. */
+    netSubscribers: now == null || before == null ? null : now - before,
   };
-  const gained = totals.newSubscriptions + totals.reactivatedSubscriptions;
-  const lost = totals.canceledSubscriptions + totals.expiredSubscriptions;
-  return { ...totals, netSubscribers: gained - lost };
+}
+
+/** A day's share, where days with more subscribers count more. */
+export function averageChurn(days: readonly SubscriptionDay[]): number {
+  let [churned, subscribers] = [0, 0];
+  for (const { churn_rate: rate, paying_subscribers: paying } of days) {
+    churned += (rate ?? 0) * (paying ?? 0);
+    subscribers += paying ?? 0;
+  }
+  return subscribers > 0 ? rounded(churned / subscribers, 6) : 0;
 }

@@ -65,11 +65,9 @@ async function readSegment(
     const options = {
       start_date: from,
       end_date: end < window.to ? end : window.to,
-      resolution: 'day',
       segment,
       limit_num_segments: String(MAX_SEGMENTS),
       currency,
-      aggregate: 'total',
     };
     const chart = await getChartData(apiKey, projectId, 'revenue', options, call);
     rows.push(...extractRevenueDailyBySegment(chart, currency));

@@ -8,10 +8,12 @@ import {
   type LooseRecord,
   parseNumber,
 } from '#common/loose-values.ts';
+import type { Reading } from '#common/periods.ts';
 
 /** What a sync keeps, under the names by which it is kept. */
 export const REVENUECAT_SYNCED_CHARTS = [
   'revenue',
+  'proceeds',
   'mrr',
   'actives',
   'trials',
@@ -27,13 +29,18 @@ const API_NAMES = new Map([
   ['active_subscriptions', 'actives'],
 ]);
 
-/** The interface's name of a chart, which questions call by another. */
-export const resolveRcChartApiName = (chart: string): string => API_NAMES.get(chart) ?? chart;
+/** How RevenueCat is asked for a chart, which we call by another name. */
+export function rcChartRequest(chart: string): { name: string; selectors?: string } {
+  if (chart === 'proceeds') {
+    return { name: 'revenue', selectors: JSON.stringify({ revenue_type: 'proceeds' }) };
+  }
+  return { name: API_NAMES.get(chart) ?? chart };
+}
 
 /** Null for a chart that no sync keeps. */
 export function resolveSyncedChartName(chart: string): SyncedChart | null {
   const nameOf = (wanted: string) => REVENUECAT_SYNCED_CHARTS.find((name) => name === wanted);
-  return nameOf(resolveRcChartApiName(chart)) ?? nameOf(chart) ?? null;
+  return nameOf(chart) ?? nameOf(rcChartRequest(chart).name) ?? null;
 }
 
 export type ChartPoint = {
@@ -42,9 +49,32 @@ export type ChartPoint = {
   value: number;
 };
 
+/** Of points without gaps, oldest first. */
+export const readingOf = (points: readonly ChartPoint[]): Reading => {
+  const [first, last] = [points[0], points.at(-1)];
+  return {
+    known: first && last ? { from: first.metricDate, to: last.metricDate } : null,
+    days: new Map(points.map(({ metricDate, value }) => [metricDate, value])),
+  };
+};
+
 export function parseRcChartDailyPoints(chart: LooseRecord): ChartPoint[] {
   const read = chartPointReader(chart);
   return asArray(chart.values).flatMap((entry) => read(entry) ?? []);
+}
+
+/** All measures of a chart, one row for each complete period: its first day and a value a measure. */
+export function rcChartTable(chart: LooseRecord) {
+  const entries = asArray(chart.values).map(fieldsOf);
+  const complete = entries.filter(({ incomplete }) => incomplete !== true);
+  const periods = Map.groupBy(complete, ({ cohort }) => dayOf(cohort));
+  return {
+    measures: asArray(chart.measures).map((measure) => {
+      const { display_name: name, unit } = fieldsOf(measure);
+      return `${name} (${unit})`;
+    }),
+    values: [...periods].map(([day, own]) => [day, ...own.map(({ value }) => value)]),
+  };
 }
 
 /**
@@ -67,9 +97,9 @@ export function chartPointReader(chart: LooseRecord): (entry: unknown) => ChartP
       return pointOf(time, values[measures.length > 0 ? wanted : values.length - 1]);
     }
     const record = asRecord(entry);
-    if (!record || (record.measure ?? wanted) !== wanted) return null;
-    // Trials that still run have not been lost, and a day that has just begun has no churn yet.
-    if (rate >= 0 && record.incomplete === true) return null;
+    // More may still come: a day has just begun, or its trials still run.
+    if (!record || record.incomplete === true) return null;
+    if ((record.measure ?? wanted) !== wanted) return null;
     return pointOf(record.cohort ?? record.date ?? record.timestamp, record.value);
   };
 }

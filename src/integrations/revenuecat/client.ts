@@ -246,7 +246,7 @@ async function isWorkingV1Key(credential: string): Promise<boolean> {
 export async function getOverviewMetrics(
   credential: string,
   projectId: string,
-  currency?: string,
+  currency = 'USD',
   call?: RevenueCatCall,
 ): Promise<{ metrics: LooseRecord[] }> {
   const path = `${projectPath(projectId)}/metrics/overview`;
@@ -254,31 +254,35 @@ export async function getOverviewMetrics(
   return { metrics: listIn(body, 'metrics').map(fieldsOf) };
 }
 
+/** RevenueCat knows the length of a chart's periods by these ids. */
+const RESOLUTIONS = { day: '0', week: '1', month: '2' } as const;
+
 type ChartOptions = {
   /** Days as `YYYY-MM-DD`. */
   start_date?: string;
   end_date?: string;
-  resolution?: string;
+  resolution?: keyof typeof RESOLUTIONS;
   segment?: string;
   limit_num_segments?: string;
   filters?: string;
-  selectors?: string;
+  selectors?: string | undefined;
   currency?: string;
-  aggregate?: string;
   realtime?: boolean;
 };
 
 const chartPath = (projectId: string, chartName: string) =>
   `${projectPath(projectId)}/charts/${encodeURIComponent(chartName)}`;
 
+/** By the day and in US dollars, unless asked otherwise. */
 export async function getChartData(
   credential: string,
   projectId: string,
   chartName: string,
-  options: ChartOptions = {},
+  { resolution = 'day', currency = 'USD', ...options }: ChartOptions = {},
   call?: RevenueCatCall,
 ): Promise<LooseRecord> {
-  const chart = await rcFetch(credential, chartPath(projectId, chartName), options, call);
+  const asked = { ...options, resolution: RESOLUTIONS[resolution], currency };
+  const chart = await rcFetch(credential, chartPath(projectId, chartName), asked, call);
   listIn(chart, 'values');
   return chart;
 }

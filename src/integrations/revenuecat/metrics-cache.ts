@@ -3,6 +3,7 @@
  * project is asked for by itself: added up, each app would have the revenue of all.
  */
 
+import { monthlyChurn } from '#common/churn.ts';
 import { addDays, isoDaysAgo } from '#common/days.ts';
 import { meanOf } from '#common/figures.ts';
 import { rounded } from '#common/rounded.ts';
@@ -64,6 +65,7 @@ export type RetentionSummary = {
   /** Of one day. */
   churnRatePct: number | null;
   avgChurnPct30d: number | null;
+  monthlyChurnPct: number | null;
   netSubscribers30d: number | null;
   activeSubscriptions: number | null;
 };
@@ -80,6 +82,7 @@ export async function loadRevenueCatRetentionFromCache(
     trialConversionPct: normalizeChurnRatePct(latestChartValue(of('trial_conversion'))),
     churnRatePct: normalizeChurnRatePct(latestChartValue(of('churn'))),
     avgChurnPct30d: meanNormalizedPct(of('churn')),
+    monthlyChurnPct: monthlyChurnPct(of('churn')),
     netSubscribers30d: seriesDelta(of('actives'), 30),
     activeSubscriptions: latestChartValue(of('actives')),
   };
@@ -123,6 +126,12 @@ export function normalizeChurnRatePct(rate: number | null | undefined): number |
 export function meanNormalizedPct(points: readonly ChartPoint[]): number | null {
   const mean = meanOf(points.slice(-30).map(({ value }) => normalizeChurnRatePct(value) ?? 0));
   return mean === null ? null : rounded(mean, 1);
+}
+
+/** Of the last 30 points, which tell the shares that single days lost. */
+export function monthlyChurnPct(points: readonly ChartPoint[]): number | null {
+  const daily = meanOf(points.slice(-30).map(({ value }) => value));
+  return daily === null ? null : rounded(monthlyChurn(daily) * 100, 1);
 }
 
 /** How a level has changed within so many days, or since the first point when that is later. */

@@ -247,6 +247,7 @@ test('stored figures are those of one project', async () => {
     trialConversionPct: 38,
     churnRatePct: 0.4,
     avgChurnPct30d: 0.4,
+    monthlyChurnPct: 11.3,
     netSubscribers30d: 300,
     activeSubscriptions: 390,
   });

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { isoDaysAgo } from '#common/days.ts';
 import { cache } from '#server/cache.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { setStoreAccountSource } from '#server/store-accounts.ts';
@@ -69,12 +70,18 @@ test('what a sync has stored is not asked for again', async () => {
     insert into revenuecat_overview_snapshots (owner_email, project_id, metric_id, name, unit, value)
       values ('${ownerEmail}', '${first.id}', 'mrr', 'MRR', '$', 4321);
     insert into revenuecat_chart_daily_metrics (owner_email, project_id, chart_name, metric_date, value)
-      select '${ownerEmail}', '${first.id}', 'revenue', current_date - day, 10 + 10 * (day < 15)::int
-      from generate_series(0, 29) day`);
+      select '${ownerEmail}', '${first.id}', chart, current_date - day, share * (10 + 10 * (day <= 7)::int)
+      from generate_series(1, 40) day, (values ('revenue', 1), ('proceeds', 0.85)) charts (chart, share)`);
   revenueCat.requests.length = 0;
   const summary = await collectRevenueCatSummary(ownerEmail, tidewatch?.bundleId ?? '');
   expect(metric(summary, 'mrr')).toBe(4321);
-  expect(summary).toMatchObject({ revenue7d: 140, revenue30d: 450, deltaRevenuePct: 100 });
+  expect(summary).toMatchObject({
+    revenue7d: 140,
+    revenue30d: 370,
+    proceeds30d: 314.5,
+    deltaRevenuePct: 100,
+    revenueWeek: { from: isoDaysAgo(7), to: isoDaysAgo(1) },
+  });
   expect(revenueCat.requests.filter((one) => one.includes('/charts/'))).toEqual([]);
 });
 

@@ -1,8 +1,9 @@
 /** How a product's subscriptions fare, as a block of the agent's context and for its sums. */
 
-import { isoDaysAgo } from '#common/days.ts';
+import { type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { sumOf, sumOfKnown } from '#common/figures.ts';
 import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import { commonDays, figureOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { HOUR_MS } from '#common/times.ts';
 import { loadOwnerAppListings } from '#server/app-lookup.ts';
@@ -14,7 +15,7 @@ import {
   findRevenueCatAppFilterName,
   resolveRevenueCatAppsForProduct,
 } from './app-scope.ts';
-import { type ChartPoint, parseRcChartDailyPoints, resolveRcChartApiName } from './charts.ts';
+import { type ChartPoint, parseRcChartDailyPoints, rcChartRequest, readingOf } from './charts.ts';
 import {
   getChartData,
   getChartOptions,
@@ -31,6 +32,7 @@ import {
   loadRevenueCatOverviewFromCache,
   loadRevenueCatRetentionFromCache,
   meanNormalizedPct,
+  monthlyChurnPct,
   normalizeChurnRatePct,
   type OverviewMetric,
   type RetentionSummary,
@@ -41,15 +43,21 @@ import { getExperimentResults, listExperiments, listOfferings } from './offering
 type Metric = Pick<OverviewMetric, 'id' | 'name' | 'value' | 'unit' | 'period'>;
 
 type RevenueFigures = {
+  /** Up to the newest complete day that RevenueCat knows. */
   revenue7d: number | null;
   revenue30d: number | null;
-  /** Of the last 15 days against those before. */
+  /** What the stores leave of the latter, where RevenueCat told it. */
+  proceeds30d: number | null;
+  /** Of the seven days, against those before. */
   deltaRevenuePct: number | null;
+  revenueWeek: DayWindow | null;
 };
 
 export type RevenueCatSummary = RetentionSummary &
   RevenueFigures & {
     metrics: Metric[];
+    /** Projects whose figures have stopped. */
+    leftOut?: string[];
     offerings?: { id: string; name: string; isCurrent: boolean; packageCount: number | null }[];
     experiments?: {
       id: string;
@@ -153,56 +161,68 @@ async function filterOf({ secretKey, projectId }: Project, apps: readonly RcApp[
 
 // Figures: as the last sync stored them, else from RevenueCat
 
-type Figures = { metrics: Metric[]; retention: RetentionSummary; revenue: readonly ChartPoint[] };
+type Figures = {
+  project: string;
+  metrics: Metric[];
+  retention: RetentionSummary;
+  revenue: readonly ChartPoint[];
+  proceeds: readonly ChartPoint[];
+};
 
 async function figuresOfProject(credentials: RevenueCatCredentials): Promise<Figures | null> {
   const metrics = await loadRevenueCatOverviewFromCache(credentials);
   if (metrics) {
-    const startDate = isoDaysAgo(DAYS);
-    const [retention, revenue] = await Promise.all([
+    // As many days before the last one, also after a pause of the syncs.
+    const [retention, revenue, proceeds] = await Promise.all([
       loadRevenueCatRetentionFromCache(credentials),
-      loadRevenueCatChartSeriesFromCache(credentials, 'revenue', { startDate }),
+      loadRevenueCatChartSeriesFromCache(credentials, 'revenue'),
+      loadRevenueCatChartSeriesFromCache(credentials, 'proceeds'),
     ]);
-    return { metrics, retention, revenue: revenue ?? [] };
+    return {
+      project: nameOf(credentials),
+      metrics,
+      retention,
+      revenue: revenue ?? [],
+      proceeds: proceeds ?? [],
+    };
   }
   const projectId = await resolveProjectId(credentials.secretKey, credentials.projectId);
   return liveFigures({ ...credentials, projectId });
 }
 
+const nameOf = ({ projectName, projectId }: RevenueCatCredentials) =>
+  projectName ?? projectId ?? 'a project';
+
 /** With a filter there is no overview: it knows whole projects alone. */
-async function liveFigures(
-  { secretKey, projectId }: Project,
-  filters?: string,
-): Promise<Figures | null> {
+async function liveFigures(project: Project, filters?: string): Promise<Figures | null> {
+  const { secretKey, projectId } = project;
   const call = patientCall();
-  const range = { start_date: isoDaysAgo(DAYS), end_date: isoDaysAgo(0), resolution: 'day' };
-  const chart = async (name: string) => {
-    const options = { ...range, ...(filters && { filters }) };
-    const found = await getChartData(
-      secretKey,
-      projectId,
-      resolveRcChartApiName(name),
-      options,
-      call,
-    );
-    return parseRcChartDailyPoints(found);
+  // One more, from which the month's subscribers were gained or lost.
+  const range = { start_date: isoDaysAgo(DAYS + 1), end_date: isoDaysAgo(1) };
+  const chart = async (wanted: string) => {
+    const { name, selectors } = rcChartRequest(wanted);
+    const options = { ...range, selectors, ...(filters && { filters }) };
+    return parseRcChartDailyPoints(await getChartData(secretKey, projectId, name, options, call));
   };
   const extra = (name: string) => optional(`RevenueCat's chart ${name}`, [], chart(name));
-  const [overview, revenue, trials, churn, actives, mrr] = await Promise.all([
+  const [overview, revenue, proceeds, trials, churn, actives, mrr] = await Promise.all([
     filters ? [] : liveOverview(secretKey, projectId),
     chart('revenue'),
-    ...['trial_conversion', 'churn', 'actives', 'mrr'].map(extra),
+    ...['proceeds', 'trial_conversion', 'churn', 'actives', 'mrr'].map(extra),
   ]);
   const activeSubscriptions = latestChartValue(actives ?? []);
   const metrics = overview.length > 0 ? overview : currentMetrics(mrr ?? [], activeSubscriptions);
   if (metrics.length === 0 && revenue.length === 0) return null;
   return {
+    project: nameOf(project),
     metrics,
     revenue,
+    proceeds: proceeds ?? [],
     retention: {
       trialConversionPct: normalizeChurnRatePct(latestChartValue(trials ?? [])),
       churnRatePct: normalizeChurnRatePct(latestChartValue(churn ?? [])),
       avgChurnPct30d: meanNormalizedPct(churn ?? []),
+      monthlyChurnPct: monthlyChurnPct(churn ?? []),
       netSubscribers30d: seriesDelta(actives ?? [], DAYS),
       activeSubscriptions,
     },
@@ -240,38 +260,51 @@ function currentMetrics(mrr: readonly ChartPoint[], activeSubscriptions: number 
 }
 
 /** Of several projects: what can be counted is added up, while rates have no sum. */
-function added(projects: readonly Figures[]): Figures | null {
-  const [first, ...others] = projects;
-  if (!first || others.length === 0) return first ?? null;
+function added(all: readonly Figures[]): (Figures & { leftOut: string[] }) | null {
+  const { known, leftOut } = commonDays(
+    Object.fromEntries(all.map(({ project, revenue }) => [project, readingOf(revenue).known])),
+  );
+  const projects = all.filter(({ project }) => !leftOut.includes(project));
+  const [first] = projects;
+  if (!first) return null;
+  if (projects.length === 1) return { ...first, leftOut };
   const sum = (read: (retention: RetentionSummary) => number | null) =>
     sumOfKnown(projects.map(({ retention }) => read(retention)));
   const metrics = Map.groupBy(
     projects.flatMap((project) => project.metrics),
     ({ id }) => id,
   );
-  const days = Map.groupBy(
-    projects.flatMap(({ revenue }) => revenue),
-    ({ metricDate }) => metricDate,
-  );
   const total = (list: readonly { value: number }[]) => sumOf(list.map(({ value }) => value));
+  const daily = (name: 'revenue' | 'proceeds'): ChartPoint[] => {
+    const points = projects.flatMap((project) => project[name]);
+    const days = Map.groupBy(points, ({ metricDate }) => metricDate);
+    return [...days]
+      .map(([metricDate, same]) => ({ metricDate, value: total(same) }))
+      .filter(({ metricDate }) => known && metricDate >= known.from && metricDate <= known.to)
+      .sort((one, other) => one.metricDate.localeCompare(other.metricDate));
+  };
   return {
+    ...first,
+    leftOut,
     metrics: [...metrics.values()].flatMap((same) =>
       same[0] && same[0].unit !== '%' ? [{ ...same[0], value: total(same) }] : [],
     ),
-    revenue: [...days].map(([metricDate, same]) => ({ metricDate, value: total(same) })),
+    revenue: daily('revenue'),
+    proceeds: daily('proceeds'),
     retention: {
       trialConversionPct: null,
       churnRatePct: null,
       avgChurnPct30d: null,
+      monthlyChurnPct: null,
       netSubscribers30d: sum((one) => one.netSubscribers30d),
       activeSubscriptions: sum((one) => one.activeSubscriptions),
     },
   };
 }
 
-function summarized(figures: Figures | null): RevenueCatSummary | null {
+function summarized(figures: (Figures & { leftOut?: string[] }) | null): RevenueCatSummary | null {
   if (!figures) return null;
-  const { metrics, retention, revenue } = figures;
+  const { metrics, retention } = figures;
   const active = metrics.find(({ id }) => id === 'active_subscriptions')?.value;
   return {
     metrics: metrics.map(({ id, name, value, unit, period }) => ({
@@ -283,21 +316,25 @@ function summarized(figures: Figures | null): RevenueCatSummary | null {
     })),
     ...retention,
     activeSubscriptions: active ?? retention.activeSubscriptions,
-    ...revenueFigures(revenue),
+    ...revenueFigures(figures),
+    ...(figures.leftOut?.length && { leftOut: figures.leftOut }),
   };
 }
 
-function revenueFigures(points: readonly ChartPoint[]): RevenueFigures {
-  if (points.length === 0) return { revenue7d: null, revenue30d: null, deltaRevenuePct: null };
-  const values = points
-    .toSorted((one, other) => one.metricDate.localeCompare(other.metricDate))
-    .slice(-DAYS)
-    .map(({ value }) => value);
-  const [before, lately] = [sumOf(values.slice(0, -15)), sumOf(values.slice(-15))];
+function revenueFigures({
+  revenue,
+  proceeds,
+}: Pick<Figures, 'revenue' | 'proceeds'>): RevenueFigures {
+  const reading = readingOf(revenue);
+  const [week, month] = [figureOf(reading, 7), figureOf(reading, DAYS)];
+  const kept = month && figureOf(readingOf(proceeds), month);
+  const cents = (value: number | null | undefined) => (value == null ? null : rounded(value, 2));
   return {
-    revenue7d: rounded(sumOf(values.slice(-7)), 2),
-    revenue30d: rounded(sumOf(values), 2),
-    deltaRevenuePct: before > 0 ? Math.round(((lately - before) / before) * 100) : null,
+    revenue7d: cents(week?.value),
+    revenue30d: cents(month?.value),
+    proceeds30d: cents(kept?.days === month?.days ? kept?.value : null),
+    deltaRevenuePct: week?.change == null ? null : Math.round(week.change),
+    revenueWeek: week && { from: week.from, to: week.to },
   };
 }
 
@@ -349,23 +386,27 @@ const amount = (value: number) => value.toLocaleString('en-US', { maximumFractio
 
 export function formatRevenueCatSummary(summary: RevenueCatSummary | null): string | null {
   if (!summary) return null;
-  const { metrics, revenue7d, revenue30d, deltaRevenuePct, trialConversionPct } = summary;
+  const { metrics, revenue7d, revenue30d, proceeds30d, revenueWeek: week } = summary;
+  const { deltaRevenuePct, trialConversionPct } = summary;
   const { offerings = [], experiments = [] } = summary;
   if (metrics.length === 0 && revenue7d === null) return null;
   const change =
     deltaRevenuePct === null
       ? ''
-      : ` (${deltaRevenuePct >= 0 ? '+' : ''}${deltaRevenuePct}% vs prior 15d)`;
+      : ` (${deltaRevenuePct >= 0 ? '+' : ''}${deltaRevenuePct}% vs the 7 days before)`;
   return [
     '## RevenueCat (this product only — App Store + Play + web. Do NOT copy these numbers onto other apps.)',
     ...(revenue7d === null
       ? []
       : [
           'AUTHORITATIVE total revenue for THIS product. Never reuse for a sibling/other app:',
-          `- Revenue 7d (this product, all stores incl. web): $${amount(revenue7d)}${change}`,
+          `- Revenue 7d (this product, all stores incl. web): $${amount(revenue7d)}${change}, ${week?.from} to ${week?.to}`,
           ...(revenue30d === null
             ? []
             : [`- Revenue 30d (all stores incl. web): $${amount(revenue30d)}`]),
+          ...(proceeds30d === null
+            ? []
+            : [`- Proceeds 30d (what the stores leave of it): $${amount(proceeds30d)}`]),
           '- The App Store\'s own "sales revenue" covers the App Store alone. Where it is lower, the rest came from the web and Google Play: no error in the data.',
           '',
         ]),

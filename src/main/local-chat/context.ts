@@ -185,7 +185,7 @@ function monetizationPart(app: LocalChatAppContext): Part {
         `MRR: ${dollars(subscriptions.totals.mrr_usd)}`,
         `ARR: ${dollars(subscriptions.totals.arr_usd)}`,
         `Paying subscribers: ${compactNumber(subscriptions.totals.paying_subscribers)}`,
-        `Average churn: ${percent(subscriptions.totals.avg_churn_rate)}`,
+        `Churn: ${percent(subscriptions.totals.monthly_churn_rate)} a month`,
         `Trial conversion: ${percent(subscriptions.totals.trial_conversion_rate)}`,
       ),
     revenueCat &&

@@ -13,6 +13,7 @@ const subscribers = (paying_subscribers: number) =>
       mrr_usd: 1234,
       arr_usd: null,
       avg_churn_rate: 0.05,
+      monthly_churn_rate: 0.7854,
       trial_conversion_rate: 0.4,
     },
   }) as SubscriptionMetricsPayload;
@@ -60,7 +61,12 @@ test.each([
   [
     'MRR please',
     both,
-    ['### Subscriptions & revenue', '| Avg churn | 5% |', '#### RevenueCat', '| Project | Tide |'],
+    [
+      '### Subscriptions & revenue',
+      '| Churn a month | 78.54% |',
+      '#### RevenueCat',
+      '| Project | Tide |',
+    ],
     [],
   ],
   ['MRR please', { subscriptions: subscribers(0), revenueCat: null }, ['meaningful'], ['churn |']],

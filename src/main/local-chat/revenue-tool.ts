@@ -115,7 +115,7 @@ export function formatRevenueToolAnswer(
       ['ARR', dollars(totals.arr_usd)],
     ];
     const rates: Row[] = [
-      [inLanguage('Avg churn', 'Ortalama churn'), percent(totals.avg_churn_rate)],
+      [inLanguage('Churn a month', 'Aylık churn'), percent(totals.monthly_churn_rate)],
       [inLanguage('Trial conversion', 'Trial dönüşümü'), percent(totals.trial_conversion_rate)],
     ];
     return markdownMetricTable(!isCount && paying > 0 ? [...rows, ...rates] : rows, isTurkish);

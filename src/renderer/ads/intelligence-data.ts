@@ -16,7 +16,7 @@ import {
   readMetaAccounts,
   readMetaLevel,
 } from '#common/meta-ads-reading.ts';
-import { daysUpToToday, localDataKeys } from '#renderer/app-stores/store-analytics/queries.ts';
+import { localDataKeys } from '#renderer/app-stores/store-analytics/queries.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { withQuery } from '#renderer/data/orvanta-client.ts';
 import { connectApi } from './connections.ts';
@@ -24,20 +24,18 @@ import type { AdsLevel } from './levels.ts';
 
 /** Of all apps for null. Another range, level or app comes without the page going blank. */
 export function useAdsIntelligence(appId: string | null, rangeDays: number, level: AdsLevel) {
-  const window = daysUpToToday(rangeDays);
   return useQuery({
-    queryKey: localDataKeys.adsIntelligence(appId, window, level),
-    queryFn: () => desktop().getKeywordIntelligence({ appId, ...window, level }),
+    queryKey: localDataKeys.adsIntelligence(appId, rangeDays, level),
+    queryFn: () => desktop().getKeywordIntelligence({ appId, days: rangeDays, level }),
     placeholderData: keepPreviousData,
   });
 }
 
 /** The playbook judges keywords, whatever the table shows. */
 export function useRoasWorkflow(appId: string | null, rangeDays: number) {
-  const window = daysUpToToday(rangeDays);
   return useQuery({
-    queryKey: localDataKeys.roasWorkflow(appId, window),
-    queryFn: () => desktop().getRoasWorkflow({ appId, ...window }),
+    queryKey: localDataKeys.roasWorkflow(appId, rangeDays),
+    queryFn: () => desktop().getRoasWorkflow({ appId, days: rangeDays }),
     placeholderData: keepPreviousData,
   });
 }

@@ -34,7 +34,7 @@ import { OverviewKpiGrid } from './revenuecat-cards/kpi-grid.tsx';
 import { MixCard } from './revenuecat-cards/mix-card.tsx';
 import { RecentTransactions } from './revenuecat-cards/recent-transactions.tsx';
 import { TrendCard } from './revenuecat-cards/trend-card.tsx';
-import { daysUpToToday, localDataKeys } from './store-analytics/queries.ts';
+import { localDataKeys } from './store-analytics/queries.ts';
 
 const FAILURE = 'Your RevenueCat figures did not load';
 
@@ -42,10 +42,9 @@ type ProjectId = string | null;
 
 /** Of all projects for null. Another range or project comes without the page going blank. */
 function useRevenueCatRevenue(rangeDays: number, projectId: ProjectId, isReady = true) {
-  const window = daysUpToToday(rangeDays);
   return useQuery({
-    queryKey: localDataKeys.revenueCat(window, projectId),
-    queryFn: () => desktop().getRevenueCatRevenue({ ...window, projectId }),
+    queryKey: localDataKeys.revenueCat(rangeDays, projectId),
+    queryFn: () => desktop().getRevenueCatRevenue({ days: rangeDays, projectId }),
     enabled: isReady,
     placeholderData: keepPreviousData,
   });
@@ -135,6 +134,9 @@ export function RevenueCatDashboard({
         series={series.revenue.map(({ date }) => ({ metric_date: date }))}
         missing={[]}
       />
+      {data && data.leftOut.length > 0 && (
+        <PageMeta>Without {data.leftOut.join(', ')}, whose figures have stopped.</PageMeta>
+      )}
       <OverviewKpiGrid items={overviewKpis(data, series, rangeDays)} loading={isWaiting} />
       <SampleNote transactions={transactions} revenue={sumSeries(series.revenue)} />
       <div className="grid gap-4 lg:grid-cols-2">

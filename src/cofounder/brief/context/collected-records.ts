@@ -39,7 +39,7 @@ export type SubscriptionMetricsSummary = {
     trialConversions: number;
     expiredSubscriptions: number;
     billingRetries: number;
-    netSubscribers: number;
+    netSubscribers: number | null;
     trialConversionPct: number | null;
   };
   series7d: {
@@ -67,6 +67,7 @@ export type RevenueCatSummary = {
   activeSubscriptions: number | null;
   churnRatePct: number | null;
   avgChurnPct30d: number | null;
+  monthlyChurnPct?: number | null;
   trialConversionPct: number | null;
   netSubscribers30d: number | null;
 };

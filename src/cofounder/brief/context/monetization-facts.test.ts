@@ -82,7 +82,7 @@ test('App Store figures alone are called what they are', () => {
     expect.stringContaining('Monetization'),
     'ASC subscription metrics (paying subscribers — use these for "subs" / MRR):',
     'Latest (2026-07-10): MRR $1,240.5 (-12.5% vs 30d ago) | Paying subs 1,300 | ARPU $0.95',
-    'Churn: latest 1.23% | 30d avg 1.00%',
+    'Churn: 26.0% a month | latest day 1.23% | average day 1.00%',
     '30d trials: 8 starts, 2 conversions (25.0%)',
     expect.stringContaining('trial_starts=0 does NOT mean'),
     expect.stringContaining('MRR SCOPE (HARD): $1240.50 is App Store NET PROCEEDS MRR'),

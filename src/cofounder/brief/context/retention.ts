@@ -1,5 +1,6 @@
 /** How an app keeps its subscribers, and whether they have begun to leave. */
 
+import { monthlyChurn } from '#common/churn.ts';
 import type { Retention } from '#common/daily-report-schemas.ts';
 import { isoDay } from '#common/days.ts';
 import { grouped } from '#common/figures.ts';
@@ -53,6 +54,7 @@ function appleFigures(metrics: SubscriptionMetricsSummary) {
   return {
     churnRatePct: percentOf(metrics.churnRateLatest),
     avgChurnPct30d: percentOf(metrics.avgChurnPct30d),
+    monthlyChurnPct: rounded(monthlyChurn(metrics.avgChurnPct30d) * 100, 1),
     trialConversionPct: percentOf(totals.trialConversionPct),
     payingSubscribers: metrics.payingSubscribers,
     netSubscribers30d: totals.netSubscribers,
@@ -64,7 +66,8 @@ function appleFigures(metrics: SubscriptionMetricsSummary) {
 }
 
 function revenueCatFigures(summary: RevenueCatSummary) {
-  const { metrics, churnRatePct, avgChurnPct30d, trialConversionPct, netSubscribers30d } = summary;
+  const { metrics, churnRatePct, avgChurnPct30d, monthlyChurnPct = null } = summary;
+  const { trialConversionPct, netSubscribers30d } = summary;
   const active =
     summary.activeSubscriptions ??
     metrics.find(({ id }) => id === 'active_subscriptions')?.value ??
@@ -73,20 +76,25 @@ function revenueCatFigures(summary: RevenueCatSummary) {
   return {
     churnRatePct,
     avgChurnPct30d,
+    monthlyChurnPct,
     trialConversionPct,
     payingSubscribers,
     netSubscribers30d,
   };
 }
 
-type Churn = Pick<Retention, 'churnRatePct' | 'avgChurnPct30d'>;
+type Churn = Pick<Retention, 'churnRatePct' | 'avgChurnPct30d' | 'monthlyChurnPct'>;
 
 /** Both from one source: theirs cover different periods, and mixed they look like a crisis. */
 function churnOf(...sources: (Churn | null)[]): Churn {
   const known = sources.filter((source) => source !== null);
   const whole = known.find((one) => one.churnRatePct !== null && one.avgChurnPct30d !== null);
-  const { churnRatePct = null, avgChurnPct30d = null } = whole ?? known[0] ?? {};
-  return { churnRatePct, avgChurnPct30d };
+  const {
+    churnRatePct = null,
+    avgChurnPct30d = null,
+    monthlyChurnPct = null,
+  } = whole ?? known[0] ?? {};
+  return { churnRatePct, avgChurnPct30d, monthlyChurnPct };
 }
 
 export function detectChurnCrisis({
@@ -142,7 +150,7 @@ export function formatRetentionForContext(retention: Retention | null): string {
   const lines = [
     '',
     '## 🔁 Retention (keeping users, not just acquiring them)',
-    `- Churn: latest day ${percent(retention.churnRatePct)} | 30d avg ${percent(retention.avgChurnPct30d)} (source: ${retention.source}; RevenueCat is primary when connected)`,
+    `- Churn: ${percent(retention.monthlyChurnPct ?? null)} a month | latest day ${percent(retention.churnRatePct)} | average day ${percent(retention.avgChurnPct30d)} (source: ${retention.source}; RevenueCat is primary when connected)`,
   ];
   if (payingSubscribers !== null) {
     const sign = (netSubscribers30d ?? -1) >= 0 ? '+' : '';

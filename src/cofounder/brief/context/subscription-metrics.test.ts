@@ -19,6 +19,7 @@ const revenueCat: RevenueCatSummary = {
   activeSubscriptions: null,
   churnRatePct: 6,
   avgChurnPct30d: null,
+  monthlyChurnPct: null,
   trialConversionPct: 40,
   netSubscribers30d: null,
 };
@@ -43,7 +44,7 @@ test('a month of subscriptions in one record, and what it says of retention', as
   await client
     .from('asc_subscription_metrics_daily')
     .insert([
-      day(31, { mrr_usd: 1 }),
+      day(31, { mrr_usd: 1, paying_subscribers: 90 }),
       day(3, { new_subscriptions: 6, trial_starts: 3, trial_conversions: 1 }),
       day(2, { canceled_subscriptions: 4, reactivated_subscriptions: 1 }),
       day(1, { mrr_usd: 450, churn_rate: 0.04 }),
@@ -64,7 +65,7 @@ test('a month of subscriptions in one record, and what it says of retention', as
     arrUsd: 5400,
     churnRateLatest: 0.04,
     avgChurnPct30d: 0.013333,
-    totals30d: { netSubscribers: 3, trialConversionPct: 0.3333 },
+    totals30d: { netSubscribers: 10, trialConversionPct: 0.3333 },
     series7d: [{}, {}, { mrrUsd: 450 }],
     recentEvents: [{ notificationType: 'DID_RENEW', priceUsd: 9.99 }],
   });
@@ -75,6 +76,7 @@ test('a month of subscriptions in one record, and what it says of retention', as
     source: 'blend',
     churnRatePct: 4,
     avgChurnPct30d: 1.33,
+    monthlyChurnPct: 33.1,
     trialConversionPct: 40,
     payingSubscribers: 130,
     resubscribeRatePct: 25,
@@ -89,7 +91,7 @@ test('RevenueCat alone knows nothing of why subscribers left', () => {
   const retention = computeRetention(null, revenueCat);
   expect(retention).toMatchObject({ source: 'revenuecat', churnRatePct: 6, refunds30d: null });
   expect(formatRetentionForContext(retention).split('\n').slice(2, 5)).toEqual([
-    '- Churn: latest day 6.0% | 30d avg N/A (source: revenuecat; RevenueCat is primary when connected)',
+    '- Churn: N/A a month | latest day 6.0% | average day N/A (source: revenuecat; RevenueCat is primary when connected)',
     '- Paying subscribers: 130 | net 30d: N/A',
     '- Trial→paid conversion: 40.0%',
   ]);

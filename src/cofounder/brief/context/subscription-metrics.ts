@@ -1,11 +1,16 @@
 /** An App Store app's subscription business over the last 30 days. */
 
 import type { TableRow } from '#common/database.ts';
-import { isoDaysAgo } from '#common/days.ts';
+import { addDays } from '#common/days.ts';
+import { newestDays } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { timeDaysAgo } from '#common/times.ts';
-import { subscriptionTotals } from '#integrations/app-store-connect/subscription-totals.ts';
+import {
+  averageChurn,
+  subscriptionTotals,
+} from '#integrations/app-store-connect/subscription-totals.ts';
 import { supabase } from '#server/database/client.ts';
+import { knownDaysIn } from '#server/known-days.ts';
 import { optional } from '#server/optional.ts';
 import type { SubscriptionMetricsSummary } from './collected-records.ts';
 
@@ -16,7 +21,7 @@ const RECENT_EVENTS_LIMIT = 20;
 
 type Day = Omit<TableRow<'asc_subscription_metrics_daily'>, 'user_id' | 'app_apple_id'>;
 
-/** Null for an app without subscription figures. */
+/** Of its newest month. Null for an app without subscription figures. */
 export async function collectSubscriptionMetrics(target: {
   ownerEmail: string;
   appId: string;
@@ -24,16 +29,19 @@ export async function collectSubscriptionMetrics(target: {
   userId: string;
 }): Promise<SubscriptionMetricsSummary | null> {
   const { ownerEmail, appId, userId } = target;
+  const owner = { user_id: userId, app_apple_id: appId };
+  const known = await knownDaysIn('asc_subscription_metrics_daily', owner);
+  if (!known) return null;
+  const { from } = newestDays(known, WINDOW_DAYS);
   const { data: days } = await supabase
     .from('asc_subscription_metrics_daily')
     .select(
       'metric_date, mrr_usd, arpu_usd, paying_subscribers, new_subscriptions, canceled_subscriptions, refunded_subscriptions, reactivated_subscriptions, trial_starts, trial_conversions, expired_subscriptions, billing_retries, churn_rate',
     )
-    .eq('user_id', userId)
-    .eq('app_apple_id', appId)
-    .gte('metric_date', isoDaysAgo(WINDOW_DAYS))
+    .match(owner)
+    .gte('metric_date', addDays(from, -1))
     .order('metric_date');
-  const summary = summaryOf(days);
+  const summary = summaryOf(days, from);
   if (!summary) return null;
   const events = loadRecentSubscriptionEvents(ownerEmail, appId);
   return { ...summary, recentEvents: await optional('subscription events', [], events) };
@@ -62,15 +70,19 @@ async function loadRecentSubscriptionEvents(
   }));
 }
 
-/** The days come oldest first. */
-function summaryOf(days: readonly Day[]): Omit<SubscriptionMetricsSummary, 'recentEvents'> | null {
+/** The rows come oldest first, and begin with the day before the first. */
+function summaryOf(
+  rows: readonly Day[],
+  first: string,
+): Omit<SubscriptionMetricsSummary, 'recentEvents'> | null {
+  const days = rows.filter((day) => day.metric_date >= first);
   const [oldest, newest] = [days[0], days.at(-1)];
   if (!oldest || !newest) return null;
   // A day whose exchange rates could not be had has counts only.
   const priced = days.filter((day) => day.mrr_usd !== null);
   const mrrUsd = priced.at(-1)?.mrr_usd ?? 0;
   const oldestMrr = priced[0]?.mrr_usd ?? 0;
-  const totals = subscriptionTotals(days);
+  const totals = subscriptionTotals(rows, first);
   const { trialStarts, trialConversions } = totals;
   return {
     latestDate: newest.metric_date,
@@ -95,14 +107,4 @@ function summaryOf(days: readonly Day[]): Omit<SubscriptionMetricsSummary, 'rece
       canceledSubscriptions: day.canceled_subscriptions ?? 0,
     })),
   };
-}
-
-/** Days with more subscribers count more. */
-function averageChurn(days: readonly Day[]): number {
-  let [churned, subscribers] = [0, 0];
-  for (const { churn_rate: rate, paying_subscribers: paying } of days) {
-    churned += (rate ?? 0) * (paying ?? 0);
-    subscribers += paying ?? 0;
-  }
-  return subscribers > 0 ? rounded(churned / subscribers, 6) : 0;
 }

@@ -1,5 +1,6 @@
 /** What a customer costs and brings, and how long the company's money lasts. All amounts are in US dollars. */
 
+import { monthlyChurn } from '#common/churn.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import type { UnitEconomics } from '#common/daily-report-schemas.ts';
 import { sumOf } from '#common/figures.ts';
@@ -116,7 +117,7 @@ function totalOf(costs: CostsAndCash['costs']): number | null {
 
 /** In months; 0 where nobody has left yet, since nothing tells then how long people stay. */
 function lifetimeOf({ avgChurnPct30d: daily }: NonNullable<MoneyFigures['subscriptions']>): number {
-  const monthly = 1 - (1 - daily) ** MONTH_DAYS;
+  const monthly = monthlyChurn(daily);
   return monthly > 0 ? Math.min(1 / monthly, MAX_LIFETIME_MONTHS) : 0;
 }
 

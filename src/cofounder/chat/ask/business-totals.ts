@@ -30,12 +30,13 @@ export async function businessTotalsFor(
 type Totals = Partial<
   Pick<
     RevenueCatSummary,
-    'activeSubscriptions' | 'revenue30d' | 'churnRatePct' | 'netSubscribers30d'
+    'activeSubscriptions' | 'revenue30d' | 'monthlyChurnPct' | 'netSubscribers30d' | 'leftOut'
   >
 > & { metrics?: readonly { id: string; value: number }[] };
 
 export function formatBusinessTotals(summary: Totals | null): string {
-  const { metrics = [], revenue30d, churnRatePct, netSubscribers30d } = summary ?? {};
+  const { metrics = [], revenue30d, monthlyChurnPct, netSubscribers30d } = summary ?? {};
+  const { leftOut = [] } = summary ?? {};
   const figure = (id: string) => metrics.find((metric) => metric.id === id)?.value ?? null;
   const mrr = figure('mrr');
   const subscriptions = summary?.activeSubscriptions ?? figure('active_subscriptions');
@@ -47,8 +48,9 @@ export function formatBusinessTotals(summary: Totals | null): string {
     ...told(subscriptions, (value) => `active subscriptions ${grouped(value)}`),
     ...told(figure('active_trials'), (value) => `active trials ${value}`),
     ...told(revenue30d, (value) => `revenue 30d ${moneyText(value)}`),
-    ...told(churnRatePct, (value) => `churn ${value.toFixed(1)}%`),
+    ...told(monthlyChurnPct, (value) => `churn ${value.toFixed(1)}% a month`),
     ...told(netSubscribers30d, (value) => `net subscribers 30d ${value >= 0 ? '+' : ''}${value}`),
+    ...(leftOut.length > 0 ? [`without ${leftOut.join(', ')}, whose figures have stopped`] : []),
   ];
   return `\n\n## 💰 Product totals (RevenueCat, all stores — authoritative)
 ${parts.join(' · ')}

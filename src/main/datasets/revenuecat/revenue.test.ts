@@ -31,7 +31,7 @@ test('projects add up, each day and each one alone', () => {
         ('b', 'mrr', '2026-01-02', 3, ''), ('b', 'mrr', '2026-01-03', 4, ''),
         ('a', 'revenue', '2026-01-01', 10, ''), ('a', 'revenue', '2026-01-03', 12, ''),
         ('b', 'revenue', '2026-01-02', 3, ''), ('b', 'revenue', '2026-01-03', 4, ''),
-        ('b', 'revenue', '2026-02-01', 99, '');
+        ('a', 'revenue', '2026-02-01', 99, ''), ('b', 'revenue', '2026-02-01', 99, '');
     INSERT INTO revenuecat_revenue_daily (metric_date, segment_id, segment_name, revenue, project_id)
       VALUES ('2026-01-01', 'a:revenue', 'Tidewatch', 10, 'a'), ('2026-01-03', 'a:revenue', 'Tidewatch', 12, 'a'),
         ('2026-01-02', 'b:revenue', 'Notes', 3, 'b'), ('2026-01-03', 'b:revenue', 'Notes', 4, 'b'),
@@ -67,6 +67,13 @@ test('projects add up, each day and each one alone', () => {
   expect(one.chartSeries.mrr?.map((point) => point.value)).toEqual([3, 4]);
   expect(one).toMatchObject({ totals: { revenue: 7, rows: 2 }, customers: [] });
   expect(one.projects).toHaveLength(2);
+
+  const recent = () => getRevenueCatRevenuePayload({ days: 31 });
+  expect(recent()).toMatchObject({ from: '2026-01-02', to: '2026-02-01', leftOut: [] });
+  db.exec(`INSERT INTO revenuecat_chart_points (project_id, chart_name, metric_date, value, last_synced_at)
+    VALUES ('b', 'revenue', '2026-02-05', 1, '')`);
+  expect(recent()).toMatchObject({ to: '2026-02-05', leftOut: ['Tidewatch'] });
+  db.exec("DELETE FROM revenuecat_chart_points WHERE metric_date = '2026-02-05'");
 });
 
 test('an app has the revenue of the project with its name', () => {

@@ -5,21 +5,17 @@ import type {
   RevenueCatCustomer,
   RevenueCatMetric,
   RevenueCatProject,
+  RevenueCatQuery,
   RevenueCatRevenuePayload,
   RevenueCatTransaction,
 } from '#bridge/revenue.ts';
-import { addDays, type DayWindow } from '#common/days.ts';
+import { addDays, type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
+import { commonDays, daysOf, type Period } from '#common/periods.ts';
 import { matchRevenueCatProject } from '#common/revenuecat-projects.ts';
-import { readStore, type StoreReader, windowOf } from '#main/databases/store-reader.ts';
+import { knownDaysIn } from '#main/databases/known-days.ts';
+import { readStore, type StoreReader } from '#main/databases/store-reader.ts';
 import { revenueTotalSegment } from './snapshot.ts';
-
-type Query = {
-  from?: string;
-  to?: string;
-  appId?: string | null;
-  projectId?: string | null;
-};
 
 /** These charts say how much there is on a day; the others what the day brought. */
 const SNAPSHOT_CHARTS: ReadonlySet<string> = new Set(['mrr', 'actives', 'trials']);
@@ -35,12 +31,20 @@ const TABLES = [
   'revenuecat_transactions',
 ] as const;
 
-function emptyRevenueCatRevenuePayload(query: Query): RevenueCatRevenuePayload {
+const DEFAULT_DAYS = 30;
+
+const periodOf = ({ from, to, days = DEFAULT_DAYS }: RevenueCatQuery): Period =>
+  from && to ? { from, to } : days;
+
+const YESTERDAY = () => ({ from: isoDaysAgo(1), to: isoDaysAgo(1) });
+
+function emptyRevenueCatRevenuePayload(query: RevenueCatQuery): RevenueCatRevenuePayload {
   return {
-    ...windowOf(query),
+    ...daysOf(YESTERDAY(), periodOf(query)),
     appId: query.appId ?? null,
     projectId: query.projectId ?? null,
     projects: [],
+    leftOut: [],
     overviewMetrics: [],
     chartRows: [],
     chartSeries: {},
@@ -60,7 +64,7 @@ function emptyRevenueCatRevenuePayload(query: Query): RevenueCatRevenuePayload {
  * An app's payload is that of the project with its name. An app without one, or a project that isn't
  * there, gets the projects and no figures: those of all would pass for its own.
  */
-export function getRevenueCatRevenuePayload(query: Query): RevenueCatRevenuePayload {
+export function getRevenueCatRevenuePayload(query: RevenueCatQuery): RevenueCatRevenuePayload {
   const empty = emptyRevenueCatRevenuePayload(query);
   return (
     readStore('monetization', (store) => {
@@ -75,14 +79,25 @@ export function getRevenueCatRevenuePayload(query: Query): RevenueCatRevenuePayl
       const projectId = query.projectId ?? (appId ? projectOf(appId, projects) : null);
       const isKnown = projects.some((project) => project.projectId === projectId);
       if (!isKnown && (projectId || appId)) return { ...empty, projects };
-      const scope = { from: empty.from, to: empty.to, projectId };
+      const wanted = projects.filter((project) => !projectId || project.projectId === projectId);
+      const { known, leftOut } = commonDays(
+        Object.fromEntries(wanted.map((one) => [one.projectId, knownRevenueDays(store, one)])),
+      );
+      const shown = wanted.filter((project) => !leftOut.includes(project.projectId));
+      const scope = {
+        ...(known ? daysOf(known, periodOf(query)) : { from: empty.from, to: empty.to }),
+        projectIds: JSON.stringify(shown.map((project) => project.projectId)),
+      };
       return {
         ...empty,
+        from: scope.from,
+        to: scope.to,
         projectId,
         projects,
-        overviewMetrics: readMetrics(store, projectId),
+        leftOut: wanted.filter((project) => !shown.includes(project)).map((one) => one.projectName),
+        overviewMetrics: readMetrics(store, scope),
         ...readCharts(store, scope),
-        ...readRevenue(store, scope, projects),
+        ...readRevenue(store, scope, shown),
         customers: readCustomers(store, scope),
         transactions: readTransactions(store, scope),
         cacheAvailable: true,
@@ -105,16 +120,20 @@ function projectOf(appId: string, projects: readonly RevenueCatProject[]): strin
   return matchRevenueCatProject(projects, { appName: listed?.name, bundleId: appId });
 }
 
-type Scope = DayWindow & { projectId: string | null };
+const knownRevenueDays = (store: StoreReader, { projectId }: RevenueCatProject) =>
+  knownDaysIn(store, 'revenuecat_chart_points', { project_id: projectId, chart_name: 'revenue' });
 
-const OF_PROJECT = '(:projectId IS NULL OR project_id = :projectId)';
+/** The ids come as a JSON list. */
+type Scope = DayWindow & { projectIds: string };
 
-function readMetrics(store: StoreReader, projectId: string | null): RevenueCatMetric[] {
+const OF_PROJECTS = 'project_id IN (SELECT value FROM json_each(:projectIds))';
+
+function readMetrics(store: StoreReader, { projectIds }: Scope): RevenueCatMetric[] {
   return store.all(
     `SELECT metric_id AS metricId, MIN(name) AS name, MIN(description) AS description,
        MIN(unit) AS unit, MIN(period) AS period, SUM(value) AS value
-     FROM revenuecat_overview_metrics WHERE ${OF_PROJECT} GROUP BY metric_id`,
-    { projectId },
+     FROM revenuecat_overview_metrics WHERE ${OF_PROJECTS} GROUP BY metric_id`,
+    { projectIds },
   );
 }
 
@@ -124,7 +143,7 @@ function readCharts(store: StoreReader, scope: Scope): Charts {
   const chartRows = store.all<Charts['chartRows'][number]>(
     `SELECT chart_name AS chartName, project_id AS projectId, metric_date AS metricDate, value
      FROM revenuecat_chart_points
-     WHERE ${OF_PROJECT} AND metric_date BETWEEN :from AND :to AND chart_name NOT IN ${RATES}
+     WHERE ${OF_PROJECTS} AND metric_date BETWEEN :from AND :to AND chart_name NOT IN ${RATES}
      ORDER BY chart_name, metric_date, project_id`,
     scope,
   );
@@ -163,10 +182,9 @@ type Revenue = Pick<RevenueCatRevenuePayload, 'totals' | 'series' | 'segments' |
 
 function readRevenue(
   store: StoreReader,
-  { from, to, projectId }: Scope,
+  { from, to }: Scope,
   projects: readonly RevenueCatProject[],
 ): Revenue {
-  const wanted = projects.filter((project) => !projectId || project.projectId === projectId);
   const rows = store.all<Revenue['rows'][number]>(
     `SELECT metric_date AS metricDate, segment_id AS segmentId, segment_name AS segmentName, revenue
      FROM revenuecat_revenue_daily
@@ -175,7 +193,7 @@ function readRevenue(
     {
       from,
       to,
-      segments: JSON.stringify(wanted.map((project) => revenueTotalSegment(project.projectId))),
+      segments: JSON.stringify(projects.map((project) => revenueTotalSegment(project.projectId))),
     },
   );
   const revenueOf = (some: readonly { revenue: number }[]) =>
@@ -197,8 +215,8 @@ function readRevenue(
 }
 
 /** The window as moments, the second just after its end. */
-const momentsOf = ({ from, to, projectId }: Scope) => ({
-  projectId,
+const momentsOf = ({ from, to, projectIds }: Scope) => ({
+  projectIds,
   start: Date.parse(`${from}T00:00:00Z`),
   end: Date.parse(`${addDays(to, 1)}T00:00:00Z`),
 });
@@ -213,7 +231,7 @@ function readCustomers(store: StoreReader, scope: Scope): RevenueCatCustomer[] {
     `SELECT * FROM (
        SELECT customer_id AS customerId, project_id AS projectId, country, platform,
          ${milliseconds('first_seen_at')} AS firstSeenAt, ${milliseconds('last_seen_at')} AS lastSeenAt
-       FROM revenuecat_customers WHERE ${OF_PROJECT})
+       FROM revenuecat_customers WHERE ${OF_PROJECTS})
      WHERE COALESCE(lastSeenAt, firstSeenAt) >= :start AND COALESCE(firstSeenAt, lastSeenAt) < :end
      ORDER BY lastSeenAt DESC, customerId`,
     momentsOf(scope),
@@ -227,7 +245,7 @@ function readTransactions(store: StoreReader, scope: Scope): RevenueCatTransacti
          kind, type, store, product_id AS productId, product_name AS productName, country, status,
          ${milliseconds('purchased_at')} AS purchasedAt, ${milliseconds('expires_at')} AS expiresAt,
          revenue, COALESCE(period_revenue, revenue) AS periodRevenue, currency, environment
-       FROM revenuecat_transactions WHERE ${OF_PROJECT})
+       FROM revenuecat_transactions WHERE ${OF_PROJECTS})
      WHERE purchasedAt >= :start AND purchasedAt < :end
      ORDER BY purchasedAt DESC, transactionId`,
     momentsOf(scope),

@@ -8,7 +8,7 @@ import {
   type ChartPoint,
   chartPointReader,
   REVENUECAT_SYNCED_CHARTS,
-  resolveRcChartApiName,
+  rcChartRequest,
 } from '#integrations/revenuecat/charts.ts';
 import {
   getChartData,
@@ -84,7 +84,7 @@ export async function fetchProjectSnapshot(
   log: SyncLog,
 ): Promise<ProjectSnapshot> {
   const about = { projectId: project.id };
-  const window = { start_date: days.startDate, end_date: days.endDate, resolution: 'day' };
+  const window = { start_date: days.startDate, end_date: days.endDate };
   const call = patientCall();
 
   const metrics = await timed(
@@ -102,8 +102,9 @@ export async function fetchProjectSnapshot(
     async () => {
       const points: StoredPoint[] = [];
       for (const name of REVENUECAT_SYNCED_CHARTS) {
-        const asked = resolveRcChartApiName(name);
-        const chart = await getChartData(apiKey, project.id, asked, window, call);
+        const { name: asked, selectors } = rcChartRequest(name);
+        const options = { ...window, selectors };
+        const chart = await getChartData(apiKey, project.id, asked, options, call);
         points.push(...pointsOf(name, chart));
       }
       return points;

@@ -4,7 +4,7 @@ import path from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { createCompany } from '../../../../demo/company.ts';
 import { type RevenueCatService, startRevenueCat } from '../../../../demo/revenuecat.ts';
-import { attributedRevenue, CHARTS, chartDays } from '../../../../demo/revenuecat-figures.ts';
+import { attributedRevenue, CHARTS } from '../../../../demo/revenuecat-figures.ts';
 
 // The store's folder is settled when its module loads.
 const home = mkdtempSync(path.join(tmpdir(), 'revenuecat-'));
@@ -54,7 +54,7 @@ test('a sync stores what the company earned, and a second one changes nothing', 
   );
   for (const { id, app } of revenueCat.projects) {
     for (const name of ['revenue', 'mrr', 'customers_new']) {
-      const expected = chartDays(company).map((day) => ({
+      const expected = company.days.map((day) => ({
         metric_date: day,
         value: CHARTS[name]?.valueOn(company, app, day),
       }));

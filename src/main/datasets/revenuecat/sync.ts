@@ -65,7 +65,7 @@ export async function syncRevenueCat(
   const assignments = mergeProjectsByKey(keyResults);
   if (assignments.length === 0) throw nothingReached(keys.size, failedKeys);
 
-  const days = { startDate: isoDaysAgo(REVENUE_ATTRIBUTION_DAYS - 1), endDate: isoDaysAgo(0) };
+  const days = { startDate: isoDaysAgo(REVENUE_ATTRIBUTION_DAYS), endDate: isoDaysAgo(1) };
   const snapshots: ProjectSnapshot[] = [];
   const failedProjects = new SyncErrors();
   for (const { keyId, project } of assignments) {

@@ -32,28 +32,25 @@ export const localDataKeys = {
     from,
     to,
   ],
-  revenueCat: ({ from, to }: DayWindow, projectId: string | null) => [
+  revenueCat: (days: number, projectId: string | null) => [
     'local-data',
     'revenuecat',
-    from,
-    to,
+    days,
     projectId,
   ],
-  adsIntelligence: (appId: string | null, { from, to }: DayWindow, level: string) => [
+  adsIntelligence: (appId: string | null, days: number, level: string) => [
     'local-data',
     'ads-intelligence',
     appId,
-    from,
-    to,
+    days,
     level,
   ],
   networkAds: (network: string, level: string) => ['local-data', 'network-ads', network, level],
-  roasWorkflow: (appId: string | null, { from, to }: DayWindow) => [
+  roasWorkflow: (appId: string | null, days: number) => [
     'local-data',
     'roas-workflow',
     appId,
-    from,
-    to,
+    days,
   ],
 } as const;
 
@@ -64,12 +61,6 @@ export const localDataKeys = {
 const lastDays = (rangeDays: number, periodsBefore = 0): DayWindow => ({
   from: isoDaysAgo(rangeDays * (periodsBefore + 1)),
   to: isoDaysAgo(rangeDays * periodsBefore + 1),
-});
-
-/** RevenueCat knows today's sales too. */
-export const daysUpToToday = (rangeDays: number): DayWindow => ({
-  from: isoDaysAgo(rangeDays - 1),
-  to: isoDaysAgo(0),
 });
 
 type Id = string | null | undefined;

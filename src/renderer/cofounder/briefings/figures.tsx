@@ -93,16 +93,16 @@ function netTile({ monthlyBurnUsd: burn, inputs }: UnitEconomics): Tile {
 }
 
 export function retentionTiles(retention: Retention | null | undefined): Tile[] {
-  const { churnRatePct, resubscribeRatePct, trialConversionPct } = retention ?? {};
-  if (!retention || ![churnRatePct, resubscribeRatePct, trialConversionPct].some(isKnown)) {
+  const { monthlyChurnPct, resubscribeRatePct, trialConversionPct } = retention ?? {};
+  if (!retention || ![monthlyChurnPct, resubscribeRatePct, trialConversionPct].some(isKnown)) {
     return [];
   }
   const { netSubscribers30d: net, churnCrisisSeverity: severity } = retention;
   const isSpike = severity === 'critical' || severity === 'elevated';
   return [
     {
-      label: 'Churn',
-      value: shown(churnRatePct, percent),
+      label: 'Churn / mo',
+      value: shown(monthlyChurnPct, percent),
       tone: isSpike ? 'destructive' : undefined,
     },
     { label: 'Resubscribe', value: shown(resubscribeRatePct, percent) },
