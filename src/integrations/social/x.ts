@@ -35,11 +35,16 @@ export const x: PlatformClient<Keys> = {
     const ids: string[] = [];
     for (const file of media) ids.push(await upload(keys, file));
     const body = { text, ...(ids.length > 0 && { media: { media_ids: ids } }) };
-    const { id } = await posted(call(keys, 'POST', '/2/tweets', { body }));
-    if (!id) throw incompleteAnswer('X');
+    const id = await posted(post(keys, body));
     return `https://x.com/${profile.name.replace('@', '')}/status/${id}`;
   },
 };
+
+async function post(keys: Keys, body: object): Promise<string> {
+  const { id } = await call(keys, 'POST', '/2/tweets', { body });
+  if (!id) throw incompleteAnswer('X');
+  return String(id);
+}
 
 async function upload(keys: Keys, file: Blob): Promise<string> {
   const { id } = await call(keys, 'POST', '/2/media/upload/initialize', {

@@ -88,15 +88,22 @@ async function send(mediaFolder: string, postId: string): Promise<void> {
     .neq('status', 'published')
     .select();
   try {
-    const outgoing = await outgoingPost(mediaFolder, post);
-    await Promise.all(open.map((destination) => sendTo(destination, post, outgoing)));
-  } catch (error) {
-    const message = errorMessage(error);
-    for (const { id } of open) await note(id, { status: 'failed', error: message });
+    const outgoing = await outgoingPost(mediaFolder, post).catch(errorMessage);
+    const sendings = open.map((destination) =>
+      typeof outgoing === 'string'
+        ? note(destination.id, { status: 'failed', error: outgoing })
+        : sendTo(destination, post, outgoing),
+    );
+    // What can't be noted of one says nothing of the others.
+    for (const { reason } of (await Promise.allSettled(sendings)).filter(isRejected)) {
+      log.error('what became of a post could not be noted', reason);
+    }
   } finally {
     await settle(postId);
   }
 }
+
+const isRejected = (result: PromiseSettledResult<void>) => result.status === 'rejected';
 
 async function outgoingPost(mediaFolder: string, post: PostRow): Promise<OutgoingPost> {
   const ids = post.media_ids ?? [];
@@ -156,6 +163,8 @@ async function failOpenDestinations(
 
 async function settle(postId: string): Promise<void> {
   const destinations = await destinationsOf(postId);
+  // One whose end couldn't be noted: the next start tells it as cut off.
+  if (destinations.some(({ status }) => status === 'publishing')) return;
   const sent = destinations.filter(({ status }) => status === 'published').length;
   const status =
     sent === 0 ? 'failed' : sent === destinations.length ? 'published' : 'partial_failure';

@@ -14,7 +14,7 @@ import { connectRoutes } from '../connect/routes.ts';
 import { failCutOffPosts, sendDuePosts } from './publishing.ts';
 import { socialRoutes } from './routes.ts';
 
-const { client } = await testDatabase('hosted');
+const { client, db } = await testDatabase('hosted');
 const owner = 'maya@lanternrow.example';
 
 let x: XService;
@@ -124,6 +124,34 @@ test.each([
   });
   for (const [name, value] of Object.entries(linkedIn.variables)) vi.stubEnv(name, value);
   expect(destinationsOf(post)).toEqual({ linkedin: told });
+});
+
+test('X takes a post without saying which: nobody is told to send it again', async () => {
+  const accounts: SocialAccount[] = await call('GET', '/connect/social/accounts');
+  x.fail({ on: '/2/tweets', status: 201, body: '{"data":{}}' });
+  const post: SocialPost = await call('POST', '/social/posts', {
+    intent: 'publish',
+    content: 'Taken',
+    account_ids: accounts.filter(({ platform }) => platform === 'twitter').map(({ id }) => id),
+  });
+  const told = "It isn't known whether this went out. Look at X first.";
+  expect(destinationsOf(post)).toEqual({ twitter: told });
+});
+
+test('what the database refuses to note of one account changes nothing about the other', async () => {
+  const accounts: SocialAccount[] = await call('GET', '/connect/social/accounts');
+  await db.exec(`alter table social_media_platform_posts add constraint refused
+    check (platform <> 'linkedin' or status not in ('published', 'failed')) not valid`);
+  const sent: SocialPost = await call('POST', '/social/posts', {
+    intent: 'publish',
+    content: 'To both',
+    account_ids: accounts.map(({ id }) => id),
+  });
+  await db.exec('alter table social_media_platform_posts drop constraint refused');
+  expect(destinationsOf(sent)).toEqual({ twitter: 'published', linkedin: 'publishing' });
+  const { status } = await call('GET', `/social/posts/${sent.id}`);
+  expect(status).toBe('publishing');
+  await client.from('social_media_posts').delete().eq('id', sent.id);
 });
 
 test('a video goes up in parts and is posted once it is converted', async () => {
