@@ -10,6 +10,7 @@ import {
 import { counted } from '#common/counted.ts';
 import { sumOf } from '#common/figures.ts';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatDate } from '#renderer/ui/formatters.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -118,7 +119,7 @@ function RunListItem({ run, isSelected, onSelect }: RunListItemProps) {
         {sourceOf(run)} · {answersOk}/{promptsTotal}
         {models.length > 0 && ` · ${models.map(assistantLabel).join(', ')}`}
       </span>
-      {failures && <span className="text-label text-destructive">{failures}</span>}
+      <Failure error={failures} />
     </button>
   );
 }

@@ -30,10 +30,10 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '#renderer/ui/overlays/menu.tsx';
-import { EmptyState, FeedbackBanner, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { EmptyState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import { OverflowTabsList } from './overflow-tabs.tsx';
 import { OVERVIEW_PARTS } from './overview-tab.tsx';
-import { type Removal, RemovalDialog, useRemoval } from './removal.tsx';
+import { RemovalDialog, type RemovalTarget } from './removal.tsx';
 import {
   formatStoreListingSyncCooldown,
   type StoreListingState,
@@ -126,17 +126,8 @@ function ProductPage({
     OVERVIEW_PARTS.find(({ id }) => id === sub) ?? APP_TABS.find((entry) => entry.page === page);
   const build = buildIn(open?.platform ?? activePlatform);
   const listing = useStoreListing(build.id, onAppsChanged);
-  const removal = useRemoval({
-    userId,
-    app,
-    siblings,
-    onAppsChanged,
-    onAppRemoved,
-    onPlatformRemoved: (platform) => {
-      if (platform === activePlatform) setActivePlatform(normalizePlatform(app.platform));
-    },
-  });
-  usePageHeader({ app, siblings, listing, removal, onAppsChanged });
+  const [toRemove, askRemoval] = useState<RemovalTarget | null>(null);
+  usePageHeader({ app, siblings, listing, askRemoval, onAppsChanged });
 
   const openPage = (name: string) => {
     const entry = APP_TABS.find((one) => one.page === name);
@@ -186,12 +177,25 @@ function ProductPage({
               ),
               onAppsChanged,
               onAppMerged: onAppRemoved,
-              onRemoveBuild: (one) => removal.ask(siblings.length > 1 ? one : 'app'),
+              onRemoveBuild: (one) => askRemoval(siblings.length > 1 ? one : 'app'),
             })}
           </Suspense>
         </TabsContent>
       ))}
-      <RemovalDialog removal={removal} />
+      <RemovalDialog
+        product={{
+          userId,
+          app,
+          siblings,
+          onAppsChanged,
+          onAppRemoved,
+          onPlatformRemoved: (platform) => {
+            if (platform === activePlatform) setActivePlatform(normalizePlatform(app.platform));
+          },
+        }}
+        target={toRemove}
+        onClose={() => askRemoval(null)}
+      />
       {app.product_group_id && missingPlatform && (
         <LinkPlatformDialog
           open
@@ -227,12 +231,12 @@ type PageHeaderProps = {
   app: UserApp;
   siblings: readonly UserApp[];
   listing: StoreListingState;
-  removal: Removal;
+  askRemoval: (target: RemovalTarget) => void;
   onAppsChanged: () => Promise<void>;
 };
 
 /** The window's own bar names the app and holds what belongs to all tabs. */
-function usePageHeader({ app, siblings, listing, removal, onAppsChanged }: PageHeaderProps) {
+function usePageHeader({ app, siblings, listing, askRemoval, onAppsChanged }: PageHeaderProps) {
   const queryClient = useQueryClient();
   const setBreadcrumb = useSetBreadcrumb();
   const title = appTitle(app);
@@ -249,7 +253,7 @@ function usePageHeader({ app, siblings, listing, removal, onAppsChanged }: PageH
     },
     extraActions: (
       <>
-        <AppMenu siblings={siblings} listing={listing} removal={removal} />
+        <AppMenu siblings={siblings} listing={listing} askRemoval={askRemoval} />
       </>
     ),
   });
@@ -272,15 +276,15 @@ function ListingFacts({ listing, isUnread }: Pick<StoreListingState, 'listing' |
   );
 }
 
-type AppMenuProps = Pick<PageHeaderProps, 'siblings' | 'listing' | 'removal'>;
+type AppMenuProps = Pick<PageHeaderProps, 'siblings' | 'listing' | 'askRemoval'>;
 
-function AppMenu({ siblings, listing, removal }: AppMenuProps) {
+function AppMenu({ siblings, listing, askRemoval }: AppMenuProps) {
   const { cooldownMs, isSyncing } = listing;
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button variant="ghost" size="icon-sm" aria-label="App actions">
-          {isSyncing ? <Spinner /> : <Ellipsis aria-hidden />}
+        <Button isBusy={isSyncing} variant="ghost" size="icon-sm" aria-label="App actions">
+          <Ellipsis aria-hidden />
         </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent align="end">
@@ -299,12 +303,12 @@ function AppMenu({ siblings, listing, removal }: AppMenuProps) {
         <DropdownMenuSeparator />
         {siblings.length > 1 &&
           siblings.map((build) => (
-            <DropdownMenuItem key={build.id} onSelect={() => removal.ask(build)}>
+            <DropdownMenuItem key={build.id} onSelect={() => askRemoval(build)}>
               <Trash2 aria-hidden />
               Remove {platformLabel(normalizePlatform(build.platform))} build…
             </DropdownMenuItem>
           ))}
-        <DropdownMenuItem variant="destructive" onSelect={() => removal.ask('app')}>
+        <DropdownMenuItem variant="destructive" onSelect={() => askRemoval('app')}>
           <Trash2 aria-hidden />
           Remove app…
         </DropdownMenuItem>

@@ -1,7 +1,5 @@
 /** Takes a product, or one of its store builds, off the user's list. */
 
-import { useMutation } from '@tanstack/react-query';
-import { useState } from 'react';
 import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import {
@@ -10,18 +8,7 @@ import {
   removeUserAppByRowId,
   type UserApp,
 } from '#renderer/data/user-apps.ts';
-import { Failure } from '#renderer/ui/failure.tsx';
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '#renderer/ui/overlays/alert-dialog.tsx';
-import { getErrorMessage } from '#renderer/ui/states.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 
 type Product = {
   userId: string;
@@ -61,65 +48,26 @@ export async function removeLinkedPlatform(
 }
 
 /** What is asked about: the whole app, or one build of it. */
-type Target = 'app' | UserApp;
+export type RemovalTarget = 'app' | UserApp;
 
-export function useRemoval(product: Product) {
-  const [target, setTarget] = useState<Target | null>(null);
-  const removing = useMutation({
-    mutationFn: (chosen: Target) =>
-      chosen === 'app' ? removeApp(product) : removeLinkedPlatform(product, chosen),
-    onSuccess: () => setTarget(null),
-  });
-  return {
-    title: appTitle(product.app),
-    target,
-    ask: (chosen: Target) => {
-      removing.reset();
-      setTarget(chosen);
-    },
-    cancel: () => setTarget(null),
-    confirm: () => target && removing.mutate(target),
-    isRemoving: removing.isPending,
-    error: removing.error && (getErrorMessage(removing.error) ?? 'Failed to remove app.'),
-  };
-}
+type RemovalDialogProps = { product: Product; target: RemovalTarget | null; onClose: () => void };
 
-export type Removal = ReturnType<typeof useRemoval>;
-
-export function RemovalDialog({ removal }: { removal: Removal }) {
-  const { title, target, isRemoving, error } = removal;
+export function RemovalDialog({ product, target, onClose }: RemovalDialogProps) {
+  const title = appTitle(product.app);
   const name =
     target && target !== 'app'
       ? `the ${platformLabel(normalizePlatform(target.platform))} build of ${title}`
       : title;
   return (
-    <AlertDialog
-      open={target !== null}
-      onOpenChange={(isOpen) => !isOpen && !isRemoving && removal.cancel()}
-    >
-      <AlertDialogContent size="sm">
-        <AlertDialogHeader>
-          <AlertDialogTitle>Remove {name}?</AlertDialogTitle>
-          <AlertDialogDescription>
-            It leaves your list. Its figures on {THIS_MACHINE} and the app in its store stay.
-          </AlertDialogDescription>
-        </AlertDialogHeader>
-        <Failure error={error} />
-        <AlertDialogFooter>
-          <AlertDialogCancel disabled={isRemoving}>Cancel</AlertDialogCancel>
-          <AlertDialogAction
-            variant="destructive"
-            disabled={isRemoving}
-            onClick={(event) => {
-              // It closes once the app is gone.
-              event.preventDefault();
-              removal.confirm();
-            }}
-          >
-            {isRemoving ? 'Removing…' : 'Remove'}
-          </AlertDialogAction>
-        </AlertDialogFooter>
-      </AlertDialogContent>
-    </AlertDialog>
+    <ConfirmDialog
+      isOpen={target !== null}
+      onClose={onClose}
+      title={`Remove ${name}?`}
+      description={`It leaves your list. Its figures on ${THIS_MACHINE} and the app in its store stay.`}
+      confirmLabel="Remove"
+      run={() =>
+        target && (target === 'app' ? removeApp(product) : removeLinkedPlatform(product, target))
+      }
+    />
   );
 }

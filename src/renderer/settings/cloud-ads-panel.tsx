@@ -19,11 +19,12 @@ import { hostedService } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Meta, TikTok } from '#renderer/ui/brand-marks.tsx';
 import { Button, Checkbox } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import { Properties } from '#renderer/ui/layout/bar.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Badge, FeedbackBanner, getErrorMessage, LoadingState } from '#renderer/ui/states.tsx';
+import { Badge, LoadingState } from '#renderer/ui/states.tsx';
 
 type PanelProps = {
   /** Reads the overview again, which lists the connections. */
@@ -157,9 +158,7 @@ function useConnectionChange(onChanged: PanelProps['onChanged'], failure: string
     start: (what: string, run: () => Promise<unknown>) =>
       !change.isPending && change.mutate({ what, run }),
     running: change.isPending ? change.variables.what : null,
-    failure: change.error && (
-      <FeedbackBanner>{getErrorMessage(change.error) ?? failure}</FeedbackBanner>
-    ),
+    failure: <Failure error={change.error} otherwise={failure} />,
   };
 }
 
@@ -376,7 +375,7 @@ function TikTokAdvertiser({ status, change, buttons }: TikTokAdvertiserProps) {
   const hasAdvertiser = defaultAdvertiserId !== null || advertiserCount > 0;
   const values: [string, ReactNode][] = [
     ['Advertiser', defaultAdvertiserName ?? defaultAdvertiserId],
-    ['Last error', lastError && <span className="text-destructive">{lastError}</span>],
+    ['Last error', lastError && <Failure key="error" error={lastError} />],
   ];
   return (
     <>

@@ -5,10 +5,10 @@ import type { DesktopOverview, TableStat } from '#bridge/sync.ts';
 import { tableLabel } from '#common/datasets.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatBytes } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
-import { FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
 
 export function DataPanel({ overview }: { overview: DesktopOverview }) {
   const { connectorStorage, storage } = overview;
@@ -17,9 +17,7 @@ export function DataPanel({ overview }: { overview: DesktopOverview }) {
   });
   return (
     <>
-      {reveal.error && (
-        <FeedbackBanner tone="error">{getErrorMessage(reveal.error)}</FeedbackBanner>
-      )}
+      <Failure error={reveal.error} />
       <SettingsGroup
         title="Connector metrics cache"
         description="ASC, Apple Ads, RevenueCat, and Google Play metrics synced by the local connector."

@@ -6,9 +6,10 @@ import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { seoKeys } from '#renderer/seo/data/keys.ts';
 import { callLocal } from '#renderer/seo/request-routing.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
-import { FeedbackBanner, getErrorMessage, InlineError } from '#renderer/ui/states.tsx';
+import { FeedbackBanner, InlineError } from '#renderer/ui/states.tsx';
 
 const PATH = '/settings/provider';
 
@@ -112,9 +113,7 @@ export function DataForSeoKeySection({ onSaved }: { onSaved: () => Promise<void>
           </Button>
         )}
       </div>
-      {change.error && (
-        <FeedbackBanner>{getErrorMessage(change.error) ?? 'Save failed'}</FeedbackBanner>
-      )}
+      <Failure error={change.error} otherwise="Save failed" />
       {change.isSuccess && (
         <FeedbackBanner tone="success">
           {change.variables === 'save'

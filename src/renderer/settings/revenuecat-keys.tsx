@@ -6,8 +6,9 @@ import { desktop } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { RevenueCat } from '#renderer/ui/brand-marks.tsx';
 import { Button, Input, Label } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, FeedbackBanner, getErrorMessage, LoadingState } from '#renderer/ui/states.tsx';
+import { EmptyState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 
 const KEYS = ['revenuecat-keys'];
 
@@ -163,7 +164,7 @@ function Feedback({ asked, error, isDone }: FeedbackProps) {
   const isAdded = 'add' in asked;
   if (error) {
     const fallback = isAdded ? 'Could not save the key' : 'Could not remove the key';
-    return <FeedbackBanner>{getErrorMessage(error) ?? fallback}</FeedbackBanner>;
+    return <Failure error={error} otherwise={fallback} />;
   }
   return (
     <FeedbackBanner tone="success">

@@ -9,10 +9,10 @@ import { useSetUgcMode, useUgcMode } from '#renderer/ugc/data/mode.tsx';
 import { useUgcLocalStatus } from '#renderer/ugc/data/queries.ts';
 import { Button, Input, Switch } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
-import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
-import { getErrorMessage, InlineError, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { InlineError, LoadingState, Spinner } from '#renderer/ui/states.tsx';
 import { SettingsRow } from './settings-row.tsx';
 
 type KeyProvider = {
@@ -134,14 +134,13 @@ function KeyRow({ entry }: { entry: KeyProvider }) {
       await queryClient.invalidateQueries({ queryKey: ugcLocalKeys.all });
     },
   });
-  const running = change.isPending ? change.variables : null;
   const hasKey = saved?.hasSecret ?? false;
   return (
     <form
       className="grid gap-3"
       onSubmit={(event) => {
         event.preventDefault();
-        if (key && !running) change.mutate('save');
+        if (key && !change.isPending) change.mutate('save');
       }}
     >
       <div className="flex items-baseline justify-between gap-4">
@@ -182,22 +181,18 @@ function KeyRow({ entry }: { entry: KeyProvider }) {
         <Button
           type="submit"
           variant={key ? 'default' : 'soft'}
-          disabled={!key || running !== null}
-          isBusy={running === 'save'}
+          disabled={!key}
+          isBusy={change.isPending}
         >
           Save
         </Button>
         {hasKey && (
-          <ConfirmAction
+          <ConfirmDialog
             title="Remove this key?"
             description="UGC generation stops using it until you add a key again."
             confirmLabel="Remove"
-            onConfirm={() => change.mutate('remove')}
-            trigger={
-              <Button variant="ghost" disabled={running !== null} isBusy={running === 'remove'}>
-                Remove
-              </Button>
-            }
+            run={() => change.mutateAsync('remove')}
+            trigger={<Button variant="ghost">Remove</Button>}
           />
         )}
       </div>
@@ -210,10 +205,12 @@ function KeyRow({ entry }: { entry: KeyProvider }) {
         >
           Get {/^[aeiou]/i.test(name) ? 'an' : 'a'} {name} key
         </Button>
-        <span role="status" className={change.error ? 'text-destructive' : 'text-muted'}>
-          {change.error && (getErrorMessage(change.error) ?? "Couldn't save the key")}
-          {change.isSuccess && (change.variables === 'save' ? 'Saved to Keychain' : 'Removed')}
-        </span>
+        <Failure error={change.error} otherwise="Couldn't save the key" />
+        {change.isSuccess && (
+          <span role="status" className="text-muted">
+            {change.variables === 'save' ? 'Saved to Keychain' : 'Removed'}
+          </span>
+        )}
       </div>
     </form>
   );

@@ -7,17 +7,10 @@ import type { SocialFolderCrumb, SocialMediaAsset, SocialMediaFolder } from '#br
 import { counted } from '#common/counted.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatBytes } from '#renderer/ui/formatters.ts';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
-import {
-  AlertDialog,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '#renderer/ui/overlays/alert-dialog.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import {
@@ -27,8 +20,8 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '#renderer/ui/overlays/menu.tsx';
-import { QueryView } from '#renderer/ui/query-view.tsx';
-import { getErrorMessage, InlineError, LoadingState } from '#renderer/ui/states.tsx';
+import { LoadFailure, QueryView } from '#renderer/ui/query-view.tsx';
+import { LoadingState } from '#renderer/ui/states.tsx';
 import {
   assetDisplayUrl,
   assetLabel,
@@ -112,20 +105,8 @@ export function SocialMediaLibraryTab() {
         }}
       />
       <div className="flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto p-6">
-        {upload.error && (
-          <InlineError className="justify-start">
-            {getErrorMessage(upload.error) ?? 'Upload failed'}
-          </InlineError>
-        )}
-        {folders.error && (
-          <InlineError
-            className="justify-start"
-            onRetry={() => void folders.refetch()}
-            retrying={folders.isFetching}
-          >
-            Couldn't load the folders: {folders.error.message}
-          </InlineError>
-        )}
+        <Failure error={upload.error} otherwise="Upload failed" />
+        <LoadFailure query={folders} what="the folders" />
         <QueryView
           query={files}
           failure="Couldn't load the library"
@@ -339,23 +320,13 @@ function NameDialog({ task, parentId, onClose }: NameDialogProps) {
             value={value}
             onChange={({ target }) => setValue(target.value)}
           />
-          <TaskError error={save.error} otherwise="Could not save" />
+          <Failure error={save.error} otherwise="Could not save" />
           <DialogAnswers isPending={save.isPending} disabled={!value.trim()}>
             {item ? 'Rename' : 'Create'}
           </DialogAnswers>
         </form>
       </DialogContent>
     </Dialog>
-  );
-}
-
-function TaskError({ error, otherwise }: { error: Error | null; otherwise: string }) {
-  return (
-    error && (
-      <p role="alert" className="text-label text-destructive">
-        {getErrorMessage(error) ?? otherwise}
-      </p>
-    )
   );
 }
 
@@ -417,7 +388,7 @@ function MoveDialog({ item, onClose }: { item: Item; onClose: () => void }) {
             ))}
           </ul>
         )}
-        <TaskError error={folders.error ?? move.error} otherwise="Could not move" />
+        <Failure error={folders.error ?? move.error} otherwise="Could not move" />
       </DialogContent>
     </Dialog>
   );
@@ -428,40 +399,22 @@ type DeleteDialogProps = { item: Item; onDeleted: () => void; onClose: () => voi
 function DeleteDialog({ item, onDeleted, onClose }: DeleteDialogProps) {
   const deleteFolder = useDeleteSocialMediaFolder();
   const deleteAsset = useDeleteSocialMediaAsset();
-  const deletion = useMutation({
-    mutationFn: () =>
-      item.kind === 'folder'
-        ? deleteFolder.mutateAsync(item.folder.id)
-        : deleteAsset.mutateAsync(item.asset.id),
-    onSuccess: () => {
-      onDeleted();
-      onClose();
-    },
-  });
   return (
-    <AlertDialog open onOpenChange={onClose}>
-      <AlertDialogContent size="sm">
-        <AlertDialogHeader>
-          <AlertDialogTitle>Delete "{nameOf(item)}"?</AlertDialogTitle>
-          <AlertDialogDescription>
-            {item.kind === 'folder'
-              ? 'What lies in it moves up to the folder above.'
-              : 'Posts that still need this file can no longer be published.'}
-          </AlertDialogDescription>
-        </AlertDialogHeader>
-        <TaskError error={deletion.error} otherwise="Could not delete" />
-        <AlertDialogFooter>
-          <AlertDialogCancel disabled={deletion.isPending}>Cancel</AlertDialogCancel>
-          <Button
-            variant="destructive"
-            isBusy={deletion.isPending}
-            onClick={() => deletion.mutate()}
-          >
-            Delete
-          </Button>
-        </AlertDialogFooter>
-      </AlertDialogContent>
-    </AlertDialog>
+    <ConfirmDialog
+      isOpen
+      onClose={onClose}
+      title={`Delete "${nameOf(item)}"?`}
+      description={
+        item.kind === 'folder'
+          ? 'What lies in it moves up to the folder above.'
+          : 'Posts that still need this file can no longer be published.'
+      }
+      run={async () => {
+        if (item.kind === 'folder') await deleteFolder.mutateAsync(item.folder.id);
+        else await deleteAsset.mutateAsync(item.asset.id);
+        onDeleted();
+      }}
+    />
   );
 }
 

@@ -9,6 +9,7 @@ import { useSession } from '#renderer/data/session.ts';
 import { useUserApps } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import { SectionTitle } from '#renderer/ui/layout/panel.tsx';
 import {
@@ -20,7 +21,7 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Badge, FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
+import { Badge } from '#renderer/ui/states.tsx';
 import { PinterestBoardPicker, useDefaultBoardId } from './account-connection/pinterest-boards.tsx';
 import { accountName, useSocialAccounts } from './api/accounts.ts';
 import { SocialPlatformIcon } from './api/platforms.tsx';
@@ -172,9 +173,7 @@ function PostDetail({ post, onClose }: PostDetailDialogProps) {
               <SlideActions editor={editor} />
             </section>
           )}
-          {failure && (
-            <FeedbackBanner>{getErrorMessage(failure) ?? 'This did not work.'}</FeedbackBanner>
-          )}
+          <Failure error={failure} otherwise="This did not work." />
         </div>
       </div>
       {isOpen && (
@@ -258,7 +257,7 @@ function Outcomes({ post }: { post: SocialPost }) {
                 </span>
               )}
             </span>
-            {error && <span className="text-label text-destructive">{error}</span>}
+            <Failure error={error} />
           </li>
         );
       })}

@@ -6,16 +6,7 @@ import type { SocialAccount, SocialPost } from '#bridge/social.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '#renderer/ui/overlays/alert-dialog.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -23,13 +14,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '#renderer/ui/overlays/menu.tsx';
-import {
-  Badge,
-  type BadgeVariant,
-  EmptyState,
-  InlineError,
-  Spinner,
-} from '#renderer/ui/states.tsx';
+import { Badge, type BadgeVariant, EmptyState } from '#renderer/ui/states.tsx';
 import { accountName, useSocialAccounts } from './api/accounts.ts';
 import { SocialPlatformIcon } from './api/platforms.tsx';
 import { POST_STATUS_LABELS, useDeleteSocialPost } from './api/posts.ts';
@@ -77,13 +62,10 @@ export function SocialPostsList({
       />
     );
   }
-  const deletePost = ({ id }: SocialPost) =>
-    deletion.mutate(id, {
-      onSuccess: () => {
-        setToDelete(null);
-        if (posts.length === 1 && page > 1) onPageChange(page - 1);
-      },
-    });
+  const deletePost = async (id: string) => {
+    await deletion.mutateAsync(id);
+    if (posts.length === 1 && page > 1) onPageChange(page - 1);
+  };
   return (
     <div className="grid gap-4">
       <div
@@ -104,41 +86,14 @@ export function SocialPostsList({
         ))}
       </div>
       <Pages {...{ page, pages, onPageChange }} />
-      <AlertDialog
-        open={toDelete !== null}
-        onOpenChange={(isOpen) => {
-          if (isOpen || deletion.isPending) return;
-          setToDelete(null);
-          deletion.reset();
-        }}
-      >
-        <AlertDialogContent size="sm">
-          <AlertDialogHeader>
-            <AlertDialogTitle>Delete this post?</AlertDialogTitle>
-            <AlertDialogDescription>
-              This removes it from Orvanta. Published posts stay live on the social network.
-            </AlertDialogDescription>
-            {deletion.error && (
-              <InlineError className="justify-start">{deletion.error.message}</InlineError>
-            )}
-          </AlertDialogHeader>
-          <AlertDialogFooter>
-            <AlertDialogCancel disabled={deletion.isPending}>Keep post</AlertDialogCancel>
-            <AlertDialogAction
-              variant="destructive"
-              disabled={deletion.isPending}
-              onClick={(event) => {
-                // It closes once the post is gone.
-                event.preventDefault();
-                if (toDelete) deletePost(toDelete);
-              }}
-            >
-              {deletion.isPending && <Spinner />}
-              Delete
-            </AlertDialogAction>
-          </AlertDialogFooter>
-        </AlertDialogContent>
-      </AlertDialog>
+      <ConfirmDialog
+        isOpen={toDelete !== null}
+        onClose={() => setToDelete(null)}
+        title="Delete this post?"
+        description="This removes it from Orvanta. Published posts stay live on the social network."
+        cancelLabel="Keep post"
+        run={() => toDelete && deletePost(toDelete.id)}
+      />
     </div>
   );
 }

@@ -1,7 +1,7 @@
 import { Bookmark, SquareTerminal, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { Button, Input } from '#renderer/ui/controls.tsx';
-import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { type SavedCommand, useTerminalStore } from './store.ts';
 
 export function SavedCommandsSidebar({ onRun }: { onRun: (command: string) => void }) {
@@ -65,9 +65,9 @@ export function SavedCommandsSidebar({ onRun }: { onRun: (command: string) => vo
 export function DeleteCommand({ saved, className }: { saved: SavedCommand; className?: string }) {
   const removeCommand = useTerminalStore((state) => state.removeCommand);
   return (
-    <ConfirmAction
+    <ConfirmDialog
       title="Delete this saved command?"
-      onConfirm={() => removeCommand(saved.id)}
+      run={() => removeCommand(saved.id)}
       trigger={
         <Button
           variant="ghost"

@@ -2,16 +2,7 @@ import { Bookmark, ChevronDown, Plus, X } from 'lucide-react';
 import { type KeyboardEvent, lazy, type PointerEvent, Suspense, useRef, useState } from 'react';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '#renderer/ui/overlays/alert-dialog.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { useTerminalKey } from './keys.ts';
 import { SavedCommandsSidebar } from './saved-commands.tsx';
 import { runCommand, type TerminalTab, useTerminalStore } from './store.ts';
@@ -152,23 +143,14 @@ function TabStrip({ areCommandsShown, onToggleCommands }: TabStripProps) {
       >
         <ChevronDown aria-hidden />
       </Button>
-      <AlertDialog open={asked !== null} onOpenChange={(isOpen) => !isOpen && setAsked(null)}>
-        <AlertDialogContent size="sm">
-          <AlertDialogHeader>
-            <AlertDialogTitle>Close this terminal?</AlertDialogTitle>
-            <AlertDialogDescription>{asked?.program} still runs in it.</AlertDialogDescription>
-          </AlertDialogHeader>
-          <AlertDialogFooter>
-            <AlertDialogCancel>Cancel</AlertDialogCancel>
-            <AlertDialogAction
-              variant="destructive"
-              onClick={() => asked && closeTab(asked.tab.id)}
-            >
-              Close
-            </AlertDialogAction>
-          </AlertDialogFooter>
-        </AlertDialogContent>
-      </AlertDialog>
+      <ConfirmDialog
+        isOpen={asked !== null}
+        onClose={() => setAsked(null)}
+        title="Close this terminal?"
+        description={`${asked?.program} still runs in it.`}
+        confirmLabel="Close"
+        run={() => asked && closeTab(asked.tab.id)}
+      />
     </div>
   );
 }

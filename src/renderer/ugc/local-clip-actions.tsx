@@ -8,6 +8,7 @@ import { setComposeHandoff } from '#renderer/social/navigation/handoff.ts';
 import { socialComposeHref } from '#renderer/social/navigation/paths.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { useLocalAssetActions } from './data/mutations.ts';
 import { LIBRARY_PAGE } from './data/queries.ts';
 import { useUgcNav } from './navigation.tsx';
@@ -103,7 +104,7 @@ export function LocalClipActions({
           Saved to {savedTo}
         </p>
       )}
-      {error && <p className="text-label text-destructive">{error}</p>}
+      <Failure error={error} />
     </div>
   );
 }

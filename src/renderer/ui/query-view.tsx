@@ -83,3 +83,25 @@ export function QueryView<Data>({
     </>
   );
 }
+
+type LoadFailureProps = {
+  query: Pick<UseQueryResult, 'data' | 'error' | 'errorUpdateCount' | 'isFetching' | 'refetch'>;
+  /** What did not load, as it stands within a sentence. */
+  what: string;
+  className?: string;
+};
+
+/** For a part of a page that is only there when it has something to tell: left out, it would say "none". */
+export function LoadFailure({ query, what, className }: LoadFailureProps) {
+  const error = useLoadError(query);
+  if (!error) return null;
+  return (
+    <InlineError
+      className={cx('justify-start', className)}
+      onRetry={() => void query.refetch()}
+      retrying={query.isFetching}
+    >
+      Couldn't load {what}: {error.message}
+    </InlineError>
+  );
+}

@@ -3,12 +3,12 @@ import { useState } from 'react';
 import type { AiVisibilityFix, FixMeasure } from '#common/ai-visibility.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure, latestError } from '#renderer/ui/failure.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import {
   Badge,
   EmptyState,
-  InlineError,
   LoadingState,
   Spinner,
   Status,
@@ -20,7 +20,6 @@ import {
   useShipAiVisibilityFix,
 } from '../data/changes.ts';
 import { useAiVisibilityFixes } from '../data/queries.ts';
-import { FailedChange } from '../failed-change.tsx';
 import { wholePct } from '../reference/pieces.tsx';
 import { TwoStepButton } from '../two-step-button.tsx';
 
@@ -60,9 +59,7 @@ export function IntentFixesSection({ appId, intentId, country }: IntentFixesSect
         </Button>
       }
     >
-      {generate.error && (
-        <InlineError className="justify-start">{generate.error.message}</InlineError>
-      )}
+      <Failure error={generate.error} />
       <QueryView
         dense
         query={query}
@@ -191,7 +188,7 @@ function FixActions({ fix, appId, country }: FixCardProps) {
           Dismiss
         </TwoStepButton>
       </div>
-      <FailedChange what="the fix" changes={[ship, dismiss]} />
+      <Failure what="Couldn't change the fix" error={latestError(ship, dismiss)} />
     </>
   );
 }

@@ -8,6 +8,7 @@ import {
   assistantLabel,
 } from '#common/ai-visibility.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure, latestError } from '#renderer/ui/failure.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import {
   Sheet,
@@ -17,11 +18,10 @@ import {
   SheetTitle,
 } from '#renderer/ui/overlays/sheet.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Badge, EmptyState, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, EmptyState, LoadingState } from '#renderer/ui/states.tsx';
 import { AnswerDialog } from '../answer-dialog.tsx';
 import { useDeleteIntent, useUpdateIntent } from '../data/changes.ts';
 import { useAiVisibilityIntents } from '../data/queries.ts';
-import { FailedChange } from '../failed-change.tsx';
 import { type EditedPrompt, IntentFormDialog, PromptFormDialog } from '../intent-editing.tsx';
 import { TwoStepButton } from '../two-step-button.tsx';
 import { IntentDetailBody } from './intent-body.tsx';
@@ -193,18 +193,12 @@ function IntentActions({ onArchived, ...shown }: OfIntent & { onArchived: () => 
           <Button
             variant="ghost"
             size="sm"
-            disabled={update.isPending}
+            isBusy={update.isPending}
             onClick={() =>
               update.mutate({ appId, intentId, status: isActive ? 'paused' : 'active' })
             }
           >
-            {update.isPending ? (
-              <Spinner />
-            ) : isActive ? (
-              <Pause aria-hidden />
-            ) : (
-              <Play aria-hidden />
-            )}
+            {isActive ? <Pause aria-hidden /> : <Play aria-hidden />}
             {isActive ? 'Pause' : 'Resume'}
           </Button>
         )}
@@ -217,7 +211,7 @@ function IntentActions({ onArchived, ...shown }: OfIntent & { onArchived: () => 
           Archive
         </TwoStepButton>
       </div>
-      <FailedChange what="the intent" changes={[update, archive]} />
+      <Failure what="Couldn't change the intent" error={latestError(update, archive)} />
     </>
   );
 }

@@ -2,9 +2,9 @@ import { ExternalLink } from 'lucide-react';
 import type { AiVisibilityApp, AiVisibilityPrompt } from '#common/ai-visibility.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure, latestError } from '#renderer/ui/failure.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
 import { useDeletePrompt, useUpdatePrompt } from '../data/changes.ts';
-import { FailedChange } from '../failed-change.tsx';
 import { type EditedPrompt, RowActionMenu } from '../intent-editing.tsx';
 import { StoreLink } from '../reference/pieces.tsx';
 
@@ -35,7 +35,7 @@ export function PromptListItem({ appId, prompt, onAnswerClick, onEdit }: PromptL
           onArchive={() => archive.mutate({ appId, promptId })}
         />
       </div>
-      <FailedChange what="the prompt" changes={[update, archive]} />
+      <Failure what="Couldn't change the prompt" error={latestError(update, archive)} />
       <div className="flex items-center gap-1.5 text-label">
         <Badge size="sm" variant="muted" className="font-mono uppercase">
           {style.replace('_', ' ')}

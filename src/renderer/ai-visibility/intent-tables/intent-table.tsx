@@ -7,6 +7,7 @@ import type {
   AiVisibilityIntent,
   AiVisibilityModel,
 } from '#common/ai-visibility.ts';
+import { Failure, latestError } from '#renderer/ui/failure.tsx';
 import { SortHead, type Sorting } from '#renderer/ui/layout/sort-head.tsx';
 import {
   DashboardTablePanel,
@@ -20,7 +21,6 @@ import {
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
 import { Badge, Skeleton } from '#renderer/ui/states.tsx';
 import { useDeleteIntent, useUpdateIntent } from '../data/changes.ts';
-import { FailedChange } from '../failed-change.tsx';
 import { IntentDetailSheet } from '../intent-detail/intent-detail.tsx';
 import { type EditedIntent, IntentFormDialog, RowActionMenu } from '../intent-editing.tsx';
 import { AppTile, StoreLink, wholePct, YouBadge } from '../reference/pieces.tsx';
@@ -71,7 +71,7 @@ export function IntentTable(props: IntentTableProps) {
     [update, archive].some((change) => change.isPending && change.variables.intentId === id);
   return (
     <>
-      <FailedChange what="the intent" changes={[update, archive]} />
+      <Failure what="Couldn't change the intent" error={latestError(update, archive)} />
       <DashboardTablePanel {...heading}>
         <TableHeader>
           <TableRow>

@@ -10,10 +10,9 @@ import type {
 import type { StorePlatform } from '#common/store-platform.ts';
 import { DAY_MS } from '#common/times.ts';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
-import { QueryView } from '#renderer/ui/query-view.tsx';
+import { LoadFailure, QueryView } from '#renderer/ui/query-view.tsx';
 import { Skeleton } from '#renderer/ui/states.tsx';
 import { useAnalyticsDashboard, useOrganicPosts } from '../data/views.ts';
-import { FailedPart } from '../failed-part.tsx';
 import { FilterList, type FilterListProps } from '../filter-list.tsx';
 import { FunnelSection } from '../funnel.tsx';
 import { AccountsPanel, ContentPanel } from '../organic/reach-panels.tsx';
@@ -96,7 +95,7 @@ export function OverviewView({
               description="Screens seen, and where sessions start and end."
             />
           </div>
-          {hosted && <FailedPart what="organic posts" query={organic} />}
+          {hosted && <LoadFailure what="organic posts" query={organic} />}
           {hosted &&
             organic.data &&
             (organic.data.accounts?.length || organic.data.posts.length > 0) && (

@@ -2,10 +2,10 @@ import { TriangleAlert } from 'lucide-react';
 import type { AnalyticsRange, AnomalyAlert } from '#common/analytics.ts';
 import { counted } from '#common/counted.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
+import { LoadFailure } from '#renderer/ui/query-view.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
 import { isSelfHostKey } from '../data/keys.ts';
 import { useAnalyticsAnomalies } from '../data/views.ts';
-import { FailedPart } from '../failed-part.tsx';
 import { formatDay } from '../figures.ts';
 
 const SHOWN = 4;
@@ -24,7 +24,7 @@ export const newestAlerts = (alerts: readonly AnomalyAlert[]): AnomalyAlert[] =>
 export function AnomaliesBanner({ appId, range }: { appId: string; range: AnalyticsRange }) {
   // A day that isn't over is compared with nothing.
   const query = useAnalyticsAnomalies(appId, range === 'today' ? '7d' : range);
-  if (!query.data) return <FailedPart what="unusual days" query={query} />;
+  if (!query.data) return <LoadFailure what="unusual days" query={query} />;
   const alerts = newestAlerts(query.data.alerts);
   if (alerts.length === 0) return null;
   return (

@@ -5,9 +5,9 @@ import type { AnalyticsRange, RoasLevel, RoasReport, RoasRow } from '#common/ana
 import { cx } from '#renderer/ui/cx.ts';
 import { formatUsd } from '#renderer/ui/formatters.ts';
 import { formatCurrencyAmount } from '#renderer/ui/money.ts';
+import { LoadFailure } from '#renderer/ui/query-view.tsx';
 import { BarRowTable, ShowAll, TOP } from '../bar-row-table.tsx';
 import { useAnalyticsRoas } from '../data/views.ts';
-import { FailedPart } from '../failed-part.tsx';
 import { formatCount, formatDay, formatRoas } from '../figures.ts';
 import { DIMMED, EmptyNote, Section, ViewTabs } from '../view-kit.tsx';
 import type { SeriesPoint } from './panel-marks.tsx';
@@ -28,7 +28,7 @@ export function AppleAdsPerformance({ appId, range }: { appId: string; range: An
   if (query.data && query.data !== latest) setLatest(query.data);
   // The last report stays while another level doesn't load.
   const report = query.data ?? latest;
-  if (!report) return <FailedPart what="Apple Ads" query={query} />;
+  if (!report) return <LoadFailure what="Apple Ads" query={query} />;
   const { rows, series } = report;
   if (rows.length === 0 && !series.some((day) => day.spend || day.revenueUsd)) return null;
   const label = LEVELS.find(({ value }) => value === report.level)?.label ?? report.level;

@@ -5,7 +5,6 @@ import { useState } from 'react';
 import type { AnalyticsRange, SmartLink, SmartLinkStats } from '#common/analytics.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { CopyButton } from '#renderer/ui/copy-button.tsx';
-import { Failure } from '#renderer/ui/failure.tsx';
 import { formatUsd } from '#renderer/ui/formatters.ts';
 import {
   TableBody,
@@ -14,15 +13,7 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import {
-  AlertDialog,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '#renderer/ui/overlays/alert-dialog.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { useDeleteSmartLink } from '../data/links.ts';
@@ -53,6 +44,7 @@ export function LinksView({ appId, range, defaults, canManage, linkOrigin }: Lin
   const [isAdding, setAdding] = useState(false);
   const [editing, setEditing] = useState<SmartLink | null>(null);
   const [deleting, setDeleting] = useState<SmartLink | null>(null);
+  const removal = useDeleteSmartLink(appId);
   const add = canManage && (
     <Button size="sm" onClick={() => setAdding(true)}>
       <Plus aria-hidden />
@@ -118,9 +110,14 @@ export function LinksView({ appId, range, defaults, canManage, linkOrigin }: Lin
           onOpenChange={() => setEditing(null)}
         />
       )}
-      {deleting && (
-        <DeleteLinkDialog appId={appId} link={deleting} onClose={() => setDeleting(null)} />
-      )}
+      <ConfirmDialog
+        isOpen={deleting !== null}
+        onClose={() => setDeleting(null)}
+        title={`Delete ${deleting?.name}?`}
+        description="The link stops working and its click history is deleted. Installs it already brought keep their campaign."
+        confirmLabel="Delete link"
+        run={() => deleting && removal.mutateAsync(deleting.id)}
+      />
     </>
   );
 }
@@ -188,36 +185,5 @@ function LinkRow({ stats, address, onEdit, onDelete }: LinkRowProps) {
         </TableCell>
       )}
     </TableRow>
-  );
-}
-
-type DeleteLinkDialogProps = { appId: string; link: SmartLink; onClose: () => void };
-
-/** Stays until the service has answered. */
-function DeleteLinkDialog({ appId, link, onClose }: DeleteLinkDialogProps) {
-  const remove = useDeleteSmartLink(appId);
-  return (
-    <AlertDialog open onOpenChange={(open) => !open && !remove.isPending && onClose()}>
-      <AlertDialogContent size="sm">
-        <AlertDialogHeader>
-          <AlertDialogTitle>Delete {link.name}?</AlertDialogTitle>
-          <AlertDialogDescription>
-            The link stops working and its click history is deleted. Installs it already brought
-            keep their campaign.
-          </AlertDialogDescription>
-        </AlertDialogHeader>
-        <Failure error={remove.error} />
-        <AlertDialogFooter>
-          <AlertDialogCancel disabled={remove.isPending}>Cancel</AlertDialogCancel>
-          <Button
-            variant="destructive"
-            disabled={remove.isPending}
-            onClick={() => remove.mutate(link.id, { onSuccess: onClose })}
-          >
-            {remove.isPending ? 'Deleting…' : 'Delete link'}
-          </Button>
-        </AlertDialogFooter>
-      </AlertDialogContent>
-    </AlertDialog>
   );
 }

@@ -14,7 +14,7 @@ import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { Pane, Properties } from '#renderer/ui/layout/bar.tsx';
 import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
-import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, Skeleton, Spinner } from '#renderer/ui/states.tsx';
 import {
@@ -326,7 +326,7 @@ function ActionPane({ onClose, ...view }: CardView & { onClose: () => void }) {
         <div className="flex gap-2">
           <NextStep {...view} />
           {action.status !== 'applied' && (
-            <ConfirmAction
+            <ConfirmDialog
               trigger={
                 <Button variant="ghost" size="sm" disabled={isPending}>
                   <Trash2 aria-hidden />
@@ -336,7 +336,7 @@ function ActionPane({ onClose, ...view }: CardView & { onClose: () => void }) {
               title="Remove this action?"
               description="It disappears from the board and from the decision log."
               confirmLabel="Remove"
-              onConfirm={() => board.remove(id)}
+              run={() => board.remove(id)}
             />
           )}
         </div>

@@ -9,9 +9,10 @@ import { useCompetitors, useNewsOfScans } from '#renderer/app-stores/competitors
 import { nameOf } from '#renderer/app-stores/competitors/timeline-panel.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
-import { FeedbackBanner, Spinner, Status } from '#renderer/ui/states.tsx';
+import { Spinner, Status } from '#renderer/ui/states.tsx';
 import { CofounderErrorMessage } from '../cofounder-error.tsx';
 import { isUnfinished, useRuns, useTriggerRun } from '../data/runs.ts';
 import { StepHeading } from './app-wizard.tsx';
@@ -79,9 +80,7 @@ export function ResultStep({
         action={{ label: 'Enable', isPending: setUp.isPending }}
         onStart={() => setUp.mutate({ appId, country, language: 'en' })}
       />
-      {setUp.error && (
-        <FeedbackBanner>{setUp.error.message || 'Failed to enable AI Visibility.'}</FeedbackBanner>
-      )}
+      <Failure error={setUp.error} otherwise="Failed to enable AI Visibility." />
       <FollowUp
         icon={FileText}
         title="Run first briefing"

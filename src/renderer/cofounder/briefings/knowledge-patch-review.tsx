@@ -8,7 +8,7 @@ import { fieldsOf } from '#common/loose-values.ts';
 import { isRefusal } from '#renderer/data/api/error.ts';
 import { Button, Label, Textarea } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { Failure } from '#renderer/ui/failure.tsx';
+import { Failure, latestError } from '#renderer/ui/failure.tsx';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { Panel, SectionTitle } from '#renderer/ui/layout/panel.tsx';
 import { Badge, FeedbackBanner } from '#renderer/ui/states.tsx';
@@ -107,8 +107,7 @@ function PatchCard({ patch }: { patch: KnowledgePatch }) {
           <p>Applying now replaces what you wrote.</p>
         </FeedbackBanner>
       )}
-      {apply.error && conflict === null && <FeedbackBanner>{apply.error.message}</FeedbackBanner>}
-      <Failure error={reject.error} />
+      <Failure error={conflict === null && latestError(apply, reject)} />
       <div className="flex flex-wrap items-center gap-2">
         <Button variant="soft" size="sm" disabled={isBusy} isBusy={apply.isPending} onClick={send}>
           {conflict !== null ? 'Apply anyway' : isEditing ? 'Save my version' : 'Apply'}

@@ -1,7 +1,7 @@
 import { ExternalLink } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button } from '#renderer/ui/controls.tsx';
-import { FeedbackBanner } from '#renderer/ui/states.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { useCofounderIntegrations, useStartOAuth } from './client.ts';
 
 type OAuthButtonProps = {
@@ -19,19 +19,14 @@ export function OAuthButton({
   provider,
   another = false,
   variant,
-  failure = '',
+  failure,
   children,
 }: OAuthButtonProps) {
   const { mutate, isPending, isSuccess, error } = useStartOAuth();
   useCofounderIntegrations({ isPairing: isSuccess });
   return (
     <div className="grid justify-items-start gap-2">
-      {error && (
-        <FeedbackBanner>
-          {failure}
-          {error.message || "Couldn't start the connection"}
-        </FeedbackBanner>
-      )}
+      <Failure error={error} what={failure} otherwise="Couldn't start the connection" />
       <Button variant={variant} isBusy={isPending} onClick={() => mutate({ provider, another })}>
         <ExternalLink aria-hidden />
         {children}

@@ -14,7 +14,7 @@ import { Properties } from '#renderer/ui/layout/bar.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { DashboardPanel, DashboardPanelBody } from '#renderer/ui/layout/panel.tsx';
-import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import { useCofounderBreadcrumb } from '../navigation.tsx';
@@ -168,7 +168,7 @@ function Connection({ integration, row }: { integration: Integration; row: Integ
   const name = providerLabel(id);
   const signsIn = useSignsIn(id);
   const [isReconnecting, setIsReconnecting] = useState(false);
-  const { mutate: disconnect, isPending, error } = useDisconnectIntegration();
+  const { mutateAsync: disconnect } = useDisconnectIntegration();
   if (isReconnecting) {
     const close = () => setIsReconnecting(false);
     return (
@@ -199,7 +199,7 @@ function Connection({ integration, row }: { integration: Integration; row: Integ
                 provider={id}
                 variant="outline"
                 another
-                failure="Couldn't open GitHub: "
+                failure="Couldn't open GitHub"
               >
                 Connect another GitHub account or team
               </OAuthButton>
@@ -218,32 +218,27 @@ function Connection({ integration, row }: { integration: Integration; row: Integ
           )}
         </>
       )}
-      <Failure error={error} what="Couldn't disconnect" />
       <div className="flex gap-2">
         {signsIn ? (
           <OAuthButton
             key={row.updated_at}
             provider={id}
             variant="outline"
-            failure="Couldn't reconnect: "
+            failure="Couldn't reconnect"
           >
             Reconnect
           </OAuthButton>
         ) : (
-          <Button variant="outline" disabled={isPending} onClick={() => setIsReconnecting(true)}>
+          <Button variant="outline" onClick={() => setIsReconnecting(true)}>
             Reconnect
           </Button>
         )}
-        <ConfirmAction
-          trigger={
-            <Button variant="destructive" isBusy={isPending}>
-              Disconnect
-            </Button>
-          }
+        <ConfirmDialog
+          trigger={<Button variant="destructive">Disconnect</Button>}
           title={`Disconnect ${name}?`}
           description={`The agent will stop using ${name} until you reconnect. Saved settings will be cleared. You can reconnect at any time.`}
           confirmLabel="Disconnect"
-          onConfirm={() => disconnect({ provider: id })}
+          run={() => disconnect({ provider: id })}
         />
       </div>
     </div>

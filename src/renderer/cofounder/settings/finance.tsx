@@ -256,8 +256,6 @@ function CostRow({ cost, app }: { cost: MonthlyCost; app: UserApp | undefined })
   const { id, label, monthlyAmount, currency, category, active } = cost;
   const update = useUpdateCost();
   const remove = useDeleteCost();
-  const isBusy = update.isPending || remove.isPending;
-  const error = update.error ?? remove.error;
   const look = active ? undefined : 'opacity-50';
   return (
     <li className="py-1.5 pr-2 pl-4">
@@ -277,7 +275,7 @@ function CostRow({ cost, app }: { cost: MonthlyCost; app: UserApp | undefined })
           variant="ghost"
           size="xs"
           className="w-16"
-          disabled={isBusy}
+          disabled={update.isPending}
           onClick={() => update.mutate({ id, active: !active })}
         >
           {active ? 'Pause' : 'Resume'}
@@ -285,12 +283,10 @@ function CostRow({ cost, app }: { cost: MonthlyCost; app: UserApp | undefined })
         <RemoveButton
           title="Remove this cost?"
           description="It no longer counts toward your monthly costs."
-          isRemoving={remove.isPending}
-          disabled={isBusy}
-          onRemove={() => remove.mutate({ id })}
+          run={() => remove.mutateAsync({ id })}
         />
       </div>
-      <Failure error={error} />
+      <Failure error={update.error} />
     </li>
   );
 }

@@ -14,10 +14,11 @@ import {
   SelectTrigger,
   SelectValue,
 } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { SettingsFieldStack, SettingsGroup, SettingsRow } from '#renderer/ui/settings-page.tsx';
-import { FeedbackBanner, getErrorMessage, Skeleton } from '#renderer/ui/states.tsx';
+import { Skeleton } from '#renderer/ui/states.tsx';
 import { useLlmCatalog, usePreferences, useUpdateLlmSettings } from '../data/preferences.ts';
 import { currentLlmSettings, type LlmSettings, llmProviderLabel } from '../preferences-draft.ts';
 import { SavedMark, useSavedMark } from './saved-mark.tsx';
@@ -141,11 +142,7 @@ function LlmSettingsForm({ stored, catalog }: { stored: LlmSettings; catalog: Ll
           Save
         </Button>
         {isSaved && <SavedMark />}
-        {update.error && (
-          <FeedbackBanner className="flex-1">
-            {getErrorMessage(update.error) ?? 'Save failed'}
-          </FeedbackBanner>
-        )}
+        <Failure error={update.error} otherwise="Save failed" className="flex-1" />
       </div>
     </form>
   );

@@ -6,6 +6,7 @@ import type { SeoProject } from '#bridge/seo.ts';
 import { counted } from '#common/counted.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Pane } from '#renderer/ui/layout/bar.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, LoadingState } from '#renderer/ui/states.tsx';
@@ -134,11 +135,7 @@ function AddCompetitor({ projectId, onAdded }: AddCompetitorProps) {
           <Plus aria-hidden />
         </Button>
       </div>
-      {adding.error && (
-        <p role="alert" className="text-label text-destructive">
-          {adding.error.message}
-        </p>
-      )}
+      <Failure error={adding.error} />
     </form>
   );
 }

@@ -121,11 +121,10 @@ export function KeywordGaps({ project, competitors, chosen }: GapsProps) {
                 )}
                 <DeleteButton
                   label="Remove competitor"
-                  disabled={removing.isPending}
                   title={`Remove ${chosen.domain}?`}
                   description="Its keywords go too. Those that you track stay."
                   confirmLabel="Remove"
-                  onConfirm={() => removing.mutate(chosen.id)}
+                  run={() => removing.mutateAsync(chosen.id)}
                 />
               </>
             )

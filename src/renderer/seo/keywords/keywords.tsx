@@ -8,7 +8,7 @@ import { Button, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import type { Sorting } from '#renderer/ui/layout/sort-head.tsx';
 import { TableEmpty } from '#renderer/ui/layout/table.tsx';
-import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import { useRemoveKeywords, useSeoKeywords, useSetKeywordsActive } from '../data/keywords.ts';
@@ -172,8 +172,7 @@ function Keywords({ project }: { project: SeoProject }) {
 function SelectionActions({ ids, onDone }: { ids: readonly string[]; onDone: () => void }) {
   const changing = useSetKeywordsActive();
   const removing = useRemoveKeywords();
-  const isBusy = changing.isPending || removing.isPending;
-  const error = changing.error ?? removing.error;
+  const { error, isPending: isBusy } = changing;
   const setActive = (isActive: boolean) =>
     changing.mutate({ ids, isActive }, { onSuccess: onDone });
   return (
@@ -189,9 +188,9 @@ function SelectionActions({ ids, onDone }: { ids: readonly string[]; onDone: () 
         <Play aria-hidden />
         Resume
       </Button>
-      <ConfirmAction
+      <ConfirmDialog
         trigger={
-          <Button variant="destructive" size="sm" disabled={isBusy}>
+          <Button variant="destructive" size="sm">
             <Trash2 aria-hidden />
             Remove
           </Button>
@@ -199,7 +198,7 @@ function SelectionActions({ ids, onDone }: { ids: readonly string[]; onDone: () 
         title={`Remove ${counted(ids.length, 'keyword')}?`}
         description="Their positions are forgotten. Paused keywords keep them."
         confirmLabel="Remove"
-        onConfirm={() => removing.mutate(ids, { onSuccess: onDone })}
+        run={() => removing.mutateAsync(ids).then(onDone)}
       />
     </>
   );

@@ -121,20 +121,17 @@ export function TrackedLinks({ projectId, tabs }: { projectId: string; tabs: Rea
 function BacklinkRow({ link }: { link: SeoBacklink }) {
   const verifying = useVerifyBacklink();
   const removing = useRemoveBacklink();
-  const error = verifying.error ?? removing.error;
   return (
     <TableRow>
       <TableCell className="w-full max-w-0 py-1.5">
         <PageAddress url={link.sourceUrl} />
         <span className="block truncate text-caption text-faint">→ {link.targetUrl}</span>
-        <Failure error={error} />
+        <Failure error={verifying.error} />
       </TableCell>
       <TableCell className="max-w-40 truncate">{link.anchorText ?? '—'}</TableCell>
       <TableCell>
         <Status tone={TONES[link.status]}>{capitalized(link.status)}</Status>
-        {link.verifyError && (
-          <span className="block max-w-48 text-caption text-destructive">{link.verifyError}</span>
-        )}
+        <Failure error={link.verifyError} className="block max-w-48 text-caption" />
       </TableCell>
       <TableCell className="text-muted">{link.relAttributes.join(' ') || 'follow'}</TableCell>
       <TableCell className="whitespace-nowrap text-muted">
@@ -152,11 +149,10 @@ function BacklinkRow({ link }: { link: SeoBacklink }) {
         </Button>
         <DeleteButton
           label="Stop tracking"
-          disabled={removing.isPending}
           title="Stop tracking this backlink?"
           description="It stops being checked."
           confirmLabel="Stop tracking"
-          onConfirm={() => removing.mutate(link.id)}
+          run={() => removing.mutateAsync(link.id)}
         />
       </TableCell>
     </TableRow>

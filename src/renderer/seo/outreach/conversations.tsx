@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { capitalized } from '#common/capitalized.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import {
   Table,
@@ -73,9 +74,7 @@ export function Conversations({ projectId, tabs }: ConversationsProps) {
                     <span className="block truncate text-body font-medium" title={thread.subject}>
                       {thread.subject}
                     </span>
-                    {thread.sendError && (
-                      <span className="text-caption text-destructive">{thread.sendError}</span>
-                    )}
+                    <Failure error={thread.sendError} className="text-caption" />
                   </TableCell>
                   <TableCell className="whitespace-nowrap text-muted">
                     {thread.contactEmail ?? 'contact form'}

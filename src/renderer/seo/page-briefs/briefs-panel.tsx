@@ -16,7 +16,6 @@ import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Status } from '#renderer/ui/states.tsx';
 import { type SeoPageBrief, useDeletePageBrief, usePageBriefs } from '../data/pages.ts';
 import { formatCheckTime } from '../overview/figures.ts';
-import { SeoActionError } from '../workspace/notices.tsx';
 import { OpenBrief } from './open-brief.tsx';
 import { PAGE_TYPE_LABELS } from './page-types.ts';
 
@@ -73,9 +72,8 @@ export function PageBriefsPanel({ projectId, action }: PageBriefsPanelProps) {
                   <TableCell onClick={(event) => event.stopPropagation()}>
                     <DeleteButton
                       label="Delete brief"
-                      disabled={deleting.isPending}
                       title="Delete this brief?"
-                      onConfirm={() => deleting.mutate(one.id)}
+                      run={() => deleting.mutateAsync(one.id)}
                     />
                   </TableCell>
                 </TableRow>
@@ -84,7 +82,6 @@ export function PageBriefsPanel({ projectId, action }: PageBriefsPanelProps) {
           </DashboardTablePanel>
         )}
       </QueryView>
-      <SeoActionError error={deleting.error} />
       <Sheet open={openId !== null} onOpenChange={(isOpen) => !isOpen && setOpenId(null)}>
         <SheetContent className="sm:max-w-170">
           {openId && <OpenBrief key={openId} id={openId} />}

@@ -1,6 +1,7 @@
 import { Plus, ShieldCheck } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { Button, Input } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import { DashboardPanel, DashboardPanelBody } from '#renderer/ui/layout/panel.tsx';
 import { DeleteButton } from '#renderer/ui/overlays/delete-button.tsx';
@@ -67,9 +68,7 @@ export function MailboxSettings() {
                         ? `verified ${formatCheckTime(mailbox.lastVerifiedAt)}`
                         : 'never verified'}
                     </p>
-                    {mailbox.verifyError && (
-                      <p className="text-label text-destructive">{mailbox.verifyError}</p>
-                    )}
+                    <Failure error={mailbox.verifyError} />
                   </div>
                   <Button
                     variant="ghost"
@@ -82,18 +81,17 @@ export function MailboxSettings() {
                   </Button>
                   <DeleteButton
                     label="Remove mailbox"
-                    disabled={removing.isPending}
                     title="Remove this mailbox?"
                     description="You can add it again later."
                     confirmLabel="Remove"
-                    onConfirm={() => removing.mutate(mailbox.id)}
+                    run={() => removing.mutateAsync(mailbox.id)}
                   />
                 </li>
               ))}
             </ul>
           )}
         </QueryView>
-        <SeoActionError error={verifying.error ?? removing.error} />
+        <SeoActionError error={verifying.error} />
       </DashboardPanelBody>
       <MailboxDialog open={isAdding} onOpenChange={setIsAdding} />
     </DashboardPanel>

@@ -5,7 +5,7 @@ import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input, Switch } from '#renderer/ui/controls.tsx';
 import { formatUsd } from '#renderer/ui/formatters.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
-import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { SettingsRow } from '#renderer/ui/settings-page.tsx';
 import { useDeleteSeoProject, useUpdateSeoProject } from '../data/projects.ts';
 import { PRICES } from '../prices.ts';
@@ -144,19 +144,17 @@ export function ProjectSettings({ project, apps }: ProjectSettingsProps) {
             />
           </div>
         )}
-        <SeoActionError error={saving.error ?? deleting.error} />
+        <SeoActionError error={saving.error} />
         <div className="flex justify-between gap-2">
-          <ConfirmAction
+          <ConfirmDialog
             trigger={
-              <Button variant="ghost" className="text-destructive" disabled={deleting.isPending}>
+              <Button variant="ghost" className="text-destructive">
                 Delete project…
               </Button>
             }
             title={`Delete ${project.name}?`}
             description="Its keywords, positions and reports go too."
-            onConfirm={() =>
-              deleting.mutate(project.id, { onSuccess: () => navigate('overview', {}) })
-            }
+            run={() => deleting.mutateAsync(project.id).then(() => navigate('overview', {}))}
           />
           <Button
             type="submit"

@@ -5,7 +5,7 @@ import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
-import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, Spinner } from '#renderer/ui/states.tsx';
 import {
@@ -73,7 +73,7 @@ export function ProviderSettings() {
             )}
           </Field>
         </div>
-        <SeoActionError error={saving.error ?? removing.error} />
+        <SeoActionError error={saving.error} />
         <div className="flex items-center justify-end gap-2">
           <a
             href="https://app.dataforseo.com/api-dashboard"
@@ -84,16 +84,12 @@ export function ProviderSettings() {
             Get a DataForSEO login
           </a>
           {data?.configured && !data.usingPlatformKey && (
-            <ConfirmAction
-              trigger={
-                <Button variant="outline" disabled={removing.isPending}>
-                  Disconnect
-                </Button>
-              }
+            <ConfirmDialog
+              trigger={<Button variant="outline">Disconnect</Button>}
               title="Disconnect this API key?"
               description="SEO data stops refreshing until you add a key again."
               confirmLabel="Disconnect"
-              onConfirm={() => removing.mutate()}
+              run={() => removing.mutateAsync()}
             />
           )}
           <Button

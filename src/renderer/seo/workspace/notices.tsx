@@ -4,7 +4,8 @@ import type { ReactNode } from 'react';
 import { NO_PROVIDER_KEY } from '#bridge/seo.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
+import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useSeoProviderStatus } from '../data/provider.ts';
 import { useSeoProjectContext } from './context.tsx';
 
@@ -46,8 +47,6 @@ export function SeoActionError({ error, className }: { error: unknown; className
     return <KeyWanted className={className}>This needs a DataForSEO key.</KeyWanted>;
   }
   return (
-    <FeedbackBanner className={className}>
-      {getErrorMessage(error) ?? "That didn't go through. Try again."}
-    </FeedbackBanner>
+    <Failure error={error} otherwise="That didn't go through. Try again." className={className} />
   );
 }

@@ -14,9 +14,10 @@ import type {
 } from '#common/workspace-team.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { useCopy } from '#renderer/ui/copy-button.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Field, TextField } from '#renderer/ui/field.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
-import { FeedbackBanner, getErrorMessage, InlineError } from '#renderer/ui/states.tsx';
+import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { AppScopePicker, RoleSelect } from './choices.tsx';
 import { ROLE_LABELS } from './role-labels.ts';
 import { describeAppScope } from './sentences.ts';
@@ -101,9 +102,7 @@ export function InviteTeammates({ roster, onChanged }: GroupProps) {
           )}
         </div>
       </form>
-      {invite.error && (
-        <FeedbackBanner>{getErrorMessage(invite.error) ?? 'Could not send invite.'}</FeedbackBanner>
-      )}
+      <Failure error={invite.error} otherwise="Could not send invite." />
       {invite.data && <Sent email={invite.variables.email} result={invite.data} />}
     </SettingsGroup>
   );
@@ -161,11 +160,7 @@ function InviteRow({ invite, roster, onChanged }: GroupProps & { invite: Workspa
         <p className="text-label text-muted">
           {ROLE_LABELS[role]} · {describeAppScope(appScope, roster.apps)} · expires {expiry}
         </p>
-        {revoke.error && (
-          <InlineError className="justify-start">
-            {getErrorMessage(revoke.error) ?? 'Could not revoke invite.'}
-          </InlineError>
-        )}
+        <Failure error={revoke.error} otherwise="Could not revoke invite." />
       </div>
       <Button variant="outline" size="sm" isBusy={revoke.isPending} onClick={() => revoke.mutate()}>
         Revoke

@@ -8,9 +8,9 @@ import type {
   WorkspaceRoster,
 } from '#common/workspace-team.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { DeleteButton } from '#renderer/ui/overlays/delete-button.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
-import { getErrorMessage, InlineError } from '#renderer/ui/states.tsx';
 import { AppScopePicker, RoleSelect } from './choices.tsx';
 import { ROLE_LABELS } from './role-labels.ts';
 import { describeAppScope } from './sentences.ts';
@@ -46,21 +46,12 @@ type MemberRowProps = {
   onChanged: () => Promise<void>;
 };
 
-/** Null takes the member out. */
-type Asked = MemberChange | null;
-
-function failureOf(asked: Asked | undefined): string {
-  if (!asked) return 'Could not remove member.';
-  return asked.role ? 'Could not change role.' : 'Could not change app access.';
-}
-
 function MemberRow({ member, roster, isSelf, onChanged }: MemberRowProps) {
   const { userId, email, name, role, appScope } = member;
   const { workspace, callerRole, apps } = roster;
   const [isEditing, setIsEditing] = useState(false);
   const change = useMutation({
-    mutationFn: (asked: Asked) =>
-      asked ? updateMember(workspace.id, userId, asked) : removeMember(workspace.id, userId),
+    mutationFn: (asked: MemberChange) => updateMember(workspace.id, userId, asked),
     onSuccess: async () => {
       await onChanged();
       setIsEditing(false);
@@ -104,11 +95,13 @@ function MemberRow({ member, roster, isSelf, onChanged }: MemberRowProps) {
             />
             <DeleteButton
               label={`Remove ${title}`}
-              disabled={change.isPending}
               title={`Remove ${title}?`}
               description={`They lose access to ${workspace.name} at once.`}
               confirmLabel="Remove"
-              onConfirm={() => change.mutate(null)}
+              run={async () => {
+                await removeMember(workspace.id, userId);
+                await onChanged();
+              }}
             />
           </div>
         ) : (
@@ -124,11 +117,10 @@ function MemberRow({ member, roster, isSelf, onChanged }: MemberRowProps) {
           onClose={() => setIsEditing(false)}
         />
       )}
-      {change.error && (
-        <InlineError className="justify-start">
-          {getErrorMessage(change.error) ?? failureOf(change.variables)}
-        </InlineError>
-      )}
+      <Failure
+        error={change.error}
+        otherwise={`Could not change ${change.variables?.role ? 'role' : 'app access'}.`}
+      />
     </div>
   );
 }

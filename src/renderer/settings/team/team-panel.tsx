@@ -7,10 +7,11 @@ import type { WorkspaceRoster } from '#common/workspace-team.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { useWorkspaceStore } from '#renderer/data/workspaces.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
-import { EmptyState, getErrorMessage, InlineError, LoadingState } from '#renderer/ui/states.tsx';
+import { EmptyState, LoadingState } from '#renderer/ui/states.tsx';
 import { Activity } from './activity.tsx';
 import { InviteTeammates, PendingInvites } from './invitations.tsx';
 import { LeaveWorkspace } from './leave-workspace.tsx';
@@ -111,11 +112,7 @@ function WorkspaceName({ roster, onChanged }: WorkspaceNameProps) {
             </div>
           )}
         </Field>
-        {rename.error && (
-          <InlineError className="justify-start">
-            {getErrorMessage(rename.error) ?? 'Could not rename workspace.'}
-          </InlineError>
-        )}
+        <Failure error={rename.error} otherwise="Could not rename workspace." />
       </form>
     </SettingsGroup>
   );

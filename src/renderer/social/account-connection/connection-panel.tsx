@@ -5,10 +5,11 @@ import { Link2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { SocialAccount } from '#bridge/social.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { Properties } from '#renderer/ui/layout/bar.tsx';
-import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
-import { FeedbackBanner, getErrorMessage, LoadingState } from '#renderer/ui/states.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
+import { FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import {
   accountName,
   accountNeedsReconnect,
@@ -89,11 +90,7 @@ function DisconnectedState(panel: PanelProps) {
       <Explanation>
         {name} opens in your browser to authorize Orvanta. This page updates once you're done.
       </Explanation>
-      {connect.error && (
-        <FeedbackBanner>
-          {getErrorMessage(connect.error) ?? "Couldn't start the connection"}
-        </FeedbackBanner>
-      )}
+      <Failure error={connect.error} otherwise="Couldn't start the connection" />
       <Button isBusy={connect.isPending} onClick={() => connect.mutate()}>
         <Link2 aria-hidden />
         {connect.isPending ? 'Finish in your browser…' : `Connect ${name}`}
@@ -111,15 +108,11 @@ function ConnectedState(panel: PanelProps) {
   const queryClient = useQueryClient();
   const [isTakingKeys, setIsTakingKeys] = useState(false);
   const reconnect = useBrowserConnection(panel);
-  const disconnect = useMutation({
-    mutationFn: async (accountId: string) => {
-      await disconnectSocialAccount(accountId);
-      await invalidateSocialConnectCaches(queryClient, accountId);
-      await onChange();
-    },
-  });
-  const isBusy = reconnect.isPending || disconnect.isPending;
-  const failure = reconnect.error ?? disconnect.error;
+  const disconnect = async (accountId: string) => {
+    await disconnectSocialAccount(accountId);
+    await invalidateSocialConnectCaches(queryClient, accountId);
+    await onChange();
+  };
   const stale = accounts.filter(accountNeedsReconnect);
   const [primary] = accounts;
   return (
@@ -161,9 +154,7 @@ function ConnectedState(panel: PanelProps) {
             : []),
         ]}
       />
-      {failure && (
-        <FeedbackBanner>{getErrorMessage(failure) ?? 'This did not work.'}</FeedbackBanner>
-      )}
+      <Failure error={reconnect.error} />
       {isTakingKeys && takesOwnKeys(id) ? (
         <KeyForm
           platform={id}
@@ -184,24 +175,23 @@ function ConnectedState(panel: PanelProps) {
           </Button>
           <Button
             variant={stale.length > 0 ? 'default' : 'outline'}
-            disabled={isBusy}
             isBusy={reconnect.isPending}
             onClick={() => (takesOwnKeys(id) ? setIsTakingKeys(true) : reconnect.mutate())}
           >
             {stale.length > 0 || accounts.length === 1 ? 'Reconnect' : 'Add another account'}
           </Button>
           {accounts.map((account) => (
-            <ConfirmAction
+            <ConfirmDialog
               key={account.id}
               trigger={
-                <Button variant="ghost" disabled={isBusy} className="text-destructive">
+                <Button variant="ghost" className="text-destructive">
                   {accounts.length > 1 ? `Disconnect ${accountName(account)}` : 'Disconnect'}
                 </Button>
               }
               title={`Disconnect ${name}?`}
               description="Scheduled posts for this account will fail until you reconnect."
               confirmLabel="Disconnect"
-              onConfirm={() => disconnect.mutate(account.id)}
+              run={() => disconnect(account.id)}
             />
           ))}
         </div>

@@ -9,8 +9,8 @@ import {
 } from '#common/social-credentials.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
-import { FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
 import { connectWithKeys, invalidateSocialConnectCaches } from '../api/accounts.ts';
 import { SocialMediaLink } from '../navigation/context.tsx';
 
@@ -75,11 +75,7 @@ export function KeyForm({ platform, onConnected, onCancel }: KeyFormProps) {
           />
         ))}
       </div>
-      {connect.error && (
-        <FeedbackBanner>
-          {getErrorMessage(connect.error) ?? "Couldn't start the connection"}
-        </FeedbackBanner>
-      )}
+      <Failure error={connect.error} otherwise="Couldn't start the connection" />
       <div className="flex gap-2">
         <Button type="submit" disabled={!isComplete} isBusy={connect.isPending}>
           Connect {name}

@@ -6,7 +6,9 @@ import { useEffect, useState } from 'react';
 import type { PinterestBoard, SocialAccount } from '#bridge/social.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Field } from '#renderer/ui/field.tsx';
+import { LoadFailure } from '#renderer/ui/query-view.tsx';
 import {
   FeedbackBanner,
   getErrorMessage,
@@ -106,13 +108,7 @@ export function PinterestBoardPicker({
     if (isAccountGone) onChange('');
   }, [isAccountGone, onChange]);
   if (isLoading) return <LoadingState size="sm" label="Loading your boards…" />;
-  if (!activeId && accounts.error) {
-    return (
-      <InlineError className="justify-start" onRetry={() => void accounts.refetch()}>
-        Couldn't load your accounts: {accounts.error.message}
-      </InlineError>
-    );
-  }
+  if (!activeId && accounts.error) return <LoadFailure query={accounts} what="your accounts" />;
   if (!activeId) return <p className="text-muted">Connect Pinterest in Accounts first.</p>;
 
   const createForm = showCreate && (
@@ -270,11 +266,7 @@ function BoardNameField({ label, name, setName, create }: BoardNameFieldProps) {
           />
         )}
       </Field>
-      {create.error && (
-        <p role="alert" className="text-label text-destructive">
-          {getErrorMessage(create.error) ?? 'Failed to create board'}
-        </p>
-      )}
+      <Failure error={create.error} otherwise="Failed to create board" />
     </>
   );
 }

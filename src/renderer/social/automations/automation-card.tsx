@@ -5,8 +5,9 @@ import { socialPlatformName } from '#common/social-platforms.ts';
 import { timeAgo } from '#common/time-ago.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure, latestError } from '#renderer/ui/failure.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
-import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { Badge, Spinner } from '#renderer/ui/states.tsx';
 import { SocialPlatformIcon } from '../api/platforms.tsx';
 import { SocialStatusBadge } from '../posts-list.tsx';
@@ -38,8 +39,6 @@ export function AutomationCard({ automation, onSelectPost }: AutomationCardProps
   const isGenerating = isRunning || generate.isPending;
   const isActive = status === 'active';
   const post = toPreviewPost(automation);
-  const failure =
-    automation.last_error ?? (generate.error ?? update.error ?? archive.error)?.message;
   const last = timeAgo(automation.last_run_at);
   return (
     <Panel className="flex flex-col gap-4">
@@ -85,23 +84,18 @@ export function AutomationCard({ automation, onSelectPost }: AutomationCardProps
         </button>
       )}
       {!post && !isRunning && <EmptyDraftState runState={runState} />}
-      {failure && <p className="text-label text-destructive">{failure}</p>}
+      <Failure error={automation.last_error ?? latestError(generate, update)} />
       <footer className="mt-auto flex justify-end gap-1">
-        <ConfirmAction
+        <ConfirmDialog
           trigger={
-            <Button
-              size="sm"
-              variant="ghost"
-              className="text-destructive"
-              disabled={archive.isPending}
-            >
+            <Button size="sm" variant="ghost" className="text-destructive">
               Archive
             </Button>
           }
           title={`Archive "${name}"?`}
           description="It makes no more posts. Those that it made stay."
           confirmLabel="Archive"
-          onConfirm={() => archive.mutate(id)}
+          run={() => archive.mutateAsync(id)}
         />
         <Button
           size="sm"

@@ -7,6 +7,7 @@ import { useSession } from '#renderer/data/session.ts';
 import { appTitle, useProductApps } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Input, SegmentedControl, Switch } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import {
   Dialog,
@@ -17,7 +18,6 @@ import {
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
 import {
   PinterestBoardPicker,
   useDefaultBoardId,
@@ -218,11 +218,7 @@ export function SlideshowAutomationDialog({ onClose }: { onClose: () => void }) 
               onChange={(reviewMode) => change({ reviewMode })}
             />
           </div>
-          {submit.error && (
-            <FeedbackBanner>
-              {getErrorMessage(submit.error) ?? 'Failed to create automation'}
-            </FeedbackBanner>
-          )}
+          <Failure error={submit.error} otherwise="Failed to create automation" />
           <DialogAnswers isPending={submit.isPending}>Create automation</DialogAnswers>
         </form>
       </DialogContent>

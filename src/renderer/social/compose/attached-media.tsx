@@ -5,7 +5,8 @@ import { ImagePlus, X } from 'lucide-react';
 import { useState } from 'react';
 import type { SocialMediaAsset } from '#bridge/social.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { getErrorMessage, InlineError } from '#renderer/ui/states.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
+import { InlineError } from '#renderer/ui/states.tsx';
 import {
   assetLabel,
   uploadSocialMedia,
@@ -64,11 +65,7 @@ export function AttachedMedia({ assets, onChange }: AttachedMediaProps) {
           Add media
         </button>
       </div>
-      {upload.error && (
-        <p role="alert" className="text-label text-destructive">
-          {getErrorMessage(upload.error) ?? 'Upload failed'}
-        </p>
-      )}
+      <Failure error={upload.error} otherwise="Upload failed" />
       <SocialMediaLibraryDialog
         open={isLibraryOpen}
         onOpenChange={setIsLibraryOpen}

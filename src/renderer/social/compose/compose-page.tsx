@@ -8,16 +8,12 @@ import { useSession } from '#renderer/data/session.ts';
 import { useUserApps } from '#renderer/data/user-apps.ts';
 import { Button, Input, SegmentedControl, Textarea } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import { PageBar, Pane } from '#renderer/ui/layout/bar.tsx';
 import { SectionTitle } from '#renderer/ui/layout/panel.tsx';
-import { QueryView } from '#renderer/ui/query-view.tsx';
-import {
-  FeedbackBanner,
-  getErrorMessage,
-  InlineError,
-  LoadingState,
-} from '#renderer/ui/states.tsx';
+import { LoadFailure, QueryView } from '#renderer/ui/query-view.tsx';
+import { FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import {
   PinterestBoardPicker,
   useDefaultBoardId,
@@ -201,11 +197,7 @@ function ComposeFormPage({ post, accounts, first }: ComposeFormPageProps) {
       </PageBar>
       <div className="flex min-h-0 flex-1">
         <div className="flex min-w-0 flex-1 flex-col gap-4 overflow-y-auto p-6">
-          {submit.error && (
-            <FeedbackBanner>
-              {getErrorMessage(submit.error) ?? 'Failed to save post'}
-            </FeedbackBanner>
-          )}
+          <Failure error={submit.error} otherwise="Failed to save post" />
           <Field label="Post" action={needs.isOnX && <Length text={form.content} />}>
             {(described) => (
               <Textarea
@@ -303,15 +295,7 @@ function ComposeFormPage({ post, accounts, first }: ComposeFormPageProps) {
               onToggle={toggleAccount}
             />
           )}
-          {apps.error && !apps.data && (
-            <InlineError
-              className="justify-start border-t border-border px-4 py-3"
-              onRetry={() => void apps.refetch()}
-              retrying={apps.isFetching}
-            >
-              Couldn't load your apps: {apps.error.message}
-            </InlineError>
-          )}
+          <LoadFailure query={apps} what="your apps" className="border-t border-border px-4 py-3" />
           {apps.data && apps.data.length > 0 && (
             <>
               <SectionTitle className="border-t border-border px-4 pt-4 pb-2">

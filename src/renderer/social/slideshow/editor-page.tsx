@@ -5,9 +5,10 @@ import { useRef, useState } from 'react';
 import { pageAddressOf } from '#bridge/media.ts';
 import type { SocialPost } from '#bridge/social.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { PageBar, Pane } from '#renderer/ui/layout/bar.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { FeedbackBanner, getErrorMessage, LoadingState } from '#renderer/ui/states.tsx';
+import { LoadingState } from '#renderer/ui/states.tsx';
 import { extraOf, usePostChange, usePublishSocialPostNow, useSocialPost } from '../api/posts.ts';
 import { useSocialMediaNav } from '../navigation/context.tsx';
 import { SOCIAL_MEDIA_HREF } from '../navigation/paths.ts';
@@ -109,11 +110,11 @@ function Editor({ post }: { post: SocialPost }) {
       >
         <SlideActions editor={editor} />
       </PageBar>
-      {(failure || refused) && (
-        <FeedbackBanner className="m-3">
-          {failure ? (getErrorMessage(failure) ?? 'The slides could not be saved.') : refused}
-        </FeedbackBanner>
-      )}
+      <Failure
+        error={failure ?? refused}
+        otherwise="The slides could not be saved."
+        className="m-3"
+      />
       <div className="flex min-h-0 flex-1">
         <CanvasChrome
           slideshow={slideshow}

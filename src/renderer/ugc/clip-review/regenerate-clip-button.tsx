@@ -1,6 +1,7 @@
 import { RefreshCw } from 'lucide-react';
 import type { PublicClip } from '#bridge/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
 
 export function RegenerateClipButton({ clip }: { clip: PublicClip }) {
@@ -18,7 +19,7 @@ export function RegenerateClipButton({ clip }: { clip: PublicClip }) {
         <RefreshCw aria-hidden />
         Regenerate this shot
       </Button>
-      {error && <p className="text-label text-destructive">{error.message}</p>}
+      <Failure error={error} />
     </div>
   );
 }

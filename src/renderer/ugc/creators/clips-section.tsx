@@ -95,7 +95,7 @@ function ClipEntry({ clip, onApprove, onSchedule }: ClipEntryProps) {
           {formatDate(createdAt)} · {Math.round(clip.durationSec)} s
           {scheduledFor && ` · Planned for ${formatDate(scheduledFor)}`}
         </p>
-        {error && <p className="text-label text-destructive">{error}</p>}
+        <Failure error={error} />
         <ClipActions clip={clip} onApprove={onApprove} onSchedule={onSchedule} />
       </div>
     </li>

@@ -5,9 +5,10 @@ import { useState } from 'react';
 import type { PublicPersona } from '#bridge/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Badge, InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { Badge, Spinner } from '#renderer/ui/states.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
 import { isJobInFlight, usePersonaJobs } from '../data/queries.ts';
 
@@ -48,9 +49,7 @@ export function LookSection({ persona }: { persona: PublicPersona }) {
         </Button>
       }
     >
-      {generateLooks.error && (
-        <InlineError className="justify-start">{generateLooks.error.message}</InlineError>
-      )}
+      <Failure error={generateLooks.error} />
       {failed && <p className="text-label text-warning">Last generation failed: {failed.error}</p>}
       <QueryView dense query={jobs} failure="Couldn't load the looks">
         {() =>
@@ -86,9 +85,7 @@ export function LookSection({ persona }: { persona: PublicPersona }) {
                   Use as look
                 </Button>
               </div>
-              {setReferences.error && (
-                <InlineError className="justify-end">{setReferences.error.message}</InlineError>
-              )}
+              <Failure error={setReferences.error} className="justify-end" />
             </>
           ) : (
             isMaking && (

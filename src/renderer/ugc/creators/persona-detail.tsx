@@ -3,9 +3,8 @@ import { useState } from 'react';
 import type { PublicPersona } from '#bridge/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
-import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
-import { useLoadError } from '#renderer/ui/query-view.tsx';
-import { InlineError } from '#renderer/ui/states.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
+import { LoadFailure } from '#renderer/ui/query-view.tsx';
 import { CreatorLockSheet } from '../creator-lock/lock-sheet.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
 import { useStudioFiles } from '../data/queries.ts';
@@ -30,7 +29,7 @@ export function PersonaDetail({ persona }: { persona: PublicPersona }) {
     setStartsAtLock(atLock);
     setEditing(true);
   };
-  const failure = studio.error ?? archive.error ?? updatePersona.error;
+  const failure = studio.error ?? updatePersona.error;
   return (
     <>
       <PersonaHeader
@@ -72,14 +71,13 @@ export function PersonaDetail({ persona }: { persona: PublicPersona }) {
               <Clapperboard aria-hidden />
               Open in Studio
             </Button>
-            <ConfirmAction
+            <ConfirmDialog
               trigger={
                 <Button
                   variant="ghost"
                   size="icon-sm"
                   aria-label={`Archive ${persona.name}`}
                   title="Archive"
-                  isBusy={archive.isPending}
                 >
                   <Archive aria-hidden />
                 </Button>
@@ -87,7 +85,7 @@ export function PersonaDetail({ persona }: { persona: PublicPersona }) {
               title={`Archive ${persona.name}?`}
               description="Briefings and pickers leave this creator out. The clips stay, and you can bring the creator back."
               confirmLabel="Archive"
-              onConfirm={() => archive.mutate({ personaId: persona.id, status: 'archived' })}
+              run={() => archive.mutateAsync({ personaId: persona.id, status: 'archived' })}
             />
           </>
         }
@@ -109,15 +107,7 @@ export function PersonaDetail({ persona }: { persona: PublicPersona }) {
           />
         </div>
       </PersonaHeader>
-      {studio.loadError && (
-        <InlineError
-          className="justify-start"
-          onRetry={() => void studio.files.refetch()}
-          retrying={studio.files.isFetching}
-        >
-          Couldn't load your Studio files: {studio.loadError.message}
-        </InlineError>
-      )}
+      <LoadFailure query={studio.files} what="your Studio files" />
       <Failure error={failure} />
       <CreatorLockSheet
         persona={persona}
@@ -134,14 +124,12 @@ export function PersonaDetail({ persona }: { persona: PublicPersona }) {
 /** The latest file in which the persona appears; without one, a new one is made. */
 function useStudioFileOf({ id, name }: PublicPersona) {
   const files = useStudioFiles();
-  const loadError = useLoadError(files);
   const { createFile } = useStudioMutations();
   const { navigateHref } = useUgcNav();
   const file = files.data?.find(({ personaIds }) => personaIds.includes(id));
   const show = (fileId: string) => navigateHref(studioFileHref(fileId));
   return {
     files,
-    loadError,
     hasFile: file !== undefined,
     isCreating: createFile.isPending,
     /** Whoever can't see the files would get a second one. */

@@ -5,15 +5,6 @@ import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Failure } from '#renderer/ui/failure.tsx';
 import {
-  AlertDialog,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '#renderer/ui/overlays/alert-dialog.tsx';
-import {
   Dialog,
   DialogClose,
   DialogContent,
@@ -147,15 +138,14 @@ function PersonaList({ personas, chosen, onChoose }: PersonaListProps) {
   );
 }
 
-type FileDialogProps = {
+type RenameProps = {
   /** The dialog is open while there is one. */
   file: StudioFileSummary | null;
   pending: boolean;
   error: Error | null;
   onClose: () => void;
+  onSave: (name: string) => void;
 };
-
-type RenameProps = FileDialogProps & { onSave: (name: string) => void };
 
 export const RenameDialog = ({ file, onClose, ...form }: RenameProps) => (
   <Dialog open={file !== null} onOpenChange={onClose}>
@@ -200,30 +190,3 @@ function RenameForm({ initial, pending, error, onSave }: RenameFormProps) {
     </form>
   );
 }
-
-export const DeleteDialog = ({
-  file,
-  pending,
-  error,
-  onClose,
-  onConfirm,
-}: FileDialogProps & { onConfirm: () => void }) => (
-  <AlertDialog open={file !== null} onOpenChange={onClose}>
-    <AlertDialogContent size="sm">
-      <AlertDialogHeader>
-        <AlertDialogTitle>Delete file?</AlertDialogTitle>
-        <AlertDialogDescription>
-          “{file?.name}” and its canvas will be deleted. Generated media stays in your Library.
-        </AlertDialogDescription>
-      </AlertDialogHeader>
-      <Failure error={error} />
-      <AlertDialogFooter>
-        <AlertDialogCancel>Cancel</AlertDialogCancel>
-        {/* Not the dialog's own button: it stays open until the file is gone. */}
-        <Button variant="destructive" disabled={pending} onClick={onConfirm}>
-          Delete
-        </Button>
-      </AlertDialogFooter>
-    </AlertDialogContent>
-  </AlertDialog>
-);

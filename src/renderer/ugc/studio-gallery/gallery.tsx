@@ -10,14 +10,15 @@ import { formatUsd } from '#renderer/ui/formatters.ts';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, FeedbackBanner, Skeleton } from '#renderer/ui/states.tsx';
+import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { CREATOR_TEMPLATES, templatePreviewUrl } from '../creator-templates.ts';
 import { UgcBalance, UgcModeSwitch } from '../data/mode.tsx';
 import { useStudioFiles, useStudioTemplates } from '../data/queries.ts';
 import { useStudioMutations } from '../data/studio-files.ts';
 import { studioFileHref, useUgcNav } from '../navigation.tsx';
-import { DeleteDialog, PersonaPickerDialog, RenameDialog } from './dialogs.tsx';
+import { PersonaPickerDialog, RenameDialog } from './dialogs.tsx';
 import { type FileActions, FileCard, FileRow } from './files.tsx';
 import { TemplateCard } from './template-card.tsx';
 
@@ -47,7 +48,7 @@ export function StudioGallery() {
   });
   return (
     <>
-      {createFile.error && !picked && <FeedbackBanner>{createFile.error.message}</FeedbackBanner>}
+      <Failure error={!picked && createFile.error} />
       <FlowLibrary
         disabled={createFile.isPending}
         onPick={(template) => (template.id === BLANK ? create() : setPicked(template))}
@@ -247,17 +248,12 @@ function MyFiles() {
           renameFile.mutate({ fileId: renamed.id, name }, { onSuccess: () => setRenamed(null) })
         }
       />
-      <DeleteDialog
-        file={deleted}
-        pending={deleteFile.isPending}
-        error={deleteFile.error}
-        onClose={() => {
-          setDeleted(null);
-          deleteFile.reset();
-        }}
-        onConfirm={() =>
-          deleted && deleteFile.mutate(deleted.id, { onSuccess: () => setDeleted(null) })
-        }
+      <ConfirmDialog
+        isOpen={deleted !== null}
+        onClose={() => setDeleted(null)}
+        title="Delete file?"
+        description={`“${deleted?.name}” and its canvas will be deleted. Generated media stays in your Library.`}
+        run={() => deleted && deleteFile.mutateAsync(deleted.id)}
       />
     </DashboardSection>
   );

@@ -5,6 +5,7 @@ import type { RunQuote } from '#bridge/ugc.ts';
 import { isMac, THIS_MACHINE } from '#renderer/data/machine.ts';
 import { IconButton } from '#renderer/ui/canvas/icon-button.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
 import { Spinner } from '#renderer/ui/states.tsx';
 import { useIsLocalUgc } from '../data/mode.tsx';
@@ -187,11 +188,7 @@ function RunPanel({ runnableIds, quote, quoting, error, onRun }: InspectorProps)
           {upstream === 1 ? 'node that still needs' : 'nodes that still need'} a result.
         </p>
       )}
-      {failure && (
-        <p role="alert" className="text-label text-destructive">
-          {failure}
-        </p>
-      )}
+      <Failure error={failure} />
       <Button
         className="w-full"
         disabled={isEmpty}

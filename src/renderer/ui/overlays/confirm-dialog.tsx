@@ -13,7 +13,7 @@ import {
   AlertDialogTrigger,
 } from './alert-dialog.tsx';
 
-type ConfirmDialogProps = {
+export type Question = {
   title: ReactNode;
   /** What follows from it. */
   description?: ReactNode;
@@ -21,11 +21,14 @@ type ConfirmDialogProps = {
   cancelLabel?: ReactNode;
   /** The question stays until this has succeeded, and says why it failed. */
   run: () => unknown;
-} & (
-  | { trigger: ReactElement; isOpen?: never; onClose?: never }
-  /** One question for many rows, or one that a menu asks. */
-  | { trigger?: never; isOpen: boolean; onClose: () => void }
-);
+};
+
+type ConfirmDialogProps = Question &
+  (
+    | { trigger: ReactElement; isOpen?: never; onClose?: never }
+    /** One question for many rows, or one that a menu asks. */
+    | { trigger?: never; isOpen: boolean; onClose: () => void }
+  );
 
 /** Asks before what can't be taken back, and does it. */
 export function ConfirmDialog({

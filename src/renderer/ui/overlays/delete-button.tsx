@@ -1,19 +1,13 @@
 import { Trash2 } from 'lucide-react';
-import type { ComponentProps } from 'react';
 import { Button } from '../controls.tsx';
-import { ConfirmAction } from './alert-dialog.tsx';
-
-type DeleteButtonProps = Omit<ComponentProps<typeof ConfirmAction>, 'trigger'> & {
-  label: string;
-  disabled?: boolean;
-};
+import { ConfirmDialog, type Question } from './confirm-dialog.tsx';
 
 /** At the end of a row or bar, for what stands there. */
-export const DeleteButton = ({ label, disabled, ...question }: DeleteButtonProps) => (
-  <ConfirmAction
+export const DeleteButton = ({ label, ...question }: Question & { label: string }) => (
+  <ConfirmDialog
     {...question}
     trigger={
-      <Button variant="ghost" size="icon-sm" aria-label={label} disabled={disabled}>
+      <Button variant="ghost" size="icon-sm" aria-label={label}>
         <Trash2 aria-hidden />
       </Button>
     }

@@ -3,9 +3,10 @@ import { INTEGRATIONS } from '#common/integrations.ts';
 import { providerLabel } from '#common/providers.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { Button, Checkbox, Label, Switch } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextAreaField } from '#renderer/ui/field.tsx';
 import { Pane } from '#renderer/ui/layout/bar.tsx';
-import { getErrorMessage, InlineError, Status } from '#renderer/ui/states.tsx';
+import { Status } from '#renderer/ui/states.tsx';
 import { useCofounderRuntime } from '../../settings/runtime.ts';
 import { findAgent } from '../agent-catalog.tsx';
 import { newInstall, readAgentConnectors } from './installs.ts';
@@ -77,11 +78,7 @@ export function AgentSettings({
             value={instructions}
             onChange={onEdit}
           />
-          {error && (
-            <InlineError className="justify-start">
-              {getErrorMessage(error) ?? 'Save failed'}
-            </InlineError>
-          )}
+          <Failure error={error} otherwise="Save failed" />
           <Button
             variant="soft"
             size="sm"

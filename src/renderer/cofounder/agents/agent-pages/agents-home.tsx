@@ -7,13 +7,7 @@ import { Failure } from '#renderer/ui/failure.tsx';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { DashboardSection, panelVariants } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import {
-  Badge,
-  EmptyState,
-  FeedbackBanner,
-  getErrorMessage,
-  Skeleton,
-} from '#renderer/ui/states.tsx';
+import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { useAgentTemplates, useInstallAgentTemplate } from '../../data/agent-templates.ts';
 import {
   CofounderLink,
@@ -150,9 +144,7 @@ function Templates() {
     );
   return (
     <DashboardSection title="Templates" description="Use as a starting point — share yours later">
-      {error && (
-        <FeedbackBanner>{getErrorMessage(error) ?? 'Could not use template'}</FeedbackBanner>
-      )}
+      <Failure error={error} otherwise="Could not use template" />
       <QueryView
         query={templates}
         loading={<Skeleton className="h-38" />}

@@ -5,19 +5,11 @@ import { useEffect, useState } from 'react';
 import { BUSINESS_CONTEXT_PATH, type DocumentSummary } from '#common/api/documents.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { useProductApps } from '#renderer/data/user-apps.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Pane } from '#renderer/ui/layout/bar.tsx';
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '#renderer/ui/overlays/alert-dialog.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, InlineError, Skeleton } from '#renderer/ui/states.tsx';
+import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import {
   useDeleteDocument,
   useDocuments,
@@ -50,14 +42,7 @@ export function LibraryPage({ link }: { link?: { path?: string } }) {
     <div className="flex h-full">
       <Pane side="left" title="Library" actions={<NewDocumentButton apps={apps} />}>
         <div className="grid gap-3 px-2 py-3">
-          {[deletion.error, update.error].map(
-            (error) =>
-              error && (
-                <InlineError key={error.message} className="justify-start px-2">
-                  {error.message}
-                </InlineError>
-              ),
-          )}
+          <Failure error={update.error} className="px-2" />
           <QueryView
             query={list}
             loading={<Placeholders />}
@@ -102,26 +87,13 @@ export function LibraryPage({ link }: { link?: { path?: string } }) {
           />
         )}
       </section>
-      <AlertDialog
-        open={deletion.path !== null}
-        onOpenChange={(isOpen) => !isOpen && deletion.ask(null)}
-      >
-        <AlertDialogContent size="sm">
-          <AlertDialogHeader>
-            <AlertDialogTitle>Delete this document?</AlertDialogTitle>
-            <AlertDialogDescription>
-              Your co-founder no longer reads {deletion.path}. You can bring it back from the foot
-              of the list.
-            </AlertDialogDescription>
-          </AlertDialogHeader>
-          <AlertDialogFooter>
-            <AlertDialogCancel>Cancel</AlertDialogCancel>
-            <AlertDialogAction variant="destructive" onClick={deletion.confirm}>
-              Delete
-            </AlertDialogAction>
-          </AlertDialogFooter>
-        </AlertDialogContent>
-      </AlertDialog>
+      <ConfirmDialog
+        isOpen={deletion.path !== null}
+        onClose={() => deletion.ask(null)}
+        title="Delete this document?"
+        description={`Your co-founder no longer reads ${deletion.path}. You can bring it back from the foot of the list.`}
+        run={deletion.confirm}
+      />
     </div>
   );
 }
@@ -157,26 +129,22 @@ function useAskedDocument(
 /** The owner confirms it first. */
 function useDeletion() {
   const [path, setPath] = useState<string | null>(null);
-  const { mutate, isPending, variables, error } = useDeleteDocument();
+  const deletion = useDeleteDocument();
 
   async function confirm() {
-    setPath(null);
     if (path === null) return;
     const draft = findDraft(path);
     // A save that arrives later would bring the document back.
     await draft?.flush();
-    const close = () => {
-      draft?.abandon();
-      closeTab(path);
-    };
-    mutate({ path }, { onSuccess: close });
+    await deletion.mutateAsync({ path });
+    draft?.abandon();
+    closeTab(path);
   }
 
   return {
     path,
     ask: setPath,
-    confirm: () => void confirm(),
-    pendingPath: isPending ? variables.path : null,
-    error,
+    confirm,
+    pendingPath: deletion.isPending ? deletion.variables.path : null,
   };
 }

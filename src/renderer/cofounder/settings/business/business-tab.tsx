@@ -6,6 +6,7 @@ import { AppPicker } from '#renderer/data/app-labels.tsx';
 import { useSession } from '#renderer/data/session.ts';
 import { useProductApps } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Skeleton } from '#renderer/ui/states.tsx';
@@ -108,7 +109,7 @@ function DraftNotice({ appProfiles }: { appProfiles: readonly AppProfile[] }) {
       <p className="min-w-60 flex-1">
         Some fields are drafts that your co-founder filled in. Until you confirm them it takes them
         for a guess.
-        {error && <span className="block text-destructive">{error.message}</span>}
+        <Failure error={error} className="block" />
       </p>
       <Button
         variant="outline"

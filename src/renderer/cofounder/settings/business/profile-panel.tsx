@@ -11,6 +11,7 @@ import {
   SelectValue,
   Textarea,
 } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { getErrorMessage } from '#renderer/ui/states.tsx';
@@ -88,11 +89,7 @@ export function ProfilePanel({
           ))}
         </div>
         <footer className="flex items-center justify-end gap-3 border-t border-border px-4 py-3">
-          {failure && (
-            <span role="alert" className="min-w-0 text-label wrap-anywhere text-destructive">
-              {failure}
-            </span>
-          )}
+          <Failure error={failure} />
           {isSaved && !isDirty && <SavedMark />}
           <Button
             type="submit"

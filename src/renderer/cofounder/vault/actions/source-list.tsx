@@ -43,8 +43,6 @@ function SourceRow({ source }: { source: KnowledgeSource }) {
   const { id, title, url, status, audit, createdAt } = source;
   const check = useAuditKnowledgeSource();
   const remove = useDeleteKnowledgeSource();
-  const isBusy = check.isPending || remove.isPending;
-  const error = check.error ?? remove.error;
   return (
     <li className="grid gap-1 py-2">
       <div className="flex items-center gap-2">
@@ -60,7 +58,6 @@ function SourceRow({ source }: { source: KnowledgeSource }) {
           <Button
             variant="ghost"
             size="xs"
-            disabled={isBusy}
             isBusy={check.isPending}
             title="Compare it with what your co-founder remembers"
             onClick={() => check.mutate({ id })}
@@ -71,9 +68,7 @@ function SourceRow({ source }: { source: KnowledgeSource }) {
         <RemoveButton
           title="Remove this source?"
           description="Your co-founder forgets what it learned from it, but for what you have approved or changed, and doesn't read it again."
-          isRemoving={remove.isPending}
-          disabled={isBusy}
-          onRemove={() => remove.mutate({ id })}
+          run={() => remove.mutateAsync({ id })}
         />
       </div>
       {audit && (
@@ -91,7 +86,7 @@ function SourceRow({ source }: { source: KnowledgeSource }) {
           </ul>
         </div>
       )}
-      <Failure error={error} />
+      <Failure error={check.error} />
     </li>
   );
 }

@@ -10,6 +10,7 @@ import {
 } from '#renderer/social/api/media.ts';
 import { SocialMediaLibraryDialog } from '#renderer/social/media-picker.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { InlineError } from '#renderer/ui/states.tsx';
 import { ugcLocalKeys } from '../../data/keys.ts';
 import { useIsLocalUgc } from '../../data/mode.tsx';
@@ -52,11 +53,7 @@ export function UploadNode({ id, data, selected }: NodeCardProps<'upload'>) {
           {assetId ? 'Change' : 'Choose file'}
         </Button>
       </div>
-      {upload.error && (
-        <p className="px-3 pb-2 text-label text-destructive">
-          {upload.error.message || 'Upload failed'}
-        </p>
-      )}
+      <Failure error={upload.error} otherwise="Upload failed" className="px-3 pb-2" />
       <LibraryDialog
         {...{ isOpen, setOpen }}
         chosen={assetId}
