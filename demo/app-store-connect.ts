@@ -14,6 +14,7 @@ import { errorDocument, refuse } from './app-store-errors.ts';
 import { engagementRows, tabSeparated, VENDOR_REPORTS } from './app-store-reports.ts';
 import { createAccount, type ResourceStore, resourceRoutes } from './app-store-resources.ts';
 import { screenshotParts } from './app-store-screenshots.ts';
+import { submissionRoutes } from './app-store-submissions.ts';
 import type { Company } from './company.ts';
 import { type DemoService, startService } from './service.ts';
 
@@ -56,6 +57,7 @@ export async function startAppStoreConnect(company: Company): Promise<AppStoreCo
   const fileAddress = (appId: string, day: string, part: number) =>
     `${service.address}/report-files/${appId}/${day}/${part}?signature=${SIGNATURE}`;
   const routes = resourceRoutes(resources, company, fileAddress, () => service.address);
+  app.route('/v1', submissionRoutes(resources));
   app.route('/v1', routes);
   app.route('/v2', routes);
   app.notFound((c) => refuse(c, 404, 'The path provided does not match a defined resource type.'));

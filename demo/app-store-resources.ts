@@ -68,17 +68,19 @@ export function createAccount(company: Company): ResourceStore {
 function addApp(resources: ResourceStore, company: Company, app: CompanyApp): void {
   const { name, subtitle, bundleId, sku, appleId, version } = app;
   const locale = 'en-US';
+  const website = 'https://lanternrow.example';
   const attributes = { name, bundleId, sku, primaryLocale: locale };
   const resource = resources.add('apps', attributes, undefined, appleId);
   const released = { versionString: version, createdDate: `${company.firstDay}T09:00:00-07:00` };
   addLiveVersion(resources, resource, released, {
-    info: { locale, name, subtitle },
+    info: { locale, name, subtitle, privacyPolicyUrl: `${website}/privacy` },
     version: {
       locale,
       description: `${name}: ${subtitle.toLowerCase()}.`,
       keywords: SEARCH_TERMS.slice(0, 4).join(','),
       promotionalText: null,
       whatsNew: 'Small improvements.',
+      supportUrl: `${website}/support`,
     },
   });
   if (app.index % 3 === 1) addNextVersion(resources, resource, app);

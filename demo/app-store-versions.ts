@@ -9,7 +9,12 @@ import type { CompanyApp } from './company.ts';
 const LIVE = { appStoreState: 'READY_FOR_SALE', state: 'READY_FOR_DISTRIBUTION' };
 const IN_PREPARATION = { appStoreState: 'PREPARE_FOR_SUBMISSION', state: 'PREPARE_FOR_SUBMISSION' };
 
-const isLive = ({ attributes }: Resource) => attributes.appStoreState === LIVE.appStoreState;
+const isIn =
+  ({ appStoreState }: typeof LIVE) =>
+  ({ attributes }: Resource) =>
+    attributes.appStoreState === appStoreState;
+const isLive = isIn(LIVE);
+const isInPreparation = isIn(IN_PREPARATION);
 
 type Texts = { info: Attributes; version: Attributes };
 
@@ -115,10 +120,10 @@ export function refusalOf(
   if ((isOfApp || isOfVersion) && tooLong) {
     return `The field '${tooLong}' is too long: the maximum is ${MAX_CHARS[tooLong]} characters.`;
   }
-  if (isOfApp && parent && isLive(parent)) {
+  if (isOfApp && parent && !isInPreparation(parent)) {
     return `The field '${names.at(-1)}' can not be modified in the current state.`;
   }
-  if (isOfVersion && parent && isLive(parent)) {
+  if (isOfVersion && parent && !isInPreparation(parent)) {
     const locked = names.find((name) => name !== 'promotionalText');
     if (locked) return `Attribute '${locked}' cannot be edited at this time`;
   }

@@ -81,7 +81,7 @@ test('one approval brings an app’s store page into a new language', async () =
   await button('Propose a mission').click();
   await button('Approve & run').click();
   await main()
-    .getByText(/^Published 1 locale\(s\) to App Store Connect: de-DE/)
+    .getByText(/^Sent 1 locale\(s\) to App Store Connect: de-DE/)
     .waitFor({ timeout: 60_000 });
   const texts = running.outside.appStoreConnect.resources.all('appInfoLocalizations');
   expect(texts.some(({ attributes }) => attributes.locale === 'de-DE')).toBe(true);

@@ -97,10 +97,10 @@ test('a language’s next texts go to the store, which shows the old ones until 
     .getByRole('alertdialog')
     .getByRole('button', { name: 'Send' })
     .click();
-  await editor.getByText(/once version .+ is released/).waitFor();
+  await editor.getByText(/^They go live with version .+: submit it/).waitFor();
   await editor.getByRole('button', { name: 'Close' }).click();
   await main()
-    .getByRole('row', { name: /Live ?Draft/ })
+    .getByRole('row', { name: /Live ?Next version/ })
     .waitFor();
   await tab('Overview').click();
 });

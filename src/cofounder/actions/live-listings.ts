@@ -1,17 +1,13 @@
-/** What people see of an app in the App Store, language by language. */
+/** An app's page in the App Store, language by language. */
 
 import type { LiveListing } from '#common/api/aso-review.ts';
 import { ServiceError } from '#common/service-error.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import { getAscCredentialStatus } from '#integrations/app-store-connect/credentials.ts';
-import { importLiveTexts, type LivePage } from '#integrations/growth/localization/live-import.ts';
+import { importStorePages, type StorePage } from '#integrations/growth/localization/store-pages.ts';
 import { localeToCountry } from '#integrations/keywords/keyword-field.ts';
-import { cache } from '#server/cache.ts';
 import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
 import { getWebSupabase } from '#server/web-database.ts';
-
-/** A new text is live only after Apple's review, so nobody waits for it here. */
-const TTL_MS = 10 * 60_000;
 
 /** Null for an app that the owner doesn't have in the App Store. */
 export async function resolveUserApp(ownerEmail: string, appId: string): Promise<OwnerApp | null> {
@@ -19,16 +15,17 @@ export async function resolveUserApp(ownerEmail: string, appId: string): Promise
   return app && parseStorePlatform(app.platform) === 'apple' ? app : null;
 }
 
-/** By locale. Without the account's key, as they were last taken over. */
+/**
+ * By locale, with what waits for the next version: the owner has decided on that already. Without the
+ * account's key, as they were last taken over.
+ */
 export async function loadPublishedLocales(
   ownerEmail: string,
   app: OwnerApp,
 ): Promise<LiveListing[]> {
   const { connected } = await getAscCredentialStatus(ownerEmail);
-  const live = connected
-    ? await cache.get(`live-listings:${app.id}`, TTL_MS, () => readLive(ownerEmail, app))
-    : null;
-  return (live ?? (await readPublished(app.id)))
+  const latest = connected ? await readLatest(ownerEmail, app) : null;
+  return (latest ?? (await readPublished(app.id)))
     .map(({ locale, title, subtitle, keywords }) => ({
       locale,
       countryCode: localeToCountry(locale),
@@ -40,9 +37,9 @@ export async function loadPublishedLocales(
 }
 
 /** Null for an app of somebody else's, which the owner only follows. */
-async function readLive(ownerEmail: string, app: OwnerApp): Promise<LivePage[] | null> {
+async function readLatest(ownerEmail: string, app: OwnerApp): Promise<StorePage[] | null> {
   try {
-    return await importLiveTexts(ownerEmail, app);
+    return (await importStorePages(ownerEmail, app)).latest;
   } catch (error) {
     if (error instanceof ServiceError && error.kind === 'not_found') return null;
     throw error;

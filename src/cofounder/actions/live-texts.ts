@@ -1,10 +1,7 @@
 /** What a proposed change of a store page would replace, in the store's own words and never a model's. */
 
 import type { ActionOf, ExternalAction } from '#common/action-schemas.ts';
-import {
-  type LiveTexts,
-  pullAscLocalizations,
-} from '#integrations/app-store-connect/listing/live-texts.ts';
+import { type PageTexts, pullAppPages } from '#integrations/app-store-connect/listing/pages.ts';
 import { getListing } from '#integrations/google-play/client.ts';
 import { getGooglePlayCredentialsFull } from '#integrations/google-play/credentials.ts';
 import { resolveGooglePlayPackageName } from '#server/app-lookup.ts';
@@ -27,8 +24,8 @@ export const GOOGLE_PLAY_TEXT = {
 type AppStoreChange = ActionOf<'asc_metadata_update'>;
 type GooglePlayChange = ActionOf<'google_play_metadata_update'>;
 
-export function liveTextIn(
-  listing: readonly LiveTexts[],
+export function textIn(
+  listing: readonly PageTexts[],
   { field, locale }: Pick<AppStoreChange, 'field' | 'locale'>,
 ): string | null {
   return listing.find((texts) => texts.locale === locale)?.[APP_STORE_TEXT[field]] ?? null;
@@ -49,12 +46,12 @@ export async function withLiveText(
   action: ExternalAction,
 ): Promise<ExternalAction> {
   if (action.type === 'asc_metadata_update') {
-    const listing = await optional('the live text', [], pullAscLocalizations(ownerEmail, appId));
-    return replacing(liveTextIn(listing, action), action);
+    const pages = await optional('the present text', null, pullAppPages(ownerEmail, appId));
+    return replacing(textIn(pages?.latest ?? [], action), action);
   }
   if (action.type === 'google_play_metadata_update') {
     const reading = googlePlayText(ownerEmail, appId, action);
-    return replacing(await optional('the live text', null, reading), action);
+    return replacing(await optional('the present text', null, reading), action);
   }
   return action;
 }

@@ -4,13 +4,13 @@ import type { ActionOf } from '#common/action-schemas.ts';
 import type { ActionStatus } from '#common/action-types.ts';
 import type { AppliedChange, AsoSelection, LiveListing } from '#common/api/aso-review.ts';
 import { cutText } from '#common/short-text.ts';
-import { composeKeywordField } from '#integrations/keywords/keyword-field.ts';
+import { composeKeywordField, diffKeywordFields } from '#integrations/keywords/keyword-field.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
 import { getProductGroupSiblingAppIds } from '#server/app-lookup.ts';
 import { reviewAction } from '../actions/action-review.ts';
 import { loadPublishedLocales, localeIn, resolveUserApp } from '../actions/live-listings.ts';
 import { queueChatProposal } from '../chat/ask-tools-proposals.ts';
-import { mayWriteListing } from './review.ts';
+import { loadPendingChanges, mayWriteListing } from './review.ts';
 
 const MAX_RATIONALE_CHARS = 400;
 
@@ -34,15 +34,12 @@ export async function applyAsoReview(
   let skipped: string[] = [];
   if (add.length + remove.length > 0) {
     const live = await liveListing(ownerEmail, appId, locale);
-    const composed = composeKeywordField(live.keywordField, add, remove);
+    const field = (await loadOwnPicks(ownerEmail, appId, live.locale)) ?? live.keywordField;
+    const composed = composeKeywordField(field, add, remove);
     if (!composed.value) throw new AsoReviewError('Keep at least one keyword in the field.');
     skipped = composed.skipped;
-    if (composed.value !== (live.keywordField ?? '')) {
-      const picked = {
-        added: add.filter((term) => !skipped.includes(term)),
-        removed: remove,
-      };
-      results.push(await applyKeywordField(ownerEmail, appId, live, composed.value, picked));
+    if (composed.value !== (field ?? '')) {
+      results.push(await applyKeywordField(ownerEmail, appId, live, composed.value));
     }
   }
   const appIds = await getProductGroupSiblingAppIds(ownerEmail, appId);
@@ -50,6 +47,25 @@ export async function applyAsoReview(
     results.push({ kind: 'field', ...(await approve(ownerEmail, appIds, actionId)) });
   }
   return { results, skipped };
+}
+
+const OWN_PICKS = "Owner's picks in the ASO review";
+
+/** A new selection takes the place of one that still waits for approval, and so goes on from there. */
+async function loadOwnPicks(
+  ownerEmail: string,
+  appId: string,
+  locale: string,
+): Promise<string | null> {
+  const pending = await loadPendingChanges(ownerEmail, appId, 'apple');
+  const picks = pending.find(
+    ({ change }) =>
+      change.type === 'asc_metadata_update' &&
+      change.field === 'keywords' &&
+      change.locale === locale &&
+      change.rationale?.startsWith(OWN_PICKS),
+  );
+  return picks?.change.proposedValue ?? null;
 }
 
 async function liveListing(
@@ -68,18 +84,16 @@ async function liveListing(
   throw new AsoReviewError(`No live listing for ${locale} — pull localizations first.`, 404);
 }
 
-type Picked = { added: readonly string[]; removed: readonly string[] };
-
 async function applyKeywordField(
   ownerEmail: string,
   appId: string,
   { locale, keywordField }: LiveListing,
   proposedValue: string,
-  { added, removed }: Picked,
 ): Promise<AppliedChange> {
+  const picked = diffKeywordFields(keywordField, proposedValue);
   const summary = [
-    added.map((term) => `+${term}`).join(', '),
-    removed.map((term) => `−${term}`).join(', '),
+    picked.add.map((term) => `+${term}`).join(', '),
+    picked.remove.map((term) => `−${term}`).join(', '),
   ];
   const action: ActionOf<'asc_metadata_update'> = {
     type: 'asc_metadata_update',
@@ -88,7 +102,7 @@ async function applyKeywordField(
     currentValue: keywordField,
     proposedValue,
     rationale: cutText(
-      `Owner's picks in the ASO review (${locale}): ${summary.filter(Boolean).join('; ')}`,
+      `${OWN_PICKS} (${locale}): ${summary.filter(Boolean).join('; ')}`,
       MAX_RATIONALE_CHARS,
     ),
   };

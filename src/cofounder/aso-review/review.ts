@@ -97,7 +97,7 @@ export async function mayWriteListing(
 }
 
 /** Newest first. A change for one store may stand under the product's build in the other one. */
-async function loadPendingChanges(
+export async function loadPendingChanges(
   ownerEmail: string,
   appId: string,
   platform: StorePlatform,

@@ -4,13 +4,14 @@ import { tool } from 'ai';
 import { z } from 'zod';
 import {
   getDraftSource,
-  getListedTexts,
   resolveUserAppByAppleId,
   saveLocalizationDraft,
 } from '#integrations/growth/localization/drafts.ts';
-import { importLiveTexts } from '#integrations/growth/localization/live-import.ts';
 import { translateMetadata } from '#integrations/growth/localization/metadata-translation.ts';
+import { importStorePages, readStorePages } from '#integrations/growth/localization/store-pages.ts';
 import { publishStoreTexts } from '#integrations/growth/localization/store-texts.ts';
+import { translationSource } from '#integrations/growth/localization/translation-source.ts';
+import { optional } from '#server/optional.ts';
 import { getWebSupabase } from '#server/web-database.ts';
 import { askForRecord } from '../prompts/structured-call.ts';
 import type { AskToolContext } from './ask/types.ts';
@@ -80,8 +81,10 @@ export function buildLocalizationWriteTools(context: Context) {
       execute: async ({ targetLocale, appId, sourceLocale = BASE_LOCALE }) => {
         const app = await appOf(context, appId);
         if ('error' in app) return { ok: false, ...app };
+        const reading = readStorePages(ownerEmail, app);
+        const pages = await optional('the texts of the store page', null, reading);
         const generated = await translateMetadata({
-          source: (await getDraftSource(app.id, sourceLocale)) ?? (await getListedTexts(app)),
+          source: (await translationSource(app, sourceLocale, pages?.latest ?? [])) ?? {},
           sourceLocale,
           targetLocale,
           appName: app.app_name,
@@ -122,15 +125,15 @@ export function buildLocalizationWriteTools(context: Context) {
     pull_localizations: tool({
       metadata: rights({ writes: 'account' }),
       description:
-        'Takes over the texts that the store shows. A draft stays, unless you name its language: then it is replaced.',
+        'Takes over the texts that the store has, with those that wait for the next version. A draft stays, unless you name its language: then it is replaced.',
       inputSchema: z.object({ appId: anyAppInput, locales: z.array(localeInput).optional() }),
       execute: async ({ appId, locales = [] }) => {
         const app = await appOf(context, appId);
         if ('error' in app) return { ok: false, ...app };
-        const live = await importLiveTexts(ownerEmail, app, { replaced: locales });
+        const { latest } = await importStorePages(ownerEmail, app, { replaced: locales });
         const isWanted = ({ locale }: { locale: string }) =>
           locales.length === 0 || locales.includes(locale);
-        return { ok: true, result: live.filter(isWanted) };
+        return { ok: true, result: latest.filter(isWanted) };
       },
     }),
   };

@@ -3,7 +3,7 @@
 import type { StorePlatform } from '../store-platform.ts';
 import { coreRoute } from './route.ts';
 
-/** What people see of the app in one language. */
+/** The app's page in one language, with what waits for its next version. */
 export type LiveListing = {
   locale: string;
   /** Whose searches the texts are for. */

@@ -78,10 +78,10 @@ test('a draft stays one until the store shows its texts', async () => {
   const draft = { status: 'draft', source: 'user', subtitle: 'Counts what falls' };
   await change({ ...draft, published_at: null });
   expect(await call('publish', { locale: 'en-US' })).toMatchObject({
-    detail: expect.stringContaining('once version'),
+    detail: 'They go live with version 3.3.0: submit it in App Store Connect.',
   });
   await call('pull');
-  expect(await stored()).toMatchObject(draft);
+  expect(await stored()).toMatchObject({ ...draft, status: 'waiting' });
   expect((await stored()).published_at).not.toBeNull();
 
   await change({ subtitle: live.subtitle, keywords: null });

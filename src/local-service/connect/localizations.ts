@@ -5,7 +5,7 @@ import { asArray, trimmedText } from '#common/loose-values.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import { getAscCredentialStatus } from '#integrations/app-store-connect/credentials.ts';
 import { hasGooglePlayCredentials } from '#integrations/google-play/credentials.ts';
-import { importLiveTexts } from '#integrations/growth/localization/live-import.ts';
+import { importStorePages, type StorePage } from '#integrations/growth/localization/store-pages.ts';
 import { publishStoreTexts } from '#integrations/growth/localization/store-texts.ts';
 import { isAppOfSeat, ownerOf, refuseSeat } from '#server/api/requests.ts';
 import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
@@ -16,15 +16,16 @@ export const localizationRoutes = new Hono<ServerEnv>()
     '/pull',
     ofStoreApp(async (c, app) => {
       const wanted = asArray(c.get('body').locales).map((locale) => String(locale).toLowerCase());
-      const live = await importLiveTexts(ownerOf(c), app);
-      const localizations = live
-        .filter(({ locale }) => wanted.length === 0 || wanted.includes(locale.toLowerCase()))
-        .map(({ promotional_text: promotionalText, whats_new: whatsNew, ...texts }) => ({
-          ...texts,
-          promotionalText,
-          whatsNew,
-        }));
-      return ok(c, { localizations });
+      const { live, latest, nextVersion } = await importStorePages(ownerOf(c), app);
+      const answered = (pages: readonly StorePage[]) =>
+        pages
+          .filter(({ locale }) => wanted.length === 0 || wanted.includes(locale.toLowerCase()))
+          .map(({ promotional_text: promotionalText, whats_new: whatsNew, ...texts }) => ({
+            ...texts,
+            promotionalText,
+            whatsNew,
+          }));
+      return ok(c, { localizations: answered(live), latest: answered(latest), nextVersion });
     }),
   )
   .post(

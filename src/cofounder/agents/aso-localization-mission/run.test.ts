@@ -61,6 +61,10 @@ const asked: string[] = [];
 beforeEach(async () => {
   await clear();
   Object.assign(caller, { email: ownerEmail, seat: null });
+  for (const type of ['appInfoLocalizations', 'appStoreVersionLocalizations']) {
+    const added = connect.resources.all(type).filter((one) => one.attributes.locale !== 'en-US');
+    for (const one of added) connect.resources.remove(one);
+  }
   refusal = null;
   for (const list of [started, asked]) list.length = 0;
   unknown.clear();
@@ -112,11 +116,17 @@ test('a mission is proposed once, approved, and its failures are made up for by 
   expect(half).toMatchObject({
     status: 'completed',
     summary: expect.stringMatching(
-      /^Published 1 locale\(s\) to App Store Connect: de-DE\. Failed: fr/,
+      /^Sent 1 .+: de-DE \(all verified there\)\. They go live with version 3\.3\.0: .+ Failed: fr/,
     ),
   });
-  const { data: drafts } = await client.from('app_localizations').select('locale, title');
-  expect(drafts).toEqual([{ locale: 'de-DE', title: 'Garten de-DE' }]);
+  const { data: drafts } = await client
+    .from('app_localizations')
+    .select('locale, title, status')
+    .order('locale');
+  expect(drafts).toMatchObject([
+    { locale: 'de-DE', title: 'Garten de-DE', status: 'waiting' },
+    { locale: 'en-US', status: 'published' },
+  ]);
   const { data: signals } = await client.from('cofounder_signals').select('severity');
   expect(signals).toEqual([{ severity: 'medium' }, { severity: 'low' }]);
 });

@@ -118,8 +118,8 @@ async function runSteps(
     const skip = { status: 'completed', completedAt: now(), result: { skipped: true } } as const;
     await write(1, skip);
     await write(2, skip);
-    const live = plan.alreadyLive.join(', ');
-    const summary = `All target locales are already live on App Store Connect (${live}). Nothing to localize.`;
+    const there = plan.alreadyLive.join(', ');
+    const summary = `All target locales are already on App Store Connect (${there}). Nothing to localize.`;
     return { summary, isFailed: false };
   }
   const { results } = await step<{ results: LocaleResult[] }>(1, async (earlier) => ({

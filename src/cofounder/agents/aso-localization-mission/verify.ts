@@ -1,11 +1,16 @@
 /** What has become of each language, in words, and as an experiment whose effect is measured later. */
 
 import type { Mission } from '#common/missions.ts';
-import { pullAscLocalizations } from '#integrations/app-store-connect/listing/live-texts.ts';
-import { resolveAppListing } from '#server/app-eligibility.ts';
+import { findByLocale } from '#integrations/app-store-connect/listing/localizations.ts';
+import type { AppPages } from '#integrations/app-store-connect/listing/pages.ts';
+import { resolveUserAppByAppleId } from '#integrations/growth/localization/drafts.ts';
+import {
+  importStorePages,
+  readStorePages,
+  type StorePage,
+} from '#integrations/growth/localization/store-pages.ts';
 import { optional } from '#server/optional.ts';
 import { recordExperimentFromLocalizationMission } from '../../actions/experiments.ts';
-import { textsIn } from './analyze.ts';
 import type { LocaleResult } from './localize.ts';
 
 const MAX_ERROR_CHARS = 120;
@@ -17,25 +22,38 @@ export async function verify(
   mission: Mission,
   results: readonly LocaleResult[],
 ): Promise<{ summary: string }> {
+  const { ownerEmail, appId } = mission;
   const published = results.filter(({ status }) => status === 'published');
-  if (published.length === 0) return { summary: summaryOf(results, false) };
-  const { storeAppId } = await resolveAppListing(mission.ownerEmail, mission.appId);
-  const pulling = pullAscLocalizations(mission.ownerEmail, storeAppId);
-  const live = await optional('a look at what is live', [], pulling);
+  if (published.length === 0) return { summary: summaryOf(results, null) };
+  const pages = await optional('a look at what the store has', null, lookUp(ownerEmail, appId));
   const recording = recordExperiment(mission, published);
   await optional('the experiment of a localization', undefined, recording);
-  const areLive = published.every(({ locale }) => textsIn(live, locale));
-  return { summary: summaryOf(results, areLive) };
+  return { summary: summaryOf(results, pages) };
 }
 
-function summaryOf(results: readonly LocaleResult[], areLive: boolean): string {
+/** The owner's list of languages follows. */
+async function lookUp(ownerEmail: string, appId: string): Promise<AppPages<StorePage>> {
+  const app = await resolveUserAppByAppleId(ownerEmail, appId);
+  if (app) return importStorePages(ownerEmail, app);
+  return readStorePages(ownerEmail, { app_id: appId, store_app_id: null, platform: 'apple' });
+}
+
+function summaryOf(results: readonly LocaleResult[], pages: AppPages<StorePage> | null): string {
   const of = (status: LocaleResult['status']) => results.filter((one) => one.status === status);
   const [published, drafts, failed] = [of('published'), of('translated'), of('failed')];
   const parts: string[] = [];
   if (published.length > 0) {
-    const locales = localesOf(published).join(', ');
-    const note = areLive ? ' (all verified live)' : '';
-    parts.push(`Published ${published.length} locale(s) to App Store Connect: ${locales}${note}`);
+    const locales = localesOf(published);
+    const areThere = locales.every((locale) =>
+      findByLocale(pages?.latest ?? [], locale, (page) => page.locale),
+    );
+    const note = areThere ? ' (all verified there)' : '';
+    parts.push(
+      `Sent ${locales.length} locale(s) to App Store Connect: ${locales.join(', ')}${note}`,
+    );
+    if (pages?.nextVersion) {
+      parts.push(`They go live with version ${pages.nextVersion}: submit it in App Store Connect`);
+    }
   }
   if (drafts.length > 0) {
     parts.push(`Saved as drafts (not published): ${drafts.map(withReason).join(', ')}`);

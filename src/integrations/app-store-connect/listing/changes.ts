@@ -8,15 +8,17 @@ import type { ActionOf } from '#common/action-schemas.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { AppStoreConnectError } from '../client/error.ts';
-import { getApp, listAppInfoLocalizations } from '../client/resources.ts';
+import type { AscResource } from '../client/request.ts';
+import { listAppInfoLocalizations } from '../client/resources.ts';
 import type { AscCredentials } from '../client/token.ts';
 import { loadAscCredentials } from '../credentials.ts';
 import { createPpoExperiment, startPpoExperiment } from '../product-page-experiments.ts';
 import {
+  changeTexts,
   findLocalization,
+  primaryLocaleOf,
   type WrittenTexts,
-  writeAppTexts,
-  writeVersionTexts,
+  writeTexts,
 } from './localizations.ts';
 import { validateAscMetadataValue } from './text-limits.ts';
 import {
@@ -63,29 +65,57 @@ export async function executeAscMetadataUpdate(
   const key = await loadAscCredentials(ownerEmail);
   if (field === 'subtitle') return writeSubtitle(key, appAppleId, locale, proposedValue);
 
-  const attribute = VERSION_ATTRIBUTES[field];
-  const { editable, live } = await iosVersionsOf(key, appAppleId);
-  // The next version has a copy of its own, which would bring the old text back.
-  const targets = field === 'promotional_text' ? [live, editable] : [editable];
-  const [first, ...others] = targets.filter((version) => version !== undefined);
-  if (!first) {
+  if (field === 'promotional_text') {
+    const promotion = await promote(key, appAppleId, locale, proposedValue);
+    if (promotion) return promotion;
+  }
+  const { editable } = await iosVersionsOf(key, appAppleId);
+  if (!editable) {
     throw refused(
       'ASC_NO_EDITABLE_VERSION',
       'No editable iOS version found (need PREPARE_FOR_SUBMISSION or similar). Create a new version draft first.',
     );
   }
+  const attribute = VERSION_ATTRIBUTES[field];
   const texts = { [attribute]: proposedValue };
-  const { id, before } = await writeVersionTexts(key, first.id, locale, texts);
-  for (const version of others) await writeVersionTexts(key, version.id, locale, texts);
+  const change = await changeTexts(key, { record: 'version', id: editable.id }, locale, texts);
+  if (!change) throw lacksLanguage(locale);
   return {
-    externalId: id,
-    previousValue: trimmedText(before?.attributes?.[attribute]),
-    detail: first === live ? 'It shows in the App Store now.' : carriedBy(versionStringOf(first)),
+    externalId: change.id,
+    previousValue: trimmedText(change.before?.attributes?.[attribute]),
+    detail: carriedBy(versionStringOf(editable)),
+  };
+}
+
+/** The one text that shows without a release. Null where the App Store doesn't have the language yet. */
+async function promote(
+  key: AscCredentials,
+  appId: string,
+  locale: string,
+  promotionalText: string,
+): Promise<StoreWrite | null> {
+  const { live, editable } = await iosVersionsOf(key, appId);
+  const change = (version: AscResource) =>
+    changeTexts(key, { record: 'version', id: version.id }, locale, { promotionalText });
+  const shown = live && (await change(live));
+  if (!shown) return null;
+  // The next version has a copy of its own, which would bring the old text back.
+  if (editable) await change(editable);
+  return {
+    externalId: shown.id,
+    previousValue: trimmedText(shown.before.attributes?.promotionalText),
+    detail: 'It shows in the App Store now.',
   };
 }
 
 const carriedBy = (versionString: string) =>
   `It shows in the App Store once version ${versionString} is released.`;
+
+const lacksLanguage = (locale: string) =>
+  refused(
+    'ASC_LANGUAGE_MISSING',
+    `The app has no texts in ${locale} in App Store Connect, and one text alone can't add a language: App Review asks for a name, a description, keywords and a support address in each. Translate the whole page first.`,
+  );
 
 async function writeSubtitle(
   key: AscCredentials,
@@ -93,6 +123,10 @@ async function writeSubtitle(
   locale: string,
   subtitle: string,
 ): Promise<StoreWrite> {
+  const { next, live } = await appInfosOf(key, appId);
+  const info = next ?? live;
+  const { data: known = [] } = info ? await listAppInfoLocalizations(key, info.id) : {};
+  if (!findLocalization(known, locale)) throw lacksLanguage(locale);
   const version = await ensureEditableAscVersion(key, appId);
   const { versionString, isCreated } = version;
   const { id, before } = await writeNextAppTexts(key, appId, locale, { subtitle }, isCreated);
@@ -116,7 +150,9 @@ async function writeNextAppTexts(
 ): Promise<WrittenTexts> {
   const write = async () => {
     const { editable } = await appInfosOf(key, appId);
-    if (editable) return writeAppTexts(key, appId, editable.id, locale, texts);
+    if (editable) {
+      return writeTexts(key, appId, { record: 'app', id: editable.id }, locale, texts);
+    }
     throw refused(
       'ASC_NO_EDITABLE_APP_INFO',
       'App Store Connect blocked the change because no editable iOS version exists. Create a version draft in ASC (or approve a co-founder version action), then retry.',
@@ -148,18 +184,14 @@ export async function executeAscVersionCreate(
   if (!notes) return { externalId };
   try {
     const language = locale ?? (await primaryLocaleOf(key, appAppleId));
-    await writeVersionTexts(key, externalId, language, { whatsNew: notes });
-    return { externalId };
+    const place = { record: 'version', id: externalId } as const;
+    if (await changeTexts(key, place, language, { whatsNew: notes })) return { externalId };
+    throw lacksLanguage(language);
   } catch (error) {
     // The version stands, and creating it once more would fail.
     const detail = `The version is there, but its What's New text isn't: ${errorMessage(error)}`;
     return { externalId, detail };
   }
-}
-
-async function primaryLocaleOf(key: AscCredentials, appId: string): Promise<string> {
-  const { data: app } = await getApp(key, appId);
-  return trimmedText(app?.attributes?.primaryLocale) ?? 'en-US';
 }
 
 export async function executeAscPpoExperimentCreateAction(
@@ -241,7 +273,10 @@ export async function analyzeNeedsEditableVersion(
 
 type Publication = StoreWrite & { createdVersionString?: string };
 
-/** Both parts are tried, so that a refusal of one doesn't keep back the other. */
+/**
+ * A language that the app lacks is added as a whole. Both records are tried, so that a refusal of one
+ * doesn't keep back the other.
+ */
 export async function publishAscLocalization(
   ownerEmail: string,
   appAppleId: string,
@@ -250,11 +285,16 @@ export async function publishAscLocalization(
   { ensureEditableVersion = false } = {},
 ): Promise<Publication> {
   const key = await loadAscCredentials(ownerEmail);
-  const ofApp = attributesOf(texts, APP_TEXTS);
-  const ofVersion = attributesOf(texts, VERSION_TEXTS);
-  const isNeeded = ensureEditableVersion && Boolean(ofApp || ofVersion);
-  const ensured = isNeeded ? await ensureEditableAscVersion(key, appAppleId) : null;
-  const isCreated = ensured?.isCreated ?? false;
+  const ofApp = attributesOf(texts, APP_TEXTS) ?? {};
+  const ofVersion = attributesOf(texts, VERSION_TEXTS) ?? {};
+  const { promotionalText, ...released } = ofVersion;
+  const isPromotionOnly = promotionalText && !Object.keys({ ...ofApp, ...released }).length;
+  const promotion = promotionalText
+    ? await promote(key, appAppleId, locale, promotionalText)
+    : null;
+  if (promotion && isPromotionOnly) return promotion;
+
+  const ensured = ensureEditableVersion ? await ensureEditableAscVersion(key, appAppleId) : null;
   const written: string[] = [];
   const failures: string[] = [];
   const attempt = async (part: string, write: () => Promise<{ id: string }>) => {
@@ -264,23 +304,26 @@ export async function publishAscLocalization(
       failures.push(`${part} (${locale}): ${errorMessage(error)}`);
     }
   };
-  if (ofApp) {
-    await attempt('app info', () => writeNextAppTexts(key, appAppleId, locale, ofApp, isCreated));
-  }
+  await attempt('app info', () =>
+    writeNextAppTexts(key, appAppleId, locale, ofApp, ensured?.isCreated ?? false),
+  );
   const { editable } = await iosVersionsOf(key, appAppleId);
-  if (ofVersion) {
-    await attempt('version', async () => {
-      if (editable) return writeVersionTexts(key, editable.id, locale, ofVersion);
-      throw refused(
-        'ASC_NO_EDITABLE_VERSION',
-        'No editable iOS version found (need PREPARE_FOR_SUBMISSION). Create a new version draft first to publish description/keywords.',
-      );
-    });
-  }
+  await attempt('version', async () => {
+    const place = editable && ({ record: 'version', id: editable.id } as const);
+    if (place) return writeTexts(key, appAppleId, place, locale, ofVersion);
+    throw refused(
+      'ASC_NO_EDITABLE_VERSION',
+      'No editable iOS version found (need PREPARE_FOR_SUBMISSION). Create a new version draft first to publish description/keywords.',
+    );
+  });
   if (failures.length > 0) throw refused('ASC_PUBLISH_FAILED', failures.join(' | '));
+  const version = editable ? versionStringOf(editable) : '';
   return {
     externalId: written.at(-1) ?? '',
-    ...(editable && { detail: carriedBy(versionStringOf(editable)) }),
+    detail: [
+      ...(promotion ? ['The promotional text shows in the App Store now.'] : []),
+      `${promotion ? 'The others' : 'They'} go live with version ${version}: submit it in App Store Connect.`,
+    ].join(' '),
     ...(ensured?.isCreated && { createdVersionString: ensured.versionString }),
   };
 }

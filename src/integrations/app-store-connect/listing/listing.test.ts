@@ -15,7 +15,7 @@ import {
   executeAscVersionCreate,
   publishAscLocalization,
 } from './changes.ts';
-import { pullAscLocalizations, pullWaitingLocales } from './live-texts.ts';
+import { pullAppPages } from './pages.ts';
 import { clampAtWordBoundary, findLocalizationLimitViolations } from './text-limits.ts';
 import { nextAscVersionString } from './versions.ts';
 
@@ -64,16 +64,19 @@ test('a subtitle goes into the next version, which is made when there is none', 
   expect(texts(prepared, 'appInfos', 'subtitle')[1]).toEqual(['en-US: Calm plants']);
 });
 
-test("a language that isn't there is added, and no other one changed", async () => {
+test('a language that the app lacks is added as a whole, and never by one text', async () => {
   const german = { proposedValue: 'pflanzen,garten', locale: 'de-DE' };
-  await executeAscMetadataUpdate(OWNER, prepared, { field: 'keywords', ...german });
-  const subtitle = { proposedValue: 'Ruhe im Garten', locale: 'de-DE' };
-  await executeAscMetadataUpdate(OWNER, prepared, { field: 'subtitle', ...subtitle });
+  for (const field of ['keywords', 'subtitle', 'promotional_text'] as const) {
+    const update = executeAscMetadataUpdate(OWNER, prepared, { field, ...german });
+    await expect(update).rejects.toThrow("one text alone can't add a language");
+  }
+  await publishAscLocalization(OWNER, prepared, 'de-DE', { keywords: 'pflanzen,garten' });
   const [english = ''] = texts(prepared, 'appStoreVersions', 'keywords')[0] ?? [];
   expect(texts(prepared, 'appStoreVersions', 'keywords')).toEqual([
     [english],
     [english, 'de-DE: pflanzen,garten'],
   ]);
+  expect(texts(prepared, 'appStoreVersions', 'supportUrl')[1]?.at(-1)).toMatch(/^de-DE: https:/);
   expect(texts(prepared, 'appInfos', 'name')[1]?.at(-1)).toBe('de-DE: Pocket Orchard');
   // "de" means the same language.
   await publishAscLocalization(OWNER, prepared, 'de', { keywords: 'blumen' });
@@ -89,6 +92,17 @@ test('only the promotional text shows without a release', async () => {
   expect(detail).toBe('It shows in the App Store now.');
   const all = [['en-US: Spring is here'], ['en-US: Spring is here']];
   expect(texts(prepared, 'appStoreVersions', 'promotionalText')).toEqual(all);
+
+  const ensureEditableVersion = true;
+  const promotion = publishAscLocalization(
+    OWNER,
+    released,
+    'en-US',
+    { promotionalText: 'Sail on' },
+    { ensureEditableVersion },
+  );
+  expect(await promotion).toMatchObject({ detail });
+  expect(texts(released, 'appStoreVersions', 'promotionalText')).toEqual([['en-US: Sail on']]);
 });
 
 test('a new version stands even when its notes are refused', async () => {
@@ -114,10 +128,15 @@ test('a language is published as a whole, and the live texts stay what they are'
   expect(await published).toMatchObject({ createdVersionString: '2.1.1' });
   expect(texts(released, 'appInfos', 'name')[1]).toContain('fr-FR: Marées');
   const { name: title, subtitle } = company.apps[0] ?? {};
-  expect(await pullAscLocalizations(OWNER, released)).toMatchObject([
-    { locale: 'en-US', title, subtitle, whatsNew: 'Small improvements.' },
-  ]);
-  expect(await pullWaitingLocales(OWNER, released)).toEqual(['en-US', 'fr-FR']);
+  const english = { locale: 'en-US', title, subtitle };
+  expect(await pullAppPages(OWNER, released)).toMatchObject({
+    live: [{ ...english, whatsNew: 'Small improvements.' }],
+    latest: [
+      { ...english, whatsNew: null },
+      { locale: 'fr-FR', title: 'Marées', keywords: 'marée' },
+    ],
+    nextVersion: '2.1.1',
+  });
 });
 
 test('an experiment gets its pictures and waits for App Review', async () => {

@@ -40,39 +40,75 @@ export function findByLocale<Each>(
 export const findLocalization = (localizations: readonly AscResource[], locale: string) =>
   findByLocale(localizations, locale, localeOf);
 
-export type WrittenTexts = { id: string; before: AscResource | undefined };
+/**
+ * Texts lie in two records, the app's information and a version. App Review takes neither without the
+ * required ones in every language; only a first version has nothing that would be new.
+ */
+const RECORDS = {
+  app: {
+    list: listAppInfoLocalizations,
+    create: createAppInfoLocalization,
+    update: updateAppInfoLocalization,
+    required: ['name', 'privacyPolicyUrl'],
+  },
+  version: {
+    list: listAppStoreVersionLocalizations,
+    create: createAppStoreVersionLocalization,
+    update: updateAppStoreVersionLocalization,
+    required: ['description', 'keywords', 'supportUrl', 'whatsNew'],
+  },
+} as const;
 
-/** A language that isn't there yet is added: nothing is ever written into another one's texts. */
-export async function writeVersionTexts(
+type Place = { record: keyof typeof RECORDS; id: string };
+export type WrittenTexts = { id: string; before?: AscResource };
+type ChangedTexts = Required<WrittenTexts>;
+
+/** Null where the language isn't there. */
+export async function changeTexts(
   key: AscCredentials,
-  versionId: string,
+  { record, id }: Place,
   locale: string,
   texts: Attributes,
-): Promise<WrittenTexts> {
-  const { data: localizations = [] } = await listAppStoreVersionLocalizations(key, versionId);
+): Promise<ChangedTexts | null> {
+  const { data: localizations = [] } = await RECORDS[record].list(key, id);
   const before = findLocalization(localizations, locale);
-  const { data } = before
-    ? await updateAppStoreVersionLocalization(key, before.id, texts)
-    : await createAppStoreVersionLocalization(key, versionId, { locale, ...texts });
-  return { id: data?.id ?? before?.id ?? '', before };
+  if (!before) return null;
+  if (Object.keys(texts).length > 0) await RECORDS[record].update(key, before.id, texts);
+  return { id: before.id, before };
 }
 
-/** A new language needs the app's name, which stays the same unless it is given. */
-export async function writeAppTexts(
+/** A language that isn't there yet is added: nothing is ever written into another one's texts. */
+export async function writeTexts(
   key: AscCredentials,
   appId: string,
-  appInfoId: string,
+  place: Place,
   locale: string,
   texts: Attributes,
 ): Promise<WrittenTexts> {
-  const { data: localizations = [] } = await listAppInfoLocalizations(key, appInfoId);
-  const before = findLocalization(localizations, locale);
-  if (before) {
-    const { data } = await updateAppInfoLocalization(key, before.id, texts);
-    return { id: data?.id ?? before.id, before };
-  }
-  const { data: app } = texts.name ? {} : await getApp(key, appId);
-  const attributes = { locale, name: String(app?.attributes?.name ?? ''), ...texts };
-  const { data } = await createAppInfoLocalization(key, appInfoId, attributes);
-  return { id: data?.id ?? '', before };
+  const changed = await changeTexts(key, place, locale, texts);
+  if (changed) return changed;
+  const attributes = { locale, ...(await requiredTexts(key, appId, place)), ...texts };
+  const { data } = await RECORDS[place.record].create(key, place.id, attributes);
+  return { id: data?.id ?? '' };
+}
+
+/** As the app's primary language has them. */
+async function requiredTexts(
+  key: AscCredentials,
+  appId: string,
+  { record, id }: Place,
+): Promise<Attributes> {
+  const { data: localizations = [] } = await RECORDS[record].list(key, id);
+  const primary =
+    findLocalization(localizations, await primaryLocaleOf(key, appId)) ?? localizations[0];
+  const texts = RECORDS[record].required.flatMap((name) => {
+    const text = trimmedText(primary?.attributes?.[name]);
+    return text ? [[name, text]] : [];
+  });
+  return Object.fromEntries(texts);
+}
+
+export async function primaryLocaleOf(key: AscCredentials, appId: string): Promise<string> {
+  const { data: app } = await getApp(key, appId);
+  return trimmedText(app?.attributes?.primaryLocale) ?? 'en-US';
 }

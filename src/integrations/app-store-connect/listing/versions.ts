@@ -31,7 +31,8 @@ const stateOf = ({ attributes }: AscResource) => attributes?.state ?? attributes
 const isEditable = (resource: AscResource) => EDITABLE_STATES.has(stateOf(resource));
 const isLive = (resource: AscResource) => LIVE_STATES.has(stateOf(resource));
 
-export type Parts = { editable: AscResource | undefined; live: AscResource | undefined };
+/** In preparation, in review, or approved and not released yet. */
+const isNext = (resource: AscResource) => !isLive(resource) && stateOf(resource) !== REPLACED;
 
 export async function iosVersionsOf(key: AscCredentials, appId: string) {
   const { data: versions = [] } = await listAppVersions(key, appId, { platform: 'IOS' });
@@ -41,15 +42,18 @@ export async function iosVersionsOf(key: AscCredentials, appId: string) {
     editable:
       editable.find((version) => stateOf(version) === 'PREPARE_FOR_SUBMISSION') ?? editable[0],
     live: versions.find(isLive),
-    /** In preparation, in review, or approved and not released yet. */
-    next: versions.find((version) => !isLive(version) && stateOf(version) !== REPLACED),
+    next: versions.find(isNext),
   };
 }
 
 /** Of an app with a version in preparation there are two; the first is often the live one. */
-export async function appInfosOf(key: AscCredentials, appId: string): Promise<Parts> {
+export async function appInfosOf(key: AscCredentials, appId: string) {
   const { data: infos = [] } = await listAppInfos(key, appId);
-  return { editable: infos.find(isEditable), live: infos.find(isLive) };
+  return {
+    editable: infos.find(isEditable),
+    live: infos.find(isLive),
+    next: infos.find(isNext),
+  };
 }
 
 export const versionStringOf = ({ attributes }: AscResource): string =>

@@ -34,6 +34,17 @@ export async function getDraftSource(
   return fields;
 }
 
+/** Null where nobody is writing anything new. */
+export async function getDraft(
+  userAppId: string,
+  locale: string,
+): Promise<Partial<LocalizationFields> | null> {
+  const { data } = await rowOf(getWebSupabase(), userAppId, locale);
+  if (data?.status !== 'draft') return null;
+  const { status: _, source: __, ...fields } = data;
+  return Object.fromEntries(Object.entries(fields).filter(([, text]) => text));
+}
+
 /** Under which the owner has the app here. */
 export async function getListedTexts({
   id,

@@ -2,10 +2,7 @@
 
 import { normalizeEmail } from '#common/email.ts';
 import { errorMessage } from '#common/error-message.ts';
-import {
-  type LiveTexts,
-  pullAscLocalizations,
-} from '#integrations/app-store-connect/listing/live-texts.ts';
+import { type AppPages, pullAppPages } from '#integrations/app-store-connect/listing/pages.ts';
 import { type GooglePlayListing, listListings } from '#integrations/google-play/client.ts';
 import { getGooglePlayCredentialsFull } from '#integrations/google-play/credentials.ts';
 import { languageCodesFromApp, lookupApp } from '#integrations/store-data/app-store-lookup.ts';
@@ -116,12 +113,9 @@ const readOnce = <Value>(key: string, what: string, read: () => Promise<Value>) 
     }),
   );
 
-export const pullLiveLocalizationsCached = (
-  ownerEmail: string,
-  appId: string,
-): Promise<LiveTexts[] | null> =>
+export const pullAppPagesCached = (ownerEmail: string, appId: string): Promise<AppPages | null> =>
   readOnce(`asc:${normalizeEmail(ownerEmail)}:${appId}`, 'ASC locale pull', () =>
-    pullAscLocalizations(ownerEmail, appId),
+    pullAppPages(ownerEmail, appId),
   );
 
 const pullLivePlayListingsCached = (
@@ -133,14 +127,17 @@ const pullLivePlayListingsCached = (
     return credentials ? ((await listListings(credentials, packageName)).listings ?? []) : [];
   });
 
-/** Null when nobody can say which languages an app has in the App Store. */
+/**
+ * Null when nobody can say which languages an app has in the App Store. Those that come with its next
+ * version count: they needn't be written again.
+ */
 export async function loadLocalizedLocales(
   ownerEmail: string,
   userId: string,
   appId: string,
 ): Promise<LocaleCoverage | null> {
-  const live = (await pullLiveLocalizationsCached(ownerEmail, appId)) ?? [];
-  const written = live.filter(
+  const { latest } = (await pullAppPagesCached(ownerEmail, appId)) ?? { latest: [] };
+  const written = latest.filter(
     (one) => one.title || one.subtitle || one.description || one.keywords,
   );
   const own = coverage('asc', new Set(written.map(({ locale }) => locale.toLowerCase())));

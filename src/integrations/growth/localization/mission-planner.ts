@@ -1,6 +1,6 @@
 /** Into which languages a mission translates an app's page in the App Store. */
 
-import { pullWaitingLocales } from '#integrations/app-store-connect/listing/live-texts.ts';
+import { pullAppPages } from '#integrations/app-store-connect/listing/pages.ts';
 import { optional } from '#server/optional.ts';
 import { COUNTRY_TO_LOCALE, localeCovered } from './localized-markets.ts';
 import { buildLocalizationSignal, type CountryOpportunity } from './signal.ts';
@@ -23,12 +23,10 @@ export async function planLocalizationMission(
   const reading = buildLocalizationSignal(ownerEmail, appId);
   const signal = await optional('the countries of a mission', null, reading);
   if (!signal || signal.topOpportunities.length === 0) return null;
-  const waiting = await optional(
-    'the languages of the next release',
-    [],
-    pullWaitingLocales(ownerEmail, appId),
-  );
-  const written = new Set(waiting.map((locale) => locale.toLowerCase()));
+  // The signal may be older than the last mission.
+  const reread = pullAppPages(ownerEmail, appId);
+  const pages = await optional('the languages of the next release', null, reread);
+  const written = new Set(pages?.latest.map(({ locale }) => locale.toLowerCase()));
   const opportunities = signal.topOpportunities
     .flatMap(({ hasLocalization: _, roiScore: __, ...market }) => {
       const locale = COUNTRY_TO_LOCALE[market.country];

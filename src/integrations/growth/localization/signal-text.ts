@@ -3,10 +3,10 @@
 import type { TableRow } from '#common/database.ts';
 import { grouped } from '#common/figures.ts';
 import type { AscTextField } from '#common/store-text-limits.ts';
-import type { LiveTexts } from '#integrations/app-store-connect/listing/live-texts.ts';
+import type { PageTexts } from '#integrations/app-store-connect/listing/pages.ts';
 import { getWebSupabase } from '#server/web-database.ts';
 import { resolveUserAppByAppleId } from './drafts.ts';
-import { type LocaleSource, pullLiveLocalizationsCached } from './localized-markets.ts';
+import { type LocaleSource, pullAppPagesCached } from './localized-markets.ts';
 import type { LocalizationSignal } from './signal.ts';
 
 type PendingLocalizationDraft = Pick<
@@ -20,7 +20,7 @@ type PendingLocalizationDraft = Pick<
 
 export type AnnotatedLocalizationDraft = PendingLocalizationDraft & {
   /** Null for a language that isn't in the store, left out when the store didn't answer. */
-  live?: Pick<LiveTexts, 'title' | 'subtitle'> | null;
+  live?: Pick<PageTexts, 'title' | 'subtitle'> | null;
   warnings: string[];
 };
 
@@ -67,7 +67,7 @@ export async function annotatePendingDrafts(
   drafts: readonly PendingLocalizationDraft[],
 ): Promise<AnnotatedLocalizationDraft[]> {
   if (drafts.length === 0) return [];
-  const pulled = await pullLiveLocalizationsCached(ownerEmail, appId);
+  const pulled = (await pullAppPagesCached(ownerEmail, appId))?.live;
   const live = new Map(pulled?.map((texts) => [texts.locale.toLowerCase(), texts]));
   const english = live.get('en-us') ?? pulled?.find(({ locale }) => isEnglish(locale));
   return drafts.map((draft) => {
@@ -82,8 +82,8 @@ export async function annotatePendingDrafts(
 
 function warningsOf(
   { locale, title, source }: PendingLocalizationDraft,
-  live: LiveTexts | undefined,
-  english: LiveTexts | undefined,
+  live: PageTexts | undefined,
+  english: PageTexts | undefined,
 ): string[] {
   const warnings: string[] = [];
   if (live?.title || live?.subtitle || live?.keywords) {

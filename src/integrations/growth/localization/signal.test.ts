@@ -11,11 +11,8 @@ const OWNER = 'maya@lanternrow.example';
 const userId = crypto.randomUUID();
 
 const texts = { description: null, keywords: null, promotionalText: null, whatsNew: null };
-const live = vi.hoisted(() => ({ pull: vi.fn(), waiting: vi.fn(async () => ['en-US']) }));
-vi.mock('#integrations/app-store-connect/listing/live-texts.ts', () => ({
-  pullAscLocalizations: live.pull,
-  pullWaitingLocales: live.waiting,
-}));
+const store = vi.hoisted(() => ({ pull: vi.fn() }));
+vi.mock('#integrations/app-store-connect/listing/pages.ts', () => ({ pullAppPages: store.pull }));
 vi.mock('#integrations/store-data/app-store-lookup.ts', () => ({
   lookupApp: async () => null,
   languageCodesFromApp: () => [],
@@ -54,10 +51,11 @@ test('a briefing reads where downloads come from, and what a draft would do to t
     { ...day, country: 'US', downloads: 1500, revenue: 1234.5 },
     { ...day, country: 'JP', downloads: 500, revenue: 0 },
   ]);
-  live.pull.mockResolvedValue([
+  const live = [
     { ...texts, locale: 'en-US', title: 'Tidewatch', subtitle: 'Tides' },
     { ...texts, locale: 'fr-FR', title: 'Marées', subtitle: null },
-  ]);
+  ];
+  store.pull.mockResolvedValue({ live, latest: live, nextVersion: null });
   const draft = { updatedAt: '2026-05-04T10:00:00Z', subtitle: null, fields: ['title' as const] };
   const drafts = await annotatePendingDrafts(OWNER, '7', [
     { ...draft, locale: 'fr-FR', source: 'cofounder', title: ' tidewatch ' },
@@ -73,8 +71,8 @@ test('a briefing reads where downloads come from, and what a draft would do to t
     targetLocales: ['ja'],
     rationale: expect.stringContaining('JP (25.0% of downloads → ja).'),
   });
-  expect(live.pull).toHaveBeenCalledTimes(1);
-  live.waiting.mockResolvedValue(['en-US', 'ja']);
+  const latest = [...live, { ...texts, locale: 'ja', title: '潮汐', subtitle: null }];
+  store.pull.mockResolvedValue({ live, latest, nextVersion: '2.2.0' });
   expect(await planLocalizationMission(OWNER, '7')).toBeNull();
 });
 

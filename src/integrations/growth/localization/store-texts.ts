@@ -12,7 +12,7 @@ import {
 import { publishPlayTexts } from '#integrations/google-play/listing-texts.ts';
 import type { OwnerApp } from '#server/owner-apps.ts';
 import { getDraftSource } from './drafts.ts';
-import { readLiveTexts } from './live-import.ts';
+import { readStorePages } from './store-pages.ts';
 
 /** Raises what the owner or the store has against it. A text that is sent stays a draft until the store shows it. */
 export async function publishStoreTexts(
@@ -30,19 +30,21 @@ export async function publishStoreTexts(
   const tooLong = findLocalizationLimitViolations(draft, limits);
   if (tooLong.length > 0) throw refused('TEXT_TOO_LONG', formatViolationFeedback(tooLong));
 
-  const live = findByLocale(await readLiveTexts(ownerEmail, app), locale, (one) => one.locale);
-  // The next version may have its own already, such as what is new in it.
+  const pages = await readStorePages(ownerEmail, app);
+  const live = findByLocale(pages.live, locale, (one) => one.locale);
+  const latest = findByLocale(pages.latest, locale, (one) => one.locale);
+  // What a draft still has of the live texts mustn't take the place of what waits for the next version.
   const changed = Object.fromEntries(
     (Object.keys(limits) as AscTextField[]).flatMap((field) => {
       const text = draft[field];
-      return text && text !== live?.[field] ? [[field, text]] : [];
+      return text && text !== live?.[field] && text !== latest?.[field] ? [[field, text]] : [];
     }),
   ) as Partial<Record<AscTextField, string>>;
   if (Object.keys(changed).length === 0) {
-    throw refused(
-      'NOTHING_TO_SEND',
-      `${platform === 'apple' ? 'The ' : ''}${store} shows these texts already.`,
-    );
+    const place = pages.nextVersion
+      ? `Version ${pages.nextVersion} has`
+      : `${platform === 'apple' ? 'The ' : ''}${store} shows`;
+    throw refused('NOTHING_TO_SEND', `${place} these texts already.`);
   }
   const storeAppId = app.store_app_id ?? app.app_id;
   if (platform === 'google') {

@@ -1,4 +1,4 @@
-/** Each language's draft, beside the texts that the store shows. */
+/** Each language's draft, beside the texts that it would replace. */
 
 import { Trash2 } from 'lucide-react';
 import { type KeyboardEvent, useState } from 'react';
@@ -16,11 +16,12 @@ import { LocaleBadges, LocaleFlag } from './marks.tsx';
 import { sendToStore, useLocalizationChange } from './queries.ts';
 import {
   type AppLocalization,
+  canDelete,
   hasDraft,
-  isLive,
   type LocalizationFieldDef,
   type LocalizationTexts,
   STORE_ACCOUNTS,
+  type StorePage,
   upsertLocalization,
 } from './store.ts';
 
@@ -28,7 +29,7 @@ type Edits = Partial<Record<AscTextField, string>>;
 
 const SENDING: Readonly<Record<StorePlatform, string>> = {
   apple:
-    'What differs from the live texts goes into the version in preparation; if there is none, a new one is created. The store shows them once you release it.',
+    'What you have changed goes into the version in preparation; if there is none, a new one is created. It goes live once you submit that version in App Store Connect. A promotional text alone shows at once.',
   google: 'What differs from the live texts takes their place as soon as Google has reviewed it.',
 };
 
@@ -39,8 +40,10 @@ type LocalizationEditorProps = {
   userId: string;
   rows: readonly AppLocalization[];
   firstLocale: string;
-  /** What the store shows in a language; null where it has none. */
-  productionOf: (locale: string) => LocalizationTexts | null;
+  /** What the store has in a language; null where it has none. */
+  pageOf: (locale: string) => StorePage | null;
+  /** Null where none is in preparation. */
+  nextVersion: string | null;
   /** Whether drafts can go to the store. */
   canPublish: boolean;
   /** What the store shows may be something else then. */
@@ -57,7 +60,8 @@ export function LocalizationEditor({
   userId,
   rows,
   firstLocale,
-  productionOf,
+  pageOf,
+  nextVersion,
   canPublish,
   onSent,
   onDelete,
@@ -68,16 +72,21 @@ export function LocalizationEditor({
   const [edits, setEdits] = useState<Record<string, Edits>>({});
   const rowOf = (locale: string) => rows.find((row) => row.locale === locale);
   const row = rowOf(active);
-  const production = productionOf(active);
+  const page = pageOf(active);
+  /** A new draft begins with what it replaces. */
+  const startOf = (locale: string): LocalizationTexts => {
+    const saved = rowOf(locale);
+    return saved && hasDraft(saved) ? saved : (pageOf(locale) ?? saved ?? {});
+  };
   const unsavedOf = (locale: string): Edits =>
     Object.fromEntries(
       Object.entries(edits[locale] ?? {}).filter(
-        ([name, text]) => text !== (rowOf(locale)?.[name as AscTextField] ?? ''),
+        ([name, text]) => text !== (startOf(locale)[name as AscTextField] ?? ''),
       ),
     );
   const unsaved = unsavedOf(active);
   const isDirty = Object.keys(unsaved).length > 0;
-  const textOf = (name: AscTextField) => edits[active]?.[name] ?? row?.[name] ?? '';
+  const textOf = (name: AscTextField) => edits[active]?.[name] ?? startOf(active)[name] ?? '';
   const isTooLong = fields.some(({ name, limit }) => textOf(name).length > limit);
 
   const change = useLocalizationChange(userAppId, async ({ locale, texts, sends }: Change) => {
@@ -86,9 +95,11 @@ export function LocalizationEditor({
     }
     return sends ? sendToStore(userAppId, locale) : null;
   });
+  const draftTexts = () =>
+    Object.fromEntries(fields.map(({ name }) => [name, textOf(name) || null]));
   const perform = (sends: boolean) =>
     change.mutate(
-      { locale: active, texts: unsaved, sends },
+      { locale: active, texts: isDirty ? draftTexts() : {}, sends },
       { onSuccess: () => sends && onSent() },
     );
   const select = (locale: string) => {
@@ -126,6 +137,7 @@ export function LocalizationEditor({
               store={store}
               locale={one.locale}
               row={one}
+              isWaiting={pageOf(one.locale)?.isWaiting ?? false}
               isActive={one.locale === active}
               onSelect={() => select(one.locale)}
               onDelete={() => onDelete(one)}
@@ -187,7 +199,7 @@ export function LocalizationEditor({
             maxLength={limit}
             rows={lines}
             value={textOf(name)}
-            production={production?.[name] ?? null}
+            production={page?.[name] ?? null}
             placeholder={`${label} in ${localeLabel(active)}`}
             onChange={edit(name)}
             readOnly={false}
@@ -199,15 +211,17 @@ export function LocalizationEditor({
         className="grid min-w-0 flex-1 content-start gap-3 overflow-y-auto border-l border-border p-5"
       >
         <PaneHeader
-          label="Production"
-          badge={production ? platformLabel(store) : 'not in the store'}
-          isMuted={!production}
+          label={page?.isWaiting ? 'Next version' : 'Production'}
+          badge={
+            (page?.isWaiting && nextVersion) || (page ? platformLabel(store) : 'not in the store')
+          }
+          isMuted={!page}
         />
         {fields.map((field) => (
           <ProductionField
             key={field.name}
             field={field}
-            value={production?.[field.name] ?? ''}
+            value={page?.[field.name] ?? ''}
             draft={textOf(field.name)}
           />
         ))}
@@ -216,19 +230,28 @@ export function LocalizationEditor({
   );
 }
 
-type Change = { locale: string; texts: Edits; sends: boolean };
+type Change = { locale: string; texts: LocalizationTexts; sends: boolean };
 
 type LocaleRowProps = {
   store: StorePlatform;
   locale: string;
   /** None for a language that isn't saved yet. */
   row?: AppLocalization;
+  isWaiting?: boolean;
   isActive: boolean;
   onSelect: () => void;
   onDelete?: () => void;
 };
 
-function LocaleRow({ store, locale, row, isActive, onSelect, onDelete }: LocaleRowProps) {
+function LocaleRow({
+  store,
+  locale,
+  row,
+  isWaiting = false,
+  isActive,
+  onSelect,
+  onDelete,
+}: LocaleRowProps) {
   const pressByKey = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget) return;
     if (event.key !== 'Enter' && event.key !== ' ') return;
@@ -254,7 +277,7 @@ function LocaleRow({ store, locale, row, isActive, onSelect, onDelete }: LocaleR
         <span className="min-w-0 flex-1 truncate" title={localeLabel(locale)}>
           {localeLabel(locale)}
         </span>
-        {row && !isLive(row) && onDelete && (
+        {row && canDelete(row) && onDelete && (
           <Button
             type="button"
             variant="ghost"
@@ -271,7 +294,7 @@ function LocaleRow({ store, locale, row, isActive, onSelect, onDelete }: LocaleR
         )}
       </span>
       {row ? (
-        <LocaleBadges store={store} {...row} />
+        <LocaleBadges store={store} isWaiting={isWaiting} {...row} />
       ) : (
         <span className="text-caption text-muted">Not saved yet</span>
       )}

@@ -24,17 +24,17 @@ import { LocalizationEditor } from './localization-editor.tsx';
 import { LocalizationsTable } from './localizations-table.tsx';
 import {
   isNotConnected,
-  useLiveTexts,
   useLocalizationChange,
   useLocalizations,
+  useStorePages,
 } from './queries.ts';
 import {
   type AppLocalization,
   deleteLocalization,
   hasDraft,
-  type LocalizationTexts,
   localizationFields,
   STORE_ACCOUNTS,
+  type StorePage,
 } from './store.ts';
 
 type LocalizationsTabProps = {
@@ -50,22 +50,21 @@ export function LocalizationsTab({ userId, app, builds, onPlatformChange }: Loca
   const list = useLocalizations(app.id);
   const store = normalizePlatform(app.platform);
   const fields = localizationFields(store);
-  const live = useLiveTexts(app.id, app.is_live);
+  const inStore = useStorePages(app.id, app.is_live);
   const [opened, openEditor] = useState<string | null>(null);
   const [asked, setAsked] = useState<AppLocalization | null>(null);
   const removing = useLocalizationChange(app.id, deleteLocalization);
   const { data: rows = [] } = list;
 
   /** From the store, else as they were last taken over from there. */
-  const productionOf = (locale: string): LocalizationTexts | null => {
-    const texts = live.data?.find((one) => one.locale === locale);
-    if (texts) {
-      const { promotionalText: promotional_text, whatsNew: whats_new, ...others } = texts;
-      return { ...others, promotional_text, whats_new };
-    }
+  const pageOf = (locale: string): StorePage | null => {
+    const page = inStore.data?.pages.find((one) => one.locale === locale);
     const row = rows.find((one) => one.locale === locale);
-    return row && !hasDraft(row) ? row : null;
+    const kept = row && !hasDraft(row) && { ...row, isWaiting: row.status === 'waiting' };
+    return page ?? (kept || null);
   };
+  const isWaiting = ({ locale }: AppLocalization) => pageOf(locale)?.isWaiting ?? false;
+  const nextVersion = inStore.data?.nextVersion;
   return (
     <div className="flex flex-col gap-4">
       <FrameHeading
@@ -73,7 +72,7 @@ export function LocalizationsTab({ userId, app, builds, onPlatformChange }: Loca
         description="The store page in each language: draft the next texts beside the live ones."
         action={
           <>
-            {live.isFetching && (
+            {inStore.isFetching && (
               <span className="flex items-center gap-2 text-label text-muted">
                 <Spinner />
                 Reading the live texts…
@@ -89,11 +88,17 @@ export function LocalizationsTab({ userId, app, builds, onPlatformChange }: Loca
           </>
         }
       />
-      {live.error && (
+      {inStore.error && (
         <FeedbackBanner tone="warning">
-          {isNotConnected(live.error)
+          {isNotConnected(inStore.error)
             ? `Connect ${STORE_ACCOUNTS[store]} in the settings to see the live texts here.`
-            : `The live texts can't be read just now: ${live.error.message}`}
+            : `The live texts can't be read just now: ${inStore.error.message}`}
+        </FeedbackBanner>
+      )}
+      {nextVersion && rows.some(isWaiting) && (
+        <FeedbackBanner tone="warning">
+          Texts marked "Next version" go live with version {nextVersion}: submit it in App Store
+          Connect.
         </FeedbackBanner>
       )}
       <QueryView
@@ -103,7 +108,7 @@ export function LocalizationsTab({ userId, app, builds, onPlatformChange }: Loca
         dense
         isEmpty={(all) => all.length === 0}
         empty={
-          live.isFetching ? (
+          inStore.isFetching ? (
             <Skeleton className="h-40" />
           ) : (
             <EmptyState
@@ -120,6 +125,7 @@ export function LocalizationsTab({ userId, app, builds, onPlatformChange }: Loca
             store={store}
             fields={fields}
             rows={all}
+            isWaiting={isWaiting}
             onOpen={openEditor}
             onDelete={setAsked}
           />
@@ -133,9 +139,10 @@ export function LocalizationsTab({ userId, app, builds, onPlatformChange }: Loca
           userId={userId}
           rows={rows}
           firstLocale={opened}
-          productionOf={productionOf}
-          canPublish={app.is_live && !isNotConnected(live.error)}
-          onSent={live.refetch}
+          pageOf={pageOf}
+          nextVersion={nextVersion ?? null}
+          canPublish={app.is_live && !isNotConnected(inStore.error)}
+          onSent={inStore.refetch}
           onDelete={setAsked}
           onClose={() => openEditor(null)}
         />

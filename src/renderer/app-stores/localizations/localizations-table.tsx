@@ -14,13 +14,15 @@ import {
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
 import { LocaleBadges, LocaleFlag } from './marks.tsx';
-import { type AppLocalization, isLive, type LocalizationFieldDef } from './store.ts';
+import { type AppLocalization, canDelete, type LocalizationFieldDef } from './store.ts';
 
 type LocalizationsTableProps = {
   store: StorePlatform;
   /** What the store has in each language. */
   fields: readonly LocalizationFieldDef[];
   rows: readonly AppLocalization[];
+  /** Whether texts of a language wait for the next version. */
+  isWaiting: (row: AppLocalization) => boolean;
   onOpen: (locale: string) => void;
   /** Asks first. */
   onDelete: (row: AppLocalization) => void;
@@ -30,6 +32,7 @@ export function LocalizationsTable({
   store,
   fields,
   rows,
+  isWaiting,
   onOpen,
   onDelete,
 }: LocalizationsTableProps) {
@@ -42,8 +45,8 @@ export function LocalizationsTable({
     >
       <TableHeader>
         <TableRow>
-          <TableHead className="w-[27%]">Locale</TableHead>
-          <TableHead className="w-[17%]">Status</TableHead>
+          <TableHead className="w-[25%]">Locale</TableHead>
+          <TableHead className="w-[22%]">Status</TableHead>
           <TableHead>Title</TableHead>
           {keywords && (
             <TableHead numeric className="w-[11%]">
@@ -69,7 +72,7 @@ export function LocalizationsTable({
               </span>
             </TableCell>
             <TableCell>
-              <LocaleBadges store={store} {...row} />
+              <LocaleBadges store={store} isWaiting={isWaiting(row)} {...row} />
             </TableCell>
             <TableCell className="truncate">
               {row.title || <em className="text-muted">No title</em>}
@@ -84,7 +87,7 @@ export function LocalizationsTable({
             </TableCell>
             <TableCell>
               <span className="flex items-center justify-end gap-1">
-                {!isLive(row) && (
+                {canDelete(row) && (
                   <Button
                     type="button"
                     variant="ghost"

@@ -15,9 +15,10 @@ const IMPORTED: Readonly<Record<StorePlatform, string>> = { apple: 'ASC', google
 
 type LocaleBadgesProps = Pick<AppLocalization, 'status' | 'published_at' | 'source'> & {
   store: StorePlatform;
+  isWaiting: boolean;
 };
 
-export function LocaleBadges({ store, source, ...state }: LocaleBadgesProps) {
+export function LocaleBadges({ store, source, isWaiting, ...state }: LocaleBadgesProps) {
   const origin = source === 'import' ? IMPORTED[store] : source === 'cofounder' && 'AI';
   return (
     <span className="flex flex-wrap items-center gap-1">
@@ -25,6 +26,11 @@ export function LocaleBadges({ store, source, ...state }: LocaleBadgesProps) {
         <Badge variant="success" size="sm">
           <Globe aria-hidden className="size-3" />
           Live
+        </Badge>
+      )}
+      {isWaiting && (
+        <Badge variant="info" size="sm">
+          Next version
         </Badge>
       )}
       {hasDraft(state) && (

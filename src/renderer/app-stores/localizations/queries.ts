@@ -3,7 +3,7 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { ApiError } from '#renderer/data/api/error.ts';
 import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
-import { listLocalizations } from './store.ts';
+import { listLocalizations, type StorePage } from './store.ts';
 
 const rowsKey = (rowId: string) => ['localizations', rowId, 'rows'];
 
@@ -14,7 +14,7 @@ export const useLocalizations = (rowId: string) =>
 const callStore = <Answer>(what: 'pull' | 'publish', body: object) =>
   callOrvantaApi<Answer>('POST', `/connect/localizations/${what}`, body, 'api');
 
-type LiveTexts = {
+type SentTexts = {
   locale: string;
   title: string | null;
   subtitle: string | null;
@@ -24,15 +24,42 @@ type LiveTexts = {
   whatsNew: string | null;
 };
 
+type StoreTexts = {
+  /** What the store shows. */
+  localizations: SentTexts[];
+  /** With what waits for the next version; left out where nothing does. */
+  latest?: SentTexts[];
+  nextVersion?: string | null;
+};
+
+const TEXTS = [
+  'title',
+  'subtitle',
+  'description',
+  'keywords',
+  'promotionalText',
+  'whatsNew',
+] as const satisfies (keyof SentTexts)[];
+
+function storePages({ localizations: live, latest = live, nextVersion = null }: StoreTexts) {
+  const pages = latest.map((page): StorePage => {
+    const shown = live.find(({ locale }) => locale === page.locale);
+    const { promotionalText: promotional_text, whatsNew: whats_new, ...texts } = page;
+    const isWaiting = TEXTS.some((name) => page[name] && page[name] !== shown?.[name]);
+    return { ...texts, promotional_text, whats_new, isWaiting };
+  });
+  return { pages, nextVersion };
+}
+
 /** Reading them also brings the rows up to date. */
-export function useLiveTexts(rowId: string, isInStore: boolean) {
+export function useStorePages(rowId: string, isInStore: boolean) {
   const queryClient = useQueryClient();
   return useQuery({
-    queryKey: ['localizations', rowId, 'live'],
+    queryKey: ['localizations', rowId, 'store'],
     queryFn: async () => {
-      const answer = await callStore<{ localizations: LiveTexts[] }>('pull', { userAppId: rowId });
+      const answer = await callStore<StoreTexts>('pull', { userAppId: rowId });
       await queryClient.invalidateQueries({ queryKey: rowsKey(rowId) });
-      return answer.localizations;
+      return storePages(answer);
     },
     enabled: isInStore,
     retry: false,

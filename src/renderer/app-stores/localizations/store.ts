@@ -41,12 +41,22 @@ export const localizationFields = (platform: StorePlatform): LocalizationFieldDe
     return limit ? { name, label: shown, limit, rows, privateOnStore: name === 'keywords' } : [];
   });
 
+/** Of one language, as a change replaces them. */
+export type StorePage = LocalizationTexts & {
+  locale: string;
+  /** The App Store shows them from its next version on. */
+  isWaiting: boolean;
+};
+
 type State = Pick<AppLocalization, 'status' | 'published_at'>;
 
 export const isLive = ({ status, published_at }: State): boolean =>
   status === 'published' || published_at !== null;
 
-export const hasDraft = ({ status }: State): boolean => status !== 'published';
+export const hasDraft = ({ status }: State): boolean => status === 'draft';
+
+/** Only what no store has got yet. */
+export const canDelete = (row: State): boolean => hasDraft(row) && !isLive(row);
 
 export async function listLocalizations(userAppId: string): Promise<AppLocalization[]> {
   const { data } = await supabase

@@ -3,7 +3,7 @@
 import type { ActionType } from '#common/action-schemas.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
-import type { LiveTexts } from '#integrations/app-store-connect/listing/live-texts.ts';
+import type { PageTexts } from '#integrations/app-store-connect/listing/pages.ts';
 import type { RunLogger } from '../run-event-log.ts';
 import type { OwnerIntegration } from './integrations.ts';
 
@@ -17,8 +17,8 @@ export type ActorContext = {
   report: DailyReport;
   prefs: CofounderPreferences;
   integrations: readonly OwnerIntegration[];
-  /** What the App Store shows now. */
-  listing: readonly LiveTexts[];
+  /** What a change of the App Store page would replace. */
+  listing: readonly PageTexts[];
   logger: RunLogger;
 };
 

@@ -3,7 +3,7 @@
 import { z } from 'zod';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { fieldsOf, trimmedText } from '#common/loose-values.ts';
-import { pullAscLocalizations } from '#integrations/app-store-connect/listing/live-texts.ts';
+import { pullAppPages } from '#integrations/app-store-connect/listing/pages.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
 import type { JobPayload } from '#server/jobs.ts';
@@ -62,7 +62,8 @@ export async function finishDelivery(payload: JobPayload): Promise<void> {
   async function unattended(): Promise<ActorContext> {
     const unasked = { ...context, prefs: { ...prefs, agentMode: 'read' as const } };
     if (platform !== 'apple') return unasked;
-    const listing = pullAscLocalizations(ownerEmail, storeAppId);
-    return { ...unasked, listing: await optional('the live texts', [], listing) };
+    const reading = pullAppPages(ownerEmail, storeAppId);
+    const pages = await optional('the texts of the store page', null, reading);
+    return { ...unasked, listing: pages?.latest ?? [] };
   }
 }

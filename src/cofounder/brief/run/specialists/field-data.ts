@@ -177,7 +177,7 @@ function critiquePictures({ app, preferences }: Field) {
 }
 
 function readListing({ app, store }: Field) {
-  return mainTextsOf(store.listing) ?? loadCurrentMetadata(app.ownerEmail, app.appId);
+  return mainTextsOf(store.pages.latest) ?? loadCurrentMetadata(app.ownerEmail, app.appId);
 }
 
 /** They are written down for the owner as they are read. */

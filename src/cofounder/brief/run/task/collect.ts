@@ -7,7 +7,7 @@ import {
   collectMetaAdsSummaries,
   collectTikTokAdsSummaries,
 } from '#integrations/ad-network-summaries.ts';
-import { pullAscLocalizations } from '#integrations/app-store-connect/listing/live-texts.ts';
+import { type AppPages, pullAppPages } from '#integrations/app-store-connect/listing/pages.ts';
 import { collectAppleAdsSummary } from '#integrations/apple-ads/summary.ts';
 import { buildLocalizationSignal } from '#integrations/growth/localization/signal.ts';
 import {
@@ -47,6 +47,8 @@ export type BriefedListing = BriefedApp & {
 };
 
 export type Collected = Awaited<ReturnType<typeof collect>>;
+
+const NO_PAGES: AppPages = { live: [], latest: [], nextVersion: null };
 
 const COLLECTOR_MS = 30_000;
 
@@ -140,9 +142,9 @@ export function collect(app: BriefedListing, since: Date) {
           : { platform, userId, appId: storeAppId },
       ),
     ),
-    listing: isGoogle
-      ? []
-      : collected('the live texts', [], pullAscLocalizations(ownerEmail, storeAppId)),
+    pages: isGoogle
+      ? NO_PAGES
+      : collected('the texts of the store page', NO_PAGES, pullAppPages(ownerEmail, storeAppId)),
     localization: unread(
       'countries and languages',
       buildLocalizationSignal(ownerEmail, storeAppId, { platform }),

@@ -186,7 +186,7 @@ const BLOCKS: readonly Block[] = [
   ['the vitals', ({ store }) => store.vitals && formatPlayVitals(store.vitals)],
   ['a wave of bad reviews', ({ store }) => store.crisis && formatCrisisSignal(store.crisis)],
   ['reviews', describeReviews],
-  ['the texts of the listing', ({ store }) => formatListing(store.listing)],
+  ['the texts of the listing', ({ store }) => formatListing(store.pages)],
   [
     'countries and languages',
     ({ store }) => formatLocalizationSignal(store.localization, store.textDrafts),

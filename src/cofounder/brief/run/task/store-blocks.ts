@@ -7,7 +7,7 @@ import { type MissingDays, missingDaysInWords } from '#common/missing-days.ts';
 import { clipText } from '#common/short-text.ts';
 import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { ASC_METADATA_LIMITS } from '#common/store-text-limits.ts';
-import type { LiveTexts } from '#integrations/app-store-connect/listing/live-texts.ts';
+import type { AppPages, PageTexts } from '#integrations/app-store-connect/listing/pages.ts';
 import type { AscAnalyticsSummary } from '../../../figures/asc-figures.ts';
 import type { AsoBrief } from '../../../figures/aso-brief.ts';
 import type { CompetitorApp, StoreReview } from '../../../figures/reviews-and-competitors.ts';
@@ -90,25 +90,44 @@ function visitsLine(
 const MAX_TEXT_CHARS = 600;
 
 /** In English where there is any. */
-export const mainTextsOf = (listing: readonly LiveTexts[]): LiveTexts | undefined =>
+export const mainTextsOf = (listing: readonly PageTexts[]): PageTexts | undefined =>
   listing.find(({ locale }) => locale === 'en-US') ?? listing[0];
 
-export function formatListing(listing: readonly LiveTexts[]): string {
-  const texts = mainTextsOf(listing);
+/** With what waits for the next version, which is what a proposal replaces. */
+export function formatListing({ live, latest, nextVersion }: AppPages): string {
+  const shown = formatTexts('Live texts of the App Store page', live);
+  if (!nextVersion) return shown;
+  const known = mainTextsOf(live);
+  const main = mainTextsOf(latest);
+  const isChanged =
+    latest.length !== live.length ||
+    TEXT_LINES.some(([, member]) => main?.[member] !== known?.[member]);
+  if (!isChanged) return shown;
+  const coming = formatTexts(
+    `Texts that wait for version ${nextVersion}: start from these`,
+    latest,
+  );
+  return [shown, coming].filter(Boolean).join('\n\n');
+}
+
+const TEXT_LINES = [
+  ['Title', 'title', ASC_METADATA_LIMITS.title],
+  ['Subtitle', 'subtitle', ASC_METADATA_LIMITS.subtitle],
+  ['Keywords', 'keywords', ASC_METADATA_LIMITS.keywords],
+  ['Promotional text', 'promotionalText', ASC_METADATA_LIMITS.promotional_text],
+  ['Description', 'description', ASC_METADATA_LIMITS.description],
+] as const;
+
+function formatTexts(heading: string, pages: readonly PageTexts[]): string {
+  const texts = mainTextsOf(pages);
   if (!texts) return '';
-  const line = (name: string, text: string | null, limit: number) =>
-    `- ${name} (${text?.length ?? 0} of ${limit} characters): ${text ? clipText(text, MAX_TEXT_CHARS) : 'none'}`;
-  const others = listing.flatMap(({ locale }) => (locale === texts.locale ? [] : locale));
-  const limits = ASC_METADATA_LIMITS;
+  const others = pages.flatMap(({ locale }) => (locale === texts.locale ? [] : locale));
   return section(
-    `Live texts of the App Store page (${texts.locale})`,
-    [
-      line('Title', texts.title, limits.title),
-      line('Subtitle', texts.subtitle, limits.subtitle),
-      line('Keywords', texts.keywords, limits.keywords),
-      line('Promotional text', texts.promotionalText, limits.promotional_text),
-      line('Description', texts.description, limits.description),
-    ],
+    `${heading} (${texts.locale})`,
+    TEXT_LINES.map(([name, member, limit]) => {
+      const text = texts[member];
+      return `- ${name} (${text?.length ?? 0} of ${limit} characters): ${text ? clipText(text, MAX_TEXT_CHARS) : 'none'}`;
+    }),
     others.length > 0 ? `Also in: ${others.join(', ')}.` : '',
   );
 }

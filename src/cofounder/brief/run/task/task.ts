@@ -237,7 +237,7 @@ async function brief(run: Run): Promise<void> {
       report,
       prefs,
       integrations,
-      listing: store.listing,
+      listing: store.pages.latest,
       logger,
     },
     digestsOf(order),
@@ -332,10 +332,10 @@ async function lookBack({ ownerEmail, appId }: BriefedListing): Promise<Date> {
 /** Which is measured from then on. */
 async function findListingChange(
   { ownerEmail, appId, country }: BriefedListing,
-  { listing }: Collected,
+  { pages }: Collected,
   { internal }: Pick<RunForApp, 'internal'>,
 ): Promise<MetadataChangeSignal | null> {
-  const live = mainTextsOf(listing);
+  const live = mainTextsOf(pages.live);
   const current = live
     ? { ...live, appVersion: null }
     : await loadCurrentMetadata(ownerEmail, appId);

@@ -1,0 +1,125 @@
+/** An app's pages in its store, and how the rows kept here follow them. */
+
+import type { TableRow } from '#common/database.ts';
+import { parseStorePlatform } from '#common/store-platform.ts';
+import type { AscTextField } from '#common/store-text-limits.ts';
+import {
+  type AppPages,
+  type PageTexts,
+  pullAppPages,
+} from '#integrations/app-store-connect/listing/pages.ts';
+import { pullPlayTexts } from '#integrations/google-play/listing-texts.ts';
+import type { OwnerApp } from '#server/owner-apps.ts';
+import { getWebSupabase } from '#server/web-database.ts';
+import type { LocalizationFields } from './drafts.ts';
+
+const NOTHING: LocalizationFields = {
+  title: null,
+  subtitle: null,
+  keywords: null,
+  promotional_text: null,
+  description: null,
+  whats_new: null,
+};
+const TEXTS = Object.keys(NOTHING) as AscTextField[];
+
+/** In one language. */
+export type StorePage = LocalizationFields & { locale: string };
+
+type AppInStore = Pick<OwnerApp, 'app_id' | 'store_app_id' | 'platform'>;
+
+export async function readStorePages(
+  ownerEmail: string,
+  app: AppInStore,
+): Promise<AppPages<StorePage>> {
+  const storeAppId = app.store_app_id ?? app.app_id;
+  if (parseStorePlatform(app.platform) === 'google') {
+    const texts = await pullPlayTexts(ownerEmail, storeAppId);
+    const live = texts.map((one) => ({ ...NOTHING, ...one }));
+    return { live, latest: live, nextVersion: null };
+  }
+  const { live, latest, nextVersion } = await pullAppPages(ownerEmail, storeAppId);
+  return { live: live.map(pageOf), latest: latest.map(pageOf), nextVersion };
+}
+
+const pageOf = ({ promotionalText, whatsNew, ...others }: PageTexts): StorePage => ({
+  ...others,
+  promotional_text: promotionalText,
+  whats_new: whatsNew,
+});
+
+/**
+ * A draft stays as it is until the store has what it says, unless its language is among those to replace.
+ * Then its row follows the store: first as "waiting" for the next version, and from its release on as
+ * "published".
+ */
+export async function importStorePages(
+  ownerEmail: string,
+  app: AppInStore & Pick<OwnerApp, 'id' | 'user_id'>,
+  { replaced = [] }: { replaced?: readonly string[] } = {},
+): Promise<AppPages<StorePage>> {
+  const pages = await readStorePages(ownerEmail, app);
+  const { live, latest } = pages;
+  if (latest.length === 0) return pages;
+  const rowsOf = () => getWebSupabase().from('app_localizations');
+  const published_at = new Date().toISOString();
+  const pageIn = (all: readonly StorePage[], locale: string) =>
+    all.find((page) => page.locale === locale);
+  const added = [
+    ...live.map((page) => ({ ...page, ...PUBLISHED, published_at })),
+    ...latest
+      .filter(({ locale }) => !pageIn(live, locale))
+      .map((page) => ({ ...page, status: 'waiting', source: 'import', published_at: null })),
+  ];
+  await rowsOf().upsert(
+    added.map((row) => ({ ...row, user_app_id: app.id, user_id: app.user_id })),
+    { onConflict: 'user_app_id,locale', ignoreDuplicates: true },
+  );
+  const { data: stored } = await rowsOf().select().eq('user_app_id', app.id);
+  for (const row of stored) {
+    const shown = pageIn(live, row.locale);
+    const coming = pages.nextVersion === null ? undefined : pageIn(latest, row.locale);
+    const change = followingStore(row, {
+      shown,
+      coming,
+      isReplaced: replaced.includes(row.locale),
+    });
+    const isNewlyShown = shown && row.published_at === null;
+    if (!change && !isNewlyShown) continue;
+    // Whatever somebody has saved since then is left alone.
+    await rowsOf()
+      .update({ ...(isNewlyShown && { published_at }), ...change })
+      .match({ id: row.id, updated_at: row.updated_at });
+  }
+  return pages;
+}
+
+type InStore = {
+  shown: StorePage | undefined;
+  /** With the next version. */
+  coming: StorePage | undefined;
+  isReplaced: boolean;
+};
+
+const PUBLISHED = { status: 'published', source: 'import' };
+
+/** Null for a row that stays as it is. */
+function followingStore(
+  row: TableRow<'app_localizations'>,
+  { shown, coming, isReplaced }: InStore,
+): Partial<StorePage & { status: string; source: string }> | null {
+  const isSame = (page: StorePage) => TEXTS.every((field) => (row[field] || null) === page[field]);
+  // What a draft leaves blank, or still has of the live texts, stays as it is in the store.
+  const isIn = (...pages: (StorePage | undefined)[]) =>
+    TEXTS.every((field) => !row[field] || pages.some((page) => page?.[field] === row[field]));
+  if (row.status === 'published') {
+    return shown && !isSame(shown) ? { ...shown, ...PUBLISHED } : null;
+  }
+  if (shown && (isReplaced || isIn(shown))) return { ...shown, ...PUBLISHED };
+  const isWaiting = row.status === 'waiting';
+  if (coming && (isReplaced || isWaiting || isIn(coming, shown))) {
+    return isWaiting && isSame(coming) ? null : { ...coming, status: 'waiting' };
+  }
+  // Its version was taken back.
+  return isWaiting ? { status: 'draft' } : null;
+}
