@@ -20,7 +20,7 @@ import { startModelProviders } from '../../../demo/model-providers.ts';
 import { reviewAction } from '../actions/action-review.ts';
 import { executeAsoLocalizationMission } from '../agents/aso-localization-mission/run.ts';
 import { queueChatProposal } from '../chat/ask-tools-proposals.ts';
-import { testApi } from './http/test-api.ts';
+import { testApi } from './test-api.ts';
 
 const { client, db } = await testDatabase('hosted');
 const company = createCompany({ days: 2 });
