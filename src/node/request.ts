@@ -101,11 +101,19 @@ export async function requestJson<Answer = LooseRecord>(
 export function requestBytes(
   service: Service,
   path: string,
-  options: RequestOptions = {},
+  /** `isPage` where a web page is what is asked for. */
+  options: RequestOptions & { isPage?: boolean } = {},
 ): Promise<FileReply> {
   const exchange = { maxBytes: MAX_FILE_BYTES, ...options };
-  return repeated(service, path, exchange, (bytes, { headers }) => ({ bytes, headers }));
+  return repeated(service, path, exchange, (bytes, { headers }) =>
+    options.isPage || !isWebPage(bytes, headers) ? { bytes, headers } : null,
+  );
 }
+
+/** In the place of a file it comes from a network that wants its user to sign in. */
+const isWebPage = (bytes: Buffer, headers: Headers): boolean =>
+  /^text\/html\b/i.test(headers.get('content-type') ?? '') ||
+  /^\s*<(?:!doctype html|html)\b/i.test(bytes.subarray(0, 200).toString('latin1'));
 
 /** What passes by itself is worth two further tries, sooner or later as the service asks. */
 export function usualPatience({ kind, retryAfterMs }: RequestFailure, attempt: number) {

@@ -154,6 +154,19 @@ test('a listing changes only when its edit is committed, and no edit stays open'
   expect(google.openEdits()).toBe(0);
 });
 
+test('a refusal without words is told by its status', async () => {
+  google.fail({
+    on: 'reviews',
+    status: 400,
+    body: '{"error":{"code":{},"message":{"text":"No"}}}',
+  });
+  const asked = listReviews(account, app);
+  await expect(asked).rejects.toMatchObject({
+    message: 'Google Play API error (400)',
+    code: 'GOOGLE_PLAY_API_ERROR',
+  });
+});
+
 test('a package name cannot lead a request elsewhere', async () => {
   const query = queryVitalsMetricSet(account, '../x?y', 'crashRate', {});
   await expect(query).rejects.toMatchObject({ status: 403 });

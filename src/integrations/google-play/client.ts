@@ -4,7 +4,7 @@
  */
 
 import { isoDaysAgo } from '#common/days.ts';
-import { fieldsOf } from '#common/loose-values.ts';
+import { fieldsOf, trimmedText } from '#common/loose-values.ts';
 import {
   type RequestFailure,
   type RequestQuery,
@@ -79,7 +79,7 @@ const errorsOf =
     const disabled = refusal === API_ERRORS.refusal ? describeDisabledGoogleApi(error) : null;
     return googlePlayError(failure, request, {
       code: disabled ? 'SERVICE_DISABLED' : googleErrorCode(error, refusal.code),
-      message: disabled ?? String(error.message || `${refusal.message} (${failure.status})`),
+      message: disabled ?? trimmedText(error.message) ?? `${refusal.message} (${failure.status})`,
     });
   };
 

@@ -61,7 +61,9 @@ export type GoogleErrorBody = {
 
 export function googleErrorCode(error: GoogleErrorBody, fallback: string): string {
   if (typeof error.status === 'string' && error.status) return error.status;
-  return error.code ? String(error.code) : fallback;
+  return ['string', 'number'].includes(typeof error.code) && error.code
+    ? String(error.code)
+    : fallback;
 }
 
 const GOOGLE_API_NAMES: Readonly<Record<string, string>> = {

@@ -1,6 +1,6 @@
 /** RevenueCat's interface, called with a secret key or an OAuth token. Refusals keep its own words. */
 
-import { asRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import { asRecord, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { ServiceError, type ServiceErrorDetails } from '#common/service-error.ts';
 import {
   type RequestFailure,
@@ -89,7 +89,7 @@ function toError(failure: RequestFailure): RevenueCatApiError {
     return new RevenueCatApiError(status ?? 503, 'NO_ANSWER', failure.message, failure);
   }
   const type = String(body?.type || 'unknown_error');
-  const message = String(body?.message || `RevenueCat API error (${status})`);
+  const message = trimmedText(body?.message) ?? `RevenueCat API error (${status})`;
   return new RevenueCatApiError(status, type, message, failure);
 }
 

@@ -189,6 +189,7 @@ async function send(url: URL, request: StoreRequest): Promise<StoreAnswer> {
       {
         method,
         isRead: true,
+        isPage: true,
         headers: { ...BROWSER_HEADERS, ...headers },
         body,
         timeoutMs,

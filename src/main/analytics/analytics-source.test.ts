@@ -78,6 +78,11 @@ test('a server is checked first, keeps its token to itself and is reached throug
     ok: false,
     data: { error: { code: 'INVALID_RESPONSE' } },
   });
+  answer = { status: 200, body: `"${'x'.repeat(9 * 2 ** 20)}"` };
+  expect(await get('/v1/apps')).toMatchObject({
+    ok: false,
+    data: { error: { message: "Your analytics server gave an answer that can't be read." } },
+  });
   expect(await source.analyticsSourceClear()).toEqual(untouched);
 });
 

@@ -6,12 +6,13 @@
 import path from 'node:path';
 import type { AnalyticsSourceConfig, ApplicationRequests } from '#bridge/application.ts';
 import type { ApiProxyResult } from '#bridge/hosted-service.ts';
+import { errorMessage } from '#common/error-message.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { deleteSecret, readSecret, saveSecret } from '#main/secrets/provider-secrets.ts';
 import { keepDamagedFile } from '#node/damaged-files.ts';
 import { userDataFolder } from '#node/folders.ts';
 import { readPrivateFile, writePrivateFile } from '#node/private-files.ts';
-import { requestFailure } from '#node/request-failure.ts';
+import { type RequestFailure, requestBytes } from '#node/request.ts';
 import { KeychainClosed } from '#shell/keychain.ts';
 
 type StoredSource = Pick<AnalyticsSourceConfig, 'mode' | 'baseUrl'>;
@@ -19,7 +20,10 @@ type SourceUpdate = Parameters<ApplicationRequests['analyticsSourceUpdate']>[0];
 type SelfHostCall = Parameters<ApplicationRequests['analyticsSelfHostCall']>[0];
 
 const TOKEN = ['analytics', 'admin_token'] as const;
-const TIMEOUT_MS = 20_000;
+
+/** Far more than any page shows; more than this would hold up the window. */
+const MAX_BYTES = 8 * 2 ** 20;
+
 const NO_JSON = "The server didn't return JSON. Is this an Orvanta Analytics server?";
 
 export function createAnalyticsSource(file = path.join(userDataFolder(), 'analytics-source.json')) {
@@ -86,8 +90,7 @@ export function createAnalyticsSource(file = path.join(userDataFolder(), 'analyt
         return await send(baseUrl, token, call);
       } catch (error) {
         if (error instanceof KeychainClosed) return failure(412, error.code, error.message);
-        const message = requestFailure(error) || "The server couldn't be reached.";
-        return failure(503, 'UNREACHABLE', message);
+        return failure(503, 'UNREACHABLE', errorMessage(error));
       }
     },
   };
@@ -111,7 +114,7 @@ async function checkServer(baseUrl: string, token: string): Promise<void> {
   try {
     reply = await send(baseUrl, token, { method: 'GET', path: '/v1/apps' });
   } catch (error) {
-    throw new Error(`Couldn't reach ${baseUrl}: ${requestFailure(error)}`, { cause: error });
+    throw new Error(`Couldn't reach ${baseUrl}: ${errorMessage(error)}`, { cause: error });
   }
   if (reply.status === 401) throw new Error('The server rejected the admin token.');
   if (reply.ok) return;
@@ -125,21 +128,32 @@ async function send(baseUrl: string, token: string, call: SelfHostCall): Promise
   if (!wanted.startsWith('/v1/') || !url.href.startsWith(`${baseUrl}/v1/`)) {
     throw new Error('Only /v1/ paths can be called.');
   }
-  const response = await fetch(url, {
-    method,
-    headers: {
-      Authorization: `Bearer ${token}`,
-      ...(body !== undefined && { 'Content-Type': 'application/json' }),
-    },
-    body: body === undefined ? null : JSON.stringify(body),
-    signal: AbortSignal.timeout(TIMEOUT_MS),
-  });
-  const { ok, status } = response;
-  const text = await response.text();
+  const service = { name: 'Your analytics server', address: baseUrl };
   try {
-    return { ok, status, data: text ? JSON.parse(text) : null };
-  } catch {
-    return failure(status, 'INVALID_RESPONSE', NO_JSON);
+    const { bytes } = await requestBytes(service, wanted, {
+      method,
+      headers: { Authorization: `Bearer ${token}` },
+      body,
+      maxBytes: MAX_BYTES,
+      // The pages ask again by themselves.
+      patience: () => null,
+      toError: (refused) => new Unanswered(refused),
+    });
+    return { ok: true, status: 200, data: bytes.length > 0 ? JSON.parse(bytes.toString()) : null };
+  } catch (error) {
+    if (error instanceof SyntaxError) return failure(200, 'INVALID_RESPONSE', NO_JSON);
+    const { status = null, kind, body: data } = error instanceof Unanswered ? error.failure : {};
+    if (status === null || kind === 'unreadable') throw error;
+    return data ? { ok: false, status, data } : failure(status, 'INVALID_RESPONSE', NO_JSON);
+  }
+}
+
+class Unanswered extends Error {
+  readonly failure: RequestFailure;
+
+  constructor(failure: RequestFailure) {
+    super(failure.message, { cause: failure.cause });
+    this.failure = failure;
   }
 }
 

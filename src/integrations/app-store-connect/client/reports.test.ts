@@ -43,6 +43,12 @@ test.each<[Failure | null, number, string, RegExp]>([
   [null, 404, 'SALES_REPORT_ERROR', /^There were no sales for the date specified\.$/],
   [{ status: 429, retryAfter: 70 }, 429, 'SALES_REPORT_ERROR', /^Too many requests/],
   [{ status: 403, body: `Down ${'.'.repeat(900)}` }, 403, 'SALES_REPORT_ERROR', /^Down \.{495}$/],
+  [
+    { status: 200, body: '<html>Hotel Wi-Fi' },
+    500,
+    'ASC_REQUEST_FAILED',
+    /^Something else answered/,
+  ],
   [{ status: 403, body: '{}' }, 403, 'SALES_REPORT_ERROR', /^Sales report error \(403\)$/],
 ])('a download that meets %j', async (failure, statusCode, code, message) => {
   if (failure) service.fail(failure);
