@@ -24,11 +24,14 @@ const text = z.string().optional();
 const level = z.enum(['low', 'medium', 'high']);
 
 const UnitEconomicsSchema = z.object({
+  /** A customer is who pays. */
   cacUsd: figure,
+  costPerInstallUsd: optionalFigure,
   ltvUsd: figure,
   ltvCacRatio: figure,
   paybackMonths: figure,
-  monthlyRevenueUsd: figure,
+  /** What the stores leave of the revenue. */
+  monthlyProceedsUsd: optionalFigure,
   monthlyAdSpendUsd: figure,
   appCostsUsd: figure,
   contributionMarginUsd: figure,

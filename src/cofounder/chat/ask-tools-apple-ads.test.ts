@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { asSchema, type ToolSet } from 'ai';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { isoDaysAgo } from '#common/days.ts';
 import { collectAppleAdsSummary, formatAppleAdsSummary } from '#integrations/apple-ads/summary.ts';
 import { addressVariables } from '#node/service-addresses.ts';
 import { testDatabase } from '#server/database/test-database.ts';
@@ -116,15 +117,11 @@ test('search terms that only cost money, without those that Apple keeps to itsel
 });
 
 test('the block of a prompt names the ids that actions take, in the money of the account', async () => {
-  // Today isn't over yet.
-  await db.exec(`
-    insert into apple_ads_campaign_daily_metrics (owner_email, metric_date, campaign_id, app_adam_id, spend)
-      values ('${ownerEmail}', current_date, '1', '${app?.appleId}', 70)`);
   const summary = await collectAppleAdsSummary(ownerEmail, app?.appleId ?? '');
   expect(summary).toMatchObject({ currency: 'EUR', spend7d: 12.5, spendPrior7d: 7.5 });
   expect(formatAppleAdsSummary(summary)).toBe(
     [
-      '## Apple Search Ads (paid acquisition, 30d)',
+      `## Apple Search Ads (paid acquisition, 30d: ${isoDaysAgo(30)} to ${isoDaysAgo(1)})`,
       'Totals (30d): spend EUR 20 | installs 5 | avg CPI EUR 4.00 | 7d spend EUR 12.5 vs prior 7d EUR 7.5 (+67%)',
       'Campaigns (by spend):',
       '- Brand (campaignId 1) [PAUSED]: EUR 20 → 5 installs (CPI EUR 4.00, CVR 5%)',

@@ -1,13 +1,15 @@
 /** What an app's Apple Ads cost and brought lately, as a block of the agent's context and for its sums. */
 
-import { addDays, isoDaysAgo } from '#common/days.ts';
+import { type DayWindow, daysBetween } from '#common/days.ts';
 import { grouped } from '#common/figures.ts';
 import { per } from '#common/per.ts';
+import { daysBefore, newestDays, overlapOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { inDollars } from '#integrations/exchange-rates.ts';
 import { supabase } from '#server/database/client.ts';
+import { knownDaysIn } from '#server/known-days.ts';
 
-export type AppleAdsSummary = {
+export type AppleAdsSummary = DayWindow & {
   windowDays: number;
   /** Of all amounts: US dollars, or the ad account's own where nobody knows a rate. */
   currency: string;
@@ -50,10 +52,10 @@ export async function collectAppleAdsSummary(
   appleAppId: string,
   windowDays = 30,
 ): Promise<AppleAdsSummary | null> {
-  // A day that is still running would make its week look different from the one before.
-  const yesterday = isoDaysAgo(1);
-  const since = isoDaysAgo(windowDays);
-  const sumsBetween = async (from: string, to: string) => {
+  const known = await knownDaysIn('apple_ads_campaign_daily_metrics', { owner_email: ownerEmail });
+  if (!known) return null;
+  const month = overlapOf(known, newestDays(known, windowDays)) ?? known;
+  const sumsBetween = async ({ from, to }: DayWindow) => {
     const { data } = await supabase.rpc('apple_ads_campaign_sums', {
       p_owner_email: ownerEmail,
       p_from: from,
@@ -66,17 +68,17 @@ export async function collectAppleAdsSummary(
       installs: Number(row.installs ?? 0),
     }));
   };
-  const week = isoDaysAgo(7);
+  const week = newestDays(known, 7);
   const [campaigns, lastWeek, weekBefore] = await Promise.all([
-    sumsBetween(since, yesterday),
-    sumsBetween(week, yesterday),
-    sumsBetween(addDays(week, -7), addDays(week, -1)),
+    sumsBetween(month),
+    sumsBetween(week),
+    sumsBetween(daysBefore(week)),
   ]);
   if (campaigns.length === 0) return null;
   const { data: terms } = await supabase.rpc('apple_ads_wasteful_terms', {
     p_owner_email: ownerEmail,
     p_campaign_ids: campaigns.flatMap(({ campaign_id }) => campaign_id ?? []),
-    p_from: since,
+    p_from: month.from,
     p_limit: SHOWN_TERMS,
   });
 
@@ -86,7 +88,8 @@ export async function collectAppleAdsSummary(
   const totalSpend = amountOf(sum(campaigns, 'spend'));
   const totalInstalls = sum(campaigns, 'installs');
   return {
-    windowDays,
+    ...month,
+    windowDays: daysBetween(month.from, month.to).length,
     currency,
     totalSpend,
     totalInstalls,
@@ -125,7 +128,8 @@ const roundedRatio = (value: number, count: number): number | null => {
 
 export function formatAppleAdsSummary(summary: AppleAdsSummary | null): string | null {
   if (!summary) return null;
-  const { windowDays, currency, spend7d, spendPrior7d, campaigns, wastefulTerms } = summary;
+  const { from, to, windowDays, currency, spend7d, spendPrior7d, campaigns, wastefulTerms } =
+    summary;
   const sign = currency === 'USD' ? '$' : `${currency} `;
   const money = (amount: number) => `${sign}${grouped(amount)}`;
   const cents = (amount: number | null) =>
@@ -136,7 +140,7 @@ export function formatAppleAdsSummary(summary: AppleAdsSummary | null): string |
       ? ` | 7d spend ${money(spend7d)} vs prior 7d ${money(spendPrior7d)} (${change >= 0 ? '+' : ''}${change}%)`
       : '';
   return [
-    `## Apple Search Ads (paid acquisition, ${windowDays}d)`,
+    `## Apple Search Ads (paid acquisition, ${windowDays}d: ${from} to ${to})`,
     `Totals (${windowDays}d): spend ${money(summary.totalSpend)} | installs ${grouped(summary.totalInstalls)} | avg CPI ${cents(summary.avgCpi)}${pacing}`,
     ...(campaigns.length > 0 ? ['Campaigns (by spend):'] : []),
     // Actions take a campaign's id.

@@ -22,9 +22,11 @@ const figures: MoneyFigures = {
   ],
   // A tenth leaves within 30 days.
   subscriptions: { arpuUsd: 3, avgChurnPct30d: 1 - 0.9 ** (1 / 30), mrrUsd: 1 },
-  revenueCat: { revenue30d: 1000 },
+  revenueCat: { revenue30d: 1200, proceeds30d: 1000 },
   superwall: null,
-  storeRevenue30d: 800,
+  storeProceeds30d: 800,
+  newPayers30d: 20,
+  isOnGooglePlay: false,
 };
 const finance: CostsAndCash = {
   cashOnHand: 6000,
@@ -48,10 +50,11 @@ const alone = { appId, companyRunway: true };
 test('a month’s spend, revenue and costs make the figures', () => {
   const economics = computeEconomics(figures, finance, alone);
   expect(economics).toMatchObject({
-    cacUsd: 2,
+    cacUsd: 20,
+    costPerInstallUsd: 2,
     ltvUsd: 30,
-    ltvCacRatio: 15,
-    paybackMonths: 0.7,
+    ltvCacRatio: 1.5,
+    paybackMonths: 6.7,
     monthlyAdSpendUsd: 400,
     contributionMarginUsd: 300,
     monthlyBurnUsd: 1200,
@@ -59,22 +62,29 @@ test('a month’s spend, revenue and costs make the figures', () => {
     scope: 'company',
   });
   const text = formatEconomicsForContext(economics, ['Apple Search Ads', 'Meta Ads']);
-  expect(text).toContain('proxy — Apple Search Ads + Meta Ads): $2\n');
+  expect(text).toContain('subscribers — Apple Search Ads + Meta Ads): $20\n');
   expect(text).toContain('- Runway (company): 5 months at current burn (cash $6,000)');
   expect(text).not.toContain('Missing inputs');
 });
 
 test.each<[string, Partial<MoneyFigures>, CostsAndCash, object, string]>([
   [
-    'spend without installs',
-    { appleAds: null, adNetworks: [{ ...figures.adNetworks[0], installs30d: null } as never] },
+    'ads that lead to both stores',
+    { isOnGooglePlay: true },
     nothing,
-    { cacUsd: null, paybackMonths: null, monthlyAdSpendUsd: 100, contributionMarginUsd: 900 },
-    'NO costs entered',
+    { cacUsd: null, paybackMonths: null, monthlyAdSpendUsd: 400, contributionMarginUsd: 600 },
+    'new paying customers of every store',
+  ],
+  [
+    'a store whose share nobody knows',
+    { revenueCat: { revenue30d: 9000, proceeds30d: null } },
+    finance,
+    { contributionMarginUsd: null, monthlyBurnUsd: null, cacUsd: 20 },
+    'Payback',
   ],
   [
     'a profit',
-    { revenueCat: { revenue30d: 9000 } },
+    { revenueCat: { revenue30d: 10_000, proceeds30d: 9000 } },
     finance,
     { monthlyBurnUsd: -6800, runwayMonths: null },
     'Monthly net (company): +$6,800 — profitable',
@@ -83,7 +93,7 @@ test.each<[string, Partial<MoneyFigures>, CostsAndCash, object, string]>([
     'no churn yet',
     { subscriptions: { arpuUsd: 3, avgChurnPct30d: 0, mrrUsd: 1 } },
     finance,
-    { ltvUsd: null, ltvCacRatio: null, paybackMonths: 0.7 },
+    { ltvUsd: null, ltvCacRatio: null, paybackMonths: 6.7 },
     'Payback',
   ],
   [
@@ -105,7 +115,7 @@ test('a short runway is told once, and again after it had recovered', async () =
   const check = (runwayMonths: number) =>
     evaluateMoneySignals(
       { ownerEmail, appId, economics: { ...economics, runwayMonths } },
-      { paybackCeilingMonths: 0.7, runwayFloorMonths: null },
+      { paybackCeilingMonths: 6.7, runwayFloorMonths: null },
     );
   for (const months of [3, 3, 6, 5]) await check(months);
   const { data } = await client

@@ -25,10 +25,13 @@ export type MoneyFigures = {
     'network' | 'currency' | 'spend30d' | 'installs30d' | 'exclusion'
   >[];
   subscriptions: Pick<SubscriptionMetricsSummary, 'arpuUsd' | 'avgChurnPct30d' | 'mrrUsd'> | null;
-  revenueCat: Pick<RevenueCatSummary, 'revenue30d'> | null;
+  revenueCat: Pick<RevenueCatSummary, 'revenue30d' | 'proceeds30d'> | null;
   superwall: Pick<SuperwallSummary, 'proceeds'> | null;
-  /** Null where the store tells of none. */
-  storeRevenue30d: number | null;
+  /** Null where the store tells of none: Google Play's figures are what customers paid. */
+  storeProceeds30d: number | null;
+  /** The App Store's: who subscribed, and whose trial became a subscription. */
+  newPayers30d: number | null;
+  isOnGooglePlay: boolean;
 };
 
 /** In US dollars. */
@@ -53,6 +56,7 @@ const MANY = 100;
 export function economicsNetworks({ appleAds, adNetworks }: MoneyFigures) {
   const toMonth = MONTH_DAYS / (appleAds?.windowDays || MONTH_DAYS);
   const apple = appleAds && {
+    network: 'apple_search_ads',
     label: providerLabel('apple_search_ads'),
     currency: appleAds.currency,
     spend30d: appleAds.totalSpend * toMonth,
@@ -60,17 +64,30 @@ export function economicsNetworks({ appleAds, adNetworks }: MoneyFigures) {
   };
   const others = adNetworks
     .filter(({ exclusion }) => exclusion === null)
-    .map(({ network, ...figures }) => ({ ...figures, label: providerLabel(network) }));
+    .map((figures) => ({ ...figures, label: providerLabel(figures.network) }));
   return [...(apple ? [apple] : []), ...others]
     .filter(({ currency, spend30d }) => currency === 'USD' && spend30d > 0)
-    .map(({ label, spend30d, installs30d }) => ({ label, spend30d, installs30d }));
+    .map(({ network, label, spend30d, installs30d }) => ({
+      network,
+      label,
+      spend30d,
+      installs30d,
+    }));
 }
 
-function monthlyRevenue(figures: MoneyFigures): number {
-  const { revenueCat, superwall, storeRevenue30d, subscriptions } = figures;
+/** What the stores leave of a month's revenue; null where only the revenue is known. */
+function monthlyProceeds(figures: MoneyFigures): number | null {
+  const { revenueCat, superwall, storeProceeds30d, subscriptions } = figures;
+  if (revenueCat && revenueCat.revenue30d !== null) return revenueCat.proceeds30d;
   // A store may sell past the paywalls, and these in other stores too.
-  const sold = Math.max(superwall?.proceeds ?? 0, storeRevenue30d ?? 0);
-  return revenueCat?.revenue30d ?? (sold || storeRevenue30d) ?? subscriptions?.mrrUsd ?? 0;
+  const sold = Math.max(superwall?.proceeds ?? 0, storeProceeds30d ?? 0);
+  return (sold || storeProceeds30d) ?? subscriptions?.mrrUsd ?? 0;
+}
+
+/** Only Apple's ads bring customers to the App Store alone. */
+function newPayersOf(figures: MoneyFigures, networks: readonly { network: string }[]) {
+  const isOfAppStore = networks.every(({ network }) => network === 'apple_search_ads');
+  return isOfAppStore || !figures.isOnGooglePlay ? figures.newPayers30d : null;
 }
 
 /** `companyRunway`: the app is all that the company earns from. */
@@ -82,25 +99,28 @@ export function computeEconomics(
   const networks = economicsNetworks(figures);
   const spend = sumOf(networks.map(({ spend30d }) => spend30d));
   const installs = sumOf(networks.map(({ installs30d }) => installs30d ?? 0));
-  const hasAdSpend = spend > 0 && installs > 0;
-  const cac = hasAdSpend ? per(spend, installs) : null;
+  const hasAdSpend = spend > 0;
+  const cac = hasAdSpend ? per(spend, newPayersOf(figures, networks) ?? 0) : null;
   const arpu = figures.subscriptions?.arpuUsd ?? 0;
   const ltv = figures.subscriptions && arpu > 0 ? arpu * lifetimeOf(figures.subscriptions) : 0;
-  const revenue = monthlyRevenue(figures);
+  const proceeds = monthlyProceeds(figures);
   const appCosts = totalOf(costs.filter((cost) => cost.appId === appId));
   const allCosts = totalOf(costs);
-  const isActive = spend > 0 || hasCosts || revenue > 0;
-  const isBurnKnown = companyRunway && isActive && allCosts !== null;
-  const burn = isBurnKnown ? allCosts + spend - revenue : null;
+  const isActive = spend > 0 || hasCosts || (proceeds ?? 0) > 0;
+  const isNetKnown = isActive && proceeds !== null;
+  const burn =
+    companyRunway && isNetKnown && allCosts !== null ? allCosts + spend - proceeds : null;
   return {
     cacUsd: cents(cac),
+    costPerInstallUsd: hasAdSpend ? cents(per(spend, installs)) : null,
     ltvUsd: ltv > 0 ? cents(ltv) : null,
     ltvCacRatio: cac && ltv > 0 ? rounded(ltv / cac, 2) : null,
     paybackMonths: cac && arpu > 0 ? rounded(cac / arpu, 1) : null,
-    monthlyRevenueUsd: isActive ? cents(revenue) : null,
+    monthlyProceedsUsd: isActive ? cents(proceeds) : null,
     monthlyAdSpendUsd: spend > 0 ? cents(spend) : null,
     appCostsUsd: appCosts ? cents(appCosts) : null,
-    contributionMarginUsd: isActive && appCosts !== null ? cents(revenue - spend - appCosts) : null,
+    contributionMarginUsd:
+      isNetKnown && appCosts !== null ? cents(proceeds - spend - appCosts) : null,
     monthlyBurnUsd: cents(burn),
     runwayMonths: cashOnHand !== null && burn && burn > 0 ? rounded(cashOnHand / burn, 1) : null,
     cashOnHandUsd: companyRunway ? cashOnHand : null,
@@ -139,7 +159,10 @@ export function formatEconomicsForContext(
   if (Object.values(figures).every((value) => value === null)) return '';
   const lines = [...customerLines(economics, networkLabels), ...companyLines(economics)];
   const missing = [
-    ...(inputs.hasAdSpend ? [] : ['ad spend with installs (Apple Search Ads / Meta / TikTok)']),
+    ...(inputs.hasAdSpend ? [] : ['ad spend (Apple Search Ads / Meta / TikTok)']),
+    ...(inputs.hasAdSpend && economics.cacUsd === null
+      ? ['new paying customers of every store that the ads lead to']
+      : []),
     ...(inputs.hasSubscriptionData ? [] : ['subscription ARPU/churn (ASC)']),
     ...(inputs.hasCash ? [] : ['cash on hand']),
     ...(inputs.hasCosts ? [] : ['fixed costs']),
@@ -155,10 +178,13 @@ export function formatEconomicsForContext(
 
 function customerLines(economics: UnitEconomics, networkLabels: readonly string[]): string[] {
   const { cacUsd, monthlyAdSpendUsd, ltvUsd, ltvCacRatio: ratio, paybackMonths } = economics;
+  const { costPerInstallUsd: installCost } = economics;
   const networks = networkLabels.join(' + ') || 'paid networks';
   const verdict = (ratio ?? 0) >= 3 ? 'healthy' : (ratio ?? 0) >= 1 ? 'thin' : 'underwater';
   return [
-    cacUsd !== null && `CAC (blended paid CPI proxy — ${networks}): ${dollars(cacUsd)}`,
+    cacUsd !== null && `CAC (ad spend ÷ new paying subscribers — ${networks}): ${dollars(cacUsd)}`,
+    installCost != null &&
+      `Cost per install (not per customer — ${networks}): ${dollars(installCost)}`,
     monthlyAdSpendUsd !== null && `Ad spend: ${dollars(monthlyAdSpendUsd)}/mo (${networks})`,
     ltvUsd !== null && `LTV (ARPU × modelled lifetime): ${dollars(ltvUsd)}`,
     ratio !== null && `LTV:CAC: ${ratio}× (${verdict}; 3× is the rule of thumb)`,
@@ -170,8 +196,8 @@ function companyLines(economics: UnitEconomics): string[] {
   const { contributionMarginUsd: margin, monthlyBurnUsd: burn, runwayMonths } = economics;
   const { hasCosts } = economics.inputs;
   const basis = hasCosts
-    ? "30d store revenue − ad spend − this app's costs"
-    : '30d store revenue − ad spend; NO costs entered, so not a profit figure';
+    ? "30d proceeds − ad spend − this app's costs"
+    : '30d proceeds − ad spend; NO costs entered, so not a profit figure';
   const isMarginTold = margin !== null && (hasCosts || economics.monthlyAdSpendUsd !== null);
   return [
     isMarginTold &&

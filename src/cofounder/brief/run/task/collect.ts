@@ -160,14 +160,16 @@ export function collect(app: BriefedListing, since: Date) {
   });
 }
 
-export const moneyOf = ({ own, ...store }: Collected): MoneyFigures => ({
-  ...store,
-  adNetworks: [...store.metaAds, ...store.tikTokAds],
-  storeRevenue30d:
-    own.platform === 'apple' || own.metrics?.revenueTracked
-      ? (own.metrics?.revenue30d ?? null)
-      : null,
-});
+export function moneyOf({ own, ...store }: Collected): MoneyFigures {
+  const { newSubscriptions = 0, trialConversions = 0 } = store.subscriptions?.totals30d ?? {};
+  return {
+    ...store,
+    adNetworks: [...store.metaAds, ...store.tikTokAds],
+    storeProceeds30d: own.platform === 'apple' ? (own.metrics?.revenue30d ?? null) : null,
+    newPayers30d: store.subscriptions && newSubscriptions + trialConversions,
+    isOnGooglePlay: own.platform === 'google' || store.sibling !== null,
+  };
+}
 
 /** Nothing to write about: a model would make it up, and the owner would pay for it. */
 export const isEmpty = ({ own, sibling, reviews, ...store }: Collected): boolean =>
