@@ -6,9 +6,9 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { createCompany } from '../demo/company.ts';
 import { startOutsideServices } from '../demo/outside-services.ts';
+import { appStoreRows } from '../demo/synced-figures.ts';
 import { instanceEnvironment, startInstance } from '../e2e/harness.ts';
 import type { Figure } from '../scripts/bench.ts';
-import { appStoreRows } from './local-store.ts';
 
 const company = createCompany({ apps: 8, countries: 60, days: 365 });
 

@@ -11,20 +11,15 @@ import path from 'node:path';
 import type { HttpBindings } from '@hono/node-server';
 import { Hono } from 'hono';
 import { addressVariables } from '#node/service-addresses.ts';
-import {
-  type Company,
-  createCompany,
-  SEARCH_TERMS,
-  storeDay,
-  visitsBySource,
-} from '../demo/company.ts';
+import { createCompany, SEARCH_TERMS } from '../demo/company.ts';
 import { startGooglePlay } from '../demo/google-play.ts';
 import { startService } from '../demo/service.ts';
+import { appStoreRows } from '../demo/synced-figures.ts';
 import type { Figure } from '../scripts/bench.ts';
 
 const company = createCompany({ apps: 20, countries: 60, days: 365 });
 const { firstDay: from, lastDay: to } = company;
-const appDays = daysOfApps(company);
+const appDays = company.apps.flatMap((app) => company.days.map((day) => ({ app, day })));
 
 export default async function localStore(): Promise<Figure[]> {
   const folder = mkdtempSync(path.join(tmpdir(), 'orvanta-bench-'));
@@ -75,51 +70,6 @@ async function writing(): Promise<Figure[]> {
       appleAds.replaceProfitabilityCache({ from, to }, ads),
     ),
   ];
-}
-
-function daysOfApps({ apps, days }: Company) {
-  return apps.flatMap((app) => days.map((day) => ({ app, day })));
-}
-
-export function appStoreRows(company: Company) {
-  const appDays = daysOfApps(company);
-  const countries = appDays.flatMap(({ app, day }) =>
-    company.countries.map((country) => {
-      const { downloads } = storeDay(app, country, day);
-      const revenue = downloads * 0.31;
-      return {
-        app_apple_id: app.appleId,
-        metric_date: day,
-        country: country.code,
-        downloads,
-        revenue,
-      };
-    }),
-  );
-  const daily = appDays.map(({ app, day }) => ({
-    app_apple_id: app.appleId,
-    app_name: app.name,
-    metric_date: day,
-    downloads: 900,
-    revenue: 279.3,
-    subscriptions: 400,
-    trials: 30,
-    iap_count: 12,
-  }));
-  const visits = appDays.flatMap(({ app, day }) =>
-    company.countries.slice(0, 1).flatMap((country) =>
-      visitsBySource(storeDay(app, country, day)).map((visit) => ({
-        app_apple_id: app.appleId,
-        metric_date: day,
-        source: visit.source,
-        impressions_total: visit.impressions,
-        impressions_unique: visit.impressionsUnique,
-        page_views_total: visit.pageViews,
-        page_views_unique: visit.pageViewsUnique,
-      })),
-    ),
-  );
-  return { countries, daily, visits };
 }
 
 const TERMS_PER_DAY = 28;

@@ -13,7 +13,13 @@ import { type Country, WORLD } from './world.ts';
 export type { Country } from './world.ts';
 export { usdRate } from './world.ts';
 
-type CompanyOptions = { apps?: number; countries?: number; days?: number };
+type CompanyOptions = {
+  apps?: number;
+  countries?: number;
+  days?: number;
+  /** How many write about an app where and when anybody does. */
+  reviewers?: number;
+};
 
 export type Product = {
   id: string;
@@ -53,6 +59,7 @@ export type Company = {
   vendorNumber: string;
   apps: CompanyApp[];
   countries: Country[];
+  reviewers: number;
   firstDay: string;
   /** Yesterday: today's reports don't exist yet. */
   lastDay: string;
@@ -60,7 +67,7 @@ export type Company = {
 };
 
 export function createCompany(options: CompanyOptions = {}): Company {
-  const { apps = 3, countries = 12, days = 730 } = options;
+  const { apps = 3, countries = 12, days = 730, reviewers = 1 } = options;
   const firstDay = isoDaysAgo(days);
   const lastDay = isoDaysAgo(1);
   return {
@@ -70,6 +77,7 @@ export function createCompany(options: CompanyOptions = {}): Company {
     vendorNumber: '85204417',
     apps: Array.from({ length: apps }, (_, index) => makeApp(index)),
     countries: WORLD.slice(0, countries),
+    reviewers,
     firstDay,
     lastDay,
     days: daysBetween(firstDay, lastDay),
@@ -81,7 +89,9 @@ const NAMED_APPS = [
   { name: 'Pocket Orchard', subtitle: 'Plant care made calm', category: 'Lifestyle' },
   { name: 'Lantern Notes', subtitle: 'Write it down, find it', category: 'Productivity' },
 ];
-const FIRST_WORDS = ['Amber', 'Copper', 'Juniper', 'Marble', 'Nimble', 'Paper', 'Quiet', 'Velvet'];
+const FIRST_WORDS = [
+  ...['Amber', 'Copper', 'Juniper', 'Marble', 'Nimble', 'Paper', 'Quiet', 'Velvet', 'Willow'],
+];
 const SECOND_WORDS = ['Compass', 'Ledger', 'Market', 'Metronome', 'Recipe', 'Runner', 'Studio'];
 
 function makeApp(index: number): CompanyApp {
@@ -407,20 +417,23 @@ export function reviewsOf(company: Company, app: CompanyApp, store: 'apple' | 'g
   const reviews: Review[] = [];
   for (const day of company.days.toReversed()) {
     for (const country of company.countries) {
-      const key = `review|${store}|${app.index}|${country.code}|${day}`;
-      if (noise(key) > 0.12 * Math.min(country.weight * 6, 1)) continue;
+      const dayKey = `review|${store}|${app.index}|${country.code}|${day}`;
+      if (noise(dayKey) > 0.12 * Math.min(country.weight * 6, 1)) continue;
       const texts = REVIEW_TEXTS[country.language] ?? REVIEW_TEXTS.en ?? [];
-      const text = texts[Math.floor(noise(`${key}|text`) * texts.length)];
-      if (!text) continue;
-      reviews.push({
-        id: `${store === 'apple' ? '9' : 'gp'}${Math.floor(noise(`${key}|id`) * 1e12)}`,
-        day,
-        country,
-        ...text,
-        author: AUTHORS[Math.floor(noise(`${key}|author`) * AUTHORS.length)] ?? 'anna',
-        version: app.version,
-        reply: noise(`${key}|reply`) > 0.7 ? 'Thank you for writing to us!' : null,
-      });
+      for (let reviewer = 0; reviewer < company.reviewers; reviewer += 1) {
+        const key = reviewer === 0 ? dayKey : `${dayKey}|${reviewer}`;
+        const text = texts[Math.floor(noise(`${key}|text`) * texts.length)];
+        if (!text) continue;
+        reviews.push({
+          id: `${store === 'apple' ? '9' : 'gp'}${Math.floor(noise(`${key}|id`) * 1e12)}`,
+          day,
+          country,
+          ...text,
+          author: AUTHORS[Math.floor(noise(`${key}|author`) * AUTHORS.length)] ?? 'anna',
+          version: app.version,
+          reply: noise(`${key}|reply`) > 0.7 ? 'Thank you for writing to us!' : null,
+        });
+      }
     }
   }
   return reviews;

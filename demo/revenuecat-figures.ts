@@ -14,6 +14,9 @@ import {
 } from './company.ts';
 import { between, noise } from './noise.ts';
 
+export const projectIdOf = ({ index }: CompanyApp): string =>
+  `proj${(0xa1b2c3 + index * 4099).toString(16)}`;
+
 const cents = (amount: number) => Number(amount.toFixed(2));
 
 /** Unlike the stores it tells of today too. */
@@ -205,6 +208,7 @@ export type Customer = {
 
 /** Everybody has a subscription, every fifth bought something for good, every tenth only tests the app. */
 export function customersOf(company: Company, app: CompanyApp, count: number): Customer[] {
+  const campaign = campaignsOf(company)[0]?.name ?? '';
   return Array.from({ length: count }, (_, place) => {
     const id = `customer-${app.index}-${String(place).padStart(4, '0')}`;
     const chance = noise(id);
@@ -251,7 +255,7 @@ export function customersOf(company: Company, app: CompanyApp, count: number): C
           },
         },
       ],
-      attributes: attributesOf(id, place, campaignsOf(company)[0]?.name ?? ''),
+      attributes: attributesOf(id, place, campaign),
       purchases:
         forGood && place % 5 === 0
           ? [

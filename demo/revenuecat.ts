@@ -22,6 +22,7 @@ import {
   type Customer,
   chartDays,
   customersOf,
+  projectIdOf,
   REVENUE_TYPES,
   valueIn,
 } from './revenuecat-figures.ts';
@@ -64,7 +65,7 @@ export async function startRevenueCat(
   { limitedMs }: Options = {},
 ): Promise<RevenueCatService> {
   const projects = company.apps.map((app) => {
-    const id = `proj${(0xa1b2c3 + app.index * 4099).toString(16)}`;
+    const id = projectIdOf(app);
     const customers = customersOf(company, app, customersPerProject);
     const currency = app.index === 1 ? 'JPY' : 'USD';
     return { id, name: app.name, app, secretKey: `sk_lanternrow${id}`, currency, customers };

@@ -2,17 +2,20 @@
  * The application with the made-up company behind it: its owner is signed in, every outside service is
  * made up, and one click on each sync fills the screens. Its data lie in `.cache/demo`, apart from the
  * user's own; without that folder the next demo starts anew. `--hosted` puts a made-up hosted service
- * beside it; `--empty` leaves the profile as a new owner finds it. Each has data of its own.
+ * beside it; `--empty` leaves the profile as a new owner finds it; `--large` makes the company an agency
+ * with 60 apps and years of figures, which takes two minutes and 3 GB the first time. Each has data of its own.
  */
 
 import { spawn } from 'node:child_process';
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { LLM_PLATFORM_KEY_VARIABLES } from '#common/llm-providers.ts';
 import { takeLock } from '#node/lock-file.ts';
 import { activateFirstInstance } from '#shell/single-instance.ts';
+import { createCompany } from '../demo/company.ts';
 import { startHostedService } from '../demo/hosted-service.ts';
+import { createLargeCompany, fillLargeCompany } from '../demo/large-company.ts';
 import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
 import { fillOwnerAccount } from '../demo/owner-account.ts';
 import { instanceEnvironment } from '../e2e/harness.ts';
@@ -21,10 +24,11 @@ import { FOR_OWNER, installPrograms } from './programs.ts';
 const root = path.resolve(import.meta.dirname, '..');
 const isHosted = process.argv.includes('--hosted');
 const isEmpty = process.argv.includes('--empty');
+const isLarge = process.argv.includes('--large');
 const folder = path.join(
   root,
   '.cache',
-  ['demo', isHosted && 'hosted', isEmpty && 'empty'].filter(Boolean).join('-'),
+  ['demo', isHosted && 'hosted', isEmpty && 'empty', isLarge && 'large'].filter(Boolean).join('-'),
 );
 
 // Its studio comes with a video.
@@ -36,7 +40,8 @@ else console.log(await activateFirstInstance(path.join(folder, 'user-data')));
 
 async function run(end: () => void): Promise<void> {
   console.log('Preparing the made-up company…');
-  const outside = await startOutsideServices({ paceMs: 30, hasLimits: true });
+  const company = isLarge ? createLargeCompany() : createCompany();
+  const outside = await startOutsideServices({ company, paceMs: 30, hasLimits: true });
   const hosted = isHosted
     ? await startHostedService(path.join(folder, 'hosted-service'), outside)
     : null;
@@ -48,6 +53,11 @@ async function run(end: () => void): Promise<void> {
     for (const name of Object.values(LLM_PLATFORM_KEY_VARIABLES)) delete environment[name];
     console.log(['For the connections:', ...ownKeys(outside)].join('\n  '));
   } else await fillOwnerAccount(outside, environment, { hasStudio: true });
+  const filled = path.join(folder, 'filled');
+  if (isLarge && !existsSync(filled)) {
+    await fillLargeCompany(company, environment);
+    writeFileSync(filled, '');
+  }
   console.log(['For the integrations page:', ...outside.integrationNotes].join('\n  '));
   const child = spawn(process.execPath, [path.join(root, 'scripts/start.ts')], {
     cwd: folder,
