@@ -187,6 +187,12 @@ async function fillMonetization(company: Company): Promise<void> {
   await fillRevenueCat(company);
 }
 
+/** People put the same wish in many words, some of them on each day. */
+const WORDS = [
+  ...['app', 'free', 'offline', 'pro', 'for beginners', 'widget', 'near me', 'with reminders'],
+  ...['for ipad', 'simple', 'no ads', 'today', 'for families', 'lite', 'with sync', 'dark mode'],
+];
+
 const NO_KINDS = appleAdsInstallBreakdownDbFields(EMPTY_APPLE_ADS_INSTALL_BREAKDOWN);
 
 /** A campaign's day; its figures and its keywords' are the sums of what people searched for. */
@@ -212,6 +218,7 @@ function adRowsOf(campaign: Campaign, day: string) {
     bidding_strategy: null,
     target_cpa: null,
   };
+  const word = WORDS[Number(day.slice(8)) % WORDS.length];
   const keywordRows: AdsKeywordRow[] = [];
   const searchTermRows = new Map<string, AdsSearchTermRow>();
   for (const group of campaign.adGroups) {
@@ -233,7 +240,7 @@ function adRowsOf(campaign: Campaign, day: string) {
           if (!term) continue;
           const termRow = searchTermRows.getOrInsertComputed(`${country.code}${term}`, () => ({
             ...ofKeyword,
-            search_term: term,
+            search_term: `${term} ${word}`,
             match_source: matchType === 'EXACT' ? 'TARGETED' : 'AUTO',
             country_or_region: country.code,
             ...noFigures(),

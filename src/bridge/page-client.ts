@@ -72,10 +72,20 @@ export function connectPage(settings: PageSettings): void {
 
   function request(channel: string, args: unknown[]): Promise<unknown> {
     if (isGone) return Promise.reject(new Error(GONE));
+    const last = args.at(-1);
+    const signal = last instanceof AbortSignal ? last : null;
+    if (signal?.aborted) return Promise.reject(signal.reason);
     return new Promise((resolve, reject) => {
       lastId += 1;
-      waiting.set(lastId, { resolve, reject });
-      transmit({ kind: 'request', id: lastId, channel, args });
+      const id = lastId;
+      waiting.set(id, { resolve, reject });
+      if (!signal) return transmit({ kind: 'request', id, channel, args });
+      transmit({ kind: 'request', id, channel, args: args.slice(0, -1), hasSignal: true });
+      signal.addEventListener('abort', () => {
+        if (!waiting.delete(id)) return;
+        transmit({ kind: 'cancel', id });
+        reject(signal.reason);
+      });
     });
   }
 

@@ -111,6 +111,19 @@ export type KeywordIntelligenceQuery = {
   minSpend?: number;
 };
 
+export type KeywordIntelligencePageQuery = KeywordIntelligenceQuery & {
+  /** A part of the names that count. */
+  search?: string;
+  offset?: number;
+  limit?: number;
+};
+
+/** Totals are those of all rows. */
+export type KeywordIntelligencePage = KeywordIntelligencePayload & {
+  /** How many the search leaves, of which `rows` are a part. */
+  rowCount: number;
+};
+
 export type RoasWorkflowQuery = KeywordIntelligenceQuery & {
   /** The rating in a country's App Store from which ads there are worth their money. */
   minRating?: number;
@@ -154,8 +167,11 @@ export type RevenueCatQuery = Partial<DayWindow> & {
 
 export type RevenueRequests = {
   getRevenueCatRevenue: (query: RevenueCatQuery) => Promise<RevenueCatRevenuePayload>;
-  getKeywordIntelligence: (query: KeywordIntelligenceQuery) => Promise<KeywordIntelligencePayload>;
-  getRoasWorkflow: (query: RoasWorkflowQuery) => Promise<RoasWorkflowPayload>;
+  getKeywordIntelligence: (
+    query: KeywordIntelligencePageQuery,
+    signal?: AbortSignal,
+  ) => Promise<KeywordIntelligencePage>;
+  getRoasWorkflow: (query: RoasWorkflowQuery, signal?: AbortSignal) => Promise<RoasWorkflowPayload>;
   /** As the last sync found it; null for a level that was never synced. */
   getMetaAdsIntelligenceLocal: (query: { level: string }) => Promise<AdsIntelligencePayload | null>;
   getTikTokAdsIntelligenceLocal: (query: {

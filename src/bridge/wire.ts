@@ -10,7 +10,15 @@ export type PageSettings = {
 };
 
 export type FromPage =
-  | { kind: 'request'; id: number; channel: string; args: unknown[] }
+  | {
+      kind: 'request';
+      id: number;
+      channel: string;
+      args: unknown[];
+      /** The page gave an `AbortSignal` as the last argument: the handler gets one there, too. */
+      hasSignal?: boolean;
+    }
+  | { kind: 'cancel'; id: number }
   | { kind: 'message'; channel: string; args: unknown[] }
   /** After a lost connection: the requests that still wait for their replies. */
   | { kind: 'resume'; waiting: number[] };

@@ -88,6 +88,13 @@ export type AdsPerformanceRow = AdsCounts &
     metricDate?: string;
   } & Partial<AppleAdsInstallBreakdown>;
 
+/** Whether a part of its names is the searched text. */
+export function isNamed(search: string): (row: AdsPerformanceRow) => boolean {
+  const wanted = search.trim().toLowerCase();
+  return ({ name, campaignName, keyword }) =>
+    [name, campaignName, keyword].some((text) => text?.toLowerCase().includes(wanted));
+}
+
 export type AdsTotals = AdsCounts &
   AdsRates & {
     avgCpm?: number | null;

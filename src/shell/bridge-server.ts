@@ -43,7 +43,8 @@ type ConnectedPage = Page & {
   attach: (deliver: (text: string) => void) => void;
   detach: () => void;
   leave: () => void;
-  inProgress: Set<number>;
+  /** By the requests' ids. */
+  inProgress: Map<number, AbortController>;
 };
 
 export function createBridgeServer(): BridgeServer {
@@ -53,12 +54,15 @@ export function createBridgeServer(): BridgeServer {
   const pages = new Map<string, ConnectedPage>();
   let active: ConnectedPage | null = null;
 
-  async function answer(page: ConnectedPage, id: number, channel: string, args: unknown[]) {
-    page.inProgress.add(id);
+  async function answer(page: ConnectedPage, request: Extract<FromPage, { kind: 'request' }>) {
+    const { id, channel, args, hasSignal = false } = request;
+    const controller = new AbortController();
+    page.inProgress.set(id, controller);
     try {
       const handler = handlers.get(channel);
       if (!handler) throw new Error(`No handler registered for '${channel}'`);
-      const result = (await handler(page, args)) ?? null;
+      const given = hasSignal ? [...args, controller.signal] : args;
+      const result = (await handler(page, given)) ?? null;
       page.send({ kind: 'reply', id, result });
     } catch (error) {
       log.debug(`${channel} failed`, error);
@@ -76,7 +80,9 @@ export function createBridgeServer(): BridgeServer {
     }
     active = page;
     if (message.kind === 'request') {
-      answer(page, message.id, message.channel, message.args);
+      answer(page, message);
+    } else if (message.kind === 'cancel') {
+      page.inProgress.get(message.id)?.abort();
     } else if (message.kind === 'resume') {
       for (const id of message.waiting) {
         if (page.inProgress.has(id)) continue;
@@ -131,6 +137,7 @@ export function createBridgeServer(): BridgeServer {
 
 function createPage(window: string, onLeft: () => void): ConnectedPage {
   const goneListeners: (() => void)[] = [];
+  const inProgress = new Map<number, AbortController>();
   const unsent: string[] = [];
   let deliver: ((text: string) => void) | null = null;
   let leaving: NodeJS.Timeout | undefined;
@@ -148,11 +155,12 @@ function createPage(window: string, onLeft: () => void): ConnectedPage {
     hasLeft = true;
     unsent.length = 0;
     onLeft();
+    for (const controller of inProgress.values()) controller.abort();
     for (const listener of goneListeners) listener();
   };
   return {
     window,
-    inProgress: new Set(),
+    inProgress,
     send,
     leave,
     push: (channel, payload) => send({ kind: 'push', channel, payload }),
@@ -193,6 +201,7 @@ function parse(text: string): FromPage | null {
   const isMessage =
     (message.kind === 'request' && isCall && Number.isSafeInteger(message.id)) ||
     (message.kind === 'message' && isCall) ||
+    message.kind === 'cancel' ||
     (message.kind === 'resume' && Array.isArray(message.waiting));
   return isMessage ? (message as FromPage) : null;
 }

@@ -15,6 +15,7 @@ import { createLocalConnectorServer } from '#main/connector/connector-lifecycle.
 import { closeConnectorStore, migrateLegacyConnectorDb } from '#main/databases/connector-store.ts';
 import { openDesktopDatabase } from '#main/databases/desktop-database.ts';
 import { noticeMissingStoreFiles, setDamagedStoreFilesAside } from '#main/databases/store-check.ts';
+import { endHeavyReads } from '#main/heavy-reads/pool.ts';
 import { createLocalSyncs } from '#main/syncs/local-syncs.ts';
 import { runSyncInWorker } from '#main/syncs/worker/run-in-worker.ts';
 import { createStudioAnswers } from '#main/ugc/cofounder-answers.ts';
@@ -231,6 +232,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
       { name: 'ending the terminals', run: async () => disposeAllTerminals() },
       { name: 'ending scans', run: async () => dueScans.stop() },
       { name: 'ending syncs', run: syncs.stop },
+      { name: 'ending reads', run: endHeavyReads },
       { name: 'ending the co-founder', run: cofounder.quit },
       { name: 'closing the connector', run: connector.stop },
       { name: 'ending the local service', run: async () => local?.stop() },

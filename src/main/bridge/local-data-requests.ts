@@ -2,7 +2,6 @@
 
 import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
 import { getSubscriptionMetricsPayload } from '#main/datasets/app-store-connect/subscription-metrics.ts';
-import { getKeywordIntelligencePayload } from '#main/datasets/apple-ads/keyword-intelligence.ts';
 import { getRoasWorkflowPayload } from '#main/datasets/apple-ads/roas-workflow.ts';
 import {
   getGooglePlayAnalyticsPayload,
@@ -12,6 +11,7 @@ import {
 import { readSnapshot } from '#main/datasets/paid-social/snapshots.ts';
 import { getRevenueCatRevenuePayload } from '#main/datasets/revenuecat/revenue.ts';
 import { getStoreAnalyticsPayload } from '#main/datasets/store-analytics.ts';
+import { readElsewhere } from '#main/heavy-reads/pool.ts';
 import {
   addTrackedKeyword,
   getKeywordRankData,
@@ -29,8 +29,11 @@ export function localDataRequests(database: DesktopDatabase) {
     listPlayVitalsPackages: listGooglePlayPackages,
     getAscSubscriptions: getSubscriptionMetricsPayload,
     getRevenueCatRevenue: getRevenueCatRevenuePayload,
-    getKeywordIntelligence: getKeywordIntelligencePayload,
-    getRoasWorkflow: (query) => getRoasWorkflowPayload(database, query),
+    getKeywordIntelligence: (query, signal) => readElsewhere('adsIntelligence', [query], signal),
+    getRoasWorkflow: (query, signal) =>
+      getRoasWorkflowPayload(database, query, (asked) =>
+        readElsewhere('roasFigures', [asked], signal),
+      ),
     getMetaAdsIntelligenceLocal: async ({ level }) =>
       readSnapshot('meta_ads_level_snapshots', level),
     getTikTokAdsIntelligenceLocal: async ({ level }) =>

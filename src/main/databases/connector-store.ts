@@ -3,7 +3,7 @@
  * The main process and the sync workers open the same files at the same time.
  */
 
-import { existsSync, mkdirSync, renameSync } from 'node:fs';
+import { existsSync, mkdirSync, renameSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { type DbDomain, STORE_DOMAINS } from '#common/datasets.ts';
@@ -112,6 +112,15 @@ function openDomain(domain: DbDomain) {
 export function openStoreReadOnly(domain: DbDomain): DatabaseSync | null {
   if (!existsSync(DB_PATHS[domain])) return null;
   return new DatabaseSync(DB_PATHS[domain], { readOnly: true, timeout: LOCK_WAIT_MS });
+}
+
+/** Differs whenever something was written; new rows are in the log first. Empty without a file. */
+export function stateOfStoreFile(domain: DbDomain): string {
+  const states = ['', '-wal'].map((suffix) => {
+    const file = statSync(DB_PATHS[domain] + suffix, { throwIfNoEntry: false });
+    return file?.size ? `${file.ino} ${file.size} ${file.mtimeMs}` : '';
+  });
+  return states.join('|').replace(/^\|$/, '');
 }
 
 export function closeConnectorStore(): void {

@@ -4,7 +4,13 @@ import { statSync } from 'node:fs';
 import type { DatabaseSync } from 'node:sqlite';
 import type { ConnectorStorageStats, TableStat } from '#bridge/sync.ts';
 import { type DbDomain, STORE_DOMAINS } from '#common/datasets.ts';
-import { ALL_DB_DOMAINS, APP_DIR, DB_PATHS, openStoreReadOnly } from './connector-store.ts';
+import {
+  ALL_DB_DOMAINS,
+  APP_DIR,
+  DB_PATHS,
+  openStoreReadOnly,
+  stateOfStoreFile,
+} from './connector-store.ts';
 
 /** While a sync writes; counting reads whole tables, and every overview and tray refresh asks. */
 const LIFETIME_MS = 30_000;
@@ -35,14 +41,7 @@ export function invalidateConnectorStorageStats(): void {
   cached = null;
 }
 
-/** Differs whenever something was written; new rows are in the log first. */
-function stateOfFiles(): string {
-  const files = Object.values(DB_PATHS).flatMap((file) => [file, `${file}-wal`]);
-  return files
-    .map((file) => statSync(file, { throwIfNoEntry: false }))
-    .map((file) => (file?.size ? `${file.size} ${file.mtimeMs}` : ''))
-    .join();
-}
+const stateOfFiles = (): string => ALL_DB_DOMAINS.map(stateOfStoreFile).join();
 
 type CountedDomain = { entry: ConnectorStorageStats['domains'][number]; tables: TableStat[] };
 

@@ -1,15 +1,17 @@
 /** What ads cost and earned: Apple's from the local store, others also from the networks themselves. */
 
-import { keepPreviousData, useQuery } from '@tanstack/react-query';
+import { keepPreviousData, useInfiniteQuery, useQuery } from '@tanstack/react-query';
 import type { AdNetwork } from '#common/ad-connections.ts';
 import {
   type AdsIntelligencePayload,
+  type AdsPerformanceRow,
   mapTikTokPerformanceToAdsPayload,
   mergeAccountPayloads,
   type TikTokPerformance,
 } from '#common/ads-payloads.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
+import { sumOf } from '#common/figures.ts';
 import {
   type AskMetaApi,
   type MetaLevel,
@@ -22,20 +24,45 @@ import { withQuery } from '#renderer/data/orvanta-client.ts';
 import { connectApi } from './connections.ts';
 import type { AdsLevel } from './levels.ts';
 
+type AppleAds = { appId: string | null; days: number; level: AdsLevel; search: string };
+
 /** Of all apps for null. Another range, level or app comes without the page going blank. */
-export function useAdsIntelligence(appId: string | null, rangeDays: number, level: AdsLevel) {
-  return useQuery({
-    queryKey: localDataKeys.adsIntelligence(appId, rangeDays, level),
-    queryFn: () => desktop().getKeywordIntelligence({ appId, days: rangeDays, level }),
+export function useAdsIntelligence(asked: AppleAds) {
+  return useInfiniteQuery({
+    queryKey: localDataKeys.adsIntelligence(asked),
+    queryFn: ({ pageParam: offset, signal }) =>
+      desktop().getKeywordIntelligence({ ...asked, offset }, signal),
+    initialPageParam: 0,
+    getNextPageParam: ({ rowCount }, pages) => {
+      const loaded = sumOf(pages.map(({ rows }) => rows.length));
+      return loaded < rowCount ? loaded : undefined;
+    },
+    select: ({ pages }) => pages[0] && { ...pages[0], rows: pages.flatMap((page) => page.rows) },
     placeholderData: keepPreviousData,
   });
+}
+
+const EXPORTED_AT_ONCE = 1000;
+
+/** In parts: one large reply would hold up all others. */
+export async function readAllAdsRows(asked: AppleAds): Promise<AdsPerformanceRow[]> {
+  const rows: AdsPerformanceRow[] = [];
+  let rowCount = 1;
+  while (rows.length < rowCount) {
+    const page = { ...asked, offset: rows.length, limit: EXPORTED_AT_ONCE };
+    const part = await desktop().getKeywordIntelligence(page);
+    if (part.rows.length === 0) break;
+    rows.push(...part.rows);
+    ({ rowCount } = part);
+  }
+  return rows;
 }
 
 /** The playbook judges keywords, whatever the table shows. */
 export function useRoasWorkflow(appId: string | null, rangeDays: number) {
   return useQuery({
     queryKey: localDataKeys.roasWorkflow(appId, rangeDays),
-    queryFn: () => desktop().getRoasWorkflow({ appId, days: rangeDays }),
+    queryFn: ({ signal }) => desktop().getRoasWorkflow({ appId, days: rangeDays }, signal),
     placeholderData: keepPreviousData,
   });
 }

@@ -22,21 +22,44 @@ import { hasAppleAdsRevenueSegments } from '#main/datasets/revenuecat/attributio
 import { ADS_TABLES } from './entities.ts';
 import { getKeywordIntelligencePayload } from './keyword-intelligence.ts';
 
-const NOTHING_STORED = { hasAppleAdsCache: false, hasAttribution: false };
+type RoasFigures = Pick<KeywordIntelligencePayload, 'insights' | 'level' | 'currency'> & {
+  hasAppleAdsCache: boolean;
+  hasAttribution: boolean;
+  /** Of the chosen app. */
+  campaigns: StoredCampaign[] | null;
+  attribution: RoasWorkflowPayload['attribution'];
+};
+
+const NOTHING_STORED = { hasAppleAdsCache: false, hasAttribution: false, campaigns: null };
+
+/** All that the workflow reads of the store. */
+export function readRoasFigures(query: RoasWorkflowQuery): RoasFigures {
+  const appId = query.appId?.trim();
+  const stored = readStore('monetization', (store) => ({
+    hasAppleAdsCache: ADS_TABLES.some(
+      (table) => store.has(table) && store.get(`SELECT 1 FROM ${table} LIMIT 1`),
+    ),
+    hasAttribution: hasAppleAdsRevenueSegments(store),
+    campaigns: appId ? readAppCampaigns(store, appId) : null,
+  }));
+  const { rows, insights, level, currency } = getKeywordIntelligencePayload(query);
+  const keywords =
+    level === 'keyword' ? rows : getKeywordIntelligencePayload({ ...query, level: 'keyword' }).rows;
+  return {
+    ...(stored ?? NOTHING_STORED),
+    ...{ insights, level, currency },
+    attribution: attributionOf(keywords, currency),
+  };
+}
 
 export async function getRoasWorkflowPayload(
   database: Pick<DesktopDatabase, 'hasConnectedCredential'>,
   query: RoasWorkflowQuery = {},
+  read: (query: RoasWorkflowQuery) => RoasFigures | Promise<RoasFigures> = readRoasFigures,
 ): Promise<RoasWorkflowPayload> {
   const appleSearchAdsConnected = database.hasConnectedCredential('apple_search_ads');
   const revenueCatConnected = database.hasConnectedCredential('revenuecat');
-  const { hasAppleAdsCache, hasAttribution } =
-    readStore('monetization', (store) => ({
-      hasAppleAdsCache: ADS_TABLES.some(
-        (table) => store.has(table) && store.get(`SELECT 1 FROM ${table} LIMIT 1`),
-      ),
-      hasAttribution: hasAppleAdsRevenueSegments(store),
-    })) ?? NOTHING_STORED;
+  const { hasAppleAdsCache, hasAttribution, ...figures } = await read(query);
   const state = {
     appleSearchAdsConnected,
     revenueCatConnected,
@@ -46,10 +69,12 @@ export async function getRoasWorkflowPayload(
   };
   const steps = stepsOf({ ...state, hasAppleAdsCache });
 
-  const payload = getKeywordIntelligencePayload(query);
-  const { insights, level, currency } = payload;
+  const { insights, level, currency, campaigns, attribution } = figures;
   const appId = query.appId?.trim();
-  const reviewGate = appId && appleSearchAdsConnected ? await gateOf(appId, query.minRating) : null;
+  const reviewGate =
+    appId && campaigns && appleSearchAdsConnected
+      ? await gateOf(appId, campaigns, query.minRating)
+      : null;
   return {
     playbook: { ...state, ready: steps.every(({ status }) => status === 'complete'), steps },
     recommendations: byPriority([
@@ -67,9 +92,7 @@ export async function getRoasWorkflowPayload(
       ...reviewGateRecommendations(reviewGate),
     ]),
     reviewGate,
-    attribution: attributionOf(
-      level === 'keyword' ? payload : getKeywordIntelligencePayload({ ...query, level: 'keyword' }),
-    ),
+    attribution,
     source: 'local',
   };
 }
@@ -77,10 +100,10 @@ export async function getRoasWorkflowPayload(
 const SAMPLED_KEYWORDS = 10;
 
 /** The keywords that earned most, on the same days and for the same apps as all that stands beside them. */
-function attributionOf({
-  rows: keywords,
-  currency,
-}: KeywordIntelligencePayload): RoasWorkflowPayload['attribution'] {
+function attributionOf(
+  keywords: KeywordIntelligencePayload['rows'],
+  currency: string,
+): RoasWorkflowPayload['attribution'] {
   const sums = new Map<string, number>();
   for (const { name, revenue } of keywords) {
     if (revenue) sums.set(name, (sums.get(name) ?? 0) + revenue);
@@ -181,9 +204,11 @@ type StoredCampaign = {
   countries: string | null;
 };
 
-async function gateOf(appId: string, minRating?: number): Promise<ReviewCountryGate | null> {
-  const campaigns = readStore('monetization', (store) => readAppCampaigns(store, appId));
-  if (!campaigns) return null;
+function gateOf(
+  appId: string,
+  campaigns: readonly StoredCampaign[],
+  minRating?: number,
+): Promise<ReviewCountryGate> {
   const targeted = campaigns.map((campaign) => ({
     ...campaign,
     // Files of earlier versions hold a JSON list.

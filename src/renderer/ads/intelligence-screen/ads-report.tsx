@@ -1,5 +1,6 @@
 /** What the screens of all ad networks are made of: the bar, the sums, the table and a row's details. */
 
+import { useMutation } from '@tanstack/react-query';
 import { Download } from 'lucide-react';
 import { useState } from 'react';
 import type { AdsIntelligencePayload, AdsPerformanceRow, AdsTotals } from '#common/ads-payloads.ts';
@@ -7,6 +8,7 @@ import { SyncFailures } from '#renderer/app-stores/local-data/sync-run-note.tsx'
 import { formatPeriod, PeriodNote } from '#renderer/app-stores/period-note.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatCompact } from '#renderer/ui/formatters.ts';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
@@ -30,50 +32,52 @@ type AdsBarProps = {
   onLevelChange: (level: AdsLevel) => void;
   filter: string;
   onFilterChange: (filter: string) => void;
-  /** Those that the filter leaves. */
-  rows: readonly AdsPerformanceRow[];
+  /** Whether the filter leaves any rows. */
+  hasRows: boolean;
+  readRows: () => Promise<readonly AdsPerformanceRow[]>;
 };
 
 export function AdsBar(props: AdsBarProps) {
-  const { provider, level, onLevelChange, filter, onFilterChange, rows } = props;
+  const { provider, level, onLevelChange, filter, onFilterChange, hasRows, readRows } = props;
+  const exporting = useMutation({
+    mutationFn: async () => exportAdsRowsCsv(await readRows(), level, provider),
+  });
   return (
-    <PageBar
-      actions={
-        <>
-          <Input
-            type="search"
-            aria-label="Filter by name"
-            placeholder="Filter…"
-            value={filter}
-            onChange={(event) => onFilterChange(event.target.value)}
-            className="h-7 w-36"
-          />
-          <Button
-            variant="outline"
-            size="sm"
-            disabled={rows.length === 0}
-            onClick={() => exportAdsRowsCsv(rows, level, provider)}
-          >
-            <Download aria-hidden />
-            Export CSV
-          </Button>
-        </>
-      }
-    >
-      <SegmentedControl
-        aria-label="Level"
-        options={ADS_LEVELS[provider]}
-        value={level}
-        onValueChange={onLevelChange}
-      />
-    </PageBar>
+    <>
+      <PageBar
+        actions={
+          <>
+            <Input
+              type="search"
+              aria-label="Filter by name"
+              placeholder="Filter…"
+              value={filter}
+              onChange={(event) => onFilterChange(event.target.value)}
+              className="h-7 w-36"
+            />
+            <Button
+              variant="outline"
+              size="sm"
+              disabled={!hasRows}
+              isBusy={exporting.isPending}
+              onClick={() => exporting.mutate()}
+            >
+              <Download aria-hidden />
+              Export CSV
+            </Button>
+          </>
+        }
+      >
+        <SegmentedControl
+          aria-label="Level"
+          options={ADS_LEVELS[provider]}
+          value={level}
+          onValueChange={onLevelChange}
+        />
+      </PageBar>
+      <Failure error={exporting.error} what="Couldn't export the rows" className="px-6 py-2" />
+    </>
   );
-}
-
-export function isNamed(filter: string): (row: AdsPerformanceRow) => boolean {
-  const wanted = filter.trim().toLowerCase();
-  return ({ name, campaignName, keyword }) =>
-    [name, campaignName, keyword].some((text) => text?.toLowerCase().includes(wanted));
 }
 
 type AdsReportProps = {
@@ -81,14 +85,18 @@ type AdsReportProps = {
   payload: AdsIntelligencePayload;
   /** From the network itself, not from a sync. */
   isLive?: boolean;
-  /** Those of the payload that the filter leaves. */
+  /** Those that the filter leaves, or the first of them. */
   rows: readonly AdsPerformanceRow[];
+  /** How many the filter leaves. */
+  rowCount?: number;
+  /** Reads those that follow. */
+  onMore?: () => void;
   level: AdsLevel;
   apps: readonly UserApp[];
 };
 
 export function AdsReport(props: AdsReportProps) {
-  const { provider, payload, isLive = false, rows, level, apps } = props;
+  const { provider, payload, isLive = false, rows, rowCount, onMore, level, apps } = props;
   const [selectedKey, setSelectedKey] = useState<string | null>(null);
   const selected = rows.find((row) => rowKey(row) === selectedKey);
   return (
@@ -105,7 +113,10 @@ export function AdsReport(props: AdsReportProps) {
         ))}
       </div>
       <div className="flex min-h-0 flex-1">
-        <AdsDataTable {...{ provider, rows, level, apps, selectedKey }} onSelect={setSelectedKey} />
+        <AdsDataTable
+          {...{ provider, rows, rowCount, onMore, level, apps, selectedKey }}
+          onSelect={setSelectedKey}
+        />
         {selected && (
           <AdsRowPane
             {...{ provider, level }}

@@ -1,7 +1,7 @@
 /** What Apple Search Ads cost and earned: by country, campaign, ad group, keyword or search term. */
 
 import { Database } from 'lucide-react';
-import { useState } from 'react';
+import { useDeferredValue, useState } from 'react';
 import { FIRST_RANGE, RangePills } from '#renderer/app-stores/date-ranges.tsx';
 import {
   type DatasetPanelProps,
@@ -14,10 +14,10 @@ import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, LoadingState } from '#renderer/ui/states.tsx';
-import { useAdsIntelligence } from '../intelligence-data.ts';
+import { readAllAdsRows, useAdsIntelligence } from '../intelligence-data.ts';
 import { useAdsLevel } from '../levels.ts';
 import { RoasWorkflowPanel } from '../playbook-panel.tsx';
-import { AdsBar, AdsReport, isNamed } from './ads-report.tsx';
+import { AdsBar, AdsReport } from './ads-report.tsx';
 
 const ALL_APPS = 'all';
 
@@ -35,8 +35,8 @@ export function AdsView({
   const [rangeDays, setRangeDays] = useKeptChoice('ads range', FIRST_RANGE);
   const [level, setLevel] = useAdsLevel('apple');
   const [filter, setFilter] = useState('');
-  const query = useAdsIntelligence(appId, rangeDays, level);
-  const rows = (query.data?.rows ?? []).filter(isNamed(filter));
+  const wanted = { appId, days: rangeDays, level, search: useDeferredValue(filter.trim()) };
+  const query = useAdsIntelligence(wanted);
   useLocalDataRefresh(onRegisterRefresh);
   usePageHeaderExtension({
     inlineMeta: <LocalBadge />,
@@ -53,7 +53,9 @@ export function AdsView({
     <div className="ui-fill">
       <AdsBar
         provider="apple"
-        {...{ level, filter, rows }}
+        {...{ level, filter }}
+        hasRows={Boolean(query.data?.rowCount)}
+        readRows={() => readAllAdsRows(wanted)}
         onLevelChange={setLevel}
         onFilterChange={setFilter}
       />
@@ -63,7 +65,7 @@ export function AdsView({
           loading={<LoadingState size="page" />}
           failure="Your ad figures did not load"
           className="m-6"
-          isEmpty={({ cacheAvailable, rows: { length } }) => !cacheAvailable && length === 0}
+          isEmpty={({ cacheAvailable, rowCount }) => !cacheAvailable && rowCount === 0}
           empty={
             <EmptyState
               tone="plain"
@@ -76,7 +78,14 @@ export function AdsView({
           }
         >
           {(payload) => (
-            <AdsReport key={level} provider="apple" {...{ payload, rows, level, apps }} />
+            <AdsReport
+              key={level}
+              provider="apple"
+              {...{ payload, level, apps }}
+              rows={payload.rows}
+              rowCount={payload.rowCount}
+              onMore={query.fetchNextPage}
+            />
           )}
         </QueryView>
       </div>

@@ -120,11 +120,21 @@ function lookOf(columns: readonly Column[], place: number): string | undefined {
 
 type AdsDataTableProps = Shown & {
   rows: readonly AdsPerformanceRow[];
+  /** With those that aren't read yet. */
+  rowCount?: number | undefined;
+  onMore?: (() => void) | undefined;
   selectedKey: string | null;
   onSelect: (key: string | null) => void;
 };
 
-export function AdsDataTable({ rows, selectedKey, onSelect, ...shown }: AdsDataTableProps) {
+export function AdsDataTable({
+  rows,
+  rowCount = rows.length,
+  onMore,
+  selectedKey,
+  onSelect,
+  ...shown
+}: AdsDataTableProps) {
   const columns = COLUMNS[adsLayoutOf(shown.provider, shown.level)](shown).filter(
     ({ isInPane }) => !isInPane || selectedKey === null,
   );
@@ -167,10 +177,17 @@ export function AdsDataTable({ rows, selectedKey, onSelect, ...shown }: AdsDataT
             </TableRow>
           );
         })}
-        {rows.length > length && (
+        {rowCount > length && (
           <TableEmpty colSpan={columns.length} className="py-3">
-            <Button variant="ghost" size="sm" onClick={() => setLength(length + ROWS_AT_ONCE)}>
-              Show more of {rows.length.toLocaleString()}
+            <Button
+              variant="ghost"
+              size="sm"
+              onClick={() => {
+                setLength(length + ROWS_AT_ONCE);
+                onMore?.();
+              }}
+            >
+              Show more of {rowCount.toLocaleString()}
             </Button>
           </TableEmpty>
         )}

@@ -2,6 +2,7 @@
 
 import { useState } from 'react';
 import type { AdNetwork } from '#common/ad-connections.ts';
+import { isNamed } from '#common/ads-payloads.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { providerLabel } from '#common/providers.ts';
 import { FIRST_RANGE, RangePills } from '#renderer/app-stores/date-ranges.tsx';
@@ -19,7 +20,7 @@ import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, LoadingState } from '#renderer/ui/states.tsx';
 import { useNetworkAds } from '../intelligence-data.ts';
 import { useAdsLevel } from '../levels.ts';
-import { AdsBar, AdsReport, isNamed } from './ads-report.tsx';
+import { AdsBar, AdsReport } from './ads-report.tsx';
 
 /** The network no longer takes the owner's token. */
 const isRefused = (error: Error): boolean =>
@@ -56,7 +57,9 @@ export function NetworkAdsView({
   return (
     <div className="ui-fill">
       <AdsBar
-        {...{ provider, level, filter, rows }}
+        {...{ provider, level, filter }}
+        hasRows={rows.length > 0}
+        readRows={async () => rows}
         onLevelChange={setLevel}
         onFilterChange={setFilter}
       />

@@ -38,13 +38,7 @@ export const localDataKeys = {
     days,
     projectId,
   ],
-  adsIntelligence: (appId: string | null, days: number, level: string) => [
-    'local-data',
-    'ads-intelligence',
-    appId,
-    days,
-    level,
-  ],
+  adsIntelligence: (asked: object) => ['local-data', 'ads-intelligence', asked],
   networkAds: (network: string, level: string) => ['local-data', 'network-ads', network, level],
   roasWorkflow: (appId: string | null, days: number) => [
     'local-data',

@@ -1,0 +1,22 @@
+/**
+ * Reads that take longer than others may wait. One line a read: its module is loaded where it runs, in a
+ * process of the pool.
+ */
+
+export const HEAVY_READS = {
+  adsIntelligence: async () =>
+    (await import('#main/datasets/apple-ads/intelligence-page.ts')).getKeywordIntelligencePage,
+  roasFigures: async () =>
+    (await import('#main/datasets/apple-ads/roas-workflow.ts')).readRoasFigures,
+};
+
+export type HeavyRead = keyof typeof HEAVY_READS;
+type Reads = { [Name in HeavyRead]: Awaited<ReturnType<(typeof HEAVY_READS)[Name]>> };
+
+export type ReadArguments<Name extends HeavyRead> = Parameters<Reads[Name]>;
+export type ReadResult<Name extends HeavyRead> = Awaited<ReturnType<Reads[Name]>>;
+
+/** What the pool asks its processes. */
+export type ReaderQuestions = {
+  read: (of: { name: HeavyRead; args: unknown[] }) => Promise<unknown>;
+};
