@@ -13,10 +13,7 @@ import {
   appleAdsInstallBreakdownDbFields,
   EMPTY_APPLE_ADS_INSTALL_BREAKDOWN,
 } from '#integrations/apple-ads/install-counts.ts';
-import {
-  REVENUECAT_SYNCED_CHARTS,
-  resolveRcChartApiName,
-} from '#integrations/revenuecat/charts.ts';
+import { REVENUECAT_SYNCED_CHARTS, rcChartRequest } from '#integrations/revenuecat/charts.ts';
 import type {
   AdsCampaignRow,
   AdsKeywordRow,
@@ -271,7 +268,7 @@ async function fillRevenueCat(company: Company): Promise<void> {
   const snapshots = company.apps.map((app) => {
     const project = { id: projectIdOf(app), name: app.name, icon_url: app.iconUrl };
     const chartPoints = REVENUECAT_SYNCED_CHARTS.flatMap((chartName) => {
-      const chart = CHARTS[resolveRcChartApiName(chartName)];
+      const chart = CHARTS[rcChartRequest(chartName).name];
       const measure = chart?.others?.at(-1) ?? chart;
       return days.map((metricDate) => ({
         chartName,
