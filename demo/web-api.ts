@@ -5,6 +5,16 @@
 
 import type { HttpBindings } from '@hono/node-server';
 import { type Context, Hono } from 'hono';
+import type {
+  AiVisibilityCompetitor,
+  AiVisibilityIntent,
+  AiVisibilityOverview,
+} from '#common/ai-visibility.ts';
+import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
+import { area, serve } from '#server/api/area.ts';
+import { errorHandler } from '#server/api/errors.ts';
+import { missing } from '#server/api/requests.ts';
+import { ok, type ServerEnv } from '#server/http.ts';
 import { type Company, type CompanyApp, reviewsOf, SEARCH_TERMS } from './company.ts';
 import { between, noise } from './noise.ts';
 import { type DemoService, startService } from './service.ts';
@@ -22,11 +32,10 @@ export async function startWebApi(company: Company): Promise<WebApiService> {
   app.use(async (c, next) =>
     c.req.header('authorization') === `Bearer ${token}` ? next() : c.json(errorBody(401), 401),
   );
+  const appOf = (id: string) =>
+    company.apps.find(({ appleId, packageName }) => [appleId, packageName].includes(id));
   const withApp = (answer: (one: CompanyApp, c: Context) => unknown) => (c: Context) => {
-    const id = c.req.param('id') ?? c.req.query('appId');
-    const one = company.apps.find(({ appleId, packageName }) =>
-      [appleId, packageName].includes(id ?? ''),
-    );
+    const one = appOf(c.req.param('id') ?? c.req.query('appId') ?? '');
     return one ? c.json({ data: answer(one, c) }) : c.json(errorBody(404), 404);
   };
 
@@ -76,20 +85,18 @@ export async function startWebApi(company: Company): Promise<WebApiService> {
     withApp((one, c) => asoBrief(one, c.req.query('country') ?? '')),
   );
   app.get('/aso/audit/:id', withApp(playAudit));
-  app.get('/ai-visibility/:id/overview', withApp(overview));
-  app.get('/ai-visibility/:id/intents', withApp(intents));
-  app.get(
-    '/ai-visibility/:id/competitors',
-    withApp(() => [
-      {
-        name: 'Harbour Glass',
-        trackId: '990001',
-        appearancesTotal: 31,
-        intentsCovered: 5,
-        visibilityPct: 48,
-      },
-    ]),
+  const { getOverview, listIntents, listCompetitors } = aiVisibilityRoutes;
+  const appIn = (given: { appId?: unknown }) => appOf(String(given.appId)) ?? missing('App');
+  const visibility = new Hono<ServerEnv>().onError(errorHandler);
+  serve(
+    visibility,
+    area({ getOverview, listIntents, listCompetitors }, async () => ({
+      getOverview: (c, given) => ok(c, overview(appIn(given))),
+      listIntents: (c, given) => ok(c, appIn(given) && intents()),
+      listCompetitors: (c, given) => ok(c, appIn(given) && [HARBOUR_GLASS]),
+    })),
   );
+  app.route('/', visibility);
   const service = await startService(app, errorBody);
   return {
     ...service,
@@ -162,7 +169,8 @@ function playAudit(one: CompanyApp) {
   };
 }
 
-const overview = ({ index }: CompanyApp) => ({
+const overview = ({ index, appleId }: CompanyApp): AiVisibilityOverview => ({
+  ...{ appId: appleId, country: 'us', modelSlug: 'chatgpt' },
   visibilityScore: { score: 58 - index, label: 'fair' },
   trend: { sentimentPctPrev: 70, visibilityScorePrev: 55 },
   intentsTotal: 8,
@@ -171,12 +179,24 @@ const overview = ({ index }: CompanyApp) => ({
   scoredAt: '2026-01-05T04:00:00Z',
 });
 
-const intents = () =>
+const intents = (): AiVisibilityIntent[] =>
   SEARCH_TERMS.map((label, place) => ({
     intentId: `intent-${place}`,
     label,
+    description: null,
     status: place === 0 ? 'paused' : 'active',
+    source: 'bootstrap',
     visibilityPct: 10 * place,
     sentimentPct: null,
     positionAvg: place === 1 ? null : 2.5,
+    promptsTotal: 3,
+    topApps: [],
   }));
+
+const HARBOUR_GLASS: AiVisibilityCompetitor = {
+  ...{ name: 'Harbour Glass', trackId: '990001', iconUrl: null },
+  appearancesTotal: 31,
+  intentsCovered: 5,
+  positionAvg: null,
+  visibilityPct: 48,
+};

@@ -147,7 +147,7 @@ export function createAccounts(db: LocalDb, secret: Uint8Array, onLostAccount: (
     },
 
     /** The user whom an access token names; null for one that nobody here has, or made elsewhere. */
-    async userIdOf(accessToken: string): Promise<string | null> {
+    async signedInUser(accessToken: string): Promise<ServiceUser | null> {
       const verified = await jwtVerify(accessToken, secret, {
         audience: 'authenticated',
         algorithms: ['HS256'],
@@ -155,7 +155,7 @@ export function createAccounts(db: LocalDb, secret: Uint8Array, onLostAccount: (
       if (!verified?.payload.sub) return null;
       const user = await findUser(verified.payload.sub);
       if (!user) onLostAccount();
-      return user?.id ?? null;
+      return user;
     },
   };
 }

@@ -29,7 +29,7 @@ export function apiRoutes(options: Options): Hono {
   });
   app.route(
     '/api',
-    webApi(async (token) => (await options.accounts()).userIdOf(token)),
+    webApi(async (token) => (await options.accounts()).signedInUser(token)),
   );
   // Some of its callers prove themselves by a cookie: to ask them to sign in again would mislead.
   app.all('/api/*', notAvailable);

@@ -90,10 +90,10 @@ export function startLocalService(options: LocalServiceOptions): LocalService {
   const signedIn: MiddlewareHandler = async (c, next) => {
     if (isPublic(c)) return next();
     const token = /^Bearer (.+)$/.exec(c.req.header('authorization') ?? '')?.[1] ?? '';
-    const userId = await (await data()).accounts.userIdOf(token);
-    if (!userId && c.req.path.startsWith('/auth/')) return refuseSession(c);
-    if (!userId) return errorReply(c, 'AUTH_REQUIRED', 'Please sign in again.', 401);
-    c.set('userId', userId);
+    const user = await (await data()).accounts.signedInUser(token);
+    if (!user && c.req.path.startsWith('/auth/')) return refuseSession(c);
+    if (!user) return errorReply(c, 'AUTH_REQUIRED', 'Please sign in again.', 401);
+    c.set('userId', user.id);
     return next();
   };
   // Loaded with the first request for them: the database and the first screen's rows come before.

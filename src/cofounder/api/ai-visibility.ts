@@ -1,7 +1,7 @@
 /** The work behind AI visibility, where no hosted service does it: set-up, scans and fixes. */
 
 import { AI_VISIBILITY_MODEL_SLUGS } from '#common/ai-visibility.ts';
-import type { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
+import type { aiVisibilityScanRoutes } from '#common/api/ai-visibility.ts';
 import { DatabaseError } from '#common/database.ts';
 import { errorMessage } from '#common/error-message.ts';
 import {
@@ -21,7 +21,7 @@ import { isKeyMissing } from '../models/llm-providers.ts';
 
 const CADENCE_DAYS = 7;
 
-export const setUpAiVisibility: Handler<typeof aiVisibilityRoutes.setUpAiVisibility> = async (
+export const setUpAiVisibility: Handler<typeof aiVisibilityScanRoutes.setUpAiVisibility> = async (
   c,
   { appId, country, language = 'en' },
 ) => {
@@ -45,7 +45,7 @@ export const setUpAiVisibility: Handler<typeof aiVisibilityRoutes.setUpAiVisibil
   return ok(c, { taskRunId: runId, alreadyBootstrapped: false });
 };
 
-export const scanAiVisibility: Handler<typeof aiVisibilityRoutes.scanAiVisibility> = async (
+export const scanAiVisibility: Handler<typeof aiVisibilityScanRoutes.scanAiVisibility> = async (
   c,
   { appId, country },
 ) => {
@@ -63,7 +63,7 @@ export const scanAiVisibility: Handler<typeof aiVisibilityRoutes.scanAiVisibilit
 };
 
 export const generateAiVisibilityFixes: Handler<
-  typeof aiVisibilityRoutes.generateAiVisibilityFixes
+  typeof aiVisibilityScanRoutes.generateAiVisibilityFixes
 > = async (c, { appId, country, intentId }) => {
   const app = await ownAppOf(c, appId, country);
   if (!app) return unknownApp(c);

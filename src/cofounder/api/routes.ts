@@ -6,7 +6,7 @@
 import type { Hono, MiddlewareHandler } from 'hono';
 import { actionRoutes } from '#common/api/actions.ts';
 import { agentTemplateRoutes } from '#common/api/agent-templates.ts';
-import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
+import { aiVisibilityScanRoutes } from '#common/api/ai-visibility.ts';
 import { alertRoutes } from '#common/api/alerts.ts';
 import { askRoutes } from '#common/api/ask.ts';
 import { asoReviewRoutes } from '#common/api/aso-review.ts';
@@ -78,7 +78,7 @@ const OPEN_ROUTES = [
 
 const WEB_API_ROUTES = [
   ...area(workflowStepRoutes, () => import('./workflow-steps.ts')),
-  ...area(aiVisibilityRoutes, () => import('./ai-visibility.ts')),
+  ...area(aiVisibilityScanRoutes, () => import('./ai-visibility.ts')),
 ];
 
 /** `authenticate` binds each request to the owner whom it acts for, or refuses it. */

@@ -52,3 +52,17 @@ const routeOf =
 
 export const coreRoute = routeOf('api');
 export const webRoute = routeOf('web');
+
+/** Whether a request asks for one of the routes; its path may lack the first slash. */
+export const isFor = (
+  request: { apiBase: ApiBase; method: string; path: string },
+  routes: Readonly<Record<string, SomeRoute>>,
+): boolean =>
+  Object.values(routes).some(
+    ({ apiBase, method, path }) =>
+      request.apiBase === apiBase &&
+      request.method === method &&
+      new RegExp(
+        `^/?${path.slice(1).replace(/\?.*/, '').replace(/:\w+/g, '[^/?]+')}(?:\\?|$)`,
+      ).test(request.path),
+  );

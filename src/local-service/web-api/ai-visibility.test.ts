@@ -1,4 +1,3 @@
-import { SignJWT } from 'jose';
 import { beforeEach, expect, test } from 'vitest';
 import { testDatabase } from '#server/database/test-database.ts';
 import { webApi } from './web-api.ts';
@@ -12,15 +11,10 @@ const people: Readonly<Record<string, string>> = {
   [maya]: 'maya@example.com',
   [max]: 'max@example.com',
 };
-const tokens = new Map(
-  await Promise.all(
-    Object.entries(people).map(async ([id, email]): Promise<[string, string]> => {
-      const token = new SignJWT({ email }).setProtectedHeader({ alg: 'HS256' });
-      return [await token.sign(new Uint8Array(32)), id];
-    }),
-  ),
-);
-const api = webApi(async (token) => tokens.get(token) ?? null);
+const api = webApi(async (id) => {
+  const email = people[id];
+  return email ? { id, email } : null;
+});
 
 beforeEach(async () => {
   await clear();
@@ -37,10 +31,9 @@ beforeEach(async () => {
 });
 
 async function call(method: string, path: string, body?: object, user = maya) {
-  const token = [...tokens].find(([, id]) => id === user)?.[0];
   const response = await api.request(`/ai-visibility${path}`, {
     method,
-    headers: { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' },
+    headers: { Authorization: `Bearer ${user}`, 'Content-Type': 'application/json' },
     ...(body && { body: JSON.stringify(body) }),
   });
   const { data, error } = await response.json();

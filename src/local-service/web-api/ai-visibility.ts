@@ -3,8 +3,6 @@
  * this machine does the scans themselves.
  */
 
-import { Hono } from 'hono';
-import { decodeJwt } from 'jose';
 import {
   type AiVisibilityModel,
   type AiVisibilitySettingsChange,
@@ -14,6 +12,7 @@ import {
   PROMPT_STYLES,
   type TrackedStatus,
 } from '#common/ai-visibility.ts';
+import type { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
 import { asArray, asText, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { cutText, storableText } from '#common/short-text.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
@@ -49,10 +48,11 @@ import {
 } from '#integrations/growth/ai-visibility/tracked.ts';
 import { listProjects } from '#integrations/growth/seo/project-statistics.ts';
 import { getOrFetchApp } from '#integrations/store-data/app-store.ts';
-import { error, ok } from '#server/http.ts';
+import type { Handlers } from '#server/api/area.ts';
+import { limitOf, missing, ownerOf, refuseMissing } from '#server/api/requests.ts';
+import { error, ok, type ServerContext } from '#server/http.ts';
 import type { OwnerApp } from '#server/owner-apps.ts';
-import { requestToken } from '../request-token.ts';
-import { bodyOf, notFound, ofApp, type WebApiContext, type WebApiEnv } from './requests.ts';
+import { ownAppOf } from './requests.ts';
 import { languagesOf } from './store-apps.ts';
 
 const INSIGHT_DAYS = 30;
@@ -62,184 +62,132 @@ const MAX_LABEL_CHARS = 80;
 const MAX_DESCRIPTION_CHARS = 500;
 const MAX_PROMPT_CHARS = 400;
 
-export const aiVisibilityRoutes = new Hono<WebApiEnv>()
-  .get('/catalog', async (c) => ok(c, await listCatalog(emailOf(c))))
+export const aiVisibility: Handlers<typeof aiVisibilityRoutes> = {
+  listCatalog: async (c) => ok(c, await listCatalog(ownerOf(c))),
+  getSettings: async (c, given) =>
+    ok(c, { settings: await getAppSettings((await scopeIn(c, given)).app) }),
+  updateSettings: async (c, given) => {
+    const { app } = await scopeIn(c, given);
+    const settings = await updateSettings(app, settingsIn(given));
+    return ok(c, { settings: settings ?? missing('AI visibility of this app') });
+  },
+  getStatus: async (c, given) => ok(c, await getStatus((await scopeIn(c, given)).app)),
+  getStorefronts: async (c, given) => ok(c, await storefrontsOf((await scopeIn(c, given)).listed)),
 
-  .get(
-    '/:app/settings',
-    inCountry(async (c, app) => ok(c, { settings: await getAppSettings(app) })),
-  )
-  .put(
-    '/:app/settings',
-    inCountry(async (c, app) => {
-      const settings = await updateSettings(app, settingsIn(await bodyOf(c)));
-      return settings ? ok(c, { settings }) : notFound(c, 'AI visibility of this app');
-    }),
-  )
-  .get(
-    '/:app/status',
-    inCountry(async (c, app) => ok(c, await getStatus(app))),
-  )
-  .get(
-    '/:app/storefronts',
-    inCountry(async (c, _, listed) => ok(c, await storefrontsOf(listed))),
-  )
+  getOverview: async (c, given) => {
+    const { app } = await scopeIn(c, given);
+    return ok(c, await getOverview(app, modelIn(given)));
+  },
+  listCompetitors: async (c, given) => {
+    const { app } = await scopeIn(c, given);
+    const days = daysIn(given.windowDays, BENCHMARK_DAYS);
+    return ok(c, await listCompetitorBenchmark(app, modelIn(given), days));
+  },
+  getTrend: async (c, given) => {
+    const { app } = await scopeIn(c, given);
+    const days = daysIn(given.windowDays, INSIGHT_DAYS);
+    const intentId = asText(given.intentId) ?? undefined;
+    return ok(c, await listVisibilityTrend(app, modelIn(given), days, intentId));
+  },
+  getOpportunities: async (c, given) => {
+    const { app, listed } = await scopeIn(c, given);
+    const days = daysIn(given.days, INSIGHT_DAYS);
+    return ok(c, await getOpportunities(app, days, await ownDomainOf(app, listed)));
+  },
 
-  .get(
-    '/:app/overview',
-    inCountry(async (c, app) => ok(c, await getOverview(app, modelOf(c)))),
-  )
-  .get(
-    '/:app/competitors',
-    inCountry(async (c, app) =>
-      ok(
-        c,
-        await listCompetitorBenchmark(app, modelOf(c), daysIn(c, 'windowDays', BENCHMARK_DAYS)),
-      ),
-    ),
-  )
-  .get(
-    '/:app/trend',
-    inCountry(async (c, app) => {
-      const days = daysIn(c, 'windowDays', INSIGHT_DAYS);
-      return ok(c, await listVisibilityTrend(app, modelOf(c), days, c.req.query('intentId')));
-    }),
-  )
-  .get(
-    '/:app/opportunities',
-    inCountry(async (c, app, listed) => {
-      const days = daysIn(c, 'days', INSIGHT_DAYS);
-      return ok(c, await getOpportunities(app, days, await ownDomainOf(app, listed)));
-    }),
-  )
+  listRuns: async (c, given) => {
+    const { app } = await scopeIn(c, given);
+    return ok(c, { runs: await listAiVisibilityRuns(app, Number(given.limit) || 30) });
+  },
+  getRun: async (c, given) => {
+    const { app } = await scopeIn(c, given);
+    return ok(c, (await getAiVisibilityRunDetail(app, String(given.runId))) ?? missing('Scan'));
+  },
+  getAnswer: async (c, given) => {
+    const { app } = await scopeIn(c, given);
+    return ok(c, (await getAnswer(app, String(given.answerId))) ?? missing('Answer'));
+  },
 
-  .get(
-    '/:app/runs',
-    inCountry(async (c, app) =>
-      ok(c, { runs: await listAiVisibilityRuns(app, Number(c.req.query('limit')) || 30) }),
-    ),
-  )
-  .get(
-    '/:app/runs/:run',
-    inCountry(async (c, app) => {
-      const detail = await getAiVisibilityRunDetail(app, c.req.param('run') ?? '');
-      return detail ? ok(c, detail) : notFound(c, 'Scan');
-    }),
-  )
-  .get(
-    '/:app/answers/:answer',
-    inCountry(async (c, app) => {
-      const answer = await getAnswer(app, c.req.param('answer') ?? '');
-      return answer ? ok(c, answer) : notFound(c, 'Answer');
-    }),
-  )
+  listIntents: async (c, given) => {
+    const { app } = await scopeIn(c, given);
+    return ok(c, await listIntentsWithMetrics(app, modelIn(given)));
+  },
+  getIntent: async (c, given) => {
+    const { app } = await scopeIn(c, given);
+    return ok(
+      c,
+      (await getIntentDetail(app, String(given.intentId), modelIn(given))) ?? missing('Intent'),
+    );
+  },
+  getIntentSources: async (c, given) => {
+    const { app, listed } = await scopeIn(c, given);
+    const days = daysIn(given.days, INSIGHT_DAYS);
+    const domain = await ownDomainOf(app, listed);
+    return ok(c, await getIntentSources(app, String(given.intentId), days, domain));
+  },
+  createIntent: async (c, given) => {
+    const { app } = await scopeIn(c, given);
+    const label = textIn(given.label, MAX_LABEL_CHARS);
+    if (!label) return refuseMissing(c, 'Give the intent a label.');
+    const description = textIn(given.description, MAX_DESCRIPTION_CHARS);
+    return ok(c, await addIntent({ ...app, language: 'en' }, { label, description }));
+  },
+  updateIntent: async (c, given) => {
+    const { app } = await scopeIn(c, given);
+    const label = textIn(given.label, MAX_LABEL_CHARS);
+    const isChanged = await changeIntent(app, String(given.intentId), {
+      ...(label && { label }),
+      ...(given.description !== undefined && {
+        description: textIn(given.description, MAX_DESCRIPTION_CHARS),
+      }),
+      ...statusIn(given.status),
+    });
+    return ok(c, { updated: isChanged || missing('Intent') });
+  },
+  createPrompt: async (c, given) => {
+    const { app } = await scopeIn(c, given);
+    const { text, style = 'unbranded' } = promptIn(given);
+    if (!text) return refuseMissing(c, 'Write the prompt.');
+    return ok(
+      c,
+      (await addPrompt(app, String(given.intentId), { text, style })) ?? missing('Intent'),
+    );
+  },
+  updatePrompt: async (c, given) => {
+    const { app } = await scopeIn(c, given);
+    const changes = { ...promptIn(given), ...statusIn(given.status) };
+    const isChanged = await changePrompt(app, String(given.promptId), changes);
+    return ok(c, { updated: isChanged || missing('Prompt') });
+  },
 
-  .get(
-    '/:app/intents',
-    inCountry(async (c, app) => ok(c, await listIntentsWithMetrics(app, modelOf(c)))),
-  )
-  .post(
-    '/:app/intents',
-    inCountry(async (c, app) => {
-      const { label, description } = await bodyOf(c);
-      const text = textIn(label, MAX_LABEL_CHARS);
-      if (!text) return error(c, 'MISSING_PARAM', 'Give the intent a label.', 400);
-      const intent = { label: text, description: textIn(description, MAX_DESCRIPTION_CHARS) };
-      const language = c.req.query('language') || 'en';
-      return ok(c, await addIntent({ ...app, language }, intent));
-    }),
-  )
-  .get(
-    '/:app/intents/:intent',
-    inCountry(async (c, app) => {
-      const detail = await getIntentDetail(app, c.req.param('intent') ?? '', modelOf(c));
-      return detail ? ok(c, detail) : notFound(c, 'Intent');
-    }),
-  )
-  .patch(
-    '/:app/intents/:intent',
-    inCountry(async (c, app) => {
-      const { label, description, status } = await bodyOf(c);
-      const text = textIn(label, MAX_LABEL_CHARS);
-      const isChanged = await changeIntent(app, c.req.param('intent') ?? '', {
-        ...(text && { label: text }),
-        ...(description !== undefined && {
-          description: textIn(description, MAX_DESCRIPTION_CHARS),
-        }),
-        ...statusIn(status),
-      });
-      return isChanged ? ok(c, { updated: true }) : notFound(c, 'Intent');
-    }),
-  )
-  .get(
-    '/:app/intents/:intent/sources',
-    inCountry(async (c, app, listed) => {
-      const days = daysIn(c, 'days', INSIGHT_DAYS);
-      const domain = await ownDomainOf(app, listed);
-      return ok(c, await getIntentSources(app, c.req.param('intent') ?? '', days, domain));
-    }),
-  )
+  listFixes: async (c, given) => {
+    const { app } = await scopeIn(c, given);
+    return ok(c, { fixes: await listFixes(app, trimmedText(given.intentId)) });
+  },
+  shipFix: async (c, given) => {
+    const { app } = await scopeIn(c, given);
+    const address = given.targetUrl === undefined ? undefined : trimmedText(given.targetUrl);
+    if (address && !/^https?:$/.test(URL.parse(address)?.protocol ?? '')) {
+      return error(c, 'INVALID_PARAM', 'Enter the full address of the page: https://…', 400);
+    }
+    return ok(c, (await shipFix(app, String(given.fixId), address)) ?? missing('Open fix'));
+  },
+  dismissFix: async (c, given) => {
+    const { app } = await scopeIn(c, given);
+    if (given.status !== 'dismissed') {
+      return error(c, 'INVALID_PARAM', 'A fix can only be dismissed.', 400);
+    }
+    return ok(c, (await dismissFix(app, String(given.fixId))) ?? missing('Open fix'));
+  },
+};
 
-  .post(
-    '/:app/intents/:intent/prompts',
-    inCountry(async (c, app) => {
-      const body = await bodyOf(c);
-      const { text, style = 'unbranded' } = promptIn(body);
-      if (!text) return error(c, 'MISSING_PARAM', 'Write the prompt.', 400);
-      const added = await addPrompt(app, c.req.param('intent') ?? '', { text, style });
-      return added ? ok(c, added) : notFound(c, 'Intent');
-    }),
-  )
-  .patch(
-    '/:app/prompts/:prompt',
-    inCountry(async (c, app) => {
-      const body = await bodyOf(c);
-      const changes = { ...promptIn(body), ...statusIn(body.status) };
-      const isChanged = await changePrompt(app, c.req.param('prompt') ?? '', changes);
-      return isChanged ? ok(c, { updated: true }) : notFound(c, 'Prompt');
-    }),
-  )
+type Scope = { app: AppInCountry; listed: OwnerApp };
 
-  .get(
-    '/:app/fixes',
-    inCountry(async (c, app) =>
-      ok(c, { fixes: await listFixes(app, c.req.query('intentId') || null) }),
-    ),
-  )
-  .post(
-    '/:app/fixes/:fix/ship',
-    inCountry(async (c, app) => {
-      const { targetUrl } = await bodyOf(c);
-      const address = targetUrl === undefined ? undefined : trimmedText(targetUrl);
-      if (address && !/^https?:$/.test(URL.parse(address)?.protocol ?? '')) {
-        return error(c, 'INVALID_PARAM', 'Enter the full address of the page: https://…', 400);
-      }
-      const fix = await shipFix(app, c.req.param('fix') ?? '', address);
-      return fix ? ok(c, fix) : notFound(c, 'Open fix');
-    }),
-  )
-  .patch(
-    '/:app/fixes/:fix',
-    inCountry(async (c, app) => {
-      const { status } = await bodyOf(c);
-      if (status !== 'dismissed') {
-        return error(c, 'INVALID_PARAM', 'A fix can only be dismissed.', 400);
-      }
-      const fix = await dismissFix(app, c.req.param('fix') ?? '');
-      return fix ? ok(c, fix) : notFound(c, 'Open fix');
-    }),
-  );
-
-/** The token has been checked before. */
-const emailOf = (c: WebApiContext): string => String(decodeJwt(requestToken(c)).email ?? '');
-
-function inCountry(
-  answer: (c: WebApiContext, app: AppInCountry, listed: OwnerApp) => Promise<Response>,
-) {
-  return ofApp((c, app) => {
-    const country = (c.req.query('country') || 'us').toLowerCase();
-    return answer(c, { ownerEmail: emailOf(c), appId: app.app_id, country }, app);
-  });
+/** The app that the request names, in its country; refused when it isn't one of the user's. */
+async function scopeIn(c: ServerContext, given: LooseRecord): Promise<Scope> {
+  const listed = await ownAppOf(c, given.appId);
+  const country = String(given.country || 'us').toLowerCase();
+  return { app: { ownerEmail: ownerOf(c), appId: listed.app_id, country }, listed };
 }
 
 /** Of the app's website, where the owner follows one. */
@@ -248,13 +196,10 @@ async function ownDomainOf({ ownerEmail }: AppInCountry, { id }: OwnerApp): Prom
   return projects.find(({ websiteDomain }) => websiteDomain)?.websiteDomain ?? null;
 }
 
-function modelOf(c: WebApiContext): AiVisibilityModel {
-  const model = c.req.query('model');
-  return isAssistant(model) ? model : 'chatgpt';
-}
+const modelIn = ({ model }: LooseRecord): AiVisibilityModel =>
+  isAssistant(model) ? model : 'chatgpt';
 
-const daysIn = (c: WebApiContext, name: string, usual: number): number =>
-  Math.min(Math.max(Math.trunc(Number(c.req.query(name))) || usual, 1), 365);
+const daysIn = (days: unknown, usual: number): number => limitOf(days, usual, 365);
 
 const textIn = (value: unknown, maxChars: number): string | null =>
   cutText(storableText(asText(value) ?? '').trim(), maxChars) || null;

@@ -12,9 +12,8 @@ import {
   readStoredPlaces,
 } from '#integrations/keywords/keyword-metrics.ts';
 import { rankChange } from '#integrations/keywords/rank-change.ts';
-import { ok } from '#server/http.ts';
+import { ok, type ServerEnv } from '#server/http.ts';
 import { discoveryOf, refreshed, startDiscovery } from './keyword-searches.ts';
-import type { WebApiEnv } from './requests.ts';
 import { rankHistory } from './searched-keywords.ts';
 import {
   daysOf,
@@ -25,7 +24,7 @@ import {
   storeOf,
 } from './store-query.ts';
 
-export const appKeywordRoutes = new Hono<WebApiEnv>()
+export const appKeywordRoutes = new Hono<ServerEnv>()
   .get('/apps/:app/keywords', async (c) => {
     const appId = c.req.param('app');
     const store = storeOf(c, appId);

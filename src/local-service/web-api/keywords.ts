@@ -5,21 +5,21 @@ import { parseStorePlatform } from '#common/store-platform.ts';
 import { type RankReading, readKeywordRanks } from '#integrations/keywords/app-store-keywords.ts';
 import { readStoredKeywordMetrics } from '#integrations/keywords/keyword-metrics.ts';
 import { rankChange } from '#integrations/keywords/rank-change.ts';
-import { ok } from '#server/http.ts';
+import { ok, type ServerEnv } from '#server/http.ts';
 import { findOwnerApp, loadAppsOfUser } from '#server/owner-apps.ts';
-import { notFound, type WebApiEnv } from './requests.ts';
+import { notFound } from './requests.ts';
 import { rankedApps, rankHistory } from './searched-keywords.ts';
 import { daysOf } from './store-query.ts';
 
 /** Ranks aren't read every day: the latest of these days before the period counts as its beginning. */
 const READ_WITHIN_DAYS = 7;
 
-export const keywordRoutes = new Hono<WebApiEnv>()
+export const keywordRoutes = new Hono<ServerEnv>()
   .get('/ranks', rankedApps)
   .get('/ranks/history', rankHistory)
   .get('/movers', async (c) => {
     const { appId = '', country = 'us' } = c.req.query();
-    const app = findOwnerApp(await loadAppsOfUser(c.get('userId')), appId);
+    const app = findOwnerApp(await loadAppsOfUser(c.get('orvantaWebUser').id), appId);
     if (!app) return notFound(c, 'App');
     const store = { platform: parseStorePlatform(app.platform), country };
     const days = daysOf(c);

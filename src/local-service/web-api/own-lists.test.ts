@@ -8,7 +8,10 @@ const [maya, max] = [
   '00000000-0000-4000-8000-000000000001',
   '00000000-0000-4000-8000-000000000002',
 ];
-const api = webApi(async (token) => (token === 'maya' ? maya : token === 'max' ? max : null));
+const api = webApi(async (token) => {
+  const id = { maya, max }[token];
+  return id ? { id, email: `${token}@example.com` } : null;
+});
 
 beforeEach(async () => {
   await clear();

@@ -9,17 +9,17 @@ import { isoDaysAgo } from '#common/days.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { addCompetitor, trackKeyword } from '#integrations/store-data/followed.ts';
 import { supabase } from '#server/database/client.ts';
-import { error, ok } from '#server/http.ts';
+import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadAppsOfUser } from '#server/owner-apps.ts';
-import { bodyOf, notFound, ofApp, type WebApiContext, type WebApiEnv } from './requests.ts';
+import { notFound, ofApp } from './requests.ts';
 
-export const ownListRoutes = new Hono<WebApiEnv>()
-  .get('/apps', async (c) => ok(c, await loadAppsOfUser(c.get('userId'))))
+export const ownListRoutes = new Hono<ServerEnv>()
+  .get('/apps', async (c) => ok(c, await loadAppsOfUser(c.get('orvantaWebUser').id)))
   .patch(
     '/apps/:app',
     ofApp(async (c, { id }) => {
-      const { appName, subtitle, description, category, isLive } = await bodyOf(c);
+      const { appName, subtitle, description, category, isLive } = c.get('body');
       const { data } = await supabase
         .from('user_apps')
         .update({
@@ -47,7 +47,7 @@ export const ownListRoutes = new Hono<WebApiEnv>()
   .post(
     '/apps/:app/competitors',
     ofApp(async (c, app) => {
-      const { competitorStoreAppId, competitorAppId, competitorName } = await bodyOf(c);
+      const { competitorStoreAppId, competitorAppId, competitorName } = c.get('body');
       const storeAppId = String(competitorStoreAppId ?? competitorAppId ?? '').trim();
       if (!storeAppId) return error(c, 'MISSING_PARAM', 'competitorAppId is required', 400);
       const name = trimmedText(competitorName);
@@ -117,7 +117,7 @@ export const ownListRoutes = new Hono<WebApiEnv>()
   .post(
     '/apps/:app/keywords',
     ofApp(async (c, app) => {
-      const { keyword, country } = await bodyOf(c);
+      const { keyword, country } = c.get('body');
       const wanted = trimmedText(keyword);
       if (!wanted) return error(c, 'MISSING_PARAM', 'keyword is required', 400);
       const isNew = await trackKeyword(app, wanted, trimmedText(country) ?? 'us');
@@ -178,13 +178,15 @@ export const ownListRoutes = new Hono<WebApiEnv>()
 
   .get('/reports', async (c) => {
     const { type, appId, limit } = c.req.query();
-    const app = appId ? findOwnerApp(await loadAppsOfUser(c.get('userId')), appId) : null;
+    const app = appId
+      ? findOwnerApp(await loadAppsOfUser(c.get('orvantaWebUser').id), appId)
+      : null;
     if (appId && !app) return notFound(c, 'App');
     const { data } = await supabase
       .from('reports')
       .select('id, user_app_id, report_type, title, input_params, created_at')
       .match({
-        user_id: c.get('userId'),
+        user_id: c.get('orvantaWebUser').id,
         ...(type && { report_type: type }),
         ...(app && { user_app_id: app.id }),
       })
@@ -196,7 +198,7 @@ export const ownListRoutes = new Hono<WebApiEnv>()
     const report = supabase
       .from('reports')
       .select()
-      .eq('user_id', c.get('userId'))
+      .eq('user_id', c.get('orvantaWebUser').id)
       .eq('id', c.req.param('report'))
       .maybeSingle();
     const found = await unlessRefused('no such value', report);
@@ -206,7 +208,7 @@ export const ownListRoutes = new Hono<WebApiEnv>()
 const EVENT_COLUMNS =
   'kind, field, significance, occurred_at, title, summary, before_value, after_value, country';
 
-function windowOf(c: WebApiContext) {
+function windowOf(c: ServerContext) {
   const { country = 'us', sinceDays, limit } = c.req.query();
   return {
     country: country.toLowerCase(),
@@ -230,8 +232,8 @@ async function versionsOf(userAppId: string) {
   return data;
 }
 
-async function versionTexts(c: WebApiContext) {
-  const { title, subtitle, description, keywords, notes } = await bodyOf(c);
+async function versionTexts(c: ServerContext) {
+  const { title, subtitle, description, keywords, notes } = c.get('body');
   return textsOf({ title, subtitle, description, keywords, notes });
 }
 

@@ -2,12 +2,11 @@
 
 import { readKeywordDensity } from '#integrations/keywords/app-store-keywords.ts';
 import { measureKeyword, readStoredSearch } from '#integrations/keywords/keyword-metrics.ts';
-import { ok } from '#server/http.ts';
+import { ok, type ServerContext } from '#server/http.ts';
 import { refreshed } from './keyword-searches.ts';
-import type { WebApiContext } from './requests.ts';
 import { daysOf, keywordMissing, keywordOf, storeOf } from './store-query.ts';
 
-export async function rankedApps(c: WebApiContext): Promise<Response> {
+export async function rankedApps(c: ServerContext): Promise<Response> {
   const keyword = keywordOf(c);
   if (!keyword) return keywordMissing(c);
   const { platform, country } = storeOf(c);
@@ -22,7 +21,7 @@ export async function rankedApps(c: WebApiContext): Promise<Response> {
 }
 
 /** How crowded the term has been. */
-export async function rankHistory(c: WebApiContext): Promise<Response> {
+export async function rankHistory(c: ServerContext): Promise<Response> {
   const keyword = keywordOf(c);
   if (!keyword) return keywordMissing(c);
   const { platform, country } = storeOf(c);

@@ -8,14 +8,13 @@ import * as appStore from '#integrations/store-data/app-store.ts';
 import { languageCodesFromApp, lookupApp } from '#integrations/store-data/app-store-lookup.ts';
 import * as googlePlay from '#integrations/store-data/google-play.ts';
 import type { StoreAppRecord } from '#integrations/store-data/stored-apps.ts';
-import { error, ok } from '#server/http.ts';
-import type { WebApiContext, WebApiEnv } from './requests.ts';
+import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
 import { storeOf } from './store-query.ts';
 
 const SEARCH_HITS = 25;
 const SIMILAR_APPS = 12;
 
-export const storeAppRoutes = new Hono<WebApiEnv>()
+export const storeAppRoutes = new Hono<ServerEnv>()
   .get('/search', async (c) => {
     const { platform, country } = storeOf(c);
     const term = c.req.query('q')?.trim() ?? '';
@@ -51,10 +50,10 @@ export const storeAppRoutes = new Hono<WebApiEnv>()
     return c.json({ app: listingOf(app), metadata: app.metadata, similarApps: similar });
   });
 
-const notListed = (c: WebApiContext) =>
+const notListed = (c: ServerContext) =>
   error(c, 'NOT_FOUND', 'The store shows no such app in this country.', 404);
 
-function readApp(c: WebApiContext): Promise<StoreAppRecord | null> {
+function readApp(c: ServerContext): Promise<StoreAppRecord | null> {
   const appId = c.req.param('app') ?? '';
   const { platform, country } = storeOf(c, appId);
   return platform === 'google'
@@ -62,7 +61,7 @@ function readApp(c: WebApiContext): Promise<StoreAppRecord | null> {
     : appStore.getOrFetchApp(appId, country);
 }
 
-async function similarApps(c: WebApiContext): Promise<appStore.SimilarApp[]> {
+async function similarApps(c: ServerContext): Promise<appStore.SimilarApp[]> {
   const appId = c.req.param('app') ?? '';
   const { platform, country } = storeOf(c, appId);
   if (platform === 'google') return googlePlay.getSimilarApps(appId, country, SIMILAR_APPS);

@@ -15,9 +15,9 @@ import { inTurn } from '#common/in-turn.ts';
 import { fieldsOf, parseNumber } from '#common/loose-values.ts';
 import { parseStorePlatform, storeDevice } from '#common/store-platform.ts';
 import { supabase } from '#server/database/client.ts';
-import { error, ok } from '#server/http.ts';
+import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
 import { loadAppsOfUser, type OwnerApp } from '#server/owner-apps.ts';
-import { notFound, type WebApiContext, type WebApiEnv } from './requests.ts';
+import { notFound } from './requests.ts';
 import { languagesOf, lastUpdateOf } from './store-apps.ts';
 
 /** The texts and figures that are compared, and what pages show beside them. */
@@ -27,7 +27,7 @@ type KeptListing = SnapshotFields & {
   languageCodes: string[];
 };
 
-export const storeListingRoutes = new Hono<WebApiEnv>()
+export const storeListingRoutes = new Hono<ServerEnv>()
   .get('/:app/store-listing', async (c) => {
     const app = await ownApp(c);
     if (!app) return notFound(c, 'App');
@@ -46,14 +46,14 @@ export const storeListingRoutes = new Hono<WebApiEnv>()
 
 const takeTurn = inTurn();
 
-const countryOf = (c: WebApiContext) => (c.req.query('country') || 'us').toLowerCase();
+const countryOf = (c: ServerContext) => (c.req.query('country') || 'us').toLowerCase();
 
-async function ownApp(c: WebApiContext): Promise<OwnerApp | undefined> {
-  const apps = await loadAppsOfUser(c.get('userId'));
+async function ownApp(c: ServerContext): Promise<OwnerApp | undefined> {
+  const apps = await loadAppsOfUser(c.get('orvantaWebUser').id);
   return apps.find(({ id }) => id === c.req.param('app'));
 }
 
-const notListed = (c: WebApiContext) =>
+const notListed = (c: ServerContext) =>
   error(c, 'NOT_LISTED', "The store doesn't show this app in this country.", 404);
 
 async function newestListing(app: OwnerApp, country: string): Promise<KeptListing | null> {

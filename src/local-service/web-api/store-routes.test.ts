@@ -15,7 +15,9 @@ const { client, clear } = await testDatabase('hosted');
 const company = createCompany({ days: 2 });
 const appId = company.apps[0]?.appleId ?? '';
 const maya = '00000000-0000-4000-8000-000000000001';
-const api = webApi(async (token) => (token === 'maya' ? maya : null));
+const api = webApi(async (token) =>
+  token === 'maya' ? { id: maya, email: 'maya@example.com' } : null,
+);
 let store: AppStoreLookupService;
 let rowId = '';
 
@@ -72,7 +74,7 @@ test('a rank is measured once a day, and is the store’s own', async () => {
   expect((await call(trends)).data.history).toHaveLength(2);
   const headers = { Authorization: 'Bearer maya' };
   const unknown = await api.request(trends.replace('Tide', 'Moon'), { headers });
-  expect(unknown.status).toBe(500);
+  expect(unknown.status).toBe(502);
 });
 
 test('the keywords in the owner’s lists are measured without anybody asking, once a day', async () => {
@@ -148,7 +150,7 @@ test('an app that the store doesn’t show is told from a store that doesn’t a
   expect(await look()).toMatchObject({ status: 404, error: { code: 'NOT_LISTED' } });
   store.gone.clear();
   store.fail({ on: '/lookup', status: 403, times: 9 });
-  await expect(look()).rejects.toThrow('not valid JSON');
+  expect(await look()).toMatchObject({ status: 400, error: { code: 'STORE_HTTP_ERROR' } });
 });
 
 test('of a stranger’s app the store’s page is known, and no market', async () => {

@@ -3,14 +3,15 @@
  * area here has is the hosted service's.
  */
 
-import { Hono } from 'hono';
-import { error } from '#server/http.ts';
+import { Hono, type MiddlewareHandler } from 'hono';
+import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
+import { area, serve } from '#server/api/area.ts';
+import { outsideErrorHandler } from '#server/api/errors.ts';
+import { error, jsonBody, type RequestUser, type ServerEnv } from '#server/http.ts';
 import { requestToken } from '../request-token.ts';
-import { aiVisibilityRoutes } from './ai-visibility.ts';
 import { appKeywordRoutes } from './app-keywords.ts';
 import { keywordRoutes } from './keywords.ts';
 import { ownListRoutes } from './own-lists.ts';
-import type { WebApiEnv } from './requests.ts';
 import { storeAppRoutes } from './store-apps.ts';
 import { storeListingRoutes } from './store-listings.ts';
 
@@ -20,20 +21,29 @@ const AREAS = {
   '/apps': storeAppRoutes,
   '/orvanta': appKeywordRoutes,
   '/user-apps': storeListingRoutes,
-  '/ai-visibility': aiVisibilityRoutes,
 };
 
-/** `userIdOf` answers null for a token that is none. */
-export function webApi(userIdOf: (token: string) => Promise<string | null>): Hono<WebApiEnv> {
-  const api = new Hono<WebApiEnv>();
+const MAX_BODY_BYTES = 8 * 1024 * 1024;
+
+/** `userOf` answers null for a token that is none. */
+export function webApi(userOf: (token: string) => Promise<RequestUser | null>): Hono<ServerEnv> {
+  const api = new Hono<ServerEnv>();
+  const signedIn: MiddlewareHandler<ServerEnv> = async (c, next) => {
+    const user = await userOf(requestToken(c));
+    if (!user) return error(c, 'AUTH_REQUIRED', 'Please sign in again.', 401);
+    c.set('orvantaWebUser', user);
+    return next();
+  };
+  api.use(jsonBody(MAX_BODY_BYTES));
   for (const [path, routes] of Object.entries(AREAS)) {
-    api.use(`${path}/*`, async (c, next) => {
-      const userId = await userIdOf(requestToken(c));
-      if (!userId) return error(c, 'AUTH_REQUIRED', 'Please sign in again.', 401);
-      c.set('userId', userId);
-      return next();
-    });
+    api.use(`${path}/*`, signedIn);
     api.route(path, routes);
   }
+  serve(
+    api,
+    area(aiVisibilityRoutes, async () => (await import('./ai-visibility.ts')).aiVisibility),
+    signedIn,
+  );
+  api.onError(outsideErrorHandler);
   return api;
 }

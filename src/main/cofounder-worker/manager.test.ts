@@ -87,7 +87,8 @@ test.each([
   ['/workflows', 'api', false],
 ] as const)('%s of the %s API is answered here: %s', async (place, apiBase, isLocal) => {
   const manager = open();
-  const request = { method: 'GET', path: place, accessToken: '', apiBase };
+  const method = apiBase === 'web' ? 'POST' : 'GET';
+  const request = { method, path: place, accessToken: '', apiBase };
   await manager.update({ mode: 'local' });
   expect(manager.handles(request)).toBe(isLocal);
   // The co-founder here would write into its own user's settings.

@@ -11,6 +11,10 @@ import type {
   AuthenticatedRequest,
   HostedService,
 } from '#bridge/hosted-service.ts';
+import { aiVisibilityScanRoutes } from '#common/api/ai-visibility.ts';
+import { askRoutes } from '#common/api/ask.ts';
+import { isFor } from '#common/api/route.ts';
+import { workflowStepRoutes } from '#common/api/workflow-steps.ts';
 import type {
   CofounderJobNotice,
   CofounderSchedulerStatus,
@@ -233,12 +237,12 @@ export function createCofounderLocalManager(options: ManagerOptions) {
      * user alone: what is meant for another owner would change that user's settings.
      */
     handles: (request: AuthenticatedRequest): boolean => {
-      const { method, apiBase, path: wanted, isOthersWorkspace } = request;
+      const { apiBase, path: wanted, isOthersWorkspace } = request;
       if (!isLocal() || isOthersWorkspace) return false;
       if (apiBase === 'api') return /^\/?cofounder(?:[/?]|$)/.test(wanted);
       // Without a hosted service nobody else runs the blocks of a workflow, or asks the assistants.
       if (!isOwnService) return false;
-      return /^\/?workflows\//.test(wanted) || (method === 'POST' && ASKS_ASSISTANTS.test(wanted));
+      return isFor(request, workflowStepRoutes) || isFor(request, aiVisibilityScanRoutes);
     },
 
     async request(request: AuthenticatedRequest): Promise<ApiProxyResult> {
@@ -307,12 +311,8 @@ export function createCofounderLocalManager(options: ManagerOptions) {
   };
 }
 
-/** The rest of AI visibility is read from the account's database. */
-const ASKS_ASSISTANTS =
-  /^\/?ai-visibility\/[^/]+\/(?:bootstrap|runs|intents\/[^/]+\/fixes\/generate)(?:\?|$)/;
-
-const isQuestion = ({ method, path: wanted }: AuthenticatedRequest) =>
-  method === 'POST' && /^\/?cofounder\/ask$/.test(wanted);
+const isQuestion = (request: AuthenticatedRequest) =>
+  isFor(request, { askQuestion: askRoutes.askQuestion });
 
 /** Keys of the whole installation, for models and for searching the web. */
 const PLATFORM_KEYS = new Set([...Object.values(LLM_PLATFORM_KEY_VARIABLES), 'EXA_API_KEY']);

@@ -7,7 +7,10 @@ import {
   assistantLabel,
   type Citation,
 } from '#common/ai-visibility.ts';
+import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
 import { capitalized } from '#common/capitalized.ts';
+import { MINUTE_MS } from '#common/times.ts';
+import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { Properties } from '#renderer/ui/layout/bar.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
@@ -21,7 +24,6 @@ import {
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, LoadingState } from '#renderer/ui/states.tsx';
 import { highlightMentions, summarizeOwnerPosition } from './answer-text.ts';
-import { useAiVisibilityAnswer } from './data/queries.ts';
 import { MODEL_BADGE_VARIANT } from './reference/marks.tsx';
 
 type AnswerDialogProps = {
@@ -32,7 +34,11 @@ type AnswerDialogProps = {
 };
 
 export function AnswerDialog({ appId, answerId, onClose }: AnswerDialogProps) {
-  const answer = useAiVisibilityAnswer(appId, answerId);
+  const answer = useApiQuery(
+    aiVisibilityRoutes.getAnswer,
+    answerId === null ? null : { appId, answerId },
+    { staleTime: MINUTE_MS },
+  );
   return (
     <Sheet open={answerId !== null} onOpenChange={(open) => !open && onClose()}>
       <SheetContent className="w-full max-w-170 overflow-y-auto">

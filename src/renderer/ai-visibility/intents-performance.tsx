@@ -1,5 +1,6 @@
 /** How often one assistant recommends the app, intent by intent. */
 
+import { useQuery } from '@tanstack/react-query';
 import { Plus, Search } from 'lucide-react';
 import { useState } from 'react';
 import type { AiVisibilityIntent, AiVisibilityModel } from '#common/ai-visibility.ts';
@@ -10,7 +11,7 @@ import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { FrameHeading } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { useAiVisibilityIntents } from './data/queries.ts';
+import { intentsQuery } from './data/queries.ts';
 import { IntentFormDialog } from './intent-editing.tsx';
 import { IntentTable } from './intent-tables/intent-table.tsx';
 import { ModelMark } from './reference/marks.tsx';
@@ -46,7 +47,7 @@ type IntentsPerformancePanelProps = {
 
 export function IntentsPerformancePanel(props: IntentsPerformancePanelProps) {
   const { appId, country, appName, ownerTrackId, model, scanCadenceDays } = props;
-  const query = useAiVisibilityIntents(appId, country, model);
+  const query = useQuery(intentsQuery(appId, country, model));
   // Those of the assistant shown before have other figures.
   const intents = query.isPlaceholderData ? undefined : query.data;
   const [search, setSearch] = useState('');

@@ -7,8 +7,10 @@ import {
   type AiVisibilityRunAnswer,
   assistantLabel,
 } from '#common/ai-visibility.ts';
+import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
 import { counted } from '#common/counted.ts';
 import { sumOf } from '#common/figures.ts';
+import { pollWhile, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatDate } from '#renderer/ui/formatters.ts';
@@ -22,7 +24,7 @@ import {
   type StatusTone,
 } from '#renderer/ui/states.tsx';
 import { AnswerDialog } from './answer-dialog.tsx';
-import { useAiVisibilityRunDetail, useAiVisibilityRuns } from './data/queries.ts';
+import { SOON_STALE } from './data/queries.ts';
 import { ModelMark } from './reference/marks.tsx';
 
 const STATUSES: Readonly<Record<AiVisibilityRun['status'], { label: string; tone: StatusTone }>> = {
@@ -43,9 +45,16 @@ const POLL_MS = 8000;
 type ScanHistoryPanelProps = { appId: string; country: string };
 
 export function ScanHistoryPanel({ appId, country }: ScanHistoryPanelProps) {
-  const query = useAiVisibilityRuns(appId, country, {
-    refetchInterval: (runs) => runs.some(({ status }) => status === 'running') && POLL_MS,
-  });
+  const query = useApiQuery(
+    aiVisibilityRoutes.listRuns,
+    { appId, country, limit: 30 },
+    {
+      ...SOON_STALE,
+      refetchInterval: pollWhile(POLL_MS, ({ runs }) =>
+        runs.some(({ status }) => status === 'running'),
+      ),
+    },
+  );
   return (
     <QueryView
       query={query}
@@ -146,7 +155,11 @@ type ResponsesProps = ScanHistoryPanelProps & { run: AiVisibilityRun };
 
 function Responses({ appId, country, run }: ResponsesProps) {
   const [answerId, setAnswerId] = useState<string | null>(null);
-  const detail = useAiVisibilityRunDetail(appId, country, run.id);
+  const detail = useApiQuery(
+    aiVisibilityRoutes.getRun,
+    { appId, country, runId: run.id },
+    SOON_STALE,
+  );
   return (
     <DashboardPanel
       title="Responses"

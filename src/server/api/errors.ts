@@ -4,6 +4,7 @@ import type { Context } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import { DatabaseError } from '#common/database.ts';
 import { errorMessage } from '#common/error-message.ts';
+import { ServiceError } from '#common/service-error.ts';
 import { createLogger } from '#node/logger.ts';
 import { error, type Reply } from '#server/http.ts';
 import { JobRunnerError } from '#server/jobs.ts';
@@ -41,6 +42,13 @@ export function errorHandler(failure: Failure, c: Context): Response {
     return error(c, code, 'Internal server error', 500);
   }
   return error(c, code, failure.message || 'Unknown error', status as ContentfulStatusCode);
+}
+
+/** The same for what asks outside services; a service that refuses its key has nothing against the caller's own. */
+export function outsideErrorHandler(failure: Failure, c: Context): Response {
+  if (!(failure instanceof ServiceError)) return errorHandler(failure, c);
+  const status = failure.kind === 'rejected' ? 400 : 502;
+  return error(c, failure.code, failure.message, status, { kind: failure.kind });
 }
 
 /** Answers for background work that didn't start; `prefix` says which, such as "Failed to trigger run". */

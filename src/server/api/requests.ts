@@ -129,3 +129,8 @@ export async function fileUpload(
 /** Thrown by a handler, it is the answer. */
 export const refusal = (code: string, message: string, status: number) =>
   Object.assign(new Error(message), { code, status });
+
+/** In place of what isn't there: `found ?? missing('Run')`. */
+export function missing(what: string): never {
+  throw refusal('NOT_FOUND', `${what} not found`, 404);
+}

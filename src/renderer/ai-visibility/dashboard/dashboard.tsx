@@ -7,6 +7,9 @@ import {
   AI_VISIBILITY_MODEL_SLUGS,
   type AiVisibilityModel,
 } from '#common/ai-visibility.ts';
+import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
+import { MINUTE_MS } from '#common/times.ts';
+import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import {
   DashboardTablePanel,
@@ -22,7 +25,7 @@ import { QueryView, useLoadError } from '#renderer/ui/query-view.tsx';
 import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import type { DashboardCompetitor, DashboardKpis } from '../dashboard-data.ts';
 import { useAiVisibilityDashboard, useAiVisibilityIntentMatrix } from '../data/composite.ts';
-import { useAiVisibilityOpportunities, useAiVisibilityStatus } from '../data/queries.ts';
+import { useAiVisibilityStatus } from '../data/queries.ts';
 import { IntentModelHeatmap } from '../intent-tables/heatmap.tsx';
 import { IntentTable } from '../intent-tables/intent-table.tsx';
 import { ModelMark } from '../reference/marks.tsx';
@@ -47,7 +50,11 @@ type AiVisibilityDashboardProps = {
 export function AiVisibilityDashboard(props: AiVisibilityDashboardProps) {
   const { appId, country, ownerTrackId, appName, onViewIntents, onIntentClick } = props;
   const { figures, intents, intentsModel } = useAiVisibilityDashboard(appId, country, ownerTrackId);
-  const opportunities = useAiVisibilityOpportunities(appId, country);
+  const opportunities = useApiQuery(
+    aiVisibilityRoutes.getOpportunities,
+    { appId, country, days: 30 },
+    { staleTime: MINUTE_MS },
+  );
   const { models, matrix } = useAiVisibilityIntentMatrix(appId, country);
   const { data } = figures;
   const isScored =

@@ -10,22 +10,19 @@ import {
   type AiVisibilityOverview,
   assistantsIn,
 } from '#common/ai-visibility.ts';
+import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
 import { sumOf } from '#common/figures.ts';
+import { MINUTE_MS } from '#common/times.ts';
+import { apiQuery } from '#renderer/data/api/hooks.ts';
 import type { Query } from '#renderer/ui/query-view.tsx';
 import { buildDashboardData, type DashboardData } from '../dashboard-data.ts';
 import { buildIntentMatrix, type IntentMatrixRow } from '../intent-matrix.ts';
-import {
-  competitorsQuery,
-  intentsQuery,
-  overviewQuery,
-  settingsQuery,
-  useAiVisibilityIntents,
-} from './queries.ts';
+import { intentsQuery, settingsQuery } from './queries.ts';
 
 type ByModel<Value> = Partial<Record<AiVisibilityModel, Value>>;
 
 /** All four until the settings say otherwise. */
-export function useAiVisibilityEnabledModels(app: string | null, country: string) {
+export function useAiVisibilityEnabledModels(app: string, country: string) {
   const settings = useQuery(settingsQuery(app, country));
   // The texts are the same after every read, so that nothing below begins anew.
   const chosen = settings.data?.settings?.models.join() ?? '';
@@ -36,7 +33,7 @@ export function useAiVisibilityEnabledModels(app: string | null, country: string
   return {
     models,
     primaryModel: models[0] ?? 'chatgpt',
-    ready: app !== null && !settings.isPending,
+    ready: !settings.isPending,
   };
 }
 
@@ -65,24 +62,34 @@ export type AiVisibilityDashboardData = DashboardData & {
 };
 
 export function useAiVisibilityDashboard(
-  app: string | null,
+  app: string,
   country: string,
   ownerTrackId: string | null,
-  windowDays = 14,
 ) {
   const { models, primaryModel, ready } = useAiVisibilityEnabledModels(app, country);
   const competitors = useQueries({
     queries: models.map((model) => ({
-      ...competitorsQuery(app, country, model, windowDays),
+      ...apiQuery(
+        aiVisibilityRoutes.listCompetitors,
+        { appId: app, country, model, windowDays: 14 },
+        { staleTime: MINUTE_MS },
+      ),
       enabled: ready,
     })),
     combine: together<AiVisibilityCompetitor[]>,
   });
   const overviews = useQueries({
-    queries: models.map((model) => ({ ...overviewQuery(app, country, model), enabled: ready })),
+    queries: models.map((model) => ({
+      ...apiQuery(
+        aiVisibilityRoutes.getOverview,
+        { appId: app, country, model },
+        { staleTime: MINUTE_MS },
+      ),
+      enabled: ready,
+    })),
     combine: together<AiVisibilityOverview>,
   });
-  const intents = useAiVisibilityIntents(app, country, primaryModel, { enabled: ready });
+  const intents = useQuery({ ...intentsQuery(app, country, primaryModel), enabled: ready });
   const data = useMemo((): AiVisibilityDashboardData | undefined => {
     if (!competitors.data || !overviews.data) return undefined;
     const overviewsByModel = byModel(models, overviews.data);
@@ -104,7 +111,7 @@ export function useAiVisibilityDashboard(
 }
 
 /** How each assistant sees each intent. */
-export function useAiVisibilityIntentMatrix(app: string | null, country: string) {
+export function useAiVisibilityIntentMatrix(app: string, country: string) {
   const { models, ready } = useAiVisibilityEnabledModels(app, country);
   const intents = useQueries({
     queries: models.map((model) => ({ ...intentsQuery(app, country, model), enabled: ready })),

@@ -1,6 +1,9 @@
 import { Check, Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import type { AiVisibilityFix, FixMeasure } from '#common/ai-visibility.ts';
+import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
+import { MINUTE_MS } from '#common/times.ts';
+import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Failure, latestError } from '#renderer/ui/failure.tsx';
@@ -19,7 +22,6 @@ import {
   useGenerateAiVisibilityFixes,
   useShipAiVisibilityFix,
 } from '../data/changes.ts';
-import { useAiVisibilityFixes } from '../data/queries.ts';
 import { wholePct } from '../reference/pieces.tsx';
 import { TwoStepButton } from '../two-step-button.tsx';
 
@@ -41,7 +43,11 @@ type IntentFixesSectionProps = { appId: string; intentId: string; country: strin
 
 /** What the owner can do about one intent, and whether it has helped. */
 export function IntentFixesSection({ appId, intentId, country }: IntentFixesSectionProps) {
-  const query = useAiVisibilityFixes(appId, country, intentId);
+  const query = useApiQuery(
+    aiVisibilityRoutes.listFixes,
+    { appId, country, intentId },
+    { staleTime: MINUTE_MS / 2, select: ({ fixes }) => fixes },
+  );
   const generate = useGenerateAiVisibilityFixes();
   const count = query.data?.length ?? 0;
   return (
@@ -183,7 +189,7 @@ function FixActions({ fix, appId, country }: FixCardProps) {
         <TwoStepButton
           confirmLabel="Confirm dismiss"
           isPending={dismiss.isPending}
-          onConfirm={() => dismiss.mutate({ appId, fixId: fix.id })}
+          onConfirm={() => dismiss.mutate({ appId, fixId: fix.id, status: 'dismissed' })}
         >
           Dismiss
         </TwoStepButton>

@@ -1,15 +1,18 @@
 /** What there is to know of one intent, beside its own name; a sheet and a page draw it. */
 
+import { keepPreviousData } from '@tanstack/react-query';
 import { Info, Plus } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { AiVisibilityIntent, AiVisibilityModel } from '#common/ai-visibility.ts';
+import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
+import { MINUTE_MS } from '#common/times.ts';
+import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip, type StatTone } from '#renderer/ui/layout/tiles.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, LoadingState, Skeleton } from '#renderer/ui/states.tsx';
-import { useAiVisibilityIntentDetail, useAiVisibilityTrend } from '../data/queries.ts';
 import type { EditedPrompt } from '../intent-editing.tsx';
 import { wholePct } from '../reference/pieces.tsx';
 import { IntentFixesSection } from './fixes-section.tsx';
@@ -33,7 +36,11 @@ const TREND_DAYS = 30;
 export function IntentDetailBody(props: IntentDetailBodyProps) {
   const { appId, country, model, intent, layout } = props;
   const { intentId } = intent;
-  const trend = useAiVisibilityTrend(appId, country, model, TREND_DAYS, intentId);
+  const trend = useApiQuery(
+    aiVisibilityRoutes.getTrend,
+    { appId, country, model, windowDays: TREND_DAYS, intentId },
+    { staleTime: MINUTE_MS, placeholderData: keepPreviousData },
+  );
   const isPage = layout === 'page';
   const chart = (
     <QueryView
@@ -131,7 +138,11 @@ function Metric({ label, hint, ...tile }: MetricProps) {
 
 function PromptsSection(props: IntentDetailBodyProps) {
   const { appId, country, model, intent, onAnswerClick, onAddPrompt, onEditPrompt } = props;
-  const detail = useAiVisibilityIntentDetail(appId, intent.intentId, country, model);
+  const detail = useApiQuery(
+    aiVisibilityRoutes.getIntent,
+    { appId, intentId: intent.intentId, country, model },
+    { staleTime: MINUTE_MS },
+  );
   return (
     <DashboardSection
       title={detail.data ? `Prompts (${detail.data.prompts.length})` : 'Prompts'}

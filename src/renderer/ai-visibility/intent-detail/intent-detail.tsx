@@ -1,5 +1,6 @@
 /** One intent, over the list that it stands in or in its place. */
 
+import { useQuery } from '@tanstack/react-query';
 import { Archive, Pause, Pencil, Play } from 'lucide-react';
 import { useState } from 'react';
 import {
@@ -20,8 +21,8 @@ import {
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, LoadingState } from '#renderer/ui/states.tsx';
 import { AnswerDialog } from '../answer-dialog.tsx';
-import { useDeleteIntent, useUpdateIntent } from '../data/changes.ts';
-import { useAiVisibilityIntents } from '../data/queries.ts';
+import { useUpdateIntent } from '../data/changes.ts';
+import { intentsQuery } from '../data/queries.ts';
 import { type EditedPrompt, IntentFormDialog, PromptFormDialog } from '../intent-editing.tsx';
 import { TwoStepButton } from '../two-step-button.tsx';
 import { IntentDetailBody } from './intent-body.tsx';
@@ -60,7 +61,7 @@ export function IntentDetailSheet({ intent, onClose, ...shown }: IntentDetailShe
 type IntentDetailPageProps = Shown & { intentId: string; onBack: () => void };
 
 export function IntentDetailPage({ intentId, onBack, ...shown }: IntentDetailPageProps) {
-  const intents = useAiVisibilityIntents(shown.appId, shown.country, shown.model);
+  const intents = useQuery(intentsQuery(shown.appId, shown.country, shown.model));
   const back = (
     <Button variant="outline" size="sm" onClick={onBack}>
       Back to AI Visibility
@@ -183,7 +184,7 @@ function IntentActions({ onArchived, ...shown }: OfIntent & { onArchived: () => 
   const { appId, intent } = shown;
   const { intentId, status } = intent;
   const update = useUpdateIntent();
-  const archive = useDeleteIntent();
+  const archive = useUpdateIntent();
   const isActive = status === 'active';
   return (
     <>
@@ -205,7 +206,9 @@ function IntentActions({ onArchived, ...shown }: OfIntent & { onArchived: () => 
         <TwoStepButton
           confirmLabel="Click again to confirm"
           isPending={archive.isPending}
-          onConfirm={() => archive.mutate({ appId, intentId }, { onSuccess: onArchived })}
+          onConfirm={() =>
+            archive.mutate({ appId, intentId, status: 'archived' }, { onSuccess: onArchived })
+          }
         >
           <Archive aria-hidden />
           Archive

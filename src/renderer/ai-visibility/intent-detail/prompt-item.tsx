@@ -2,9 +2,9 @@ import { ExternalLink } from 'lucide-react';
 import type { AiVisibilityApp, AiVisibilityPrompt } from '#common/ai-visibility.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { Failure, latestError } from '#renderer/ui/failure.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
-import { useDeletePrompt, useUpdatePrompt } from '../data/changes.ts';
+import { useUpdatePrompt } from '../data/changes.ts';
 import { type EditedPrompt, RowActionMenu } from '../intent-editing.tsx';
 import { StoreLink } from '../reference/pieces.tsx';
 
@@ -20,7 +20,6 @@ const SHOWN_APPS = 6;
 export function PromptListItem({ appId, prompt, onAnswerClick, onEdit }: PromptListItemProps) {
   const { promptId, text, style, source, status, latestAnswers } = prompt;
   const update = useUpdatePrompt();
-  const archive = useDeletePrompt();
   const [latest] = latestAnswers;
   return (
     <li className="grid gap-2 py-3">
@@ -28,14 +27,14 @@ export function PromptListItem({ appId, prompt, onAnswerClick, onEdit }: PromptL
         <p className="min-w-0 flex-1 font-medium">{text}</p>
         <RowActionMenu
           status={status}
-          isPending={update.isPending || archive.isPending}
+          isPending={update.isPending}
           onEdit={() => onEdit({ promptId, text, style })}
           onPause={() => update.mutate({ appId, promptId, status: 'paused' })}
           onResume={() => update.mutate({ appId, promptId, status: 'active' })}
-          onArchive={() => archive.mutate({ appId, promptId })}
+          onArchive={() => update.mutate({ appId, promptId, status: 'archived' })}
         />
       </div>
-      <Failure what="Couldn't change the prompt" error={latestError(update, archive)} />
+      <Failure what="Couldn't change the prompt" error={update.error} />
       <div className="flex items-center gap-1.5 text-label">
         <Badge size="sm" variant="muted" className="font-mono uppercase">
           {style.replace('_', ' ')}

@@ -1,11 +1,13 @@
 import { useState } from 'react';
 import { type AiVisibilitySources, assistantLabel } from '#common/ai-visibility.ts';
+import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
+import { MINUTE_MS } from '#common/times.ts';
+import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, LoadingState } from '#renderer/ui/states.tsx';
-import { useAiVisibilityIntentSources } from '../data/queries.ts';
 import { YouBadge } from '../reference/pieces.tsx';
 
 type IntentSectionProps = { appId: string; intentId: string; country: string };
@@ -14,7 +16,11 @@ const FIRST_SOURCES = 8;
 
 /** The sites behind the answers to one intent. */
 export function IntentSourcesSection({ appId, intentId, country }: IntentSectionProps) {
-  const query = useAiVisibilityIntentSources(appId, intentId, country);
+  const query = useApiQuery(
+    aiVisibilityRoutes.getIntentSources,
+    { appId, intentId, country, days: 30 },
+    { staleTime: MINUTE_MS },
+  );
   const { data } = query;
   return (
     <DashboardSection

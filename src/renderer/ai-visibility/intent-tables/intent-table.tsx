@@ -7,7 +7,7 @@ import type {
   AiVisibilityIntent,
   AiVisibilityModel,
 } from '#common/ai-visibility.ts';
-import { Failure, latestError } from '#renderer/ui/failure.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { SortHead, type Sorting } from '#renderer/ui/layout/sort-head.tsx';
 import {
   DashboardTablePanel,
@@ -20,7 +20,7 @@ import {
 } from '#renderer/ui/layout/table.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
 import { Badge, Skeleton } from '#renderer/ui/states.tsx';
-import { useDeleteIntent, useUpdateIntent } from '../data/changes.ts';
+import { useUpdateIntent } from '../data/changes.ts';
 import { IntentDetailSheet } from '../intent-detail/intent-detail.tsx';
 import { type EditedIntent, IntentFormDialog, RowActionMenu } from '../intent-editing.tsx';
 import { AppTile, StoreLink, wholePct, YouBadge } from '../reference/pieces.tsx';
@@ -65,13 +65,11 @@ export function IntentTable(props: IntentTableProps) {
   const [openId, setOpenId] = useState<string | null>(null);
   const [edited, setEdited] = useState<EditedIntent | null>(null);
   const update = useUpdateIntent();
-  const archive = useDeleteIntent();
   const head = { sorting, onSort: setSorting };
-  const isPending = (id: string) =>
-    [update, archive].some((change) => change.isPending && change.variables.intentId === id);
+  const isPending = (id: string) => update.isPending && update.variables.intentId === id;
   return (
     <>
-      <Failure what="Couldn't change the intent" error={latestError(update, archive)} />
+      <Failure what="Couldn't change the intent" error={update.error} />
       <DashboardTablePanel {...heading}>
         <TableHeader>
           <TableRow>
@@ -108,7 +106,7 @@ export function IntentTable(props: IntentTableProps) {
                       onEdit={() => setEdited({ intentId, label, description })}
                       onPause={() => update.mutate({ appId, intentId, status: 'paused' })}
                       onResume={() => update.mutate({ appId, intentId, status: 'active' })}
-                      onArchive={() => archive.mutate({ appId, intentId })}
+                      onArchive={() => update.mutate({ appId, intentId, status: 'archived' })}
                     />
                     <ChevronRight aria-hidden className="size-3.5 text-faint" />
                   </span>

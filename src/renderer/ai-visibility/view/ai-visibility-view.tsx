@@ -3,7 +3,10 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { Sparkles } from 'lucide-react';
 import { useState } from 'react';
+import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
+import { MINUTE_MS } from '#common/times.ts';
 import { AddAppButton } from '#renderer/data/add-app-button.tsx';
+import { reload, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { CountryCombobox } from '#renderer/data/countries.tsx';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
@@ -12,8 +15,6 @@ import { DashboardPageContent, PageEmptyState } from '#renderer/ui/layout/page.t
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { ErrorState, LoadingState } from '#renderer/ui/states.tsx';
-import { aiVisibilityKeys } from '../data/keys.ts';
-import { useAiVisibilityCatalog } from '../data/queries.ts';
 import { pickAiVisibilityCountry, pickPreferredAiVisibilityAppId } from '../gate.ts';
 import { AppVisibility, type KeyPlaces } from './app-visibility.tsx';
 
@@ -22,7 +23,7 @@ type AiVisibilityViewProps = KeyPlaces & { apps: readonly UserApp[] };
 
 export function AiVisibilityView({ apps: allApps, ...places }: AiVisibilityViewProps) {
   const apps = allApps.filter(({ is_live }) => is_live);
-  const catalogQuery = useAiVisibilityCatalog();
+  const catalogQuery = useApiQuery(aiVisibilityRoutes.listCatalog, {}, { staleTime: MINUTE_MS });
   const { data: catalog = [], isLoading, isFetching, refetch } = catalogQuery;
   const loadError = useLoadError(catalogQuery);
   const [rememberedId, remember] = useKeptChoice<string | null>('ai visibility app', null);
@@ -39,7 +40,7 @@ export function AiVisibilityView({ apps: allApps, ...places }: AiVisibilityViewP
   const country = countries[appId ?? ''] ?? pickAiVisibilityCountry({ appId, catalog });
   const queryClient = useQueryClient();
   usePageHeaderExtension({
-    onRefresh: () => queryClient.invalidateQueries({ queryKey: aiVisibilityKeys.all }),
+    onRefresh: () => reload(queryClient, aiVisibilityRoutes),
     extraActions: app && (
       <>
         <HeaderAppSelect

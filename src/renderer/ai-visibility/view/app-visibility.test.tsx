@@ -1,7 +1,8 @@
 import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test, vi } from 'vitest';
-import { aiVisibilityKeys } from '../data/keys.ts';
+import type { AiVisibilitySettings } from '#common/ai-visibility.ts';
+import { intentsQuery, settingsQuery } from '../data/queries.ts';
 import { AppVisibility } from './app-visibility.tsx';
 
 const busy = () => Promise.reject(new Error('The database is busy.'));
@@ -23,8 +24,10 @@ test.each([
 ])('$name', async ({ settings, reads, shown }) => {
   vi.stubGlobal('window', { orvantaDesktop: { hostedService: { isLocal: true } } });
   const client = new QueryClient({ defaultOptions: { queries: { retryOnMount: false } } });
-  client.setQueryData(aiVisibilityKeys.settings('7', 'us'), { settings });
-  const queryKey = aiVisibilityKeys.intents('7', 'us', 'chatgpt');
+  client.setQueryData(settingsQuery('7', 'us').queryKey, {
+    settings: settings as AiVisibilitySettings | null,
+  });
+  const { queryKey } = intentsQuery('7', 'us', 'chatgpt');
   for (const queryFn of reads) await client.prefetchQuery({ queryKey, queryFn });
   const markup = renderToStaticMarkup(
     <QueryClientProvider client={client}>

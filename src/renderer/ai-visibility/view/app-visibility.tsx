@@ -1,9 +1,13 @@
 /** AI visibility of one app in one storefront: its set-up, then its figures, intents and scans. */
 
-import { useQueryClient } from '@tanstack/react-query';
+import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { ArrowLeft, Settings2 } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { AiVisibilityModel, AiVisibilityStatus } from '#common/ai-visibility.ts';
+import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
+import { MINUTE_MS } from '#common/times.ts';
+import { isRefusal } from '#renderer/data/api/error.ts';
+import { reload, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
@@ -15,13 +19,11 @@ import { AiVisibilityDashboard, AiVisibilityDashboardSkeleton } from '../dashboa
 import { useAiVisibilityBootstrapPending } from '../data/bootstrap-queued.ts';
 import { useBootstrapAiVisibility, useRunAiVisibilityScan } from '../data/changes.ts';
 import { useAiVisibilityEnabledModels } from '../data/composite.ts';
-import { aiVisibilityKeys } from '../data/keys.ts';
 import {
+  intentsQuery,
   SET_UP_POLL_MS,
-  useAiVisibilityIntents,
-  useAiVisibilitySettings,
+  settingsQuery,
   useAiVisibilityStatus,
-  useAiVisibilityStorefronts,
 } from '../data/queries.ts';
 import { resolveAiVisibilityGate } from '../gate.ts';
 import { IntentDetailPage } from '../intent-detail/intent-detail.tsx';
@@ -62,7 +64,7 @@ const SECTIONS: readonly { value: Section; label: string }[] = [
 export function AppVisibility(props: AppVisibilityProps) {
   const { picker, onOpenConnections, onOpenModels, ...app } = props;
   const { appId, country } = app;
-  const settings = useAiVisibilitySettings(appId, country);
+  const settings = useQuery(settingsQuery(appId, country));
   const status = useAiVisibilityStatus(appId, country);
   const { models, primaryModel, ready } = useAiVisibilityEnabledModels(appId, country);
   const saved = settings.data?.settings ?? null;
@@ -72,9 +74,10 @@ export function AppVisibility(props: AppVisibilityProps) {
     country,
     (taskRunId) => Boolean(saved?.lastBootstrapAt) || failedSetUp?.id === taskRunId,
   );
-  const intents = useAiVisibilityIntents(appId, country, primaryModel, {
+  const intents = useQuery({
+    ...intentsQuery(appId, country, primaryModel),
     enabled: ready,
-    refetchInterval: isBootstrapQueued ? SET_UP_POLL_MS : undefined,
+    refetchInterval: isBootstrapQueued && SET_UP_POLL_MS,
   });
   useReloadAfterScan(status.data);
 
@@ -155,7 +158,7 @@ function useReloadAfterScan(status: AiVisibilityStatus | undefined): void {
   useEffect(() => {
     if (!status) return;
     if (endedId && knownId.current !== undefined && endedId !== knownId.current) {
-      void queryClient.invalidateQueries({ queryKey: aiVisibilityKeys.all });
+      void reload(queryClient, aiVisibilityRoutes);
     }
     knownId.current = endedId;
   }, [status, endedId, queryClient]);
@@ -165,9 +168,13 @@ type SetUpProps = VisibleApp & KeyPlaces & { isQueued: boolean; lastFailure: str
 
 function SetUp({ appId, country, appName, isQueued, lastFailure, ...places }: SetUpProps) {
   const bootstrap = useBootstrapAiVisibility();
-  const storefronts = useAiVisibilityStorefronts(appId);
+  const storefronts = useApiQuery(
+    aiVisibilityRoutes.getStorefronts,
+    { appId },
+    { staleTime: MINUTE_MS },
+  );
   const [isWaiting, setIsWaiting] = useState(false);
-  const isModelMissing = bootstrap.error?.code === 'NO_MODEL_KEY';
+  const isModelMissing = isRefusal(bootstrap.error, 'NO_MODEL_KEY');
   const isPending = isWaiting || bootstrap.isPending;
   const start = async () => {
     if (isQueued || isPending) return;

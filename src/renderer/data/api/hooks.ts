@@ -29,6 +29,9 @@ type QueryOptions<Reply, Shown> = Pick<
   retries?: number;
 };
 
+export type InputOf<Each extends SomeRoute> =
+  Each extends Route<infer Input, unknown> ? Input : never;
+
 /** All replies of a route are cached under it, each with its input. */
 const keyOf = ({ apiBase, path }: SomeRoute): QueryKey => [apiBase, path];
 

@@ -38,12 +38,6 @@ export const fetchSeo = <Payload = unknown>(path: string) =>
 export const sendSeo = <Payload = unknown>(method: string, path: string, body?: object) =>
   callOrvantaApi<Payload>(method, `/seo${path}`, body, 'api');
 
-export const fetchAiVisibility = <Payload = unknown>(path: string) =>
-  callOrvantaApi<Payload>('GET', `/ai-visibility${path}`);
-
-export const sendAiVisibility = <Payload = unknown>(method: string, path: string, body?: object) =>
-  callOrvantaApi<Payload>(method, `/ai-visibility${path}`, body);
-
 /** Has the app's store listing read now, and what changed in it recorded. */
 export async function triggerAppTrack(userAppId: string, country = 'us'): Promise<void> {
   const query = new URLSearchParams({ country });
