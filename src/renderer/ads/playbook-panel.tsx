@@ -9,15 +9,9 @@ import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { Pane } from '#renderer/ui/layout/bar.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
-import {
-  Table,
-  TableBody,
-  TableCell,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { Table } from '#renderer/ui/layout/table.tsx';
 import { formatCurrencyAmount } from '#renderer/ui/money.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, type BadgeVariant, LoadingState } from '#renderer/ui/states.tsx';
@@ -134,22 +128,19 @@ function Playbook(workflow: RoasWorkflowPayload) {
       {attribution && (
         <DashboardSection title="Attribution sample (keyword revenue)" className="max-w-md">
           <Table>
-            <TableHeader>
-              <TableRow>
-                <TableHead className="pl-0">Keyword</TableHead>
-                <TableHead numeric>Revenue</TableHead>
-              </TableRow>
-            </TableHeader>
-            <TableBody>
-              {attribution.rows.slice(0, SHOWN_KEYWORDS).map(({ keyword, totalRevenue }) => (
-                <TableRow key={keyword}>
-                  <TableCell className="pl-0">{keyword || '—'}</TableCell>
-                  <TableCell numeric>
-                    {formatCurrencyAmount(totalRevenue, attribution.currency)}
-                  </TableCell>
-                </TableRow>
-              ))}
-            </TableBody>
+            <DataTable
+              columns={[
+                { title: 'Keyword', className: 'pl-0', cell: ({ keyword }) => keyword || '—' },
+                {
+                  title: 'Revenue',
+                  numeric: true,
+                  cell: ({ totalRevenue }) =>
+                    formatCurrencyAmount(totalRevenue, attribution.currency),
+                },
+              ]}
+              rows={attribution.rows.slice(0, SHOWN_KEYWORDS)}
+              keyOf={({ keyword }) => keyword}
+            />
           </Table>
         </DashboardSection>
       )}

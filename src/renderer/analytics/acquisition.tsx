@@ -3,13 +3,7 @@
 import type { AnalyticsRange, SkanRow } from '#common/analytics.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { formatUsd } from '#renderer/ui/formatters.ts';
-import {
-  TableBody,
-  TableCell,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { SignalsView } from './ad-signals/signals-view.tsx';
@@ -122,20 +116,11 @@ function SkanView({ appId, range }: { appId: string; range: AnalyticsRange }) {
     >
       {({ rows }) => (
         <TableSection {...heading}>
-          <TableHeader>
-            <TableRow>
-              <TableHead>Network</TableHead>
-              <TableHead>Campaign id</TableHead>
-              <TableHead numeric>Installs</TableHead>
-              <TableHead>First-window outcome</TableHead>
-              <TableHead numeric>Est. revenue</TableHead>
-              <TableHead>Later windows</TableHead>
-            </TableRow>
-          </TableHeader>
-          <TableBody>
-            {rows.map((row) => (
-              <TableRow key={`${row.kind} ${row.networkId} ${row.sourceIdentifier}`}>
-                <TableCell>
+          <DataTable
+            columns={[
+              {
+                title: 'Network',
+                cell: (row) => (
                   <span className="flex items-center gap-2">
                     {row.network ?? 'Unknown'}
                     {row.kind === 'aak' && (
@@ -144,17 +129,24 @@ function SkanView({ appId, range }: { appId: string; range: AnalyticsRange }) {
                       </Badge>
                     )}
                   </span>
-                </TableCell>
-                <TableCell className="font-mono">{row.sourceIdentifier ?? '—'}</TableCell>
-                <TableCell numeric>{formatCount(row.installs)}</TableCell>
-                <TableCell>{outcomeText(row) || '—'}</TableCell>
-                <TableCell numeric>
-                  {row.estimatedRevenueUsd ? formatUsd(row.estimatedRevenueUsd) : '—'}
-                </TableCell>
-                <TableCell>{laterText(row) || '—'}</TableCell>
-              </TableRow>
-            ))}
-          </TableBody>
+                ),
+              },
+              {
+                title: 'Campaign id',
+                cell: (row) => <span className="font-mono">{row.sourceIdentifier ?? '—'}</span>,
+              },
+              { title: 'Installs', numeric: true, cell: (row) => formatCount(row.installs) },
+              { title: 'First-window outcome', cell: (row) => outcomeText(row) || '—' },
+              {
+                title: 'Est. revenue',
+                numeric: true,
+                cell: (row) => (row.estimatedRevenueUsd ? formatUsd(row.estimatedRevenueUsd) : '—'),
+              },
+              { title: 'Later windows', cell: (row) => laterText(row) || '—' },
+            ]}
+            rows={rows}
+            keyOf={(row) => `${row.kind} ${row.networkId} ${row.sourceIdentifier}`}
+          />
         </TableSection>
       )}
     </QueryView>

@@ -3,14 +3,8 @@
 import { useState } from 'react';
 import type { AnalyticsFilter, AnalyticsRange, FunnelStep } from '#common/analytics.ts';
 import { formatUsd } from '#renderer/ui/formatters.ts';
-import {
-  Table,
-  TableBody,
-  TableCell,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
+import { Table } from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, Skeleton } from '#renderer/ui/states.tsx';
 import { useAnalyticsFunnel } from './data/views.ts';
@@ -211,41 +205,33 @@ function StepLabels({ steps, showsShare = false }: StepsProps & { showsShare?: b
 
 function StepTable({ steps }: StepsProps) {
   const wide = 'hidden sm:table-cell';
+  const beforeOf = new Map(steps.slice(1).map((step, place) => [step, steps[place]]));
   return (
     <Table className={SECTION_TABLE}>
-      <TableHeader>
-        <TableRow>
-          <TableHead>Step</TableHead>
-          <TableHead numeric>Users</TableHead>
-          <TableHead numeric>Of first</TableHead>
-          <TableHead numeric className={wide}>
-            Of previous
-          </TableHead>
-          <TableHead numeric className={wide}>
-            Dropped
-          </TableHead>
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {steps.map((step, place) => {
-          const before = steps[place - 1];
-          return (
-            <TableRow key={step.step}>
-              <TableCell>
-                <StepName step={step.step} />
-              </TableCell>
-              <TableCell numeric>{formatCount(step.users)}</TableCell>
-              <TableCell numeric>{formatPct(step.ofFirst)}</TableCell>
-              <TableCell numeric className={wide}>
-                {before ? formatPct(step.ofPrevious) : '—'}
-              </TableCell>
-              <TableCell numeric className={wide}>
-                {before ? formatCount(dropOf(step, before)) : '—'}
-              </TableCell>
-            </TableRow>
-          );
-        })}
-      </TableBody>
+      <DataTable
+        columns={[
+          { title: 'Step', cell: ({ step }) => <StepName step={step} /> },
+          { title: 'Users', numeric: true, cell: ({ users }) => formatCount(users) },
+          { title: 'Of first', numeric: true, cell: ({ ofFirst }) => formatPct(ofFirst) },
+          {
+            title: 'Of previous',
+            numeric: true,
+            className: wide,
+            cell: (step) => (beforeOf.has(step) ? formatPct(step.ofPrevious) : '—'),
+          },
+          {
+            title: 'Dropped',
+            numeric: true,
+            className: wide,
+            cell: (step) => {
+              const before = beforeOf.get(step);
+              return before ? formatCount(dropOf(step, before)) : '—';
+            },
+          },
+        ]}
+        rows={steps}
+        keyOf={({ step }) => step}
+      />
     </Table>
   );
 }

@@ -24,19 +24,13 @@ import {
 import { countRoutes, hasRoutes } from '#renderer/settings/routes.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatBytes, formatDate } from '#renderer/ui/formatters.ts';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
-import {
-  DashboardTablePanel,
-  TableBody,
-  TableCell,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { KpiTile, MetricGrid } from '#renderer/ui/layout/tiles.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, Skeleton, Spinner } from '#renderer/ui/states.tsx';
+import { EmptyState, Skeleton, Spinner, Status } from '#renderer/ui/states.tsx';
 
 const SHOWN_RUNS = 8;
 
@@ -56,22 +50,15 @@ export function OverviewHome({ overview, onOpenSettings, ...apps }: OverviewHome
       <StateTiles overview={overview} />
       {domains.length > 0 && (
         <DashboardTablePanel title="Local cache by source">
-          <TableHeader>
-            <TableRow>
-              <TableHead>Source</TableHead>
-              <TableHead className="text-right">Rows</TableHead>
-              <TableHead className="text-right">Size</TableHead>
-            </TableRow>
-          </TableHeader>
-          <TableBody>
-            {domains.map((domain) => (
-              <TableRow key={domain.domain}>
-                <TableCell>{domain.label}</TableCell>
-                <TableCell className="text-right">{domain.rows.toLocaleString()}</TableCell>
-                <TableCell className="text-right">{formatBytes(domain.sizeBytes)}</TableCell>
-              </TableRow>
-            ))}
-          </TableBody>
+          <DataTable
+            columns={[
+              { title: 'Source', cell: (domain) => domain.label },
+              { title: 'Rows', numeric: true, cell: (domain) => domain.rows.toLocaleString() },
+              { title: 'Size', numeric: true, cell: (domain) => formatBytes(domain.sizeBytes) },
+            ]}
+            rows={domains}
+            keyOf={(domain) => domain.domain}
+          />
         </DashboardTablePanel>
       )}
       <YourApps {...apps} />
@@ -132,58 +119,53 @@ function YourApps({ apps, appsQuery, onSelectApp }: AppsProps) {
   }
   return (
     <DashboardTablePanel title="Your apps">
-      <TableHeader>
-        <TableRow>
-          <TableHead>App</TableHead>
-          <TableHead>Status</TableHead>
-          <TableHead className="max-lg:hidden">Category</TableHead>
-          <TableHead>Platform</TableHead>
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {apps.map((app) => (
-          <OverviewAppRow
-            key={app.id}
-            app={app}
-            onSelect={onSelectApp && (() => onSelectApp(app.id))}
-          />
-        ))}
-      </TableBody>
+      <DataTable
+        columns={[
+          { title: 'App', cell: (app) => <AppName app={app} /> },
+          {
+            title: 'Status',
+            className: 'whitespace-nowrap',
+            cell: (app) => (
+              <Status tone={app.is_live ? 'success' : 'warning'}>
+                {app.is_live ? 'In Prod' : 'Development'}
+              </Status>
+            ),
+          },
+          {
+            title: 'Category',
+            className: 'whitespace-nowrap max-lg:hidden',
+            cell: (app) => app.category || '—',
+          },
+          {
+            title: 'Platform',
+            className: 'whitespace-nowrap',
+            cell: (app) => platformLabel(normalizePlatform(app.platform)),
+          },
+        ]}
+        rows={apps}
+        keyOf={(app) => app.id}
+        onOpen={onSelectApp && ((app) => onSelectApp(app.id))}
+      />
     </DashboardTablePanel>
   );
 }
 
-export function OverviewAppRow({ app, onSelect }: { app: UserApp; onSelect?: () => void }) {
+function AppName({ app }: { app: UserApp }) {
   const title = appTitle(app);
   return (
-    <TableRow onClick={onSelect}>
-      <TableCell>
-        <div className="flex items-center gap-2.5 py-0.5">
-          <AppMark app={app} className="size-7 rounded-control" />
-          <div className="grid min-w-0">
-            <span className="truncate font-medium" title={title}>
-              {title}
-            </span>
-            {app.developer_name && (
-              <span className="truncate text-muted" title={app.developer_name}>
-                {app.developer_name}
-              </span>
-            )}
-          </div>
-        </div>
-      </TableCell>
-      <TableCell className="whitespace-nowrap">
-        <span
-          aria-hidden
-          className={`mr-1.5 inline-block size-1.5 rounded-full ${app.is_live ? 'bg-success' : 'bg-warning'}`}
-        />
-        {app.is_live ? 'In Prod' : 'Development'}
-      </TableCell>
-      <TableCell className="whitespace-nowrap max-lg:hidden">{app.category || '—'}</TableCell>
-      <TableCell className="whitespace-nowrap">
-        {platformLabel(normalizePlatform(app.platform))}
-      </TableCell>
-    </TableRow>
+    <div className="flex items-center gap-2.5 py-0.5">
+      <AppMark app={app} className="size-7 rounded-control" />
+      <div className="grid min-w-0">
+        <span className="truncate font-medium" title={title}>
+          {title}
+        </span>
+        {app.developer_name && (
+          <span className="truncate text-muted" title={app.developer_name}>
+            {app.developer_name}
+          </span>
+        )}
+      </div>
+    </div>
   );
 }
 
@@ -219,28 +201,21 @@ function RecentSync({ overview, onOpenSettings }: RecentSyncProps) {
   }
   return (
     <DashboardTablePanel title="Recent sync">
-      <TableHeader>
-        <TableRow>
-          <TableHead>Provider</TableHead>
-          <TableHead>Status</TableHead>
-          <TableHead className="text-right">Rows</TableHead>
-          <TableHead className="text-right">When</TableHead>
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {syncRuns.slice(0, SHOWN_RUNS).map((run) => (
-          <TableRow key={run.id}>
-            <TableCell>{providerLabel(run.provider)}</TableCell>
-            <TableCell>
-              <RunStatus run={run} />
-            </TableCell>
-            <TableCell className="text-right">{run.rowsImported.toLocaleString()}</TableCell>
-            <TableCell className="text-right whitespace-nowrap">
-              {formatDate(run.startedAt)}
-            </TableCell>
-          </TableRow>
-        ))}
-      </TableBody>
+      <DataTable
+        columns={[
+          { title: 'Provider', cell: (run) => providerLabel(run.provider) },
+          { title: 'Status', cell: (run) => <RunStatus run={run} /> },
+          { title: 'Rows', numeric: true, cell: (run) => run.rowsImported.toLocaleString() },
+          {
+            title: 'When',
+            numeric: true,
+            className: 'whitespace-nowrap',
+            cell: (run) => formatDate(run.startedAt),
+          },
+        ]}
+        rows={syncRuns.slice(0, SHOWN_RUNS)}
+        keyOf={(run) => run.id}
+      />
     </DashboardTablePanel>
   );
 }

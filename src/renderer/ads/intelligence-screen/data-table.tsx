@@ -1,16 +1,9 @@
-import { type ReactNode, useState } from 'react';
+import { useState } from 'react';
 import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import {
-  Table,
-  TableBody,
-  TableCell,
-  TableEmpty,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { type Column, DataTable } from '#renderer/ui/layout/data-table.tsx';
+import { Table } from '#renderer/ui/layout/table.tsx';
 import { formatCurrencyAmount } from '#renderer/ui/money.ts';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Status } from '#renderer/ui/states.tsx';
@@ -25,25 +18,26 @@ import {
 import { adsBudgetLabel, adsDisplayStatus } from '../row-texts.ts';
 import { AdsCountries, AdsName, AdsTrend, Country, formatRate, Roas } from './cells.tsx';
 
-type Column = {
-  title: string;
-  numeric?: boolean;
+type AdsColumn = Column<AdsPerformanceRow> & {
   /** The pane of a row tells it, too. */
   isInPane?: boolean;
-  cell: (row: AdsPerformanceRow) => ReactNode;
 };
 
-const figure = (title: string, cell: Column['cell']): Column => ({ title, numeric: true, cell });
+const figure = (title: string, cell: AdsColumn['cell']): AdsColumn => ({
+  title,
+  numeric: true,
+  cell,
+});
 
 const money = (
   title: string,
   read: (row: AdsPerformanceRow) => number | null | undefined,
-): Column => figure(title, (row) => formatCurrencyAmount(read(row), row.currency || 'USD'));
+): AdsColumn => figure(title, (row) => formatCurrencyAmount(read(row), row.currency || 'USD'));
 
-const count = (title: string, read: (row: AdsPerformanceRow) => number): Column =>
+const count = (title: string, read: (row: AdsPerformanceRow) => number): AdsColumn =>
   figure(title, (row) => <ShortFigure value={read(row)} />);
 
-const STATUS: Column = {
+const STATUS: AdsColumn = {
   title: 'Status',
   cell: (row) => {
     const { label, tone } = adsDisplayStatus(row);
@@ -51,7 +45,7 @@ const STATUS: Column = {
   },
 };
 const SPEND = money('Spend', (row) => row.spend);
-const TREND: Column = {
+const TREND: AdsColumn = {
   title: 'Trend',
   cell: (row) => <AdsTrend values={row.trend} />,
   isInPane: true,
@@ -61,17 +55,17 @@ const ROAS = figure('ROAS', (row) => <Roas value={row.roas} />);
 
 type Shown = { level: AdsLevel; provider: AdsProvider; apps: readonly UserApp[] };
 
-const nameColumn = ({ level, apps }: Shown): Column => ({
+const nameColumn = ({ level, apps }: Shown): AdsColumn => ({
   title: 'Name',
   cell: (row) => <AdsName row={row} level={level} apps={apps} />,
 });
 
-const budget = ({ provider, level }: Shown): Column => ({
+const budget = ({ provider, level }: Shown): AdsColumn => ({
   ...figure(budgetTitle(provider, level), adsBudgetLabel),
   isInPane: true,
 });
 
-const COLUMNS: Readonly<Record<AdsLayout, (shown: Shown) => readonly Column[]>> = {
+const COLUMNS: Readonly<Record<AdsLayout, (shown: Shown) => readonly AdsColumn[]>> = {
   country: () => [
     { title: 'Country', cell: (row) => <Country name={row.name} /> },
     SPEND,
@@ -112,7 +106,7 @@ export const rowKey = ({ campaignId, id }: AdsPerformanceRow) => `${campaignId}:
 const ROWS_AT_ONCE = 200;
 
 /** In the smallest window what the pane shows as well gives way to the names. */
-function lookOf(columns: readonly Column[], place: number): string | undefined {
+function lookOf(columns: readonly AdsColumn[], place: number): string | undefined {
   if (columns[place]?.isInPane) return '@max-4xl:hidden';
   const isFirst = columns.slice(0, place).every(({ isInPane }) => isInPane);
   return isFirst ? '@max-4xl:pl-6!' : undefined;
@@ -145,40 +139,15 @@ export function AdsDataTable({
       className="ui-table-bleed max-xl:[&_:is(td,th):not(:first-child,:last-child)]:px-1.5"
       containerClassName="@container flex-1"
     >
-      <TableHeader>
-        <TableRow>
-          {columns.map(({ title, numeric }, place) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: two columns have the same title
-            <TableHead key={place} numeric={numeric} className={lookOf(columns, place)}>
-              {title}
-            </TableHead>
-          ))}
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {rows.length === 0 && (
-          <TableEmpty colSpan={columns.length}>No rows match the current filters.</TableEmpty>
-        )}
-        {rows.slice(0, length).map((row) => {
-          const key = rowKey(row);
-          const isSelected = key === selectedKey;
-          return (
-            <TableRow
-              key={key}
-              data-state={isSelected ? 'selected' : undefined}
-              onClick={() => onSelect(isSelected ? null : key)}
-            >
-              {columns.map(({ cell, numeric }, place) => (
-                // biome-ignore lint/suspicious/noArrayIndexKey: columns keep their places
-                <TableCell key={place} numeric={numeric} className={lookOf(columns, place)}>
-                  {cell(row)}
-                </TableCell>
-              ))}
-            </TableRow>
-          );
-        })}
-        {rowCount > length && (
-          <TableEmpty colSpan={columns.length} className="py-3">
+      <DataTable
+        columns={columns.map((column, place) => ({ ...column, className: lookOf(columns, place) }))}
+        rows={rows.slice(0, length)}
+        keyOf={rowKey}
+        onOpen={(row) => onSelect(rowKey(row) === selectedKey ? null : rowKey(row))}
+        isSelected={(row) => rowKey(row) === selectedKey}
+        empty="No rows match the current filters."
+        footer={
+          rowCount > length && (
             <Button
               variant="ghost"
               size="sm"
@@ -189,9 +158,9 @@ export function AdsDataTable({
             >
               Show more of {rowCount.toLocaleString()}
             </Button>
-          </TableEmpty>
-        )}
-      </TableBody>
+          )
+        }
+      />
     </Table>
   );
 }

@@ -11,6 +11,7 @@ import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
 import { MINUTE_MS } from '#common/times.ts';
 import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import {
   DashboardTablePanel,
   TableBody,
@@ -209,31 +210,16 @@ function CompetitorOverview({ competitors, action }: CompetitorOverviewProps) {
       description="Share of prompts for which its best assistant names an app, last 14 days."
       action={action}
     >
-      <TableHeader>
-        <TableRow>
-          <TableHead>Name</TableHead>
-          <TableHead numeric>Visibility</TableHead>
-          <TableHead numeric className="w-18">
-            Rank
-          </TableHead>
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {competitors.length === 0 && (
-          <TableEmpty colSpan={3}>No app was recommended in the last 14 days.</TableEmpty>
-        )}
-        {competitors.slice(0, OVERVIEW_ROWS).map((app) => (
-          <TableRow key={app.key}>
-            <TableCell className="max-w-0">
-              <Competitor app={app} />
-            </TableCell>
-            <TableCell numeric>{wholePct(app.visibilityPct)}</TableCell>
-            <TableCell numeric className="text-muted">
-              {app.rank}
-            </TableCell>
-          </TableRow>
-        ))}
-      </TableBody>
+      <DataTable
+        columns={[
+          { title: 'Name', className: 'max-w-0', cell: (app) => <Competitor app={app} /> },
+          { title: 'Visibility', numeric: true, cell: (app) => wholePct(app.visibilityPct) },
+          { title: 'Rank', numeric: true, className: 'w-18 text-muted', cell: (app) => app.rank },
+        ]}
+        rows={competitors.slice(0, OVERVIEW_ROWS)}
+        keyOf={(app) => app.key}
+        empty="No app was recommended in the last 14 days."
+      />
     </DashboardTablePanel>
   );
 }

@@ -8,18 +8,11 @@ import type {
   AiVisibilityModel,
 } from '#common/ai-visibility.ts';
 import { Failure } from '#renderer/ui/failure.tsx';
-import { SortHead, type Sorting } from '#renderer/ui/layout/sort-head.tsx';
-import {
-  DashboardTablePanel,
-  TableBody,
-  TableCell,
-  TableEmpty,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
+import type { Sorting } from '#renderer/ui/layout/sort-head.tsx';
+import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
-import { Badge, Skeleton } from '#renderer/ui/states.tsx';
+import { Badge } from '#renderer/ui/states.tsx';
 import { useUpdateIntent } from '../data/changes.ts';
 import { IntentDetailSheet } from '../intent-detail/intent-detail.tsx';
 import { type EditedIntent, IntentFormDialog, RowActionMenu } from '../intent-editing.tsx';
@@ -44,7 +37,6 @@ type IntentTableProps = {
 type Column = '' | 'label' | 'visibilityPct' | 'sentimentPct' | 'positionAvg' | 'promptsTotal';
 
 const SHOWN_APPS = 3;
-const COLUMNS = 7;
 
 function sorted(
   intents: readonly AiVisibilityIntent[],
@@ -65,56 +57,93 @@ export function IntentTable(props: IntentTableProps) {
   const [openId, setOpenId] = useState<string | null>(null);
   const [edited, setEdited] = useState<EditedIntent | null>(null);
   const update = useUpdateIntent();
-  const head = { sorting, onSort: setSorting };
   const isPending = (id: string) => update.isPending && update.variables.intentId === id;
   return (
     <>
       <Failure what="Couldn't change the intent" error={update.error} />
       <DashboardTablePanel {...heading}>
-        <TableHeader>
-          <TableRow>
-            <SortHead {...head} label="Intent" column="label" />
-            <SortHead
-              {...head}
-              numeric
-              startsDescending
-              label="Visibility"
-              column="visibilityPct"
-            />
-            <SortHead {...head} numeric startsDescending label="Sentiment" column="sentimentPct" />
-            <SortHead {...head} numeric label="Position" column="positionAvg" />
-            <SortHead {...head} numeric startsDescending label="Prompts" column="promptsTotal" />
-            <TableHead>Top apps</TableHead>
-            <TableHead />
-          </TableRow>
-        </TableHeader>
-        <TableBody>
-          {intents === undefined && <LoadingRows />}
-          {intents?.length === 0 && (
-            <TableEmpty colSpan={COLUMNS}>{empty ?? 'No intents yet.'}</TableEmpty>
-          )}
-          {sorted(intents ?? [], sorting).map((intent) => {
-            const { intentId, label, description, status } = intent;
-            return (
-              <TableRow key={intentId} onClick={() => setOpenId(intentId)}>
-                <IntentCells intent={intent} ownerTrackId={ownerTrackId} />
-                <TableCell className="w-16">
-                  <span className="flex items-center justify-end gap-1">
-                    <RowActionMenu
-                      status={status}
-                      isPending={isPending(intentId)}
-                      onEdit={() => setEdited({ intentId, label, description })}
-                      onPause={() => update.mutate({ appId, intentId, status: 'paused' })}
-                      onResume={() => update.mutate({ appId, intentId, status: 'active' })}
-                      onArchive={() => update.mutate({ appId, intentId, status: 'archived' })}
-                    />
-                    <ChevronRight aria-hidden className="size-3.5 text-faint" />
-                  </span>
-                </TableCell>
-              </TableRow>
-            );
-          })}
-        </TableBody>
+        <DataTable
+          columns={[
+            {
+              title: 'Intent',
+              className: 'max-w-85',
+              sortKey: 'label',
+              cell: (intent) => <IntentName intent={intent} />,
+            },
+            {
+              title: 'Visibility',
+              numeric: true,
+              sortKey: 'visibilityPct',
+              startsDescending: true,
+              cell: ({ visibilityPct }) => wholePct(visibilityPct),
+            },
+            {
+              title: 'Sentiment',
+              numeric: true,
+              sortKey: 'sentimentPct',
+              startsDescending: true,
+              cell: ({ sentimentPct }) => (
+                <Hinted
+                  hint={
+                    sentimentPct === null
+                      ? 'No mentions in the latest scan window'
+                      : 'Average sentiment when your app is mentioned in this intent'
+                  }
+                >
+                  {sentimentPct === null ? <Unknown /> : `${sentimentPct}%`}
+                </Hinted>
+              ),
+            },
+            {
+              title: 'Position',
+              numeric: true,
+              sortKey: 'positionAvg',
+              cell: ({ positionAvg }) =>
+                positionAvg === null ? (
+                  <Unknown />
+                ) : (
+                  <Hinted hint="Average rank when your app appears (1 = first recommendation)">
+                    {positionAvg.toFixed(1)}
+                  </Hinted>
+                ),
+            },
+            {
+              title: 'Prompts',
+              numeric: true,
+              sortKey: 'promptsTotal',
+              startsDescending: true,
+              cell: ({ promptsTotal }) => promptsTotal,
+            },
+            {
+              title: 'Top apps',
+              cell: ({ topApps }) => <TopApps apps={topApps} ownerTrackId={ownerTrackId} />,
+            },
+            {
+              title: 'Actions',
+              isTitleHidden: true,
+              className: 'w-16',
+              cell: ({ intentId, label, description, status }) => (
+                <span className="flex items-center justify-end gap-1">
+                  <RowActionMenu
+                    status={status}
+                    isPending={isPending(intentId)}
+                    onEdit={() => setEdited({ intentId, label, description })}
+                    onPause={() => update.mutate({ appId, intentId, status: 'paused' })}
+                    onResume={() => update.mutate({ appId, intentId, status: 'active' })}
+                    onArchive={() => update.mutate({ appId, intentId, status: 'archived' })}
+                  />
+                  <ChevronRight aria-hidden className="size-3.5 text-faint" />
+                </span>
+              ),
+            },
+          ]}
+          rows={intents && sorted(intents, sorting)}
+          keyOf={({ intentId }) => intentId}
+          onOpen={({ intentId }) => setOpenId(intentId)}
+          sorting={sorting}
+          onSort={setSorting}
+          empty={empty ?? 'No intents yet.'}
+        />
       </DashboardTablePanel>
       <IntentDetailSheet
         {...{ appId, country, model }}
@@ -131,67 +160,28 @@ export function IntentTable(props: IntentTableProps) {
   );
 }
 
-const LoadingRows = () =>
-  Array.from({ length: 5 }, (_, place) => (
-    // biome-ignore lint/suspicious/noArrayIndexKey: placeholders are all the same
-    <TableRow key={place}>
-      <TableCell colSpan={COLUMNS}>
-        <Skeleton className="h-9" />
-      </TableCell>
-    </TableRow>
-  ));
-
-type IntentCellsProps = { intent: AiVisibilityIntent; ownerTrackId: string | null };
-
-function IntentCells({ intent, ownerTrackId }: IntentCellsProps) {
-  const { label, description, source, status, sentimentPct, positionAvg } = intent;
+function IntentName({ intent }: { intent: AiVisibilityIntent }) {
+  const { label, description, source, status } = intent;
   return (
     <>
-      <TableCell className="max-w-85">
-        <span className="flex items-center gap-1.5 text-body font-medium">
-          <span className="truncate" title={label}>
-            {label}
-          </span>
-          {source === 'user' && (
-            <Badge size="sm" variant="outline">
-              Manual
-            </Badge>
-          )}
-          {status !== 'active' && (
-            <Badge size="sm" variant="outline" className="capitalize">
-              {status}
-            </Badge>
-          )}
+      <span className="flex items-center gap-1.5 text-body font-medium">
+        <span className="truncate" title={label}>
+          {label}
         </span>
-        {description && (
-          <span className="line-clamp-2 whitespace-normal text-muted">{description}</span>
+        {source === 'user' && (
+          <Badge size="sm" variant="outline">
+            Manual
+          </Badge>
         )}
-      </TableCell>
-      <TableCell numeric>{wholePct(intent.visibilityPct)}</TableCell>
-      <TableCell numeric>
-        <Hinted
-          hint={
-            sentimentPct === null
-              ? 'No mentions in the latest scan window'
-              : 'Average sentiment when your app is mentioned in this intent'
-          }
-        >
-          {sentimentPct === null ? <Unknown /> : `${sentimentPct}%`}
-        </Hinted>
-      </TableCell>
-      <TableCell numeric>
-        {positionAvg === null ? (
-          <Unknown />
-        ) : (
-          <Hinted hint="Average rank when your app appears (1 = first recommendation)">
-            {positionAvg.toFixed(1)}
-          </Hinted>
+        {status !== 'active' && (
+          <Badge size="sm" variant="outline" className="capitalize">
+            {status}
+          </Badge>
         )}
-      </TableCell>
-      <TableCell numeric>{intent.promptsTotal}</TableCell>
-      <TableCell>
-        <TopApps apps={intent.topApps} ownerTrackId={ownerTrackId} />
-      </TableCell>
+      </span>
+      {description && (
+        <span className="line-clamp-2 whitespace-normal text-muted">{description}</span>
+      )}
     </>
   );
 }

@@ -5,14 +5,7 @@ import { capitalized } from '#common/capitalized.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatDate, formatUsd } from '#renderer/ui/formatters.ts';
-import {
-  TableBody,
-  TableCell,
-  TableEmpty,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { Badge, EmptyState, Skeleton, Status } from '#renderer/ui/states.tsx';
 import { useRetrySignalDelivery, useSignalDeliveries } from '../data/signals.ts';
 import { useTableState } from '../table-state.tsx';
@@ -51,89 +44,76 @@ export function DeliveryLog({ appId, canManage }: DeliveryLogProps) {
       tableClassName={query.isPlaceholderData ? DIMMED : undefined}
       footer={<Failure error={retry.error} />}
     >
-      <TableHeader>
-        <TableRow>
-          <TableHead>Time</TableHead>
-          <TableHead>Platform</TableHead>
-          <TableHead>Event</TableHead>
-          <TableHead numeric>Value</TableHead>
-          <TableHead>Campaign</TableHead>
-          <TableHead>Status</TableHead>
-          <TableHead>Details</TableHead>
-          <TableHead aria-label="Actions" />
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {state && <TableEmpty colSpan={8}>{state}</TableEmpty>}
-        {deliveries.map((delivery) => (
-          <DeliveryRow
-            key={delivery.id}
-            delivery={delivery}
-            isRetrying={retry.isPending && retry.variables === delivery.id}
-            onRetry={canManage ? () => retry.mutate(delivery.id) : undefined}
-          />
-        ))}
-      </TableBody>
+      <DataTable
+        columns={[
+          {
+            title: 'Time',
+            className: 'whitespace-nowrap',
+            cell: ({ occurredAt }) => formatDate(occurredAt),
+          },
+          { title: 'Platform', cell: ({ platform }) => platformLabel(platform) },
+          {
+            title: 'Event',
+            cell: ({ eventName, kind, isTest }) => (
+              <span className="flex items-center gap-2">
+                {eventName || kindLabel(kind)}
+                {isTest && (
+                  <Badge size="sm" variant="outline">
+                    Test
+                  </Badge>
+                )}
+              </span>
+            ),
+          },
+          { title: 'Value', numeric: true, cell: ({ valueUsd }) => formatUsd(valueUsd) },
+          {
+            title: 'Campaign',
+            cell: ({ campaign }) => (
+              <span className="block max-w-32 truncate" title={campaign ?? undefined}>
+                {campaign ?? '—'}
+              </span>
+            ),
+          },
+          { title: 'Status', cell: (delivery) => <DeliveryStatus delivery={delivery} /> },
+          { title: 'Details', cell: (delivery) => <Detail text={deliveryDetail(delivery)} /> },
+          canManage && {
+            title: 'Actions',
+            isTitleHidden: true,
+            cell: ({ id, status }) =>
+              (status === 'failed' || status === 'skipped') && (
+                <Button
+                  variant="ghost"
+                  size="icon-xs"
+                  aria-label="Retry delivery"
+                  title="Retry delivery"
+                  isBusy={retry.isPending && retry.variables === id}
+                  onClick={() => retry.mutate(id)}
+                >
+                  <RotateCw aria-hidden />
+                </Button>
+              ),
+          },
+        ]}
+        rows={deliveries}
+        keyOf={({ id }) => id}
+        empty={state}
+      />
     </TableSection>
   );
 }
 
-type DeliveryRowProps = {
-  delivery: SignalDelivery;
-  isRetrying: boolean;
-  onRetry?: () => void;
-};
-
-function DeliveryRow({ delivery, isRetrying, onRetry }: DeliveryRowProps) {
-  const { occurredAt, platform, kind, eventName, isTest, valueUsd, campaign, attempts } = delivery;
-  const status = statusOf(delivery.status);
-  const detail = deliveryDetail(delivery) || '—';
-  const canRetry = delivery.status === 'failed' || delivery.status === 'skipped';
+function DeliveryStatus({ delivery: { status, attempts } }: { delivery: SignalDelivery }) {
+  const { tone, text } = statusOf(status);
   return (
-    <TableRow>
-      <TableCell className="whitespace-nowrap">{formatDate(occurredAt)}</TableCell>
-      <TableCell>{platformLabel(platform)}</TableCell>
-      <TableCell>
-        <span className="flex items-center gap-2">
-          {eventName || kindLabel(kind)}
-          {isTest && (
-            <Badge size="sm" variant="outline">
-              Test
-            </Badge>
-          )}
-        </span>
-      </TableCell>
-      <TableCell numeric>{formatUsd(valueUsd)}</TableCell>
-      <TableCell>
-        <span className="block max-w-32 truncate" title={campaign ?? undefined}>
-          {campaign ?? '—'}
-        </span>
-      </TableCell>
-      <TableCell>
-        <span className="flex items-center gap-1.5">
-          <Status tone={status.tone}>{status.text}</Status>
-          {attempts > 1 && <span className="text-muted">×{attempts}</span>}
-        </span>
-      </TableCell>
-      <TableCell>
-        <span className="block max-w-48 truncate" title={detail}>
-          {detail}
-        </span>
-      </TableCell>
-      <TableCell numeric>
-        {canRetry && onRetry && (
-          <Button
-            variant="ghost"
-            size="icon-xs"
-            aria-label="Retry delivery"
-            title="Retry delivery"
-            disabled={isRetrying}
-            onClick={() => onRetry()}
-          >
-            <RotateCw aria-hidden />
-          </Button>
-        )}
-      </TableCell>
-    </TableRow>
+    <span className="flex items-center gap-1.5">
+      <Status tone={tone}>{text}</Status>
+      {attempts > 1 && <span className="text-muted">×{attempts}</span>}
+    </span>
   );
 }
+
+const Detail = ({ text }: { text: string }) => (
+  <span className="block max-w-48 truncate" title={text}>
+    {text || '—'}
+  </span>
+);

@@ -5,14 +5,8 @@ import type { AnalyticsRange, OrganicPost } from '#common/analytics.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { CopyButton } from '#renderer/ui/copy-button.tsx';
 import { formatCompact, formatUsd } from '#renderer/ui/formatters.ts';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
-import {
-  TableBody,
-  TableCell,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { useOrganicPosts } from '../data/views.ts';
@@ -21,7 +15,8 @@ import { channelLabel } from '../labels.ts';
 import type { LinkDefaults } from '../smart-links/link-form.ts';
 import { Section, TableSection } from '../view-kit.tsx';
 import { PostLinkDialog } from './post-link-dialog.tsx';
-import { AccountsPanel, PostTitle, ReachCells, ReachHeads } from './reach-panels.tsx';
+import { postKey } from './post-texts.ts';
+import { AccountsPanel, PostTitle, reachColumns } from './reach-panels.tsx';
 
 type OrganicViewProps = {
   appId: string;
@@ -35,10 +30,6 @@ const HEADING = {
   description:
     'Posts published from Orvanta in the last 90 days, with their reach and what the smart link in each one brought in this period.',
 };
-
-const MD = 'hidden md:table-cell';
-
-const keyOf = ({ id, link, url, externalId }: OrganicPost) => id ?? link?.id ?? url ?? externalId;
 
 export function OrganicView({ appId, range, defaults, canManage }: OrganicViewProps) {
   const query = useOrganicPosts(appId, range);
@@ -63,28 +54,41 @@ export function OrganicView({ appId, range, defaults, canManage }: OrganicViewPr
       >
         {({ posts }) => (
           <TableSection {...HEADING}>
-            <TableHeader>
-              <TableRow>
-                <TableHead>Post</TableHead>
-                <TableHead numeric className={MD}>
-                  Views
-                </TableHead>
-                <ReachHeads />
-                <TableHead>Smart link</TableHead>
-                <TableHead numeric>Clicks</TableHead>
-                <TableHead numeric>Installs</TableHead>
-                <TableHead numeric>Revenue</TableHead>
-              </TableRow>
-            </TableHeader>
-            <TableBody>
-              {posts.map((post) => (
-                <PostRow
-                  key={keyOf(post)}
-                  post={post}
-                  onCreateLink={canManage ? setChosen : undefined}
-                />
-              ))}
-            </TableBody>
+            <DataTable
+              columns={[
+                { title: 'Post', cell: (post) => <Post post={post} /> },
+                {
+                  title: 'Views',
+                  numeric: true,
+                  className: 'hidden md:table-cell',
+                  cell: ({ metrics }) => formatCompact(metrics?.views),
+                },
+                ...reachColumns<OrganicPost>(({ metrics }) => metrics),
+                {
+                  title: 'Smart link',
+                  cell: (post) => (
+                    <PostLink post={post} onCreate={canManage ? setChosen : undefined} />
+                  ),
+                },
+                {
+                  title: 'Clicks',
+                  numeric: true,
+                  cell: ({ link, clicks }) => (link ? formatCount(clicks) : '—'),
+                },
+                {
+                  title: 'Installs',
+                  numeric: true,
+                  cell: ({ link, installs }) => (link ? formatCount(installs) : '—'),
+                },
+                {
+                  title: 'Revenue',
+                  numeric: true,
+                  cell: ({ revenueUsd }) => (revenueUsd ? formatUsd(revenueUsd) : '—'),
+                },
+              ]}
+              rows={posts}
+              keyOf={postKey}
+            />
           </TableSection>
         )}
       </QueryView>
@@ -95,7 +99,7 @@ export function OrganicView({ appId, range, defaults, canManage }: OrganicViewPr
       </PageMeta>
       {chosen && (
         <PostLinkDialog
-          key={keyOf(chosen)}
+          key={postKey(chosen)}
           {...{ appId, defaults }}
           post={chosen}
           onClose={() => setChosen(null)}
@@ -105,45 +109,39 @@ export function OrganicView({ appId, range, defaults, canManage }: OrganicViewPr
   );
 }
 
-type PostRowProps = { post: OrganicPost; onCreateLink?: (post: OrganicPost) => void };
-
-function PostRow({ post, onCreateLink }: PostRowProps) {
-  const { id, channel, publishedAt, text, url, externalId, metrics, link } = post;
-  const isFromElsewhere = !id && !publishedAt;
+function Post({ post }: { post: OrganicPost }) {
+  const { id, channel, publishedAt, text, url, externalId } = post;
   return (
-    <TableRow>
-      <TableCell>
-        <span className="flex items-center gap-2 text-caption text-muted">
-          <Badge size="sm" variant="outline">
-            {channelLabel(channel) ?? channel}
-          </Badge>
-          {isFromElsewhere ? 'Posted outside Orvanta' : timeAgo(publishedAt)}
+    <>
+      <span className="flex items-center gap-2 text-caption text-muted">
+        <Badge size="sm" variant="outline">
+          {channelLabel(channel) ?? channel}
+        </Badge>
+        {id || publishedAt ? timeAgo(publishedAt) : 'Posted outside Orvanta'}
+      </span>
+      <PostTitle title={text || url || externalId || '—'} url={url} className="mt-0.5 max-w-64" />
+    </>
+  );
+}
+
+type PostLinkProps = { post: OrganicPost; onCreate?: (post: OrganicPost) => void };
+
+function PostLink({ post, onCreate }: PostLinkProps) {
+  const { link } = post;
+  if (link) {
+    return (
+      <span className="flex items-center gap-1">
+        <span className="max-w-32 truncate" title={link.name}>
+          {link.name}
         </span>
-        <PostTitle title={text || url || externalId || '—'} url={url} className="mt-0.5 max-w-64" />
-      </TableCell>
-      <TableCell numeric className={MD}>
-        {formatCompact(metrics?.views)}
-      </TableCell>
-      <ReachCells reach={metrics} />
-      <TableCell>
-        {link ? (
-          <span className="flex items-center gap-1">
-            <span className="max-w-32 truncate" title={link.name}>
-              {link.name}
-            </span>
-            <CopyButton text={link.url} label="link" />
-          </span>
-        ) : onCreateLink ? (
-          <Button variant="outline" size="xs" onClick={() => onCreateLink(post)}>
-            Create link
-          </Button>
-        ) : (
-          <span className="text-muted">No link</span>
-        )}
-      </TableCell>
-      <TableCell numeric>{link ? formatCount(post.clicks) : '—'}</TableCell>
-      <TableCell numeric>{link ? formatCount(post.installs) : '—'}</TableCell>
-      <TableCell numeric>{post.revenueUsd ? formatUsd(post.revenueUsd) : '—'}</TableCell>
-    </TableRow>
+        <CopyButton text={link.url} label="link" />
+      </span>
+    );
+  }
+  if (!onCreate) return <span className="text-muted">No link</span>;
+  return (
+    <Button variant="outline" size="xs" onClick={() => onCreate(post)}>
+      Create link
+    </Button>
   );
 }

@@ -26,3 +26,7 @@ export function campaignFor(post: OrganicPost): string {
 
 /** By it the service knows to which post a link belongs. */
 export const referenceOf = ({ url, externalId }: OrganicPost): string | null => url || externalId;
+
+/** Posts from elsewhere have no id of their own. */
+export const postKey = ({ id, link, url, externalId }: OrganicPost): string =>
+  String(id ?? link?.id ?? url ?? externalId);

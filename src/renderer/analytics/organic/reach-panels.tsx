@@ -5,60 +5,45 @@ import { type ReactNode, useState } from 'react';
 import type { OrganicAccount, OrganicPost, OrganicReport } from '#common/analytics.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatCompact } from '#renderer/ui/formatters.ts';
-import {
-  TableBody,
-  TableCell,
-  TableEmpty,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { type Column, DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { formatCount, formatDay } from '../figures.ts';
 import { channelLabel } from '../labels.ts';
 import { useTableState } from '../table-state.tsx';
 import { TableSection } from '../view-kit.tsx';
 import { ChannelIcon } from './channel-icon.tsx';
 import { postsSince } from './figures.ts';
-import { postTitle } from './post-texts.ts';
+import { postKey, postTitle } from './post-texts.ts';
 
 type OrganicQuery = UseQueryResult<OrganicReport>;
 
 const SHOWN = 6;
-const COLUMNS = 6;
 /** Two of these tables may stand side by side. */
 const SM = 'hidden @sm:table-cell';
 const MD = 'hidden @2xl:table-cell';
 
 type Reach = { likes: number; comments: number; shares: number };
 
-export const ReachHeads = () => (
-  <>
-    <TableHead numeric className={SM}>
-      Likes
-    </TableHead>
-    <TableHead numeric className={MD}>
-      Comments
-    </TableHead>
-    <TableHead numeric className={MD}>
-      Shares
-    </TableHead>
-  </>
-);
-
-/** Null until the platform has told them. */
-export const ReachCells = ({ reach }: { reach: Reach | null }) => (
-  <>
-    <TableCell numeric className={SM}>
-      {formatCompact(reach?.likes)}
-    </TableCell>
-    <TableCell numeric className={MD}>
-      {formatCompact(reach?.comments)}
-    </TableCell>
-    <TableCell numeric className={MD}>
-      {formatCompact(reach?.shares)}
-    </TableCell>
-  </>
-);
+/** What people did with it: null until the platform has told. */
+export const reachColumns = <Row,>(reachOf: (row: Row) => Reach | null): readonly Column<Row>[] => [
+  {
+    title: 'Likes',
+    numeric: true,
+    className: SM,
+    cell: (row) => formatCompact(reachOf(row)?.likes),
+  },
+  {
+    title: 'Comments',
+    numeric: true,
+    className: MD,
+    cell: (row) => formatCompact(reachOf(row)?.comments),
+  },
+  {
+    title: 'Shares',
+    numeric: true,
+    className: MD,
+    cell: (row) => formatCompact(reachOf(row)?.shares),
+  },
+];
 
 export function AccountsPanel({ query }: { query: OrganicQuery }) {
   const accounts = query.data?.accounts;
@@ -72,27 +57,17 @@ export function AccountsPanel({ query }: { query: OrganicQuery }) {
       title="Accounts"
       description="Your social accounts' posts published in this period."
     >
-      <TableHeader>
-        <TableRow>
-          <TableHead>Account</TableHead>
-          <TableHead numeric>Views</TableHead>
-          <TableHead numeric>Posts</TableHead>
-          <ReachHeads />
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {state && <TableEmpty colSpan={COLUMNS}>{state}</TableEmpty>}
-        {accounts?.slice(0, SHOWN).map((account) => (
-          <TableRow key={account.accountId}>
-            <TableCell>
-              <AccountName account={account} />
-            </TableCell>
-            <TableCell numeric>{formatCompact(account.views)}</TableCell>
-            <TableCell numeric>{formatCount(account.posts)}</TableCell>
-            <ReachCells reach={account} />
-          </TableRow>
-        ))}
-      </TableBody>
+      <DataTable
+        columns={[
+          { title: 'Account', cell: (account) => <AccountName account={account} /> },
+          { title: 'Views', numeric: true, cell: ({ views }) => formatCompact(views) },
+          { title: 'Posts', numeric: true, cell: ({ posts }) => formatCount(posts) },
+          ...reachColumns<OrganicAccount>((account) => account),
+        ]}
+        rows={accounts?.slice(0, SHOWN) ?? []}
+        keyOf={({ accountId }) => accountId}
+        empty={state}
+      />
     </TableSection>
   );
 }
@@ -159,25 +134,20 @@ export function ContentPanel({ query, sinceMs, onSeeAll }: ContentPanelProps) {
         </Button>
       }
     >
-      <TableHeader>
-        <TableRow>
-          <TableHead>Post</TableHead>
-          <TableHead numeric>Views</TableHead>
-          <ReachHeads />
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {state && <TableEmpty colSpan={COLUMNS - 1}>{state}</TableEmpty>}
-        {posts.slice(0, SHOWN).map((post) => (
-          <TableRow key={post.id}>
-            <TableCell>
-              <PostName post={post} />
-            </TableCell>
-            <TableCell numeric>{formatCompact(post.metrics?.views ?? 0)}</TableCell>
-            <ReachCells reach={post.metrics} />
-          </TableRow>
-        ))}
-      </TableBody>
+      <DataTable
+        columns={[
+          { title: 'Post', cell: (post) => <PostName post={post} /> },
+          {
+            title: 'Views',
+            numeric: true,
+            cell: ({ metrics }) => formatCompact(metrics?.views ?? 0),
+          },
+          ...reachColumns<OrganicPost>(({ metrics }) => metrics),
+        ]}
+        rows={posts.slice(0, SHOWN)}
+        keyOf={postKey}
+        empty={state}
+      />
     </TableSection>
   );
 }

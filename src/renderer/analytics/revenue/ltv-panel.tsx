@@ -3,14 +3,7 @@
 import { useState } from 'react';
 import type { AnalyticsRange, LtvWindow } from '#common/analytics.ts';
 import { formatUsd } from '#renderer/ui/formatters.ts';
-import {
-  TableBody,
-  TableCell,
-  TableEmpty,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { Skeleton } from '#renderer/ui/states.tsx';
 import { useAnalyticsLtv } from '../data/views.ts';
 import { formatCount } from '../figures.ts';
@@ -67,38 +60,30 @@ export function LtvPanel({ appId, range, filters, onFiltersChange }: LtvPanelPro
       toolbar={filters.length > 0 && <FilterList {...{ filters, onFiltersChange }} />}
       className="h-auto!"
     >
-      <TableHeader>
-        <TableRow>
-          <TableHead>{dimensionLabel(dimension)}</TableHead>
-          <TableHead numeric>Installs</TableHead>
-          <TableHead numeric>Payers</TableHead>
-          {WINDOWS.map((days) => (
-            <TableHead key={days} numeric>
-              D{days}
-            </TableHead>
-          ))}
-          <TableHead numeric>Revenue</TableHead>
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {state && <TableEmpty colSpan={7}>{state}</TableEmpty>}
-        {rows.map(({ key, installs, payers, windows, revenueUsd }) => {
-          const { text, muted } = rowLabel(dimension, key);
-          return (
-            <TableRow key={key}>
-              <TableCell className={muted ? 'text-muted' : undefined}>{text}</TableCell>
-              <TableCell numeric>{formatCount(installs)}</TableCell>
-              <TableCell numeric>{formatCount(payers)}</TableCell>
-              {WINDOWS.map((days) => (
-                <TableCell key={days} numeric>
-                  <WindowCell windows={windows} days={days} />
-                </TableCell>
-              ))}
-              <TableCell numeric>{formatUsd(revenueUsd)}</TableCell>
-            </TableRow>
-          );
-        })}
-      </TableBody>
+      <DataTable
+        columns={[
+          {
+            title: dimensionLabel(dimension),
+            cell: ({ key }) => {
+              const { text, muted } = rowLabel(dimension, key);
+              return muted ? <span className="text-muted">{text}</span> : text;
+            },
+          },
+          { title: 'Installs', numeric: true, cell: ({ installs }) => formatCount(installs) },
+          { title: 'Payers', numeric: true, cell: ({ payers }) => formatCount(payers) },
+          ...WINDOWS.map((days) => ({
+            title: `D${days}`,
+            numeric: true,
+            cell: ({ windows }: (typeof rows)[number]) => (
+              <WindowCell windows={windows} days={days} />
+            ),
+          })),
+          { title: 'Revenue', numeric: true, cell: ({ revenueUsd }) => formatUsd(revenueUsd) },
+        ]}
+        rows={rows}
+        keyOf={({ key }) => String(key)}
+        empty={state}
+      />
     </TableSection>
   );
 }

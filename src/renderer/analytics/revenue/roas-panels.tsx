@@ -3,14 +3,8 @@
 import { type ReactNode, useState } from 'react';
 import type { AnalyticsRange, ChannelRoasSection, RoasRow, RoasTotals } from '#common/analytics.ts';
 import { formatUsd } from '#renderer/ui/formatters.ts';
-import {
-  Table,
-  TableBody,
-  TableCell,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
+import { Table } from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, FeedbackBanner, Skeleton } from '#renderer/ui/states.tsx';
 import { useAnalyticsRoas } from '../data/views.ts';
@@ -177,43 +171,57 @@ type RoasTableProps = {
 function RoasTable({ rows, money, head, reporter, hasWindow = false }: RoasTableProps) {
   return (
     <Table className={SECTION_TABLE}>
-      <TableHeader>
-        <TableRow>
-          <TableHead>{head}</TableHead>
-          <TableHead numeric>Spend</TableHead>
-          <TableHead numeric>Installs</TableHead>
-          <TableHead numeric>CPI</TableHead>
-          {hasWindow && <TableHead numeric>D7 / install</TableHead>}
-          <TableHead numeric>Revenue</TableHead>
-          <TableHead numeric>ROAS</TableHead>
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {rows.map(({ id, name, spend, sdkInstalls, adInstalls, cpi, ...row }) => (
-          <TableRow key={id}>
-            <TableCell>
+      <DataTable
+        columns={[
+          {
+            title: head,
+            cell: (row) => (
               <span
                 className="block max-w-64 truncate"
-                title={hasWindow ? name : `${name} (${id})`}
+                title={hasWindow ? row.name : `${row.name} (${row.id})`}
               >
-                {name}
+                {row.name}
               </span>
-            </TableCell>
-            <TableCell numeric>{spend ? money(spend) : '—'}</TableCell>
-            <TableCell numeric title={`${formatCount(adInstalls)} reported by ${reporter}`}>
-              {formatCount(sdkInstalls)}
-            </TableCell>
-            <TableCell numeric>{cpi === null ? '—' : money(cpi)}</TableCell>
-            {hasWindow && (
-              <TableCell numeric>
-                <WindowCell windows={row.windows} days={7} />
-              </TableCell>
-            )}
-            <TableCell numeric>{formatUsd(row.revenueUsd)}</TableCell>
-            <TableCell numeric>{formatRoas(row.roas)}</TableCell>
-          </TableRow>
-        ))}
-      </TableBody>
+            ),
+          },
+          {
+            title: 'Spend',
+            numeric: true,
+            cell: (row) => (row.spend ? money(row.spend) : '—'),
+          },
+          {
+            title: 'Installs',
+            numeric: true,
+            cell: (row) => (
+              <span title={`${formatCount(row.adInstalls)} reported by ${reporter}`}>
+                {formatCount(row.sdkInstalls)}
+              </span>
+            ),
+          },
+          {
+            title: 'CPI',
+            numeric: true,
+            cell: (row) => (row.cpi === null ? '—' : money(row.cpi)),
+          },
+          hasWindow && {
+            title: 'D7 / install',
+            numeric: true,
+            cell: (row) => <WindowCell windows={row.windows} days={7} />,
+          },
+          {
+            title: 'Revenue',
+            numeric: true,
+            cell: (row) => formatUsd(row.revenueUsd),
+          },
+          {
+            title: 'ROAS',
+            numeric: true,
+            cell: (row) => formatRoas(row.roas),
+          },
+        ]}
+        rows={rows}
+        keyOf={({ id }) => id}
+      />
     </Table>
   );
 }

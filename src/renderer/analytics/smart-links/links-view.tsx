@@ -2,17 +2,11 @@
 
 import { Link2, Pencil, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import type { AnalyticsRange, SmartLink, SmartLinkStats } from '#common/analytics.ts';
+import type { AnalyticsRange, SmartLink } from '#common/analytics.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { CopyButton } from '#renderer/ui/copy-button.tsx';
 import { formatUsd } from '#renderer/ui/formatters.ts';
-import {
-  TableBody,
-  TableCell,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
@@ -72,27 +66,62 @@ export function LinksView({ appId, range, defaults, canManage, linkOrigin }: Lin
       >
         {({ links }) => (
           <TableSection {...HEADING} actions={add}>
-            <TableHeader>
-              <TableRow>
-                <TableHead>Link</TableHead>
-                <TableHead>Campaign</TableHead>
-                <TableHead numeric>Clicks</TableHead>
-                <TableHead numeric>iOS / Android</TableHead>
-                <TableHead numeric>Installs</TableHead>
-                <TableHead numeric>Revenue</TableHead>
-                {canManage && <TableHead aria-label="Actions" />}
-              </TableRow>
-            </TableHeader>
-            <TableBody>
-              {links.map((stats) => (
-                <LinkRow
-                  key={stats.link.id}
-                  stats={stats}
-                  address={linkOrigin && `${linkOrigin}/l/${stats.link.slug}`}
-                  {...(canManage && { onEdit: setEditing, onDelete: setDeleting })}
-                />
-              ))}
-            </TableBody>
+            <DataTable
+              columns={[
+                {
+                  title: 'Link',
+                  cell: ({ link }) => (
+                    <LinkName
+                      name={link.name}
+                      address={linkOrigin && `${linkOrigin}/l/${link.slug}`}
+                    />
+                  ),
+                },
+                { title: 'Campaign', cell: ({ link }) => <Campaign link={link} /> },
+                { title: 'Clicks', numeric: true, cell: ({ clicks }) => formatCount(clicks.total) },
+                {
+                  title: 'iOS / Android',
+                  numeric: true,
+                  cell: ({ clicks }) =>
+                    `${formatCount(clicks.ios)} / ${formatCount(clicks.android)}`,
+                },
+                { title: 'Installs', numeric: true, cell: ({ installs }) => formatCount(installs) },
+                {
+                  title: 'Revenue',
+                  numeric: true,
+                  cell: ({ revenueUsd }) => (revenueUsd ? formatUsd(revenueUsd) : '—'),
+                },
+                canManage && {
+                  title: 'Actions',
+                  isTitleHidden: true,
+                  numeric: true,
+                  cell: ({ link }) => (
+                    <>
+                      <Button
+                        variant="ghost"
+                        size="icon-xs"
+                        aria-label={`Edit ${link.name}`}
+                        title="Edit"
+                        onClick={() => setEditing(link)}
+                      >
+                        <Pencil aria-hidden />
+                      </Button>
+                      <Button
+                        variant="ghost"
+                        size="icon-xs"
+                        aria-label={`Delete ${link.name}`}
+                        title="Delete"
+                        onClick={() => setDeleting(link)}
+                      >
+                        <Trash2 aria-hidden />
+                      </Button>
+                    </>
+                  ),
+                },
+              ]}
+              rows={links}
+              keyOf={({ link }) => link.id}
+            />
           </TableSection>
         )}
       </QueryView>
@@ -122,68 +151,32 @@ export function LinksView({ appId, range, defaults, canManage, linkOrigin }: Lin
   );
 }
 
-type LinkRowProps = {
-  stats: SmartLinkStats;
-  address: string | null;
-  onEdit?: (link: SmartLink) => void;
-  onDelete?: (link: SmartLink) => void;
-};
+const LinkName = ({ name, address }: { name: string; address: string | null }) => (
+  <>
+    <p className="text-body font-medium">{name}</p>
+    {address && (
+      <p className="flex items-center gap-1 font-mono text-caption text-muted">
+        <span className="max-w-64 truncate" title={address}>
+          {address}
+        </span>
+        <CopyButton text={address} label="link" />
+      </p>
+    )}
+  </>
+);
 
-function LinkRow({ stats, address, onEdit, onDelete }: LinkRowProps) {
-  const { link, clicks, installs, revenueUsd } = stats;
-  const { name, campaign, channel, externalId } = link;
-  const channelText = [channel && (channelLabel(channel) ?? channel), channel && externalId]
+function Campaign({ link: { campaign, channel, externalId } }: { link: SmartLink }) {
+  const source = [channel && (channelLabel(channel) ?? channel), channel && externalId]
     .filter(Boolean)
     .join(' · ');
   return (
-    <TableRow>
-      <TableCell>
-        <p className="text-body font-medium">{name}</p>
-        {address && (
-          <p className="flex items-center gap-1 font-mono text-caption text-muted">
-            <span className="max-w-64 truncate" title={address}>
-              {address}
-            </span>
-            <CopyButton text={address} label="link" />
-          </p>
-        )}
-      </TableCell>
-      <TableCell>
-        <p>{campaign}</p>
-        {channelText && (
-          <p className="max-w-48 truncate text-caption text-muted" title={channelText}>
-            {channelText}
-          </p>
-        )}
-      </TableCell>
-      <TableCell numeric>{formatCount(clicks.total)}</TableCell>
-      <TableCell numeric>
-        {formatCount(clicks.ios)} / {formatCount(clicks.android)}
-      </TableCell>
-      <TableCell numeric>{formatCount(installs)}</TableCell>
-      <TableCell numeric>{revenueUsd ? formatUsd(revenueUsd) : '—'}</TableCell>
-      {onEdit && onDelete && (
-        <TableCell numeric>
-          <Button
-            variant="ghost"
-            size="icon-xs"
-            aria-label={`Edit ${name}`}
-            title="Edit"
-            onClick={() => onEdit(link)}
-          >
-            <Pencil aria-hidden />
-          </Button>
-          <Button
-            variant="ghost"
-            size="icon-xs"
-            aria-label={`Delete ${name}`}
-            title="Delete"
-            onClick={() => onDelete(link)}
-          >
-            <Trash2 aria-hidden />
-          </Button>
-        </TableCell>
+    <>
+      <p>{campaign}</p>
+      {source && (
+        <p className="max-w-48 truncate text-caption text-muted" title={source}>
+          {source}
+        </p>
       )}
-    </TableRow>
+    </>
   );
 }

@@ -1,16 +1,8 @@
 import type { ReactNode } from 'react';
 import type { AnalyticsUser } from '#common/analytics.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
-import { cx } from '#renderer/ui/cx.ts';
 import { formatUsd } from '#renderer/ui/formatters.ts';
-import {
-  TableBody,
-  TableCell,
-  TableEmpty,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { Status } from '#renderer/ui/states.tsx';
 import { timeAgo } from '../figures.ts';
 import { rowLabel } from '../labels.ts';
@@ -35,92 +27,86 @@ const FROM = {
 };
 
 /** The head and the body of a table that the caller frames. */
-export function UserRowsTable({ rows, onOpen, showStatus = false, state }: UserRowsTableProps) {
-  const showsActivity = rows.some(({ activity7d }) => activity7d);
+export const UserRowsTable = ({ rows, onOpen, showStatus = false, state }: UserRowsTableProps) => (
+  <DataTable
+    columns={[
+      { title: 'User', cell: (row) => <User row={row} /> },
+      { title: 'Location', className: FROM.sm, cell: (row) => <Location row={row} /> },
+      {
+        title: 'Device',
+        className: FROM.md,
+        cell: (row) => (
+          <span className="flex items-center gap-1.5">
+            <PlatformIcon platform={row.platform} />
+            <span className="max-w-36 truncate">{deviceText(row)}</span>
+          </span>
+        ),
+      },
+      {
+        title: 'Source',
+        className: FROM.lg,
+        cell: ({ source }) => {
+          const { text, muted } = rowLabel('source', source);
+          return muted ? <span className="text-muted">{text}</span> : text;
+        },
+      },
+      {
+        title: 'Proceeds',
+        numeric: true,
+        cell: ({ revenueUsd }) =>
+          revenueUsd ? formatUsd(revenueUsd) : <span className="text-muted">—</span>,
+      },
+      rows.some(({ activity7d }) => activity7d) && {
+        title: 'Last 7 days',
+        className: FROM.sm,
+        cell: ({ activity7d }) => <ActivityStrip values={activity7d} />,
+      },
+      showStatus && {
+        title: 'Status',
+        className: FROM.md,
+        cell: (row) => {
+          const { tone, text } = statusOf(row.status);
+          return <Status tone={tone}>{text}</Status>;
+        },
+      },
+    ]}
+    rows={state ? [] : rows}
+    keyOf={({ installId }) => installId}
+    onOpen={onOpen}
+    empty={state}
+  />
+);
+
+function User({ row }: { row: AnalyticsUser }) {
   return (
-    <>
-      <TableHeader>
-        <TableRow>
-          <TableHead>User</TableHead>
-          <TableHead className={FROM.sm}>Location</TableHead>
-          <TableHead className={FROM.md}>Device</TableHead>
-          <TableHead className={FROM.lg}>Source</TableHead>
-          <TableHead numeric>Proceeds</TableHead>
-          {showsActivity && <TableHead className={FROM.sm}>Last 7 days</TableHead>}
-          {showStatus && <TableHead className={FROM.md}>Status</TableHead>}
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {state ? (
-          <TableEmpty colSpan={5 + Number(showsActivity) + Number(showStatus)}>{state}</TableEmpty>
-        ) : (
-          rows.map((row) => (
-            <UserRow key={row.installId} {...{ row, onOpen, showsActivity, showStatus }} />
-          ))
-        )}
-      </TableBody>
-    </>
+    <span className="flex min-w-0 items-center gap-2.5">
+      <UserAvatar seed={seedOf(row)} />
+      <span className="min-w-0">
+        <span className="block truncate text-body font-medium">{nameOf(row)}</span>
+        <span className="text-muted">
+          {timeAgo(row.lastSeenAt)}
+          <span className="sm:hidden"> · {placeOf(row).primary}</span>
+        </span>
+      </span>
+    </span>
   );
 }
 
-type UserRowProps = Pick<UserRowsTableProps, 'onOpen' | 'showStatus'> & {
-  row: AnalyticsUser;
-  showsActivity: boolean;
-};
-
-function UserRow({ row, onOpen, showsActivity, showStatus }: UserRowProps) {
+function Location({ row }: { row: AnalyticsUser }) {
   const { primary, secondary } = placeOf(row);
-  const source = rowLabel('source', row.source);
-  const status = statusOf(row.status);
   return (
-    <TableRow onClick={() => onOpen(row)}>
-      <TableCell>
-        <span className="flex min-w-0 items-center gap-2.5">
-          <UserAvatar seed={seedOf(row)} />
-          <span className="min-w-0">
-            <span className="block truncate text-body font-medium">{nameOf(row)}</span>
-            <span className="text-muted">
-              {timeAgo(row.lastSeenAt)}
-              <span className="sm:hidden"> · {primary}</span>
-            </span>
+    <span className="flex items-center gap-2">
+      {row.country && <CountryFlag code={row.country} />}
+      <span className="min-w-0">
+        <span className="block max-w-40 truncate" title={primary}>
+          {primary}
+        </span>
+        {secondary && (
+          <span className="block max-w-40 truncate text-caption text-muted" title={secondary}>
+            {secondary}
           </span>
-        </span>
-      </TableCell>
-      <TableCell className={FROM.sm}>
-        <span className="flex items-center gap-2">
-          {row.country && <CountryFlag code={row.country} />}
-          <span className="min-w-0">
-            <span className="block max-w-40 truncate" title={primary}>
-              {primary}
-            </span>
-            {secondary && (
-              <span className="block max-w-40 truncate text-caption text-muted" title={secondary}>
-                {secondary}
-              </span>
-            )}
-          </span>
-        </span>
-      </TableCell>
-      <TableCell className={FROM.md}>
-        <span className="flex items-center gap-1.5">
-          <PlatformIcon platform={row.platform} />
-          <span className="max-w-36 truncate">{deviceText(row)}</span>
-        </span>
-      </TableCell>
-      <TableCell className={cx(FROM.lg, source.muted && 'text-muted')}>{source.text}</TableCell>
-      <TableCell numeric className={row.revenueUsd ? undefined : 'text-muted'}>
-        {row.revenueUsd ? formatUsd(row.revenueUsd) : '—'}
-      </TableCell>
-      {showsActivity && (
-        <TableCell className={FROM.sm}>
-          <ActivityStrip values={row.activity7d} />
-        </TableCell>
-      )}
-      {showStatus && (
-        <TableCell className={FROM.md}>
-          <Status tone={status.tone}>{status.text}</Status>
-        </TableCell>
-      )}
-    </TableRow>
+        )}
+      </span>
+    </span>
   );
 }

@@ -7,6 +7,7 @@ import { counted } from '#common/counted.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
+import { stepThroughRows } from '#renderer/ui/layout/row-keys.ts';
 import {
   Table,
   TableBody,
@@ -35,7 +36,6 @@ import { BriefCell } from '../page-briefs/brief-cell.tsx';
 import { PageBriefDialog, type PageBriefSeed } from '../page-briefs/brief-dialog.tsx';
 import { usePrice, useTrackingPrice } from '../prices.ts';
 import { useIsLocalSeo } from '../request-routing.ts';
-import { stepThroughRows } from '../row-keys.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoActionError } from '../workspace/notices.tsx';
 

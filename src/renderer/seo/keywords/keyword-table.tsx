@@ -6,6 +6,7 @@ import type { KeywordSort, SeoKeyword } from '#bridge/seo.ts';
 import { RankDelta } from '#renderer/app-stores/local-keyword-tracker/marks.tsx';
 import { Button, Checkbox } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { stepThroughRows } from '#renderer/ui/layout/row-keys.ts';
 import { SortHead, type Sorting } from '#renderer/ui/layout/sort-head.tsx';
 import {
   Table,
@@ -23,7 +24,6 @@ import { Badge } from '#renderer/ui/states.tsx';
 import { useLiveCheck } from '../data/keywords.ts';
 import { DomainStack } from '../overview/domain-icon.tsx';
 import { formatCheckTime, formatPosition } from '../overview/figures.ts';
-import { stepThroughRows } from '../row-keys.ts';
 import { Difficulty, HINTS, Intent } from './metrics.tsx';
 
 export type Selection = ReadonlySet<string>;

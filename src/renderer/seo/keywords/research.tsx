@@ -6,6 +6,7 @@ import type { SeoKeywordMetrics, SeoProject } from '#bridge/seo.ts';
 import { counted } from '#common/counted.ts';
 import { Button, Checkbox, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
+import { stepThroughRows } from '#renderer/ui/layout/row-keys.ts';
 import {
   Table,
   TableBody,
@@ -21,7 +22,6 @@ import { EmptyState, FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useAddSeoKeywords, useKeywordResearch, useSeoKeywords } from '../data/keywords.ts';
 import { usePrice, useTrackingPrice } from '../prices.ts';
 import { useIsLocalSeo } from '../request-routing.ts';
-import { stepThroughRows } from '../row-keys.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
 import { SeoProjectGate } from '../workspace/project-gate.tsx';
 import { listedIn } from './add-keywords.tsx';

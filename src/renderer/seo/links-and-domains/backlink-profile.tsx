@@ -2,16 +2,9 @@
 
 import type { BacklinkProfile } from '#bridge/seo.ts';
 import { formatCompact, formatDateLong } from '#renderer/ui/formatters.ts';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
-import {
-  DashboardTablePanel,
-  TableBody,
-  TableCell,
-  TableEmpty,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DashboardTablePanel, TableBody, TableCell, TableRow } from '#renderer/ui/layout/table.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { DomainsPanel, FiguresPanel } from './figures-panel.tsx';
@@ -45,33 +38,34 @@ export function ProfileReport({ profile, onOpenDomain }: ProfileReportProps) {
         />
       </MetricStrip>
       <DashboardTablePanel title="Strongest links">
-        <TableHeader>
-          <TableRow>
-            <TableHead>From</TableHead>
-            <TableHead>Anchor</TableHead>
-            <TableHead>Rel</TableHead>
-            <TableHead numeric>Authority</TableHead>
-            <TableHead>First seen</TableHead>
-          </TableRow>
-        </TableHeader>
-        <TableBody>
-          {backlinks.length === 0 && <TableEmpty colSpan={5}>Nobody links here yet.</TableEmpty>}
-          {backlinks.map((link) => (
-            <TableRow key={`${link.urlFrom} ${link.urlTo}`}>
-              <TableCell className="w-2/3 max-w-0">
-                <PageAddress url={link.urlFrom} />
-              </TableCell>
-              <TableCell className="w-1/3 max-w-0 truncate" title={link.anchor ?? undefined}>
-                {link.anchor || '—'}
-              </TableCell>
-              <TableCell className="text-muted">{link.dofollow ? 'follow' : 'nofollow'}</TableCell>
-              <TableCell numeric>{link.rank}</TableCell>
-              <TableCell className="whitespace-nowrap text-muted">
-                {formatDateLong(link.firstSeen)}
-              </TableCell>
-            </TableRow>
-          ))}
-        </TableBody>
+        <DataTable
+          columns={[
+            {
+              title: 'From',
+              className: 'w-2/3 max-w-0',
+              cell: (link) => <PageAddress url={link.urlFrom} />,
+            },
+            {
+              title: 'Anchor',
+              className: 'w-1/3 max-w-0 truncate',
+              cell: (link) => <span title={link.anchor ?? undefined}>{link.anchor || '—'}</span>,
+            },
+            {
+              title: 'Rel',
+              className: 'text-muted',
+              cell: (link) => (link.dofollow ? 'follow' : 'nofollow'),
+            },
+            { title: 'Authority', numeric: true, cell: (link) => link.rank },
+            {
+              title: 'First seen',
+              className: 'whitespace-nowrap text-muted',
+              cell: (link) => formatDateLong(link.firstSeen),
+            },
+          ]}
+          rows={backlinks}
+          keyOf={(link) => `${link.urlFrom} ${link.urlTo}`}
+          empty="Nobody links here yet."
+        />
       </DashboardTablePanel>
       <div className="grid grid-cols-2 items-start gap-4">
         <DomainsPanel

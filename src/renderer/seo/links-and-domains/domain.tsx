@@ -2,16 +2,9 @@
 
 import type { DomainOverview } from '#bridge/seo.ts';
 import { formatCompact } from '#renderer/ui/formatters.ts';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
-import {
-  DashboardTablePanel,
-  TableBody,
-  TableCell,
-  TableEmpty,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { formatShortUsd } from '#renderer/ui/money.ts';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
@@ -75,38 +68,36 @@ function OverviewReport({ overview, onOpenDomain }: OverviewReportProps) {
         />
       </MetricStrip>
       <DashboardTablePanel title="Best keywords">
-        <TableHeader>
-          <TableRow>
-            <TableHead>Keyword</TableHead>
-            <TableHead>Page</TableHead>
-            <TableHead numeric>Position</TableHead>
-            <TableHead numeric>Volume</TableHead>
-            <TableHead numeric>Visits</TableHead>
-            <TableHead numeric>Difficulty</TableHead>
-          </TableRow>
-        </TableHeader>
-        <TableBody>
-          {topKeywords.length === 0 && (
-            <TableEmpty colSpan={6}>It ranks for no keyword yet.</TableEmpty>
-          )}
-          {topKeywords.map((row) => (
-            <TableRow key={`${row.keyword} ${row.url}`}>
-              <TableCell className="whitespace-nowrap">
-                <span className="mr-1 text-body font-medium">{row.keyword}</span>{' '}
-                <Intent of={row.intent} />
-              </TableCell>
-              <TableCell className="w-full max-w-0">
-                {row.url && <PageAddress url={row.url} />}
-              </TableCell>
-              <TableCell numeric>{formatPosition(row.position)}</TableCell>
-              <TableCell numeric>{formatCompact(row.searchVolume)}</TableCell>
-              <TableCell numeric>{formatVisits(row.traffic)}</TableCell>
-              <TableCell numeric>
-                <Difficulty value={row.difficulty} />
-              </TableCell>
-            </TableRow>
-          ))}
-        </TableBody>
+        <DataTable
+          columns={[
+            {
+              title: 'Keyword',
+              className: 'whitespace-nowrap',
+              cell: (row) => (
+                <>
+                  <span className="mr-1 text-body font-medium">{row.keyword}</span>{' '}
+                  <Intent of={row.intent} />
+                </>
+              ),
+            },
+            {
+              title: 'Page',
+              className: 'w-full max-w-0',
+              cell: (row) => row.url && <PageAddress url={row.url} />,
+            },
+            { title: 'Position', numeric: true, cell: (row) => formatPosition(row.position) },
+            { title: 'Volume', numeric: true, cell: (row) => formatCompact(row.searchVolume) },
+            { title: 'Visits', numeric: true, cell: (row) => formatVisits(row.traffic) },
+            {
+              title: 'Difficulty',
+              numeric: true,
+              cell: (row) => <Difficulty value={row.difficulty} />,
+            },
+          ]}
+          rows={topKeywords}
+          keyOf={(row) => `${row.keyword} ${row.url}`}
+          empty="It ranks for no keyword yet."
+        />
       </DashboardTablePanel>
       <div className="grid grid-cols-2 items-start gap-4">
         <FiguresPanel

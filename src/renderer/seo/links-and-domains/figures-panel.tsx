@@ -1,13 +1,6 @@
 import type { ReactNode } from 'react';
-import {
-  DashboardTablePanel,
-  TableBody,
-  TableCell,
-  TableEmpty,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
+import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { DomainIcon } from '../overview/domain-icon.tsx';
 
 type FiguresPanelProps<Entry> = {
@@ -32,27 +25,18 @@ export function FiguresPanel<Entry>({
 }: FiguresPanelProps<Entry>) {
   return (
     <DashboardTablePanel title={title}>
-      <TableHeader>
-        <TableRow>
-          <TableHead>{name}</TableHead>
-          <TableHead numeric>{first}</TableHead>
-          <TableHead numeric>{second}</TableHead>
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {entries.length === 0 && <TableEmpty colSpan={3}>{empty}</TableEmpty>}
-        {entries.map((entry, place) => {
-          const [one, other] = figuresOf(entry);
-          return (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a report doesn't change
-            <TableRow key={place} onClick={onOpen && (() => onOpen(entry))}>
-              <TableCell className="w-full max-w-0 truncate">{nameOf(entry)}</TableCell>
-              <TableCell numeric>{one}</TableCell>
-              <TableCell numeric>{other}</TableCell>
-            </TableRow>
-          );
-        })}
-      </TableBody>
+      <DataTable
+        columns={[
+          { title: name, className: 'w-full max-w-0 truncate', cell: nameOf },
+          { title: first, numeric: true, cell: (entry) => figuresOf(entry)[0] },
+          { title: second, numeric: true, cell: (entry) => figuresOf(entry)[1] },
+        ]}
+        rows={entries}
+        // A report doesn't change.
+        keyOf={(entry) => String(entries.indexOf(entry))}
+        onOpen={onOpen}
+        empty={empty}
+      />
     </DashboardTablePanel>
   );
 }

@@ -11,17 +11,10 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatCompact } from '#renderer/ui/formatters.ts';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
-import {
-  DashboardTablePanel,
-  TableBody,
-  TableCell,
-  TableEmpty,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Skeleton } from '#renderer/ui/states.tsx';
 import { DomainStack } from '../overview/domain-icon.tsx';
@@ -29,7 +22,6 @@ import { formatCheckTime, formatPosition } from '../overview/figures.ts';
 import { Movers } from '../overview/movers-panel.tsx';
 import { VisibilityChart } from '../overview/visibility-chart.tsx';
 import { useIsLocalSeo } from '../request-routing.ts';
-import { stepThroughRows } from '../row-keys.ts';
 import type { SeoPlace } from '../workspace/context.tsx';
 import { matchUserAppForSeoProject } from '../workspace/project-app.ts';
 import { NO_APP } from '../workspace/project-fields.tsx';
@@ -123,36 +115,42 @@ type KeywordTableProps = { keywords: readonly SeoKeyword[]; onOpen: (id: string)
 
 const KeywordTable = ({ keywords, onOpen }: KeywordTableProps) => (
   <DashboardTablePanel title="Keywords">
-    <TableHeader>
-      <TableRow>
-        <TableHead>Keyword</TableHead>
-        <TableHead numeric>Website</TableHead>
-        <TableHead numeric>App Store</TableHead>
-        <TableHead numeric>Change</TableHead>
-        <TableHead numeric>Volume</TableHead>
-        <TableHead>Last check</TableHead>
-        <TableHead>Top results</TableHead>
-      </TableRow>
-    </TableHeader>
-    <TableBody onKeyDown={(event) => stepThroughRows(event, false)}>
-      {keywords.length === 0 && <TableEmpty colSpan={7}>No keywords yet.</TableEmpty>}
-      {keywords.map((row) => (
-        <TableRow key={row.id} onClick={() => onOpen(row.id)}>
-          <TableCell className="text-body font-medium">{row.keyword}</TableCell>
-          <TableCell numeric>{formatPosition(row.latestWebsitePosition)}</TableCell>
-          <TableCell numeric className="text-muted">
-            {formatPosition(row.latestAppStorePosition)}
-          </TableCell>
-          <TableCell numeric>
+    <DataTable
+      columns={[
+        {
+          title: 'Keyword',
+          cell: (row) => <span className="text-body font-medium">{row.keyword}</span>,
+        },
+        {
+          title: 'Website',
+          numeric: true,
+          cell: (row) => formatPosition(row.latestWebsitePosition),
+        },
+        {
+          title: 'App Store',
+          numeric: true,
+          className: 'text-muted',
+          cell: (row) => formatPosition(row.latestAppStorePosition),
+        },
+        {
+          title: 'Change',
+          numeric: true,
+          cell: (row) => (
             <RankDelta current={row.latestWebsitePosition} previous={row.previousWebsitePosition} />
-          </TableCell>
-          <TableCell numeric>{formatCompact(row.metrics?.searchVolume)}</TableCell>
-          <TableCell className="text-muted">{formatCheckTime(row.lastCheckedAt)}</TableCell>
-          <TableCell>
-            <DomainStack domains={row.latestTopDomains} />
-          </TableCell>
-        </TableRow>
-      ))}
-    </TableBody>
+          ),
+        },
+        { title: 'Volume', numeric: true, cell: (row) => formatCompact(row.metrics?.searchVolume) },
+        {
+          title: 'Last check',
+          className: 'text-muted',
+          cell: (row) => formatCheckTime(row.lastCheckedAt),
+        },
+        { title: 'Top results', cell: (row) => <DomainStack domains={row.latestTopDomains} /> },
+      ]}
+      rows={keywords}
+      keyOf={(row) => row.id}
+      onOpen={(row) => onOpen(row.id)}
+      empty="No keywords yet."
+    />
   </DashboardTablePanel>
 );

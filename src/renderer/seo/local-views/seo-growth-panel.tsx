@@ -11,16 +11,10 @@ import {
 import { SyncFailures } from '#renderer/app-stores/local-data/sync-run-note.tsx';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardPageContent, PageEmptyState } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
-import {
-  Table,
-  TableBody,
-  TableCell,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { Table } from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { LoadingState, Status } from '#renderer/ui/states.tsx';
 import { formatCheckTime } from '../overview/figures.ts';
@@ -103,35 +97,44 @@ const ProjectTable = ({ projects, onOpen }: ProjectTableProps) => (
       <SyncFailures provider="dataforseo" />
     </div>
     <Table className="ui-table-bleed" aria-label="SEO projects">
-      <TableHeader>
-        <TableRow>
-          <TableHead>Project</TableHead>
-          <TableHead>Website</TableHead>
-          <TableHead>Country</TableHead>
-          <TableHead>Scans</TableHead>
-          <TableHead>Last scan</TableHead>
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {projects.map((project) => (
-          <TableRow key={project.id} onClick={() => onOpen(project.id)}>
-            <TableCell className="text-body font-medium">{project.name}</TableCell>
-            <TableCell className="text-muted">{project.websiteDomain ?? '—'}</TableCell>
-            <TableCell>
+      <DataTable
+        columns={[
+          {
+            title: 'Project',
+            cell: (project) => <span className="text-body font-medium">{project.name}</span>,
+          },
+          {
+            title: 'Website',
+            className: 'text-muted',
+            cell: (project) => project.websiteDomain ?? '—',
+          },
+          {
+            title: 'Country',
+            cell: (project) => (
               <span className="flex items-center gap-2">
                 <CountryFlag code={project.country} />
                 {project.country.toUpperCase()}
               </span>
-            </TableCell>
-            <TableCell>
+            ),
+          },
+          {
+            title: 'Scans',
+            cell: (project) => (
               <Status tone={project.enabled ? 'success' : 'muted'}>
                 {project.enabled ? 'On' : 'Off'}
               </Status>
-            </TableCell>
-            <TableCell className="text-muted">{formatCheckTime(project.lastScannedAt)}</TableCell>
-          </TableRow>
-        ))}
-      </TableBody>
+            ),
+          },
+          {
+            title: 'Last scan',
+            className: 'text-muted',
+            cell: (project) => formatCheckTime(project.lastScannedAt),
+          },
+        ]}
+        rows={projects}
+        keyOf={(project) => project.id}
+        onOpen={(project) => onOpen(project.id)}
+      />
     </Table>
   </>
 );

@@ -3,21 +3,13 @@ import { capitalized } from '#common/capitalized.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
-import {
-  Table,
-  TableBody,
-  TableCell,
-  TableEmpty,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
+import { Table } from '#renderer/ui/layout/table.tsx';
 import { Dialog, DialogContent, DialogTitle } from '#renderer/ui/overlays/dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Status, type StatusTone } from '#renderer/ui/states.tsx';
 import { type SeoThread, useSeoThread, useSeoThreads } from '../data/link-building.ts';
 import { formatCheckTime } from '../overview/figures.ts';
-import { stepThroughRows } from '../row-keys.ts';
 import { PitchEditor } from './pitch-editor.tsx';
 
 const TONES: Readonly<Record<SeoThread['status'], StatusTone>> = {
@@ -53,44 +45,52 @@ export function Conversations({ projectId, tabs }: ConversationsProps) {
       <QueryView query={query} failure="Couldn't load conversations" className="m-6">
         {(threads) => (
           <Table className="ui-table-bleed" containerClassName="flex-1" aria-label="Conversations">
-            <TableHeader>
-              <TableRow>
-                <TableHead>Subject</TableHead>
-                <TableHead>Contact</TableHead>
-                <TableHead>Status</TableHead>
-                <TableHead numeric>Follow-ups</TableHead>
-                <TableHead>Last activity</TableHead>
-              </TableRow>
-            </TableHeader>
-            <TableBody onKeyDown={(event) => stepThroughRows(event, false)}>
-              {threads.length === 0 && (
-                <TableEmpty colSpan={5}>
-                  No conversations yet. Draft a pitch from the prospects tab.
-                </TableEmpty>
-              )}
-              {threads.map((thread) => (
-                <TableRow key={thread.id} onClick={() => setOpenId(thread.id)}>
-                  <TableCell className="w-full max-w-0">
-                    <span className="block truncate text-body font-medium" title={thread.subject}>
-                      {thread.subject}
-                    </span>
-                    <Failure error={thread.sendError} className="text-caption" />
-                  </TableCell>
-                  <TableCell className="whitespace-nowrap text-muted">
-                    {thread.contactEmail ?? 'contact form'}
-                  </TableCell>
-                  <TableCell>
+            <DataTable
+              columns={[
+                {
+                  title: 'Subject',
+                  className: 'w-full max-w-0',
+                  cell: (thread) => (
+                    <>
+                      <span className="block truncate text-body font-medium" title={thread.subject}>
+                        {thread.subject}
+                      </span>
+                      <Failure error={thread.sendError} className="text-caption" />
+                    </>
+                  ),
+                },
+                {
+                  title: 'Contact',
+                  className: 'whitespace-nowrap text-muted',
+                  cell: (thread) => thread.contactEmail ?? 'contact form',
+                },
+                {
+                  title: 'Status',
+                  cell: (thread) => (
                     <Status tone={TONES[thread.status]}>{capitalized(thread.status)}</Status>
-                  </TableCell>
-                  <TableCell numeric>
-                    {thread.followupCount} / {thread.maxFollowups}
-                  </TableCell>
-                  <TableCell className="whitespace-nowrap text-muted">
-                    {formatCheckTime(thread.lastMessageAt ?? thread.sentAt ?? thread.updatedAt)}
-                  </TableCell>
-                </TableRow>
-              ))}
-            </TableBody>
+                  ),
+                },
+                {
+                  title: 'Follow-ups',
+                  numeric: true,
+                  cell: (thread) => (
+                    <>
+                      {thread.followupCount} / {thread.maxFollowups}
+                    </>
+                  ),
+                },
+                {
+                  title: 'Last activity',
+                  className: 'whitespace-nowrap text-muted',
+                  cell: (thread) =>
+                    formatCheckTime(thread.lastMessageAt ?? thread.sentAt ?? thread.updatedAt),
+                },
+              ]}
+              rows={threads}
+              keyOf={(thread) => thread.id}
+              onOpen={(thread) => setOpenId(thread.id)}
+              empty="No conversations yet. Draft a pitch from the prospects tab."
+            />
           </Table>
         )}
       </QueryView>

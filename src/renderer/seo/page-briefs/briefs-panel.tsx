@@ -1,15 +1,8 @@
 /** All plans of pages, until each is live. */
 
 import { type ReactNode, useState } from 'react';
-import {
-  DashboardTablePanel,
-  TableBody,
-  TableCell,
-  TableEmpty,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
+import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { DeleteButton } from '#renderer/ui/overlays/delete-button.tsx';
 import { Sheet, SheetContent } from '#renderer/ui/overlays/sheet.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -34,51 +27,51 @@ export function PageBriefsPanel({ projectId, action }: PageBriefsPanelProps) {
             description="Every brief is a page that can rank: what to title it, how to open, what to say about competitors, which screenshot to take. Mark it published when it's live so the rank tracker knows."
             action={action}
           >
-            <TableHeader>
-              <TableRow>
-                <TableHead>Keyword</TableHead>
-                <TableHead>Type</TableHead>
-                <TableHead>Status</TableHead>
-                <TableHead>Created</TableHead>
-                <TableHead>
-                  <span className="sr-only">Actions</span>
-                </TableHead>
-              </TableRow>
-            </TableHeader>
-            <TableBody>
-              {briefs.length === 0 && (
-                <TableEmpty colSpan={5}>
-                  No briefs yet. Generate one from a complaint cluster, a gap keyword, or the button
-                  above.
-                </TableEmpty>
-              )}
-              {briefs.map((one) => (
-                <TableRow key={one.id} onClick={() => setOpenId(one.id)}>
-                  <TableCell className="w-full max-w-0 py-1.5">
-                    <span className="block truncate text-body font-medium" title={one.brief.title}>
-                      {one.brief.title}
-                    </span>
-                    <span className="text-caption text-faint">{one.keyword}</span>
-                  </TableCell>
-                  <TableCell className="whitespace-nowrap">
-                    {PAGE_TYPE_LABELS[one.pageType] ?? one.pageType}
-                  </TableCell>
-                  <TableCell>
-                    <BriefStatus brief={one} />
-                  </TableCell>
-                  <TableCell className="whitespace-nowrap text-muted">
-                    {formatCheckTime(one.createdAt)}
-                  </TableCell>
-                  <TableCell onClick={(event) => event.stopPropagation()}>
+            <DataTable
+              columns={[
+                {
+                  title: 'Keyword',
+                  className: 'w-full max-w-0 py-1.5',
+                  cell: (one) => (
+                    <>
+                      <span
+                        className="block truncate text-body font-medium"
+                        title={one.brief.title}
+                      >
+                        {one.brief.title}
+                      </span>
+                      <span className="text-caption text-faint">{one.keyword}</span>
+                    </>
+                  ),
+                },
+                {
+                  title: 'Type',
+                  className: 'whitespace-nowrap',
+                  cell: (one) => PAGE_TYPE_LABELS[one.pageType] ?? one.pageType,
+                },
+                { title: 'Status', cell: (one) => <BriefStatus brief={one} /> },
+                {
+                  title: 'Created',
+                  className: 'whitespace-nowrap text-muted',
+                  cell: (one) => formatCheckTime(one.createdAt),
+                },
+                {
+                  title: 'Actions',
+                  isTitleHidden: true,
+                  cell: (one) => (
                     <DeleteButton
                       label="Delete brief"
                       title="Delete this brief?"
                       run={() => deleting.mutateAsync(one.id)}
                     />
-                  </TableCell>
-                </TableRow>
-              ))}
-            </TableBody>
+                  ),
+                },
+              ]}
+              rows={briefs}
+              keyOf={(one) => one.id}
+              onOpen={(one) => setOpenId(one.id)}
+              empty="No briefs yet. Generate one from a complaint cluster, a gap keyword, or the button above."
+            />
           </DashboardTablePanel>
         )}
       </QueryView>

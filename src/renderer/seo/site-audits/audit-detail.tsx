@@ -3,18 +3,10 @@
 import { useState } from 'react';
 import type { AuditIssueCode, AuditPage, AuditSeverity, SeoSiteAuditDetail } from '#bridge/seo.ts';
 import { capitalized } from '#common/capitalized.ts';
-import { cx } from '#renderer/ui/cx.ts';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
 import { DashboardPanel, DashboardPanelBody } from '#renderer/ui/layout/panel.tsx';
-import {
-  DashboardTablePanel,
-  TableBody,
-  TableCell,
-  TableEmpty,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { KpiTile, MetricStrip, type StatTone } from '#renderer/ui/layout/tiles.tsx';
 import {
   Dialog,
@@ -117,28 +109,32 @@ function AuditResults({ audit }: AuditProps) {
         <KpiTile label="Notices" value={issueCounts.notice} />
       </MetricStrip>
       <DashboardTablePanel title="Issues">
-        <TableHeader>
-          <TableRow>
-            <TableHead>Severity</TableHead>
-            <TableHead>Issue</TableHead>
-            <TableHead numeric>Pages</TableHead>
-          </TableRow>
-        </TableHeader>
-        <TableBody>
-          {summary.length === 0 && <TableEmpty colSpan={3}>No issues found.</TableEmpty>}
-          {summary.map(({ code, severity, count }) => (
-            <TableRow key={code} onClick={() => setOpenCode(code)}>
-              <TableCell className="w-28">
+        <DataTable
+          columns={[
+            {
+              title: 'Severity',
+              className: 'w-28',
+              cell: ({ severity }) => (
                 <Status tone={SEVERITY_TONE[severity]}>{capitalized(severity)}</Status>
-              </TableCell>
-              <TableCell className="py-1.5">
-                <span className="block text-body font-medium">{infoOf(code).label}</span>
-                <span className="text-muted">{infoOf(code).fix}</span>
-              </TableCell>
-              <TableCell numeric>{count}</TableCell>
-            </TableRow>
-          ))}
-        </TableBody>
+              ),
+            },
+            {
+              title: 'Issue',
+              className: 'py-1.5',
+              cell: ({ code }) => (
+                <>
+                  <span className="block text-body font-medium">{infoOf(code).label}</span>
+                  <span className="text-muted">{infoOf(code).fix}</span>
+                </>
+              ),
+            },
+            { title: 'Pages', numeric: true, cell: ({ count }) => count },
+          ]}
+          rows={summary}
+          keyOf={({ code }) => code}
+          onOpen={({ code }) => setOpenCode(code)}
+          empty="No issues found."
+        />
       </DashboardTablePanel>
       <PagesTable pages={pages} />
       <IssueDialog audit={audit} code={openCode} onClose={() => setOpenCode(null)} />
@@ -161,45 +157,49 @@ function PagesTable({ pages }: { pages: readonly AuditPage[] }) {
         )
       }
     >
-      <TableHeader>
-        <TableRow>
-          <TableHead>URL</TableHead>
-          <TableHead numeric>Status</TableHead>
-          <TableHead numeric>Response</TableHead>
-          <TableHead>Title</TableHead>
-          <TableHead numeric>Words</TableHead>
-          <TableHead numeric>Issues</TableHead>
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {pages.length === 0 && <TableEmpty colSpan={6}>No pages could be crawled.</TableEmpty>}
-        {pages.slice(0, PAGES_SHOWN).map((page) => (
-          <TableRow key={page.url}>
-            <TableCell className="w-1/2 max-w-0">
-              <PageAddress url={page.url} />
-              {page.redirectTo && (
-                <span className="block truncate text-caption text-faint" title={page.redirectTo}>
-                  → {page.redirectTo}
-                </span>
-              )}
-            </TableCell>
-            <TableCell
-              numeric
-              className={cx((page.status ?? 0) >= FIRST_ERROR && 'text-destructive')}
-            >
-              {page.status ?? '—'}
-            </TableCell>
-            <TableCell numeric>
-              {page.responseMs === null ? '—' : `${page.responseMs} ms`}
-            </TableCell>
-            <TableCell className="w-1/2 max-w-0 truncate" title={page.title ?? undefined}>
-              {page.title ?? '—'}
-            </TableCell>
-            <TableCell numeric>{page.wordCount ?? '—'}</TableCell>
-            <TableCell numeric>{page.issueCount}</TableCell>
-          </TableRow>
-        ))}
-      </TableBody>
+      <DataTable
+        columns={[
+          {
+            title: 'URL',
+            className: 'w-1/2 max-w-0',
+            cell: ({ url, redirectTo }) => (
+              <>
+                <PageAddress url={url} />
+                {redirectTo && (
+                  <span className="block truncate text-caption text-faint" title={redirectTo}>
+                    → {redirectTo}
+                  </span>
+                )}
+              </>
+            ),
+          },
+          {
+            title: 'Status',
+            numeric: true,
+            cell: ({ status }) =>
+              status !== null && status >= FIRST_ERROR ? (
+                <span className="text-destructive">{status}</span>
+              ) : (
+                (status ?? '—')
+              ),
+          },
+          {
+            title: 'Response',
+            numeric: true,
+            cell: ({ responseMs }) => (responseMs === null ? '—' : `${responseMs} ms`),
+          },
+          {
+            title: 'Title',
+            className: 'w-1/2 max-w-0 truncate',
+            cell: ({ title }) => <span title={title ?? undefined}>{title ?? '—'}</span>,
+          },
+          { title: 'Words', numeric: true, cell: ({ wordCount }) => wordCount ?? '—' },
+          { title: 'Issues', numeric: true, cell: ({ issueCount }) => issueCount },
+        ]}
+        rows={pages.slice(0, PAGES_SHOWN)}
+        keyOf={({ url }) => url}
+        empty="No pages could be crawled."
+      />
     </DashboardTablePanel>
   );
 }

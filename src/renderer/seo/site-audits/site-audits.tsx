@@ -5,15 +5,9 @@ import { type FormEvent, useState } from 'react';
 import type { SeoProject, SeoSiteAudit } from '#bridge/seo.ts';
 import { Button, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
-import {
-  DashboardTablePanel,
-  TableBody,
-  TableCell,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, LoadingState, Status, type StatusTone } from '#renderer/ui/states.tsx';
 import {
@@ -128,35 +122,25 @@ type AuditHistoryProps = {
 function AuditHistory({ audits, shownId, isDeleting, onChoose, onDelete }: AuditHistoryProps) {
   return (
     <DashboardTablePanel title="History">
-      <TableHeader>
-        <TableRow>
-          <TableHead>Started</TableHead>
-          <TableHead>URL</TableHead>
-          <TableHead>Status</TableHead>
-          <TableHead numeric>Pages</TableHead>
-          <TableHead numeric>Health</TableHead>
-          <TableHead>
-            <span className="sr-only">Actions</span>
-          </TableHead>
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {audits.map((audit) => (
-          <TableRow
-            key={audit.id}
-            data-state={audit.id === shownId ? 'selected' : undefined}
-            onClick={() => onChoose(audit.id)}
-          >
-            <TableCell className="whitespace-nowrap">{formatCheckTime(audit.createdAt)}</TableCell>
-            <TableCell className="w-full max-w-0 truncate" title={audit.startUrl}>
-              {audit.startUrl}
-            </TableCell>
-            <TableCell>
-              <AuditStatus audit={audit} />
-            </TableCell>
-            <TableCell numeric>{audit.pagesCrawled}</TableCell>
-            <TableCell numeric>{audit.healthScore ?? '—'}</TableCell>
-            <TableCell>
+      <DataTable
+        columns={[
+          {
+            title: 'Started',
+            className: 'whitespace-nowrap',
+            cell: (audit) => formatCheckTime(audit.createdAt),
+          },
+          {
+            title: 'URL',
+            className: 'w-full max-w-0 truncate',
+            cell: (audit) => <span title={audit.startUrl}>{audit.startUrl}</span>,
+          },
+          { title: 'Status', cell: (audit) => <AuditStatus audit={audit} /> },
+          { title: 'Pages', numeric: true, cell: (audit) => audit.pagesCrawled },
+          { title: 'Health', numeric: true, cell: (audit) => audit.healthScore ?? '—' },
+          {
+            title: 'Actions',
+            isTitleHidden: true,
+            cell: (audit) => (
               <Button
                 variant="ghost"
                 size="icon-sm"
@@ -169,10 +153,14 @@ function AuditHistory({ audits, shownId, isDeleting, onChoose, onDelete }: Audit
               >
                 <Trash2 aria-hidden />
               </Button>
-            </TableCell>
-          </TableRow>
-        ))}
-      </TableBody>
+            ),
+          },
+        ]}
+        rows={audits}
+        keyOf={(audit) => audit.id}
+        onOpen={(audit) => onChoose(audit.id)}
+        isSelected={(audit) => audit.id === shownId}
+      />
     </DashboardTablePanel>
   );
 }

@@ -2,6 +2,7 @@
 
 import type { ReactNode } from 'react';
 import { Skeleton } from '../states.tsx';
+import { stepThroughRows } from './row-keys.ts';
 import { SortHead, type Sorting } from './sort-head.tsx';
 import { TableBody, TableCell, TableEmpty, TableHead, TableHeader, TableRow } from './table.tsx';
 
@@ -73,7 +74,14 @@ export function DataTable<Row, SortKey extends string = never>({
           })}
         </TableRow>
       </TableHeader>
-      <TableBody>
+      <TableBody
+        onKeyDown={(event) =>
+          stepThroughRows(
+            event,
+            rows !== undefined && isSelected !== undefined && rows.some(isSelected),
+          )
+        }
+      >
         {!rows &&
           PLACEHOLDERS.map((place) => (
             <TableRow key={place}>
