@@ -4,6 +4,7 @@ import type { ExternalAction } from '#common/action-schemas.ts';
 import { getActionTitle } from '#common/action-types.ts';
 import type { Scorecard, ScoredDecision } from '#common/api/decisions.ts';
 import { timeDaysAgo } from '#common/times.ts';
+import { isDraftReference } from '#integrations/growth/localization/store-action-drafts.ts';
 import { supabase } from '#server/database/client.ts';
 import type { Decision } from '../ledger/decision-log.ts';
 import { joinedParts, metricChange } from '../ledger/metric-change.ts';
@@ -138,7 +139,7 @@ export async function filterSemanticDuplicateActions({
   if (actions.length === 0) return all;
   const { data } = await supabase
     .from('cofounder_actions')
-    .select('action_type, payload, status')
+    .select('action_type, payload, status, external_id')
     .eq('owner_email', ownerEmail)
     .eq('app_id', appId)
     .in('status', ['proposed', 'approved', 'applied', 'rejected'])
@@ -146,7 +147,10 @@ export async function filterSemanticDuplicateActions({
     .order('created_at', { ascending: false })
     .limit(MAX_RECENT_CANDIDATES)
     .overrideTypes<{ payload: ExternalAction }>();
-  const recent = data.filter((row) => actions.some(({ type }) => type === row.action_type));
+  const recent = data.filter(
+    (row) =>
+      actions.some(({ type }) => type === row.action_type) && !isDraftReference(row.external_id),
+  );
   if (recent.length === 0) return all;
   const textOf = (action: ExternalAction) => `${action.type}: ${getActionTitle(action)}`;
   const vectors = await embedMemoryTexts([

@@ -7,6 +7,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { asRecord, directRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { providerLabel } from '#common/providers.ts';
 import { cutText } from '#common/short-text.ts';
+import { isDraftReference } from '#integrations/growth/localization/store-action-drafts.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
 import { decryptCredentials } from '#server/integration-credentials.ts';
@@ -167,7 +168,7 @@ async function carryOut(row: ActionRow, integration: Integration | null) {
     .eq('id', id);
   const isRecorded = await optional(`the record that ${id} was carried out`, null, record);
   if (integration?.last_error) await persistIntegrationLastError(ownerEmail, providerId, null);
-  if (!isDraft(externalId)) await followUp(row, now);
+  if (!isDraftReference(externalId)) await followUp(row, now);
   const error = isRecorded
     ? undefined
     : "The change was made, but that couldn't be recorded here. Don't approve it again.";
@@ -252,9 +253,6 @@ async function markApprovedWithError(actionId: string, message: string): Promise
     .eq('id', actionId);
   await optional(`the record that ${actionId} failed`, null, record);
 }
-
-/** Kept here instead of written to the store, so there is nothing whose effect could be measured. */
-const isDraft = (externalId = '') => /^(?:version-)?draft:/.test(externalId);
 
 async function followUp(row: ActionRow, appliedAt: string): Promise<void> {
   const { owner_email: ownerEmail, app_id: appId, id: actionId, payload: action } = row;

@@ -6,6 +6,7 @@
 import type { ExternalAction } from '#common/action-schemas.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { timeDaysAgo } from '#common/times.ts';
+import { isDraftReference } from '#integrations/growth/localization/store-action-drafts.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import type { SkippedAction } from './action-model/action-queue.ts';
@@ -28,19 +29,17 @@ export async function getMetadataExperimentState(
   country: string,
 ): Promise<MetadataExperimentState> {
   const since = timeDaysAgo(FOLLOW_UP_DAYS);
-  const [{ data: applied }, { data: unmeasured }] = await Promise.all([
+  const [{ data: changes }, { data: unmeasured }] = await Promise.all([
     supabase
       .from('cofounder_actions')
-      .select('applied_at, payload')
+      .select('applied_at, payload, external_id')
       .eq('owner_email', ownerEmail)
       .eq('app_id', appId)
       .eq('action_type', 'asc_metadata_update')
       .eq('status', 'applied')
       .gte('applied_at', since)
       .order('applied_at', { ascending: false })
-      .limit(1)
-      .overrideTypes<{ applied_at: string }>()
-      .maybeSingle(),
+      .overrideTypes<{ applied_at: string }>(),
     supabase
       .from('cofounder_memory_episodes')
       .select('id')
@@ -52,6 +51,7 @@ export async function getMetadataExperimentState(
       .maybeSingle(),
   ]);
   const pendingMeasurement = unmeasured !== null;
+  const applied = changes.find(({ external_id }) => !isDraftReference(external_id));
   if (applied) {
     const { field } = fieldsOf(applied.payload);
     return {

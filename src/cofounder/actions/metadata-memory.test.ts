@@ -119,15 +119,22 @@ test('while a change is measured no further one is proposed', async () => {
   await daysPass(2);
   expect(await state()).toMatchObject({ cooldownDaysRemaining: 12, lastField: null });
 
-  await client.from('cofounder_actions').insert({
+  const applied = {
     owner_email: ownerEmail,
     app_id: appId,
-    fingerprint: 'a',
     action_type: 'asc_metadata_update',
-    payload: update({}),
     status: 'applied',
-    applied_at: new Date(Date.now() - 3.5 * 86_400_000).toISOString(),
-  });
+  };
+  const onlyKept = { payload: update({ field: 'subtitle' }), external_id: 'draft:en-US:subtitle' };
+  await client.from('cofounder_actions').insert([
+    {
+      ...applied,
+      fingerprint: 'a',
+      payload: update({}),
+      applied_at: new Date(Date.now() - 3.5 * 86_400_000).toISOString(),
+    },
+    { ...applied, fingerprint: 'b', ...onlyKept, applied_at: new Date().toISOString() },
+  ]);
   const { kept, skipped } = filterMetadataCooldownActions(proposals, await state());
   expect(kept).toEqual(proposals.slice(2));
   expect(skipped.map(({ reason }) => reason)).toEqual([

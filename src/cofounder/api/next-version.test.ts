@@ -119,6 +119,9 @@ test('the next version is submitted with every text that the owner approved last
   await approve(await select({ add: ['moon phase'], remove: [first] }));
   await select({ add: ['boat'] });
   await approve(await select({ add: ['sail'] }));
+  // What was applied before is a change again once the field says something else.
+  await approve(await select({ remove: ['sail'] }));
+  await approve(await select({ add: ['sail'] }));
 
   models.rules.push(({ question }) => {
     const locale = /into the locale "(.+?)"/.exec(question)?.[1];

@@ -15,8 +15,10 @@ import {
 import type { ProposedAction } from '#common/api/ask.ts';
 import { unlessRefused } from '#common/database.ts';
 import { asRecord } from '#common/loose-values.ts';
+import { isDraftReference } from '#integrations/growth/localization/store-action-drafts.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
+import { fileAway } from '../actions/action-model/action-queue.ts';
 import { computeActionFingerprint } from '../actions/action-model/fingerprint.ts';
 import { withLiveText } from '../actions/live-texts.ts';
 import { withMetaBudget } from '../actions/meta-budgets.ts';
@@ -72,16 +74,14 @@ export async function queueChatProposal({
     action,
   );
   const known = await findByFingerprint(fingerprint);
-  const answered = known && answerFor(known, action);
+  const change = await withLiveText(ownerEmail, appId, action);
+  const answered = known && answerFor(known, change);
   if (answered) return answered;
 
-  const judged = await withRankingTermsAtRisk(
-    ownerEmail,
-    appId,
-    await withLiveText(ownerEmail, appId, action),
-  );
+  const judged = await withRankingTermsAtRisk(ownerEmail, appId, change);
   const { action: payload, terms } = judged;
-  const written = await (known
+  if (known?.status === 'applied') await fileAway(known.id, fingerprint);
+  const written = await (known?.status === 'superseded'
     ? revive(known.id, payload)
     : insert(proposal, payload, fingerprint));
   if (written?.data) {
@@ -131,12 +131,12 @@ const queued = (actionId: string, action: ExternalAction, alreadyQueued: boolean
   alreadyQueued,
 });
 
-type KnownAction = { id: string; status: ActionStatus };
+type KnownAction = { id: string; status: ActionStatus; external_id: string | null };
 
 async function findByFingerprint(fingerprint: string): Promise<KnownAction | null> {
   const { data } = await supabase
     .from('cofounder_actions')
-    .select('id, status')
+    .select('id, status, external_id')
     .eq('fingerprint', fingerprint)
     .overrideTypes<{ status: ActionStatus }>()
     .maybeSingle();
@@ -144,19 +144,28 @@ async function findByFingerprint(fingerprint: string): Promise<KnownAction | nul
 }
 
 /** What the same proposal of before means for this one; null when it may be queued again. */
-function answerFor({ id, status }: KnownAction, action: ExternalAction): ProposalAnswer | null {
+function answerFor(known: KnownAction, action: ExternalAction): ProposalAnswer | null {
+  const { id, status } = known;
   switch (status) {
     case 'proposed':
     case 'approved':
       return queued(id, action, true);
     case 'applied':
-      return refusal('This exact change was already applied.');
+      return isDraftReference(known.external_id) || isReplaced(action)
+        ? null
+        : refusal('This exact change was already applied.');
     case 'rejected':
       return refusal('The owner rejected this exact change. Only redo it if they ask directly.');
     case 'superseded':
       return null;
   }
 }
+
+/** Whether the store has another text by now. */
+const isReplaced = (action: ExternalAction): boolean =>
+  'currentValue' in action &&
+  Boolean(action.currentValue) &&
+  action.currentValue !== proposedTextOf(action)?.after;
 
 async function supersedeOlder(
   { ownerEmail, appId, action }: Proposal,

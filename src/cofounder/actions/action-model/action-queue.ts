@@ -44,6 +44,14 @@ export async function listPendingActionsForApp(
   }));
 }
 
+/** Makes room for the same change once more: what was done stays as history. */
+export async function fileAway(id: string, fingerprint: string): Promise<void> {
+  await supabase
+    .from('cofounder_actions')
+    .update({ fingerprint: `${fingerprint}:${id}` })
+    .eq('id', id);
+}
+
 /** Compares with the queue only: two alike among the new ones are both kept. */
 export function filterDuplicateProposedActions(
   actions: readonly ExternalAction[],

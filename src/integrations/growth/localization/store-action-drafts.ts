@@ -6,6 +6,10 @@ import type { OwnerApp } from '#server/owner-apps.ts';
 import { getWebSupabase } from '#server/web-database.ts';
 import { getDraftSource, resolveUserAppByAppleId, saveLocalizationDraft } from './drafts.ts';
 
+/** Whether a change was only kept here. No store shows it, so it has no effect that one could wait for. */
+export const isDraftReference = (externalId: string | null | undefined): boolean =>
+  /^(?:version-)?draft:/.test(externalId ?? '');
+
 /** An app on Google Play has no page in the App Store to write to. */
 export async function shouldUseMetadataDraftOnly(
   ownerEmail: string,

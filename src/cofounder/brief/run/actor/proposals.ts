@@ -4,11 +4,13 @@ import type { ExternalAction } from '#common/action-schemas.ts';
 import type { ActionStatus } from '#common/action-types.ts';
 import { unlessRefused } from '#common/database.ts';
 import { DAY_MS } from '#common/times.ts';
+import { isDraftReference } from '#integrations/growth/localization/store-action-drafts.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
 import { filterSemanticDuplicateActions } from '../../../actions/action-history.ts';
 import {
+  fileAway,
   filterDuplicateProposedActions,
   listPendingActionsForApp,
   type SkippedAction,
@@ -72,21 +74,17 @@ export async function fileProposal(
   };
   const { data: known } = await supabase
     .from('cofounder_actions')
-    .select('id, status, reviewed_at, applied_at')
+    .select('id, status, reviewed_at, applied_at, external_id')
     .eq('fingerprint', fingerprint)
     .overrideTypes<{ status: ActionStatus }>()
     .maybeSingle();
   if (known) {
     const { id, status, applied_at, reviewed_at } = known;
-    const days = COOLDOWN_DAYS[status];
+    const days = isDraftReference(known.external_id) ? 0 : COOLDOWN_DAYS[status];
     const decidedAt = Date.parse(applied_at ?? reviewed_at ?? '');
     if (days === undefined || Date.now() - decidedAt < days * DAY_MS) return null;
     if (status !== 'applied') return proposeAgain(id, status, row);
-    // What was done stays as history.
-    await supabase
-      .from('cofounder_actions')
-      .update({ fingerprint: `${fingerprint}:${id}` })
-      .eq('id', id);
+    await fileAway(id, fingerprint);
   }
   const insertion = supabase.from('cofounder_actions').insert(row).select('id').single();
   return (await unlessRefused('there already', insertion))?.data.id ?? null;
