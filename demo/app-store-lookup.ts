@@ -11,7 +11,7 @@ import {
   suggestionsFor,
 } from './app-store-listings.ts';
 import { productPage } from './app-store-pages.ts';
-import { type Company, reviewsOf } from './company.ts';
+import { type Company, type Review, reviewsOf } from './company.ts';
 import { noise } from './noise.ts';
 import { type DemoService, startService } from './service.ts';
 import { WORLD } from './world.ts';
@@ -30,6 +30,10 @@ const LANGUAGES = 'EN DE FR ES IT JA KO PT NL SV PL ZH'.split(' ');
 
 /** Of one address; whoever asks more often gets 403. */
 const SEARCHES_A_MINUTE = 20;
+
+/** These pages don't know the id that a review has in its developer's account. */
+const publicNumberOf = ({ id }: Review) =>
+  String(Number.parseInt(id.replaceAll('-', '').slice(8, 20), 16));
 
 export async function startAppStoreLookup(company: Company): Promise<AppStoreLookupService> {
   const listings = listingsOf(company);
@@ -99,7 +103,7 @@ export async function startAppStoreLookup(company: Company): Promise<AppStoreLoo
     if (value('sort') === 'mostHelpful') reviews.sort((a, b) => b.text.length - a.text.length);
     const from = (Number(value('page')) - 1) * REVIEWS_A_PAGE;
     const entry = reviews.slice(from, from + REVIEWS_A_PAGE).map((review) => ({
-      id: { label: review.id },
+      id: { label: publicNumberOf(review) },
       author: { name: { label: review.author } },
       updated: { label: `${review.day}T08:00:00-07:00` },
       'im:rating': { label: String(review.rating) },

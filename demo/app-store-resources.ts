@@ -137,7 +137,7 @@ function addReview(resources: ResourceStore, app: Resource, review: Review): voi
       title: review.title,
       body: review.text,
       reviewerNickname: review.author,
-      createdDate: `${review.day}T08:15:00-07:00`,
+      createdDate: review.writtenAt,
       territory: review.country.alpha3,
     },
     app,

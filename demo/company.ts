@@ -19,6 +19,8 @@ type CompanyOptions = {
   days?: number;
   /** How many write about an app where and when anybody does. */
   reviewers?: number;
+  /** The first app's last update crashes: downloads halve, subscribers leave and reviews are angry. */
+  hasBadWeek?: boolean;
 };
 
 export type Product = {
@@ -50,6 +52,8 @@ export type CompanyApp = {
   products: Product[];
   /** How large the app is beside the others. */
   size: number;
+  /** The first day of its bad week. */
+  badFrom: string | null;
 };
 
 export type Company = {
@@ -67,7 +71,7 @@ export type Company = {
 };
 
 export function createCompany(options: CompanyOptions = {}): Company {
-  const { apps = 3, countries = 12, days = 730, reviewers = 1 } = options;
+  const { apps = 3, countries = 12, days = 730, reviewers = 1, hasBadWeek = false } = options;
   const firstDay = isoDaysAgo(days);
   const lastDay = isoDaysAgo(1);
   return {
@@ -75,7 +79,10 @@ export function createCompany(options: CompanyOptions = {}): Company {
     owner: 'Maya Holm',
     ownerEmail: 'maya@lanternrow.example',
     vendorNumber: '85204417',
-    apps: Array.from({ length: apps }, (_, index) => makeApp(index)),
+    apps: Array.from({ length: apps }, (_, index) => ({
+      ...makeApp(index),
+      badFrom: hasBadWeek && index === 0 ? isoDaysAgo(7) : null,
+    })),
     countries: WORLD.slice(0, countries),
     reviewers,
     firstDay,
@@ -94,7 +101,7 @@ const FIRST_WORDS = [
 ];
 const SECOND_WORDS = ['Compass', 'Ledger', 'Market', 'Metronome', 'Recipe', 'Runner', 'Studio'];
 
-function makeApp(index: number): CompanyApp {
+function makeApp(index: number): Omit<CompanyApp, 'badFrom'> {
   const named = NAMED_APPS[index] ?? {
     name: `${FIRST_WORDS[index % FIRST_WORDS.length]} ${SECOND_WORDS[index % SECOND_WORDS.length]}`,
     subtitle: 'A small tool that does one thing',
@@ -156,7 +163,8 @@ function demand(app: CompanyApp, day: string): number {
   const week = [1.16, 0.92, 0.9, 0.93, 0.96, 1.05, 1.22][(time + 4) % 7] ?? 1;
   const year = 1 + 0.18 * Math.sin(((time - 110) / 365.25) * 2 * Math.PI);
   const growth = 1 + (time - 19_700) * 0.0006;
-  return app.size * week * year * Math.max(growth, 0.2);
+  const mood = app.badFrom && day >= app.badFrom ? 0.45 : 1;
+  return app.size * week * year * mood * Math.max(growth, 0.2);
 }
 
 type StoreDay = {
@@ -279,8 +287,13 @@ function activeSubscribers(
   const time = Date.parse(`${day}T00:00:00Z`) / 86_400_000;
   const share = product.period === 'year' ? 900 : 520;
   const wave = 1 + 0.05 * Math.sin(time / 23 + app.index);
-  return Math.round(app.size * country.weight * share * (1 + (time - 19_700) * 0.0009) * wave);
+  const usual = app.size * country.weight * share * (1 + (time - 19_700) * 0.0009) * wave;
+  return Math.round(usual * 0.97 ** daysOfLeaving(app, day));
 }
+
+/** They wait for a better update until the week is nearly over. */
+const daysOfLeaving = ({ badFrom }: CompanyApp, day: string): number =>
+  badFrom ? daysBetween(addDays(badFrom, 5), day).length : 0;
 
 /** How often the App Store charged for a product that day, renewals included, and gave money back. */
 export function appStoreCharges(
@@ -378,6 +391,8 @@ export const SEARCH_TERMS = [
 export type Review = {
   id: string;
   day: string;
+  /** In the App Store. */
+  writtenAt: string;
   country: Country;
   rating: number;
   author: string;
@@ -412,9 +427,41 @@ const REVIEW_TEXTS: Record<string, { title: string; text: string; rating: number
 };
 const AUTHORS = ['kaya_r', 'northpier', 'J. Holm', 'mikan88', 'lou.t', 'Sana V', 'otto', 'fernweh'];
 
+const playReviewId = (share: number) => `gp${Math.floor(share * 1e12)}`;
+
+/** The store's public pages have a number for the same review. */
+function appleReviewId(share: number): string {
+  const digits = Math.floor(share * 16 ** 12)
+    .toString(16)
+    .padStart(12, '0');
+  return `00000028-${digits.slice(0, 4)}-${digits.slice(4, 8)}-${digits.slice(8)}-000000000000`;
+}
+
+const ANGRY_REVIEWS = 12;
+
+/** Of the last hours. */
+function angryReviews({ countries: [country] }: Company, app: CompanyApp): Review[] {
+  if (!country) return [];
+  return Array.from({ length: ANGRY_REVIEWS }, (_, place) => {
+    const writtenAt = new Date(Date.now() - (place + 1) * 60 * 60_000).toISOString();
+    return {
+      id: appleReviewId(place / ANGRY_REVIEWS),
+      day: writtenAt.slice(0, 10),
+      writtenAt,
+      country,
+      rating: 1,
+      title: 'Crashes on start',
+      text: 'Since the update it closes as soon as I open it.',
+      author: AUTHORS[place % AUTHORS.length] ?? 'anna',
+      version: app.version,
+      reply: null,
+    };
+  });
+}
+
 /** Newest first. Some days have none. */
 export function reviewsOf(company: Company, app: CompanyApp, store: 'apple' | 'google'): Review[] {
-  const reviews: Review[] = [];
+  const reviews: Review[] = app.badFrom && store === 'apple' ? angryReviews(company, app) : [];
   for (const day of company.days.toReversed()) {
     for (const country of company.countries) {
       const dayKey = `review|${store}|${app.index}|${country.code}|${day}`;
@@ -425,8 +472,9 @@ export function reviewsOf(company: Company, app: CompanyApp, store: 'apple' | 'g
         const text = texts[Math.floor(noise(`${key}|text`) * texts.length)];
         if (!text) continue;
         reviews.push({
-          id: `${store === 'apple' ? '9' : 'gp'}${Math.floor(noise(`${key}|id`) * 1e12)}`,
+          id: (store === 'apple' ? appleReviewId : playReviewId)(noise(`${key}|id`)),
           day,
+          writtenAt: `${day}T08:15:00-07:00`,
           country,
           ...text,
           author: AUTHORS[Math.floor(noise(`${key}|author`) * AUTHORS.length)] ?? 'anna',

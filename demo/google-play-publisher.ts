@@ -149,7 +149,13 @@ export function publisher({ apps, edits }: PlayStore): Hono<GoogleEnv> {
         basePlanId: product.period,
         offerId: 'free-week',
         state: 'ACTIVE',
-        phases: [{ recurrenceCount: 1, duration: 'P7D' }],
+        phases: [
+          {
+            recurrenceCount: 1,
+            duration: 'P7D',
+            regionalConfigs: app.countries.map(({ code }) => ({ regionCode: code, free: {} })),
+          },
+        ],
       })),
     });
   });
@@ -163,6 +169,18 @@ export function publisher({ apps, edits }: PlayStore): Hono<GoogleEnv> {
       packageName: app.app.packageName,
       productId: product.sku,
       listings: [{ languageCode: 'en-US', title: product.name }],
+      purchaseOptions: [
+        {
+          purchaseOptionId: 'buy',
+          state: 'ACTIVE',
+          buyOption: { legacyCompatible: true },
+          regionalPricingAndAvailabilityConfigs: app.countries.map((country) => ({
+            regionCode: country.code,
+            availability: 'AVAILABLE',
+            price: moneyBody(localPrice(product, country).price, country.currency),
+          })),
+        },
+      ],
     }));
     return c.json({ oneTimeProducts, nextPageToken: found.nextPageToken });
   });

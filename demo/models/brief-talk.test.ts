@@ -7,7 +7,7 @@ import { briefTalk } from './brief-talk.ts';
 test('a briefing quotes the data alone, and fits its schema', async () => {
   const question = [
     '# Tidewatch (app_id 6450001001)',
-    '- Downloads 7d: 1,204 (+12%)',
+    '- App Store downloads 7d: 1,204 | 30d: 5,000 (+12% vs prior 7d)',
     '- Never say "the app" when 2 stores are meant: revenue differs.',
     '- [Q1] New subtitle, waiting for 3 days',
     'Now produce the structured report.',
@@ -25,8 +25,11 @@ test('a briefing quotes the data alone, and fits its schema', async () => {
     inputTokens: 0,
   });
   const report = schema.parse(JSON.parse(answer?.text ?? ''));
-  expect(report.briefingMarkdown).toContain('**📊 This period**\n• Downloads 7d: **1,204**');
+  expect(report.briefingMarkdown).toContain(
+    '**📊 This period**\n• App Store downloads: **1,204** in 7 days (+12%).',
+  );
   expect(report.briefingMarkdown).toContain('**⏰ Still waiting on you**\n• [Q1] New subtitle');
+  expect(report.headline).toBe('App Store downloads are up 12%');
   expect(report.highlights).toHaveLength(1);
   expect(report.proposedExternalActions).toHaveLength(1);
 });

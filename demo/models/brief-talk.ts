@@ -36,20 +36,88 @@ export function briefTalk({
   return undefined;
 }
 
+/** "- App Store downloads 7d: 13,752 | 30d: 110,459 (-24% vs …)". */
+const FIGURE = /^- (.+?) 7d(?: \([^)]*\))?: ([$€£]?[\d,.]*\d).*?\(([+−-]\d+(?:\.\d+)?)\s?%/gm;
+
+/** A smaller one is no news. */
+const NOTABLE_CHANGE = 10;
+const MAX_FIGURES = 4;
+
+type Figure = { what: string; value: string; change: number };
+
+function figuresOf(data: string): Figure[] {
+  const figures = Array.from(data.matchAll(FIGURE), ([, what = '', value = '', change = '']) => ({
+    what,
+    value,
+    change: Number(change.replace('−', '-')),
+  }));
+  return figures.slice(0, MAX_FIGURES);
+}
+
+const signed = (change: number) =>
+  `${change > 0 ? '+' : change < 0 ? '−' : ''}${Math.abs(change)}%`;
+const categoryOf = ({ what }: Figure) => (/revenue|mrr/i.test(what) ? 'revenue' : 'downloads');
+
+/** The first thing that an owner must know, when the data names one. */
+const firstOfAll = (data: string): string | undefined =>
+  /^## 🚨 First of all\n- ([^:\n]+)/m.exec(data)?.[1];
+
+function headlineOf(data: string, figures: readonly Figure[]): string {
+  const worst = firstOfAll(data);
+  if (worst) return worst;
+  const sizeOf = ({ change }: Figure) => Math.abs(change);
+  const [largest] = figures.toSorted((one, other) => sizeOf(other) - sizeOf(one));
+  if (!largest || sizeOf(largest) < NOTABLE_CHANGE) return SUBTITLE_HEADLINE;
+  const { what, change } = largest;
+  const verb = /s$/.test(what) ? 'are' : 'is';
+  return `${what} ${verb} ${change > 0 ? 'up' : 'down'} ${sizeOf(largest)}%`;
+}
+
+const SUBTITLE_HEADLINE = 'Your subtitle has room for what people search';
+
+/** "up "tide chart" #8→#5", and the same from a table of moves. */
+function risenKeywords(data: string): string[] {
+  const moves = data.matchAll(/"([^"\n]+)" #(\d+) ?→ ?#(\d+)/g);
+  return Array.from(moves, ([, keyword, before, after]) => ({ keyword, before, after }))
+    .filter(({ before, after }) => Number(after) < Number(before))
+    .map(
+      ({ keyword, before, after }) =>
+        `"${keyword}" rose from #${before} to **#${after}** in search.`,
+    )
+    .slice(0, 2);
+}
+
 function briefing(data: string, codingAgent?: string): LooseRecord {
-  const figures = linesAbout(data, /\b(?:downloads|installs|revenue|mrr|subscribers|proceeds)\b/i);
-  const keywords = linesAbout(data, /"[^"]+".*#\d|\brank/i);
+  const figures = figuresOf(data);
   const waiting = data.match(/^.*\[Q\d+\].*$/gm) ?? [];
   const subtitle = subtitleFor(data);
+  const worst = firstOfAll(data);
   const reply = 'Reply to the newest unanswered App Store reviews.';
   const change = `Change the subtitle to "${subtitle}".`;
   const why = 'People search for these words, and the subtitle has none of them.';
+  const search = 'Find out what changed in the last days, and undo it if it was yours.';
   const sections = [
-    ['📊 This period', figures.map(emphasized)],
-    ["✅ What's working", keywords.slice(0, 2).map(emphasized)],
-    ["🎯 Today's focus", [`**~15 min** ${reply}`, `**~5 min** ${change}`]],
-    ['💡 One insight', ['The subtitle repeats the name and leaves out what people search for.']],
-    ['🤝 If I were you', [`I would approve the new subtitle today. ${why}`]],
+    [
+      '📊 This period',
+      figures.map((one) => `${one.what}: **${one.value}** in 7 days (${signed(one.change)}).`),
+    ],
+    ["✅ What's working", risenKeywords(data)],
+    [
+      "🎯 Today's focus",
+      [...(worst ? [`**~30 min** ${search}`] : []), `**~15 min** ${reply}`, `**~5 min** ${change}`],
+    ],
+    [
+      '💡 One insight',
+      worst ? [] : ['The subtitle repeats the name and leaves out what people search for.'],
+    ],
+    [
+      '🤝 If I were you',
+      [
+        worst
+          ? 'I would leave everything else until this is clear.'
+          : `I would approve the new subtitle today. ${why}`,
+      ],
+    ],
     ['⏰ Still waiting on you', waiting.map((line) => cleaned(line))],
   ] as const;
   const written = sections
@@ -59,17 +127,26 @@ function briefing(data: string, codingAgent?: string): LooseRecord {
     schemaVersion: 1,
     appId: /\b\d{9,13}\b/.exec(data)?.[0] ?? 'app',
     country: 'us',
-    headline: 'Your subtitle has room for what people search',
+    headline: headlineOf(data, figures),
     health: {},
-    highlights: figures.map((line) => {
-      const [title = ''] = line.split(/[:(|]/);
-      return {
-        title: title.trim() || 'Figures',
-        detail: line.slice(title.length).replace(/^[:|\s]+/, '') || line,
-        impact: /(?<!\d)-\d|↓/.test(line) ? 'negative' : 'positive',
-      };
-    }),
+    highlights: figures.map((one) => ({
+      title: one.what,
+      detail: `${one.value} in 7 days (${signed(one.change)})`,
+      impact: one.change < 0 ? 'negative' : 'positive',
+      category: categoryOf(one),
+    })),
     prioritizedActions: [
+      ...(worst
+        ? [
+            {
+              priority: 'critical',
+              category: 'product',
+              action: search,
+              rationale: worst,
+              effort: 'M',
+            },
+          ]
+        : []),
       {
         priority: 'high',
         category: 'aso_metadata',
@@ -133,7 +210,7 @@ function nextEpisode(data: string): LooseRecord[] {
 function specialistReport(data: string): LooseRecord {
   // Who asks, and about which app, stands before.
   const figures = /\btoday is [\d-]+\.([\s\S]*)/.exec(data)?.[1] ?? data;
-  const found = linesAbout(figures, /\d/);
+  const found = linesWithFigures(figures);
   const worthwhile = /^Worthwhile languages: (.+)$/m.exec(data)?.[1]?.split(', ') ?? [];
   const languages = worthwhile
     .filter((locale) => !ruleAgainst(LANGUAGES.of(locale) ?? '', data))
@@ -159,11 +236,11 @@ function specialistReport(data: string): LooseRecord {
   };
 }
 
-/** The first lines that hold a figure on the subject; rules for the writer and tables are none. */
-function linesAbout(data: string, subject: RegExp): string[] {
+/** The first lines that hold a figure: neither rules for the writer nor tables, records or customers' words. */
+function linesWithFigures(data: string): string[] {
   return data
     .split('\n')
-    .filter((line) => subject.test(line) && /\d/.test(line) && !/^\s*[#|{[]/.test(line))
+    .filter((line) => /\d/.test(line) && !/^\s*(?:[#|{}[\]"(]|- \[)/.test(line))
     .filter((line) => !/\b(?:never|must|do not|rules?|write|authoritative)\b/i.test(line))
     .map(cleaned)
     .filter((line) => line.length <= MAX_LINE)
@@ -175,7 +252,3 @@ const cleaned = (line: string): string =>
     .replace(/^\s*(?:[-*•]|\d+\.)\s+/, '')
     .replaceAll('**', '')
     .trim();
-
-/** Its first figure stands out; a date is none, nor are the days of a window, as in "7d". */
-const emphasized = (line: string): string =>
-  line.replace(/(?<![\w.-])[$€£]?\d[\d,]*(?:\.\d+)?%?(?![\w-])/, '**$&**');

@@ -25,7 +25,7 @@ import {
 import { firstQuestions } from './first-questions.ts';
 import { keywordTalk } from './keyword-talk.ts';
 import { knowledgeTalk } from './knowledge-talk.ts';
-import { argumentsFor, type ValueHints, valueForSchema } from './schema-value.ts';
+import { argumentsFor, canFillIn, type ValueHints, valueForSchema } from './schema-value.ts';
 import { activeApp, storeTalk } from './store-talk.ts';
 import { visibilityTalk } from './visibility-talk.ts';
 
@@ -99,11 +99,15 @@ function structuredAnswer(conversation: Conversation): Answer | undefined {
 
 /** Before a briefing is written, the request holds all of an app's data in place of a question. */
 function briefResearch(conversation: Conversation): Answer | undefined {
-  const { schema, system, results, question } = conversation;
+  const { schema, system, question } = conversation;
   if (schema || !/\bbriefing about one of their apps\b/.test(system)) return undefined;
-  const asked = { ...conversation, question: 'How are downloads, revenue and reviews?' };
-  const calls = fittingCalls({ ...asked, system: `${system}\n${question}` });
-  return calls ?? (results.length > 0 ? report(asked) : { text: 'The data holds what I need.' });
+  const asked = 'How are downloads, revenue and reviews?';
+  const calls = fittingCalls({
+    ...conversation,
+    question: asked,
+    system: `${system}\n${question}`,
+  });
+  return calls ?? { text: 'The data holds what I need.' };
 }
 
 function forcedCall(conversation: Conversation): Answer | undefined {
@@ -117,6 +121,7 @@ function fittingCalls(conversation: Conversation): Answer | undefined {
   const { question, results, tools, toolChoice } = conversation;
   if (results.length > 0 || toolChoice === 'none') return undefined;
   const fitting = tools
+    .filter(({ parameters }) => canFillIn(parameters, hintsOf(conversation)))
     .map((tool) => ({ tool, fit: fitOf(tool, wordsOf(question)) }))
     .filter(({ fit }) => fit > 1)
     .sort((one, other) => other.fit - one.fit)

@@ -1,8 +1,7 @@
 /** A plausible value for a JSON schema: what a model would fill in, without thinking. */
 
-import { capitalized } from '#common/capitalized.ts';
 import { isoDaysAgo } from '#common/days.ts';
-import { asArray, asRecord } from '#common/loose-values.ts';
+import { asArray, asRecord, fieldsOf } from '#common/loose-values.ts';
 import type { JsonSchema } from './conversation.ts';
 
 /** What the conversation tells about values, such as the app that it is about. */
@@ -75,6 +74,15 @@ export function argumentsFor(parameters: JsonSchema, hints: ValueHints): unknown
   return valueForSchema({ ...parameters, properties: Object.fromEntries(properties) }, hints);
 }
 
+/** Whether the conversation tells all that a tool must be called with: no good model makes up an id. */
+export function canFillIn({ required, properties }: JsonSchema, hints: ValueHints): boolean {
+  const rules = fieldsOf(properties);
+  return asArray(required).every((name) => {
+    const rule = fieldsOf(rules[String(name)]);
+    return !/id$/i.test(String(name)) || rule.enum || (isAppId(String(name)) && hints.appId);
+  });
+}
+
 /** Some clients move limits into the description, as `max length: 40`. */
 function limitsIn(description: unknown): JsonSchema {
   const limits = String(description ?? '').matchAll(
@@ -91,10 +99,14 @@ function chooseFrom(values: unknown[], question: string): unknown {
   return values.find((value) => asked.includes(String(value).toLowerCase())) ?? values[0];
 }
 
+/** What nothing fits is a plain sentence that is true of most apps. */
 const TEXTS: readonly (readonly [name: RegExp, value: () => string])[] = [
   [/^(country|storefront|region)/i, () => 'us'],
   [/^(locale|language)/i, () => 'en-US'],
   [/^currency/i, () => 'USD'],
+  [/title|name|label|headline|theme/i, () => 'Small and useful'],
+  [/reason|rationale|why|evidence/i, () => 'Several reviews of the last weeks say so.'],
+  [/action|suggest|recommend|next|fix/i, () => 'Ask three customers what they miss most.'],
   [/email/i, () => 'maya@lanternrow.example'],
   [/ur[il]$/i, () => 'https://lanternrow.example/'],
   [/^(from|start|since)|(From|Start)$/i, () => isoDaysAgo(7)],
@@ -109,14 +121,7 @@ function textFor(rule: JsonSchema, name: string, hints: ValueHints): string {
   if (isAppId(name) && hints.appId) return hints.appId;
   if (/query|question|keyword|search/i.test(name)) return fitted(rule, hints.question);
   const known = TEXTS.find(([pattern]) => pattern.test(name))?.[1]();
-  const words = name
-    .replace(/_/g, ' ')
-    .replace(/([a-z])([A-Z])/g, '$1 $2')
-    .toLowerCase();
-  return fitted(
-    rule,
-    known ?? `${capitalized(words || 'text')}, as the made-up model would write it.`,
-  );
+  return fitted(rule, known ?? 'People use it every day, and say so.');
 }
 
 function fitted(rule: JsonSchema, text: string): string {

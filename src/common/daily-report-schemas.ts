@@ -132,7 +132,6 @@ const KeywordMoverSchema = z.object({
   meaning: text,
 });
 const AscSignalsSchema = z.object({ conversionRate: z.number().optional(), summary: text });
-const CrisisSignalSchema = z.object({ severity: text, summary: text });
 const PricingInsightSchema = z.object({ position: text, suggestion: text });
 const LocalizationOpportunitySchema = z.object({ locale: text, reason: text, suggestion: text });
 const ABTestNoteSchema = z.object({
@@ -159,6 +158,9 @@ const RetentionSchema = z.object({
   churnCrisisSeverity: z.enum(['watch', 'elevated', 'critical']).nullable(),
   churnCrisisSummary: z.string().nullable(),
 });
+
+/** What the owner must know first, found by code. */
+const AlertSchema = z.object({ title: z.string(), detail: z.string() });
 
 const ForecastSchema = z.object({
   metricPath: z.string(),
@@ -223,7 +225,6 @@ export const LlmDailyReportObjectSchema = z.object({
   reviewSignals: z.array(ReviewSignalSchema).default([]),
   keywordMovers: z.array(KeywordMoverSchema).default([]),
   ascSignals: AscSignalsSchema.nullable().optional(),
-  crisis: CrisisSignalSchema.nullable().optional(),
   pricing: PricingInsightSchema.nullable().optional(),
   localization: z.array(LocalizationOpportunitySchema).max(8).default([]),
   abTestNotes: z.array(ABTestNoteSchema).max(8).default([]),
@@ -235,6 +236,8 @@ export const LlmDailyReportObjectSchema = z.object({
 /** With what code computes. Stored reports of earlier versions may lack members. */
 export const DailyReportObjectSchema = LlmDailyReportObjectSchema.extend({
   health: HealthSchema,
+  /** The worst first; missing in reports of earlier versions. */
+  alerts: z.array(AlertSchema).optional(),
   retention: RetentionSchema.nullable().optional(),
   specialistReports: z.array(SpecialistAgentReportSchema).max(8).default([]),
   forecasts: z.array(ForecastSchema).max(5).default([]),
@@ -250,6 +253,7 @@ export const DailyReportObjectSchema = LlmDailyReportObjectSchema.extend({
 });
 
 export type LlmDailyReport = z.infer<typeof LlmDailyReportObjectSchema>;
+export type BriefAlert = z.infer<typeof AlertSchema>;
 export type DailyReport = z.infer<typeof DailyReportObjectSchema>;
 export type PrioritizedAction = z.infer<typeof PrioritizedActionSchema>;
 export type SpecialistAgentReport = z.infer<typeof SpecialistAgentReportSchema>;

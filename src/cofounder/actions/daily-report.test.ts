@@ -88,7 +88,6 @@ test('urgent advice becomes one Slack summary where nothing else is proposed', (
   expect(enforceActionBridge(two, slack).proposedExternalActions).toEqual([
     {
       type: 'slack_summary',
-      channel: '#launchmate',
       headline: '2 high-priority actions need your attention',
       bodyMarkdown:
         '1. *HIGH* — Shorten it\n   _It is cut_\n\n2. *CRITICAL* — Shorten it\n   _It is cut_',

@@ -13,8 +13,6 @@ import { asRecord, type LooseRecord } from '#common/loose-values.ts';
 /** Models like to put their answer into a record of one member. */
 const REPORT_WRAPPER_KEYS = ['json', 'report', 'output', 'object', 'data'];
 
-const DEFAULT_CHANNEL = '#launchmate';
-
 /**
  * The schema that a model's answer is asked for and read with. What is known of the report needn't be
  * right in the answer.
@@ -61,13 +59,12 @@ export function stripNullLeaves(value: unknown): unknown {
   return Object.fromEntries(members.map(([name, member]) => [name, stripNullLeaves(member)]));
 }
 
-/** What matters most reaches the owner in Slack, also when the model proposed no change at all. */
+/** What matters most reaches the owner in their channel in Slack, also when the model proposed no change at all. */
 export function enforceActionBridge(
   report: LlmDailyReport,
   options: {
     hasEnabledIntegrations: boolean;
     hasSlack: boolean;
-    defaultChannel?: string | undefined;
   },
 ): LlmDailyReport {
   const urgent = report.prioritizedActions.filter(
@@ -85,7 +82,6 @@ export function enforceActionBridge(
   );
   const summary: ExternalAction = {
     type: 'slack_summary',
-    channel: options.defaultChannel ?? DEFAULT_CHANNEL,
     headline: `${counted(urgent.length, 'high-priority action')} need your attention`,
     bodyMarkdown: entries.join('\n\n'),
     ...commonActionSource(urgent),

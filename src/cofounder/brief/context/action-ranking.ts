@@ -1,4 +1,7 @@
-/** Which recommendation the owner sees first: decided by what each says of itself, not by the model's order. */
+/**
+ * Which recommendation the owner sees first: what is critical, then by what each says of itself, not by the
+ * model's order.
+ */
 
 import type { PrioritizedAction } from '#common/daily-report-schemas.ts';
 import { rounded } from '#common/rounded.ts';
@@ -47,7 +50,9 @@ export function rankActions(
     const score = computeActionScore(action, calibrationOf(action));
     return { action, score: isBlocked ? score * BLOCKED_FACTOR : score };
   });
+  const isCritical = ({ action }: (typeof scored)[number]) =>
+    Number(action.priority === 'critical');
   return scored
-    .sort((first, second) => second.score - first.score)
+    .sort((first, second) => isCritical(second) - isCritical(first) || second.score - first.score)
     .map(({ action, score }) => ({ ...action, priorityScore: rounded(score, 1) }));
 }

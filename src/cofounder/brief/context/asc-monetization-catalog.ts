@@ -16,6 +16,7 @@ import {
 import { ASC_CAPABILITY_FIX } from '#integrations/app-store-connect/client/sync-errors.ts';
 import type { AscCredentials } from '#integrations/app-store-connect/client/token.ts';
 import { getAscCredentialsFull } from '#integrations/app-store-connect/credentials.ts';
+import { lookupApp } from '#integrations/store-data/app-store-lookup.ts';
 import { createLogger } from '#node/logger.ts';
 import { optional } from '#server/optional.ts';
 import type { CatalogAccess, CatalogProduct, ProductKind } from './collected-records.ts';
@@ -61,13 +62,15 @@ const log = createLogger('monetization-model');
 export async function loadAscMonetizationCatalog(
   ownerEmail: string,
   appId: string,
+  country: string,
 ): Promise<CatalogLoadResult> {
   try {
     const credentials = await getAscCredentialsFull(ownerEmail);
     if (!credentials) return { catalog: null, ascAccess: 'not_connected' };
-    const [groups, iaps] = await Promise.all([
+    const [groups, iaps, appPrice] = await Promise.all([
       listSubscriptionGroups(credentials, appId),
       listIaps(credentials, appId),
+      readDownloadPrice(appId, country),
     ]);
     const subscriptions = await Promise.all(
       (groups.data ?? []).map(({ id }) =>
@@ -79,12 +82,18 @@ export async function loadAscMonetizationCatalog(
       ...(iaps.data ?? []).map(purchaseOf),
       ...(await Promise.all(plans.map((plan) => planOf(credentials, plan)))),
     ];
-    return { catalog: buildCatalog(null, products, 'asc', 'ok'), ascAccess: 'ok' };
+    return { catalog: buildCatalog(appPrice, products, 'asc', 'ok'), ascAccess: 'ok' };
   } catch (error) {
     const ascAccess = classifyAscAccessError(error);
     log.warn(`ASC catalog load failed (${ascAccess}): ${errorMessage(error)}`);
     return { catalog: null, ascAccess };
   }
+}
+
+/** As the store shows it there, else in the United States. */
+async function readDownloadPrice(appId: string, country: string): Promise<number | null> {
+  const shown = (await lookupApp(appId, country)) ?? (await lookupApp(appId));
+  return shown?.price ?? null;
 }
 
 /** Null for a list that can't be read; what is left of the catalog is worth having. */

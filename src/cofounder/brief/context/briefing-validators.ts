@@ -111,6 +111,12 @@ function names(line: string, words: readonly string[]): boolean {
   return words.filter((word) => found.has(word)).length >= Math.ceil((words.length * 2) / 3);
 }
 
+/** Whether a text is about what the title says; a single word proves nothing. */
+export function tellsOf(text: string, title: string): boolean {
+  const words = significantWords(title);
+  return words.length > 1 && names(text, words);
+}
+
 /** Lines that ask for what the owner has approved already. A queued action is asked for rightly. */
 export function findApprovedItemAsks(
   briefingMarkdown: string,

@@ -1,6 +1,7 @@
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { setStoreAccountSource } from '#server/store-accounts.ts';
 import { startAppStoreConnect } from '../../../../demo/app-store-connect.ts';
+import { startAppStoreLookup } from '../../../../demo/app-store-lookup.ts';
 import { createCompany } from '../../../../demo/company.ts';
 import { loadAscMonetizationCatalog } from './asc-monetization-catalog.ts';
 import type { CatalogProduct, MonetizationModel, ProductKind } from './collected-records.ts';
@@ -10,8 +11,10 @@ import { formatMonetizationCatalog } from './monetization-catalog-text.ts';
 const company = createCompany({ days: 3, countries: 2 });
 const { appleId = '' } = company.apps[0] ?? {};
 const service = await startAppStoreConnect(company);
-for (const [name, address] of Object.entries(service.variables)) vi.stubEnv(name, address);
-afterAll(() => service.close());
+const store = await startAppStoreLookup(company);
+const addresses = { ...service.variables, ...store.variables };
+for (const [name, address] of Object.entries(addresses)) vi.stubEnv(name, address);
+afterAll(() => Promise.all([service.close(), store.close()]));
 afterEach(() => {
   service.recover();
   connect(true);
@@ -38,9 +41,10 @@ const product = (kind: ProductKind, more: Partial<CatalogProduct> = {}): Catalog
 });
 
 test('the catalog is what the account lists, at the prices of today', async () => {
-  const { catalog } = await loadAscMonetizationCatalog(company.ownerEmail, appleId);
+  const { catalog } = await loadAscMonetizationCatalog(company.ownerEmail, appleId, 'us');
   expect(catalog && formatMonetizationCatalog(catalog)).toEqual([
     'Monetization model (App Store Connect — authoritative): subscriptions and one-time in-app purchases.',
+    'App download price: free.',
     'Products:',
     '  • Tidewatch Lifetime — non consumable — price unknown',
     '  • Tidewatch Monthly — auto-renewable · monthly — USD 4.99 · no intro offer',
@@ -61,7 +65,7 @@ test('a trial that has ended is none, and a price that is announced not yet one'
   const future = { startDate: '2999-01-01', territory: 'USA' };
   const price = service.resources.add('subscriptionPrices', future, yearly);
   service.resources.add('subscriptionPricePoints', { customerPrice: '99' }, price);
-  const { catalog } = await loadAscMonetizationCatalog(company.ownerEmail, appleId);
+  const { catalog } = await loadAscMonetizationCatalog(company.ownerEmail, appleId, 'us');
   expect(catalog).toMatchObject({
     hasFreeTrial: false,
     products: { 2: { price: 29.99, introOffer: null } },
@@ -71,7 +75,7 @@ test('a trial that has ended is none, and a price that is announced not yet one'
 test('what the account refuses is told apart', async () => {
   vi.spyOn(process.stderr, 'write').mockReturnValue(true);
   const accessOf = async () =>
-    (await loadAscMonetizationCatalog(company.ownerEmail, appleId)).ascAccess;
+    (await loadAscMonetizationCatalog(company.ownerEmail, appleId, 'us')).ascAccess;
   service.fail({ status: 403, times: 2 });
   expect(await accessOf()).toBe('forbidden');
   connect(false);

@@ -105,7 +105,7 @@ async function resolveOwnPricing(
 ): Promise<OwnPricing | null> {
   const [found, { catalog, ascAccess }] = await Promise.all([
     readStorefront(app, listed),
-    loadAscMonetizationCatalog(app.ownerEmail, app.storeAppId),
+    loadAscMonetizationCatalog(app.ownerEmail, app.storeAppId, app.country),
   ]);
   const shown = found && {
     ...found,
@@ -114,7 +114,7 @@ async function resolveOwnPricing(
   const currency = shown?.currency ?? 'USD';
   if (catalog && catalog.products.length > 0) {
     const products = withStorefrontPrices(catalog.products, shown);
-    const price = catalog.appPrice ?? shown?.price ?? 0;
+    const price = catalog.appPrice ?? shown?.price ?? null;
     const iaps = pricesOf(products);
     const isIncomplete = iaps.length === 0;
     const merged = buildCatalog(price, products, 'asc', ascAccess);
@@ -131,7 +131,7 @@ async function resolveOwnPricing(
       ? [{ name: 'Subscription (ASC)', price: subscribers.arpuUsd, kind: 'auto_renewable' }]
       : [];
   return {
-    price: shown?.price ?? 0,
+    price: shown?.price ?? null,
     currency,
     iaps: shown && !isIncomplete ? shown.iaps : average,
     source: 'asc',
@@ -157,13 +157,10 @@ async function resolvePlayPricing(app: PricedApp): Promise<OwnPricing> {
   };
 }
 
-/** From the nearest place that has it. */
+/** From the nearest place that has a price. */
 async function readStorefront(app: PricedApp, listed: OwnerApp | null): Promise<OwnPricing | null> {
-  return (
-    (listed && (await readSavedListing(listed.id, app.country))) ??
-    (await readWarehouse(app)) ??
-    (await askStore(app))
-  );
+  const saved = listed && (await readSavedListing(listed.id, app.country));
+  return saved ?? (await readWarehouse(app)) ?? (await askStore(app));
 }
 
 const namedPrices = (purchases: unknown): InAppPrice[] =>
@@ -177,6 +174,7 @@ const namedPrices = (purchases: unknown): InAppPrice[] =>
     }))
     .filter(({ price }) => Number.isFinite(price));
 
+/** Null for a listing without prices, as this computer keeps them. */
 async function readSavedListing(userAppId: string, country: string): Promise<OwnPricing | null> {
   const web = tryGetWebSupabase();
   if (!web) return null;
@@ -193,7 +191,7 @@ async function readSavedListing(userAppId: string, country: string): Promise<Own
   const asked = isFree === false ? parseIAPPrice(trimmedText(formattedPrice) ?? '') : Number.NaN;
   const free = isFree === true || iaps.length > 0 ? 0 : null;
   const price = Number.isFinite(asked) ? asked : free;
-  return { price, currency: 'USD', iaps, source: 'store_listing' };
+  return price === null ? null : { price, currency: 'USD', iaps, source: 'store_listing' };
 }
 
 async function readWarehouse({ storeAppId, country }: PricedApp): Promise<OwnPricing | null> {

@@ -21,7 +21,7 @@ export type CrisisReview = {
   reviewCreatedAt: string;
 };
 
-type ReviewCrisis = {
+export type ReviewCrisis = {
   reviewCount24h: number;
   oneStarCount24h: number;
   /** Shares from 0 to 1; the baseline is that of 30 days. */

@@ -1,3 +1,4 @@
+import { capitalized } from '#common/capitalized.ts';
 import type { AreaLink } from '../navigation.tsx';
 
 /** Where an app's page shows what a finding is about; the others have no place there. */
@@ -11,6 +12,13 @@ const TAB_FOR_CATEGORY: Readonly<Record<string, { tab: string; label: string }>>
   downloads: { tab: 'overview', label: 'Analytics' },
   revenue: { tab: 'monetization', label: 'Revenue' },
 };
+
+/** What a highlight or a to-do is about, in a word or two. */
+export function categoryName(category: string): string {
+  if (category === 'aso') return 'App store search';
+  if (category === 'aso_metadata') return 'Store listing';
+  return capitalized(category.replaceAll('_', ' '));
+}
 
 /** Null for what no other view tells more of. */
 export function appTabLink(

@@ -19,15 +19,9 @@ import { Skeleton } from '#renderer/ui/states.tsx';
 import { PendingActions, usePendingActions } from '../actions/pending-actions.tsx';
 import { useReport } from '../data/runs.ts';
 import { useCofounderBreadcrumb, useCofounderNav } from '../navigation.tsx';
-import { appTabLink } from './app-tab-link.ts';
+import { appTabLink, categoryName } from './app-tab-link.ts';
 import { appsById, cadenceInWords } from './briefing-entry.tsx';
-import {
-  ChurnSpike,
-  economicsTiles,
-  FigureStrip,
-  HealthStrip,
-  retentionTiles,
-} from './figures.tsx';
+import { Alerts, economicsTiles, FigureStrip, HealthStrip, retentionTiles } from './figures.tsx';
 import { KnowledgePatchReview } from './knowledge-patch-review.tsx';
 import { BriefingTodoList } from './todo-list.tsx';
 
@@ -71,8 +65,8 @@ function BriefingContent({ briefing }: { briefing: Briefing }) {
   return (
     <>
       <Heading briefing={briefing} />
+      <Alerts {...report} />
       <HealthStrip health={report.health} />
-      <ChurnSpike retention={report.retention} />
       {report.highlights.length > 0 && (
         <Section title="Highlights">
           <ul className="grid gap-2">
@@ -186,6 +180,7 @@ function HighlightEntry({ appId, highlight }: { appId: string; highlight: Highli
         )}
       </p>
       <p className="text-muted">{detail}</p>
+      {category && <p className="text-caption text-faint">{categoryName(category)}</p>}
     </li>
   );
 }

@@ -123,13 +123,11 @@ export const FigureStrip = ({ tiles }: { tiles: readonly Tile[] }) => (
   </MetricStrip>
 );
 
-export function ChurnSpike({ retention }: { retention: Retention | null | undefined }) {
-  const { churnCrisisSeverity: severity, churnCrisisSummary: summary } = retention ?? {};
-  if (!severity || !summary) return null;
-  return (
-    <FeedbackBanner>
-      <b className="font-medium">Churn spike · {severity}</b>
-      <span className="block text-muted">{summary}</span>
+/** What the owner must know first; the headline tells the worst of it already. */
+export const Alerts = ({ alerts = [], headline }: Pick<DailyReport, 'alerts' | 'headline'>) =>
+  alerts.map(({ title, detail }) => (
+    <FeedbackBanner key={title}>
+      {title !== headline && <b className="block font-medium">{title}</b>}
+      {detail}
     </FeedbackBanner>
-  );
-}
+  ));

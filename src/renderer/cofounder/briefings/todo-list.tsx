@@ -8,7 +8,7 @@ import { Badge, type BadgeVariant } from '#renderer/ui/states.tsx';
 import { useCreateCommitment, useOpenCommitments } from '../data/ledger.ts';
 import { useCofounderNav } from '../navigation.tsx';
 import { askCofounderNav } from '../overview/chat-page.tsx';
-import { appTabLink } from './app-tab-link.ts';
+import { appTabLink, categoryName } from './app-tab-link.ts';
 
 const PRIORITY: Readonly<Record<PrioritizedAction['priority'], BadgeVariant>> = {
   critical: 'destructive',
@@ -53,14 +53,15 @@ type TodoEntryProps = {
 };
 
 function TodoEntry({ appId, action, place, isOnList }: TodoEntryProps) {
-  const { priority, rationale, estimatedImpact, goalContribution, effort } = action;
+  const { category, priority, rationale, estimatedImpact, goalContribution, effort } = action;
   return (
     <li className="grid grid-cols-[1.5rem_1fr] gap-x-2 p-4">
       <span className="text-muted tabular-nums">{place}</span>
       <div className="grid gap-1">
         <p className="flex items-start justify-between gap-4 font-medium">
           {action.action}
-          <span className="mt-0.5 flex shrink-0 gap-1.5">
+          <span className="mt-0.5 flex shrink-0 items-center gap-1.5">
+            <span className="text-caption font-normal text-faint">{categoryName(category)}</span>
             {effort && (
               <Badge size="sm" variant="outline">
                 effort {effort}

@@ -128,12 +128,14 @@ const MAX_ACTIONS = 3;
 
 /** A briefing in a few lines. */
 export function formatReportForSlack({
+  alerts = [],
   health,
   highlights,
   prioritizedActions,
-}: Pick<DailyReport, 'health' | 'highlights' | 'prioritizedActions'>): string {
+}: Pick<DailyReport, 'alerts' | 'health' | 'highlights' | 'prioritizedActions'>): string {
   const { asoScore, grade, downloadsLast7d, downloadsLast7dDeltaPct: delta } = health;
   const lines = [
+    ...alerts.map(({ title, detail }) => `🚨 *${title}.* ${detail}`),
     asoScore === null || asoScore === undefined
       ? '*Health:* ASO score pending (no fresh brief yet)'
       : `*Health:* ASO ${asoScore}/100 (${grade || '—'})`,

@@ -1,12 +1,15 @@
 /** What the model must know of a store's figures before it judges them. */
 
 import { capitalized } from '#common/capitalized.ts';
+import type { BriefAlert } from '#common/daily-report-schemas.ts';
 import { isoDay } from '#common/days.ts';
 import { DAY_MS } from '#common/times.ts';
 import type { GooglePlayMetrics } from '../../../figures/google-play-metrics.ts';
 
 /** The stores publish a day within three. */
 const STALE_AFTER_DAYS = 4;
+
+const DAY_IN_WORDS = { month: 'long', day: 'numeric', timeZone: 'UTC' } as const;
 
 const NO_NEWER_DAYS = 'the sync has not added newer days';
 
@@ -30,19 +33,17 @@ export function staleDataGapReason(
   return `STALE — newest data is ${day} (${age} days old); ${cause}. Every "7d"/"30d" figure in this block ends on ${day}, not today: write "through ${day}" once, never call the missing days a drop, and do not judge goal pace from it`;
 }
 
-export type StaleFigures = { title: string; detail: string };
-
 /** The same for the owner, who reads it whatever the model writes. */
 export function staleFiguresNote(
   store: string,
   freshThrough: string | null,
   now: Date,
   cause = NO_NEWER_DAYS,
-): StaleFigures | null {
+): BriefAlert | null {
   const stale = staleSince(freshThrough, now);
   if (!stale) return null;
-  const detail = capitalized(cause);
-  return { title: `The ${store} figures end on ${stale.day}`, detail };
+  const day = new Date(stale.day).toLocaleDateString('en-US', DAY_IN_WORDS);
+  return { title: `The ${store} figures end on ${day}`, detail: `${capitalized(cause)}.` };
 }
 
 const PROXIES = {

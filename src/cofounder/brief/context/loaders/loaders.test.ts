@@ -162,7 +162,7 @@ test.each([
   const reason = staleDataGapReason(day, now, 'the sync fails');
   expect(reason?.slice(0, start?.length) ?? null).toBe(start);
   const note = staleFiguresNote('App Store', day, now, 'the sync fails');
-  const expected = { title: 'The App Store figures end on 2026-03-06', detail: 'The sync fails' };
+  const expected = { title: 'The App Store figures end on March 6', detail: 'The sync fails.' };
   expect(note).toEqual(start && expected);
 });
 

@@ -2,8 +2,10 @@
 
 import type { ExternalAction } from '#common/action-schemas.ts';
 import type { ProposedText } from '#common/action-types.ts';
+
 import type { KnowledgePatch } from '#common/api/knowledge-patches.ts';
-import type { DailyReport } from '#common/daily-report-schemas.ts';
+import type { BriefAlert, DailyReport } from '#common/daily-report-schemas.ts';
+
 import type { OwnerIntegration } from '../actor/integrations.ts';
 import { withoutAwaitingApprovalLines } from './actions-this-run.ts';
 
@@ -29,11 +31,21 @@ export type Channel = (
   integration: OwnerIntegration,
 ) => Promise<readonly string[]>;
 
+/** They stand before the first section, after the greeting. */
+function withAlerts(markdown: string, alerts: readonly BriefAlert[]): string {
+  if (!markdown || alerts.length === 0) return markdown;
+  const lines = alerts.map(({ title, detail }) => `• **${title}.** ${detail}`);
+  const first = ['**🚨 First of all**', ...lines].join('\n');
+  const blocks = markdown.split(/\n\s*\n/);
+  const isGreeted = !blocks[0]?.includes('\n');
+  return blocks.toSpliced(isGreeted ? 1 : 0, 0, first).join('\n\n');
+}
+
 /** Decisions that come with buttons of their own aren't told twice. */
 export function briefingTextOf({ report, actions }: Briefing): string {
-  const { briefingMarkdown, headline, highlights } = report;
+  const { alerts = [], briefingMarkdown, headline, highlights } = report;
   const text =
-    briefingMarkdown?.trim() ||
+    withAlerts(briefingMarkdown?.trim() ?? '', alerts) ||
     [`*${headline}*`, ...highlights.map(({ title, detail }) => `• *${title}* — ${detail}`)].join(
       '\n',
     );

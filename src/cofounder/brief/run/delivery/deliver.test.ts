@@ -87,6 +87,7 @@ async function deliver(actions = [issue('Fix it')], suggestions: KnowledgePatch[
   }));
   const report = {
     headline: 'Downloads are up',
+    alerts: [{ title: '12 of 13 reviews gave one star', detail: '“It crashes”' }],
     health: {},
     highlights: [{ title: 'Downloads', detail: 'up by 4%', impact: 'positive' }],
     prioritizedActions: [],
@@ -133,7 +134,7 @@ test('a briefing arrives on every channel, with what waits for the owner', async
 
   const [message, ...cards] = telegram.messages;
   expect(message?.text).toContain(
-    'Good morning!\n\n⏳ 6 decisions are waiting on you, cards below.',
+    'Good morning!\n\n🚨 First of all\n• 12 of 13 reviews gave one star. “It crashes”\n\n⏳ 6 decisions are waiting on you, cards below.',
   );
   expect(message?.text).not.toContain('Awaiting your approval');
   expect(cards.map(({ buttons }) => buttons[0]?.[0]?.text)).toEqual([
@@ -144,8 +145,10 @@ test('a briefing arrives on every channel, with what waits for the owner', async
   const mail = resend.emails[0]?.text ?? '';
   expect(mail.match(/^• Update Company profile/gm)).toHaveLength(1);
   expect(mail).not.toContain('Awaiting your approval');
+  expect(mail).toContain('12 of 13 reviews gave one star. “It crashes”');
   const [summary, ...approvals] = slack.messages;
   expect(summary).toMatchObject({ text: 'Tidewatch: Downloads are up', threadTs: null });
+  expect(JSON.stringify(summary)).toContain('🚨 *12 of 13 reviews gave one star.* “It crashes”');
   expect(approvals.map(({ threadTs }) => threadTs)).toEqual(actions.map(() => summary?.ts));
   expect(notion.pages).toMatchObject([
     { properties: { App: { rich_text: [{ text: { content: appId } }] } } },

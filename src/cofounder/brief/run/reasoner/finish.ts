@@ -5,6 +5,7 @@ import { rounded } from '#common/rounded.ts';
 import { enforceActionBridge } from '../../../actions/daily-report.ts';
 import { dropExcludedTopics } from '../../../preferences/brief-topics.ts';
 import { rankActions } from '../../context/action-ranking.ts';
+import { headlineWith } from '../../context/alerts.ts';
 import { withoutFalseAmounts } from '../../context/briefing-amounts.ts';
 import { applyBriefingGuards } from '../../context/briefing-guards.ts';
 import { stripQueueRefs } from '../../context/briefing-validators.ts';
@@ -40,19 +41,12 @@ export async function finishReport(
   }
   const guarded = applyBriefingGuards(onTopic, facts, {}, thinking.hypothesisLabels);
   const isRevenueExcluded = topics.includes('revenue');
-  const { staleFigures } = thinking;
-  const { highlights } = guarded;
-  const briefingMarkdown =
-    guarded.briefingMarkdown && withoutEmptySections(guarded.briefingMarkdown);
+  const { alerts } = thinking;
   return {
     ...guarded,
-    briefingMarkdown,
-    ...(staleFigures && {
-      highlights: [{ ...staleFigures, impact: 'negative' as const }, ...highlights.slice(0, 6)],
-      briefingMarkdown:
-        briefingMarkdown &&
-        `⚠️ **${staleFigures.title}.** ${staleFigures.detail}\n\n${briefingMarkdown}`,
-    }),
+    headline: headlineWith(alerts, guarded.headline),
+    alerts: alerts.map(({ title, detail }) => ({ title, detail })),
+    briefingMarkdown: guarded.briefingMarkdown && withoutEmptySections(guarded.briefingMarkdown),
     prioritizedActions: rankActions(guarded.prioritizedActions, (action) =>
       calibrationMultiplierForAction(calibration, action),
     ),

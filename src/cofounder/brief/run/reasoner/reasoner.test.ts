@@ -75,7 +75,7 @@ async function think(more: Partial<ReasonInput> = {}) {
     context,
     tools: buildTools({ ownerEmail, appId, country: 'us', runId, allowMemoryWrites: true }),
     storeMetrics,
-    staleFigures: null,
+    alerts: [],
     asoScore: null,
     facts: buildMonetizationFacts({ ascMetrics: storeMetrics }),
     economics: null,

@@ -3,7 +3,11 @@
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import type { ResolvedLlm } from '../../../models/llm-providers.ts';
 import type { ProviderAttempt } from '../../../models/provider-failures.ts';
-import { stripTopicsFromContext } from '../../../preferences/brief-topics.ts';
+import {
+  findExcludedTopicLines,
+  stripTopicsFromContext,
+} from '../../../preferences/brief-topics.ts';
+import { formatAlerts } from '../../context/alerts.ts';
 import { createRunFailover, formatTodayForPrompt } from '../model-failover.ts';
 import { finishReport } from './finish.ts';
 import { type Research, research } from './research.ts';
@@ -25,14 +29,24 @@ export async function reason(input: ReasonInput): Promise<ReasonResult> {
   const startedAt = Date.now();
   const { chain, preferences } = input;
   const failover = createRunFailover(chain, input);
-  const thinking: Thinking = { ...input, failover, tokens: 0, toolCalls: 0, costUsd: 0 };
-  const collected = formatTodayForPrompt(new Date(), preferences.timezone) + input.context;
+  const { briefingExcludeTopics: topics } = preferences;
+  const alerts = input.alerts.filter(
+    ({ title, detail }) => findExcludedTopicLines(`${title} ${detail}`, topics).length === 0,
+  );
+  const thinking: Thinking = { ...input, alerts, failover, tokens: 0, toolCalls: 0, costUsd: 0 };
+  const collected = [
+    formatTodayForPrompt(new Date(), preferences.timezone).trim(),
+    formatAlerts(alerts).trim(),
+    input.context,
+  ]
+    .filter(Boolean)
+    .join('\n\n');
 
   const { findings, degraded }: Research =
     preferences.analysisDepth === 'quick'
       ? { findings: '', degraded: null }
       : await research(thinking, collected);
-  const data = collected + stripTopicsFromContext(findings, preferences.briefingExcludeTopics);
+  const data = collected + stripTopicsFromContext(findings, topics);
   const draft = await synthesise(thinking, data);
   const written = await review(thinking, data, draft);
 

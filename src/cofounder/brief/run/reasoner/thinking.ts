@@ -15,9 +15,9 @@ import type { Failover } from '../../../models/failover-model.ts';
 import { costOfSteps } from '../../../models/llm-prices.ts';
 import type { ResolvedLlm } from '../../../models/llm-providers.ts';
 import type { Cadence } from '../../../prompts/presets.ts';
+import type { Alert } from '../../context/alerts.ts';
 import type { CalibrationProfile } from '../../context/calibration.ts';
 import type { AscMetricsSummary, GooglePlayMetrics } from '../../context/collected-records.ts';
-import type { StaleFigures } from '../../context/loaders/figure-notes.ts';
 import type { MonetizationFacts } from '../../context/monetization-facts.ts';
 import { MODEL_ROLES } from '../model-failover.ts';
 import type { RunLogger } from '../run-event-log.ts';
@@ -45,8 +45,8 @@ export type ReasonInput = FailedRun & {
   tools: ToolSet;
   /** Of the store, for the report's own figures; null where there are none. */
   storeMetrics: (AscMetricsSummary & Partial<Pick<GooglePlayMetrics, 'revenueTracked'>>) | null;
-  /** What the owner must know of figures that have ended. */
-  staleFigures: StaleFigures | null;
+  /** What the owner must know before anything else. */
+  alerts: readonly Alert[];
   asoScore: number | null;
   facts: MonetizationFacts;
   economics: UnitEconomics | null;

@@ -14,6 +14,7 @@ import { recordGoalProgress } from '../../../ledger/goal-progress.ts';
 import { pushActionsAwaitingApproval, pushBriefingReady } from '../../../messaging/mobile-push.ts';
 import { publishToDiary } from '../../../messaging/public-diary.ts';
 import { withoutExcludedFigures } from '../../../preferences/brief-topics.ts';
+import { withoutCoveredTodos } from '../../context/covered-todos.ts';
 import { type ActorResult, runActor } from '../actor/actor.ts';
 import type { ActorContext, RunActionOutcome } from '../actor/actor-context.ts';
 import { withActionsThisRun, withDeliveryFailures } from '../delivery/actions-this-run.ts';
@@ -55,11 +56,11 @@ export async function dealWithProposals(
     '',
     writeDelegationSection(ownerEmail, appId),
   );
+  const actions = [...earlier.map(({ action }) => action), ...(acted?.actions ?? [])];
   const handled = {
     ...report,
-    ...(acted && {
-      proposedExternalActions: [...earlier.map(({ action }) => action), ...acted.actions],
-    }),
+    ...(acted && { proposedExternalActions: actions }),
+    prioritizedActions: withoutCoveredTodos(report.prioritizedActions, actions),
     briefingMarkdown: withActionsThisRun((report.briefingMarkdown ?? '') + delegations, [
       ...earlier.map(({ outcome }) => outcome),
       ...(acted?.outcomes ?? []),

@@ -1,5 +1,6 @@
 /** What the stores say of an app, as the model that writes the briefing reads it. */
 
+import type { BriefAlert } from '#common/daily-report-schemas.ts';
 import { isoDay } from '#common/days.ts';
 import { grouped } from '#common/figures.ts';
 import type { KeywordMover, KeywordMovers } from '#common/keyword-movers.ts';
@@ -15,7 +16,6 @@ import { rankLabel } from '../../context/blocks.ts';
 import type { AscReview } from '../../context/loaders/asc-reviews.ts';
 import {
   describePlayInstalls,
-  type StaleFigures,
   staleDataGapReason,
   staleFiguresNote,
 } from '../../context/loaders/figure-notes.ts';
@@ -56,15 +56,23 @@ export function formatStoreFigures(
   );
 }
 
+/** For the owner, of each store whose days have ended. */
 export const staleFiguresOf = ({
-  own: { platform, metrics },
+  own,
+  sibling,
   syncTrouble,
 }: {
   own: StoreFigures;
+  sibling: StoreFigures | null;
   syncTrouble: SyncTrouble;
-}): StaleFigures | null =>
-  metrics &&
-  staleFiguresNote(platformLabel(platform), metrics.freshThrough, new Date(), syncTrouble.cause);
+}): BriefAlert[] =>
+  [
+    { store: own, cause: syncTrouble.cause },
+    { store: sibling, cause: undefined },
+  ].flatMap(({ store, cause }) => {
+    const day = store?.metrics?.freshThrough ?? null;
+    return (store && staleFiguresNote(platformLabel(store.platform), day, new Date(), cause)) ?? [];
+  });
 
 function revenueOf(metrics: NonNullable<StoreFigures['metrics']>): string {
   if ('revenueTracked' in metrics && !metrics.revenueTracked) {

@@ -146,7 +146,8 @@ test('a briefing has the store’s own figures, and proposes what can be carried
   });
   const [briefing] = await reports();
   expect(briefing).toMatchObject({
-    headline: 'Downloads are up',
+    // Whatever the model says, since they fall.
+    headline: expect.stringMatching(/^App Store downloads are down \d+%$/),
     cadence: 'daily',
     report: {
       health: { downloadsLast7d: 91, revenueLast7d: 9.59 },

@@ -30,6 +30,7 @@ import { getDownProviders } from '../../../models/down-providers.ts';
 import { resolveLlmChain, withoutModels } from '../../../models/llm-providers.ts';
 import { ensureCofounderPreferences } from '../../../preferences/preferences.ts';
 import { buildSystemPrompt } from '../../../prompts/system-prompt.ts';
+import { alertsOf } from '../../context/alerts.ts';
 import { loadEconomics } from '../../context/loaders/economics.ts';
 import { buildMonetizationFacts } from '../../context/monetization-facts.ts';
 import { buildTools } from '../../context/research-tools.ts';
@@ -208,7 +209,12 @@ async function brief(run: Run): Promise<void> {
       context: await writeContext(known),
       tools: buildTools({ ...app, runId, allowMemoryWrites: !internal }),
       storeMetrics: own.metrics,
-      staleFigures: staleFiguresOf(store),
+      alerts: alertsOf({
+        crisis: store.crisis,
+        retention,
+        stores: sibling ? [own, sibling] : [own],
+        staleFigures: staleFiguresOf(store),
+      }),
       asoScore: store.aso?.summary.asoScore ?? null,
       facts,
       economics,

@@ -1,0 +1,103 @@
+/** What an owner must know before anything else, whatever a model makes of the day. */
+
+import { counted } from '#common/counted.ts';
+import type { BriefAlert, Retention } from '#common/daily-report-schemas.ts';
+import { grouped } from '#common/figures.ts';
+import { clipText } from '#common/short-text.ts';
+import { platformLabel } from '#common/store-platform.ts';
+import type { StoreFigures } from './loaders/store-figures.ts';
+import { section } from './owner-conversations.ts';
+import type { ReviewCrisis } from './review-crisis.ts';
+
+export type Alert = BriefAlert & {
+  /** The words by which a headline tells of it, one of each. */
+  words: readonly RegExp[];
+};
+
+/** By so many per cent, from one week to the next, of at least so many downloads. */
+const SLUMP_PCT = -30;
+const SLUMP_MIN_DOWNLOADS = 50;
+
+const MAX_QUOTE_CHARS = 200;
+
+/** The worst first. */
+export function alertsOf({
+  crisis,
+  retention,
+  stores,
+  staleFigures,
+}: {
+  crisis: ReviewCrisis | null;
+  retention: Pick<Retention, 'churnCrisisSeverity' | 'churnCrisisSummary'> | null;
+  stores: readonly StoreFigures[];
+  staleFigures: readonly BriefAlert[];
+}): Alert[] {
+  return [
+    ...(crisis?.isCrisis ? [reviewAlert(crisis)] : []),
+    ...churnAlerts(retention),
+    ...stores.flatMap(slumpAlerts),
+    ...staleFigures.map((note) => ({ ...note, words: [/\b(?:figures|data|numbers)\b/i] })),
+  ];
+}
+
+function reviewAlert(crisis: ReviewCrisis): Alert {
+  const { reviewCount24h: all, oneStarCount24h: bad, affectedVersions: versions } = crisis;
+  const [example] = crisis.examples;
+  const quote = [example?.title, example?.body].filter(Boolean).join(': ');
+  const told = [
+    versions.length > 0 && `Version${versions.length > 1 ? 's' : ''} ${versions.join(', ')}.`,
+    quote && `“${clipText(quote, MAX_QUOTE_CHARS)}”`,
+  ];
+  return {
+    title: `${bad} of ${counted(all, 'review')} in 24 hours gave one star`,
+    detail: told.filter(Boolean).join(' '),
+    words: [/\b(?:reviews?|ratings?|stars?)\b/i, /\b(?:one|1)[- ]star|crisis|wave|angry|bad\b/i],
+  };
+}
+
+function churnAlerts(retention: Parameters<typeof alertsOf>[0]['retention']): Alert[] {
+  const { churnCrisisSeverity: severity, churnCrisisSummary: detail } = retention ?? {};
+  if (!severity || !detail) return [];
+  return [
+    {
+      title: 'Subscribers are leaving much faster than usual',
+      detail,
+      words: [
+        /\b(?:churn|subscribers?|cancel\w*)\b/i,
+        /\b(?:churn|leav\w*|lost|los\w+|cancel\w*)\b/i,
+      ],
+    },
+  ];
+}
+
+function slumpAlerts({ platform, metrics }: StoreFigures): Alert[] {
+  if (!metrics) return [];
+  const { downloads7d: now, deltaDownloadsPct: change } = metrics;
+  const before = now / (1 + change / 100);
+  if (change > SLUMP_PCT || before < SLUMP_MIN_DOWNLOADS) return [];
+  const store = platformLabel(platform);
+  return [
+    {
+      title: `${store} downloads are down ${Math.abs(Math.round(change))}%`,
+      detail: `${grouped(now)} in 7 days.`,
+      words: [
+        /\b(?:downloads?|installs?)\b/i,
+        /\b(?:down|fell|fall\w*|dropp?\w*|lost|los\w+|halved|slump\w*)\b/i,
+      ],
+    },
+  ];
+}
+
+/** The model's headline stays when it tells of the worst itself. */
+export function headlineWith(alerts: readonly Alert[], written: string): string {
+  const [worst] = alerts;
+  return !worst || worst.words.every((word) => word.test(written)) ? written : worst.title;
+}
+
+/** The prompt's block. */
+export const formatAlerts = (alerts: readonly Alert[]): string =>
+  section(
+    '🚨 First of all',
+    alerts.map(({ title, detail }) => `- ${title}: ${detail}`),
+    'The worst comes first: `headline` is about it, and so is your first advice. The owner reads these lines above your text, so explain them there and do not repeat them.',
+  );
