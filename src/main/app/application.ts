@@ -27,6 +27,8 @@ export type Shell = {
   desktop: Desktop;
   pages: PageServer;
   mainWindow: MainWindow;
+  /** Settles once a page has drawn its first view. */
+  pageLoaded: Promise<void>;
   quit: Quit;
   /** As the user's own programs know it, without what the application's own files add. */
   userEnvironment: NodeJS.ProcessEnv;
@@ -77,7 +79,11 @@ export async function startApplication({ pages }: StartOptions = {}): Promise<vo
   mainWindow.show();
 
   // Everything else is loaded while the browser comes up.
-  bridge.listen(SHELL_CHANNELS.loaded, ({ window }) => log.debug('the page is usable', { window }));
+  const pageLoaded = Promise.withResolvers<void>();
+  bridge.listen(SHELL_CHANNELS.loaded, ({ window }) => {
+    log.debug('the page is usable', { window });
+    pageLoaded.resolve();
+  });
   instance.answer(server, () => {
     if (isQuitting) return null;
     mainWindow.show();
@@ -94,6 +100,7 @@ export async function startApplication({ pages }: StartOptions = {}): Promise<vo
       desktop,
       pages: server,
       mainWindow,
+      pageLoaded: pageLoaded.promise,
       quit,
       userEnvironment,
     });

@@ -14,8 +14,12 @@ import { relistConnections } from '#main/connections/lost-connections.ts';
 import { createLocalConnectorServer } from '#main/connector/connector-lifecycle.ts';
 import { closeConnectorStore, migrateLegacyConnectorDb } from '#main/databases/connector-store.ts';
 import { openDesktopDatabase } from '#main/databases/desktop-database.ts';
-import { noticeMissingStoreFiles, setDamagedStoreFilesAside } from '#main/databases/store-check.ts';
-import { endHeavyReads } from '#main/heavy-reads/pool.ts';
+import {
+  noticeMissingStoreFiles,
+  setDamagedStoreFilesAside,
+  setUnreadableStoreFilesAside,
+} from '#main/databases/store-check.ts';
+import { endHeavyReads, readElsewhere } from '#main/heavy-reads/pool.ts';
 import { createLocalSyncs } from '#main/syncs/local-syncs.ts';
 import { runSyncInWorker } from '#main/syncs/worker/run-in-worker.ts';
 import { createStudioAnswers } from '#main/ugc/cofounder-answers.ts';
@@ -58,7 +62,7 @@ export type RunningServices = {
 };
 
 export async function startServices(shell: Shell): Promise<RunningServices> {
-  const { bridge, desktop, pages, mainWindow, quit, userEnvironment } = shell;
+  const { bridge, desktop, pages, mainWindow, pageLoaded, quit, userEnvironment } = shell;
   for (const folder of [userDataFolder(), connectorFolder()]) assertOwnFiles(folder);
   const configured = configuredHostedService(process.env);
   const isHere = (provider: string, capability: string): boolean =>
@@ -100,7 +104,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
       );
   const database = openDesktopDatabase();
   noticeMissingStoreFiles(database);
-  setDamagedStoreFilesAside();
+  setUnreadableStoreFilesAside();
   migrateLegacyConnectorDb();
 
   let menuBarTray: MenuBarTray | null = null;
@@ -130,6 +134,14 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     onRecordChanged: updateTray,
   });
   syncs.recoverInterrupted();
+  // Reading gigabytes would hold up the first picture.
+  pageLoaded
+    .then(async () => {
+      const damaged = await readElsewhere('damagedStoreFiles', []);
+      if (damaged.length > 0) await syncs.idle();
+      setDamagedStoreFilesAside(damaged);
+    })
+    .catch((error) => log.warn(`the store could not be checked: ${errorMessage(error)}`));
 
   // Not waited for: the window comes first.
   const trayOpened = createMenuBarTray({

@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, mkdtempSync, statSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -75,6 +83,40 @@ test('a file that is gone since the last sync is missed, and a new one is the ow
     expect(statSync(file).mode & 0o777).toBe(0o600);
   }
   database.close();
+});
+
+test('damage deep inside a file is found once it has changed, and the file is kept', async () => {
+  const { closeConnectorStore, DB_PATHS, getDb } = await storeIn(
+    mkdtempSync(path.join(tmpdir(), 'store-')),
+  );
+  const check = await import('./store-check.ts');
+  const { takeNotices } = await import('#node/notices.ts');
+  for (const domain of ['google_play', 'keyword'] as const) {
+    getDb(domain).exec(`CREATE TABLE t (i, text);
+      WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 5000)
+      INSERT INTO t SELECT i, 'some words' FROM n`);
+  }
+  closeConnectorStore();
+  expect(check.findDamagedStoreFiles()).toEqual([]);
+
+  const damage = (file: string) => {
+    const content = readFileSync(file);
+    writeFileSync(file, content.fill('x', 40_000, 50_000));
+  };
+  const { atime, mtime } = statSync(DB_PATHS.keyword);
+  utimesSync(DB_PATHS.keyword, atime, mtime);
+  expect(check.findDamagedStoreFiles()).toEqual([]);
+  damage(DB_PATHS.keyword);
+  utimesSync(DB_PATHS.keyword, atime, mtime);
+  damage(DB_PATHS.google_play);
+  check.setUnreadableStoreFilesAside();
+  // The other one looks as it did when it was whole, and isn't read again.
+  expect(check.findDamagedStoreFiles()).toEqual(['google_play']);
+  getDb('google_play');
+  check.setDamagedStoreFilesAside(['google_play']);
+  expect(takeNotices()).toEqual([expect.stringMatching(/kept as google-play.db.damaged-/)]);
+  expect(getDb('google_play').prepare('SELECT * FROM sqlite_master').all()).toEqual([]);
+  closeConnectorStore();
 });
 
 test('a domain creates only its own file, and a failed write leaves nothing behind', async () => {

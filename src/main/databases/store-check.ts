@@ -1,16 +1,27 @@
 /**
- * Looks over the connector store before anything opens it: a damaged file would fail every sync, and
- * where one is missing the screens would show no figures without a word.
+ * Looks over the connector store: a damaged file would fail every sync, and where one is missing the
+ * screens would show no figures without a word.
  */
 
 import { existsSync, statSync } from 'node:fs';
+import path from 'node:path';
 import type { DatabaseSync } from 'node:sqlite';
 import { type DbDomain, LOCAL_DATASETS, STORE_DOMAINS } from '#common/datasets.ts';
+import { parseRecord } from '#common/parse-record.ts';
 import { keepDamagedFile } from '#node/damaged-files.ts';
 import { createLogger } from '#node/logger.ts';
 import { addNotice } from '#node/notices.ts';
+import { readPrivateFile, writePrivateFile } from '#node/private-files.ts';
 import { assertWhole, isDamagedDatabase, setDamagedDatabaseAside } from '#node/sqlite-files.ts';
-import { ALL_DB_DOMAINS, DB_PATHS, LEGACY_DB_PATH, openStoreReadOnly } from './connector-store.ts';
+import {
+  ALL_DB_DOMAINS,
+  APP_DIR,
+  closeConnectorStore,
+  DB_PATHS,
+  LEGACY_DB_PATH,
+  openStoreReadOnly,
+  stateOfStoreFile,
+} from './connector-store.ts';
 import type { DesktopDatabase } from './desktop-database.ts';
 
 const log = createLogger('connector-store');
@@ -36,24 +47,55 @@ function wasFilled(domain: DbDomain, database: DesktopDatabase): boolean {
   );
 }
 
-export function setDamagedStoreFilesAside(): void {
-  for (const domain of ALL_DB_DOMAINS) {
-    const file = DB_PATHS[domain];
-    if (!existsSync(file)) continue;
-    let db: DatabaseSync | null = null;
-    try {
-      db = openStoreReadOnly(domain);
-      if (db) assertWhole(db);
-      db?.close();
-    } catch (error) {
-      log.error('a file of the store cannot be read', { file, error });
-      db?.close();
-      if (!isDamagedDatabase(error)) continue;
-      keepDamagedFile(
-        file,
-        (copy) => `A file with synced data was damaged and is kept as ${copy}: please sync again.`,
-        setDamagedDatabaseAside,
-      );
-    }
+/** Before anything opens them: one that is no database at all would fail whoever does. */
+export function setUnreadableStoreFilesAside(): void {
+  const readHead = (db: DatabaseSync) => db.prepare('SELECT 1 FROM sqlite_master').get();
+  for (const domain of ALL_DB_DOMAINS) if (isDamaged(domain, readHead)) setAside(domain);
+}
+
+/** By domain, the state in which a file was found whole. */
+const WHOLE_FILES = path.join(APP_DIR, 'whole-files.json');
+
+/** Reads every file that has changed since it was last found whole, which takes minutes for a large one. */
+export function findDamagedStoreFiles(): DbDomain[] {
+  const whole = parseRecord(readPrivateFile(WHOLE_FILES) ?? '') ?? {};
+  const changed = ALL_DB_DOMAINS.map((domain) => ({
+    domain,
+    state: stateOfStoreFile(domain),
+  })).filter(({ domain, state }) => state && state !== whole[domain]);
+  if (changed.length === 0) return [];
+  const damaged = changed.filter(({ domain }) => isDamaged(domain, assertWhole));
+  for (const { domain, state } of changed) whole[domain] = state;
+  for (const { domain } of damaged) delete whole[domain];
+  writePrivateFile(WHOLE_FILES, JSON.stringify(whole));
+  return damaged.map(({ domain }) => domain);
+}
+
+/** No sync may be writing them. */
+export function setDamagedStoreFilesAside(domains: readonly DbDomain[]): void {
+  if (domains.length === 0) return;
+  closeConnectorStore();
+  for (const domain of domains) setAside(domain);
+}
+
+function setAside(domain: DbDomain): void {
+  keepDamagedFile(
+    DB_PATHS[domain],
+    (copy) => `A file with synced data was damaged and is kept as ${copy}: please sync again.`,
+    setDamagedDatabaseAside,
+  );
+}
+
+function isDamaged(domain: DbDomain, read: (db: DatabaseSync) => unknown): boolean {
+  let db: DatabaseSync | null = null;
+  try {
+    db = openStoreReadOnly(domain);
+    if (db) read(db);
+    return false;
+  } catch (error) {
+    log.error('a file of the store cannot be read', { file: DB_PATHS[domain], error });
+    return isDamagedDatabase(error);
+  } finally {
+    db?.close();
   }
 }

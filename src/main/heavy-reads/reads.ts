@@ -4,6 +4,8 @@
  */
 
 export const HEAVY_READS = {
+  damagedStoreFiles: async () =>
+    (await import('#main/databases/store-check.ts')).findDamagedStoreFiles,
   adsIntelligence: async () =>
     (await import('#main/datasets/apple-ads/intelligence-page.ts')).getKeywordIntelligencePage,
   roasFigures: async () =>

@@ -118,6 +118,7 @@ export function createLocalSyncs(options: LocalSyncsOptions) {
       if (count > 0) log.info(`marked ${count} interrupted sync run(s) from a previous launch`);
     },
 
+    idle: runner.idle,
     stop: runner.stop,
   };
 }

@@ -29,6 +29,8 @@ type SyncRunner = {
   isInFlight: (runId: string) => boolean;
   /** Ends one run, whose record then says so. */
   cancel: (runId: string) => void;
+  /** Settles while nothing runs. */
+  idle: () => Promise<void>;
   /** Ends what is running. Cut-off runs stay open in the record: the next launch reports them. */
   stop: () => Promise<void>;
 };
@@ -174,6 +176,9 @@ export function createSyncRunner({
     cancel: (runId) => {
       const started = [...inFlight.values()].find(({ run }) => run.id === runId);
       started?.cancellation.abort(new Error(SYNC_STOPPED));
+    },
+    idle: async () => {
+      while (inFlight.size > 0) await Promise.all([...inFlight.values()].map(({ done }) => done));
     },
     stop: async () => {
       isStopping = true;
