@@ -57,21 +57,25 @@ export function DataTable<Row, SortKey extends string = never>({
     <>
       <TableHeader>
         <TableRow>
-          {shown.map(({ title, isTitleHidden, hint, sortKey, startsDescending, ...look }) => {
-            const head = { className: look.className, numeric: look.numeric };
-            return sortKey && sorting && onSort ? (
-              <SortHead
-                key={title}
-                label={title}
-                column={sortKey}
-                {...{ hint, sorting, onSort, startsDescending, ...head }}
-              />
-            ) : (
-              <TableHead key={title} title={hint} {...head}>
-                {isTitleHidden ? <span className="sr-only">{title}</span> : title}
-              </TableHead>
-            );
-          })}
+          {shown.map(
+            ({ title, isTitleHidden, hint, sortKey, startsDescending, ...look }, place) => {
+              const head = { className: look.className, numeric: look.numeric };
+              return sortKey && sorting && onSort ? (
+                <SortHead
+                  // biome-ignore lint/suspicious/noArrayIndexKey: two columns may have the same title
+                  key={place}
+                  label={title}
+                  column={sortKey}
+                  {...{ hint, sorting, onSort, startsDescending, ...head }}
+                />
+              ) : (
+                // biome-ignore lint/suspicious/noArrayIndexKey: as above
+                <TableHead key={place} title={hint} {...head}>
+                  {isTitleHidden ? <span className="sr-only">{title}</span> : title}
+                </TableHead>
+              );
+            },
+          )}
         </TableRow>
       </TableHeader>
       <TableBody
@@ -97,8 +101,9 @@ export function DataTable<Row, SortKey extends string = never>({
             data-state={isSelected?.(row) ? 'selected' : undefined}
             onClick={onOpen && (() => onOpen(row))}
           >
-            {shown.map(({ title, numeric, className, cell }) => (
-              <TableCell key={title} numeric={numeric} className={className}>
+            {shown.map(({ numeric, className, cell }, place) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: as above
+              <TableCell key={place} numeric={numeric} className={className}>
                 {cell(row)}
               </TableCell>
             ))}
