@@ -163,6 +163,47 @@ test('without the last day’s figures it is too early, until nobody can wait an
   expect(await outcomeOf(unsynced)).toMatchObject({ outcome: 'inconclusive', deltaPct: null });
 });
 
+test.each([
+  ['a wasteful campaign that was paused', [20, 0], [0, 0], 'won', -100],
+  ['a campaign whose installs got cheaper', [20, 10], [30, 30], 'won', -50],
+  ['a raised budget that bought dearer installs', [20, 20], [60, 30], 'lost', 100],
+  ['a bid after which the ads bring nothing', [20, 20], [20, 0], 'lost', 0],
+  ['a campaign of which nothing was known', [0, 0], [20, 20], 'inconclusive', null],
+])('%s is judged by its cost, not by downloads', async (_, before, after, outcome, deltaPct) => {
+  await sell((age) => (age > 20 ? 100 : 85));
+  await client.from('apple_ads_campaign_daily_metrics').insert(
+    daysBetween(isoDaysAgo(40), isoDaysAgo(1)).map((metric_date) => {
+      const [spend, installs] = metric_date < isoDaysAgo(20) ? before : after;
+      return { owner_email: ownerEmail, metric_date, campaign_id: '7', spend, installs };
+    }),
+  );
+  const action: ExternalAction = {
+    type: 'asa_campaign_update',
+    campaignId: '7',
+    campaignName: 'Waste',
+    operation: 'pause',
+    rationale: '',
+  };
+  const id = await applied(action, 20);
+  await measureDueExperiments(ownerEmail);
+  expect(await outcomeOf(id)).toMatchObject({ outcome, deltaPct, metric: 'cost' });
+});
+
+test('what was measured before the first sync is looked at again after it', async () => {
+  const id = await applied(promotion, 45);
+  await measureDueExperiments(ownerEmail);
+  expect(await outcomeOf(id)).toMatchObject({ outcome: 'inconclusive' });
+  await sell((age) => (age > 45 ? 100 : 130), { from: 60 });
+  const { data: waiting } = await client
+    .from('cofounder_experiments')
+    .update({ next_check_at: isoDaysAgo(1) })
+    .eq('status', 'measuring')
+    .select('id');
+  expect(waiting).toHaveLength(1);
+  await measureDueExperiments(ownerEmail);
+  expect(await outcomeOf(id)).toMatchObject({ outcome: 'won', deltaPct: 30 });
+});
+
 test('a text that comes with a release is measured from there on', async () => {
   await sell((age) => (age > 16 ? 100 : 150));
   const listing = store.listings.find((one) => one.id === appId);

@@ -3,7 +3,8 @@
 import type { ExternalAction } from '#common/action-schemas.ts';
 import type { ExperimentOutcome } from '#common/api/actions.ts';
 import type { RowChanges, TableRow } from '#common/database.ts';
-import type { LooseRecord } from '#common/loose-values.ts';
+import { isoDaysAgo } from '#common/days.ts';
+import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { pMap } from '#common/p-map.ts';
 import { rounded } from '#common/rounded.ts';
 import { DAY_MS, HOUR_MS } from '#common/times.ts';
@@ -11,23 +12,26 @@ import { lookupApp } from '#integrations/store-data/app-store-lookup.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
 import { resolveGooglePlayPackageName } from '#server/app-lookup.ts';
 import { supabase } from '#server/database/client.ts';
+import { optional } from '#server/optional.ts';
 import { recordEpisodeOutcome } from '../memory/facts-and-episodes/episodes.ts';
 import { OUTCOME_WORD } from './action-outcomes.ts';
+import { type AdFigures, readAdFigures } from './ad-figures.ts';
 import { judgedBy } from './experiment-texts.ts';
 import { checksAfter } from './experiments.ts';
 import { comesWithRelease } from './metadata-memory.ts';
-import { NO_VERDICT, verdictOn } from './outcome-verdict.ts';
+import { type AdsBefore, NO_VERDICT, verdictOn, verdictOnAds } from './outcome-verdict.ts';
 import {
   type FiguresAround,
   FOLLOW_UP_DAYS,
   outcomeOf,
   perDay,
   readFiguresAround,
+  windowsAround,
 } from './outcome-window.ts';
 
 type Experiment = Pick<
   TableRow<'cofounder_experiments'>,
-  'id' | 'app_id' | 'source_type' | 'source_id' | 'countries'
+  'id' | 'app_id' | 'source_type' | 'source_id' | 'countries' | 'baseline'
 > & { changed_at: string; due_at: string };
 
 type Action = { id: string; payload: ExternalAction; applied_at: string };
@@ -44,6 +48,8 @@ const CONCURRENCY = 4;
 /** Figures may be synced at any time, while the store is asked once a day. */
 const FIGURES_WAIT_MS = 6 * HOUR_MS;
 const RELEASE_WAIT_MS = DAY_MS;
+/** No store tells of more. */
+const OLDEST_FIGURES_MS = 365 * DAY_MS;
 
 const running = new Map<string, Promise<void>>();
 
@@ -65,7 +71,7 @@ export async function measureDueExperiments(
 async function measureDue(ownerEmail: string, appId: string | null): Promise<void> {
   const due = supabase
     .from('cofounder_experiments')
-    .select('id, app_id, source_type, source_id, countries, changed_at, due_at')
+    .select('id, app_id, source_type, source_id, countries, baseline, changed_at, due_at')
     .eq('owner_email', ownerEmail)
     .in('status', ['running', 'measuring'])
     .lte('next_check_at', new Date().toISOString());
@@ -103,14 +109,21 @@ async function measure(
   const { changed_at, due_at } = experiment;
   const appId = await measuredApp(ownerEmail, experiment, action);
   const figures = await readFiguresAround(ownerEmail, appId, changed_at);
-  if (!figures?.isComplete && Date.parse(due_at) > Date.now()) {
+  const ads = action && metric === 'cost' ? await adsAfter(ownerEmail, experiment, action) : null;
+  const isComplete = metric === 'cost' ? ads !== null : figures?.isComplete;
+  if (!isComplete && Date.parse(due_at) > Date.now()) {
     const summary = `The figures of the ${FOLLOW_UP_DAYS} days after it aren't complete yet.`;
     await observe(ownerEmail, experiment, { outcome: 'too_early', summary });
     const end = Date.parse(changed_at) + (FOLLOW_UP_DAYS + 1) * DAY_MS;
     return checkAgain(experiment, Math.max(end, Date.now() + FIGURES_WAIT_MS));
   }
-  const { outcome, summary, deltaPct } = figures ? verdictOn(figures, metric) : NO_VERDICT;
-  const result = figures ? outcomeOf(figures) : {};
+  const { outcome, summary, deltaPct, isOpen } =
+    metric === 'cost'
+      ? verdictOnAds(adsBefore(experiment), ads)
+      : figures
+        ? verdictOn(figures, metric)
+        : NO_VERDICT;
+  const result = { ...(figures && outcomeOf(figures)), ...(ads && { ads }) };
   const metric_after = { metric, deltaPct, ...result };
   await observe(ownerEmail, experiment, { outcome, summary, metric_after });
   if (action && figures && outcome !== 'inconclusive') {
@@ -121,7 +134,27 @@ async function measure(
       ...weeksOf(figures),
     });
   }
+  // The account may be connected, or its first sync end, long after the change.
+  if (isOpen && Date.now() - Date.parse(changed_at) < OLDEST_FIGURES_MS) {
+    return checkAgain(experiment, Date.now() + FIGURES_WAIT_MS);
+  }
   await update(experiment, { status: outcome, result, next_check_at: null });
+}
+
+function adsBefore({ baseline }: Experiment): AdsBefore {
+  const { spend, installs } = fieldsOf(baseline);
+  return { spend: Number(spend ?? 0), installs: Number(installs ?? 0) };
+}
+
+/** Null while the time isn't over, and while nothing is known of it. */
+async function adsAfter(
+  ownerEmail: string,
+  { changed_at }: Experiment,
+  { payload }: Action,
+): Promise<AdFigures | null> {
+  const { after } = windowsAround(changed_at);
+  if (after.to >= isoDaysAgo(0)) return null;
+  return optional('figures of the ads after', null, readAdFigures(ownerEmail, payload, after));
 }
 
 async function update(

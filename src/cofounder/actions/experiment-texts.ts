@@ -16,11 +16,14 @@ export type ExperimentKind =
   | 'product'
   | 'unknown';
 
+/** `cost` is that of the ads, held against the installs that they bring. */
+type Judge = 'downloads' | 'revenue' | 'cost';
+
 type Expectation<Action> = {
   /** Without one the words of the title decide. */
   kind?: ExperimentKind;
   /** What moves with the downloads anyhow, such as a message, is judged by nothing. */
-  judgedBy?: 'downloads' | 'revenue';
+  judgedBy?: Judge;
   metrics: string[];
   hypothesis: (action: Action) => string;
   change: (action: Action) => string;
@@ -123,7 +126,7 @@ const EXPECTATIONS: { readonly [Type in ActionType]?: Expectation<ActionOf<Type>
   },
   asa_campaign_update: {
     kind: 'ads',
-    judgedBy: 'downloads',
+    judgedBy: 'cost',
     metrics: adMetrics('asa'),
     hypothesis: ({ operation, campaignName }) =>
       `${{ set_budget: BUDGET, pause: 'Pausing', enable: 'Enabling' }[operation]} ASA campaign "${campaignName}" should improve blended CPA/ROAS.`,
@@ -134,7 +137,7 @@ const EXPECTATIONS: { readonly [Type in ActionType]?: Expectation<ActionOf<Type>
   },
   asa_keyword_bid_update: {
     kind: 'ads',
-    judgedBy: 'downloads',
+    judgedBy: 'cost',
     metrics: adMetrics('asa'),
     hypothesis: ({ keywordText }) =>
       `Changing the bid on "${keywordText}" should improve its CPA/ROAS or win more profitable volume.`,
@@ -143,7 +146,7 @@ const EXPECTATIONS: { readonly [Type in ActionType]?: Expectation<ActionOf<Type>
   },
   asa_add_negative_keywords: {
     kind: 'ads',
-    judgedBy: 'downloads',
+    judgedBy: 'cost',
     metrics: adMetrics('asa'),
     hypothesis: ({ keywords, campaignName }) =>
       `Blocking ${keywords.length} wasteful search term(s) on "${campaignName}" should cut spend without losing installs.`,
@@ -152,7 +155,7 @@ const EXPECTATIONS: { readonly [Type in ActionType]?: Expectation<ActionOf<Type>
   },
   meta_campaign_update: {
     kind: 'ads',
-    judgedBy: 'downloads',
+    judgedBy: 'cost',
     metrics: adMetrics('meta'),
     hypothesis: ({ operation, objectName }) =>
       `${{ set_budget: BUDGET, pause: 'Pausing', activate: 'Enabling' }[operation]} Meta campaign "${objectName}" should improve blended CPA/ROAS.`,
@@ -163,7 +166,7 @@ const EXPECTATIONS: { readonly [Type in ActionType]?: Expectation<ActionOf<Type>
   },
   tiktok_campaign_update: {
     kind: 'ads',
-    judgedBy: 'downloads',
+    judgedBy: 'cost',
     metrics: adMetrics('tiktok'),
     hypothesis: ({ operation, campaignName }) =>
       `${{ set_budget: BUDGET, enable: 'Enabling', disable: 'Disabling' }[operation]} TikTok campaign "${campaignName}" should improve blended CPA/ROAS.`,
@@ -199,5 +202,5 @@ export const actionChangeSummary = (action: ExternalAction): string =>
   expectationOf(action).change(action as never);
 
 /** Null for what changes neither the listing nor the version, the offering or ads. */
-export const judgedBy = (action: { type: string }): 'downloads' | 'revenue' | null =>
+export const judgedBy = (action: { type: string }): Judge | null =>
   expectationOf(action).judgedBy ?? null;

@@ -5,24 +5,13 @@
 
 import type { ExternalAction } from '#common/action-schemas.ts';
 import { getActionTitle } from '#common/action-types.ts';
-import { mapMetaInsightsToAdsPayload } from '#common/ads-payloads.ts';
 import type { NewRow } from '#common/database.ts';
-import { isoDaysAgo } from '#common/days.ts';
-import { sumOf } from '#common/figures.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
-import { per } from '#common/per.ts';
-import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
 import { DAY_MS } from '#common/times.ts';
-import { requireMetaAds } from '#integrations/meta-ads/connection-store.ts';
-import { getMetaInsights } from '#integrations/meta-ads/graph-operations.ts';
-import {
-  requireTikTokAds,
-  resolveTikTokAdvertiser,
-} from '#integrations/tiktok-ads/connection-store.ts';
-import { getTikTokAdsPerformance } from '#integrations/tiktok-ads/performance.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
+import { readAdFigures } from './ad-figures.ts';
 import {
   actionChangeSummary,
   actionExperimentKind,
@@ -33,6 +22,7 @@ import {
   RELEASE_METRICS,
 } from './experiment-texts.ts';
 import type { MetadataChangeSignal } from './metadata-memory.ts';
+import { FOLLOW_UP_DAYS, windowsAround } from './outcome-window.ts';
 
 export type ExperimentContextRow = {
   id: string;
@@ -107,7 +97,7 @@ export async function recordExperimentFromAppliedAction({
 }): Promise<void> {
   const title = getActionTitle(action);
   const kind = actionExperimentKind(action);
-  const ads = kind === 'ads' ? computeAdsActionBaseline(ownerEmail, action) : Promise.resolve({});
+  const ads = kind === 'ads' ? adsBaseline(ownerEmail, action, changedAt) : Promise.resolve({});
   await record({
     owner_email: ownerEmail,
     app_id: appId,
@@ -134,63 +124,20 @@ function countriesForAction(action: ExternalAction, country: string | null | und
   return region && /^[a-z]{2}$/i.test(region) ? [region.toLowerCase()] : [];
 }
 
-const ADS_BASELINE_DAYS = 14;
-
-/** What the ads cost and brought until now. */
-async function computeAdsActionBaseline(
+/** As complete as it is known at that time. */
+async function adsBaseline(
   ownerEmail: string,
   action: ExternalAction,
+  changedAt: string,
 ): Promise<LooseRecord> {
-  const since = isoDaysAgo(ADS_BASELINE_DAYS);
-  if (action.type === 'asa_keyword_bid_update') {
-    const { data } = await supabase
-      .from('apple_ads_keyword_daily_metrics')
-      .select('spend, installs, taps')
-      .eq('owner_email', ownerEmail)
-      .eq('keyword_id', action.keywordId)
-      .gte('metric_date', since);
-    const { currentBid = null, proposedBid } = action;
-    return { ...aggregateAdRows(data), bidBefore: currentBid, bidAfter: proposedBid };
-  }
-  if (action.type === 'meta_campaign_update') {
-    const range = { since, until: isoDaysAgo(0) };
-    const connection = await requireMetaAds(ownerEmail);
-    const insights = await getMetaInsights(connection, 'campaign', action.objectId, range);
-    const { rows } = mapMetaInsightsToAdsPayload(insights, 'campaign', ADS_BASELINE_DAYS);
-    return aggregateAdRows(rows);
-  }
-  if (action.type === 'tiktok_campaign_update') {
-    const token = await requireTikTokAds(ownerEmail);
-    const advertiser = await resolveTikTokAdvertiser(token, action.advertiserId);
-    const asked = { token, advertiserId: advertiser.advertiser_id };
-    const { rows } = await getTikTokAdsPerformance({ ...asked, from: since, to: isoDaysAgo(0) });
-    return aggregateAdRows(rows.filter(({ id }) => id === action.campaignId));
-  }
-  if (action.type !== 'asa_campaign_update' && action.type !== 'asa_add_negative_keywords') {
-    return {};
-  }
-  const { data } = await supabase
-    .from('apple_ads_campaign_daily_metrics')
-    .select('spend, installs, taps')
-    .eq('owner_email', ownerEmail)
-    .eq('campaign_id', action.campaignId)
-    .gte('metric_date', since);
-  return aggregateAdRows(data);
-}
-
-type AdsDay = { spend: number | null; installs: number | null; taps: number | null };
-
-function aggregateAdRows(rows: readonly AdsDay[]): LooseRecord {
-  const total = (column: keyof AdsDay) => sumOf(rows.map((row) => row[column] ?? 0));
-  const [spend, installs] = [total('spend'), total('installs')];
-  const cost = per(spend, installs);
-  return {
-    window: `${ADS_BASELINE_DAYS}d`,
-    spend: rounded(spend, 2),
-    installs,
-    taps: total('taps'),
-    cpa: cost && rounded(cost, 2),
+  const { before } = windowsAround(changedAt);
+  const figures = await readAdFigures(ownerEmail, action, before);
+  if (!figures) return {};
+  const bids = action.type === 'asa_keyword_bid_update' && {
+    bidBefore: action.currentBid ?? null,
+    bidAfter: action.proposedBid,
   };
+  return { window: `${FOLLOW_UP_DAYS}d`, ...figures, ...bids };
 }
 
 export async function recordExperimentFromGithubRelease(release: {

@@ -1,14 +1,18 @@
 /** Whether a change did anything: the days after it against those before. */
 
 import { meanOf, sumOf } from '#common/figures.ts';
+import { per } from '#common/per.ts';
 import { rounded } from '#common/rounded.ts';
-import type { FiguresAround } from './outcome-window.ts';
+import type { AdFigures } from './ad-figures.ts';
+import { type FiguresAround, FOLLOW_UP_DAYS } from './outcome-window.ts';
 
 export type Verdict = {
   outcome: 'won' | 'lost' | 'neutral' | 'inconclusive';
   summary: string;
   /** In per cent; null where there was nothing before. */
   deltaPct: number | null;
+  /** Figures that aren't here yet may still decide it. */
+  isOpen?: true;
 };
 
 /** What is smaller is no change. */
@@ -28,6 +32,7 @@ export const NO_VERDICT: Verdict = {
   outcome: 'inconclusive',
   summary: 'Too few days have figures to compare.',
   deltaPct: null,
+  isOpen: true,
 };
 
 export function verdictOn(
@@ -49,6 +54,40 @@ export function verdictOn(
   return {
     outcome: isChange ? (change > 0 ? 'won' : 'lost') : 'neutral',
     summary: `${label} a day: ${format.format(from)} → ${format.format(to)}${percent}, over ${before.length} days before and ${after.length} after.`,
+    deltaPct,
+  };
+}
+
+const NO_AD_FIGURES: Verdict = {
+  outcome: 'inconclusive',
+  summary: 'Nothing is known of what these ads cost before.',
+  deltaPct: null,
+};
+
+/** Cheaper installs are a success, however many there are. Where one side has none, the spend counts. */
+export function verdictOnAds(before: AdsBefore, after: AdFigures | null): Verdict {
+  if (!after) return NO_VERDICT;
+  if (before.spend === 0) return NO_AD_FIGURES;
+  const cost = per(before.spend, before.installs);
+  if (cost !== null && after.cpa !== null) {
+    const chance = 2 * Math.hypot(before.installs ** -0.5, after.installs ** -0.5);
+    return verdictOnCost('Cost per install', cost, after.cpa, Math.max(MIN_CHANGE, chance));
+  }
+  const verdict = verdictOnCost('Spend', before.spend, after.spend, MIN_CHANGE);
+  if (after.installs > 0) return { ...verdict, outcome: 'won' };
+  const isWasted = before.installs > 0 && after.spend > 0;
+  return isWasted ? { ...verdict, outcome: 'lost' } : verdict;
+}
+
+export type AdsBefore = Pick<AdFigures, 'spend' | 'installs'>;
+
+function verdictOnCost(what: string, from: number, to: number, minChange: number): Verdict {
+  const change = to / from - 1;
+  const deltaPct = rounded(change * 100, 1);
+  const percent = `${deltaPct >= 0 ? '+' : ''}${deltaPct}%`;
+  return {
+    outcome: Math.abs(change) < minChange ? 'neutral' : change < 0 ? 'won' : 'lost',
+    summary: `${what}, in the account's currency: ${count.format(from)} → ${count.format(to)} (${percent}), over ${FOLLOW_UP_DAYS} days before and after.`,
     deltaPct,
   };
 }

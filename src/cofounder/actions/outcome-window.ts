@@ -15,6 +15,19 @@ import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../figures/google-play-m
 /** How long a change is measured, and the app left alone. */
 export const FOLLOW_UP_DAYS = 14;
 
+/** The day of the change belongs to neither. */
+export function windowsAround(
+  changeDate: string,
+  days: number = FOLLOW_UP_DAYS,
+): { changed: string; before: DayWindow; after: DayWindow } {
+  const changed = isoDay(Date.parse(changeDate));
+  return {
+    changed,
+    before: { from: addDays(changed, -days), to: addDays(changed, -1) },
+    after: { from: addDays(changed, 1), to: addDays(changed, days) },
+  };
+}
+
 export type MetadataImpact = {
   impressionsBeforePerDay: number;
   impressionsAfterPerDay: number;
@@ -64,9 +77,9 @@ export async function readFiguresAround(
 ): Promise<FiguresAround | null> {
   const userId = await resolveWebUserIdByEmail(ownerEmail);
   if (!userId) return null;
-  const changed = isoDay(Date.parse(changeDate));
   const windowDays = Math.max(1, Math.round(days));
-  const window = { from: addDays(changed, -windowDays), to: addDays(changed, windowDays) };
+  const { changed, before, after } = windowsAround(changeDate, windowDays);
+  const window = { from: before.from, to: after.to };
   const { platform, storeAppId } = await resolveAppListing(ownerEmail, appId);
   const { sales, visits, ...state } = await (platform === 'google'
     ? readGooglePlayDays(ownerEmail, storeAppId, window)
