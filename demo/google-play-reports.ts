@@ -190,7 +190,7 @@ function dayColumns(split: Split): string[] {
 }
 
 /** Google's statistics come later than its other reports. */
-const INSTALLS_DAYS_LATE = 0;
+const INSTALLS_DAYS_LATE = 2;
 
 export const lastInstallsDay = ({ lastDay }: Company) => addDays(lastDay, -INSTALLS_DAYS_LATE);
 

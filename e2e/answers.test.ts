@@ -31,9 +31,9 @@ test('the co-founder answers with the figures of the screens', async () => {
 
   const packageName = company.apps[0]?.packageName ?? '';
   const window = { from: isoDaysAgo(7), to: isoDaysAgo(1) };
-  const { totals } = await call('getGooglePlayAnalytics', { packageName, ...window });
-  expect(totals.installs).toBeGreaterThan(0);
-  await ask('How many Android installs last week?', totals.installs.toLocaleString('en'));
+  const { installs } = await call('getGooglePlayAnalytics', { packageName, days: 7 });
+  expect(installs?.days).toBe(7);
+  await ask('How many Android installs last week?', installs?.value?.toLocaleString('en') ?? '');
 
   const { reviews } = await call('getOwnedReviews', { platform: 'google', appId: packageName });
   const worst = reviews.find(({ rating }) => rating === 1);

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
 import { createCompany, storeDay } from '../demo/company.ts';
-import { playTotals } from '../demo/google-play-reports.ts';
+import { lastInstallsDay, playTotals } from '../demo/google-play-reports.ts';
 import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
 
@@ -16,8 +16,13 @@ const { button, main } = partsOf(() => running.instance.page);
 const tab = (name: string) => main().getByRole('tab', { name, exact: true }).first();
 
 /** Waits until a tile shows the sum over the newest days. */
-async function tile(label: string, days: number, valueOn: (day: string) => number) {
-  const sum = company.days.slice(-days).reduce((total, day) => total + valueOn(day), 0);
+async function tile(
+  label: string,
+  days: number,
+  valueOn: (day: string) => number,
+  known: readonly string[] = company.days,
+) {
+  const sum = known.slice(-days).reduce((total, day) => total + valueOn(day), 0);
   const figure = sum.toLocaleString('en-US', { notation: 'compact', maximumFractionDigits: 1 });
   await main().locator('.ui-stat', { hasText: label }).filter({ hasText: figure }).waitFor();
 }
@@ -35,7 +40,12 @@ test('an app without figures gets them at a press, in both stores and for each r
 
   await button('Google Play').click();
   await main().getByRole('button', { name: 'Sync' }).click();
-  await tile('Installs', 7, (day) => playTotals(company, tidewatch, day).installs);
+  await tile(
+    'Installs',
+    7,
+    (day) => playTotals(company, tidewatch, day).installs,
+    company.days.filter((day) => day <= lastInstallsDay(company)),
+  );
 
   await button(orchard.name).click();
   await tile('Downloads', 7, downloadsOf(orchard));

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest';
-import { isoDaysAgo } from '#common/days.ts';
 import { createCompany } from '../demo/company.ts';
 import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
@@ -38,14 +37,13 @@ test('with a model key the first briefing is a click away, and has the store’s
   const title = 'Your subtitle has room for what people search';
   await main().getByText(title).first().click({ timeout: 60_000 });
 
-  const days = { from: isoDaysAgo(7), to: isoDaysAgo(1) };
-  const { totals } = await running.instance.call('getStoreAnalytics', {
+  const { downloads } = await running.instance.call('getStoreAnalytics', {
     appId: app.appleId,
-    ...days,
+    days: 7,
   });
   await main().getByText('App Store downloads 7d').waitFor();
   await main()
-    .getByText(`${totals.downloads.toLocaleString('en-US')} | 30d`)
+    .getByText(`${downloads?.value?.toLocaleString('en-US')} | 30d`)
     .waitFor();
   await main().getByText('Engineering Intelligence Agent').waitFor();
   await main().getByRole('list', { name: 'Waiting for you' }).getByText('Approve').waitFor();

@@ -2,7 +2,6 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { isoDaysAgo } from '#common/days.ts';
 import { createCompany } from '../demo/company.ts';
 import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
 import { type Instance, startInstance, workersOf } from './harness.ts';
@@ -57,14 +56,14 @@ test('after a sync the co-founder answers with the figures of the store', async 
 
   // Asked at once, while the worker still takes the figures over.
   const { answer } = await ask('How did my apps do last week?');
-  const window = { from: isoDaysAgo(7), to: isoDaysAgo(0) };
   let downloads = 0;
   for (const app of company.apps) {
-    const { totals } = await instance.call('getStoreAnalytics', { ...window, appId: app.appleId });
-    downloads += totals.downloads;
-    const proceeds = totals.proceeds.toLocaleString('en', { style: 'currency', currency: 'USD' });
+    const week = await instance.call('getStoreAnalytics', { days: 7, appId: app.appleId });
+    const [count, paid] = [week.downloads?.value ?? 0, week.proceeds?.value ?? 0];
+    downloads += count;
+    const proceeds = paid.toLocaleString('en', { style: 'currency', currency: 'USD' });
     expect(answer).toContain(
-      `**${app.name}**: ${totals.downloads.toLocaleString('en')} downloads and ${proceeds}`,
+      `**${app.name}**: ${count.toLocaleString('en')} downloads and ${proceeds}`,
     );
   }
   expect(answer).toContain(`your apps had ${downloads.toLocaleString('en')} downloads`);

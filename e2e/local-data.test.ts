@@ -1,6 +1,7 @@
 import { beforeAll, expect, test } from 'vitest';
+import { addDays } from '#common/days.ts';
 import { createCompany, storeDay } from '../demo/company.ts';
-import { playTotals } from '../demo/google-play-reports.ts';
+import { lastInstallsDay, playTotals } from '../demo/google-play-reports.ts';
 import { CHARTS } from '../demo/revenuecat-figures.ts';
 import { besideOutsideServices } from './outside.ts';
 import { partsOf } from './screen.ts';
@@ -78,7 +79,7 @@ test('a sync that ends redraws the figures in place; one that fails says why and
 
 test('both stores: each shows its own builds, and says which days it lacks', async () => {
   await button(/^ASC Store Analytics/).click();
-  const lacking = `reportDate%5D=${company.lastDay}`;
+  const lacking = `reportDate%5D=${addDays(company.lastDay, -3)}`;
   running.outside.appStoreConnect.fail({ on: lacking, status: 500, times: 100 });
   await main().getByRole('button', { name: 'Sync' }).click();
   await main()
@@ -104,7 +105,11 @@ test('both stores: each shows its own builds, and says which days it lacks', asy
   await main().getByRole('button', { name: 'Sync' }).click();
   await tile(
     'Device installs',
-    summed(28, (day) => playTotals(company, tidewatch, day).installs),
+    summed(
+      28,
+      (day) => playTotals(company, tidewatch, day).installs,
+      company.days.filter((day) => day <= lastInstallsDay(company)),
+    ),
   );
   await tile('Crash rate', '—');
   expect(running.instance.problems).toEqual([]);

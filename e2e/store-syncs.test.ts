@@ -14,7 +14,7 @@ import {
   subscriptionDay,
   usdRate,
 } from '../demo/company.ts';
-import { playTotals } from '../demo/google-play-reports.ts';
+import { lastInstallsDay, playRevenueOn, playTotals } from '../demo/google-play-reports.ts';
 import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
 import { CHARTS } from '../demo/revenuecat-figures.ts';
 import { type Instance, startInstance, workersOf } from './harness.ts';
@@ -70,23 +70,20 @@ test('App Store: three months in all countries and currencies, to the cent', asy
   const window = { from: isoDaysAgo(90), to: company.lastDay };
   const days = daysBetween(window.from, window.to);
   for (const one of company.apps) {
-    const { totals, series, countries } = await instance.call('getStoreAnalytics', {
-      ...window,
-      appId: one.appleId,
-    });
-    expect(series).toHaveLength(90);
+    const sold = await instance.call('getStoreAnalytics', { ...window, appId: one.appleId });
+    expect(sold.downloads).toMatchObject({ ...window, days: 90 });
     const books = company.countries.map((country) => ({
       country: country.code,
       downloads: sumOf(days, (day) => storeDay(one, country, day).downloads),
       proceeds: sumOf(days, (day) => proceedsOn(one, country, day)),
     }));
-    expect(totals.downloads).toBe(sumOf(books, (row) => row.downloads));
-    expect(totals.proceeds).toBeCloseTo(
+    expect(sold.downloads?.value).toBe(sumOf(books, (row) => row.downloads));
+    expect(sold.proceeds?.value).toBeCloseTo(
       sumOf(books, (row) => row.proceeds),
       2,
     );
     for (const { country, downloads, proceeds } of books) {
-      const stored = countries.find((row) => row.country === country);
+      const stored = sold.countries.find((row) => row.country === country);
       expect(stored?.downloads).toBe(downloads);
       expect(stored?.proceeds).toBeCloseTo(proceeds, 2);
     }
@@ -106,19 +103,19 @@ test('Google Play: every install by country, and how the apps ran', async () => 
   expect(await sync('google_play', 'reports')).toMatchObject({ status: 'success' });
   expect(await sync('google_play', 'vitals')).toMatchObject({ status: 'success' });
   const window = { from: company.firstDay, to: company.lastDay };
-  const { totals, countries } = await instance.call('getGooglePlayAnalytics', {
-    ...window,
-    packageName,
-  });
+  const figures = await instance.call('getGooglePlayAnalytics', { ...window, packageName });
   const days = company.days.map((day) => playTotals(company, app, day));
-  expect(totals).toMatchObject({
-    installs: sumOf(days, (day) => day.installs),
-    uninstalls: sumOf(days, (day) => day.uninstalls),
-    listing_visitors: sumOf(days, (day) => day.listingVisitors),
-  });
+  const counted = company.days.filter((day) => day <= lastInstallsDay(company));
+  const installs = sumOf(counted, (day) => playTotals(company, app, day).installs);
+  expect(figures.installs).toMatchObject({ value: installs, to: lastInstallsDay(company) });
+  expect(figures.listing_visitors?.value).toBe(sumOf(days, (day) => day.listingVisitors));
+  expect(figures.revenue?.value).toBeCloseTo(
+    sumOf(company.days, (day) => playRevenueOn(company, app, day)),
+    0,
+  );
   for (const country of company.countries) {
-    expect(countries.find((row) => row.country === country.code)?.installs).toBe(
-      sumOf(company.days, (day) => playDay(app, country, day).installs),
+    expect(figures.countries.find((row) => row.country === country.code)?.installs).toBe(
+      sumOf(counted, (day) => playDay(app, country, day).installs),
     );
   }
   const vitals = await instance.call('getPlayVitals', { ...window, packageName });

@@ -1,6 +1,5 @@
 /** What a good model says to the questions that everybody asks first, beside those on sales. */
 
-import { isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
 import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import type { Answer, Conversation } from './conversation.ts';
@@ -70,7 +69,7 @@ const TALKS: readonly Talk[] = [
   {
     about: /\bandroid\b|\bgoogle play\b/i,
     tool: 'google_play_analytics_overview',
-    input: (question) => ({ from: isoDaysAgo(/\bweek\b/i.test(question) ? 7 : 30) }),
+    input: (question) => ({ days: /\bweek\b/i.test(question) ? 7 : 30 }),
     say: androidInstalls,
   },
   {
@@ -253,13 +252,12 @@ function assistantVisibility(found: LooseRecord): string {
   return `Your visibility there is ${score} of 100${change}. It names your app for ${found.intentsCovered} of the ${found.intentsTotal} things you track, up to ${found.scoredAt}.`;
 }
 
-function androidInstalls({ apps, from, to, note }: LooseRecord): string {
-  const lines = asArray(apps)
-    .map(fieldsOf)
-    .map(({ appName, installs }) => `- **${appName}**: ${whole(installs)} installs`);
-  return lines.length > 0
-    ? [`On Google Play, from ${from} to ${to}:`, '', ...lines].join('\n')
-    : String(note);
+function androidInstalls({ apps, note }: LooseRecord): string {
+  const lines = asArray(apps).map((app) => {
+    const { value, from, to } = fieldsOf(fieldsOf(app).installs);
+    return `- **${fieldsOf(app).appName}**: ${whole(value)} installs from ${from} to ${to}`;
+  });
+  return lines.length > 0 ? ['On Google Play:', '', ...lines].join('\n') : String(note);
 }
 
 function daysIn(question: string): LooseRecord {
@@ -328,8 +326,10 @@ function countries({ countries: listed }: LooseRecord): string {
   return ['These countries led the last 30 days:', '', ...lines].join('\n');
 }
 
-function storeVisits({ window, totals, note }: LooseRecord): string {
-  const { impressions, pageViews, conversionPct } = fieldsOf(totals);
+function storeVisits({ totals, note }: LooseRecord): string {
+  const { conversionPct, ...visits } = fieldsOf(totals);
+  const { value: impressions, from, to } = fieldsOf(visits.impressions);
+  const { value: pageViews } = fieldsOf(visits.pageViews);
   if (typeof impressions !== 'number') {
     return 'No impressions of this app are here yet. Sync App Store Connect first.';
   }
@@ -338,7 +338,7 @@ function storeVisits({ window, totals, note }: LooseRecord): string {
       ? ` Of all who saw the page, ${conversionPct}% downloaded the app.`
       : '';
   return [
-    `Over the last ${parseInt(String(window), 10)} days search and browse brought ${whole(impressions)} impressions and ${whole(pageViews)} views of the app's page.${conversion}`,
+    `From ${from} to ${to} search and browse brought ${whole(impressions)} impressions and ${whole(pageViews)} views of the app's page.${conversion}`,
     ...(note ? ['', String(note)] : []),
   ].join('\n');
 }

@@ -1,6 +1,5 @@
 /** How a good model uses the store's tools: it reads every app's figures before it says how they did. */
 
-import { isoDaysAgo } from '#common/days.ts';
 import { asArray, asRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import type { Answer, Conversation, ToolCall } from './conversation.ts';
 
@@ -39,11 +38,11 @@ function storeFigures({ question, results, system, tools }: Conversation): Answe
     const calls = apps.flatMap((app) => callsFor(app, days));
     const isOffered = tools.some(({ name }) => name === 'google_play_app_analytics');
     if (isOnGooglePlay && isOffered) {
-      calls.push({ name: 'google_play_app_analytics', input: { from: isoDaysAgo(days) } });
+      calls.push({ name: 'google_play_app_analytics', input: { days } });
     }
     return { calls };
   }
-  const installs = play ? `${Number(play.installs ?? 0).toLocaleString('en')} installs` : '';
+  const installs = play ? `${countOf(play.installs).toLocaleString('en')} installs` : '';
   if (apps.length === 0) {
     return {
       text: `${periodOf(days)} ${active?.app_name} had ${installs} on Google Play.`,
@@ -55,7 +54,7 @@ function storeFigures({ question, results, system, tools }: Conversation): Answe
     const money = outputs('get_country_breakdown').find(isApp);
     return {
       name: String(app.app_name),
-      downloads: Number(asRecord(downloads.find(isApp)?.totals)?.downloads ?? 0),
+      downloads: countOf(asRecord(downloads.find(isApp)?.totals)?.downloads),
       revenue: Number(asRecord(money?.totals)?.revenueUsd ?? 0),
     };
   });
@@ -78,6 +77,9 @@ function storeFigures({ question, results, system, tools }: Conversation): Answe
     ].join('\n'),
   };
 }
+
+/** Of a figure, which also has its days. */
+const countOf = (figure: unknown) => Number(fieldsOf(figure).value ?? 0);
 
 /** The app that the conversation is about, as the instructions name it. */
 export function activeApp(system: string): string | undefined {

@@ -1,58 +1,33 @@
 /** Payloads that the main process builds from the local store, and store data looked up from here. */
 
+import type { AppStoreFigures } from '#common/app-store-figures.ts';
 import type { DayWindow } from '#common/days.ts';
-import type { GooglePlayDay, GooglePlayTotals } from '#common/google-play-days.ts';
+import type { GooglePlayFigures } from '#common/google-play-figures.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import type { MissingDays } from '#common/missing-days.ts';
+import type { PeriodQuery } from '#common/periods.ts';
 import type { ApiProxyResult } from './hosted-service.ts';
 
 type CacheMark = { source: 'connector-cache'; cacheAvailable: boolean };
 
-/** Sums and series of a payload are without these days. */
+/** Figures are without these days. */
 type WithMissingDays = { missing: readonly MissingDays[] };
 
-export type StoreAnalyticsPayload = DayWindow &
+export type StoreAnalyticsPayload = AppStoreFigures &
   CacheMark &
   WithMissingDays & {
     appId: string;
-    /** The first day that the store has figures of, whichever app's. */
-    known_from: string | null;
-    totals: {
-      impressions: number;
-      page_views: number;
-      downloads: number;
-      proceeds: number;
-      /** Downloads for a view of the product page, of every source; null without any. */
-      conversion_rate: number | null;
-      /** Of every source too. */
-      proceeds_per_impression: number | null;
-      iap_count: number;
-      /** On the last day. */
-      subscriptions: number;
-      trials: number;
-    };
-    /** Null is what could not be read. */
-    series: {
-      metric_date: string;
-      impressions: number | null;
-      page_views: number | null;
-      downloads: number | null;
-      proceeds: number | null;
-      iap_count: number | null;
-      subscriptions: number | null;
-      trials: number | null;
-    }[];
+    /** Those of the downloads' days. */
     countries: { country: string; downloads: number; proceeds: number }[];
     sources: { source: string; impressions: number; page_views: number; conversion_rate: number }[];
   };
 
-export type GooglePlayAnalyticsPayload = DayWindow &
+export type GooglePlayAnalyticsPayload = GooglePlayFigures &
   CacheMark &
   WithMissingDays & {
     packageName: string;
-    totals: GooglePlayTotals;
-    series: GooglePlayDay[];
-    countries: { country: string; installs: number; visitors: number; acquisitions: number }[];
+    /** Those of the installs' days. */
+    countries: { country: string; installs: number }[];
     trafficSources: ListingBreakdown[];
     searchTerms: ListingBreakdown[];
   };
@@ -71,13 +46,14 @@ export type GooglePlayPackageSummary = {
   latestDate: string | null;
 };
 
-export type PlayVitalsPayload = DayWindow &
-  CacheMark &
+export type PlayVitalsPayload = CacheMark &
   WithMissingDays & {
     packageName: string;
+    /** Null while nothing is known. */
+    days: DayWindow | null;
     totals: {
-      avg_daily_users: number;
-      latest_daily_users: number;
+      avg_daily_users: number | null;
+      latest_daily_users: number | null;
       avg_crash_rate: number | null;
       avg_anr_rate: number | null;
     };
@@ -202,14 +178,14 @@ export type LocalDataRequests = {
     country: string;
     platform: string;
   }) => Promise<AppLiveSnapshot | null>;
-  getStoreAnalytics: (query: DayWindow & { appId: string }) => Promise<StoreAnalyticsPayload>;
+  getStoreAnalytics: (query: PeriodQuery & { appId: string }) => Promise<StoreAnalyticsPayload>;
   getGooglePlayAnalytics: (
-    query: DayWindow & { packageName: string },
+    query: PeriodQuery & { packageName: string },
   ) => Promise<GooglePlayAnalyticsPayload>;
-  getPlayVitals: (query: DayWindow & { packageName: string }) => Promise<PlayVitalsPayload>;
+  getPlayVitals: (query: PeriodQuery & { packageName: string }) => Promise<PlayVitalsPayload>;
   listPlayVitalsPackages: () => Promise<GooglePlayPackageSummary[]>;
   getAscSubscriptions: (
-    query: DayWindow & { appId?: string },
+    query: PeriodQuery & { appId?: string },
   ) => Promise<SubscriptionMetricsPayload>;
 };
 

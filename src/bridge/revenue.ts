@@ -11,6 +11,7 @@ import type {
   ReviewCountryGate,
 } from '#common/ads-playbook.ts';
 import type { DayWindow } from '#common/days.ts';
+import type { PeriodQuery } from '#common/periods.ts';
 
 export type RevenueCatProject = {
   projectId: string;
@@ -158,9 +159,7 @@ export type RoasWorkflowPayload = {
   source: 'local';
 };
 
-export type RevenueCatQuery = Partial<DayWindow> & {
-  /** So many of the newest days that are known, where `from` and `to` are not both given. */
-  days?: number;
+export type RevenueCatQuery = PeriodQuery & {
   appId?: string | null;
   projectId?: string | null;
 };

@@ -5,7 +5,7 @@
 
 import { counted } from './counted.ts';
 import { tableLabel } from './datasets.ts';
-import { addDays } from './days.ts';
+import { addDays, type DayWindow } from './days.ts';
 import { onFirstUse } from './on-first-use.ts';
 
 export type MissingDays = {
@@ -14,6 +14,18 @@ export type MissingDays = {
   /** In their order. */
   days: string[];
 };
+
+/** Those of the window; a table that lacks none of its days is left out. */
+export const missingDaysIn = (
+  missing: readonly MissingDays[],
+  window: DayWindow | null,
+): MissingDays[] =>
+  missing
+    .map(({ table, days }) => ({
+      table,
+      days: days.filter((day) => window && day >= window.from && day <= window.to),
+    }))
+    .filter(({ days }) => days.length > 0);
 
 const MOST_SPANS = 3;
 

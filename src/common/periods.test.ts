@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest';
 import { addDays } from './days.ts';
-import { commonDays, figureOf, type Period } from './periods.ts';
+import {
+  commonDays,
+  dailyFigureOf,
+  dailyRows,
+  figureOf,
+  type Period,
+  periodOf,
+  rateOf,
+} from './periods.ts';
 
 const first = '2026-03-01';
 const day = (place: number) => addDays(first, place);
@@ -95,4 +103,33 @@ test('several sources share the newest days of those that are not far behind', (
     leftOut: ['stopped', 'unread'],
   });
   expect(commonDays({ unread: null })).toEqual({ known: null, leftOut: ['unread'] });
+});
+
+test('figures with days of their own share their rows', () => {
+  const downloads = dailyFigureOf(readingOf([4, null, 3]), 3);
+  const views = dailyFigureOf(readingOf([7, undefined]), 2);
+  expect(dailyRows({ downloads, views, mrr: null })).toEqual([
+    { date: day(0), downloads: 4, views: 7, mrr: null },
+    { date: day(1), downloads: null, views: 0, mrr: null },
+    { date: day(2), downloads: 3, views: null, mrr: null },
+  ]);
+});
+
+test('a rate covers the days that both know, without those that one lacks', () => {
+  const part = readingOf([9, 1, null, 1]);
+  expect(rateOf(part, readingOf([1, 4, 9]), 2)).toBe(1 / 4);
+  expect(rateOf(part, { known: null, days: new Map() }, 2)).toBeNull();
+});
+
+test.each([
+  [{}, 30],
+  [{ days: 7.9 }, 7],
+  [{ days: Number.NaN }, 30],
+  [{ from: '2026-01-01' }, { from: '2026-01-01' }],
+  [
+    { days: 2, to: '2026-01-05' },
+    { from: '2026-01-04', to: '2026-01-05' },
+  ],
+])('%j asks for %j', (query, period) => {
+  expect(periodOf(query)).toEqual(period);
 });

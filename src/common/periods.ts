@@ -5,8 +5,8 @@
 
 import { addDays, type DayWindow, daysBetween } from './days.ts';
 
-/** So many of the newest days that are known, or those of a window. */
-export type Period = number | DayWindow;
+/** So many of the newest days that are known, `Infinity` for all of them, or those from one day on, up to another or the newest. */
+export type Period = number | { from: string; to?: string };
 
 /** What one source tells of one figure. */
 export type Reading = {
@@ -27,6 +27,16 @@ export type Figure = DayWindow & {
   change: number | null;
 };
 
+export type DailyFigure = Figure & {
+  /** Every day that it covers; null is one that could not be read. */
+  series: { date: string; value: number | null }[];
+};
+
+/** How tools, routes and pages ask for a period; the last day alone goes with so many days. */
+export type PeriodQuery = { days?: number | undefined } & {
+  [End in keyof DayWindow]?: string | undefined;
+};
+
 /** A source that is further behind the newest one would hold back all the others. */
 const MAX_DAYS_BEHIND = 3;
 
@@ -44,8 +54,34 @@ export function daysBefore({ from, to }: DayWindow): DayWindow {
   return { from: addDays(from, -days), to: addDays(from, -1) };
 }
 
-export const daysOf = (known: DayWindow, period: Period): DayWindow =>
-  typeof period === 'number' ? newestDays(known, period) : period;
+export function daysOf(known: DayWindow, period: Period): DayWindow {
+  if (period === Infinity) return known;
+  if (typeof period === 'number') return newestDays(known, period);
+  return { from: period.from, to: period.to ?? later(period.from, known.to) };
+}
+
+export function periodOf({ days, from, to }: PeriodQuery, otherwise = 30): Period {
+  const asked = Math.max(Math.trunc(days ?? otherwise) || otherwise, 1);
+  if (from) return { from, ...(to && { to }) };
+  return to ? newestDays({ from: to, to }, asked) : asked;
+}
+
+/** What has to be read for a figure and its change; null when there is nothing. */
+export function daysToRead(known: DayWindow | null, period: Period): DayWindow | null {
+  if (!known) return null;
+  const window = daysOf(known, period);
+  return overlapOf(known, { from: daysBefore(window).from, to: window.to });
+}
+
+/** From the first to the last of them all; null for none. */
+export function spanOf(windows: readonly (DayWindow | null)[]): DayWindow | null {
+  const [first, ...others] = windows.filter((window) => window !== null);
+  if (!first) return null;
+  return others.reduce(
+    (span, { from, to }) => ({ from: earlier(span.from, from), to: later(span.to, to) }),
+    first,
+  );
+}
 
 /** Null when they have no day in common. */
 export function overlapOf(one: DayWindow, other: DayWindow): DayWindow | null {
@@ -73,6 +109,22 @@ export function commonDays<Name extends string>(
     known: others.reduce((shared, known) => shared && overlapOf(shared, known), first),
     leftOut: all.filter(([, known]) => !isCurrent(known)).map(([name]) => name),
   };
+}
+
+/** Rows of one day add up; `unread` are days of which nobody has told. */
+export function readingOf<Row extends { metric_date: string }>(
+  known: DayWindow | null,
+  rows: readonly Row[],
+  valueIn: (row: Row) => number | null,
+  unread: Iterable<string> = [],
+): Reading {
+  const days = new Map<string, number | null>();
+  for (const day of unread) days.set(day, null);
+  for (const row of rows) {
+    const value = valueIn(row);
+    if (value !== null) days.set(row.metric_date, (days.get(row.metric_date) ?? 0) + value);
+  }
+  return { known, days };
 }
 
 /** A newest day that could not be read is none: periods end before it. */
@@ -110,6 +162,57 @@ export function figureOf(reading: Reading, period: Period): Figure | null {
     asked,
     change: past?.days === asked ? changeOf(past.value, now.value) : null,
   };
+}
+
+export function dailyFigureOf(reading: Reading, period: Period): DailyFigure | null {
+  const figure = figureOf(reading, period);
+  return (
+    figure && {
+      ...figure,
+      series: daysBetween(figure.from, figure.to).map((date) => {
+        const value = reading.days.get(date);
+        return { date, value: value === undefined ? 0 : value };
+      }),
+    }
+  );
+}
+
+/** One day's values; null is what nobody has told, or not yet. */
+export type DayRow<Name extends string> = { date: string } & Record<Name, number | null>;
+
+/** Figures with days of their own, as one row a day from the first of them to the last. */
+export function dailyRows<Name extends string>(
+  figures: Readonly<Record<Name, DailyFigure | null>>,
+): DayRow<Name>[] {
+  const all = Object.entries(figures) as [Name, DailyFigure | null][];
+  const span = spanOf(all.map(([, figure]) => figure));
+  const rows = new Map(
+    (span ? daysBetween(span.from, span.to) : []).map((date) => [
+      date,
+      { date, ...Object.fromEntries(all.map(([name]) => [name, null])) } as DayRow<Name>,
+    ]),
+  );
+  for (const [name, figure] of all) {
+    for (const { date, value } of figure?.series ?? []) {
+      Object.assign(rows.get(date) ?? {}, { [name]: value });
+    }
+  }
+  return [...rows.values()];
+}
+
+/** How much of one for each of another, over the newest days that both know; null without any. */
+export function rateOf(part: Reading, whole: Reading, period: Period): number | null {
+  const [one, other] = [readableDays(part), readableDays(whole)];
+  const known = one && other && overlapOf(one, other);
+  const window = known && overlapOf(known, daysOf(known, period));
+  let [parts, wholes] = [0, 0];
+  for (const day of window ? daysBetween(window.from, window.to) : []) {
+    const [some, all] = [part.days.get(day), whole.days.get(day)];
+    if (some === null || all === null) continue;
+    parts += some ?? 0;
+    wholes += all ?? 0;
+  }
+  return wholes > 0 ? parts / wholes : null;
 }
 
 /** "5 of 7 days"; null for a figure that covers all that was asked for. */

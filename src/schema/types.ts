@@ -3185,7 +3185,7 @@ export type DatabaseSchema = {
       Returns: { campaign_name: string | null; search_term: string | null; country_or_region: string | null; spend: number | null; taps: number | null }[];
     };
     asc_country_summary: {
-      Args: { p_user_id: string | null; p_app_apple_id: string | null; p_from: string | null };
+      Args: { p_user_id: string | null; p_app_apple_id: string | null; p_from: string | null; p_to: string | null };
       Returns: { country: string | null; downloads: number | null; revenue: number | null }[];
     };
     bulk_upsert_asc_country_metrics: {

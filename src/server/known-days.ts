@@ -2,7 +2,7 @@
 
 import type { TableName, TableRow } from '#common/database.ts';
 import type { DayWindow } from '#common/days.ts';
-import { PLAY_INSTALLS } from '#common/google-play-days.ts';
+import { PLAY_INSTALLS } from '#common/google-play-figures.ts';
 import { supabase } from './database/client.ts';
 
 type DayTable = {

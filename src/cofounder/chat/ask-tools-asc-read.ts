@@ -2,18 +2,21 @@
 
 import { tool } from 'ai';
 import { z } from 'zod';
-import { isoDaysAgo } from '#common/days.ts';
+import { addDays } from '#common/days.ts';
+import { daysOf, overlapOf, periodOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { listAppVersions } from '#integrations/app-store-connect/client/resources.ts';
 import { getAscCredentialsFull } from '#integrations/app-store-connect/credentials.ts';
 import { supabase } from '#server/database/client.ts';
+import { knownDaysIn } from '#server/known-days.ts';
 import { readMissingDays } from '#server/missing-days.ts';
 import { hasStoreAccountSource } from '#server/store-accounts.ts';
-import { buildDailyDownloadsReport, noteOnMissingDays } from './daily-downloads.ts';
+import { noteOnMissingDays, readDailyDownloads } from './daily-downloads.ts';
 import { buildReviewReadTools } from './review-tools.ts';
 import { anyAppInput, resolveAppStoreApp } from './store-app.ts';
 import { summarizeSubscriptionDays } from './subscription-days.ts';
+import { periodInputs } from './tool-figures.ts';
 import { rights } from './tool-rights.ts';
 
 type Context = { ownerEmail: string; appId: string };
@@ -29,28 +32,12 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
       metadata: rights({ autonomous: true }),
       description:
         'Daily first-time downloads of an App Store app from the Sales reports, with impressions and product page views from Analytics, newest day first. Use it for questions about downloads, traffic, conversion, or how an app did from one week to the next.',
-      inputSchema: z.object({ appId: anyAppInput, days: z.number().min(1).max(90).default(14) }),
-      execute: async ({ appId: named = currentAppId, days }) => {
+      inputSchema: z.object({ appId: anyAppInput, ...periodInputs(14) }),
+      execute: async ({ appId: named = currentAppId, ...period }) => {
         const app = await resolveAppStoreApp(ownerEmail, named);
         if ('error' in app) return app;
-        const { userId, appId, elsewhere } = app;
-        const [{ data: sales }, { data: analytics }, missing] = await Promise.all([
-          supabase
-            .from('asc_daily_metrics')
-            .select('metric_date, downloads')
-            .eq('user_id', userId)
-            .eq('app_apple_id', appId)
-            .gte('metric_date', isoDaysAgo(days)),
-          supabase
-            .from('asc_analytics_source_metrics')
-            .select('metric_date, source, impressions_unique, page_views_unique')
-            .eq('user_id', userId)
-            .eq('app_apple_id', appId)
-            .gte('metric_date', isoDaysAgo(days)),
-          missingDays(userId, appId, days, ['asc_daily_metrics', 'asc_analytics_daily_metrics']),
-        ]);
-        const report = buildDailyDownloadsReport({ appId, days, sales, analytics, missing });
-        return { ...report, ...elsewhere };
+        const { elsewhere, ...wanted } = app;
+        return { ...(await readDailyDownloads(wanted, periodOf(period, 14))), ...elsewhere };
       },
     }),
 
@@ -58,26 +45,32 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
       metadata: rights({ autonomous: true }),
       description:
         "An App Store app's daily subscription figures from App Store Connect: MRR, ARPU, paying subscribers, new, canceled, refunded and reactivated subscriptions, trials and their conversion, churn rate.",
-      inputSchema: z.object({ appId: anyAppInput, days: z.number().min(1).max(180).default(30) }),
-      execute: async ({ appId: named = currentAppId, days }) => {
+      inputSchema: z.object({ appId: anyAppInput, ...periodInputs() }),
+      execute: async ({ appId: named = currentAppId, ...period }) => {
         const app = await resolveAppStoreApp(ownerEmail, named);
         if ('error' in app) return app;
         const { userId, appId, elsewhere } = app;
+        const table = 'asc_subscription_metrics_daily';
+        const known = await knownDaysIn(table, { user_id: userId, app_apple_id: appId });
+        if (!known) return { appId, ...summarizeSubscriptionDays([], ''), ...elsewhere };
+        const wanted = daysOf(known, periodOf(period));
+        const days = overlapOf(known, wanted) ?? wanted;
         const [{ data }, missing] = await Promise.all([
           supabase
-            .from('asc_subscription_metrics_daily')
+            .from(table)
             .select(SUBSCRIPTION_COLUMNS)
             .eq('user_id', userId)
             .eq('app_apple_id', appId)
-            .gte('metric_date', isoDaysAgo(days + 1))
+            .gte('metric_date', addDays(days.from, -1))
+            .lte('metric_date', days.to)
             .order('metric_date', { ascending: false }),
-          missingDays(userId, appId, days, ['asc_subscription_metrics_daily']),
+          readMissingDays({ userId, appId, tables: [table], ...days }),
         ]);
         const gaps = noteOnMissingDays(missing);
         return {
           appId,
-          window: `${days}d`,
-          ...summarizeSubscriptionDays(data, isoDaysAgo(days)),
+          ...days,
+          ...summarizeSubscriptionDays(data, days.from),
           ...(gaps && { missing: gaps }),
           ...elsewhere,
         };
@@ -90,26 +83,30 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
         'Downloads and revenue (US dollars) of an App Store app by country, from the Sales reports, most downloads first.',
       inputSchema: z.object({
         appId: anyAppInput,
-        days: z.number().min(1).max(90).default(30),
+        ...periodInputs(),
         topN: z.number().min(1).max(50).default(10).describe('How many countries to return.'),
       }),
-      execute: async ({ appId: named = currentAppId, days, topN }) => {
+      execute: async ({ appId: named = currentAppId, topN, ...period }) => {
         const app = await resolveAppStoreApp(ownerEmail, named);
         if ('error' in app) return app;
         const { userId, appId, elsewhere } = app;
+        const known = await knownDaysIn('asc_daily_metrics', { user_id: userId });
+        if (!known) return { appId, note: NO_SALES, countries: [], ...elsewhere };
+        const wanted = daysOf(known, periodOf(period));
+        const days = overlapOf(known, wanted) ?? wanted;
         const { data: rows } = await supabase.rpc('asc_country_summary', {
           p_user_id: userId,
           p_app_apple_id: appId,
-          p_from: isoDaysAgo(days),
+          p_from: days.from,
+          p_to: days.to,
         });
-        const gaps = noteOnMissingDays(
-          await missingDays(userId, appId, days, ['asc_daily_metrics']),
-        );
+        const tables = ['asc_daily_metrics'];
+        const gaps = noteOnMissingDays(await readMissingDays({ userId, appId, tables, ...days }));
         const sum = (values: (number | null)[]) =>
           values.reduce<number>((total, value) => total + (value ?? 0), 0);
         return {
           appId,
-          window: `${days}d`,
+          ...days,
           /** Of every country. */
           totals: {
             downloads: sum(rows.map(({ downloads }) => downloads)),
@@ -221,5 +218,4 @@ function buildNotificationTools({ ownerEmail, appId: currentAppId }: Context) {
   };
 }
 
-const missingDays = (userId: string, appId: string, days: number, tables: readonly string[]) =>
-  readMissingDays({ userId, appId, tables, from: isoDaysAgo(days) });
+const NO_SALES = 'No Sales reports are here yet, so the figures are unknown (not zero).';

@@ -60,31 +60,39 @@ test('downloads and traffic keep the days that one report lacks apart from zero'
     { user_id: userId, source_table: 'asc_daily_metrics', app_id: '8', metric_date: isoDaysAgo(6) },
   ]);
   const none = { downloads: null, impressions: null, pageViews: null };
-  expect(await call('get_daily_downloads')).toEqual({
+  const [newest, visited] = [isoDaysAgo(1), isoDaysAgo(3)];
+  expect(await call('get_daily_downloads', { days: 3 })).toEqual({
     appId: '7',
-    window: '14d',
     sources: expect.objectContaining({ downloads: expect.stringContaining('Sales reports') }),
-    totals: { downloads: 70, impressions: 1500, pageViews: 100, conversionPct: 25 },
+    totals: {
+      downloads: { value: 70, from: visited, to: newest, changePct: null },
+      impressions: { value: 1500, from: isoDaysAgo(5), to: visited, changePct: null },
+      pageViews: { value: 100, from: isoDaysAgo(5), to: visited, changePct: null },
+      conversionPct: 25,
+    },
     series: [
-      { ...none, date: isoDaysAgo(1), downloads: 40 },
+      { ...none, date: newest, downloads: 40 },
       { ...none, date: isoDaysAgo(2), downloads: 0 },
-      { date: isoDaysAgo(3), downloads: 30, impressions: 1000, pageViews: 90 },
-      { ...none, date: isoDaysAgo(4), impressions: 500, pageViews: 10 },
+      { date: visited, downloads: 30, impressions: 1000, pageViews: 90 },
+      { date: isoDaysAgo(4), downloads: null, impressions: 500, pageViews: 10 },
+      { date: isoDaysAgo(5), downloads: null, impressions: 0, pageViews: 0 },
     ],
     note: expect.stringMatching(
       new RegExp(
-        `^Sales data runs to ${isoDaysAgo(1)}, Analytics to ${isoDaysAgo(3)}; a day missing from one source is null, not zero. Downloads and proceeds of [A-Z][a-z]+ \\d+ could not be read`,
+        `^Sales data runs to ${newest}, Analytics to ${visited}; a day that one of them lacks is null, not zero. Downloads and proceeds of [A-Z][a-z]+ \\d+ could not be read`,
       ),
     ),
+  });
+  const window = { from: isoDaysAgo(4), to: isoDaysAgo(2) };
+  expect(await call('get_daily_downloads', window)).toMatchObject({
+    totals: { downloads: { ...window, from: visited, value: 30, covers: '2 of 3 days' } },
   });
   expect(await call('get_daily_downloads', { appId: '9' })).toMatchObject({
     totals: { ...none, conversionPct: null },
     series: [],
-    note: expect.stringMatching(
-      /^No Sales download rows in this window.+ No Analytics traffic rows in this window/,
-    ),
+    note: expect.stringMatching(/^No Sales reports .+ No Analytics reports /),
   });
-  await expect(call('get_daily_downloads', { days: 91 })).rejects.toThrow('refuses');
+  await expect(call('get_daily_downloads', { from: 'May' })).rejects.toThrow('refuses');
 });
 
 test('subscriptions add up, and nothing is made of no rows', async () => {
@@ -107,7 +115,6 @@ test('subscriptions add up, and nothing is made of no rows', async () => {
   const nothing = await call('get_subscription_metrics', { appId: '9', days: 5 });
   expect(nothing).toEqual({
     appId: '9',
-    window: '5d',
     note: expect.stringMatching(/^No subscription metrics in this window/),
     series: [],
   });
@@ -120,9 +127,11 @@ test('totals cover every country, not only those of the list', async () => {
     { country: 'JP', downloads: 1, revenue: 50 },
   ];
   await client.from('asc_country_metrics').insert(rows.map((row) => ofApp(1, row)));
+  await client.from('asc_daily_metrics').insert([ofApp(1, {}), ofApp(9, {})]);
   expect(await call('get_country_breakdown', { topN: 2 })).toEqual({
     appId: '7',
-    window: '30d',
+    from: isoDaysAgo(9),
+    to: isoDaysAgo(1),
     totals: { downloads: 15, revenueUsd: 53.51 },
     countries: [
       { country: 'DE', downloads: 9, revenueUsd: 2.5 },

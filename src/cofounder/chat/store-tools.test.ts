@@ -99,10 +99,16 @@ test('whichever build is open, each store tells its own figures', async () => {
   ]);
   expect(await call('get_daily_downloads')).toMatchObject({
     appId: appleId,
-    totals: { downloads: 40 },
+    totals: { downloads: { value: 40, to: isoDaysAgo(1) } },
     alsoOnGooglePlay: expect.stringContaining(packageName),
   });
-  const figures = { packageName, installs: 11, uninstalls: 2, listingConversionPct: 20 };
+  const figures = {
+    packageName,
+    installs: { value: 7, to: isoDaysAgo(3) },
+    listingVisitors: { value: 50, to: isoDaysAgo(2) },
+    revenueUsd: null,
+    listingConversionPct: 20,
+  };
   expect(await call('google_play_app_analytics')).toMatchObject(figures);
   expect(await call('google_play_analytics_overview')).toMatchObject({ apps: [figures] });
 

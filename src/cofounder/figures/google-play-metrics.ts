@@ -6,7 +6,7 @@
 import type { TableRow } from '#common/database.ts';
 import { addDays, type DayWindow, daysBetween, isoDay, isoDaysAgo } from '#common/days.ts';
 import { meanOf, percentChange, sumOf } from '#common/figures.ts';
-import { PLAY_INSTALLS } from '#common/google-play-days.ts';
+import { PLAY_INSTALLS } from '#common/google-play-figures.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
 import { getGooglePlayCredentialStatus } from '#integrations/google-play/credentials.ts';

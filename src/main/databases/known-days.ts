@@ -1,7 +1,7 @@
 /** From which day to which a table of the connector store reaches. */
 
 import type { DayWindow } from '#common/days.ts';
-import { PLAY_INSTALLS } from '#common/google-play-days.ts';
+import { PLAY_INSTALLS } from '#common/google-play-figures.ts';
 import type { StoreReader } from './store-reader.ts';
 
 /** Other reports write rows of this table too: a day is known when one of these is told. */
@@ -21,7 +21,9 @@ export function knownDaysIn(
 ): DayWindow | null {
   if (!store.has(table)) return null;
   const conditions = Object.keys(of).map((column) => `${column} = :${column}`);
-  if (toldBy.length > 0) conditions.push(`COALESCE(${toldBy.join(', ')}) IS NOT NULL`);
+  if (toldBy.length > 0) {
+    conditions.push(`(${toldBy.map((column) => `${column} IS NOT NULL`).join(' OR ')})`);
+  }
   const where = conditions.length > 0 ? `WHERE ${conditions.join(' AND ')}` : '';
   const end = (order: 'ASC' | 'DESC') =>
     store.get<{ day: string }>(

@@ -2,17 +2,10 @@
 
 import type { DatabaseSync, SQLInputValue } from 'node:sqlite';
 import type { DbDomain } from '#common/datasets.ts';
-import { type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { createLogger } from '#node/logger.ts';
 import { openStoreReadOnly } from './connector-store.ts';
 
 const log = createLogger('local-data');
-
-/** The days that a screen asks for; without any, the last thirty and today. */
-export const windowOf = ({ from, to }: { from?: string; to?: string }): DayWindow => ({
-  from: from ?? isoDaysAgo(30),
-  to: to ?? isoDaysAgo(0),
-});
 
 /** In the order of the question marks, or one record for names such as `:from`. */
 type Values = SQLInputValue[] | [Record<string, SQLInputValue>];

@@ -4,6 +4,7 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite';
+import type { DayWindow } from '#common/days.ts';
 import type { MissingDays } from '#common/missing-days.ts';
 import { inTransaction } from '#main/databases/connector-store.ts';
 import type { StoreReader } from '#main/databases/store-reader.ts';
@@ -55,17 +56,16 @@ export function noteMissingDays(
 export function readMissingDays(
   store: StoreReader,
   tables: readonly string[],
-  { appId, from, to }: { appId: string; from: string; to: string },
+  { appId, days }: { appId: string; days: DayWindow | null },
 ): MissingDays[] {
-  if (!store.has('missing_days')) return [];
+  if (!days || !store.has('missing_days')) return [];
   return tables.flatMap((table) => {
     const rows = store.all<{ day: string }>(
       `SELECT DISTINCT metric_date AS day FROM missing_days
        WHERE source_table = :table AND (:appId = '' OR app_id IN ('', :appId))
          AND metric_date BETWEEN :from AND :to ORDER BY day`,
-      { table, appId, from, to },
+      { table, appId, ...days },
     );
-    const days = rows.map(({ day }) => day);
-    return days.length > 0 ? [{ table, days }] : [];
+    return rows.length > 0 ? [{ table, days: rows.map(({ day }) => day) }] : [];
   });
 }

@@ -8,15 +8,16 @@ let analytics: typeof import('./store-analytics.ts');
 let play: typeof import('./google-play/analytics.ts');
 let appStore: typeof import('./app-store-connect/rows.ts');
 
-const window = { from: '2026-01-01', to: '2026-01-31' };
+let tables: typeof import('./app-store-connect/tables.ts');
 
 beforeAll(async () => {
-  const { appStoreDb } = await import('./app-store-connect/tables.ts');
+  tables = await import('./app-store-connect/tables.ts');
+  const { appStoreDb } = tables;
   const { googlePlayDb } = await import('./google-play/tables.ts');
   analytics = await import('./store-analytics.ts');
   play = await import('./google-play/analytics.ts');
   appStore = await import('./app-store-connect/rows.ts');
-  expect(analytics.getStoreAnalyticsPayload({ appId: '1', ...window }).cacheAvailable).toBe(false);
+  expect(analytics.getStoreAnalyticsPayload({ appId: '1' }).cacheAvailable).toBe(false);
   expect(play.listGooglePlayPackages()).toEqual([]);
 
   appStoreDb().exec(`
@@ -32,7 +33,7 @@ beforeAll(async () => {
     INSERT INTO asc_country_metrics VALUES ('1', '2026-01-01', 'DE', 4, 1), ('1', '2026-01-02', 'US', 9, 2);`);
   googlePlayDb().exec(`
     INSERT INTO google_play_daily_metrics (package_name, metric_date, installs, mau, crash_rate)
-      VALUES ('com.a', '2026-01-01', 7, 70, 0.5), ('com.a', '2026-01-02', 0, NULL, 0.5);
+      VALUES ('com.a', '2026-01-01', 7, 70, 0.5), ('com.a', '2026-01-02', NULL, NULL, 0.5);
     INSERT INTO google_play_store_performance_daily VALUES ('com.a', '2026-01-02', 4, 20, 0.2);
     INSERT INTO google_play_vitals_daily (package_name, metric_date, crash_rate, distinct_users)
       VALUES ('com.a', '2026-01-01', 0.01, 100), ('com.a', '2026-01-03', 0.03, 201),
@@ -42,55 +43,59 @@ beforeAll(async () => {
       VALUES ('com.a', '2026-01-02', 'search_term', 'tide', 9, 6);`);
 });
 
-test('an App Store app: search and browse count as impressions, every source is listed', () => {
-  const payload = analytics.getStoreAnalyticsPayload({ appId: '1', ...window });
-  expect(payload.totals).toMatchObject({
-    downloads: 50,
-    proceeds: 20,
-    impressions: 100,
-    page_views: 25,
-    subscriptions: 8,
-    // Both from everywhere, on the one day of which the visits are known.
-    conversion_rate: 20 / 65,
-    proceeds_per_impression: 7.5 / 111,
-  });
-  expect(payload.series.map((point) => point.metric_date)).toEqual(['2026-01-01', '2026-01-02']);
-  expect(payload.countries.map((row) => row.country)).toEqual(['US', 'DE']);
+test('an App Store app: each report has its own newest days, and its own change', () => {
+  const payload = analytics.getStoreAnalyticsPayload({ appId: '1', days: 1 });
+  const [day, before] = ['2026-01-02', '2026-01-01'];
+  const ofDay = { from: day, to: day, days: 1, asked: 1 };
+  expect(payload.downloads).toMatchObject({ ...ofDay, value: 30, change: expect.closeTo(50) });
+  expect(payload.proceeds?.value).toBe(12.5);
+  expect(payload.impressions).toMatchObject({ from: before, to: before, value: 100, change: null });
+  expect(payload.countries.map((row) => row.country)).toEqual(['US']);
   expect(payload.sources).toEqual([
     { source: 'App Store search', impressions: 100, page_views: 25, conversion_rate: 0.25 },
     { source: 'Web referrer', impressions: 10, page_views: 40, conversion_rate: 1 },
     { source: 'Unavailable', impressions: 1, page_views: 0, conversion_rate: 0 },
   ]);
+  // Both from everywhere, on the one day of which the visits are known.
+  expect(payload.conversion_rate).toBe(20 / 65);
+  expect(payload.proceeds_per_impression).toBe(7.5 / 111);
+  // It was out on a day on which others were sold.
+  expect(analytics.getStoreAnalyticsPayload({ appId: '2', days: 1 }).downloads?.value).toBe(0);
 });
 
 test('days that a sync could not read are unknown, until one reads them', () => {
-  const missing = ['2026-01-02', '2026-01-05'].map((day) => ({ appId: '', day }));
-  appStore.noteMissingAscDays('asc_daily_metrics', '2026-01-01', missing);
-  const read = () => analytics.getStoreAnalyticsPayload({ appId: '1', ...window });
-  expect(read().missing).toEqual([{ table: 'asc_daily_metrics', days: ['2026-01-05'] }]);
-  expect(read().series.at(-1)).toMatchObject({ downloads: null, impressions: 0 });
-  appStore.noteMissingAscDays('asc_daily_metrics', '2026-01-05', []);
+  const missing = ['2025-12-31', '2026-01-01'].map((day) => ({ appId: '', day }));
+  const { appStoreDb } = tables;
+  appStoreDb().exec("DELETE FROM asc_daily_metrics WHERE metric_date = '2026-01-01'");
+  appStore.noteMissingAscDays('asc_daily_metrics', '2025-12-01', missing);
+  const read = () => analytics.getStoreAnalyticsPayload({ appId: '1', days: 2 });
+  expect(read().missing).toEqual([{ table: 'asc_daily_metrics', days: ['2026-01-01'] }]);
+  expect(read().downloads).toMatchObject({
+    ...{ value: 30, days: 1, asked: 2, change: null },
+    series: [
+      { date: '2026-01-01', value: null },
+      { date: '2026-01-02', value: 30 },
+    ],
+  });
+  appStore.noteMissingAscDays('asc_daily_metrics', '2025-12-01', []);
   expect(read().missing).toEqual([]);
 });
 
-test('an app without days in the window has no figures, and Google Play is not asked', () => {
-  const payload = analytics.getStoreAnalyticsPayload({ appId: '1', from: '2020', to: '2021' });
-  expect(payload).toMatchObject({ cacheAvailable: false, series: [] });
+test('an app that nobody has told of has no figures', () => {
+  const payload = analytics.getStoreAnalyticsPayload({ appId: '9', days: 7 });
+  expect(payload).toMatchObject({ cacheAvailable: false, downloads: null, countries: [] });
 });
 
-test('a Play package: listing acquisitions stand for missing installs, vitals for rates', () => {
-  expect(analytics.getStoreAnalyticsPayload({ appId: 'com.a', ...window }).totals).toMatchObject({
-    downloads: 11,
-    impressions: 20,
-  });
-  const payload = play.getGooglePlayAnalyticsPayload({ packageName: 'com.a', ...window });
-  expect(payload.totals).toMatchObject({
-    installs: 11,
-    mau: 70,
-    avg_daily_users: 151,
+test('a Play package: installs end on their own day, and vitals are averages', () => {
+  const payload = play.getGooglePlayAnalyticsPayload({ packageName: 'com.a', days: 7 });
+  expect(payload).toMatchObject({
+    installs: { to: '2026-01-01', value: 7, days: 1, asked: 7 },
+    listing_visitors: { to: '2026-01-02', value: 20 },
+    revenue: null,
+    daily_users: 150.5,
     conversion_rate: 0.2,
+    crash_rate: 0.02,
   });
-  expect(payload.series.map((point) => point.crash_rate)).toEqual([0.01, 0.5, 0.03]);
   expect(payload.searchTerms).toEqual([
     { label: 'tide', visitors: 6, acquisitions: 9, conversion_rate: 1 },
   ]);
@@ -98,14 +103,4 @@ test('a Play package: listing acquisitions stand for missing installs, vitals fo
     { packageName: 'com.a', rows: 5, totalInstalls: 7, latestDate: '2026-01-03' },
     { packageName: 'com.b', rows: 1, totalInstalls: 0, latestDate: '2026-01-03' },
   ]);
-});
-
-test.each([
-  [{ from: '2026-01-01', to: '2026-01-05' }, 'custom range'],
-  [{ from: '2026-01-01' }, 'last 30 days'],
-  [{ allTime: true }, 'all cached data'],
-  [{ days: 7.9 }, 'last 7 days'],
-  [{ days: Number.NaN }, 'last 30 days'],
-])('the window of %j is the %s', (query, label) => {
-  expect(analytics.resolveStoreAnalyticsWindow('1', query).label).toBe(label);
 });

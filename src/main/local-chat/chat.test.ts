@@ -38,9 +38,10 @@ beforeAll(async () => {
   appStoreDb()
     .prepare(
       `INSERT INTO asc_daily_metrics (app_apple_id, app_name, metric_date, downloads, revenue)
-       VALUES ('1', 'Tidewatch', ?, 1234, 50), ('1', 'Tidewatch', ?, 10, 5), ('2', 'New', ?, 9, 0)`,
+       VALUES ('1', 'Tidewatch', ?, 1234, 50), ('1', 'Tidewatch', ?, 10, 5), ('2', 'New', ?, 9, 0),
+         ('1', 'Tidewatch', ?, 900, 50)`,
     )
-    .run(isoDaysAgo(3), isoDaysAgo(20), isoDaysAgo(3));
+    .run(isoDaysAgo(3), isoDaysAgo(20), isoDaysAgo(3), isoDaysAgo(33));
 });
 beforeEach(() => {
   ollama.read.length = 0;
@@ -123,8 +124,10 @@ test('the model is warned against reading too much into little', async () => {
   const [, activeApp, notes, store] = system.split('\n\n---\n\n');
   expect(activeApp).toContain('App Store ID: 2');
   expect(notes).toContain('only 9 downloads');
-  expect(notes).toContain('evidence is thin (0 page views)');
   expect(store).toContain('Downloads: 9');
+  // Nobody has told of any visits, which isn't the same as none.
+  expect(store).toContain('Page views: n/a');
+  expect(notes).not.toContain('page views');
 });
 
 test.each([

@@ -3,6 +3,7 @@
 import type { ConnectorStatus } from '#bridge/connector.ts';
 import type { LocalChatAppContext, LocalChatMessage } from '#bridge/local-chat.ts';
 import { meanOf } from '#common/figures.ts';
+import { missingDaysInWords } from '#common/missing-days.ts';
 import { clipText, cutText } from '#common/short-text.ts';
 import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
 import { readStore } from '#main/databases/store-reader.ts';
@@ -12,6 +13,7 @@ import {
 } from '#main/datasets/apple-ads/keyword-intelligence.ts';
 import { getKeywordRankData } from '#main/lookups/keyword-tracker.ts';
 import { amountIn, compactNumber, dollars, paragraphs, percent } from './figures.ts';
+import { periodAskedFor } from './intents.ts';
 import { readMonetization } from './revenue-tool.ts';
 import { figureLabel, type StoreSection } from './store-figures.ts';
 import { analyticsWindowNote, keywordRowsOf, rankMovement, readStoreSections } from './tools.ts';
@@ -89,7 +91,7 @@ type Part = { text: string | null; notes: string[] };
 
 function buildLocalContext({ database, connector, app, prompt }: LocalContext): string {
   const parts = [
-    ...(app ? [storePart(app, prompt), monetizationPart(app)] : []),
+    ...(app ? [storePart(app, prompt), monetizationPart(app, prompt)] : []),
     ...(app?.packageName
       ? [{ text: readGooglePlayReviewContext(app.packageName), notes: [] }]
       : []),
@@ -159,14 +161,15 @@ function storePart(app: LocalChatAppContext, prompt: string): Part {
 
 const storeSection = (section: StoreSection, prompt: string) =>
   lines(
-    `## ${section.title} (${section.label}: ${section.from} to ${section.to})`,
+    `## ${section.title} (${section.from} to ${section.to})`,
     ...section.figures.map(([name, value]) => `${figureLabel(name, false)}: ${value}`),
     ...section.details,
+    section.missing.length > 0 && `${missingDaysInWords(section.missing)}.`,
     analyticsWindowNote(section, prompt),
   );
 
-function monetizationPart(app: LocalChatAppContext): Part {
-  const { subscriptions, revenueCat } = readMonetization(app);
+function monetizationPart(app: LocalChatAppContext, prompt: string): Part {
+  const { subscriptions, revenueCat } = readMonetization(app, periodAskedFor(prompt));
   const notes: string[] = [];
   if (subscriptions?.totals.paying_subscribers === 0) {
     notes.push(

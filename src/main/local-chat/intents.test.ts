@@ -34,9 +34,14 @@ test.each([
   ['last 2 weeks, or the last 5 days', { allTime: false, days: 5 }],
   ['past 3 months', { allTime: false, days: 90 }],
   ['last 1000 days', { allTime: false }],
-  ['yesterday', { allTime: false }],
+  ['yesterday', { allTime: false, days: 1 }],
+  ['Geçen hafta kaç indirme', { allTime: false, days: 7 }],
+  ['revenue last month', { allTime: false, from: '2025-12-01', to: '2025-12-31' }],
+  ['What did I earn in November?', { allTime: false, from: '2025-11-01', to: '2025-11-30' }],
+  ['February 2024', { allTime: false, from: '2024-02-01', to: '2024-02-29' }],
+  ['May I see my downloads?', { allTime: false }],
 ])('"%s" asks for %o', (prompt, range) => {
-  expect(parseAnalyticsTimeRange(prompt)).toEqual(range);
+  expect(parseAnalyticsTimeRange(prompt, new Date('2026-01-20'))).toEqual(range);
 });
 
 type Intent = (text: string, prompt: string) => boolean;

@@ -1,8 +1,10 @@
 /** What a question asks for, by its words in English and Turkish. */
 
+import { addDays, type DayWindow, isoDay } from '#common/days.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
+import type { PeriodQuery } from '#common/periods.ts';
 
-type TimeRange = { allTime: boolean; days?: number };
+type TimeRange = { allTime: boolean; days?: number } & Partial<DayWindow>;
 
 const holds = (text: string, phrases: readonly string[]) =>
   phrases.some((phrase) => text.includes(phrase));
@@ -149,8 +151,8 @@ export function isAnalyticsTimeRangeIntent(
   prompt: string,
   earlier: readonly { content: string }[],
 ): boolean {
-  const { allTime, days } = parseAnalyticsTimeRange(prompt);
-  if (!allTime && !days) return false;
+  const { allTime, days, from } = parseAnalyticsTimeRange(prompt);
+  if (!allTime && !days && !from) return false;
   const said = earlier.slice(-REMEMBERED_MESSAGES).map(({ content }) => content.toLowerCase());
   return isAnalyticsToolIntent(text, prompt) || holds(said.join('\n'), ANALYTICS_TRACES);
 }
@@ -171,19 +173,71 @@ const ALL_TIME_PHRASES = [
 const NOT_ONE_MONTH = /\bnot (for )?(just )?(one|1) month\b/;
 
 const PERIODS: readonly [pattern: RegExp, days: number][] = [
-  [/\b(?:last|past) (\d{1,3}) days?\b/, 1],
-  [/\b(?:last|past) (\d{1,2}) months?\b/, 30],
-  [/\b(?:last|past) (\d{1,2}) weeks?\b/, 7],
+  [/\b(?:last|past|son) (\d{1,3}) (?:days?|gun)\b/, 1],
+  [/\b(?:last|past|son) (\d{1,2}) (?:months?|ay)\b/, 30],
+  [/\b(?:last|past|son) (\d{1,2}) (?:weeks?|hafta)\b/, 7],
 ];
 
-export function parseAnalyticsTimeRange(prompt: string): TimeRange {
+const YESTERDAY = /\b(?:yesterday|dun)\b/;
+const WEEK = /\b(?:(?:last|past|this) week|(?:gecen|bu) hafta)\b/;
+const MONTH_BEFORE = /\b(?:last month|gecen ay)\b/;
+const THIS_MONTH = /\b(?:this month|bu ay)\b/;
+
+const MONTHS = [
+  'january|ocak',
+  'february|subat',
+  'march|mart',
+  'april|nisan',
+  // Alone it is a verb.
+  '(?:in|for|of|during|since) may|mayis',
+  'june|haziran',
+  'july|temmuz',
+  'august|agustos',
+  'september|eylul',
+  'october|ekim',
+  'november|kasim',
+  'december|aralik',
+].map((names) => new RegExp(`\\b(?:${names})(?:ta|te|da|de)?(?: (20\\d\\d))?\\b`));
+
+/** From its first day to its last. */
+function monthOf(year: number, month: number): DayWindow {
+  return {
+    from: isoDay(Date.UTC(year, month)),
+    to: addDays(isoDay(Date.UTC(year, month + 1)), -1),
+  };
+}
+
+/** A month without a year is the last one of that name. */
+function namedMonth(text: string, now: Date): DayWindow | null {
+  for (const [month, name] of MONTHS.entries()) {
+    const found = name.exec(text);
+    if (!found) continue;
+    const year = now.getUTCFullYear() - (month > now.getUTCMonth() ? 1 : 0);
+    return monthOf(Number(found[1] ?? year), month);
+  }
+  return null;
+}
+
+export function parseAnalyticsTimeRange(prompt: string, now = new Date()): TimeRange {
   const text = normalizeIntentText(prompt);
   if (holds(text, ALL_TIME_PHRASES) || NOT_ONE_MONTH.test(text)) return { allTime: true };
+  const some = { allTime: false };
   for (const [pattern, days] of PERIODS) {
     const count = pattern.exec(text)?.[1];
-    if (count) return { allTime: false, days: Number(count) * days };
+    if (count) return { ...some, days: Number(count) * days };
   }
-  return { allTime: false };
+  if (YESTERDAY.test(text)) return { ...some, days: 1 };
+  if (WEEK.test(text)) return { ...some, days: 7 };
+  const [year, month] = [now.getUTCFullYear(), now.getUTCMonth()];
+  if (MONTH_BEFORE.test(text)) return { ...some, ...monthOf(year, month - 1) };
+  if (THIS_MONTH.test(text)) return { ...some, ...monthOf(year, month) };
+  return { ...some, ...namedMonth(text, now) };
+}
+
+/** Of which days the question is. */
+export function periodAskedFor(prompt: string): PeriodQuery {
+  const { allTime, ...period } = parseAnalyticsTimeRange(prompt);
+  return allTime ? { days: Number.POSITIVE_INFINITY } : period;
 }
 
 // How to answer

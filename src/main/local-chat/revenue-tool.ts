@@ -5,6 +5,7 @@ import type { SubscriptionMetricsPayload } from '#bridge/local-data.ts';
 import type { RevenueCatRevenuePayload } from '#bridge/revenue.ts';
 import { sumOf } from '#common/figures.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
+import type { PeriodQuery } from '#common/periods.ts';
 import { getSubscriptionMetricsPayload } from '#main/datasets/app-store-connect/subscription-metrics.ts';
 import { getRevenueCatRevenuePayload } from '#main/datasets/revenuecat/revenue.ts';
 import {
@@ -20,6 +21,7 @@ import {
   isCountryBreakdownIntent,
   isLocalOverviewIntent,
   isSubscriberCountIntent,
+  periodAskedFor,
   prefersTurkish,
 } from './intents.ts';
 
@@ -29,10 +31,14 @@ export type Monetization = {
 };
 
 /** Null for what is not stored; without an app, of all apps. */
-export function readMonetization(app: LocalChatAppContext | null): Monetization {
+export function readMonetization(
+  app: LocalChatAppContext | null,
+  period: PeriodQuery,
+): Monetization {
   const appId = app?.appStoreId ?? app?.packageName ?? undefined;
-  const subscriptions = getSubscriptionMetricsPayload(appId ? { appId } : {});
-  const revenueCat = getRevenueCatRevenuePayload(appId ? { appId } : {});
+  const query = { ...period, ...(appId && { appId }) };
+  const subscriptions = getSubscriptionMetricsPayload(query);
+  const revenueCat = getRevenueCatRevenuePayload(query);
   return {
     // Google Play apps have no days there, and still may have subscribers.
     subscriptions: subscriptions.series.length > 0 ? subscriptions : null,
@@ -41,7 +47,11 @@ export function readMonetization(app: LocalChatAppContext | null): Monetization 
 }
 
 export const runRevenueSummaryTool = (app: LocalChatAppContext | null, prompt: string): string =>
-  formatRevenueToolAnswer(prompt, app?.appName ?? null, readMonetization(app));
+  formatRevenueToolAnswer(
+    prompt,
+    app?.appName ?? null,
+    readMonetization(app, periodAskedFor(prompt)),
+  );
 
 /** Where the App Store doesn't count them, RevenueCat does. */
 const payingSubscribers = ({ subscriptions, revenueCat }: Monetization): number =>

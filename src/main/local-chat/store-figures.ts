@@ -2,23 +2,19 @@
 
 import type { DayWindow } from '#common/days.ts';
 import type { MissingDays } from '#common/missing-days.ts';
+import { coverageInWords, type Figure, type PeriodQuery } from '#common/periods.ts';
 import {
   getGooglePlayAnalyticsPayload,
   getPlayVitalsPayload,
 } from '#main/datasets/google-play/analytics.ts';
-import {
-  type AnalyticsWindow,
-  getStoreAnalyticsPayload,
-  resolveStoreAnalyticsWindow,
-} from '#main/datasets/store-analytics.ts';
-import { compactNumber, percent } from './figures.ts';
-import { parseAnalyticsTimeRange } from './intents.ts';
+import { getStoreAnalyticsPayload } from '#main/datasets/store-analytics.ts';
+import { compactNumber, dollars, percent } from './figures.ts';
 
 /** In both languages of the answers. */
 const LABELS = {
   downloads: ['Downloads', 'İndirme'],
   installs: ['Installs', 'Kurulum'],
-  revenue: ['Revenue', 'Gelir'],
+  proceeds: ['Proceeds', 'Net gelir'],
   impressions: ['Impressions', 'Gösterim'],
   pageViews: ['Page views', 'Sayfa görüntüleme'],
   visitors: ['Listing visitors', 'Liste ziyaretçisi'],
@@ -29,8 +25,6 @@ const LABELS = {
 
 export type StoreSection = DayWindow & {
   title: string;
-  /** Such as "last 30 days". */
-  label: string;
   figures: readonly (readonly [keyof typeof LABELS, string])[];
   /** What only the model reads. */
   details: readonly string[];
@@ -44,69 +38,78 @@ export type StoreSection = DayWindow & {
 export const figureLabel = (name: keyof typeof LABELS, isTurkish: boolean): string =>
   LABELS[name][isTurkish ? 1 : 0];
 
-/** The days of an app that the question is about. */
-const analyticsWindowForApp = (appId: string, prompt: string): AnalyticsWindow =>
-  resolveStoreAnalyticsWindow(appId, parseAnalyticsTimeRange(prompt));
-
 const TOP_COUNTRIES = 5;
 
+/** With its days where they aren't those of the section. */
+function figureText(
+  figure: Figure | null,
+  section: DayWindow,
+  format: (value: number | null) => string = compactNumber,
+): string {
+  if (!figure) return format(null);
+  const { value, from, to } = figure;
+  const isOther = from !== section.from || to !== section.to;
+  const notes = [isOther && `${from} – ${to}`, coverageInWords(figure)].filter(Boolean);
+  return format(value) + (notes.length > 0 ? ` (${notes.join(', ')})` : '');
+}
+
 /** Null while nothing of the app is stored. */
-export function readAppStoreSection(appId: string, prompt: string): StoreSection | null {
-  const window = analyticsWindowForApp(appId, prompt);
-  const { totals, countries, missing, cacheAvailable } = getStoreAnalyticsPayload({
-    appId,
-    ...window,
-  });
-  if (!cacheAvailable) return null;
+export function readAppStoreSection(appId: string, period: PeriodQuery): StoreSection | null {
+  const data = getStoreAnalyticsPayload({ appId, ...period });
+  const { downloads, impressions, page_views: pageViews, countries, missing } = data;
+  const days = downloads ?? impressions;
+  if (!days) return null;
   const top = countries.slice(0, TOP_COUNTRIES);
   const inWords = top.map((one) => `${one.country} ${compactNumber(one.downloads)} downloads`);
   return {
     title: 'App Store Connect',
-    ...window,
+    from: days.from,
+    to: days.to,
     figures: [
-      ['downloads', compactNumber(totals.downloads)],
-      ['revenue', `$${compactNumber(totals.proceeds)}`],
-      ['impressions', compactNumber(totals.impressions)],
-      ['pageViews', compactNumber(totals.page_views)],
-      ['conversion', percent(totals.conversion_rate)],
+      ['downloads', figureText(downloads, days)],
+      ['proceeds', figureText(data.proceeds, days, dollars)],
+      ['impressions', figureText(impressions, days)],
+      ['pageViews', figureText(pageViews, days)],
+      ['conversion', percent(data.conversion_rate)],
     ],
     details: [`Top countries: ${inWords.join(', ') || 'n/a'}`],
     missing,
-    newcomers: totals.downloads,
-    pageViews: totals.page_views,
+    newcomers: downloads?.value ?? null,
+    pageViews: pageViews?.value ?? null,
   };
 }
 
-export function readGooglePlaySections(packageName: string, prompt: string): StoreSection[] {
-  const window = analyticsWindowForApp(packageName, prompt);
-  const analytics = getGooglePlayAnalyticsPayload({ packageName, ...window });
-  const vitals = getPlayVitalsPayload({ packageName, ...window });
-  const { installs, listing_visitors, listing_acquisitions, conversion_rate } = analytics.totals;
+export function readGooglePlaySections(packageName: string, period: PeriodQuery): StoreSection[] {
+  const { installs, listing_visitors, listing_acquisitions, ...data } =
+    getGooglePlayAnalyticsPayload({ packageName, ...period });
+  const vitals = getPlayVitalsPayload({ packageName, ...period });
   const { avg_daily_users, latest_daily_users, avg_crash_rate, avg_anr_rate } = vitals.totals;
+  const days = installs ?? listing_visitors;
   return [
-    ...(analytics.cacheAvailable
+    ...(days
       ? [
           {
             title: 'Google Play analytics',
-            ...window,
+            from: days.from,
+            to: days.to,
             figures: [
-              ['installs', compactNumber(installs)],
-              ['visitors', compactNumber(listing_visitors)],
-              ['acquisitions', compactNumber(listing_acquisitions)],
-              ['conversion', percent(conversion_rate)],
+              ['installs', figureText(installs, days)],
+              ['visitors', figureText(listing_visitors, days)],
+              ['acquisitions', figureText(listing_acquisitions, days)],
+              ['conversion', percent(data.conversion_rate)],
             ],
             details: [],
-            missing: analytics.missing,
-            newcomers: installs,
-            pageViews: listing_visitors,
+            missing: data.missing,
+            newcomers: installs?.value ?? null,
+            pageViews: listing_visitors?.value ?? null,
           } satisfies StoreSection,
         ]
       : []),
-    ...(vitals.cacheAvailable
+    ...(vitals.days && vitals.cacheAvailable
       ? [
           {
             title: 'Google Play vitals',
-            ...window,
+            ...vitals.days,
             figures: [['dailyUsers', compactNumber(avg_daily_users)]],
             details: [
               `Latest daily users: ${compactNumber(latest_daily_users)}`,

@@ -3,7 +3,7 @@
 import type { LocalKeywordRow } from '#bridge/keyword-tracker.ts';
 import type { LocalChatAppContext } from '#bridge/local-chat.ts';
 import { counted } from '#common/counted.ts';
-import { isoDaysAgo } from '#common/days.ts';
+import { type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { meanOf } from '#common/figures.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
@@ -14,11 +14,15 @@ import {
   getKeywordIntelligencePayload,
   resolveAdsAnalyticsWindow,
 } from '#main/datasets/apple-ads/keyword-intelligence.ts';
-import type { AnalyticsWindow } from '#main/datasets/store-analytics.ts';
 import { getKeywordRankData } from '#main/lookups/keyword-tracker.ts';
 import { getOwnedReviewsPayload } from '#main/lookups/owned-reviews.ts';
 import { amountIn, compactNumber, markdownMetricTable, paragraphs } from './figures.ts';
-import { isLocalOverviewIntent, parseAnalyticsTimeRange, prefersTurkish } from './intents.ts';
+import {
+  isLocalOverviewIntent,
+  parseAnalyticsTimeRange,
+  periodAskedFor,
+  prefersTurkish,
+} from './intents.ts';
 import {
   figureLabel,
   readAppStoreSection,
@@ -37,8 +41,10 @@ const NEEDS_APP =
 // Store analytics
 
 export const readStoreSections = (app: LocalChatAppContext, prompt: string): StoreSection[] => [
-  ...(app.appStoreId ? [readAppStoreSection(app.appStoreId, prompt) ?? []].flat() : []),
-  ...(app.packageName ? readGooglePlaySections(app.packageName, prompt) : []),
+  ...(app.appStoreId
+    ? [readAppStoreSection(app.appStoreId, periodAskedFor(prompt)) ?? []].flat()
+    : []),
+  ...(app.packageName ? readGooglePlaySections(app.packageName, periodAskedFor(prompt)) : []),
 ];
 
 const EARLY_STAGE_BELOW = 50;
@@ -78,10 +84,7 @@ function sectionInAnswer(section: StoreSection, isTurkish: boolean): string {
 }
 
 /** Who asks for all time hears how much of it there is. */
-export function analyticsWindowNote(
-  window: AnalyticsWindow | undefined,
-  prompt: string,
-): string | null {
+export function analyticsWindowNote(window: DayWindow | undefined, prompt: string): string | null {
   if (!window || !parseAnalyticsTimeRange(prompt).allTime) return null;
   return window.from >= isoDaysAgo(31)
     ? 'Note: local cache only has about the last 30 days right now. Run a longer connector sync in Settings to pull more App Store history.'

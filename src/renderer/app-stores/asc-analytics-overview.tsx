@@ -3,6 +3,7 @@
 import { Database } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { StoreAnalyticsPayload, SubscriptionMetricsPayload } from '#bridge/local-data.ts';
+import { dailyRows } from '#common/periods.ts';
 import { BarMeterList, KpiStrip, type KpiStripItem } from '#renderer/ui/card-primitives.tsx';
 import { formatCompact } from '#renderer/ui/formatters.ts';
 import { PageEmptyState } from '#renderer/ui/layout/page.tsx';
@@ -24,12 +25,10 @@ import {
   type TrendMetric,
 } from './store-cards.tsx';
 import {
-  calcSumChange,
+  appStorePeriods,
+  FROM_SEARCH_AND_BROWSE,
+  figureTile,
   fmtPct,
-  HALVES_COMPARED,
-  hasNoFigures,
-  sourceNote,
-  storeDays,
   sumDelta,
 } from './store-figures.ts';
 
@@ -56,7 +55,7 @@ export function AscStoreAnalyticsView({
       query={figures}
       loading={<OverviewSkeleton />}
       failure="Your App Store figures did not load"
-      isEmpty={hasNoFigures}
+      isEmpty={({ cacheAvailable }) => !cacheAvailable}
       empty={
         <PageEmptyState
           icon={Database}
@@ -85,11 +84,11 @@ type AscAnalyticsOverviewProps = {
 };
 
 export function AscAnalyticsOverview({ data, subscriptions }: AscAnalyticsOverviewProps) {
-  const { totals, series, countries, sources } = data;
+  const { impressions, page_views, downloads, countries, sources } = data;
   const missing = [...data.missing, ...(subscriptions?.missing ?? [])];
   return (
     <div className="grid gap-4">
-      <PeriodNote provider="app_store_connect" {...data} missing={missing} />
+      <PeriodNote provider="app_store_connect" periods={appStorePeriods(data)} missing={missing} />
       <KpiStrip items={keyFigures(data, subscriptions?.totals ?? null)} loading={false} />
       <div className="grid gap-4 lg:grid-cols-2">
         <AcquisitionCard {...data} />
@@ -106,7 +105,15 @@ export function AscAnalyticsOverview({ data, subscriptions }: AscAnalyticsOvervi
         />
         <GeoCard countries={countries} unit="downloads" className="lg:col-span-2" />
       </div>
-      <TrendCard series={storeDays(series)} totals={totals} metrics={TREND_METRICS} />
+      <TrendCard
+        series={dailyRows({ impressions, page_views, downloads })}
+        totals={{
+          impressions: impressions?.value ?? 0,
+          page_views: page_views?.value ?? 0,
+          downloads: downloads?.value ?? 0,
+        }}
+        metrics={TREND_METRICS}
+      />
     </div>
   );
 }
@@ -121,25 +128,16 @@ function keyFigures(
   data: StoreAnalyticsPayload,
   subTotals: SubscriptionTotals | null,
 ): KpiStripItem[] {
-  const { totals } = data;
-  const { impressions, page_views: pageViews } = totals;
-  const { conversion_rate: conversion, proceeds_per_impression: perImpression } = totals;
-  const days = storeDays(data.series);
-  const counted = (
-    key: 'impressions' | 'page_views' | 'downloads' | 'proceeds',
-    label: string,
-    format: (value: number) => string = formatCompact,
-  ) => ({
-    key,
-    label,
-    value: format(totals[key]),
-    delta: sumDelta(calcSumChange(days, key, data)),
-    hint: `${Math.round(totals[key]).toLocaleString()}${sourceNote(key)}. ${HALVES_COMPARED}`,
-  });
+  const { impressions, page_views: pageViews, downloads, proceeds } = data;
+  const { conversion_rate: conversion, proceeds_per_impression: perImpression } = data;
   const { mrr_usd: mrr, mrr_delta_pct: mrrChange } = subTotals ?? {};
   return [
-    counted('impressions', 'Impressions'),
-    counted('proceeds', 'Proceeds', formatShortUsd),
+    {
+      key: 'impressions',
+      label: 'Impressions',
+      ...figureTile(impressions, formatCompact, FROM_SEARCH_AND_BROWSE),
+    },
+    { key: 'proceeds', label: 'Proceeds', ...figureTile(proceeds, formatShortUsd) },
     {
       key: 'conversion',
       label: 'Conversion',
@@ -157,12 +155,18 @@ function keyFigures(
     {
       key: 'dropoff',
       label: 'Drop-off',
-      value: impressions > 0 ? fmtPct(Math.max(0, 1 - pageViews / impressions)) : '—',
+      value: impressions?.value
+        ? fmtPct(Math.max(0, 1 - (pageViews?.value ?? 0) / impressions.value))
+        : '—',
       delta: null,
       hint: 'Impressions that never opened the product page',
     },
-    counted('page_views', 'Page views'),
-    counted('downloads', 'Downloads'),
+    {
+      key: 'page_views',
+      label: 'Page views',
+      ...figureTile(pageViews, formatCompact, FROM_SEARCH_AND_BROWSE),
+    },
+    { key: 'downloads', label: 'Downloads', ...figureTile(downloads) },
     {
       key: 'mrr',
       label: 'MRR',
@@ -186,10 +190,12 @@ const SOURCE_LABELS: Readonly<Record<string, string>> = {
 
 const sourceLabel = (source: string) => SOURCE_LABELS[source.toLowerCase()] ?? source;
 
-type AcquisitionCardProps = Pick<StoreAnalyticsPayload, 'appId' | 'totals' | 'sources'>;
-
-export function AcquisitionCard({ appId, totals, sources }: AcquisitionCardProps) {
-  const { impressions, page_views: pageViews, downloads } = totals;
+export function AcquisitionCard({ appId, sources, ...figures }: StoreAnalyticsPayload) {
+  const [impressions, pageViews, downloads] = [
+    figures.impressions?.value ?? 0,
+    figures.page_views?.value ?? 0,
+    figures.downloads?.value ?? 0,
+  ];
   const viewRate = impressions > 0 ? pageViews / impressions : 0;
   const channel = {
     value: 'channel',
@@ -213,7 +219,7 @@ export function AcquisitionCard({ appId, totals, sources }: AcquisitionCardProps
   const funnel = {
     value: 'funnel',
     label: 'Funnel',
-    trailing: `${fmtPct(viewRate)} tap · ${fmtPct(totals.conversion_rate ?? 0)} convert`,
+    trailing: `${fmtPct(viewRate)} tap · ${fmtPct(figures.conversion_rate ?? 0)} convert`,
     content: (
       <BarMeterList
         loading={false}

@@ -3,6 +3,7 @@
 import { Database } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { GooglePlayAnalyticsPayload } from '#bridge/local-data.ts';
+import { dailyRows } from '#common/periods.ts';
 import {
   BarMeterList,
   EmptyNote,
@@ -34,14 +35,7 @@ import {
   TrendCard,
   type TrendMetric,
 } from './store-cards.tsx';
-import {
-  calcSumChange,
-  dailyFigures,
-  fmtPct,
-  HALVES_COMPARED,
-  hasNoFigures,
-  sumDelta,
-} from './store-figures.ts';
+import { figureTile, fmtPct, googlePlayPeriods } from './store-figures.ts';
 
 type GooglePlayStoreAnalyticsViewProps = {
   packageName: string;
@@ -63,7 +57,7 @@ export function GooglePlayStoreAnalyticsView({
       query={figures}
       loading={<OverviewSkeleton />}
       failure="Your Google Play figures did not load"
-      isEmpty={hasNoFigures}
+      isEmpty={({ cacheAvailable }) => !cacheAvailable}
       empty={
         <PageEmptyState
           icon={Database}
@@ -80,13 +74,14 @@ export function GooglePlayStoreAnalyticsView({
 }
 
 export function GooglePlayAnalyticsOverview({ data }: { data: GooglePlayAnalyticsPayload }) {
-  const countries = data.countries.map(({ country, installs }) => ({
+  const { listing_visitors, listing_acquisitions, installs } = data;
+  const countries = data.countries.map(({ country, installs: downloads }) => ({
     country,
-    downloads: installs,
+    downloads,
   }));
   return (
     <div className="grid gap-4">
-      <PeriodNote provider="google_play" {...data} />
+      <PeriodNote provider="google_play" periods={googlePlayPeriods(data)} missing={data.missing} />
       <KpiStrip items={keyFigures(data)} loading={false} />
       <div className="grid gap-4 lg:grid-cols-2">
         <AcquisitionCard {...data} />
@@ -103,7 +98,15 @@ export function GooglePlayAnalyticsOverview({ data }: { data: GooglePlayAnalytic
         />
         <GeoCard countries={countries} unit="installs" className="lg:col-span-2" />
       </div>
-      <TrendCard series={playDays(data.series)} totals={data.totals} metrics={TREND_METRICS} />
+      <TrendCard
+        series={dailyRows({ listing_visitors, listing_acquisitions, installs })}
+        totals={{
+          listing_visitors: listing_visitors?.value ?? 0,
+          listing_acquisitions: listing_acquisitions?.value ?? 0,
+          installs: installs?.value ?? 0,
+        }}
+        metrics={TREND_METRICS}
+      />
     </div>
   );
 }
@@ -116,79 +119,69 @@ const TREND_METRICS: readonly TrendMetric<
   { key: 'installs', label: 'Device installs' },
 ];
 
-const LISTING = ['listing_visitors', 'listing_acquisitions'] as const;
-const DEVICES = ['installs', 'uninstalls'] as const;
-const USERS = ['distinct_users'] as const;
-
-/** The vitals are there first, the listing's report comes last. */
-const playDays = (series: GooglePlayAnalyticsPayload['series']) =>
-  dailyFigures(
-    series,
-    [...LISTING, ...DEVICES, ...USERS],
-    [
-      { figures: LISTING, after: ['installs', ...USERS] },
-      { figures: DEVICES, after: USERS },
-    ],
-  );
-
 export function keyFigures(data: GooglePlayAnalyticsPayload): KpiStripItem[] {
-  const { totals, series } = data;
-  const days = playDays(series);
-  const { listing_visitors: visitors, listing_acquisitions: acquisitions } = totals;
-  const counted = (
-    key: 'listing_visitors' | 'listing_acquisitions' | 'installs' | 'uninstalls',
-    label: string,
-  ) => ({
-    key,
-    label,
-    value: formatCompact(totals[key]),
-    delta: sumDelta(calcSumChange(days, key, data)),
-    hint: `${totals[key].toLocaleString()}. ${HALVES_COMPARED}`,
-  });
+  const { acquire } = funnelRates(data);
+  const hasVisitors = Boolean(data.listing_visitors?.value);
   return [
-    counted('listing_visitors', 'Listing visitors'),
-    counted('listing_acquisitions', 'Store acquisitions'),
+    { key: 'listing_visitors', label: 'Listing visitors', ...figureTile(data.listing_visitors) },
+    {
+      key: 'listing_acquisitions',
+      label: 'Store acquisitions',
+      ...figureTile(data.listing_acquisitions),
+    },
     {
       key: 'conversion',
       label: 'Conversion',
-      value: visitors > 0 ? fmtPct(totals.conversion_rate, 2) : '—',
+      value: data.conversion_rate === null ? '—' : fmtPct(data.conversion_rate, 2),
       delta: null,
       hint: 'Acquisitions ÷ listing visitors',
     },
-    counted('installs', 'Device installs'),
+    { key: 'installs', label: 'Device installs', ...figureTile(data.installs) },
     {
       key: 'dropoff',
       label: 'Drop-off',
-      value: visitors > 0 ? fmtPct(Math.max(0, 1 - acquisitions / visitors)) : '—',
+      value: hasVisitors ? fmtPct(Math.max(0, 1 - acquire)) : '—',
       delta: null,
       hint: 'Visitors that did not convert',
     },
-    { ...counted('uninstalls', 'Uninstalls'), isBetterLow: true },
+    {
+      key: 'uninstalls',
+      label: 'Uninstalls',
+      ...figureTile(data.uninstalls),
+      isBetterLow: true,
+    },
     {
       key: 'users',
       label: 'Daily users',
       // Zero would say that nobody uses the app.
-      value: series.some((day) => day.distinct_users !== null)
-        ? formatCompact(Math.round(totals.avg_daily_users))
-        : '—',
+      value: data.daily_users === null ? '—' : formatCompact(Math.round(data.daily_users)),
       delta: null,
       hint: 'A day’s average, from the vitals sync',
     },
     {
       key: 'crash',
       label: 'Crash rate',
-      value: totals.avg_crash_rate === null ? '—' : fmtPct(totals.avg_crash_rate, 2),
+      value: data.crash_rate === null ? '—' : fmtPct(data.crash_rate, 2),
       delta: null,
       hint: 'A day’s average, from the vitals sync',
     },
   ];
 }
 
-type Listing = Pick<GooglePlayAnalyticsPayload, 'totals' | 'trafficSources' | 'searchTerms'>;
+type Figures = Pick<
+  GooglePlayAnalyticsPayload,
+  'listing_visitors' | 'listing_acquisitions' | 'installs'
+>;
+
+const countsOf = (figures: Figures) => ({
+  visitors: figures.listing_visitors?.value ?? 0,
+  acquisitions: figures.listing_acquisitions?.value ?? 0,
+  installs: figures.installs?.value ?? 0,
+});
 
 /** A device can install what its user has acquired before, so installs may exceed acquisitions. */
-export function funnelRates({ totals }: Pick<Listing, 'totals'>) {
-  const { listing_visitors: visitors, listing_acquisitions: acquisitions, installs } = totals;
+export function funnelRates(figures: Figures) {
+  const { visitors, acquisitions, installs } = countsOf(figures);
   const before = acquisitions || visitors;
   return {
     acquire: visitors > 0 ? acquisitions / visitors : 0,
@@ -196,8 +189,10 @@ export function funnelRates({ totals }: Pick<Listing, 'totals'>) {
   };
 }
 
-export function AcquisitionCard({ totals, trafficSources, searchTerms }: Listing) {
-  const { acquire, install } = funnelRates({ totals });
+export function AcquisitionCard(data: GooglePlayAnalyticsPayload) {
+  const { trafficSources, searchTerms } = data;
+  const { acquire, install } = funnelRates(data);
+  const counts = countsOf(data);
   return (
     <TabbedCard
       name="Acquisition"
@@ -230,9 +225,9 @@ export function AcquisitionCard({ totals, trafficSources, searchTerms }: Listing
             <BarMeterList
               loading={false}
               rows={[
-                { key: 'visitors', label: 'Listing visitors', value: totals.listing_visitors },
-                { key: 'acq', label: 'Store acquisitions', value: totals.listing_acquisitions },
-                { key: 'installs', label: 'Device installs', value: totals.installs },
+                { key: 'visitors', label: 'Listing visitors', value: counts.visitors },
+                { key: 'acq', label: 'Store acquisitions', value: counts.acquisitions },
+                { key: 'installs', label: 'Device installs', value: counts.installs },
               ].map((row) => ({ ...row, display: formatCompact(row.value) }))}
             />
           ),
@@ -248,7 +243,7 @@ export function AcquisitionCard({ totals, trafficSources, searchTerms }: Listing
   );
 }
 
-function SearchBody({ terms }: { terms: Listing['searchTerms'] }) {
+function SearchBody({ terms }: { terms: GooglePlayAnalyticsPayload['searchTerms'] }) {
   if (terms.length === 0) {
     return <EmptyNote>Search terms appear after store performance sync.</EmptyNote>;
   }

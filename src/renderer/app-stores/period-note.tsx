@@ -1,5 +1,7 @@
 import { TriangleAlert } from 'lucide-react';
+import type { DayWindow } from '#common/days.ts';
 import { type MissingDays, missingDaysInWords } from '#common/missing-days.ts';
+import { coverageInWords, type Figure } from '#common/periods.ts';
 import { isProviderSyncRunning, useSyncRuns } from '#renderer/data/sync-activity.ts';
 import { formatDate } from '#renderer/ui/formatters.ts';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
@@ -23,29 +25,35 @@ function moment(time: string): string {
   return isToday ? clock.format(new Date(time)) : formatDate(time);
 }
 
+type Told = DayWindow & Partial<Pick<Figure, 'days' | 'asked'>>;
+
 type PeriodNoteProps = {
   /** Whose figures they are. */
   provider: string;
-  /** What was asked for, and the first day that was ever synced. */
-  from?: string;
-  known_from?: string | null;
-  series: readonly { metric_date: string }[];
+  /** The days of the first figures, and those of others that have days of their own. */
+  periods: readonly { of?: string; days: Told | null }[];
   missing: readonly MissingDays[];
 };
 
+function periodInWords({ from, to, days = 0, asked = 0 }: Told): string {
+  const coverage = coverageInWords({ days, asked });
+  return formatPeriod(from, to) + (coverage ? ` (${coverage})` : '');
+}
+
 /** Which days the figures tell of, which may be fewer than were asked for, and which they lack. */
-export function PeriodNote({ provider, from, known_from, series, missing }: PeriodNoteProps) {
+export function PeriodNote({ provider, periods, missing }: PeriodNoteProps) {
   const synced = useLastSync(provider);
   const isSyncing = isProviderSyncRunning(provider, useSyncRuns());
-  const [first, last] = [series[0], series.at(-1)];
-  if (!first || !last) return null;
-  const isShort = from && known_from && from < known_from;
+  const told = periods.flatMap(({ of, days }) =>
+    days ? [{ of, period: periodInWords(days) }] : [],
+  );
+  const [first, ...others] = told;
+  if (!first) return null;
+  const own = others.filter(({ period }) => period !== first.period);
   return (
     <div className="grid gap-1">
       <p className="text-caption text-muted tabular-nums">
-        <span title={isShort ? 'The first sync went no further back.' : undefined}>
-          {formatPeriod(first.metric_date, last.metric_date)}
-        </span>
+        {[first.period, ...own.map(({ of, period }) => `${of} ${period}`)].join(' · ')}
         {(isSyncing || synced) && ' · '}
         {isSyncing ? (
           <SyncProgress provider={provider} />

@@ -9,6 +9,7 @@ import type {
   RevenueCatTransaction,
 } from '#bridge/revenue.ts';
 import { counted } from '#common/counted.ts';
+import { spanOf } from '#common/periods.ts';
 import { matchRevenueCatProject } from '#common/revenuecat-projects.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
@@ -131,7 +132,7 @@ export function RevenueCatDashboard({
       )}
       <PeriodNote
         provider="revenuecat"
-        series={series.revenue.map(({ date }) => ({ metric_date: date }))}
+        periods={[{ days: spanOf(series.revenue.map(({ date }) => ({ from: date, to: date }))) }]}
         missing={[]}
       />
       {data && data.leftOut.length > 0 && (

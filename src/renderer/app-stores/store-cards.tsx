@@ -3,6 +3,7 @@
 import { type ReactNode, useState } from 'react';
 import { Area, AreaChart, CartesianGrid, XAxis, YAxis } from 'recharts';
 import { isoDaysAgo } from '#common/days.ts';
+import type { DayRow } from '#common/periods.ts';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { axisTicks } from '#renderer/ui/axis-ticks.ts';
@@ -26,7 +27,7 @@ import { Tabs, TabsContent, TabsList, TabsTrigger } from '#renderer/ui/layout/ta
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Donut } from './donut.tsx';
 import { type ColouredMetric, colourOf } from './metric-colours.ts';
-import { type DailyFigures, fmtPct, shortDay } from './store-figures.ts';
+import { fmtPct, shortDay } from './store-figures.ts';
 import { WorldDownloadsMap } from './world-downloads-map.tsx';
 
 type CardTab = {
@@ -221,7 +222,7 @@ export type TrendMetric<Key extends ColouredMetric> = {
 };
 
 type TrendCardProps<Key extends ColouredMetric> = {
-  series: readonly DailyFigures<Key>[];
+  series: readonly DayRow<Key>[];
   totals: Readonly<Record<Key, number>>;
   /** The first is shown first; the last stands alone when none has anything. */
   metrics: readonly TrendMetric<Key>[];
@@ -265,9 +266,9 @@ function TrendChart<Key extends ColouredMetric>({ series, metric }: TrendChartPr
   const colour = colourOf(key);
   const ticks = axisTicks(Math.max(...series.map((day) => day[key] ?? 0)));
   const last = series.length - 1;
-  const isGrowing = series[last]?.metric_date === isoDaysAgo(0);
+  const isGrowing = series[last]?.date === isoDaysAgo(0);
   const points = series.map((day, place) => ({
-    day: shortDay(day.metric_date),
+    day: shortDay(day.date),
     value: day[key],
     whole: isGrowing && place === last ? null : day[key],
     growing: isGrowing && place >= last - 1 ? day[key] : null,

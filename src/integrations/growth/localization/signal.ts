@@ -4,8 +4,10 @@ import { allRows } from '#common/all-rows.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { normalizeEmail } from '#common/email.ts';
 import { sumOf } from '#common/figures.ts';
+import { newestDays } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { supabase } from '#server/database/client.ts';
+import { knownDaysIn } from '#server/known-days.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
 import {
   COUNTRY_TO_LOCALE,
@@ -74,10 +76,14 @@ export async function buildLocalizationSignal(
   }
   const userId = await resolveWebUserIdByEmail(ownerEmail);
   if (!userId) return null;
+  const known = await knownDaysIn('asc_country_metrics', { user_id: userId });
+  if (!known) return null;
+  const { from, to } = newestDays(known, WINDOW_DAYS);
   const { data } = await supabase.rpc('asc_country_summary', {
     p_user_id: userId,
     p_app_apple_id: appId,
-    p_from: isoDaysAgo(WINDOW_DAYS),
+    p_from: from,
+    p_to: to,
   });
   const totals = new Map(
     data.flatMap(({ country, downloads, revenue }) =>
@@ -178,12 +184,17 @@ function playTotalsOf(counts: readonly { country: string; count: number }[]): To
 /** The installs, or else what the store page's own report counts. */
 async function playTotals(ownerEmail: string, packageName: string): Promise<Totals> {
   const ofPackage = { owner_email: ownerEmail, package_name: packageName };
+  const counted = await knownDaysIn('google_play_daily_metrics', ofPackage);
+  const days = counted
+    ? newestDays(counted, WINDOW_DAYS)
+    : { from: isoDaysAgo(WINDOW_DAYS), to: isoDaysAgo(1) };
   const installs = await allRows((from, to) =>
     supabase
       .from('google_play_country_metrics')
       .select('country, installs, device_acquisitions, store_listing_acquisitions')
       .match(ofPackage)
-      .gte('metric_date', isoDaysAgo(WINDOW_DAYS))
+      .gte('metric_date', days.from)
+      .lte('metric_date', days.to)
       .order('metric_date')
       .order('country')
       .range(from, to),
@@ -201,7 +212,7 @@ async function playTotals(ownerEmail: string, packageName: string): Promise<Tota
       .select('country, search_term, store_listing_acquisitions')
       .match(ofPackage)
       .neq('country', '')
-      .gte('metric_date', isoDaysAgo(WINDOW_DAYS))
+      .gte('metric_date', days.from)
       .order('metric_date')
       .order('country')
       .order('search_term')

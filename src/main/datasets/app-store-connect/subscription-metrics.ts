@@ -1,35 +1,39 @@
 /** App Store subscriptions over a window of days: recurring revenue, subscribers, churn. */
 
 import type { SubscriptionMetricsPayload } from '#bridge/local-data.ts';
+import { daysOf, type PeriodQuery, periodOf } from '#common/periods.ts';
 import {
   type AscSubscriptionDailyRow,
   buildSubscriptionMetrics,
 } from '#integrations/app-store-connect/metrics-views.ts';
-import { readStore, windowOf } from '#main/databases/store-reader.ts';
+import { knownDaysIn } from '#main/databases/known-days.ts';
+import { readStore } from '#main/databases/store-reader.ts';
 import { readMissingDays } from '#main/datasets/missing-days.ts';
 
 const TABLE = 'asc_subscription_metrics_daily';
 
-export function getSubscriptionMetricsPayload(query: {
-  appId?: string;
-  from?: string;
-  to?: string;
-}): SubscriptionMetricsPayload {
-  const { from, to } = windowOf(query);
-  const { appId = '' } = query;
+export function getSubscriptionMetricsPayload({
+  appId = '',
+  ...query
+}: PeriodQuery & { appId?: string }): SubscriptionMetricsPayload {
   const found = readStore('app_store_connect', (store) => {
     if (!store.has(TABLE)) return null;
-    const rows = store.all<AscSubscriptionDailyRow>(
-      `SELECT * FROM ${TABLE}
-       WHERE metric_date BETWEEN :from AND :to AND (:appId = '' OR app_apple_id = :appId)
-       ORDER BY metric_date`,
-      { from, to, appId },
-    );
-    return { rows, missing: readMissingDays(store, [TABLE], { appId, from, to }) };
+    const known = knownDaysIn(store, TABLE);
+    const days = known && daysOf(known, periodOf(query));
+    const rows = days
+      ? store.all<AscSubscriptionDailyRow>(
+          `SELECT * FROM ${TABLE}
+           WHERE metric_date BETWEEN :from AND :to AND (:appId = '' OR app_apple_id = :appId)
+           ORDER BY metric_date`,
+          { ...days, appId },
+        )
+      : [];
+    return { days, rows, missing: readMissingDays(store, [TABLE], { appId, days }) };
   });
-  const { rows, missing } = found ?? { rows: [], missing: [] };
+  const { days, rows, missing } = found ?? { days: null, rows: [], missing: [] };
+  const { from, to } = days ?? { from: '', to: '' };
   return {
-    ...buildSubscriptionMetrics({ from, to, appId: query.appId, rows }),
+    ...buildSubscriptionMetrics({ from, to, appId: appId || null, rows }),
     missing,
     source: 'connector-cache',
     // The table is there, even when the window holds no day of it.

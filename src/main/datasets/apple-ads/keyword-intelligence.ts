@@ -16,7 +16,6 @@ import {
 } from '#integrations/apple-ads/report-windows.ts';
 import { readStore, type StoreReader } from '#main/databases/store-reader.ts';
 import { readSegmentRevenue } from '#main/datasets/revenuecat/attribution.ts';
-import type { AnalyticsWindow } from '../store-analytics.ts';
 import {
   ADS_TABLES,
   type AdsCampaign,
@@ -54,6 +53,8 @@ function getAdsAnalyticsCacheRange(): DayWindow | null {
     return from && to ? { from, to } : null;
   });
 }
+
+export type AnalyticsWindow = DayWindow & { label: string };
 
 export function resolveAdsAnalyticsWindow(
   query: WindowQuery & { allTime?: boolean },

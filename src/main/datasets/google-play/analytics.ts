@@ -9,137 +9,133 @@ import type { DayWindow } from '#common/days.ts';
 import { meanOfKnown } from '#common/figures.ts';
 import {
   GOOGLE_PLAY_DAY_TABLES,
-  type GooglePlayDay,
-  googlePlayDays,
-  googlePlayTotals,
-} from '#common/google-play-days.ts';
-import { readStore, type StoreReader, windowOf } from '#main/databases/store-reader.ts';
+  type GooglePlayFigures,
+  googlePlayFigures,
+} from '#common/google-play-figures.ts';
+import { missingDaysIn } from '#common/missing-days.ts';
+import {
+  daysOf,
+  daysToRead,
+  type Period,
+  type PeriodQuery,
+  periodOf,
+  spanOf,
+} from '#common/periods.ts';
+import { knownDaysIn } from '#main/databases/known-days.ts';
+import { readStore, type StoreReader } from '#main/databases/store-reader.ts';
 import { readMissingDays } from '#main/datasets/missing-days.ts';
 import { INSTALLS } from './rows.ts';
 
 const SEARCH_TERMS_SHOWN = 50;
 
-const IN_WINDOW = 'WHERE package_name = ? AND metric_date BETWEEN ? AND ?';
-
-type Query = { packageName?: string; from?: string; to?: string };
-type PackageWindow = DayWindow & { packageName: string };
-
-const packageWindowOf = (query: Query): PackageWindow => ({
-  ...windowOf(query),
-  packageName: query.packageName ?? '',
-});
-
-export function getGooglePlayAnalyticsPayload(query: Query): GooglePlayAnalyticsPayload {
-  const window = packageWindowOf(query);
-  const read = window.packageName
-    ? readStore('google_play', (store) => {
-        const missing = readMissing(store, GOOGLE_PLAY_DAY_TABLES, window);
-        return analyticsOf(window, readSeries(store, window, missing), {
-          missing,
-          countries: readCountries(store, window),
-          trafficSources: readBreakdown(store, window, 'traffic_source', -1),
-          searchTerms: readBreakdown(store, window, 'search_term', SEARCH_TERMS_SHOWN),
-        });
-      })
-    : null;
-  const none = { missing: [], countries: [], trafficSources: [], searchTerms: [] };
-  return read ?? analyticsOf(window, [], none);
-}
-
 const VITALS = 'google_play_vitals_daily';
 
-const readMissing = (store: StoreReader, tables: readonly string[], window: PackageWindow) =>
-  readMissingDays(store, tables, { ...window, appId: window.packageName });
+const OF_PACKAGE = 'WHERE package_name = :packageName AND metric_date BETWEEN :from AND :to';
 
-function readSeries(
-  store: StoreReader,
-  { packageName, from, to }: PackageWindow,
-  missing: ReturnType<typeof readMissing>,
-): GooglePlayDay[] {
-  const rows = <Row>(table: string, columns: string): (Row & { metric_date: string })[] =>
-    store.has(table)
-      ? store.all(
-          `SELECT metric_date, ${columns} FROM ${table} ${IN_WINDOW}`,
-          packageName,
-          from,
-          to,
-        )
-      : [];
-  return googlePlayDays({
-    statistics: rows(
-      'google_play_daily_metrics',
-      `COALESCE(${INSTALLS}, 0) AS installs, COALESCE(daily_device_uninstalls, 0) AS uninstalls,
-       mau, crash_rate, anr_rate`,
-    ),
-    listing: rows(
-      'google_play_store_performance_daily',
-      'store_listing_visitors AS visitors, store_listing_acquisitions AS acquisitions',
-    ),
-    vitals: rows(VITALS, 'crash_rate, anr_rate, distinct_users'),
-    missing,
+type PackageQuery = PeriodQuery & { packageName: string };
+
+export function getGooglePlayAnalyticsPayload({
+  packageName,
+  ...query
+}: PackageQuery): GooglePlayAnalyticsPayload {
+  const read = readStore('google_play', (store) =>
+    readFigures(store, packageName, periodOf(query)),
+  );
+  if (read) return read;
+  const known = { installs: null, listing: null, vitals: null, sales: null };
+  const none = { statistics: [], listing: [], vitals: [], missing: [] };
+  return payloadOf(packageName, googlePlayFigures({ known, ...none }, 1), {
+    missing: [],
+    countries: [],
+    trafficSources: [],
+    searchTerms: [],
   });
 }
 
-function readCountries(
+function readFigures(
   store: StoreReader,
-  { packageName, from, to }: PackageWindow,
-): GooglePlayAnalyticsPayload['countries'] {
-  if (!store.has('google_play_country_metrics')) return [];
-  return store.all(
-    `SELECT country, SUM(COALESCE(installs, device_acquisitions, 0)) AS installs,
-       SUM(COALESCE(store_listing_visitors, 0)) AS visitors,
-       SUM(COALESCE(store_listing_acquisitions, 0)) AS acquisitions
-     FROM google_play_country_metrics ${IN_WINDOW} AND country <> ''
-     GROUP BY country ORDER BY installs DESC`,
-    packageName,
-    from,
-    to,
+  packageName: string,
+  period: Period,
+): GooglePlayAnalyticsPayload {
+  const known = knownPlayDays(store, packageName);
+  const windows = Object.values(known);
+  const days = spanOf(windows.map((window) => daysToRead(window, period)));
+  const missing = readMissingDays(store, GOOGLE_PLAY_DAY_TABLES, { appId: packageName, days });
+  const rows = <Row>(window: DayWindow | null, sql: string): Row[] =>
+    window ? store.all<Row>(sql, { packageName, ...window }) : [];
+  const figures = googlePlayFigures(
+    {
+      known,
+      statistics: rows(
+        days,
+        `SELECT metric_date, ${INSTALLS} AS installs, daily_device_uninstalls AS uninstalls,
+           estimated_revenue AS revenue
+         FROM google_play_daily_metrics ${OF_PACKAGE}`,
+      ),
+      listing: rows(
+        days,
+        `SELECT metric_date, store_listing_visitors AS visitors,
+           store_listing_acquisitions AS acquisitions
+         FROM google_play_store_performance_daily ${OF_PACKAGE}`,
+      ),
+      vitals: rows(
+        days,
+        `SELECT metric_date, crash_rate, anr_rate, distinct_users FROM ${VITALS} ${OF_PACKAGE}`,
+      ),
+      missing,
+    },
+    period,
   );
+  const shown = (name: keyof typeof known) => known[name] && daysOf(known[name], period);
+  const breakdown = (dimension: 'traffic_source' | 'search_term', limit: number) =>
+    rows<GooglePlayAnalyticsPayload['trafficSources'][number]>(
+      shown('listing'),
+      `SELECT ${dimension} AS label, SUM(store_listing_visitors) AS visitors,
+         SUM(store_listing_acquisitions) AS acquisitions,
+         COALESCE(MIN(1.0, SUM(store_listing_acquisitions) * 1.0
+           / NULLIF(SUM(store_listing_visitors), 0)), 0) AS conversion_rate
+       FROM google_play_store_performance_breakdowns ${OF_PACKAGE} AND ${dimension} <> ''
+       GROUP BY ${dimension} ORDER BY visitors DESC LIMIT ${limit}`,
+    );
+  return payloadOf(packageName, figures, {
+    missing: missingDaysIn(missing, spanOf([shown('installs'), shown('listing')])),
+    countries: rows(
+      shown('installs'),
+      `SELECT country, SUM(COALESCE(installs, device_acquisitions, 0)) AS installs
+       FROM google_play_country_metrics ${OF_PACKAGE} AND country <> ''
+       GROUP BY country ORDER BY installs DESC`,
+    ),
+    trafficSources: breakdown('traffic_source', -1),
+    searchTerms: breakdown('search_term', SEARCH_TERMS_SHOWN),
+  });
 }
 
-function readBreakdown(
-  store: StoreReader,
-  { packageName, from, to }: PackageWindow,
-  dimension: 'traffic_source' | 'search_term',
-  limit: number,
-): GooglePlayAnalyticsPayload['trafficSources'] {
-  if (!store.has('google_play_store_performance_breakdowns')) return [];
-  return store.all(
-    `SELECT ${dimension} AS label, SUM(store_listing_visitors) AS visitors,
-       SUM(store_listing_acquisitions) AS acquisitions,
-       COALESCE(MIN(1.0, SUM(store_listing_acquisitions) * 1.0
-         / NULLIF(SUM(store_listing_visitors), 0)), 0) AS conversion_rate
-     FROM google_play_store_performance_breakdowns ${IN_WINDOW} AND ${dimension} <> ''
-     GROUP BY ${dimension} ORDER BY visitors DESC LIMIT ?`,
-    packageName,
-    from,
-    to,
-    limit,
-  );
+function knownPlayDays(store: StoreReader, packageName: string) {
+  const of = { package_name: packageName };
+  return {
+    installs: knownDaysIn(store, 'google_play_daily_metrics', of),
+    listing: knownDaysIn(store, 'google_play_store_performance_daily', of),
+    vitals: knownDaysIn(store, VITALS, of),
+    // One report has the sales of all apps.
+    sales: knownDaysIn(store, 'google_play_daily_metrics', {}, ['estimated_revenue']),
+  };
 }
 
-function analyticsOf(
-  window: PackageWindow,
-  series: GooglePlayDay[],
+const payloadOf = (
+  packageName: string,
+  figures: GooglePlayFigures,
   found: Pick<
     GooglePlayAnalyticsPayload,
     'missing' | 'countries' | 'trafficSources' | 'searchTerms'
   >,
-): GooglePlayAnalyticsPayload {
-  return {
-    ...window,
-    totals: googlePlayTotals(series),
-    series,
-    ...found,
-    source: 'connector-cache',
-    cacheAvailable:
-      series.length +
-        found.countries.length +
-        found.trafficSources.length +
-        found.searchTerms.length >
-      0,
-  };
-}
+): GooglePlayAnalyticsPayload => ({
+  packageName,
+  ...figures,
+  ...found,
+  source: 'connector-cache',
+  cacheAvailable:
+    figures.installs !== null || figures.listing_visitors !== null || figures.daily_users !== null,
+});
 
 /** Every package that has data, the one with the newest first. */
 export function listGooglePlayPackages(): GooglePlayPackageSummary[] {
@@ -168,27 +164,31 @@ export function listGooglePlayPackages(): GooglePlayPackageSummary[] {
   return packages ?? [];
 }
 
-export function getPlayVitalsPayload(query: Query): PlayVitalsPayload {
-  const window = packageWindowOf(query);
+export function getPlayVitalsPayload({ packageName, ...query }: PackageQuery): PlayVitalsPayload {
   const found = readStore('google_play', (store) => {
-    if (!window.packageName || !store.has(VITALS)) return null;
+    const known = knownDaysIn(store, VITALS, { package_name: packageName });
+    if (!known) return null;
+    const days = daysOf(known, periodOf(query));
     const series = store.all<PlayVitalsPayload['series'][number]>(
       `SELECT metric_date, crash_rate, user_perceived_crash_rate, anr_rate,
          user_perceived_anr_rate, distinct_users
-       FROM ${VITALS} ${IN_WINDOW} ORDER BY metric_date`,
-      window.packageName,
-      window.from,
-      window.to,
+       FROM ${VITALS} ${OF_PACKAGE} ORDER BY metric_date`,
+      { packageName, ...days },
     );
-    return { series, missing: readMissing(store, [VITALS], window) };
+    return {
+      days,
+      series,
+      missing: readMissingDays(store, [VITALS], { appId: packageName, days }),
+    };
   });
-  const { series, missing } = found ?? { series: [], missing: [] };
+  const { days, series, missing } = found ?? { days: null, series: [], missing: [] };
   return {
-    ...window,
+    packageName,
+    days,
     totals: {
-      avg_daily_users: Math.round(meanOfKnown(series.map((day) => day.distinct_users)) ?? 0),
+      avg_daily_users: meanOfKnown(series.map((day) => day.distinct_users)),
       latest_daily_users:
-        series.findLast((day) => day.distinct_users !== null)?.distinct_users ?? 0,
+        series.findLast((day) => day.distinct_users !== null)?.distinct_users ?? null,
       avg_crash_rate: meanOfKnown(series.map((day) => day.crash_rate)),
       avg_anr_rate: meanOfKnown(series.map((day) => day.anr_rate)),
     },

@@ -4,6 +4,7 @@ import type { SyncFailure } from '#bridge/sync.ts';
 import { counted } from '#common/counted.ts';
 import { daysBetween, isoDay, isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
+import { PLAY_SALES } from '#common/google-play-figures.ts';
 import { isPassingFailure } from '#common/service-error.ts';
 import type { GooglePlayServiceAccount } from '#integrations/google-play/access-token.ts';
 import { downloadReportObject } from '#integrations/google-play/client.ts';
@@ -36,7 +37,6 @@ import {
   isGooglePlayReportImported,
   mergeStorePerformanceCountryMetrics,
   noteMissingPlayDays,
-  PLAY_SALES,
   recordGooglePlayReportImport,
   upsertGooglePlayCountryMetrics,
   upsertGooglePlayDailyMetrics,

@@ -6,14 +6,11 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite';
-import { PLAY_INSTALLS } from '#common/google-play-days.ts';
+import { PLAY_INSTALLS } from '#common/google-play-figures.ts';
 import { inTransaction } from '#main/databases/connector-store.ts';
 import { type MissingDay, noteMissingDays } from '#main/datasets/missing-days.ts';
 import { mergeRows, type Row, replaceRows } from '#main/datasets/row-writes.ts';
 import { googlePlayDb } from './tables.ts';
-
-/** As days that lack them are noted: one report has those of all apps. */
-export const PLAY_SALES = 'google_play_sales';
 
 /** Null on a day whose statistics aren't there. */
 export const INSTALLS = `COALESCE(${PLAY_INSTALLS.join(', ')})`;

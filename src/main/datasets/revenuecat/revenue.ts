@@ -11,7 +11,7 @@ import type {
 } from '#bridge/revenue.ts';
 import { addDays, type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
-import { commonDays, daysOf, type Period } from '#common/periods.ts';
+import { commonDays, daysOf, periodOf } from '#common/periods.ts';
 import { matchRevenueCatProject } from '#common/revenuecat-projects.ts';
 import { knownDaysIn } from '#main/databases/known-days.ts';
 import { readStore, type StoreReader } from '#main/databases/store-reader.ts';
@@ -30,11 +30,6 @@ const TABLES = [
   'revenuecat_customers',
   'revenuecat_transactions',
 ] as const;
-
-const DEFAULT_DAYS = 30;
-
-const periodOf = ({ from, to, days = DEFAULT_DAYS }: RevenueCatQuery): Period =>
-  from && to ? { from, to } : days;
 
 const YESTERDAY = () => ({ from: isoDaysAgo(1), to: isoDaysAgo(1) });
 

@@ -132,11 +132,7 @@ export function AdsReport(props: AdsReportProps) {
 const SyncedPeriod = ({ provider, from, to }: { provider: string; from: string; to: string }) => (
   <>
     <SyncFailures provider={provider} />
-    <PeriodNote
-      provider={provider}
-      series={[from, to].map((day) => ({ metric_date: day }))}
-      missing={[]}
-    />
+    <PeriodNote provider={provider} periods={[{ days: { from, to } }]} missing={[]} />
   </>
 );
 

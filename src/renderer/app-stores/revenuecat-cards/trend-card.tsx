@@ -15,13 +15,13 @@ const TREND_CONFIG: readonly TrendMetric<TrendKey>[] = [
   { key: 'actives', label: 'Active subscriptions' },
 ];
 
-type TrendRow = { metric_date: string } & Record<TrendKey, number>;
+type TrendRow = { date: string } & Record<TrendKey, number>;
 
 /** One row for each day of any chart. */
 function trendRows(series: DashboardSeries): TrendRow[] {
   const days = new Map<string, TrendRow>();
   for (const { date } of KPI_CHARTS.flatMap((name) => series[name])) {
-    days.set(date, { metric_date: date, revenue: 0, mrr: 0, actives: 0 });
+    days.set(date, { date, revenue: 0, mrr: 0, actives: 0 });
   }
   for (const { key } of TREND_CONFIG) {
     for (const { date, value } of series[key]) {
@@ -29,7 +29,7 @@ function trendRows(series: DashboardSeries): TrendRow[] {
       if (row) row[key] = value;
     }
   }
-  return [...days.values()].sort((one, other) => (one.metric_date < other.metric_date ? -1 : 1));
+  return [...days.values()].sort((one, other) => (one.date < other.date ? -1 : 1));
 }
 
 export function TrendCard({ series, loading }: { series: DashboardSeries; loading: boolean }) {

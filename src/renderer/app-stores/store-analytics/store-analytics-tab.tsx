@@ -7,7 +7,7 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import { EmptyState } from '#renderer/ui/states.tsx';
 import { RangePills } from '../date-ranges.tsx';
-import { AppleStoreAnalytics } from './store-panel.tsx';
+import { AppStorePanel, GooglePlayPanel } from './store-panel.tsx';
 import { PlayVitalsAnalytics } from './vitals-panel.tsx';
 
 const STORES: readonly StorePlatform[] = ['apple', 'google'];
@@ -51,6 +51,7 @@ export function StoreAnalyticsTab({
   const build =
     siblings.length === 0 || !onPlatformChange ? app : (builds.get(activePlatform) ?? null);
 
+  const StorePanel = activePlatform === 'google' ? GooglePlayPanel : AppStorePanel;
   const choose = (platform: StorePlatform) => {
     if (platform === activePlatform) return;
     if (builds.has(platform)) onPlatformChange?.(platform);
@@ -77,10 +78,9 @@ export function StoreAnalyticsTab({
       </div>
       {build ? (
         <>
-          <AppleStoreAnalytics
+          <StorePanel
             key={build.id}
             app={build}
-            storePlatform={activePlatform}
             rangeDays={rangeDays}
             emptyAction={syncAction?.(activePlatform)}
           />

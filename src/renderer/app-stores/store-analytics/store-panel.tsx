@@ -3,7 +3,8 @@
 import { Database } from 'lucide-react';
 import { lazy, type ReactNode, Suspense, useDeferredValue, useState } from 'react';
 import type { GooglePlayAnalyticsPayload, StoreAnalyticsPayload } from '#bridge/local-data.ts';
-import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
+import type { DailyFigure } from '#common/periods.ts';
+import type { StorePlatform } from '#common/store-platform.ts';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
@@ -23,7 +24,13 @@ import { QueryView } from '#renderer/ui/query-view.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { PeriodNote } from '../period-note.tsx';
-import { fmtPct, periodChange, sourceNote, storeDays, sumDelta } from '../store-figures.ts';
+import {
+  appStorePeriods,
+  FROM_SEARCH_AND_BROWSE,
+  figureTile,
+  fmtPct,
+  googlePlayPeriods,
+} from '../store-figures.ts';
 import { type DailyMetric, DailyMetrics } from './daily-metrics.tsx';
 import { useGooglePlayAnalytics, useStoreAnalytics } from './queries.ts';
 
@@ -35,67 +42,95 @@ const GooglePlayAcquisition = lazy(async () => ({
   default: (await import('../google-play-analytics-overview.tsx')).AcquisitionCard,
 }));
 
-type AppleStoreAnalyticsProps = {
+type StorePanelProps = {
   app: UserApp;
-  storePlatform?: StorePlatform;
   rangeDays: number;
   /** Fills the local store. */
   emptyAction?: ReactNode;
 };
 
-export function AppleStoreAnalytics({
-  app,
-  storePlatform = 'apple',
-  rangeDays,
-  emptyAction,
-}: AppleStoreAnalyticsProps) {
-  const isApple = storePlatform === 'apple';
+export function AppStorePanel({ app, rangeDays, emptyAction }: StorePanelProps) {
   const figures = useStoreAnalytics(app.store_app_id, rangeDays);
-  const { data: before } = useStoreAnalytics(app.store_app_id, rangeDays, 1);
-  const listing = useGooglePlayAnalytics(isApple ? null : app.store_app_id, rangeDays);
-  // What lies below the chart is drawn after it.
-  const isRestDue = useDeferredValue(Boolean(figures.data), false);
   return (
     <QueryView
       query={figures}
-      failure={`Your ${platformLabel(storePlatform)} figures did not load`}
+      failure="Your App Store figures did not load"
       isEmpty={({ cacheAvailable }) => !cacheAvailable}
-      empty={<NoFigures platform={storePlatform} isLive={app.is_live} action={emptyAction} />}
+      empty={<NoFigures platform="apple" isLive={app.is_live} action={emptyAction} />}
     >
       {(data) => (
         <>
-          <PeriodNote provider={isApple ? 'app_store_connect' : 'google_play'} {...data} />
-          <DailyMetrics
-            metrics={
-              isApple
-                ? appStoreMetrics(data, before)
-                : googlePlayMetrics(data, before, listing.data)
-            }
+          <PeriodNote
+            provider="app_store_connect"
+            periods={appStorePeriods(data)}
+            missing={data.missing}
           />
-          {isRestDue && (
-            <div className="mt-2 grid items-start gap-x-4 gap-y-6 lg:grid-cols-2">
-              <Countries data={data} hasProceeds={isApple} />
-              <DashboardSection title="Acquisition">
-                <Suspense fallback={<Skeleton className="h-80" />}>
-                  {isApple ? (
-                    <AppStoreAcquisition {...data} />
-                  ) : (
-                    <QueryView
-                      query={listing}
-                      loading={<Skeleton className="h-80" />}
-                      failure="The store listing's figures did not load"
-                      dense
-                    >
-                      {(visits) => <GooglePlayAcquisition {...visits} />}
-                    </QueryView>
-                  )}
-                </Suspense>
-              </DashboardSection>
-            </div>
-          )}
+          <DailyMetrics metrics={appStoreMetrics(data)} />
+          <Rest
+            countries={
+              <Countries
+                countries={data.countries}
+                total={data.downloads?.value ?? 0}
+                hasProceeds
+              />
+            }
+          >
+            <AppStoreAcquisition {...data} />
+          </Rest>
         </>
       )}
     </QueryView>
+  );
+}
+
+export function GooglePlayPanel({ app, rangeDays, emptyAction }: StorePanelProps) {
+  const figures = useGooglePlayAnalytics(app.store_app_id, rangeDays);
+  return (
+    <QueryView
+      query={figures}
+      failure="Your Google Play figures did not load"
+      isEmpty={({ cacheAvailable }) => !cacheAvailable}
+      empty={<NoFigures platform="google" isLive={app.is_live} action={emptyAction} />}
+    >
+      {(data) => (
+        <>
+          <PeriodNote
+            provider="google_play"
+            periods={googlePlayPeriods(data)}
+            missing={data.missing}
+          />
+          <DailyMetrics metrics={googlePlayMetrics(data)} />
+          <Rest
+            countries={
+              <Countries
+                countries={data.countries.map(({ country, installs }) => ({
+                  country,
+                  downloads: installs,
+                }))}
+                total={data.installs?.value ?? 0}
+              />
+            }
+          >
+            <GooglePlayAcquisition {...data} />
+          </Rest>
+        </>
+      )}
+    </QueryView>
+  );
+}
+
+/** What lies below the chart is drawn after it. */
+function Rest({ countries, children }: { countries: ReactNode; children: ReactNode }) {
+  const isDue = useDeferredValue(true, false);
+  return (
+    isDue && (
+      <div className="mt-2 grid items-start gap-x-4 gap-y-6 lg:grid-cols-2">
+        {countries}
+        <DashboardSection title="Acquisition">
+          <Suspense fallback={<Skeleton className="h-80" />}>{children}</Suspense>
+        </DashboardSection>
+      </div>
+    )
   );
 }
 
@@ -124,98 +159,80 @@ const NoFigures = ({ platform, isLive, action }: NoFiguresProps) =>
     />
   );
 
-type Series = 'impressions' | 'page_views' | 'downloads' | 'proceeds';
+const pointsOf = (figure: DailyFigure | null) => figure?.series ?? [];
 
-type Before = StoreAnalyticsPayload | undefined;
+const appStoreMetrics = ({
+  downloads,
+  proceeds,
+  impressions,
+  page_views: pageViews,
+}: StoreAnalyticsPayload): DailyMetric[] => [
+  {
+    key: 'downloads',
+    ...figureTile(downloads),
+    label: 'Downloads',
+    points: pointsOf(downloads),
+    title: 'Downloads a day',
+    emptyLabel: 'downloads',
+  },
+  {
+    key: 'proceeds',
+    ...figureTile(proceeds, formatShortUsd),
+    label: 'Proceeds',
+    points: pointsOf(proceeds),
+    title: 'Proceeds a day, US dollars',
+    formatTick: formatUsdTick,
+    formatExact: formatUsd,
+    emptyLabel: 'proceeds',
+  },
+  {
+    key: 'impressions',
+    ...figureTile(impressions, formatCompact, FROM_SEARCH_AND_BROWSE),
+    label: 'Impressions',
+    points: pointsOf(impressions),
+    title: 'Impressions a day',
+    emptyLabel: 'impressions',
+  },
+  {
+    key: 'page_views',
+    ...figureTile(pageViews, formatCompact, FROM_SEARCH_AND_BROWSE),
+    label: 'Page views',
+    points: pointsOf(pageViews),
+    title: 'Product page views a day',
+    emptyLabel: 'page views',
+  },
+];
 
-const COMPARED = 'The change is by day, against as many days before.';
-
-function daily(data: StoreAnalyticsPayload, before: Before, key: Series) {
-  const days = storeDays(data.series);
-  const change = periodChange(data, before, key);
-  const exact = Math.round(data.totals[key]).toLocaleString() + sourceNote(key);
-  return {
-    key,
-    delta: sumDelta(change),
-    hint: change === null ? exact : `${exact}. ${COMPARED}`,
-    // The newest days may not be reported yet.
-    points: days
-      .slice(0, days.findLastIndex((day) => day[key] !== null) + 1)
-      .map(({ metric_date: date, [key]: value }) => ({ date, value })),
-  };
-}
-
-function appStoreMetrics(data: StoreAnalyticsPayload, before: Before): DailyMetric[] {
-  const { impressions, page_views: pageViews, downloads, proceeds } = data.totals;
+function googlePlayMetrics(data: GooglePlayAnalyticsPayload): DailyMetric[] {
+  const { installs, listing_visitors: visitors, listing_acquisitions: acquisitions } = data;
+  const conversions = pointsOf(visitors).flatMap(({ date, value: seen }, place) => {
+    const won = acquisitions?.series[place]?.value ?? null;
+    return seen && won !== null ? { date, value: Math.min(1, won / seen) } : [];
+  });
   return [
     {
-      ...daily(data, before, 'downloads'),
-      label: 'Downloads',
-      value: formatCompact(downloads),
-      title: 'Downloads a day',
-      emptyLabel: 'downloads',
-    },
-    {
-      ...daily(data, before, 'proceeds'),
-      label: 'Proceeds',
-      value: formatShortUsd(proceeds),
-      title: 'Proceeds a day, US dollars',
-      formatTick: formatUsdTick,
-      formatExact: formatUsd,
-      emptyLabel: 'proceeds',
-    },
-    {
-      ...daily(data, before, 'impressions'),
-      label: 'Impressions',
-      value: formatCompact(impressions),
-      title: 'Impressions a day',
-      emptyLabel: 'impressions',
-    },
-    {
-      ...daily(data, before, 'page_views'),
-      label: 'Page views',
-      value: formatCompact(pageViews),
-      title: 'Product page views a day',
-      emptyLabel: 'page views',
-    },
-  ];
-}
-
-type Listing = GooglePlayAnalyticsPayload | undefined;
-
-function googlePlayMetrics(
-  data: StoreAnalyticsPayload,
-  before: Before,
-  listing: Listing,
-): DailyMetric[] {
-  const { page_views: visitors, downloads } = data.totals;
-  const conversions = listing?.series.flatMap(
-    ({ metric_date: date, listing_visitors: seen, listing_acquisitions: won }) =>
-      seen && won !== null ? { date, value: Math.min(1, won / seen) } : [],
-  );
-  return [
-    {
-      ...daily(data, before, 'downloads'),
+      key: 'downloads',
+      ...figureTile(installs),
       label: 'Installs',
-      value: formatCompact(downloads),
+      points: pointsOf(installs),
       title: 'Installs a day',
       emptyLabel: 'installs',
     },
     {
-      ...daily(data, before, 'page_views'),
       key: 'listing_visitors',
+      ...figureTile(visitors),
       label: 'Listing visitors',
-      value: formatCompact(visitors),
+      points: pointsOf(visitors),
       title: 'Listing visitors a day',
       emptyLabel: 'listing visitors',
     },
     {
       key: 'conversion',
       label: 'Conversion',
-      value: conversions?.length ? fmtPct(listing?.totals.conversion_rate ?? 0) : '—',
+      value: data.conversion_rate === null ? '—' : fmtPct(data.conversion_rate),
       delta: null,
       hint: 'Acquisitions ÷ listing visitors',
-      points: conversions ?? [],
+      points: conversions,
       title: 'Conversion by day',
       formatTick: (value) => fmtPct(value, 0),
       formatExact: fmtPct,
@@ -224,16 +241,19 @@ function googlePlayMetrics(
   ];
 }
 
-type CountriesProps = { data: StoreAnalyticsPayload; hasProceeds: boolean };
+type CountriesProps = {
+  countries: readonly { country: string; downloads: number; proceeds?: number }[];
+  /** Of the whole world; some downloads have no country. */
+  total: number;
+  hasProceeds?: boolean;
+};
 
 const FIRST_COUNTRIES = 10;
 /** So few more aren't worth a button. */
 const SHORT_REST = 2;
 
-function Countries({ data, hasProceeds }: CountriesProps) {
-  const { totals, countries } = data;
+function Countries({ countries, total, hasProceeds = false }: CountriesProps) {
   const [isWhole, setIsWhole] = useState(false);
-  const total = totals.downloads;
   const rest = countries.length - FIRST_COUNTRIES;
   const hidden = isWhole || rest <= SHORT_REST ? 0 : rest;
   if (countries.length === 0) return null;
@@ -263,24 +283,26 @@ function Countries({ data, hasProceeds }: CountriesProps) {
         </TableRow>
       </TableHeader>
       <TableBody>
-        {countries.slice(0, countries.length - hidden).map(({ country, downloads, proceeds }) => (
-          <TableRow key={country}>
-            <TableCell>
-              <span className="flex items-center gap-2">
-                <CountryFlag code={country} className="h-[1.2em] w-[1.8em]" />
-                {countryDisplayName(country)}
-                <span className="text-caption text-muted uppercase">{country}</span>
-              </span>
-            </TableCell>
-            <TableCell className="text-right">
-              <ShortFigure value={downloads} />
-            </TableCell>
-            <TableCell className="text-right">
-              {fmtPct(total > 0 ? downloads / total : 0)}
-            </TableCell>
-            {hasProceeds && <TableCell className="text-right">{formatUsd(proceeds)}</TableCell>}
-          </TableRow>
-        ))}
+        {countries
+          .slice(0, countries.length - hidden)
+          .map(({ country, downloads, proceeds = 0 }) => (
+            <TableRow key={country}>
+              <TableCell>
+                <span className="flex items-center gap-2">
+                  <CountryFlag code={country} className="h-[1.2em] w-[1.8em]" />
+                  {countryDisplayName(country)}
+                  <span className="text-caption text-muted uppercase">{country}</span>
+                </span>
+              </TableCell>
+              <TableCell className="text-right">
+                <ShortFigure value={downloads} />
+              </TableCell>
+              <TableCell className="text-right">
+                {fmtPct(total > 0 ? downloads / total : 0)}
+              </TableCell>
+              {hasProceeds && <TableCell className="text-right">{formatUsd(proceeds)}</TableCell>}
+            </TableRow>
+          ))}
       </TableBody>
     </DashboardTablePanel>
   );

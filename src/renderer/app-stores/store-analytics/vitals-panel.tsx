@@ -50,7 +50,7 @@ function vitals(data: PlayVitalsPayload): DailyMetric[] {
     {
       key: 'distinct_users',
       label: 'Daily users',
-      value: formatCompact(totals.avg_daily_users),
+      value: formatCompact(totals.avg_daily_users && Math.round(totals.avg_daily_users)),
       hint: `${totals.latest_daily_users?.toLocaleString() ?? '—'} on the latest day`,
       delta: null,
       points: pointsOf(data, 'distinct_users'),
