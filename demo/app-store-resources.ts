@@ -186,6 +186,7 @@ const RELATION_TYPES: Record<string, string> = {
   instances: 'analyticsReportInstances',
   segments: 'analyticsReportSegments',
   inAppPurchasesV2: 'inAppPurchases',
+  appStoreVersionExperimentsV2: 'appStoreVersionExperiments',
   introductoryOffers: 'subscriptionIntroductoryOffers',
   prices: 'subscriptionPrices',
 };

@@ -6,14 +6,22 @@ import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { requestBytes } from '#node/request.ts';
 import { safePublicFetch, UnsafeFetchError } from '#server/safe-public-fetch.ts';
 import { AppStoreConnectError } from './client/error.ts';
+import type { AscResource } from './client/request.ts';
 import {
+  type AscList,
   type AscSingle,
   commitScreenshot,
   createExperiment,
   createScreenshotSet,
   createTreatment,
   createTreatmentLocalization,
+  deleteScreenshot,
   getScreenshot,
+  listExperiments,
+  listScreenshotSets,
+  listScreenshots,
+  listTreatmentLocalizations,
+  listTreatments,
   reserveScreenshot,
 } from './client/resources.ts';
 import type { AscCredentials } from './client/token.ts';
@@ -44,19 +52,31 @@ const UPLOAD_TIMEOUT_MS = 60_000;
 const STATE_READS = 12;
 const STATE_PAUSE_MS = 1500;
 
-/** One request after the other. What fails on the way leaves the experiment in the account as a draft. */
+type Images = ReadonlyMap<string, Buffer<ArrayBuffer>>;
+
+/**
+ * One request after the other. What fails on the way leaves the experiment in the account as a draft, and
+ * another try goes on with it.
+ */
 export async function createPpoExperiment(
   credentials: AscCredentials,
   appId: string,
   { name, trafficProportion, treatments }: PpoExperimentSpec,
 ): Promise<PpoExperimentHandle> {
+  // Before anything is made: an address may be wrong.
+  const images = await fetchImages(treatments);
   const attributes = { name, platform: 'IOS', trafficProportion };
-  const experiment = createExperiment(credentials, appId, attributes);
-  const experimentId = await idOf(experiment, 'PPO_CREATE_FAILED', 'an experiment id');
+  const experimentId = await findOrCreate({
+    known: listExperiments(credentials, appId),
+    isSame: (draft) => draft.name === name && draft.state === 'PREPARE_FOR_SUBMISSION',
+    create: () => createExperiment(credentials, appId, attributes),
+    code: 'PPO_CREATE_FAILED',
+    what: 'an experiment id',
+  });
   const treatmentIds: string[] = [];
   try {
     for (const treatment of treatments) {
-      treatmentIds.push(await addTreatment(credentials, experimentId, treatment));
+      treatmentIds.push(await addTreatment(credentials, experimentId, treatment, images));
     }
   } catch (error) {
     if (!(error instanceof AppStoreConnectError)) throw error;
@@ -71,30 +91,67 @@ async function addTreatment(
   credentials: AscCredentials,
   experimentId: string,
   { name, appIconName, screenshots = [] }: PpoTreatmentSpec,
+  images: Images,
 ): Promise<string> {
   const attributes = { name, ...(appIconName && { appIconName }) };
-  const treatment = createTreatment(credentials, experimentId, attributes);
-  const treatmentId = await idOf(treatment, 'PPO_TREATMENT_FAILED', 'a treatment id');
+  const treatmentId = await findOrCreate({
+    known: listTreatments(credentials, experimentId),
+    isSame: (treatment) => treatment.name === name,
+    create: () => createTreatment(credentials, experimentId, attributes),
+    code: 'PPO_TREATMENT_FAILED',
+    what: 'a treatment id',
+  });
   for (const { locale, displayType, imageUrls } of screenshots) {
-    const localizationId = await idOf(
-      createTreatmentLocalization(credentials, treatmentId, locale),
-      'PPO_TREATMENT_LOC_FAILED',
-      'a treatment localization id',
-    );
-    const set = createScreenshotSet(credentials, localizationId, displayType);
-    const setId = await idOf(set, 'PPO_SET_FAILED', 'a screenshot set id');
+    const localizationId = await findOrCreate({
+      known: listTreatmentLocalizations(credentials, treatmentId),
+      isSame: (localization) => localization.locale === locale,
+      create: () => createTreatmentLocalization(credentials, treatmentId, locale),
+      code: 'PPO_TREATMENT_LOC_FAILED',
+      what: 'a treatment localization id',
+    });
+    const setId = await findOrCreate({
+      known: listScreenshotSets(credentials, localizationId),
+      isSame: (set) => set.screenshotDisplayType === displayType,
+      create: () => createScreenshotSet(credentials, localizationId, displayType),
+      code: 'PPO_SET_FAILED',
+      what: 'a screenshot set id',
+    });
+    const { data: uploaded = [] } = await listScreenshots(credentials, setId);
     for (const [place, url] of imageUrls.entries()) {
       const fileName = `treatment-${treatmentId}-${place + 1}.png`;
-      await uploadScreenshot(credentials, setId, fileName, await fetchImage(url));
+      const earlier = uploaded.find(({ attributes: file }) => file?.fileName === fileName);
+      if (earlier && deliveryStateOf(earlier) === 'COMPLETE') continue;
+      if (earlier) await deleteScreenshot(credentials, earlier.id);
+      const image = images.get(url);
+      if (image) await uploadScreenshot(credentials, setId, fileName, image);
     }
   }
   return treatmentId;
 }
 
-async function idOf(created: Promise<AscSingle>, code: string, what: string): Promise<string> {
-  const { data } = await created;
-  if (data?.id) return data.id;
+type Wanted = {
+  known: Promise<AscList>;
+  isSame: (attributes: Record<string, unknown>) => boolean;
+  create: () => Promise<AscSingle>;
+  /** Of the error when Apple names nothing. */
+  code: string;
+  what: string;
+};
+
+async function findOrCreate({ known, isSame, create, code, what }: Wanted): Promise<string> {
+  const { data: all = [] } = await known;
+  const id = all.find(({ attributes = {} }) => isSame(attributes))?.id ?? (await create()).data?.id;
+  if (id) return id;
   throw new AppStoreConnectError(502, code, `Apple did not return ${what}`);
+}
+
+async function fetchImages(treatments: readonly PpoTreatmentSpec[]): Promise<Images> {
+  const urls = treatments.flatMap(({ screenshots = [] }) =>
+    screenshots.flatMap(({ imageUrls }) => imageUrls),
+  );
+  const images = new Map<string, Buffer<ArrayBuffer>>();
+  for (const url of new Set(urls)) images.set(url, await fetchImage(url));
+  return images;
 }
 
 /** The address came from a model. */
@@ -170,11 +227,14 @@ async function sendPart(
   });
 }
 
+const deliveryStateOf = ({ attributes }: AscResource): unknown =>
+  fieldsOf(attributes?.assetDeliveryState).state;
+
 /** Goes on after a while also when Apple isn't done. */
 async function processed(credentials: AscCredentials, screenshotId: string): Promise<void> {
   for (let read = 0; read < STATE_READS; read += 1) {
     const { data } = await getScreenshot(credentials, screenshotId);
-    const { state } = fieldsOf(data?.attributes?.assetDeliveryState);
+    const state = data && deliveryStateOf(data);
     if (state === 'COMPLETE') return;
     if (state === 'FAILED') {
       const message = 'Apple failed to process the uploaded screenshot';

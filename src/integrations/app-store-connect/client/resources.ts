@@ -349,6 +349,10 @@ export function listSubscriptionPrices(
 // Experiments with the product page: each has treatments, a treatment has localizations, and those have
 // sets of screenshots.
 
+export function listExperiments(credentials: AscCredentials, appId: string): Promise<AscList> {
+  return list(credentials, to('apps', appId, 'appStoreVersionExperimentsV2'), { limit: MAX_PAGE });
+}
+
 export function createExperiment(
   credentials: AscCredentials,
   appId: string,
@@ -368,6 +372,13 @@ export function startExperiment(
 const TREATMENTS = 'appStoreVersionExperimentTreatments';
 const TREATMENT_LOCALIZATIONS = 'appStoreVersionExperimentTreatmentLocalizations';
 
+export function listTreatments(
+  credentials: AscCredentials,
+  experimentId: string,
+): Promise<AscList> {
+  return list(credentials, `/v2${to(EXPERIMENTS, experimentId, TREATMENTS)}`);
+}
+
 export function createTreatment(
   credentials: AscCredentials,
   experimentId: string,
@@ -378,6 +389,14 @@ export function createTreatment(
   return create(credentials, TREATMENTS, attributes, relation, experiment);
 }
 
+export function listTreatmentLocalizations(
+  credentials: AscCredentials,
+  treatmentId: string,
+): Promise<AscList> {
+  const path = to(TREATMENTS, treatmentId, TREATMENT_LOCALIZATIONS);
+  return list(credentials, path, { limit: MAX_PAGE });
+}
+
 export function createTreatmentLocalization(
   credentials: AscCredentials,
   treatmentId: string,
@@ -386,6 +405,16 @@ export function createTreatmentLocalization(
   const treatment = { type: TREATMENTS, id: treatmentId };
   const relation = 'appStoreVersionExperimentTreatment';
   return create(credentials, TREATMENT_LOCALIZATIONS, { locale }, relation, treatment);
+}
+
+export function listScreenshotSets(
+  credentials: AscCredentials,
+  treatmentLocalizationId: string,
+): Promise<AscList> {
+  return list(
+    credentials,
+    to(TREATMENT_LOCALIZATIONS, treatmentLocalizationId, 'appScreenshotSets'),
+  );
 }
 
 export function createScreenshotSet(
@@ -402,6 +431,13 @@ export function createScreenshotSet(
     relation,
     localization,
   );
+}
+
+export function listScreenshots(
+  credentials: AscCredentials,
+  screenshotSetId: string,
+): Promise<AscList> {
+  return list(credentials, to('appScreenshotSets', screenshotSetId, 'appScreenshots'));
 }
 
 /** Its `uploadOperations` say where the file's parts go. */
@@ -421,6 +457,13 @@ export function commitScreenshot(
 ): Promise<AscSingle> {
   const attributes = { uploaded: true, sourceFileChecksum };
   return update(credentials, 'appScreenshots', screenshotId, attributes);
+}
+
+export async function deleteScreenshot(
+  credentials: AscCredentials,
+  screenshotId: string,
+): Promise<void> {
+  await ascRawFetch(credentials, to('appScreenshots', screenshotId), { method: 'DELETE' });
 }
 
 export function getScreenshot(

@@ -167,10 +167,35 @@ test('an experiment gets its pictures and waits for App Review', async () => {
     fileName: expect.stringMatching(/^treatment-.+-1\.png$/),
     assetDeliveryState: { state: 'COMPLETE' },
   });
+});
+
+test('another try of an experiment goes on where the first ended', async () => {
+  const picture = Buffer.from('a picture');
+  const screenshots = { locale: 'en-US', displayType: 'APP_IPHONE_67' };
+  const imageUrls = ['https://a.example/1.png', 'https://a.example/2.png'];
+  const action: ActionOf<'ppo_experiment_create'> = {
+    type: 'ppo_experiment_create',
+    name: 'Wind first',
+    assetType: 'screenshots',
+    trafficProportion: 50,
+    hypothesis: 'Wind sells.',
+    treatments: [{ name: 'Wind', screenshots: [{ ...screenshots, imageUrls }] }],
+  };
+  const attempt = () => executeAscPpoExperimentCreateAction(OWNER, released, action);
+  const count = (type: string) => service.resources.all(type).length;
 
   vi.mocked(safePublicFetch).mockImplementation(async () => new Response(null, { status: 404 }));
-  const failed = executeAscPpoExperimentCreateAction(OWNER, released, action);
-  await expect(failed).rejects.toThrow(/variant image \(404\) \(experiment .+ left as a draft\)$/);
+  await expect(attempt()).rejects.toThrow('Could not fetch variant image (404)');
+  expect(count('appStoreVersionExperiments')).toBe(0);
+
+  vi.mocked(safePublicFetch).mockImplementation(async () => new Response(picture));
+  service.fail({ on: 'appScreenshotSets', status: 409 });
+  await expect(attempt()).rejects.toThrow(/\(experiment .+ left as a draft\)$/);
+  await attempt();
+  await attempt();
+  expect(count('appStoreVersionExperiments')).toBe(1);
+  expect(count('appStoreVersionExperimentTreatments')).toBe(1);
+  expect(count('appScreenshots')).toBe(2);
 });
 
 test.each([
