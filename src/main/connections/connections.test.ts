@@ -9,7 +9,7 @@ import {
 } from '#main/databases/connector-store.ts';
 import { openDesktopDatabase } from '#main/databases/desktop-database.ts';
 import { repairConnectorCredentials } from '#main/secrets/connector-credentials.ts';
-import { readSecret } from '#main/secrets/provider-secrets.ts';
+import { readSecret, saveSecret } from '#main/secrets/provider-secrets.ts';
 import { takeNotices } from '#node/notices.ts';
 import { writeKeychain } from '#shell/keychain.ts';
 import { startAppStoreConnect } from '../../../demo/app-store-connect.ts';
@@ -146,11 +146,16 @@ test('saves at the same time keep each other, and a damaged record is made anew'
 });
 
 test('connections whose list is gone are listed again from the saved keys', async () => {
+  await saveSecret('elevenlabs', 'api_key', 'a key for voices');
   const db = openDesktopDatabase(path.join(folder, 'another.db'));
   takeNotices();
   await relistConnections(db);
   const connected = db.listConnections().filter(({ status }) => status === 'connected');
-  expect(connected.map(({ provider }) => provider)).toEqual(['apple_search_ads', 'google_play']);
+  expect(connected.map(({ provider }) => provider)).toEqual([
+    'apple_search_ads',
+    'elevenlabs',
+    'google_play',
+  ]);
   expect(await getConnectionForm(db, 'google_play')).toMatchObject({
     hasSecret: true,
     clientEmail,

@@ -4,7 +4,7 @@
  * Only the main process opens it, and every call finishes before it returns.
  */
 
-import { statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import path from 'node:path';
 import type { ConnectorStatus } from '#bridge/connector.ts';
 import type { DesktopOverview, LocalApp, TableStat } from '#bridge/sync.ts';
@@ -22,14 +22,13 @@ import { openWholeDatabase } from './whole-database.ts';
 export type DesktopDatabase = ReturnType<typeof openDesktopDatabase>;
 
 export function openDesktopDatabase(dbPath = path.join(userDataFolder(), 'orvanta.db')) {
-  const wasMissing = !statSync(dbPath, { throwIfNoEntry: false })?.size;
+  const wasMissing = !existsSync(dbPath);
   const db = openWholeDatabase(dbPath, {
     createTables: (opened) => {
       createTables(opened);
       setDamagedValuesAside(opened);
     },
-    lost: (copy) =>
-      `The database with your connections, sync history and local chats was damaged and is kept as ${copy}.`,
+    holds: 'your connections, sync history and local chats',
   });
   const connections = connectionRows(db);
   const routing = routingRows(db);

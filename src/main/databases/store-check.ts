@@ -26,14 +26,24 @@ import type { DesktopDatabase } from './desktop-database.ts';
 
 const log = createLogger('connector-store');
 
+/** What no sync brings back. */
+const OWNED: Partial<Record<DbDomain, string>> = {
+  seo_growth: 'your SEO projects, their keywords and paid rank checks',
+  keyword: 'your tracked keywords and their ranks',
+};
+
 export function noticeMissingStoreFiles(database: DesktopDatabase): void {
   // An earlier version's file is divided among the others first.
   if (existsSync(LEGACY_DB_PATH)) return;
   for (const domain of ALL_DB_DOMAINS) {
-    if (statSync(DB_PATHS[domain], { throwIfNoEntry: false })?.size) continue;
-    if (!wasFilled(domain, database)) continue;
+    const size = statSync(DB_PATHS[domain], { throwIfNoEntry: false })?.size;
+    const owned = OWNED[domain];
+    // No database is ever left without a byte: a power failure does that.
+    if (size || !(wasFilled(domain, database) || (owned && size === 0))) continue;
     addNotice(
-      `The synced data of ${STORE_DOMAINS[domain].label} are missing on this computer: please sync again.`,
+      owned
+        ? `The file with ${owned} is ${size === 0 ? 'empty' : 'missing'}. No sync brings them back: if you have a backup of ${STORE_DOMAINS[domain].file}, put it back before you go on.`
+        : `The synced data of ${STORE_DOMAINS[domain].label} are missing on this computer: please sync again.`,
     );
   }
 }
@@ -81,7 +91,10 @@ export function setDamagedStoreFilesAside(domains: readonly DbDomain[]): void {
 function setAside(domain: DbDomain): void {
   keepDamagedFile(
     DB_PATHS[domain],
-    (copy) => `A file with synced data was damaged and is kept as ${copy}: please sync again.`,
+    (copy) =>
+      OWNED[domain]
+        ? `The file with ${OWNED[domain]} was damaged and is kept as ${copy}. No sync brings them back.`
+        : `The file with the synced data of ${STORE_DOMAINS[domain].label} was damaged and is kept as ${copy}: please sync again.`,
     setDamagedDatabaseAside,
   );
 }

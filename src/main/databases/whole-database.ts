@@ -1,9 +1,10 @@
 /** Opens a database that only the main process writes, and makes a new one where it is damaged. */
 
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, statSync } from 'node:fs';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { keepDamagedFile } from '#node/damaged-files.ts';
+import { addNotice } from '#node/notices.ts';
 import {
   assertWhole,
   isDamagedDatabase,
@@ -14,17 +15,25 @@ import { inTransaction } from './connector-store.ts';
 
 export type DatabaseContents = {
   createTables: (db: DatabaseSync) => void;
-  /** Tells the user what was lost; it gets the name under which the damaged file is kept. */
-  lost: (copy: string) => string;
+  /** What is lost with it, as a sentence goes on after "the database with". */
+  holds: string;
 };
 
 export function openWholeDatabase(file: string, contents: DatabaseContents): DatabaseSync {
   mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
+  // No database is ever left without a byte: a power failure does that.
+  if (statSync(file, { throwIfNoEntry: false })?.size === 0) {
+    addNotice(`The database with ${contents.holds} was found empty: what it held is lost.`);
+  }
   try {
     return openWhole(file, contents);
   } catch (error) {
     if (!isDamagedDatabase(error)) throw error;
-    keepDamagedFile(file, contents.lost, setDamagedDatabaseAside);
+    keepDamagedFile(
+      file,
+      (copy) => `The database with ${contents.holds} was damaged and is kept as ${copy}.`,
+      setDamagedDatabaseAside,
+    );
     return openWhole(file, contents);
   }
 }

@@ -16,6 +16,8 @@ const PRIMARY_SECRET_KINDS: Readonly<Record<string, string>> = {
   revenuecat: 'secret_key',
   superwall: 'secret_key',
   dataforseo: 'login',
+  fal: 'api_key',
+  elevenlabs: 'api_key',
 };
 
 /** Providers to which the user connects with a key of their own. */

@@ -17,8 +17,7 @@ export function ugcDb(): DatabaseSync {
   if (isClosed) throw new Error('The video studio has ended.');
   database ??= openWholeDatabase(path.join(connectorFolder(), 'ugc.db'), {
     createTables,
-    lost: (copy) =>
-      `The database with your creators, clips and Studio files was damaged and is kept as ${copy}.`,
+    holds: 'your creators, clips and Studio files',
   });
   return database;
 }
