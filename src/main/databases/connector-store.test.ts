@@ -1,4 +1,3 @@
-<<<<<<< HEAD
 import {
   existsSync,
   mkdirSync,
@@ -8,9 +7,6 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs';
-=======
-import { existsSync, mkdirSync, mkdtempSync, statSync, writeFileSync } from 'node:fs';
->>>>>>> 3bf5ff0 (Emptied databases are told, with what they held and what no sync brings back; fal and ElevenLabs are listed again)
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -89,7 +85,6 @@ test('a file that is gone since the last sync is missed, and a new one is the ow
   database.close();
 });
 
-<<<<<<< HEAD
 test('damage deep inside a file is found once it has changed, and the file is kept', async () => {
   const { closeConnectorStore, DB_PATHS, getDb } = await storeIn(
     mkdtempSync(path.join(tmpdir(), 'store-')),
@@ -122,7 +117,8 @@ test('damage deep inside a file is found once it has changed, and the file is ke
   expect(takeNotices()).toEqual([expect.stringMatching(/kept as google-play.db.damaged-/)]);
   expect(getDb('google_play').prepare('SELECT * FROM sqlite_master').all()).toEqual([]);
   closeConnectorStore();
-=======
+});
+
 test('emptied and damaged files are told with what they held', async () => {
   const home = mkdtempSync(path.join(tmpdir(), 'store-'));
   mkdirSync(path.join(home, '.orvanta'));
@@ -144,7 +140,6 @@ test('emptied and damaged files are told with what they held', async () => {
     expect.stringMatching(/SEO projects.* was damaged.*No sync brings them back/),
   ]);
   database.close();
->>>>>>> 3bf5ff0 (Emptied databases are told, with what they held and what no sync brings back; fal and ElevenLabs are listed again)
 });
 
 test('a domain creates only its own file, and a failed write leaves nothing behind', async () => {
