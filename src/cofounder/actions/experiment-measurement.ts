@@ -1,6 +1,7 @@
 /** Judges what was changed: the days after it against those before. */
 
 import type { ExternalAction } from '#common/action-schemas.ts';
+import { resolveProviderId } from '#common/action-types.ts';
 import type { ExperimentOutcome } from '#common/api/actions.ts';
 import type { RowChanges, TableRow } from '#common/database.ts';
 import { isoDaysAgo } from '#common/days.ts';
@@ -9,10 +10,9 @@ import { pMap } from '#common/p-map.ts';
 import { rounded } from '#common/rounded.ts';
 import { DAY_MS, HOUR_MS } from '#common/times.ts';
 import { lookupApp } from '#integrations/store-data/app-store-lookup.ts';
-import { resolveAppListing } from '#server/app-eligibility.ts';
-import { resolveGooglePlayPackageName } from '#server/app-lookup.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
+import { storeIdOf } from '#server/store-builds.ts';
 import { recordEpisodeOutcome } from '../memory/facts-and-episodes/episodes.ts';
 import { OUTCOME_WORD } from './action-outcomes.ts';
 import { type AdFigures, readAdFigures } from './ad-figures.ts';
@@ -174,8 +174,8 @@ async function sinceRelease(
   { applied_at }: Action,
 ): Promise<Experiment | null> {
   if (Date.parse(experiment.changed_at) > Date.parse(applied_at)) return experiment;
-  const { storeAppId } = await resolveAppListing(ownerEmail, experiment.app_id);
-  const listing = await lookupApp(storeAppId, experiment.countries?.[0]);
+  const storeId = await storeIdOf(ownerEmail, experiment.app_id, 'apple');
+  const listing = await lookupApp(storeId, experiment.countries?.[0]);
   const released = listing?.currentVersionReleaseDate ?? '';
   if (Date.parse(released) > Date.parse(applied_at)) {
     const checks = checksAfter(released);
@@ -191,14 +191,15 @@ async function sinceRelease(
   return null;
 }
 
-/** A change on Google Play may have been proposed for the App Store's build of the product. */
+/** A change in one store may have been proposed for the product's build in the other. */
 async function measuredApp(
   ownerEmail: string,
   { app_id }: Experiment,
   action: Action | null,
 ): Promise<string> {
-  if (action?.payload.type !== 'google_play_metadata_update') return app_id;
-  return (await resolveGooglePlayPackageName(ownerEmail, app_id)) ?? app_id;
+  const provider = action && resolveProviderId(action.payload);
+  if (provider === 'google_play_write') return storeIdOf(ownerEmail, app_id, 'google');
+  return provider === 'asc_write' ? storeIdOf(ownerEmail, app_id, 'apple') : app_id;
 }
 
 /** Says nothing twice. */

@@ -6,6 +6,7 @@ import { getListing } from '#integrations/google-play/client.ts';
 import { getGooglePlayCredentialsFull } from '#integrations/google-play/credentials.ts';
 import { resolveGooglePlayPackageName } from '#server/app-lookup.ts';
 import { optional } from '#server/optional.ts';
+import { storeIdOf } from '#server/store-builds.ts';
 
 const APP_STORE_TEXT = {
   subtitle: 'subtitle',
@@ -46,7 +47,10 @@ export async function withLiveText(
   action: ExternalAction,
 ): Promise<ExternalAction> {
   if (action.type === 'asc_metadata_update') {
-    const pages = await optional('the present text', null, pullAppPages(ownerEmail, appId));
+    const reading = storeIdOf(ownerEmail, appId, 'apple').then((id) =>
+      pullAppPages(ownerEmail, id),
+    );
+    const pages = await optional('the present text', null, reading);
     return replacing(textIn(pages?.latest ?? [], action), action);
   }
   if (action.type === 'google_play_metadata_update') {

@@ -7,6 +7,7 @@ import { localeToCountry } from '#integrations/keywords/keyword-field.ts';
 import { getOrFetchApp } from '#integrations/store-data/google-play.ts';
 import { resolveGooglePlayPackageName } from '#server/app-lookup.ts';
 import { optional } from '#server/optional.ts';
+import { storeIdOf } from '#server/store-builds.ts';
 import { loadPublishedLocales, localeIn, resolveUserApp } from './live-listings.ts';
 
 export type RankingTerm = { keyword: string; rank: number };
@@ -55,7 +56,7 @@ async function appStoreListing(
   appId: string,
   locale: string,
 ): Promise<Listing | null> {
-  const own = await resolveUserApp(ownerEmail, appId);
+  const own = await resolveUserApp(ownerEmail, await storeIdOf(ownerEmail, appId, 'apple'));
   const live = own && localeIn(await loadPublishedLocales(ownerEmail, own), locale);
   if (!live) return null;
   const { title, subtitle, keywordField: keywords, countryCode: country } = live;

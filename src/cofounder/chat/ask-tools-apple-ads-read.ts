@@ -17,8 +17,8 @@ import {
 } from '#integrations/apple-ads/roaspilot-playbook.ts';
 import { getAllRevenueCatCredentialsFull } from '#integrations/revenuecat/credentials.ts';
 import { supabase } from '#server/database/client.ts';
+import { storeBuildsOf } from '#server/store-builds.ts';
 import { withAppleAds } from './apple-ads-account.ts';
-import { storeBuildsOf } from './store-builds.ts';
 import { rights } from './tool-rights.ts';
 
 type Context = { ownerEmail: string; appId: string };

@@ -8,6 +8,7 @@ import {
   executeAscVersionCreate,
 } from '#integrations/app-store-connect/listing/changes.ts';
 import { answerCustomerReview } from '#integrations/app-store-connect/review-answers.ts';
+import { storeIdOf } from '#server/store-builds.ts';
 import { rights } from './tool-rights.ts';
 
 type Context = {
@@ -57,7 +58,8 @@ export function buildAscWriteTools({ ownerEmail, appId: currentAppId, appIds }: 
       }),
       execute: async ({ appId = currentAppId, field, proposedValue, locale }) => {
         const update = { field, proposedValue, locale };
-        const { externalId, detail } = await executeAscMetadataUpdate(ownerEmail, appId, update);
+        const storeId = await storeIdOf(ownerEmail, appId, 'apple');
+        const { externalId, detail } = await executeAscMetadataUpdate(ownerEmail, storeId, update);
         return { ok: true, field, locale, localizationId: externalId, detail };
       },
     }),
@@ -77,7 +79,8 @@ export function buildAscWriteTools({ ownerEmail, appId: currentAppId, appIds }: 
       }),
       execute: async ({ appId = currentAppId, versionString, whatsNew, locale }) => {
         const version = { versionString, whatsNew, locale };
-        const { externalId, detail } = await executeAscVersionCreate(ownerEmail, appId, version);
+        const storeId = await storeIdOf(ownerEmail, appId, 'apple');
+        const { externalId, detail } = await executeAscVersionCreate(ownerEmail, storeId, version);
         return { ok: true, versionId: externalId, versionString, ...(detail && { detail }) };
       },
     }),

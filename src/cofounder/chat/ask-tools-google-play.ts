@@ -9,12 +9,12 @@ import { rounded } from '#common/rounded.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import { hasGooglePlayCredentials } from '#integrations/google-play/credentials.ts';
 import { loadOwnerApps } from '#server/owner-apps.ts';
+import { storeBuildsOf } from '#server/store-builds.ts';
 import { readGooglePlayDays } from '../figures/google-play-days.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { noteOnMissingDays } from './daily-downloads.ts';
 import { readGooglePlayCountries } from './google-play-countries.ts';
 import { resolveUser } from './store-app.ts';
-import { storeBuildsOf } from './store-builds.ts';
 import { periodInputs, toldFigure } from './tool-figures.ts';
 import { rights } from './tool-rights.ts';
 

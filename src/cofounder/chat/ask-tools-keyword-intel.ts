@@ -12,11 +12,11 @@ import {
   getKeywordDemandTrend,
   getTrendingKeywords,
 } from '#integrations/keywords/keyword-trends.ts';
+import { storeIdOf } from '#server/store-builds.ts';
 import { isWebApiHosted, orvantaApiFetch } from '#server/web-api.ts';
 import { getCompetitors } from '../figures/reviews-and-competitors.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { anyAppInput } from './store-app.ts';
-import { storeIdOf } from './store-builds.ts';
 import { rights } from './tool-rights.ts';
 
 const platform = z.enum(['apple', 'google']).default('apple');

@@ -8,10 +8,10 @@ import { z } from 'zod';
 import { fieldsOf } from '#common/loose-values.ts';
 import type { RequestOptions } from '#node/request.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
+import { storeBuildsOf } from '#server/store-builds.ts';
 import { orvantaApiFetch } from '#server/web-api.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { anyAppInput } from './store-app.ts';
-import { storeBuildsOf } from './store-builds.ts';
 import { rights } from './tool-rights.ts';
 import { webApiPath } from './web-api-paths.ts';
 

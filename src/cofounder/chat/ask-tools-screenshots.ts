@@ -2,10 +2,10 @@
 
 import { tool } from 'ai';
 import { z } from 'zod';
+import { storeIdOf } from '#server/store-builds.ts';
 import { critiqueAppScreenshots, fetchAppShots, fetchShotsBeside } from './app-pictures.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { anyAppInput } from './store-app.ts';
-import { storeIdOf } from './store-builds.ts';
 import { rights } from './tool-rights.ts';
 
 const wanted = { appId: anyAppInput, platform: z.enum(['apple', 'google']).default('apple') };

@@ -4,8 +4,8 @@ import { tool } from 'ai';
 import { z } from 'zod';
 import { DAY_MS } from '#common/times.ts';
 import { loadAppsOfUser } from '#server/owner-apps.ts';
+import { storeBuildsIn } from '#server/store-builds.ts';
 import { anyAppInput, resolveUser } from './store-app.ts';
-import { storeBuildsIn } from './store-builds.ts';
 import { countStoreReviews, listStoreReviews, type ReviewFilter } from './store-reviews.ts';
 import { rights } from './tool-rights.ts';
 

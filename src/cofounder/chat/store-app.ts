@@ -2,8 +2,8 @@
 
 import { z } from 'zod';
 import { loadAppsOfUser } from '#server/owner-apps.ts';
+import { storeBuildsIn } from '#server/store-builds.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
-import { storeBuildsIn } from './store-builds.ts';
 
 export const anyAppInput = z.string().optional().describe('The current app when left out.');
 

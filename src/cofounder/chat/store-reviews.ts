@@ -18,7 +18,7 @@ import {
   normalizeGooglePlayReviews,
 } from '#integrations/google-play/reviews.ts';
 import { supabase } from '#server/database/client.ts';
-import type { StoreBuilds } from './store-builds.ts';
+import type { StoreBuilds } from '#server/store-builds.ts';
 
 type StoreReview = {
   store: 'App Store' | 'Google Play';

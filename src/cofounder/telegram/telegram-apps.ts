@@ -1,15 +1,17 @@
 /** Which app a message is about when it names none. */
 
+import { dedupeUserAppsByProduct } from '#common/products.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
-import { listUserAppsForOwner } from '../chat/app-context.ts';
+import { loadOwnerApps } from '#server/owner-apps.ts';
 
 const CONVERSATION_MS = 30 * 60_000;
 
-/** The live app of the newest briefing, else the first live one, else that of the newest run. */
+/** The live product of the newest briefing, else the first live one, else that of the newest run. */
 export async function pickCurrentApp(ownerEmail: string): Promise<string | null> {
-  const apps = await listUserAppsForOwner(ownerEmail);
-  const live = apps.filter(({ isLive }) => isLive).map(({ appId }) => appId);
+  const apps = await loadOwnerApps(ownerEmail);
+  const products = dedupeUserAppsByProduct(apps.filter(({ is_live }) => is_live));
+  const live = products.map(({ app_id }) => app_id);
   if (live.length > 0) {
     const { data } = await supabase
       .from('cofounder_reports')

@@ -79,6 +79,18 @@ test('an app of Google Play alone has only drafts', async () => {
   expect(service.requests).toEqual([]);
 });
 
+test("a change that was proposed for the product's build on Google Play reaches the App Store", async () => {
+  const product_group_id = crypto.randomUUID();
+  await client.from('user_apps').update({ product_group_id }).eq('user_id', userId);
+  const android = { app_id: 4711, store_app_id: 'com.lanternrow.tides', platform: 'android' };
+  await client.from('user_apps').insert({ user_id: userId, product_group_id, ...android });
+  const action = { ...keywords, field: 'promotional_text', proposedValue: 'Spring' } as const;
+  expect(await AscWriteProvider.execute(action, { ownerEmail }, { appId: '4711' })).toMatchObject({
+    detail: 'It shows in the App Store now.',
+  });
+  expect(await withLiveText(ownerEmail, '4711', action)).toMatchObject({ currentValue: 'Spring' });
+});
+
 test('a review is answered whether or not its copy is here', async () => {
   const [review, other] = reviewsOf(company, app, 'apple');
   const answer = (reviewId = '') =>

@@ -17,10 +17,10 @@ import { getGooglePlayCredentialsFull } from '#integrations/google-play/credenti
 import {
   saveMetadataActionAsLocalizationDraft,
   saveVersionActionAsOrvantaDraft,
-  shouldUseMetadataDraftOnly,
 } from '#integrations/growth/localization/store-action-drafts.ts';
 import { resolveGooglePlayPackageName } from '#server/app-lookup.ts';
 import { optional } from '#server/optional.ts';
+import { storeBuildsOf } from '#server/store-builds.ts';
 import type { ActionExecutionResult, ActionProvider } from '../executor-interface.ts';
 import { GOOGLE_PLAY_TEXT } from '../live-texts.ts';
 import { refusal, unanswered } from './unanswered.ts';
@@ -39,24 +39,25 @@ export const AscWriteProvider: ActionProvider = {
       return refusal(`AscWriteProvider does not handle action type: ${action.type}`);
     }
     if (!app) return refusal('AscWrite: missing appId');
-    const appId = String(app);
+    const { appleId } = await storeBuildsOf(ownerEmail, String(app));
+    const appId = appleId ?? String(app);
     switch (action.type) {
       case 'asc_metadata_update': {
         const tooLong = validateAscMetadataValue(action.field, action.proposedValue);
         if (tooLong) return refusal(tooLong);
-        return writeOrDraft(ownerEmail, appId, {
-          write: () => executeAscMetadataUpdate(ownerEmail, appId, action),
+        return writeOrDraft(appleId, {
+          write: (storeId) => executeAscMetadataUpdate(ownerEmail, storeId, action),
           draft: () => saveMetadataActionAsLocalizationDraft(ownerEmail, appId, action),
         });
       }
       case 'asc_version_create':
-        return writeOrDraft(ownerEmail, appId, {
-          write: () => executeAscVersionCreate(ownerEmail, appId, action),
+        return writeOrDraft(appleId, {
+          write: (storeId) => executeAscVersionCreate(ownerEmail, storeId, action),
           draft: () => saveVersionActionAsOrvantaDraft(ownerEmail, appId, action),
         });
       case 'ppo_experiment_create': {
-        // Once more would be a second experiment.
-        const experiment = executeAscPpoExperimentCreateAction(ownerEmail, appId, action);
+        if (!appleId) return refusal("The app isn't in the App Store.");
+        const experiment = executeAscPpoExperimentCreateAction(ownerEmail, appleId, action);
         return experiment.then(
           (written) => ({ success: true, ...written }),
           (error) => unanswered('App Store Connect', error),
@@ -71,23 +72,22 @@ type OfApp = ActionOf<'asc_metadata_update' | 'asc_version_create' | 'ppo_experi
 const isOfApp = (action: ExternalAction): action is OfApp =>
   ['asc_metadata_update', 'asc_version_create', 'ppo_experiment_create'].includes(action.type);
 
-type Ways = { write: () => Promise<StoreWrite>; draft: () => Promise<string> };
+type Ways = { write: (storeId: string) => Promise<StoreWrite>; draft: () => Promise<string> };
 
 /**
  * What Apple won't take is kept as a draft, and the owner reads why. An outage or a refused key is no
  * reason for that: approved again, the change arrives.
  */
 async function writeOrDraft(
-  ownerEmail: string,
-  appId: string,
+  storeId: string | null,
   { write, draft }: Ways,
 ): Promise<ActionExecutionResult> {
-  if (await shouldUseMetadataDraftOnly(ownerEmail, appId)) {
+  if (!storeId) {
     const detail = "Saved as a draft under My Apps: the app isn't in the App Store.";
     return { success: true, externalId: await draft(), detail };
   }
   try {
-    return { success: true, ...(await write()) };
+    return { success: true, ...(await write(storeId)) };
   } catch (error) {
     const isRefused = error instanceof ServiceError && !isPassingFailure(error);
     if (!isRefused || error.kind === 'auth' || error.kind === 'forbidden') throw error;

@@ -3,6 +3,7 @@
 import type { AskResult } from '#common/api/ask.ts';
 import { cutText } from '#common/short-text.ts';
 import { optional } from '#server/optional.ts';
+import { storeBuildsOf } from '#server/store-builds.ts';
 import { ensureStoreIntegrations } from '../../actions/store-integrations.ts';
 import { buildAskTheme } from '../../knowledge/library-context.ts';
 import { resolveLlmChain } from '../../models/llm-providers.ts';
@@ -10,7 +11,6 @@ import { mapPreferences } from '../../preferences/preference-fields.ts';
 import { loadCofounderPreferences } from '../../preferences/preferences.ts';
 import { loadOpenProposals, queuedActionIds } from '../ask-tools-proposals.ts';
 import { knownSources } from '../known-sources.ts';
-import { storeBuildsOf } from '../store-builds.ts';
 import { buildAskTools } from '../tool-routing/ask-tools.ts';
 import { writeAnswer } from './model-answer.ts';
 import { acceptsOffer, EXECUTE_NOTE, offersChange } from './offers.ts';

@@ -1,7 +1,6 @@
 /** Approved changes that a store doesn't take are kept under "My Apps" as drafts. */
 
 import type { ActionOf } from '#common/action-schemas.ts';
-import { parseStorePlatform } from '#common/store-platform.ts';
 import type { OwnerApp } from '#server/owner-apps.ts';
 import { getWebSupabase } from '#server/web-database.ts';
 import { getDraftSource, resolveUserAppByAppleId, saveLocalizationDraft } from './drafts.ts';
@@ -9,15 +8,6 @@ import { getDraftSource, resolveUserAppByAppleId, saveLocalizationDraft } from '
 /** Whether a change was only kept here. No store shows it, so it has no effect that one could wait for. */
 export const isDraftReference = (externalId: string | null | undefined): boolean =>
   /^(?:version-)?draft:/.test(externalId ?? '');
-
-/** An app on Google Play has no page in the App Store to write to. */
-export async function shouldUseMetadataDraftOnly(
-  ownerEmail: string,
-  appAppleId: string,
-): Promise<boolean> {
-  const app = await resolveUserAppByAppleId(ownerEmail, appAppleId);
-  return parseStorePlatform(app?.platform) === 'google';
-}
 
 async function listedApp(ownerEmail: string, appAppleId: string): Promise<OwnerApp> {
   const app = await resolveUserAppByAppleId(ownerEmail, appAppleId);

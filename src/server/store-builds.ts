@@ -8,8 +8,8 @@ import {
   parseStorePlatform,
   type StorePlatform,
 } from '#common/store-platform.ts';
-import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
-import { buildsOf } from '#server/product-groups.ts';
+import { findOwnerApp, loadOwnerApps, type OwnerApp } from './owner-apps.ts';
+import { buildsOf } from './product-groups.ts';
 
 export type StoreBuilds = {
   name: string | null;
