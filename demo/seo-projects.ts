@@ -1,7 +1,7 @@
 /** The website of the company's first app has been watched for two months. */
 
-import type { SeoKeywordMetrics } from '#bridge/seo.ts';
 import { addDays, isoDaysAgo } from '#common/days.ts';
+import type { SeoKeywordMetrics } from '#common/seo.ts';
 import type { Company } from './company.ts';
 import { figuresOf, resultPage, searchesAround, websiteOf, websitesOf } from './web-rankings.ts';
 

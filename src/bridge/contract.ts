@@ -16,7 +16,6 @@ import type { LocalChatRequests, LocalChatStreamEvent } from './local-chat.ts';
 import type { LocalDataRequests } from './local-data.ts';
 import type { RevenueRequests } from './revenue.ts';
 import type { ReviewRequests } from './reviews.ts';
-import type { SeoRequests } from './seo.ts';
 import type { SyncEvent, SyncRequests, SyncRun } from './sync.ts';
 import type { TerminalMessages, TerminalPushes, TerminalRequests } from './terminals.ts';
 import type { StudioRequests, UgcLocalEvent } from './ugc.ts';
@@ -30,7 +29,6 @@ export type BridgeRequests = SyncRequests &
   RevenueRequests &
   ReviewRequests &
   KeywordTrackerRequests &
-  SeoRequests &
   StudioRequests &
   LocalChatRequests &
   CofounderRequests &
@@ -95,7 +93,6 @@ export const REQUEST_CHANNELS: Readonly<Record<keyof BridgeRequests, string>> = 
   refreshKeywordRanks: 'desktop:refresh-keyword-ranks',
   refreshTrackedKeyword: 'desktop:refresh-tracked-keyword',
 
-  seoLocalRequest: 'desktop:seo-local-request',
   ugcLocalRequest: 'desktop:ugc-local-request',
 
   localLlmStatus: 'desktop:local-llm-status',

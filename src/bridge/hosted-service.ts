@@ -1,5 +1,7 @@
 /** Sign-in and calls to the hosted service. */
 
+import type { ApiBase } from '#common/api/route.ts';
+
 /** Where the hosted service is, settled once when the application starts. */
 export type HostedService = {
   databaseUrl: string;
@@ -32,7 +34,7 @@ export type AuthenticatedRequest = {
   path: string;
   body?: unknown;
   accessToken: string;
-  apiBase: 'web' | 'api';
+  apiBase: ApiBase;
   /** The workspace in use unless said otherwise. */
   workspaceId?: string | null;
   /** The workspace in use belongs to somebody else. */

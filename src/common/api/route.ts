@@ -3,8 +3,8 @@
  * handler, the pages' hooks and made-up services take path and types from there.
  */
 
-/** `web` is the website's own API; all else is answered by `api`. */
-export type ApiBase = 'web' | 'api';
+/** `web` is the website's own API, and `api` answers all else; `machine` is this one, whatever was chosen. */
+export type ApiBase = 'web' | 'api' | 'machine';
 
 export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
@@ -53,16 +53,7 @@ const routeOf =
 export const coreRoute = routeOf('api');
 export const webRoute = routeOf('web');
 
-/** Whether a request asks for one of the routes; its path may lack the first slash. */
-export const isFor = (
-  request: { apiBase: ApiBase; method: string; path: string },
-  routes: Readonly<Record<string, SomeRoute>>,
-): boolean =>
-  Object.values(routes).some(
-    ({ apiBase, method, path }) =>
-      request.apiBase === apiBase &&
-      request.method === method &&
-      new RegExp(
-        `^/?${path.slice(1).replace(/\?.*/, '').replace(/:\w+/g, '[^/?]+')}(?:\\?|$)`,
-      ).test(request.path),
-  );
+/** The same, asked of this machine where its owner has chosen the hosted service. */
+export const onThisMachine = <Input extends object, Reply>(
+  route: Route<Input, Reply>,
+): Route<Input, Reply> => ({ ...route, apiBase: 'machine' });

@@ -7,7 +7,7 @@ import {
   createHostedApi,
   type HostedApi,
   identityFromToken,
-  type LocalCofounder,
+  type OwnAnswers,
   resolveWebApiTimeoutMs,
 } from './hosted-api.ts';
 import { configuredHostedService } from './hosted-service.ts';
@@ -40,12 +40,12 @@ beforeEach(() => {
 });
 afterAll(() => server.close());
 
-function hostedApi(entries: Record<string, string> = {}, localCofounder?: LocalCofounder) {
+function hostedApi(entries: Record<string, string> = {}, ownAnswers?: OwnAnswers[]) {
   const authStorage = {
     authStorageGet: async (key: string) => entries[key] ?? null,
     authStorageSet: async () => undefined,
   };
-  return createHostedApi({ hostedService: service, authStorage, localCofounder });
+  return createHostedApi({ hostedService: service, authStorage, ownAnswers });
 }
 
 const call = { method: 'POST', path: 'apps?x=1', accessToken: 'T', apiBase: 'web' } as const;
@@ -74,15 +74,14 @@ test('a forwarded call carries the token and the workspace, and replies whatever
 });
 
 test('a co-founder on this machine that cannot start is a reply', async () => {
-  const api = hostedApi(
-    {},
+  const api = hostedApi({}, [
     {
       handles: ({ path }) => path.startsWith('cofounder'),
       request: async () => {
         throw new Error('No disk space');
       },
     },
-  );
+  ]);
   expect(await api.callAuthenticatedApi({ ...call, path: 'cofounder/ask' })).toEqual({
     ok: false,
     status: 503,

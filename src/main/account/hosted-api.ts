@@ -21,8 +21,8 @@ import { parseStorePlatform, storeDevice } from '#common/store-platform.ts';
 import { requestFailure } from '#node/request-failure.ts';
 import type { AuthStorage } from './auth-storage.ts';
 
-/** The co-founder on this machine, which answers its own part of the core API. */
-export type LocalCofounder = {
+/** What answers a part of the APIs on this machine. */
+export type OwnAnswers = {
   handles: (request: AuthenticatedRequest) => boolean;
   request: (request: AuthenticatedRequest) => Promise<ApiProxyResult>;
 };
@@ -30,7 +30,8 @@ export type LocalCofounder = {
 type HostedApiOptions = {
   hostedService: HostedService;
   authStorage: AuthStorage;
-  localCofounder?: LocalCofounder;
+  /** Each is asked in turn; what none of them handles is the hosted service's. */
+  ownAnswers?: readonly OwnAnswers[];
 };
 
 type Query<Method extends keyof HostedServiceRequests> = Parameters<
@@ -42,7 +43,7 @@ const JSON_BODY = { 'Content-Type': 'application/json' };
 
 export type HostedApi = ReturnType<typeof createHostedApi>;
 
-export function createHostedApi({ hostedService, authStorage, localCofounder }: HostedApiOptions) {
+export function createHostedApi({ hostedService, authStorage, ownAnswers = [] }: HostedApiOptions) {
   const activeWorkspace = () => authStorage.authStorageGet(ACTIVE_WORKSPACE_KEY);
 
   /** Whom a call is made for, and in which workspace: the one in use unless `workspaceId` is given. */
@@ -86,9 +87,10 @@ export function createHostedApi({ hostedService, authStorage, localCofounder }: 
 
   /** Never rejects for the co-founder on this machine: what keeps it from starting is a reply. */
   async function callAuthenticatedApi(request: AuthenticatedRequest): Promise<ApiProxyResult> {
-    if (!localCofounder?.handles(request)) return callAuthenticatedWebApi(request);
+    const own = ownAnswers.find(({ handles }) => handles(request));
+    if (!own) return callAuthenticatedWebApi(request);
     try {
-      return await localCofounder.request(request);
+      return await own.request(request);
     } catch (error) {
       const message = errorMessage(error) || 'The local co-founder could not start.';
       const data = { error: { code: 'LOCAL_COFOUNDER_UNAVAILABLE', message } };

@@ -41,11 +41,11 @@ import { localChatRequests } from '../bridge/local-chat-requests.ts';
 import { localDataRequests } from '../bridge/local-data-requests.ts';
 import { pageSettings, pushesOf, registerRequests } from '../bridge/register.ts';
 import { reviewRequests } from '../bridge/review-requests.ts';
-import { seoRequests } from '../bridge/seo-requests.ts';
 import { storeLookupRequests } from '../bridge/store-lookup-requests.ts';
 import { routingModeOf, syncRequests } from '../bridge/sync-requests.ts';
 import { createCofounderLocalManager } from '../cofounder-worker/manager.ts';
 import { repairConnectorCredentials } from '../secrets/connector-credentials.ts';
+import { createSeoAnswers } from '../seo/answers.ts';
 import { startDueScans } from '../seo/schedule.ts';
 import type { Shell } from './application.ts';
 import { findMediaFile } from './media-files.ts';
@@ -80,9 +80,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     seo: async ({ ownerEmail, path }) => {
       // Fails for anybody but the signed-in owner.
       await accessToken({ ownerEmail });
-      if (!isHere('dataforseo', 'seo')) return null;
-      const { handleLocalSeoRequest } = await import('../seo/requests/router.ts');
-      return handleLocalSeoRequest({ method: 'GET', path, ownerEmail }, database);
+      return seo.read({ ownerEmail, path });
     },
     hasAnalytics: (of) => analyticsReads.hasAnalytics(of),
     analytics: (of) => analyticsReads.analytics(of),
@@ -103,6 +101,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
         answers,
       );
   const database = openDesktopDatabase();
+  const seo = createSeoAnswers(database, () => isHere('dataforseo', 'seo'));
   noticeMissingStoreFiles(database);
   setUnreadableStoreFilesAside();
   migrateLegacyConnectorDb();
@@ -175,7 +174,11 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     syncConnectors: syncs.syncConnectorsForCofounder,
     answers,
   });
-  const hostedApi = createHostedApi({ hostedService, authStorage, localCofounder: cofounder });
+  const hostedApi = createHostedApi({
+    hostedService,
+    authStorage,
+    ownAnswers: [cofounder, seo.pages],
+  });
   const studio = startStudio({
     ...{ hostedService, hostedApi, desktop },
     emit: pushesOf(bridge, 'onUgcLocalEvent'),
@@ -198,7 +201,6 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
     ...localDataRequests(database),
     ...storeLookupRequests(hostedApi),
     ...reviewRequests({ hostedService, hostedApi }),
-    ...seoRequests(database),
     ugcLocalRequest: studio.answer,
     ...localChatRequests({
       database,

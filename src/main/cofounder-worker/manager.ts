@@ -13,7 +13,7 @@ import type {
 } from '#bridge/hosted-service.ts';
 import { aiVisibilityScanRoutes } from '#common/api/ai-visibility.ts';
 import { askRoutes } from '#common/api/ask.ts';
-import { isFor } from '#common/api/route.ts';
+import { isFor } from '#common/api/request.ts';
 import { workflowStepRoutes } from '#common/api/workflow-steps.ts';
 import type {
   CofounderJobNotice,

@@ -1,14 +1,14 @@
 /** What is wrong with the pages of a website, and how well it does as a whole. */
 
+import { counted } from '#common/counted.ts';
+import { sumOf } from '#common/figures.ts';
 import type {
   AuditIssue,
   AuditIssueCode,
   AuditSeverity,
   SeoSiteAudit,
   SeoSiteAuditDetail,
-} from '#bridge/seo.ts';
-import { counted } from '#common/counted.ts';
-import { sumOf } from '#common/figures.ts';
+} from '#common/seo.ts';
 import type { CrawlPage, CrawlRecord } from './site-crawler/crawl-site.ts';
 import type { ParsedPage } from './site-crawler/parse-html.ts';
 

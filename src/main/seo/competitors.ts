@@ -1,7 +1,7 @@
 /** Who else ranks for a project's searches: found in the results, and looked into on request. */
 
-import type { SeoCompetitorAnalysis, SeoProject } from '#bridge/seo.ts';
 import { errorMessage } from '#common/error-message.ts';
+import type { SeoCompetitorAnalysis, SeoProject } from '#common/seo.ts';
 import { createLogger } from '#node/logger.ts';
 import { fetchRankedKeywords } from './keyword-research.ts';
 import { assertBudget } from './provider-budget.ts';

@@ -1,5 +1,7 @@
 /** Reports on any website: what it ranks for, and who links to it. Each is kept, and paid for once a week. */
 
+import { normalizeDomain } from '#common/domains.ts';
+import { asText, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import type {
   BacklinkProfile,
   DomainOverview,
@@ -7,9 +9,7 @@ import type {
   DomainReportKind,
   SeoDomainReport,
   SeoProject,
-} from '#bridge/seo.ts';
-import { normalizeDomain } from '#common/domains.ts';
-import { asText, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+} from '#common/seo.ts';
 import { DAY_MS, HOUR_MS } from '#common/times.ts';
 import { optional } from '#server/optional.ts';
 import { seoDb } from './database.ts';

@@ -19,10 +19,6 @@ export const notFound = (message = 'That does not exist here.') =>
 
 export const badRequest = (message: string) => new LocalSeoError('BAD_REQUEST', message, 400);
 
-/** For what only the hosted service can do. */
-export const unsupported = (feature: string) =>
-  new LocalSeoError('UNSUPPORTED', `${feature} needs the hosted Orvanta service.`, 501);
-
 const SQLITE_FULL = 13;
 
 /** What the database says of itself is for the log. Null for other failures. */

@@ -1,9 +1,9 @@
 /** What the provider knows of keywords: volumes, prices, related searches, and who ranks for them. */
 
-import type { MonthlySearches, SearchIntent, SeoKeywordMetrics, SeoProject } from '#bridge/seo.ts';
 import { inChunks } from '#common/chunks.ts';
 import { normalizeDomain } from '#common/domains.ts';
 import { asArray, asText, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import type { MonthlySearches, SearchIntent, SeoKeywordMetrics, SeoProject } from '#common/seo.ts';
 import { optional } from '#server/optional.ts';
 import { assertBudget } from './provider-budget.ts';
 import { atProvider, type SendTask } from './provider-tasks.ts';

@@ -1,8 +1,8 @@
 /** Fills a new project with what the provider knows of its website already. */
 
-import type { SeoBootstrap, SeoProject } from '#bridge/seo.ts';
 import { counted } from '#common/counted.ts';
 import { errorMessage } from '#common/error-message.ts';
+import type { SeoBootstrap, SeoProject } from '#common/seo.ts';
 import { createLogger } from '#node/logger.ts';
 import {
   fetchDomainCompetitors,

@@ -1,12 +1,12 @@
 /** Where a project stands as a whole: figures over its keywords, day by day, and what moved most. */
 
+import { rounded } from '#common/rounded.ts';
 import type {
   SeoKeywordMover,
   SeoProject,
   SeoProjectStats,
   SeoVisibilityPoint,
-} from '#bridge/seo.ts';
-import { rounded } from '#common/rounded.ts';
+} from '#common/seo.ts';
 import { type FollowedKeyword, keywordStats, TRACKED_DEPTH } from '#common/seo.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { seoDb } from './database.ts';

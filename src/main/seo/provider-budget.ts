@@ -1,9 +1,9 @@
 /** What a project spends at the provider, and how much of its day's budget is left. */
 
-import type { SeoProject } from '#bridge/seo.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { rounded } from '#common/rounded.ts';
+import type { SeoProject } from '#common/seo.ts';
 import { createLogger } from '#node/logger.ts';
 import { seoDb } from './database.ts';
 import { LocalSeoError } from './errors.ts';

@@ -1,7 +1,7 @@
 /** The owner's login at DataForSEO, in the system's keychain. It is shown masked, and its password never. */
 
-import type { SeoProviderStatus } from '#bridge/seo.ts';
 import { errorMessage } from '#common/error-message.ts';
+import type { SeoProviderStatus } from '#common/seo.ts';
 import {
   type DataForSeoAuth,
   fetchAccountBalance,

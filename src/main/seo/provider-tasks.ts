@@ -1,7 +1,7 @@
 /** Work at the provider for one project: every task it sends is booked, those that fail too. */
 
-import type { SeoProject } from '#bridge/seo.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
+import type { SeoProject } from '#common/seo.ts';
 import {
   type DataForSeoAuth,
   dfsPost,

@@ -1,6 +1,6 @@
 /** Looks up where a project stands for one of its keywords, and remembers it. */
 
-import type { SeoKeyword, SeoProject, SeoRankCheck } from '#bridge/seo.ts';
+import type { SeoKeyword, SeoProject, SeoRankCheck } from '#common/seo.ts';
 import { createLogger } from '#node/logger.ts';
 import { reasonOf } from './errors.ts';
 import { getBudgetState, recordSpend } from './provider-budget.ts';

@@ -1,8 +1,8 @@
 /** Checks all keywords of a project, a few at a time, and one scan a project at a time. */
 
-import type { SeoKeyword, SeoProject, SeoRankCheck, SeoScanSummary } from '#bridge/seo.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { pMap } from '#common/p-map.ts';
+import type { SeoKeyword, SeoProject, SeoRankCheck, SeoScanSummary } from '#common/seo.ts';
 import { movement } from '#common/seo.ts';
 import { createLogger } from '#node/logger.ts';
 import { discoverCompetitors } from './competitors.ts';

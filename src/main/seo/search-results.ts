@@ -1,8 +1,8 @@
 /** A page of Google's results, and where a project stands on it. */
 
-import type { AiOverview, OrganicItem, SeoProject, SeoRankCheck } from '#bridge/seo.ts';
 import { domainMatches, normalizeDomain } from '#common/domains.ts';
 import { asArray, asText, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
+import type { AiOverview, OrganicItem, SeoProject, SeoRankCheck } from '#common/seo.ts';
 import { TRACKED_DEPTH } from '#common/seo.ts';
 import { resolveDeviceParams } from '#integrations/dataforseo.ts';
 import { itemsOf, numberOf } from './keyword-research.ts';

@@ -12,7 +12,7 @@ import type {
   SeoProject,
   SeoProviderStatus,
   SeoScanSummary,
-} from '#bridge/seo.ts';
+} from '#common/seo.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { resolveLanguageCode } from '#integrations/dataforseo.ts';
 import { createCompany } from '../../../demo/company.ts';
@@ -24,7 +24,7 @@ vi.stubEnv('ORVANTA_USER_DATA', folder);
 vi.stubEnv('ORVANTA_KEYCHAIN', 'file');
 
 const { openDesktopDatabase } = await import('#main/databases/desktop-database.ts');
-const { answerSeoRequest } = await import('./requests/router.ts');
+const { createSeoEngine } = await import('./engine.ts');
 const { seoDb } = await import('./database.ts');
 const { listActiveKeywords } = await import('./store/keywords.ts');
 const { recordKnownPosition } = await import('./store/rank-checks.ts');
@@ -33,6 +33,7 @@ const { scanDueProjects } = await import('./due-scans.ts');
 
 const owner = 'maya@lanternrow.example';
 const database = openDesktopDatabase();
+const answer = createSeoEngine(database);
 let provider: DataForSeoService;
 
 /** What the replies hold, of which each has a part. */
@@ -53,8 +54,12 @@ type Reply = {
 };
 
 async function ask(method: string, route: string, body?: object, ownerEmail = owner) {
-  const request = { method, path: route, ownerEmail, ...(body && { body }) } as never;
-  return answerSeoRequest(request, database);
+  const { ok, status, data } = await answer({ method, path: `/seo${route}`, body }, ownerEmail);
+  const { data: reply, error } = data as {
+    data?: unknown;
+    error?: { code: string; message: string };
+  };
+  return { ok, status, data: reply, ...error };
 }
 
 async function get(method: string, route: string, body?: object): Promise<Reply> {

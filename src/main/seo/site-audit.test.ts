@@ -5,7 +5,7 @@ import { gzipSync } from 'node:zlib';
 import type { HttpBindings } from '@hono/node-server';
 import { Hono } from 'hono';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { SeoProject, SeoSiteAuditDetail } from '#bridge/seo.ts';
+import type { SeoProject, SeoSiteAuditDetail } from '#common/seo.ts';
 import { createCompany } from '../../../demo/company.ts';
 import { freePort } from '../../../demo/free-port.ts';
 import { startService } from '../../../demo/service.ts';

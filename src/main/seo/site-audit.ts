@@ -1,7 +1,7 @@
 /** Audits of websites: started at once, done in the background, and kept. */
 
-import type { SeoProject, SeoSiteAudit, SeoSiteAuditDetail } from '#bridge/seo.ts';
 import { addressOf } from '#common/domains.ts';
+import type { SeoProject, SeoSiteAudit, SeoSiteAuditDetail } from '#common/seo.ts';
 import { createLogger } from '#node/logger.ts';
 import { seoDb } from './database.ts';
 import { LocalSeoError, reasonOf } from './errors.ts';

@@ -1,11 +1,8 @@
 import { QueryClient } from '@tanstack/react-query';
-import { fieldsOf } from '#common/loose-values.ts';
 import { MINUTE_MS } from '#common/times.ts';
+import { mayPass } from '#renderer/data/api/error.ts';
 
 const MAX_RETRIES = 3;
-
-/** A database on this machine has waited its turn already: its failure is told at once. */
-const mayPass = (error: Error) => fieldsOf(error).code !== 'LOCAL_ERROR';
 
 export function makeQueryClient(): QueryClient {
   return new QueryClient({

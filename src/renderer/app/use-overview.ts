@@ -4,7 +4,8 @@ import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { useCallback, useEffect } from 'react';
 import type { DesktopOverview, RoutingPreference, SyncRun } from '#bridge/sync.ts';
 import type { DataMode, SyncTarget } from '#common/providers.ts';
-import { localDataKeys } from '#renderer/app-stores/store-analytics/queries.ts';
+import { LOCAL_DATA, localDataKeys } from '#renderer/app-stores/store-analytics/queries.ts';
+import { reload } from '#renderer/data/api/hooks.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { getAccessToken, getOwnerIdentity } from '#renderer/data/session.ts';
 import { syncActivityActions } from '#renderer/data/sync-activity.ts';
@@ -35,7 +36,7 @@ export function useOverview() {
   useEffect(
     () =>
       desktop().onSyncFinished(() => {
-        void queryClient.invalidateQueries({ queryKey: localDataKeys.all });
+        void reload(queryClient, ...LOCAL_DATA);
       }),
     [queryClient],
   );

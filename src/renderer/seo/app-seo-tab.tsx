@@ -2,7 +2,7 @@
 
 import { ArrowUpRight } from 'lucide-react';
 import { useState } from 'react';
-import type { SeoProject } from '#bridge/seo.ts';
+import type { SeoProject } from '#common/seo.ts';
 import { type UserApp, useUserApps } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { SectionTitle } from '#renderer/ui/layout/panel.tsx';

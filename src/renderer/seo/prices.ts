@@ -1,10 +1,10 @@
 /** What the owner's DataForSEO account pays, so that nobody finds out from the bill. */
 
-import type { SeoProjectStats } from '#bridge/seo.ts';
 import { counted } from '#common/counted.ts';
 import { grouped } from '#common/figures.ts';
+import type { SeoProjectStats } from '#common/seo.ts';
 import { formatUsd } from '#renderer/ui/formatters.ts';
-import { useIsLocalSeo } from './request-routing.ts';
+import { useIsLocalSeo } from './mode.ts';
 
 /** In US dollars: the list prices for as many results as are asked for. */
 export const PRICES = {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { SeoProjectStats, SeoScanSummary } from '#bridge/seo.ts';
+import type { SeoProjectStats, SeoScanSummary } from '#common/seo.ts';
 import { findLinkedSeoProject } from './app-seo-tab.tsx';
 import { describeScanOutcome, scanTone } from './overview/figures.ts';
 import { guessPageType } from './page-briefs/page-types.ts';

@@ -2,8 +2,9 @@
 
 import { Layers, Plus } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import type { SeoProject } from '#bridge/seo.ts';
 import { counted } from '#common/counted.ts';
+import type { SeoProject } from '#common/seo.ts';
+import type { ExpandedKeyword, SeoTemplatePreset } from '#common/seo-outreach.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { useUserApps } from '#renderer/data/user-apps.ts';
 import { Button, Input, Textarea } from '#renderer/ui/controls.tsx';
@@ -21,13 +22,7 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import {
-  type ExpandedKeyword,
-  type SeoTemplatePreset,
-  useExpandTemplate,
-  useTemplatePresets,
-  useTrackTemplateKeywords,
-} from './data/pages.ts';
+import { useExpandTemplate, useTemplatePresets, useTrackTemplateKeywords } from './data/pages.ts';
 import { listedIn } from './keywords/add-keywords.tsx';
 import type { Selection } from './keywords/keyword-table.tsx';
 import { PickableRow } from './keywords/pickable-row.tsx';
@@ -113,7 +108,7 @@ function TemplatePlanner({ project, onBrief }: TemplatePlannerProps) {
     expanding.mutate(
       { projectId: project.id, template, variables },
       {
-        onSuccess: (rows) => {
+        onSuccess: ({ rows }) => {
           const worthIt = rows.filter((row) => !row.zeroVolume && !row.alreadyTracked);
           setSelection(new Set(worthIt.map(({ keyword }) => keyword)));
         },
@@ -163,7 +158,7 @@ function TemplatePlanner({ project, onBrief }: TemplatePlannerProps) {
       </form>
       {expanding.data && (
         <>
-          <ExpandedTable rows={expanding.data} {...{ selection, setSelection, onBrief }} />
+          <ExpandedTable rows={expanding.data.rows} {...{ selection, setSelection, onBrief }} />
           <div className="flex justify-end border-t border-border p-3">
             <Button
               size="sm"

@@ -1,17 +1,22 @@
-import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
-import type { SeoReplies } from '#bridge/seo.ts';
+import { onThisMachine } from '#common/api/route.ts';
+import { seoProviderRoutes, seoRoutes } from '#common/api/seo.ts';
+import { callApi } from '#renderer/data/api/call.ts';
+import { reload, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
-import { seoKeys } from '#renderer/seo/data/keys.ts';
-import { callLocal } from '#renderer/seo/request-routing.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { FeedbackBanner, InlineError } from '#renderer/ui/states.tsx';
 
-const PATH = '/settings/provider';
+const routes = {
+  getProvider: onThisMachine(seoProviderRoutes.getProvider),
+  setProvider: onThisMachine(seoProviderRoutes.setProvider),
+  removeProvider: onThisMachine(seoProviderRoutes.removeProvider),
+};
 
 type Change = 'save' | 'remove';
 
@@ -20,26 +25,25 @@ export function DataForSeoKeySection({ onSaved }: { onSaved: () => Promise<void>
   const queryClient = useQueryClient();
   const [login, setLogin] = useState('');
   const [password, setPassword] = useState('');
-  const provider = useQuery({
-    queryKey: ['dataforseo-key'],
-    queryFn: async () =>
-      (await callLocal<SeoReplies['GET /settings/provider']>('GET', PATH)).provider,
+  const provider = useApiQuery(
+    routes.getProvider,
+    {},
     // The SEO screens change it too.
-    staleTime: 0,
-  });
+    { staleTime: 0, select: (reply) => reply.provider },
+  );
   const { data: status, refetch } = provider;
   const unread = useLoadError(provider);
   const typed = { login: login.trim(), password: password.trim() };
   const isComplete = typed.login !== '' && typed.password !== '';
   const change = useMutation({
-    mutationFn: (kind: Change) =>
-      kind === 'save' ? callLocal('PUT', PATH, typed) : callLocal('DELETE', PATH),
+    mutationFn: (kind: Change): Promise<unknown> =>
+      kind === 'save' ? callApi(routes.setProvider, typed) : callApi(routes.removeProvider, {}),
     onSuccess: async () => {
       setLogin('');
       setPassword('');
       await Promise.all([refetch(), onSaved()]);
       // What the SEO screens have read with the login before, or without any, is out of date.
-      void queryClient.invalidateQueries({ queryKey: seoKeys.all });
+      void reload(queryClient, seoRoutes);
     },
   });
   const running = change.isPending ? change.variables : null;

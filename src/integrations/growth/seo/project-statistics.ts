@@ -4,6 +4,9 @@
  */
 
 import { allRows } from '#common/all-rows.ts';
+import { requestOf } from '#common/api/request.ts';
+import type { Route } from '#common/api/route.ts';
+import { seoProjectRoutes } from '#common/api/seo.ts';
 import { camelCased } from '#common/camel-cased.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
@@ -25,9 +28,13 @@ const MICROS_PER_CENT = 10_000;
 type ProjectFilter = { enabled?: boolean; userAppId?: string };
 
 /** Null where the projects lie in the service's own tables. */
-async function askHere<Reply>(ownerEmail: string, path: string): Promise<Reply | null> {
+async function askHere<Input extends object, Reply>(
+  ownerEmail: string,
+  route: Route<Input, Reply>,
+  input: NoInfer<Input>,
+): Promise<Reply | null> {
   const ask = ownerSeo();
-  return ask && ((await ask({ ownerEmail, path })) as Reply);
+  return ask && ((await ask({ ownerEmail, path: requestOf(route, input).path })) as Reply);
 }
 
 /** The newest first. */
@@ -35,7 +42,7 @@ export async function listProjects(
   ownerEmail: string,
   { enabled, userAppId }: ProjectFilter = {},
 ): Promise<SeoProject[]> {
-  const here = await askHere<{ projects: SeoProject[] }>(ownerEmail, '/projects');
+  const here = await askHere(ownerEmail, seoProjectRoutes.listProjects, {});
   const projects = here?.projects ?? (await storedProjects(ownerEmail));
   return projects.filter(
     (project) =>
@@ -54,8 +61,8 @@ export async function getKeywordMovers(
   limit = 10,
 ): Promise<Movers> {
   // One limit holds for both lists there.
-  const path = `/projects/${projectId}/movers?days=${days}&limit=50`;
-  const here = await askHere<Movers>(ownerEmail, path);
+  const asked = { id: projectId, days, limit: 50 };
+  const here = await askHere(ownerEmail, seoProjectRoutes.getMovers, asked);
   if (!here) return storedMovers(ownerEmail, projectId, days, limit);
   const { gainers, losers } = here;
   return { gainers: gainers.slice(0, limit), losers: losers.slice(0, limit) };
@@ -65,8 +72,8 @@ export async function getProjectStats(
   project: SeoProject,
   windowDays = 30,
 ): Promise<SeoProjectStats> {
-  const path = `/projects/${project.id}/stats?days=${windowDays}`;
-  const here = await askHere<{ stats: SeoProjectStats }>(project.ownerEmail, path);
+  const asked = { id: project.id, days: windowDays };
+  const here = await askHere(project.ownerEmail, seoProjectRoutes.getStats, asked);
   return here?.stats ?? storedStats(project, windowDays);
 }
 

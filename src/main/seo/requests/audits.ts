@@ -1,31 +1,31 @@
 /** Audits of a project's website. */
 
+import type { seoAuditRoutes } from '#common/api/seo.ts';
 import { asText } from '#common/loose-values.ts';
+import type { Handlers } from '#server/api/area.ts';
+import { ownerOf } from '#server/api/requests.ts';
+import { ok } from '#server/http.ts';
 import { notFound } from '../errors.ts';
 import { deleteSiteAudit, getSiteAudit, listSiteAudits, startSiteAudit } from '../site-audit.ts';
-import { requireProject } from '../store/projects.ts';
 import { heldBetween } from '../store/rows.ts';
-import { numberIn, type SeoRequest } from './read-input.ts';
+import { numberIn, projectIn } from './read-input.ts';
 
-export async function handleAudits({ method, first: id, query, body, owner }: SeoRequest) {
-  if (!id && method === 'GET') {
-    const project = requireProject(owner, query.get('project') ?? '');
-    return { audits: listSiteAudits(project, heldBetween(numberIn(query, 'limit'), 1, 50, 20)) };
-  }
-  if (!id && method === 'POST') {
-    const project = requireProject(owner, String(body.projectId ?? ''));
-    const maxPages = Number.parseInt(String(body.maxPages), 10);
-    const asked = Number.isNaN(maxPages) ? null : maxPages;
-    return { audit: startSiteAudit(project, asText(body.url), asked) };
-  }
-  if (id && method === 'GET') {
-    const audit = getSiteAudit(owner, id);
+export const audits: Handlers<typeof seoAuditRoutes> = {
+  listAudits: (c, { project, limit }) =>
+    ok(c, {
+      audits: listSiteAudits(projectIn(c, project), heldBetween(numberIn(limit), 1, 50, 20)),
+    }),
+  startAudit: (c, { projectId, url, maxPages }) =>
+    ok(c, {
+      audit: startSiteAudit(projectIn(c, projectId), asText(url), numberIn(maxPages) ?? null),
+    }),
+  getAudit: (c, { id }) => {
+    const audit = getSiteAudit(ownerOf(c), String(id));
     if (!audit) throw notFound('Audit not found.');
-    return { audit };
-  }
-  if (id && method === 'DELETE') {
-    if (!deleteSiteAudit(owner, id)) throw notFound('Audit not found.');
-    return { deleted: true };
-  }
-  throw notFound();
-}
+    return ok(c, { audit });
+  },
+  deleteAudit: (c, { id }) => {
+    if (!deleteSiteAudit(ownerOf(c), String(id))) throw notFound('Audit not found.');
+    return ok(c, { deleted: true });
+  },
+};

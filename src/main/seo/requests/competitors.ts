@@ -1,7 +1,12 @@
 /** Competitors, and the keywords that only they rank for. */
 
+import type { seoCompetitorRoutes } from '#common/api/seo.ts';
 import { normalizeDomain } from '#common/domains.ts';
 import { trimmedText } from '#common/loose-values.ts';
+import type { SeoCompetitor } from '#common/seo.ts';
+import type { Handlers } from '#server/api/area.ts';
+import { ownerOf } from '#server/api/requests.ts';
+import { ok, type ServerContext } from '#server/http.ts';
 import { analyzeCompetitor } from '../competitors.ts';
 import { badRequest, notFound } from '../errors.ts';
 import {
@@ -13,60 +18,56 @@ import {
 } from '../store/competitors.ts';
 import { isNoiseCompetitorDomain } from '../store/domains.ts';
 import { addKeywords } from '../store/keywords.ts';
-import { requireProject } from '../store/projects.ts';
-import { numberIn, type SeoRequest, textIn, textsOf } from './read-input.ts';
+import { numberIn, projectIn, textIn, textsOf } from './read-input.ts';
 
-export async function handleCompetitors({ method, first, second, query, body, owner }: SeoRequest) {
-  if (!first && method === 'GET') {
-    const { id } = requireProject(owner, query.get('project') ?? '');
-    return { competitors: listCompetitors(id) };
-  }
-  if (!first && method === 'POST') {
-    const { id } = requireProject(owner, String(body.projectId ?? ''));
-    const domain = trimmedText(body.domain) ?? '';
+export const competitors: Handlers<typeof seoCompetitorRoutes> = {
+  listCompetitors: (c, { project }) =>
+    ok(c, { competitors: listCompetitors(projectIn(c, project).id) }),
+  addCompetitor: (c, given) => {
+    const { id } = projectIn(c, given.projectId);
+    const domain = trimmedText(given.domain) ?? '';
     if (isNoiseCompetitorDomain(normalizeDomain(domain) ?? '')) {
       throw badRequest('That platform ranks for everything: comparing with it tells nothing.');
     }
-    const competitor = addCompetitor(id, owner, { domain, label: trimmedText(body.label) });
+    const label = trimmedText(given.label);
+    const competitor = addCompetitor(id, ownerOf(c), { domain, label });
     if (!competitor) throw badRequest('That domain could not be parsed.');
-    return { competitor };
-  }
-  if (!first) throw notFound();
-  const competitor = findCompetitorForOwner(owner, first);
-  if (!competitor) throw notFound('Competitor not found.');
-  if (!second && method === 'DELETE') {
-    removeCompetitor(competitor.projectId, first);
-    return { deleted: true };
-  }
-  if (second === 'analyze' && method === 'POST') {
-    const project = requireProject(owner, competitor.projectId);
-    const analysis = await analyzeCompetitor(project, first);
+    return ok(c, { competitor });
+  },
+  removeCompetitor: (c, given) => {
+    const { projectId, id } = competitorIn(c, given.id);
+    removeCompetitor(projectId, id);
+    return ok(c, { deleted: true });
+  },
+  analyzeCompetitor: async (c, given) => {
+    const { projectId, id } = competitorIn(c, given.id);
+    const analysis = await analyzeCompetitor(projectIn(c, projectId), id);
     if (!analysis) throw notFound('Competitor not found.');
-    return { analysis };
-  }
-  throw notFound();
-}
-
-export async function handleGaps({ method, first, query, body, owner }: SeoRequest) {
-  if (!first && method === 'GET') {
-    const { id } = requireProject(owner, query.get('project') ?? '');
-    const gaps = listCompetitorKeywords(id, {
-      competitorId: textIn(query, 'competitor'),
-      onlyGaps: (textIn(query, 'mode') ?? 'gaps') === 'gaps',
-      minVolume: numberIn(query, 'minVolume'),
-      limit: numberIn(query, 'limit'),
+    return ok(c, { analysis });
+  },
+  listGaps: (c, given) => {
+    const gaps = listCompetitorKeywords(projectIn(c, given.project).id, {
+      competitorId: textIn(given.competitor),
+      onlyGaps: (textIn(given.mode) ?? 'gaps') === 'gaps',
+      minVolume: numberIn(given.minVolume),
+      limit: numberIn(given.limit),
     });
-    return { gaps, total: gaps.length };
-  }
-  if (first === 'track' && method === 'POST') {
-    const project = requireProject(owner, String(body.projectId ?? ''));
-    const keywords = Array.isArray(body.keywords) ? textsOf(body.keywords) : [];
-    if (keywords.length === 0) throw badRequest('Select at least one keyword.');
-    const { added, keywords: tracked } = addKeywords(project, {
-      keywords,
+    return ok(c, { gaps, total: gaps.length });
+  },
+  trackGaps: (c, given) => {
+    const project = projectIn(c, given.projectId);
+    const wanted = textsOf(given.keywords);
+    if (wanted.length === 0) throw badRequest('Select at least one keyword.');
+    const { added, keywords } = addKeywords(project, {
+      keywords: wanted,
       source: 'competitor_gap',
     });
-    return { keywords: tracked, added };
-  }
-  throw notFound();
+    return ok(c, { keywords, added });
+  },
+};
+
+function competitorIn(c: ServerContext, id: unknown): SeoCompetitor {
+  const competitor = findCompetitorForOwner(ownerOf(c), String(id));
+  if (!competitor) throw notFound('Competitor not found.');
+  return competitor;
 }

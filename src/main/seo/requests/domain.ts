@@ -1,6 +1,10 @@
-/** Reports on any website. Reading one never asks the provider. */
+/** Reports on any website. */
 
-import { asText } from '#common/loose-values.ts';
+import type { seoDomainRoutes } from '#common/api/seo.ts';
+import { asText, type LooseRecord } from '#common/loose-values.ts';
+import type { DomainReportKind, DomainReportRead } from '#common/seo.ts';
+import type { Handlers } from '#server/api/area.ts';
+import { ok, type ServerContext } from '#server/http.ts';
 import {
   getBacklinkProfile,
   getDomainOverview,
@@ -8,23 +12,34 @@ import {
   listReportDomains,
   resolveReportDomain,
 } from '../domain-reports.ts';
-import { notFound } from '../errors.ts';
-import { requireProject } from '../store/projects.ts';
-import type { SeoRequest } from './read-input.ts';
+import { projectIn } from './read-input.ts';
 
-export async function handleDomain({ method, first: kind, query, body, owner }: SeoRequest) {
-  if (kind !== 'overview' && kind !== 'backlinks') throw notFound();
-  if (method === 'GET') {
-    const project = requireProject(owner, query.get('project') ?? '');
-    const asked = query.get('domain');
-    // The screen asks for a website where the project has none.
-    const domain = asked || project.websiteDomain ? resolveReportDomain(project, asked) : null;
-    const report = domain && getLatestDomainReport(project, kind, domain);
-    return { report, recent: listReportDomains(project, kind) };
-  }
-  if (method !== 'POST') throw notFound();
-  const project = requireProject(owner, String(body.projectId ?? ''));
-  const request = { project, asked: asText(body.domain), refresh: body.refresh === true };
-  const run = kind === 'overview' ? getDomainOverview : getBacklinkProfile;
-  return { report: await run(request) };
+export const domains: Handlers<typeof seoDomainRoutes> = {
+  getDomainOverview: (c, given) => ok(c, stored(c, 'overview', given)),
+  getBacklinkProfile: (c, given) => ok(c, stored(c, 'backlinks', given)),
+  runDomainOverview: async (c, given) =>
+    ok(c, { report: await getDomainOverview(wanted(c, given)) }),
+  runBacklinkProfile: async (c, given) =>
+    ok(c, { report: await getBacklinkProfile(wanted(c, given)) }),
+};
+
+function stored<Kind extends DomainReportKind>(
+  c: ServerContext,
+  kind: Kind,
+  given: LooseRecord,
+): DomainReportRead<Kind> {
+  const project = projectIn(c, given.project);
+  const asked = asText(given.domain);
+  // The screen asks for a website where the project has none.
+  const domain = asked || project.websiteDomain ? resolveReportDomain(project, asked) : null;
+  return {
+    report: domain === null ? null : getLatestDomainReport(project, kind, domain),
+    recent: listReportDomains(project, kind),
+  };
 }
+
+const wanted = (c: ServerContext, given: LooseRecord) => ({
+  project: projectIn(c, given.projectId),
+  asked: asText(given.domain),
+  refresh: given.refresh === true,
+});

@@ -1,8 +1,14 @@
-/** The keywords that a project watches. */
+/** The keywords that a project watches, and the search for new ones. */
 
-import type { KeywordBand, KeywordSort, SeoKeyword } from '#bridge/seo.ts';
-import { badRequest, LocalSeoError, notFound, unsupported } from '../errors.ts';
+import type { seoKeywordRoutes } from '#common/api/seo.ts';
+import type { KeywordBand, KeywordSort, SeoKeyword } from '#common/seo.ts';
+import type { Handlers } from '#server/api/area.ts';
+import { ownerOf } from '#server/api/requests.ts';
+import { ok, type ServerContext } from '#server/http.ts';
+import { badRequest, LocalSeoError, notFound } from '../errors.ts';
+import { researchKeywords } from '../keyword-research.ts';
 import { checkKeywordRank } from '../rank-checks.ts';
+import { readManyKeywordMetrics } from '../store/keyword-metrics.ts';
 import {
   addKeywords,
   findKeywordForOwner,
@@ -11,76 +17,81 @@ import {
   removeKeyword,
   setKeywordActive,
 } from '../store/keywords.ts';
-import { requireProject } from '../store/projects.ts';
 import { listRankHistory } from '../store/rank-checks.ts';
-import { numberIn, type SeoRequest, textIn, textsOf } from './read-input.ts';
+import { numberIn, projectIn, textIn, textsOf } from './read-input.ts';
 
-export async function handleKeywords(request: SeoRequest) {
-  const { method, first, owner, body } = request;
-  if (first === 'seed') throw unsupported('Seed keywords');
-  if (first) return handleKeyword(request, first);
-  switch (method) {
-    case 'GET':
-      return list(request);
-    case 'POST': {
-      const project = requireProject(owner, String(body.projectId ?? ''));
-      const keywords = textsOf(body.keywords);
-      if (keywords.length === 0) throw badRequest('Add at least one keyword.');
-      const tags = Array.isArray(body.tags) ? textsOf(body.tags) : [];
-      return addKeywords(project, { keywords, tags });
+export const keywords: Handlers<typeof seoKeywordRoutes> = {
+  listKeywords: (c, given) => {
+    const { id } = projectIn(c, given.project);
+    const active = textIn(given.active);
+    const found = listKeywords(id, {
+      band: textIn(given.band) as KeywordBand | undefined,
+      sort: textIn(given.sort) as KeywordSort | undefined,
+      direction: textIn(given.direction),
+      search: textIn(given.search),
+      tag: textIn(given.tag),
+      active: active === undefined ? undefined : active === 'true',
+      limit: numberIn(given.limit),
+      offset: numberIn(given.offset),
+    });
+    return ok(c, found);
+  },
+  addKeywords: (c, given) => {
+    const project = projectIn(c, given.projectId);
+    const wanted = textsOf(given.keywords);
+    if (wanted.length === 0) throw badRequest('Add at least one keyword.');
+    return ok(c, addKeywords(project, { keywords: wanted, tags: textsOf(given.tags) }));
+  },
+  removeKeywords: (c, given) => {
+    const removed = textsOf(given.ids).filter((id) => {
+      const keyword = findKeywordForOwner(ownerOf(c), id);
+      return keyword && removeKeyword(keyword.projectId, id);
+    });
+    return ok(c, { deleted: removed.length });
+  },
+  getKeyword: (c, { id }) => ok(c, { keyword: keywordIn(c, id) }),
+  updateKeyword: (c, { id, isActive }) => {
+    const keyword = keywordIn(c, id);
+    if (typeof isActive === 'boolean') setKeywordActive(keyword.projectId, keyword.id, isActive);
+    return ok(c, { keyword: getKeyword(keyword.projectId, keyword.id) ?? keyword });
+  },
+  getKeywordHistory: (c, { id, days }) =>
+    ok(c, { history: listRankHistory(keywordIn(c, id).id, numberIn(days)) }),
+  checkKeyword: async (c, { id }) => {
+    const keyword = keywordIn(c, id);
+    const project = projectIn(c, keyword.projectId);
+    const options = { project, keyword, checkSource: 'live', isForced: true } as const;
+    const outcome = await checkKeywordRank(options);
+    if (outcome.status === 'checked') {
+      const { organic, aiOverview } = outcome.serp;
+      return ok(c, { rankCheck: outcome.rankCheck, serp: { organic, aiOverview } });
     }
-    case 'DELETE': {
-      const ids = Array.isArray(body.ids) ? textsOf(body.ids) : [];
-      const removed = ids.filter((id) => {
-        const keyword = findKeywordForOwner(owner, id);
-        return keyword && removeKeyword(keyword.projectId, id);
-      });
-      return { deleted: removed.length };
-    }
-    default:
-      throw notFound();
-  }
-}
+    const reason = outcome.status === 'failed' && outcome.error;
+    throw new LocalSeoError(
+      'CHECK_FAILED',
+      reason || 'The live check did not return a result.',
+      502,
+    );
+  },
 
-function list({ owner, query }: SeoRequest) {
-  const { id } = requireProject(owner, query.get('project') ?? '');
-  const active = query.get('active');
-  return listKeywords(id, {
-    band: textIn(query, 'band') as KeywordBand | undefined,
-    sort: textIn(query, 'sort') as KeywordSort | undefined,
-    direction: textIn(query, 'direction'),
-    search: textIn(query, 'search'),
-    tag: textIn(query, 'tag'),
-    active: active === null ? undefined : active === 'true',
-    limit: numberIn(query, 'limit'),
-    offset: numberIn(query, 'offset'),
-  });
-}
+  findIdeas: async (c, given) => {
+    const project = projectIn(c, given.projectId);
+    const [seed] = textsOf(given.seeds);
+    if (!seed) throw badRequest('Add a seed keyword.');
+    const ideas = await researchKeywords(project, seed);
+    return ok(c, { ideas, count: ideas.length });
+  },
+  getMetrics: (c, given) => {
+    const project = projectIn(c, given.projectId);
+    const wanted = textsOf(given.keywords);
+    if (wanted.length === 0) throw badRequest('Add at least one keyword.');
+    const metrics = [...readManyKeywordMetrics(wanted, project).values()];
+    return ok(c, { metrics, fetchedCount: 0, cachedCount: metrics.length });
+  },
+};
 
-async function handleKeyword({ method, second, query, body, owner }: SeoRequest, id: string) {
-  const keyword = findKeywordForOwner(owner, id);
+function keywordIn(c: ServerContext, id: unknown): SeoKeyword {
+  const keyword = findKeywordForOwner(ownerOf(c), String(id));
   if (!keyword) throw notFound('Keyword not found.');
-  if (!second && method === 'GET') return { keyword };
-  if (!second && method === 'PATCH') {
-    const { isActive } = body;
-    if (typeof isActive === 'boolean') setKeywordActive(keyword.projectId, id, isActive);
-    return { keyword: getKeyword(keyword.projectId, id) ?? keyword };
-  }
-  if (second === 'history' && method === 'GET') {
-    return { history: listRankHistory(id, numberIn(query, 'days')) };
-  }
-  if (second === 'live-check' && method === 'POST') return liveCheck(owner, keyword);
-  throw notFound();
-}
-
-async function liveCheck(owner: string, keyword: SeoKeyword) {
-  const project = requireProject(owner, keyword.projectId);
-  const options = { project, keyword, checkSource: 'live', isForced: true } as const;
-  const outcome = await checkKeywordRank(options);
-  if (outcome.status === 'checked') {
-    const { organic, aiOverview } = outcome.serp;
-    return { rankCheck: outcome.rankCheck, serp: { organic, aiOverview } };
-  }
-  const reason = outcome.status === 'failed' && outcome.error;
-  throw new LocalSeoError('CHECK_FAILED', reason || 'The live check did not return a result.', 502);
+  return keyword;
 }

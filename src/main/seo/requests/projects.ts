@@ -1,13 +1,11 @@
 /** Projects, with their figures and scans. */
 
-import type {
-  NewSeoProject,
-  SeoBootstrap,
-  SeoProject,
-  SeoProjectFields,
-  SeoReplies,
-} from '#bridge/seo.ts';
+import type { seoProjectRoutes } from '#common/api/seo.ts';
 import { trimmedText } from '#common/loose-values.ts';
+import type { NewSeoProject, SeoBootstrap, SeoProject, SeoProjectFields } from '#common/seo.ts';
+import type { Handlers } from '#server/api/area.ts';
+import { ownerOf } from '#server/api/requests.ts';
+import { ok } from '#server/http.ts';
 import { badRequest, notFound } from '../errors.ts';
 import { bootstrapProject } from '../project-bootstrap.ts';
 import { getKeywordMovers, getProjectStats, getVisibilityTrend } from '../project-statistics.ts';
@@ -17,69 +15,48 @@ import {
   deleteProject,
   getProject,
   listProjects,
-  requireProject,
   updateProject,
 } from '../store/projects.ts';
-import { numberIn, type SeoRequest } from './read-input.ts';
+import { numberIn, projectIn } from './read-input.ts';
 
-export async function handleProjects(request: SeoRequest) {
-  const { method, first: id, second, query, body, owner } = request;
-  if (!id) {
-    if (method === 'GET') {
-      return { projects: listProjects(owner) } satisfies SeoReplies['GET /projects'];
-    }
-    if (method === 'POST') return create(request);
-    throw notFound();
-  }
-  const project = requireProject(owner, id);
-  if (!second) {
-    switch (method) {
-      case 'GET':
-        return { project };
-      case 'PATCH': {
-        const changed = updateProject(owner, id, body as Partial<SeoProjectFields>);
-        if (!changed) throw notFound('Project not found.');
-        return { project: changed };
-      }
-      case 'DELETE':
-        deleteProject(owner, id);
-        return { deleted: true };
-      default:
-        throw notFound();
-    }
-  }
-  switch (second) {
-    case 'stats':
-      return { stats: getProjectStats(project, numberIn(query, 'days')) };
-    case 'visibility':
-      return { series: getVisibilityTrend(id, numberIn(query, 'days')) };
-    case 'movers': {
-      const movers = getKeywordMovers(id, numberIn(query, 'days'), numberIn(query, 'limit'));
-      return {
-        gainers: movers.filter(({ delta }) => delta > 0),
-        losers: movers.filter(({ delta }) => delta < 0),
-      };
-    }
-    case 'scan': {
-      if (method !== 'POST') throw notFound();
-      const summary = await runManualScan(owner, id);
-      return { triggered: true, mode: 'inline', summary };
-    }
-    case 'bootstrap':
-      if (method !== 'POST') throw notFound();
-      return { bootstrap: await bootstrapProject(project) };
-    default:
-      throw notFound();
-  }
-}
-
-async function create({ owner, body }: SeoRequest): Promise<SeoReplies['POST /projects']> {
-  const name = trimmedText(body.name);
-  if (!name) throw badRequest('A project name is required.');
-  const project = createProject(owner, { ...(body as NewSeoProject), name });
-  const bootstrap = body.bootstrap === false ? null : await firstImport(project);
-  return { project: getProject(owner, project.id) ?? project, bootstrap };
-}
+export const projects: Handlers<typeof seoProjectRoutes> = {
+  listProjects: (c) => ok(c, { projects: listProjects(ownerOf(c)) }),
+  createProject: async (c, given) => {
+    const owner = ownerOf(c);
+    const name = trimmedText(given.name);
+    if (!name) throw badRequest('A project name is required.');
+    const project = createProject(owner, { ...(given as NewSeoProject), name });
+    const bootstrap = given.bootstrap === false ? null : await firstImport(project);
+    return ok(c, { project: getProject(owner, project.id) ?? project, bootstrap });
+  },
+  getProject: (c, { id }) => ok(c, { project: projectIn(c, id) }),
+  updateProject: (c, { id, ...changes }) => {
+    const project = updateProject(ownerOf(c), String(id), changes as Partial<SeoProjectFields>);
+    if (!project) throw notFound('Project not found.');
+    return ok(c, { project });
+  },
+  deleteProject: (c, { id }) => {
+    deleteProject(ownerOf(c), projectIn(c, id).id);
+    return ok(c, { deleted: true });
+  },
+  getStats: (c, { id, days }) =>
+    ok(c, { stats: getProjectStats(projectIn(c, id), numberIn(days)) }),
+  getVisibility: (c, { id, days }) =>
+    ok(c, { series: getVisibilityTrend(projectIn(c, id).id, numberIn(days)) }),
+  getMovers: (c, { id, days, limit }) => {
+    const movers = getKeywordMovers(projectIn(c, id).id, numberIn(days), numberIn(limit));
+    return ok(c, {
+      gainers: movers.filter(({ delta }) => delta > 0),
+      losers: movers.filter(({ delta }) => delta < 0),
+    });
+  },
+  scanProject: async (c, { id }) => {
+    const summary = await runManualScan(ownerOf(c), projectIn(c, id).id);
+    return ok(c, { triggered: true, mode: 'inline', summary });
+  },
+  bootstrapProject: async (c, { id }) =>
+    ok(c, { bootstrap: await bootstrapProject(projectIn(c, id)) }),
+};
 
 /** The project stands, whatever becomes of it. */
 async function firstImport(project: SeoProject): Promise<SeoBootstrap> {

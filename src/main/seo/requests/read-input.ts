@@ -1,42 +1,22 @@
-/** What a request says, read with care: paths and bodies come from pages. */
+/** What a request says, read with care: it comes from pages. */
 
-import type { LocalSeoRequest } from '#bridge/seo.ts';
-import { asArray, asRecord, type LooseRecord, trimmedText } from '#common/loose-values.ts';
+import { asArray, trimmedText } from '#common/loose-values.ts';
+import type { SeoProject } from '#common/seo.ts';
+import { ownerOf } from '#server/api/requests.ts';
+import type { ServerContext } from '#server/http.ts';
+import { requireProject } from '../store/projects.ts';
 
-export type SeoRequest = {
-  method: LocalSeoRequest['method'];
-  path: string;
-  /** Of the path, below its root. */
-  first: string | null;
-  second: string | null;
-  query: URLSearchParams;
-  body: LooseRecord;
-  owner: string;
-};
+/** The owner's project of that id; refused when there is none. */
+export const projectIn = (c: ServerContext, id: unknown): SeoProject =>
+  requireProject(ownerOf(c), String(id ?? ''));
 
-export function readRequest({ path, method, body, ownerEmail }: LocalSeoRequest) {
-  const [place = '', query = ''] = path.split('?', 2);
-  const [root = '', first = null, second = null] = place.split('/').filter(Boolean);
-  const request: SeoRequest = {
-    method,
-    path,
-    first,
-    second,
-    query: new URLSearchParams(query),
-    body: asRecord(body) ?? {},
-    owner: ownerEmail,
-  };
-  return { root, request };
-}
-
-export const textIn = (query: URLSearchParams, name: string): string | undefined =>
-  query.get(name) || undefined;
+export const textIn = (value: unknown): string | undefined =>
+  typeof value === 'string' && value ? value : undefined;
 
 /** Undefined for what isn't there and for what is no number. */
-export function numberIn(query: URLSearchParams, name: string): number | undefined {
-  const text = query.get(name)?.trim();
-  const number = Number(text);
-  return text && Number.isFinite(number) ? number : undefined;
+export function numberIn(value: unknown): number | undefined {
+  const text = String(value ?? '').trim();
+  return text && Number.isFinite(Number(text)) ? Number(text) : undefined;
 }
 
 /** The texts of a list; of one text, its lines and what stands between its commas. */

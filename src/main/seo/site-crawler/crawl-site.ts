@@ -1,8 +1,8 @@
 /** Walks a website as a search engine would, from its start page and its sitemaps on. */
 
 import { setTimeout as wait } from 'node:timers/promises';
-import type { AuditPage } from '#bridge/seo.ts';
 import { errorMessage } from '#common/error-message.ts';
+import type { AuditPage } from '#common/seo.ts';
 import { badRequest } from '../errors.ts';
 import { normalizeCrawlUrl, siteKey } from './crawl-url.ts';
 import { fetchFollowing, readSiteFile, readSitemaps, type SiteFinding } from './follow.ts';

@@ -1,7 +1,7 @@
 /** Follows redirects, and reads the files that a site has for crawlers. */
 
-import type { AuditIssue, AuditIssueCode } from '#bridge/seo.ts';
 import { errorMessage } from '#common/error-message.ts';
+import type { AuditIssue, AuditIssueCode } from '#common/seo.ts';
 import { normalizeCrawlUrl, siteKey } from './crawl-url.ts';
 import type { CrawlResponse, FetchOnce } from './page-fetch.ts';
 

@@ -1,7 +1,7 @@
 /** Websites that rank for the same searches, and the keywords for which they do. */
 
-import type { SeoCompetitor, SeoKeywordGap } from '#bridge/seo.ts';
 import { normalizeDomain } from '#common/domains.ts';
+import type { SeoCompetitor, SeoKeywordGap } from '#common/seo.ts';
 import { inTransaction } from '#main/databases/connector-store.ts';
 import { seoDb } from '../database.ts';
 import { isNoiseCompetitorDomain } from './domains.ts';

@@ -1,6 +1,6 @@
 /** How often a keyword is searched and what it costs: the same for every project. */
 
-import type { SeoKeywordMetrics, SeoProject } from '#bridge/seo.ts';
+import type { SeoKeywordMetrics, SeoProject } from '#common/seo.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { inTransaction } from '#main/databases/connector-store.ts';
 import { seoDb } from '../database.ts';

@@ -1,6 +1,6 @@
 /** The searches that a project watches. */
 
-import type { KeywordBand, KeywordSort, SeoKeyword, SeoProject } from '#bridge/seo.ts';
+import type { KeywordBand, KeywordSort, SeoKeyword, SeoProject } from '#common/seo.ts';
 import { inTransaction } from '#main/databases/connector-store.ts';
 import { seoDb } from '../database.ts';
 import { metricsOf, WITH_METRICS } from './keyword-metrics.ts';

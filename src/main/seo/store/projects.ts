@@ -1,8 +1,8 @@
 /** Projects: a website, and the app behind it, that wants to be found. */
 
 import type { SQLInputValue } from 'node:sqlite';
-import type { NewSeoProject, SeoProject, SeoProjectFields } from '#bridge/seo.ts';
 import { normalizeDomain } from '#common/domains.ts';
+import type { NewSeoProject, SeoProject, SeoProjectFields } from '#common/seo.ts';
 import { seoDb } from '../database.ts';
 import { notFound } from '../errors.ts';
 import { newId, type Row, recordOf } from './rows.ts';

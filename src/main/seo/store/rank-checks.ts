@@ -1,6 +1,6 @@
 /** Where a project stood for a keyword, check by check; the keyword itself has the latest places. */
 
-import type { OrganicItem, SeoKeyword, SeoRankCheck } from '#bridge/seo.ts';
+import type { OrganicItem, SeoKeyword, SeoRankCheck } from '#common/seo.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { inTransaction } from '#main/databases/connector-store.ts';
 import { seoDb } from '../database.ts';

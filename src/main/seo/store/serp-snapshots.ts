@@ -1,10 +1,10 @@
 /** Pages of results are paid for once a day, however many projects ask for the same search. */
 
-import type { AiOverview, OrganicItem, SeoKeyword } from '#bridge/seo.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
+import type { AiOverview, OrganicItem, SeoKeyword } from '#common/seo.ts';
 import { createLogger } from '#node/logger.ts';
 import { seoDb } from '../database.ts';
 import { newId } from './rows.ts';

@@ -3,11 +3,12 @@
 import { useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useEffect } from 'react';
 import type { DesktopOverview } from '#bridge/sync.ts';
+import { reload } from '#renderer/data/api/hooks.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import type { AppsQuery, UserApp } from '#renderer/data/user-apps.ts';
 import type { RefreshHandler } from '#renderer/ui/layout/page-header.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
-import { localDataKeys } from '../store-analytics/queries.ts';
+import { LOCAL_DATA } from '../store-analytics/queries.ts';
 
 export type DatasetPanelProps = {
   overview: DesktopOverview;
@@ -36,7 +37,7 @@ export const LocalBadge = () => (
 export function useLocalDataRefresh(register: DatasetPanelProps['onRegisterRefresh']): void {
   const queryClient = useQueryClient();
   useEffect(() => {
-    register(() => queryClient.invalidateQueries({ queryKey: localDataKeys.all }));
+    register(() => reload(queryClient, ...LOCAL_DATA));
     return () => register(null);
   }, [register, queryClient]);
 }

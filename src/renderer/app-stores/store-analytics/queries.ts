@@ -1,9 +1,14 @@
 /** Reads of the local store, cached by their days. */
 
 import { useQuery } from '@tanstack/react-query';
+import { seoRoutes } from '#common/api/seo.ts';
+import type { Outdated } from '#renderer/data/api/hooks.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 
 /** One family: when a sync has finished, everything under `all` is read again. */
+/** What syncs and imports have changed: all that lies on this machine, SEO projects too. */
+export const LOCAL_DATA: readonly Outdated[] = [['local-data'], ['machine'], seoRoutes];
+
 export const localDataKeys = {
   all: ['local-data'],
   /** Connections and counts, which syncs tell by themselves. */

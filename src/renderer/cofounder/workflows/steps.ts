@@ -1,10 +1,10 @@
 /** The steps of a run that are done elsewhere, and the tools that there are for them. */
 
+import { requestOf } from '#common/api/request.ts';
 import type { Route } from '#common/api/route.ts';
 import { workflowStepRoutes } from '#common/api/workflow-steps.ts';
 import { fieldsOf, trimmedText } from '#common/loose-values.ts';
 import type { WorkflowTool } from '#common/workflow-graph.ts';
-import { requestOf } from '#renderer/data/api/call.ts';
 import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
 import type { RunHooks } from './graph-runner.ts';
 

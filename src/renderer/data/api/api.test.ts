@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { requestOf } from '#common/api/request.ts';
 import { coreRoute, type Method } from '#common/api/route.ts';
-import { refusalOf, requestOf } from './call.ts';
+import { refusalOf } from './call.ts';
 import { ApiError, mayPass } from './error.ts';
 import { pollWhile } from './hooks.ts';
 

@@ -4,14 +4,13 @@
  */
 
 import type { ApiProxyResult } from '#bridge/hosted-service.ts';
-import type { ApiBase, Route } from '#common/api/route.ts';
+import { type ApiRequest, requestOf } from '#common/api/request.ts';
+import type { Route } from '#common/api/route.ts';
 import { asRecord, trimmedText } from '#common/loose-values.ts';
 import { desktop } from '../bridge.ts';
 import { getAccessToken } from '../session.ts';
 import { useWorkspaceStore } from '../workspaces.ts';
 import { ApiError } from './error.ts';
-
-type Request = { apiBase: ApiBase; method: string; path: string; body?: object };
 
 export async function callApi<Input extends object, Reply>(
   route: Route<Input, Reply>,
@@ -20,33 +19,7 @@ export async function callApi<Input extends object, Reply>(
   return unwrapped(await send(requestOf(route, input))) as Reply;
 }
 
-/** Where a route finds the members of the input: in its path, in the query or in the body. */
-export function requestOf<Input extends object>(
-  { apiBase, method, path }: Route<Input, unknown>,
-  input: NoInfer<Input>,
-): Request {
-  const members = new Map<string, unknown>(Object.entries(input));
-  const take = (name: string) => {
-    const value = members.get(name);
-    members.delete(name);
-    return value;
-  };
-  const [place = '', names] = path.split('?');
-  const filled = place.replace(/:(\w+)/g, (_, name) => encodeURIComponent(String(take(name))));
-  if (method === 'GET') return { apiBase, method, path: withQuery(filled, [...members]) };
-  const query = (names?.split('&') ?? []).map((name): [string, unknown] => [name, take(name)]);
-  const body = Object.fromEntries(members);
-  return { apiBase, method, path: withQuery(filled, query), body };
-}
-
-/** Members that are absent, empty or false are left out. */
-function withQuery(path: string, members: readonly [string, unknown][]): string {
-  const given = members.filter(([, value]) => value || value === 0);
-  const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)]));
-  return given.length > 0 ? `${path}?${query}` : path;
-}
-
-export async function send({ apiBase, method, path, body }: Request): Promise<unknown> {
+export async function send({ apiBase, method, path, body }: ApiRequest): Promise<unknown> {
   const accessToken = (await getAccessToken()) ?? '';
   const call = desktop().callAuthenticatedApi;
   const isOthersWorkspace = useWorkspaceStore.getState().active?.isOwn === false;

@@ -1,3 +1,5 @@
+import { fieldsOf } from '#common/loose-values.ts';
+
 /** A refusal in the API's own words. Any other error means that no answer came. */
 export class ApiError extends Error {
   override readonly name = 'ApiError';
@@ -22,11 +24,14 @@ export const isWorkerDown = (error: unknown): boolean =>
 
 const NOT_IMPLEMENTED = 501;
 
+/** A database on this machine has waited its turn already, and what doesn't start there is waited for in vain. */
+const TOLD_AT_ONCE: readonly unknown[] = ['LOCAL_ERROR', 'LOCAL_COFOUNDER_UNAVAILABLE'];
+
 /**
  * Whether another try may help. Whoever asks again for something wrong or missing gets the same refusal,
- * only later, and what doesn't start on this machine would be waited for in vain each time.
+ * only later.
  */
 export function mayPass(error: unknown): boolean {
-  if (!(error instanceof ApiError)) return true;
-  return error.status >= 500 && error.status !== NOT_IMPLEMENTED && !isWorkerDown(error);
+  if (TOLD_AT_ONCE.includes(fieldsOf(error).code)) return false;
+  return !(error instanceof ApiError) || (error.status >= 500 && error.status !== NOT_IMPLEMENTED);
 }

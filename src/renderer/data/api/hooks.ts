@@ -32,8 +32,11 @@ type QueryOptions<Reply, Shown> = Pick<
 export type InputOf<Each extends SomeRoute> =
   Each extends Route<infer Input, unknown> ? Input : never;
 
-/** All replies of a route are cached under it, each with its input. */
-const keyOf = ({ apiBase, path }: SomeRoute): QueryKey => [apiBase, path];
+export type ReplyOf<Each extends SomeRoute> =
+  Each extends Route<object, infer Reply> ? Reply : never;
+
+/** All replies of a route are cached under it, each with its input; a change is found by it, too. */
+export const apiKey = ({ apiBase, path }: SomeRoute): QueryKey => [apiBase, path];
 
 /** For those who need more than `useApiQuery`; null waits. */
 export const apiQuery = <Input extends object, Reply, Shown = Reply>(
@@ -42,7 +45,7 @@ export const apiQuery = <Input extends object, Reply, Shown = Reply>(
   { retries = 3, ...options }: QueryOptions<Reply, Shown> = {},
 ) =>
   queryOptions<Reply, Error, Shown>({
-    queryKey: [...keyOf(route), input],
+    queryKey: [...apiKey(route), input],
     queryFn: input === null ? skipToken : () => callApi(route, input),
     retry: (failures, error) => failures < retries && mayPass(error),
     ...options,
@@ -64,18 +67,17 @@ export const pollWhile =
 /** A read, all reads of an area, or what else is cached under a key. */
 export type Outdated = SomeRoute | Readonly<Record<string, SomeRoute>> | QueryKey;
 
-export async function reload(queryClient: QueryClient, outdated: Outdated): Promise<void> {
-  await Promise.all(
-    keysOf(outdated).map((queryKey) => queryClient.invalidateQueries({ queryKey })),
-  );
+export async function reload(queryClient: QueryClient, ...outdated: Outdated[]): Promise<void> {
+  const keys = outdated.flatMap(keysOf);
+  await Promise.all(keys.map((queryKey) => queryClient.invalidateQueries({ queryKey })));
 }
 
-function keysOf(outdated: Outdated): QueryKey[] {
+export function keysOf(outdated: Outdated): QueryKey[] {
   if (isKey(outdated)) return [outdated];
-  if (isRoute(outdated)) return [keyOf(outdated)];
+  if (isRoute(outdated)) return [apiKey(outdated)];
   return Object.values(outdated)
     .filter(({ method }) => method === 'GET')
-    .map(keyOf);
+    .map(apiKey);
 }
 
 const isKey = (outdated: Outdated): outdated is QueryKey => Array.isArray(outdated);
@@ -101,7 +103,7 @@ export function useApiChange<Input extends object, Reply>(
   const isRun = typeof change === 'function';
   return useMutation({
     // Others find it there, such as a page that was left and is opened again.
-    mutationKey: isRun ? undefined : keyOf(change),
+    mutationKey: isRun ? undefined : apiKey(change),
     mutationFn: isRun ? change : (input: Input) => callApi(change, input),
     onSuccess: async () => {
       const [shown] = outdated.map((one) => reload(queryClient, one));

@@ -2,8 +2,8 @@
 
 import { Plus, Radar } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import type { SeoProject } from '#bridge/seo.ts';
 import { counted } from '#common/counted.ts';
+import type { SeoProject } from '#common/seo.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Failure } from '#renderer/ui/failure.tsx';
@@ -106,9 +106,9 @@ function AddCompetitor({ projectId, onAdded }: AddCompetitorProps) {
     adding.mutate(
       { projectId, domain: domain.trim() },
       {
-        onSuccess: ({ id }) => {
+        onSuccess: ({ competitor }) => {
           setDomain('');
-          onAdded(id);
+          onAdded(competitor.id);
         },
       },
     );

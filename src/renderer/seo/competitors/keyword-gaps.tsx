@@ -2,8 +2,8 @@
 
 import { Globe, Radar, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
-import type { SeoCompetitor, SeoKeywordGap, SeoProject } from '#bridge/seo.ts';
 import { counted } from '#common/counted.ts';
+import type { SeoCompetitor, SeoKeywordGap, SeoProject } from '#common/seo.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
@@ -31,11 +31,11 @@ import {
 import type { Selection } from '../keywords/keyword-table.tsx';
 import { Difficulty, HINTS } from '../keywords/metrics.tsx';
 import { PickableRow } from '../keywords/pickable-row.tsx';
+import { useIsLocalSeo } from '../mode.ts';
 import { formatCheckTime, formatPosition } from '../overview/figures.ts';
 import { BriefCell } from '../page-briefs/brief-cell.tsx';
 import { PageBriefDialog, type PageBriefSeed } from '../page-briefs/brief-dialog.tsx';
 import { usePrice, useTrackingPrice } from '../prices.ts';
-import { useIsLocalSeo } from '../request-routing.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoActionError } from '../workspace/notices.tsx';
 
@@ -113,7 +113,7 @@ export function KeywordGaps({ project, competitors, chosen }: GapsProps) {
                     size="sm"
                     title={`Analyzed ${formatCheckTime(chosen.lastAnalyzedAt)}. ${price}`}
                     isBusy={analyzing.isPending}
-                    onClick={() => analyzing.mutate(chosen.id)}
+                    onClick={() => analyzing.mutate({ id: chosen.id })}
                   >
                     <RefreshCw aria-hidden />
                     Analyze again
@@ -124,7 +124,7 @@ export function KeywordGaps({ project, competitors, chosen }: GapsProps) {
                   title={`Remove ${chosen.domain}?`}
                   description="Its keywords go too. Those that you track stay."
                   confirmLabel="Remove"
-                  run={() => removing.mutateAsync(chosen.id)}
+                  run={() => removing.mutateAsync({ id: chosen.id })}
                 />
               </>
             )
@@ -166,7 +166,7 @@ export function KeywordGaps({ project, competitors, chosen }: GapsProps) {
                 <Button
                   size="sm"
                   isBusy={analyzing.isPending}
-                  onClick={() => analyzing.mutate(nearest.id)}
+                  onClick={() => analyzing.mutate({ id: nearest.id })}
                 >
                   <Radar aria-hidden />
                   Analyze {nearest.domain}

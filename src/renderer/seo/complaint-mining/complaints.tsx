@@ -2,9 +2,10 @@
 
 import { MessageSquareWarning, Plus, X } from 'lucide-react';
 import { useState } from 'react';
-import type { SeoProject } from '#bridge/seo.ts';
 import { capitalized } from '#common/capitalized.ts';
 import { counted } from '#common/counted.ts';
+import type { SeoProject } from '#common/seo.ts';
+import type { MinedApp, SeoComplaintMine } from '#common/seo-outreach.ts';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { StoreAppFinder, type StorePlace } from '#renderer/data/store-app-finder.tsx';
 import { type StoreHit, StoreHitRow, storeIdOf } from '#renderer/data/store-hits.tsx';
@@ -21,12 +22,7 @@ import {
 } from '#renderer/ui/overlays/dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, LoadingState, Status, type StatusTone } from '#renderer/ui/states.tsx';
-import {
-  type MinedApp,
-  type SeoComplaintMine,
-  useComplaintMines,
-  useStartComplaintMine,
-} from '../data/pages.ts';
+import { useComplaintMines, useStartComplaintMine } from '../data/pages.ts';
 import { formatCheckTime } from '../overview/figures.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
 import { SeoProjectGate } from '../workspace/project-gate.tsx';
@@ -49,7 +45,7 @@ function Complaints({ project }: { project: SeoProject }) {
   const start = () =>
     starting.mutate(
       { projectId: project.id, apps: [...apps] },
-      { onSuccess: ({ id }) => setChosenId(id) },
+      { onSuccess: ({ mine }) => setChosenId(mine.id) },
     );
   return (
     <>

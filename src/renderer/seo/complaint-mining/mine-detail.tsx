@@ -3,18 +3,13 @@
 import { FileText } from 'lucide-react';
 import { useState } from 'react';
 import { capitalized } from '#common/capitalized.ts';
+import type { SeoComplaintCluster, SeoComplaintMine } from '#common/seo-outreach.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, type BadgeVariant, EmptyState, Spinner } from '#renderer/ui/states.tsx';
-import {
-  isMining,
-  type SeoComplaintCluster,
-  type SeoComplaintMine,
-  useComplaintMine,
-  useTrackComplaintQueries,
-} from '../data/pages.ts';
+import { isMining, useComplaintMine, useTrackComplaintQueries } from '../data/pages.ts';
 import type { Selection } from '../keywords/keyword-table.tsx';
 import { formatCheckTime } from '../overview/figures.ts';
 import { PageBriefDialog, type PageBriefSeed } from '../page-briefs/brief-dialog.tsx';
@@ -62,7 +57,7 @@ function Themes({ mine, projectId }: { mine: SeoComplaintMine; projectId: string
   const { clusters, apps, reviewCount, finishedAt } = mine;
   const [selection, setSelection] = useState<Selection>(new Set());
   const [seed, setSeed] = useState<PageBriefSeed | null>(null);
-  const tracking = useTrackComplaintQueries(mine.id);
+  const tracking = useTrackComplaintQueries();
   const all = new Set(clusters.flatMap(({ searchQueries }) => searchQueries));
   const areAllSelected = selection.size === all.size;
   return (
@@ -95,7 +90,10 @@ function Themes({ mine, projectId }: { mine: SeoComplaintMine; projectId: string
           disabled={selection.size === 0}
           isBusy={tracking.isPending}
           onClick={() =>
-            tracking.mutate([...selection], { onSuccess: () => setSelection(new Set()) })
+            tracking.mutate(
+              { id: mine.id, queries: [...selection] },
+              { onSuccess: () => setSelection(new Set()) },
+            )
           }
         >
           Track {selection.size > 0 && selection.size}

@@ -7,118 +7,74 @@ import {
   useQuery,
   useQueryClient,
 } from '@tanstack/react-query';
-import type { NewSeoProject, SeoBootstrap, SeoProjectFields, SeoReplies } from '#bridge/seo.ts';
-import { withQuery } from '#renderer/data/orvanta-client.ts';
-import { call } from '../request-routing.ts';
-import { useSeoChange } from './change.ts';
-import { KEPT_FRESH, seoKeys } from './keys.ts';
+import { seoProjectRoutes as routes } from '#common/api/seo.ts';
+import type { NewSeoProject, SeoBootstrap } from '#common/seo.ts';
+import { callApi } from '#renderer/data/api/call.ts';
+import {
+  apiKey,
+  type InputOf,
+  type ReplyOf,
+  useApiChange,
+  useApiQuery,
+} from '#renderer/data/api/hooks.ts';
+import { ALL_SEO, KEPT_FRESH } from './outdated.ts';
 
 export const useSeoProjects = () =>
-  useQuery({
-    queryKey: seoKeys.projects(),
-    queryFn: async () => (await call<SeoReplies['GET /projects']>('GET', '/projects')).projects,
-  });
+  useApiQuery(routes.listProjects, {}, { select: ({ projects }) => projects });
 
-export const useSeoStats = (projectId: string, days = 30) =>
-  useQuery({
-    queryKey: [...seoKeys.stats(), projectId, days],
-    queryFn: async () => {
-      const path = withQuery(`/projects/${projectId}/stats`, { days });
-      return (await call<SeoReplies['GET /projects/:id/stats?days']>('GET', path)).stats;
-    },
-    ...KEPT_FRESH,
-  });
+export const useSeoStats = (id: string, days = 30) =>
+  useApiQuery(routes.getStats, { id, days }, { ...KEPT_FRESH, select: ({ stats }) => stats });
 
-export const useSeoVisibility = (projectId: string, days = 30) =>
-  useQuery({
-    queryKey: [...seoKeys.visibility(projectId), days],
-    queryFn: async () => {
-      const path = withQuery(`/projects/${projectId}/visibility`, { days });
-      return (await call<SeoReplies['GET /projects/:id/visibility?days']>('GET', path)).series;
-    },
-    ...KEPT_FRESH,
-  });
-
-export const useSeoMovers = (projectId: string, days = 7, limit = 10) =>
-  useQuery({
-    queryKey: [...seoKeys.movers(projectId), days, limit],
-    queryFn: () =>
-      call<SeoReplies['GET /projects/:id/movers?days&limit']>(
-        'GET',
-        withQuery(`/projects/${projectId}/movers`, { days, limit }),
-      ),
-    ...KEPT_FRESH,
-  });
-
-const IMPORTS = ['seo-imports'];
-
-const importKey = (projectId: string) => [...seoKeys.all, 'import', projectId];
+const importKey = (projectId: string) => ['seo-import', projectId];
 
 /** The keywords for which the website already ranks come along. */
 export function useCreateSeoProject() {
   const queryClient = useQueryClient();
-  return useSeoChange(async (wanted: NewSeoProject) => {
-    const body = { bootstrap: true, ...wanted };
-    const reply = await call<SeoReplies['POST /projects']>('POST', '/projects', body);
-    queryClient.setQueryData(importKey(reply.project.id), reply.bootstrap);
-    return reply;
-  });
+  return useApiChange(
+    async (wanted: NewSeoProject) => {
+      const reply = await callApi(routes.createProject, { bootstrap: true, ...wanted });
+      queryClient.setQueryData(importKey(reply.project.id), reply.bootstrap);
+      return reply;
+    },
+    ...ALL_SEO,
+  );
 }
 
 /** Brings those keywords once more. */
-export const useBootstrapSeoProject = () =>
-  useSeoChange(
-    async (id: string) => {
-      const path = `/projects/${id}/bootstrap`;
-      return (await call<SeoReplies['POST /projects/:id/bootstrap']>('POST', path)).bootstrap;
-    },
-    undefined,
-    IMPORTS,
-  );
+export const useBootstrapSeoProject = () => useApiChange(routes.bootstrapProject, ...ALL_SEO);
+
+type OfProject = { id: string };
 
 /** One is paid for and under way, wherever it was started. */
 export const useIsImporting = (projectId: string): boolean =>
   useIsMutating({
-    mutationKey: IMPORTS,
-    predicate: ({ state }) => state.variables === projectId,
+    mutationKey: apiKey(routes.bootstrapProject),
+    predicate: ({ state }) => (state.variables as OfProject | undefined)?.id === projectId,
   }) > 0;
 
 /** What came of the import with which the project began. */
 export const useFirstImport = (projectId: string) =>
   useQuery<SeoBootstrap | null>({ queryKey: importKey(projectId), enabled: false }).data;
 
-export const useUpdateSeoProject = (id: string) =>
-  useSeoChange(
-    async (change: Partial<SeoProjectFields>) =>
-      (await call<SeoReplies['PATCH /projects/:id']>('PATCH', `/projects/${id}`, change)).project,
-  );
+export const useUpdateSeoProject = () => useApiChange(routes.updateProject, ...ALL_SEO);
+export const useDeleteSeoProject = () => useApiChange(routes.deleteProject, ...ALL_SEO);
 
-export const useDeleteSeoProject = () =>
-  useSeoChange((id: string) => call('DELETE', `/projects/${id}`));
+type Scan = typeof routes.scanProject;
 
-type Scanned = SeoReplies['POST /projects/:id/scan'];
-
-const SCANS = ['seo-scans'];
-
-/** "queued": the hosted service writes the positions later. */
-export const useSeoManualScan = () =>
-  useSeoChange(
-    (id: string) => call<Scanned>('POST', `/projects/${id}/scan`),
-    ({ mode }) => [mode === 'inline' ? seoKeys.all : seoKeys.projects()],
-    SCANS,
-  );
+export const useSeoManualScan = () => useApiChange(routes.scanProject, ...ALL_SEO);
 
 /** A scan takes minutes, so whoever comes back finds it, and what came of it. */
 export function useLatestScan(projectId: string | undefined) {
   const cache = useQueryClient().getMutationCache();
+  const mutationKey = apiKey(routes.scanProject);
   const scans = useMutationState({
-    filters: { mutationKey: SCANS },
-    select: ({ state }) => state as MutationState<Scanned, Error, string>,
+    filters: { mutationKey },
+    select: ({ state }) => state as MutationState<ReplyOf<Scan>, Error, InputOf<Scan>>,
   });
   return {
-    scan: scans.findLast(({ variables }) => variables === projectId),
+    scan: scans.findLast(({ variables }) => variables?.id === projectId),
     forget: () => {
-      for (const scan of cache.findAll({ mutationKey: SCANS })) {
+      for (const scan of cache.findAll({ mutationKey })) {
         if (scan.state.status !== 'pending') cache.remove(scan);
       }
     },

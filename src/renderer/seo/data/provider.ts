@@ -1,74 +1,19 @@
-/** The DataForSEO account from which everything comes. */
+/** The DataForSEO account from which everything comes, and the mailboxes from which letters go out. */
 
-import { useQuery, useQueryClient } from '@tanstack/react-query';
-import type { SeoReplies } from '#bridge/seo.ts';
-import { call } from '../request-routing.ts';
-import { useSeoChange } from './change.ts';
-import { seoKeys } from './keys.ts';
-
-const PATH = '/settings/provider';
+import { seoProviderRoutes as provider } from '#common/api/seo.ts';
+import { seoMailboxRoutes as mailboxes } from '#common/api/seo-outreach.ts';
+import { useApiChange, useApiQuery } from '#renderer/data/api/hooks.ts';
 
 export const useSeoProviderStatus = () =>
-  useQuery({
-    queryKey: seoKeys.provider(),
-    queryFn: async () => (await call<SeoReplies['GET /settings/provider']>('GET', PATH)).provider,
-  });
+  useApiQuery(provider.getProvider, {}, { select: (reply) => reply.provider });
 
-export function useSetSeoProviderKey() {
-  const queryClient = useQueryClient();
-  return useSeoChange(
-    async (key: { login: string; password: string }) => {
-      const reply = await call<SeoReplies['PUT /settings/provider']>('PUT', PATH, key);
-      queryClient.setQueryData(seoKeys.provider(), reply.provider);
-      return reply.provider;
-    },
-    () => [],
-  );
-}
-
+export const useSetSeoProviderKey = () => useApiChange(provider.setProvider, provider.getProvider);
 export const useRemoveSeoProviderKey = () =>
-  useSeoChange(
-    () => call('DELETE', PATH),
-    () => [seoKeys.provider()],
-  );
-
-/** From which the owner's letters go out; only the hosted service sends any. */
-type SeoMailbox = {
-  id: string;
-  enabled: boolean;
-  fromName: string;
-  fromEmail: string;
-  smtpHost: string;
-  smtpPort: number;
-  sentToday: number;
-  dailySendLimit: number;
-  lastVerifiedAt: string | null;
-  verifyError: string | null;
-};
-
-export type NewMailbox = Pick<SeoMailbox, 'fromName' | 'fromEmail' | 'smtpHost' | 'smtpPort'> & {
-  smtpUser: string;
-  smtpPass: string;
-  imapHost: string | null;
-  imapUser: string;
-  imapPass: string;
-};
-
-const MAILBOXES = '/settings/mailboxes';
-const mailboxesKey = [...seoKeys.all, 'mailboxes'];
-const outdatesMailboxes = () => [mailboxesKey];
+  useApiChange(provider.removeProvider, provider.getProvider);
 
 export const useSeoMailboxes = () =>
-  useQuery({
-    queryKey: mailboxesKey,
-    queryFn: async () => (await call<{ mailboxes: SeoMailbox[] }>('GET', MAILBOXES)).mailboxes,
-  });
+  useApiQuery(mailboxes.listMailboxes, {}, { select: (reply) => reply.mailboxes });
 
-export const useUpsertSeoMailbox = () =>
-  useSeoChange((mailbox: NewMailbox) => call('PUT', MAILBOXES, mailbox), outdatesMailboxes);
-
-export const useVerifySeoMailbox = () =>
-  useSeoChange((id: string) => call('POST', `${MAILBOXES}/${id}/verify`), outdatesMailboxes);
-
-export const useDeleteSeoMailbox = () =>
-  useSeoChange((id: string) => call('DELETE', `${MAILBOXES}/${id}`), outdatesMailboxes);
+export const useUpsertSeoMailbox = () => useApiChange(mailboxes.saveMailbox, mailboxes);
+export const useVerifySeoMailbox = () => useApiChange(mailboxes.verifyMailbox, mailboxes);
+export const useDeleteSeoMailbox = () => useApiChange(mailboxes.deleteMailbox, mailboxes);

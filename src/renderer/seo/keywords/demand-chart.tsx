@@ -1,5 +1,5 @@
 import { Bar, BarChart, CartesianGrid, XAxis, YAxis } from 'recharts';
-import type { MonthlySearches } from '#bridge/seo.ts';
+import type { MonthlySearches } from '#common/seo.ts';
 import {
   CHART_AXIS,
   CHART_GRID,

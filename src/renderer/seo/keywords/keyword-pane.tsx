@@ -2,14 +2,16 @@
 
 import { X } from 'lucide-react';
 import { lazy, type ReactNode, Suspense } from 'react';
-import type { SeoKeyword, SeoProject, SeoRankCheck } from '#bridge/seo.ts';
+import { seoKeywordRoutes } from '#common/api/seo.ts';
+import type { SeoKeyword, SeoProject, SeoRankCheck } from '#common/seo.ts';
+import { MINUTE_MS } from '#common/times.ts';
+import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Pane, Properties } from '#renderer/ui/layout/bar.tsx';
 import { formatCurrencyAmount } from '#renderer/ui/money.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Skeleton } from '#renderer/ui/states.tsx';
-import { useSeoKeywordHistory } from '../data/keywords.ts';
 import { formatCheckTime, formatPosition } from '../overview/figures.ts';
 import { Difficulty, Intent } from './metrics.tsx';
 import { SerpResults } from './serp-results.tsx';
@@ -24,7 +26,11 @@ type KeywordPaneProps = { keyword: SeoKeyword; project: SeoProject; onClose: () 
 
 export function KeywordPane({ keyword, project, onClose }: KeywordPaneProps) {
   const { metrics } = keyword;
-  const history = useSeoKeywordHistory(keyword.id);
+  const history = useApiQuery(
+    seoKeywordRoutes.getKeywordHistory,
+    { id: keyword.id, days: 90 },
+    { staleTime: MINUTE_MS, select: (reply) => reply.history },
+  );
   const facts: [string, ReactNode][] = [
     ['Website', formatPosition(keyword.latestWebsitePosition)],
     ['Best', keyword.bestWebsitePosition && formatPosition(keyword.bestWebsitePosition)],

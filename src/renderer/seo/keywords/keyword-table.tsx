@@ -2,7 +2,7 @@
 
 import { RefreshCw } from 'lucide-react';
 import { type Dispatch, memo, type ReactNode, type SetStateAction } from 'react';
-import type { KeywordSort, SeoKeyword } from '#bridge/seo.ts';
+import type { KeywordSort, SeoKeyword } from '#common/seo.ts';
 import { RankDelta } from '#renderer/app-stores/local-keyword-tracker/marks.tsx';
 import { Button, Checkbox } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
@@ -237,7 +237,7 @@ function LiveCheck({ id }: { id: string }) {
           size="icon-xs"
           aria-label="Check rank now"
           isBusy={check.isPending}
-          onClick={() => check.mutate(id)}
+          onClick={() => check.mutate({ id })}
           className={check.error ? 'text-destructive' : undefined}
         >
           <RefreshCw aria-hidden />

@@ -2,8 +2,8 @@
 
 import { Download, Pause, Play, Plus, Trash2 } from 'lucide-react';
 import { useDeferredValue, useState } from 'react';
-import type { KeywordBand, KeywordSort, SeoProject } from '#bridge/seo.ts';
 import { counted } from '#common/counted.ts';
+import type { KeywordBand, KeywordSort, SeoProject } from '#common/seo.ts';
 import { Button, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import type { Sorting } from '#renderer/ui/layout/sort-head.tsx';
@@ -13,8 +13,8 @@ import { QueryView } from '#renderer/ui/query-view.tsx';
 import { FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import { useRemoveKeywords, useSeoKeywords, useSetKeywordsActive } from '../data/keywords.ts';
 import { useBootstrapSeoProject, useIsImporting } from '../data/projects.ts';
+import { useIsLocalSeo } from '../mode.ts';
 import { usePrice } from '../prices.ts';
-import { useIsLocalSeo } from '../request-routing.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoActionError } from '../workspace/notices.tsx';
 import { SeoProjectGate } from '../workspace/project-gate.tsx';
@@ -93,7 +93,7 @@ function Keywords({ project }: { project: SeoProject }) {
                         size="sm"
                         title={`The searches for which ${project.websiteDomain} already ranks. ${price}`}
                         isBusy={isImporting}
-                        onClick={() => importing.mutate(project.id)}
+                        onClick={() => importing.mutate({ id: project.id })}
                       >
                         <Download aria-hidden />
                         {isLocal ? 'Import from your site' : 'Import'}
@@ -125,10 +125,10 @@ function Keywords({ project }: { project: SeoProject }) {
             <SeoActionError error={importing.error} className="mx-6 my-3" />
             {importing.data && (
               <FeedbackBanner
-                tone={importing.data.skipped ? 'warning' : 'success'}
+                tone={importing.data.bootstrap.skipped ? 'warning' : 'success'}
                 className="mx-6 my-3"
               >
-                {importing.data.message}
+                {importing.data.bootstrap.message}
               </FeedbackBanner>
             )}
             <div className="flex min-h-0 flex-1">
@@ -198,7 +198,7 @@ function SelectionActions({ ids, onDone }: { ids: readonly string[]; onDone: () 
         title={`Remove ${counted(ids.length, 'keyword')}?`}
         description="Their positions are forgotten. Paused keywords keep them."
         confirmLabel="Remove"
-        run={() => removing.mutateAsync(ids).then(onDone)}
+        run={() => removing.mutateAsync({ ids }).then(onDone)}
       />
     </>
   );

@@ -1,6 +1,6 @@
 /** What the market knows of a keyword, wherever one stands. */
 
-import type { SearchIntent } from '#bridge/seo.ts';
+import type { SearchIntent } from '#common/seo.ts';
 
 const INTENTS: Readonly<Record<SearchIntent, string>> = {
   informational: 'Info',

@@ -1,6 +1,6 @@
 import { Download, TextSearch } from 'lucide-react';
 import { useState } from 'react';
-import type { SeoProject } from '#bridge/seo.ts';
+import type { SeoProject } from '#common/seo.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { EmptyState } from '#renderer/ui/states.tsx';
 import { useBootstrapSeoProject, useFirstImport, useIsImporting } from '../data/projects.ts';
@@ -27,7 +27,7 @@ export function NoKeywords({ project }: { project: SeoProject }) {
             ? `Import the searches for which ${websiteDomain} already ranks, or add those that matter to you.`
             : 'Add the searches in which people should find you.'
         }
-        footer={(importing.data ?? first)?.message}
+        footer={(importing.data?.bootstrap ?? first)?.message}
         action={
           <>
             {websiteDomain && (
@@ -35,7 +35,7 @@ export function NoKeywords({ project }: { project: SeoProject }) {
                 size="sm"
                 title={price}
                 isBusy={isImporting}
-                onClick={() => importing.mutate(id)}
+                onClick={() => importing.mutate({ id })}
               >
                 <Download aria-hidden />
                 Import from your site

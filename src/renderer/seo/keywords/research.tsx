@@ -2,8 +2,8 @@
 
 import { Lightbulb, Search } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import type { SeoKeywordMetrics, SeoProject } from '#bridge/seo.ts';
 import { counted } from '#common/counted.ts';
+import type { SeoKeywordMetrics, SeoProject } from '#common/seo.ts';
 import { Button, Checkbox, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { stepThroughRows } from '#renderer/ui/layout/row-keys.ts';
@@ -20,8 +20,8 @@ import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Sparkline } from '#renderer/ui/sparkline.tsx';
 import { EmptyState, FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useAddSeoKeywords, useKeywordResearch, useSeoKeywords } from '../data/keywords.ts';
+import { useIsLocalSeo } from '../mode.ts';
 import { usePrice, useTrackingPrice } from '../prices.ts';
-import { useIsLocalSeo } from '../request-routing.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
 import { SeoProjectGate } from '../workspace/project-gate.tsx';
 import { listedIn } from './add-keywords.tsx';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import type { SeoProject } from '#bridge/seo.ts';
 import { counted } from '#common/counted.ts';
+import type { SeoProject } from '#common/seo.ts';
 import { Button, Checkbox, Label } from '#renderer/ui/controls.tsx';
 import {
   Dialog,

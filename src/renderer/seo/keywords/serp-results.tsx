@@ -1,4 +1,4 @@
-import type { OrganicItem } from '#bridge/seo.ts';
+import type { OrganicItem } from '#common/seo.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { DomainIcon } from '../overview/domain-icon.tsx';
 

@@ -1,6 +1,6 @@
 /** Who links to a website, and how strongly. */
 
-import type { BacklinkProfile } from '#bridge/seo.ts';
+import type { BacklinkProfile } from '#common/seo.ts';
 import { formatCompact, formatDateLong } from '#renderer/ui/formatters.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';

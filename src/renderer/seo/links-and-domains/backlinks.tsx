@@ -4,7 +4,7 @@ import { hostedService } from '#renderer/data/bridge.ts';
 import { SegmentedControl } from '#renderer/ui/controls.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { EmptyState } from '#renderer/ui/states.tsx';
-import { useIsLocalSeo } from '../request-routing.ts';
+import { useIsLocalSeo } from '../mode.ts';
 import { SeoProjectGate } from '../workspace/project-gate.tsx';
 import { ProfileReport } from './backlink-profile.tsx';
 import { DomainReportView } from './domain-report.tsx';

@@ -2,7 +2,7 @@
 
 import { Globe, RefreshCw } from 'lucide-react';
 import { type FormEvent, type ReactNode, useState } from 'react';
-import type { DomainReportKind, SeoDomainReport, SeoProject } from '#bridge/seo.ts';
+import type { DomainReportKind, SeoDomainReport, SeoProject } from '#common/seo.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';

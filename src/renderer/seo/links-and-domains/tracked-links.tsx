@@ -3,6 +3,7 @@
 import { RefreshCw } from 'lucide-react';
 import { type FormEvent, type ReactNode, useState } from 'react';
 import { capitalized } from '#common/capitalized.ts';
+import type { SeoBacklink } from '#common/seo-outreach.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
@@ -21,7 +22,6 @@ import { DeleteButton } from '#renderer/ui/overlays/delete-button.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Status, type StatusTone } from '#renderer/ui/states.tsx';
 import {
-  type SeoBacklink,
   useAddBacklink,
   useRemoveBacklink,
   useSeoBacklinks,
@@ -143,7 +143,7 @@ function BacklinkRow({ link }: { link: SeoBacklink }) {
           size="icon-sm"
           aria-label="Recheck"
           isBusy={verifying.isPending}
-          onClick={() => verifying.mutate(link.id)}
+          onClick={() => verifying.mutate({ id: link.id })}
         >
           <RefreshCw aria-hidden />
         </Button>
@@ -152,7 +152,7 @@ function BacklinkRow({ link }: { link: SeoBacklink }) {
           title="Stop tracking this backlink?"
           description="It stops being checked."
           confirmLabel="Stop tracking"
-          run={() => removing.mutateAsync(link.id)}
+          run={() => removing.mutateAsync({ id: link.id })}
         />
       </TableCell>
     </TableRow>

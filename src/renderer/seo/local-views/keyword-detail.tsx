@@ -1,8 +1,8 @@
 /** One keyword as this machine has it: where the site stood at each check, and who ranks now. */
 
 import { lazy, Suspense, useEffect } from 'react';
-import type { SeoKeyword, SeoProject, SeoRankCheck } from '#bridge/seo.ts';
 import { capitalized } from '#common/capitalized.ts';
+import type { SeoKeyword, SeoProject, SeoRankCheck } from '#common/seo.ts';
 import { RankDelta } from '#renderer/app-stores/local-keyword-tracker/marks.tsx';
 import { formatCompact } from '#renderer/ui/formatters.ts';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
@@ -59,7 +59,7 @@ type KeywordHistoryProps = { project: SeoProject; keyword: SeoKeyword };
 
 function KeywordHistory({ project, keyword }: KeywordHistoryProps) {
   const { latestWebsitePosition, previousWebsitePosition, bestWebsitePosition } = keyword;
-  const history = useLocalHistory(project.id, keyword.id);
+  const history = useLocalHistory(keyword.id);
   const latest = history.data?.[0];
   return (
     <DashboardPageContent maxWidth="5xl">

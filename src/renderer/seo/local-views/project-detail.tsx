@@ -2,8 +2,8 @@
 
 import { ArrowUpRight } from 'lucide-react';
 import { useEffect } from 'react';
-import type { SeoKeyword, SeoProject } from '#bridge/seo.ts';
 import { getLocalDataset } from '#common/datasets.ts';
+import type { SeoKeyword, SeoProject } from '#common/seo.ts';
 import { RankDelta } from '#renderer/app-stores/local-keyword-tracker/marks.tsx';
 import { UserAppSelect } from '#renderer/app-stores/user-app-select.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
@@ -17,11 +17,11 @@ import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Skeleton } from '#renderer/ui/states.tsx';
+import { useIsLocalSeo } from '../mode.ts';
 import { DomainStack } from '../overview/domain-icon.tsx';
 import { formatCheckTime, formatPosition } from '../overview/figures.ts';
 import { Movers } from '../overview/movers-panel.tsx';
 import { VisibilityChart } from '../overview/visibility-chart.tsx';
-import { useIsLocalSeo } from '../request-routing.ts';
 import type { SeoPlace } from '../workspace/context.tsx';
 import { matchUserAppForSeoProject } from '../workspace/project-app.ts';
 import { NO_APP } from '../workspace/project-fields.tsx';

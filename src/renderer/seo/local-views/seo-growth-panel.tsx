@@ -2,7 +2,7 @@
 
 import { ScanSearch } from 'lucide-react';
 import { useCallback, useState } from 'react';
-import type { SeoProject } from '#bridge/seo.ts';
+import type { SeoProject } from '#common/seo.ts';
 import {
   type DatasetPanelProps,
   LocalBadge,

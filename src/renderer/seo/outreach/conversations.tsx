@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { capitalized } from '#common/capitalized.ts';
+import type { SeoThread } from '#common/seo-outreach.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
@@ -8,7 +9,7 @@ import { Table } from '#renderer/ui/layout/table.tsx';
 import { Dialog, DialogContent, DialogTitle } from '#renderer/ui/overlays/dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Status, type StatusTone } from '#renderer/ui/states.tsx';
-import { type SeoThread, useSeoThread, useSeoThreads } from '../data/link-building.ts';
+import { useSeoThread, useSeoThreads } from '../data/link-building.ts';
 import { formatCheckTime } from '../overview/figures.ts';
 import { PitchEditor } from './pitch-editor.tsx';
 

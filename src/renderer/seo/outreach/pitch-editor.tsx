@@ -1,4 +1,6 @@
 import { useState } from 'react';
+import type { ThreadAction } from '#common/api/seo-outreach.ts';
+import type { SeoThreadDetail } from '#common/seo-outreach.ts';
 import { Button, Input, Textarea } from '#renderer/ui/controls.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import {
@@ -7,12 +9,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import {
-  type SeoThreadDetail,
-  type ThreadAction,
-  useThreadAction,
-  useUpdateThread,
-} from '../data/link-building.ts';
+import { useThreadAction, useUpdateThread } from '../data/link-building.ts';
 import { formatCheckTime } from '../overview/figures.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
 

@@ -1,6 +1,7 @@
 import { EyeOff, PenLine, Plus, Radar } from 'lucide-react';
 import { type FormEvent, type ReactNode, useState } from 'react';
 import { capitalized } from '#common/capitalized.ts';
+import type { SeoOpportunity } from '#common/seo-outreach.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
@@ -17,12 +18,11 @@ import {
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Status } from '#renderer/ui/states.tsx';
 import {
-  type SeoOpportunity,
   useAddOpportunity,
   useDiscoverOpportunities,
   useDraftPitch,
-  useIgnoreOpportunity,
   useSeoOpportunities,
+  useUpdateOpportunity,
 } from '../data/link-building.ts';
 import { useSeoMailboxes } from '../data/provider.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
@@ -49,7 +49,7 @@ export function Prospects({ projectId, tabs }: ProspectsProps) {
     event.preventDefault();
     adding.mutate({ projectId, url: url.trim() }, { onSuccess: () => setUrl('') });
   };
-  const found = finding.data;
+  const found = finding.data?.discovery;
   const mailboxes = useSeoMailboxes();
   const { navigate } = useSeoProjectContext();
   const canSend = mailboxes.data?.some(({ enabled }) => enabled) ?? false;
@@ -57,7 +57,11 @@ export function Prospects({ projectId, tabs }: ProspectsProps) {
     <>
       <PageBar
         actions={
-          <Button size="sm" isBusy={finding.isPending} onClick={() => finding.mutate(projectId)}>
+          <Button
+            size="sm"
+            isBusy={finding.isPending}
+            onClick={() => finding.mutate({ projectId })}
+          >
             <Radar aria-hidden />
             Find prospects
           </Button>
@@ -147,7 +151,7 @@ const TYPES: Readonly<Record<string, string>> = {
 function ProspectRow({ page, canSend }: { page: SeoOpportunity; canSend: boolean }) {
   const { id, url, pageTitle, domain, discoveredFromKeyword, opportunityType, status } = page;
   const drafting = useDraftPitch();
-  const ignoring = useIgnoreOpportunity();
+  const ignoring = useUpdateOpportunity();
   return (
     <TableRow>
       <TableCell className="w-full max-w-0 py-1.5">
@@ -182,7 +186,7 @@ function ProspectRow({ page, canSend }: { page: SeoOpportunity; canSend: boolean
               title={canSend ? undefined : NO_MAILBOX}
               disabled={!canSend}
               isBusy={drafting.isPending}
-              onClick={() => drafting.mutate(id)}
+              onClick={() => drafting.mutate({ id: id })}
               className="pointer-events-auto!"
             >
               <PenLine aria-hidden />
@@ -194,7 +198,7 @@ function ProspectRow({ page, canSend }: { page: SeoOpportunity; canSend: boolean
               aria-label="Ignore"
               title="Ignore"
               disabled={ignoring.isPending}
-              onClick={() => ignoring.mutate(id)}
+              onClick={() => ignoring.mutate({ id: id, status: 'ignored' })}
             >
               <EyeOff aria-hidden />
             </Button>

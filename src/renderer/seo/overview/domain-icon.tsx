@@ -1,7 +1,7 @@
 /** Domains are recognised by their icons, which the hosted service's users load from a public directory. */
 
 import { SiteIcon } from '#renderer/data/site-icon.tsx';
-import { useIsLocalSeo } from '../request-routing.ts';
+import { useIsLocalSeo } from '../mode.ts';
 
 /** On one machine nobody else learns which domains are looked up. */
 export const DomainIcon = ({ domain, className }: { domain: string; className?: string }) => (

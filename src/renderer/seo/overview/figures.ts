@@ -1,6 +1,6 @@
 /** How the SEO screens write figures. */
 
-import type { SeoScanSummary } from '#bridge/seo.ts';
+import type { SeoScanSummary } from '#common/seo.ts';
 import { timeAgo } from '#common/time-ago.ts';
 import { formatUsd } from '#renderer/ui/formatters.ts';
 import type { FeedbackTone } from '#renderer/ui/states.tsx';

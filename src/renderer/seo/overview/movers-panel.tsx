@@ -1,5 +1,7 @@
-import type { SeoKeywordMover, SeoReplies } from '#bridge/seo.ts';
+import type { seoProjectRoutes } from '#common/api/seo.ts';
+import type { SeoKeywordMover } from '#common/seo.ts';
 import { RankDelta } from '#renderer/app-stores/local-keyword-tracker/marks.tsx';
+import type { ReplyOf } from '#renderer/data/api/hooks.ts';
 import { formatCompact } from '#renderer/ui/formatters.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { type Query, QueryView } from '#renderer/ui/query-view.tsx';
@@ -7,7 +9,7 @@ import { Skeleton } from '#renderer/ui/states.tsx';
 import { formatPosition } from './figures.ts';
 
 type MoversProps = {
-  query: Query<SeoReplies['GET /projects/:id/movers?days&limit']>;
+  query: Query<ReplyOf<typeof seoProjectRoutes.getMovers>>;
   /** What stands there when nothing rose, and when nothing fell. */
   empty: { gains: string; drops: string };
   onOpen: (mover: SeoKeywordMover) => void;

@@ -1,16 +1,19 @@
 /** How visible a project is, what has moved, and what it cost. */
 
-import type { SeoProject, SeoProjectStats } from '#bridge/seo.ts';
+import { seoProjectRoutes } from '#common/api/seo.ts';
 import { counted } from '#common/counted.ts';
+import type { SeoProject, SeoProjectStats } from '#common/seo.ts';
+import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Delta, FeedbackBanner, Skeleton } from '#renderer/ui/states.tsx';
-import { useSeoMovers, useSeoStats, useSeoVisibility } from '../data/projects.ts';
+import { KEPT_FRESH } from '../data/outdated.ts';
+import { useSeoStats } from '../data/projects.ts';
 import { NoKeywords } from '../keywords/no-keywords.tsx';
-import { useIsLocalSeo } from '../request-routing.ts';
+import { useIsLocalSeo } from '../mode.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoProjectGate } from '../workspace/project-gate.tsx';
 import { formatCents } from './figures.ts';
@@ -141,7 +144,11 @@ function Figures({ stats }: { stats: SeoProjectStats }) {
 }
 
 function VisibilityPanel({ projectId }: { projectId: string }) {
-  const query = useSeoVisibility(projectId);
+  const query = useApiQuery(
+    seoProjectRoutes.getVisibility,
+    { id: projectId, days: 30 },
+    { ...KEPT_FRESH, select: ({ series }) => series },
+  );
   return (
     <DashboardPanel
       title="Visibility over time"
@@ -165,9 +172,14 @@ const MOVERS_SHOWN = 6;
 
 function RecentMovers({ projectId }: { projectId: string }) {
   const { navigate } = useSeoProjectContext();
+  const query = useApiQuery(
+    seoProjectRoutes.getMovers,
+    { id: projectId, days: MOVER_DAYS, limit: MOVERS_SHOWN },
+    KEPT_FRESH,
+  );
   return (
     <Movers
-      query={useSeoMovers(projectId, MOVER_DAYS, MOVERS_SHOWN)}
+      query={query}
       empty={{
         gains: 'No upward moves in the last 7 days.',
         drops: 'Nothing slipped in the last 7 days.',

@@ -1,5 +1,5 @@
 import { lazy, Suspense } from 'react';
-import type { SeoVisibilityPoint } from '#bridge/seo.ts';
+import type { SeoVisibilityPoint } from '#common/seo.ts';
 import { Skeleton } from '#renderer/ui/states.tsx';
 
 /** Brings the chart library along. */

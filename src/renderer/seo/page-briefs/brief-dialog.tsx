@@ -2,6 +2,8 @@
 
 import { Sparkles } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
+import type { BriefRequest } from '#common/api/seo-outreach.ts';
+import type { PageType } from '#common/seo-outreach.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Field, TextAreaField, TextField } from '#renderer/ui/field.tsx';
@@ -14,7 +16,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { type BriefRequest, type PageType, useCreatePageBrief } from '../data/pages.ts';
+import { useCreatePageBrief } from '../data/pages.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
 import { SeoActionError } from '../workspace/notices.tsx';
 import { guessPageType, PAGE_TYPE_LABELS } from './page-types.ts';
@@ -56,7 +58,7 @@ function BriefForm({ projectId, seed, onClose }: BriefFormProps) {
   const [pageType, setPageType] = useState(seed.pageType ?? guessPageType(seed.keyword));
   const [notes, setNotes] = useState('');
   const creating = useCreatePageBrief();
-  const created = creating.data?.brief;
+  const created = creating.data?.brief.brief;
   const generate = (event: FormEvent) => {
     event.preventDefault();
     const wanted = { ...seed, projectId, keyword: keyword.trim(), pageType };

@@ -1,13 +1,14 @@
 /** All plans of pages, until each is live. */
 
 import { type ReactNode, useState } from 'react';
+import type { SeoPageBrief } from '#common/seo-outreach.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { DeleteButton } from '#renderer/ui/overlays/delete-button.tsx';
 import { Sheet, SheetContent } from '#renderer/ui/overlays/sheet.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Status } from '#renderer/ui/states.tsx';
-import { type SeoPageBrief, useDeletePageBrief, usePageBriefs } from '../data/pages.ts';
+import { useDeletePageBrief, usePageBriefs } from '../data/pages.ts';
 import { formatCheckTime } from '../overview/figures.ts';
 import { OpenBrief } from './open-brief.tsx';
 import { PAGE_TYPE_LABELS } from './page-types.ts';
@@ -16,7 +17,7 @@ type PageBriefsPanelProps = { projectId: string; action: ReactNode };
 
 export function PageBriefsPanel({ projectId, action }: PageBriefsPanelProps) {
   const query = usePageBriefs(projectId);
-  const deleting = useDeletePageBrief(projectId);
+  const deleting = useDeletePageBrief();
   const [openId, setOpenId] = useState<string | null>(null);
   return (
     <>
@@ -62,7 +63,7 @@ export function PageBriefsPanel({ projectId, action }: PageBriefsPanelProps) {
                     <DeleteButton
                       label="Delete brief"
                       title="Delete this brief?"
-                      run={() => deleting.mutateAsync(one.id)}
+                      run={() => deleting.mutateAsync({ id: one.id })}
                     />
                   ),
                 },

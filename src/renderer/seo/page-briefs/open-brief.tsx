@@ -2,12 +2,13 @@
 
 import { Check, Copy } from 'lucide-react';
 import { type FormEvent, type ReactNode, useState } from 'react';
+import type { SeoPageBrief } from '#common/seo-outreach.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { useCopy } from '#renderer/ui/copy-button.tsx';
 import { SheetDescription, SheetHeader, SheetTitle } from '#renderer/ui/overlays/sheet.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
-import { type SeoPageBrief, usePageBriefMarkdown, usePublishPageBrief } from '../data/pages.ts';
+import { usePageBriefMarkdown, usePublishPageBrief } from '../data/pages.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
 import { PAGE_TYPE_LABELS } from './page-types.ts';
 
@@ -121,7 +122,7 @@ function PublishForm({ id, publishedUrl, isPublished, markdown }: PublishFormPro
   const { isCopied, copy } = useCopy(markdown);
   const publish = (event: FormEvent) => {
     event.preventDefault();
-    publishing.mutate({ id, publishedUrl: url.trim() || null });
+    publishing.mutate({ id, status: 'published', publishedUrl: url.trim() || null });
   };
   return (
     <form onSubmit={publish} className="grid gap-2">

@@ -1,4 +1,4 @@
-import type { PageType } from '../data/pages.ts';
+import type { PageType } from '#common/seo-outreach.ts';
 
 /** In the order in which they are offered. */
 export const PAGE_TYPE_LABELS: Readonly<Record<PageType, string>> = {

@@ -1,5 +1,6 @@
 import { Plus, ShieldCheck } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
+import type { NewMailbox } from '#common/seo-outreach.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { Field } from '#renderer/ui/field.tsx';
@@ -15,7 +16,6 @@ import {
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import {
-  type NewMailbox,
   useDeleteSeoMailbox,
   useSeoMailboxes,
   useUpsertSeoMailbox,
@@ -74,7 +74,7 @@ export function MailboxSettings() {
                     variant="ghost"
                     size="sm"
                     isBusy={verifying.isPending}
-                    onClick={() => verifying.mutate(mailbox.id)}
+                    onClick={() => verifying.mutate({ id: mailbox.id })}
                   >
                     <ShieldCheck aria-hidden />
                     Verify
@@ -84,7 +84,7 @@ export function MailboxSettings() {
                     title="Remove this mailbox?"
                     description="You can add it again later."
                     confirmLabel="Remove"
-                    run={() => removing.mutateAsync(mailbox.id)}
+                    run={() => removing.mutateAsync({ id: mailbox.id })}
                   />
                 </li>
               ))}

@@ -3,7 +3,7 @@ import { Switch } from '#renderer/ui/controls.tsx';
 import { DashboardPanel, DashboardPanelBody } from '#renderer/ui/layout/panel.tsx';
 import { SettingsRow } from '#renderer/ui/settings-page.tsx';
 import { Spinner } from '#renderer/ui/states.tsx';
-import { useSeoMode, useSetSeoMode } from '../request-routing.ts';
+import { useSeoMode, useSetSeoMode } from '../mode.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
 
 export function ModeSettings() {

@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react';
-import type { SeoProject, SeoProjectFields } from '#bridge/seo.ts';
+import type { SeoProject, SeoProjectFields } from '#common/seo.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input, Switch } from '#renderer/ui/controls.tsx';
@@ -8,8 +8,8 @@ import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { SettingsRow } from '#renderer/ui/settings-page.tsx';
 import { useDeleteSeoProject, useUpdateSeoProject } from '../data/projects.ts';
+import { useIsLocalSeo } from '../mode.ts';
 import { PRICES } from '../prices.ts';
-import { useIsLocalSeo } from '../request-routing.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
 import { AboutProduct, HostedSwitches, TextField } from '../workspace/hosted-fields.tsx';
 import { SeoActionError } from '../workspace/notices.tsx';
@@ -58,7 +58,7 @@ export function ProjectSettings({ project, apps }: ProjectSettingsProps) {
   const [draft, setDraft] = useState(() => draftOf(project));
   const [rules, setRules] = useState(() => rulesOf(project));
   const [budget, setBudget] = useState(() => String(project.dailyProviderBudgetCents / 100));
-  const saving = useUpdateSeoProject(project.id);
+  const saving = useUpdateSeoProject();
   const deleting = useDeleteSeoProject();
   const budgetCents = centsOf(budget);
   const isDirty =
@@ -70,9 +70,9 @@ export function ProjectSettings({ project, apps }: ProjectSettingsProps) {
     if (budgetCents === null) return;
     const fields = fieldsOfDraft(draft, apps, project);
     saving.mutate(
-      { ...fields, ...rules, dailyProviderBudgetCents: budgetCents },
+      { id: project.id, ...fields, ...rules, dailyProviderBudgetCents: budgetCents },
       // An address may have been completed.
-      { onSuccess: (saved) => setDraft(draftOf(saved)) },
+      { onSuccess: (saved) => setDraft(draftOf(saved.project)) },
     );
   };
   const toggle = (key: 'enabled' | 'outreachAutopilot') => ({
@@ -154,7 +154,9 @@ export function ProjectSettings({ project, apps }: ProjectSettingsProps) {
             }
             title={`Delete ${project.name}?`}
             description="Its keywords, positions and reports go too."
-            run={() => deleting.mutateAsync(project.id).then(() => navigate('overview', {}))}
+            run={() =>
+              deleting.mutateAsync({ id: project.id }).then(() => navigate('overview', {}))
+            }
           />
           <Button
             type="submit"

@@ -1,6 +1,6 @@
 import { Check } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import type { SeoProviderStatus } from '#bridge/seo.ts';
+import type { SeoProviderStatus } from '#common/seo.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
@@ -13,8 +13,8 @@ import {
   useSeoProviderStatus,
   useSetSeoProviderKey,
 } from '../data/provider.ts';
+import { useIsLocalSeo } from '../mode.ts';
 import { formatCheckTime } from '../overview/figures.ts';
-import { useIsLocalSeo } from '../request-routing.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
 
 export function ProviderSettings() {
@@ -89,7 +89,7 @@ export function ProviderSettings() {
               title="Disconnect this API key?"
               description="SEO data stops refreshing until you add a key again."
               confirmLabel="Disconnect"
-              run={() => removing.mutateAsync()}
+              run={() => removing.mutateAsync({})}
             />
           )}
           <Button

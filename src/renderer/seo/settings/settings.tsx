@@ -4,7 +4,7 @@ import { hostedService } from '#renderer/data/bridge.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { useIsLocalSeo } from '../request-routing.ts';
+import { useIsLocalSeo } from '../mode.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
 import { MailboxSettings } from './mailboxes.tsx';
 import { ModeSettings } from './mode.tsx';

@@ -1,8 +1,8 @@
 /** One audit: how far it is, or what it has found. */
 
 import { useState } from 'react';
-import type { AuditIssueCode, AuditPage, AuditSeverity, SeoSiteAuditDetail } from '#bridge/seo.ts';
 import { capitalized } from '#common/capitalized.ts';
+import type { AuditIssueCode, AuditPage, AuditSeverity, SeoSiteAuditDetail } from '#common/seo.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
 import { DashboardPanel, DashboardPanelBody } from '#renderer/ui/layout/panel.tsx';

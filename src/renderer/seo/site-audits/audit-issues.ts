@@ -1,6 +1,6 @@
 /** What an audit can find, by the codes of the crawler, and how each is mended. */
 
-import type { AuditIssueCode } from '#bridge/seo.ts';
+import type { AuditIssueCode } from '#common/seo.ts';
 
 export const AUDIT_ISSUE_INFO: Readonly<Record<AuditIssueCode, { label: string; fix: string }>> = {
   http_4xx: {

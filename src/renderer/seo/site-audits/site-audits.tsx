@@ -2,7 +2,7 @@
 
 import { Play, ShieldCheck, Trash2 } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import type { SeoProject, SeoSiteAudit } from '#bridge/seo.ts';
+import type { SeoProject, SeoSiteAudit } from '#common/seo.ts';
 import { Button, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
@@ -33,17 +33,17 @@ function Audits({ project }: { project: SeoProject }) {
   const [limit, setLimit] = useState<(typeof PAGE_LIMITS)[number]>('100');
   const [chosenId, setChosenId] = useState<string | null>(null);
   const starting = useStartSiteAudit();
-  const deleting = useDeleteSiteAudit(project.id);
+  const deleting = useDeleteSiteAudit();
   const isBusy = starting.isPending || query.data?.some(isAuditActive);
   const start = (event: FormEvent) => {
     event.preventDefault();
     starting.mutate(
       { projectId: project.id, url: url.trim(), maxPages: Number(limit) },
-      { onSuccess: ({ id }) => setChosenId(id) },
+      { onSuccess: ({ audit }) => setChosenId(audit.id) },
     );
   };
   const remove = (id: string) =>
-    deleting.mutate(id, { onSuccess: () => id === chosenId && setChosenId(null) });
+    deleting.mutate({ id }, { onSuccess: () => id === chosenId && setChosenId(null) });
   return (
     <>
       <form onSubmit={start}>

@@ -1,7 +1,7 @@
 /** The project that the SEO screens show, and the way from one of them to another. */
 
 import { createContext, type ReactNode, use, useMemo } from 'react';
-import type { SeoProject } from '#bridge/seo.ts';
+import type { SeoProject } from '#common/seo.ts';
 import { useSeoProjects } from '../data/projects.ts';
 
 export type SeoScreen =

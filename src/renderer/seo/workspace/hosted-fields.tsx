@@ -1,7 +1,7 @@
 /** What the hosted service does for a project, and what it has to know for that. */
 
 import type { ReactNode } from 'react';
-import type { SeoProjectFields } from '#bridge/seo.ts';
+import type { SeoProjectFields } from '#common/seo.ts';
 import { Switch, Textarea } from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
 import { SettingsRow } from '#renderer/ui/settings-page.tsx';

@@ -5,8 +5,8 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { useCreateSeoProject } from '../data/projects.ts';
+import { useIsLocalSeo } from '../mode.ts';
 import { usePrice } from '../prices.ts';
-import { useIsLocalSeo } from '../request-routing.ts';
 import { useSeoProjectContext } from './context.tsx';
 import {
   AboutProduct,

@@ -1,8 +1,8 @@
 /** What keeps the SEO screens from working, and the way to mend it. */
 
 import type { ReactNode } from 'react';
-import { NO_PROVIDER_KEY } from '#bridge/seo.ts';
 import { fieldsOf } from '#common/loose-values.ts';
+import { NO_PROVIDER_KEY } from '#common/seo.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { FeedbackBanner } from '#renderer/ui/states.tsx';

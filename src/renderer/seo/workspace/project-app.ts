@@ -1,6 +1,6 @@
 /** Which of the owner's apps a project is about, and what is known of it from there. */
 
-import type { SeoProject } from '#bridge/seo.ts';
+import type { SeoProject } from '#common/seo.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 
 type Listed = Pick<UserApp, 'id' | 'app_id' | 'store_app_id' | 'app_name'>;

@@ -1,6 +1,6 @@
 /** What a project watches: the same fields for a new one and in its settings. */
 
-import type { NewSeoProject, SeoProject } from '#bridge/seo.ts';
+import type { NewSeoProject, SeoProject } from '#common/seo.ts';
 import { getStorefront } from '#common/storefronts.ts';
 import { UserAppSelect } from '#renderer/app-stores/user-app-select.tsx';
 import { CountryCombobox } from '#renderer/data/countries.tsx';

@@ -1,10 +1,10 @@
 import { Plus, ScanSearch } from 'lucide-react';
 import { Fragment, type ReactNode } from 'react';
-import type { SeoProject } from '#bridge/seo.ts';
+import type { SeoProject } from '#common/seo.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, LoadingState } from '#renderer/ui/states.tsx';
-import { useIsLocalSeo } from '../request-routing.ts';
+import { useIsLocalSeo } from '../mode.ts';
 import { useSeoProjectContext } from './context.tsx';
 
 /** Every screen of a project stands behind it. Another project begins anew. */

@@ -1,12 +1,12 @@
 import { RefreshCw } from 'lucide-react';
-import type { SeoProject } from '#bridge/seo.ts';
+import type { SeoProject } from '#common/seo.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useLatestScan, useSeoManualScan, useSeoStats } from '../data/projects.ts';
 import { useSeoProviderStatus } from '../data/provider.ts';
+import { useIsLocalSeo } from '../mode.ts';
 import { describeScanOutcome, scanTone } from '../overview/figures.ts';
 import { scanPrice } from '../prices.ts';
-import { useIsLocalSeo } from '../request-routing.ts';
 import { useSeoProjectContext } from './context.tsx';
 
 export function ScanButton({ projectId }: { projectId: string }) {
@@ -21,7 +21,7 @@ export function ScanButton({ projectId }: { projectId: string }) {
       size="sm"
       title={isScanning ? 'Positions arrive one after the other' : price}
       isBusy={isScanning}
-      onClick={() => mutate(projectId)}
+      onClick={() => mutate({ id: projectId })}
     >
       <RefreshCw aria-hidden />
       {isScanning ? 'Scanning…' : 'Scan now'}

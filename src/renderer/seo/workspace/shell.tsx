@@ -2,7 +2,7 @@
 
 import { Plus, Settings2 } from 'lucide-react';
 import type { ReactNode } from 'react';
-import type { SeoProject } from '#bridge/seo.ts';
+import type { SeoProject } from '#common/seo.ts';
 import { faviconOf } from '#renderer/data/site-icon.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
@@ -11,7 +11,7 @@ import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { Tabs, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { BANNER_STRIP } from '#renderer/ui/states.tsx';
 import { useLatestScan } from '../data/projects.ts';
-import { useIsLocalSeo } from '../request-routing.ts';
+import { useIsLocalSeo } from '../mode.ts';
 import { type SeoScreen, useSeoProjectContext } from './context.tsx';
 import { ProviderKeyNotice } from './notices.tsx';
 import { matchUserAppForSeoProject } from './project-app.ts';

@@ -1,4 +1,4 @@
-import { useIsLocalSeo } from '../request-routing.ts';
+import { useIsLocalSeo } from '../mode.ts';
 import type { SeoScreen } from './context.tsx';
 
 type TabEntry = {

@@ -4,9 +4,9 @@
  */
 
 import type { UgcApi, UgcLocalReply, UgcRoute } from '#bridge/ugc.ts';
+import { requestOf } from '#common/api/request.ts';
 import type { Method } from '#common/api/route.ts';
 import type { DataMode } from '#common/providers.ts';
-import { requestOf } from '#renderer/data/api/call.ts';
 import { ApiError } from '#renderer/data/api/error.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';

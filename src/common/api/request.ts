@@ -1,0 +1,45 @@
+/** From a route to a request and back. */
+
+import type { ApiBase, Route, SomeRoute } from './route.ts';
+
+export type ApiRequest = { apiBase: ApiBase; method: string; path: string; body?: object };
+
+/** Where a route finds the members of the input: in its path, in the query or in the body. */
+export function requestOf<Input extends object>(
+  { apiBase, method, path }: Route<Input, unknown>,
+  input: NoInfer<Input>,
+): ApiRequest {
+  const members = new Map<string, unknown>(Object.entries(input));
+  const take = (name: string) => {
+    const value = members.get(name);
+    members.delete(name);
+    return value;
+  };
+  const [place = '', names] = path.split('?');
+  const filled = place.replace(/:(\w+)/g, (_, name) => encodeURIComponent(String(take(name))));
+  if (method === 'GET') return { apiBase, method, path: withQuery(filled, [...members]) };
+  const query = (names?.split('&') ?? []).map((name): [string, unknown] => [name, take(name)]);
+  const body = Object.fromEntries(members);
+  return { apiBase, method, path: withQuery(filled, query), body };
+}
+
+/** Members that are absent, empty or false are left out. */
+function withQuery(path: string, members: readonly [string, unknown][]): string {
+  const given = members.filter(([, value]) => value || value === 0);
+  const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)]));
+  return given.length > 0 ? `${path}?${query}` : path;
+}
+
+/** Whether a request asks for one of the routes; its path may lack the first slash. */
+export const isFor = (
+  request: Omit<ApiRequest, 'body'>,
+  routes: Readonly<Record<string, SomeRoute>>,
+): boolean =>
+  Object.values(routes).some(
+    ({ apiBase, method, path }) =>
+      request.apiBase === apiBase &&
+      request.method === method &&
+      new RegExp(
+        `^/?${path.slice(1).replace(/\?.*/, '').replace(/:\w+/g, '[^/?]+')}(?:\\?|$)`,
+      ).test(request.path),
+  );
