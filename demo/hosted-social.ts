@@ -15,6 +15,7 @@ import type {
   SocialMediaAsset,
   SocialPost,
 } from '#bridge/social.ts';
+import { next } from '#common/cron.ts';
 import { SOCIAL_PLATFORM_IDS } from '#common/social-platforms.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
 import type { LocalDb } from '#server/database/connection.ts';
@@ -127,6 +128,7 @@ export function hostedSocial({ address, inner, mediaFolder, database, userOf }: 
       [input.account_id, c.get('user').email],
     );
     if (!app || !account) return error(c, 'NOT_FOUND', 'This app or account is gone.', 404);
+    const [cron] = input.schedule_crons;
     const automation: SocialAutomation = {
       id: crypto.randomUUID(),
       ...input,
@@ -134,8 +136,7 @@ export function hostedSocial({ address, inner, mediaFolder, database, userOf }: 
       status: 'active',
       social_media_accounts: account,
       owner_email: c.get('user').email,
-      next_run_at:
-        input.schedule_crons.length > 0 ? new Date(tomorrowAtNine()).toISOString() : null,
+      next_run_at: cron ? (next(cron, input.timezone, new Date())?.toISOString() ?? null) : null,
       last_run_at: null,
       last_error: null,
     };
@@ -226,10 +227,4 @@ export function hostedSocial({ address, inner, mediaFolder, database, userOf }: 
   }
 
   return { api, pages };
-}
-
-function tomorrowAtNine(): number {
-  const time = new Date();
-  time.setDate(time.getDate() + 1);
-  return time.setHours(9, 0, 0, 0);
 }

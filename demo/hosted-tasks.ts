@@ -1,6 +1,6 @@
 /** What only a hosted service runs beside the tasks of a user's machine, and the clock that starts it. */
 
-import { parseCron } from '#common/cron.ts';
+import { next } from '#common/cron.ts';
 import { MINUTE_MS } from '#common/times.ts';
 import { HANDLERS, type JobHandlers, type LocalJobRunner } from '#worker/job-runner.ts';
 
@@ -47,11 +47,10 @@ const SCHEDULES: readonly { cron: string; task: string }[] = [
 /** Starts every minute what is due in it. */
 export function startClock(jobs: LocalJobRunner): void {
   const tick = () => {
-    const now = new Date();
-    const [hour, minute] = [now.getUTCHours(), now.getUTCMinutes()];
+    const minute = Date.now() - (Date.now() % MINUTE_MS);
     for (const { cron, task } of SCHEDULES) {
-      const due = parseCron(cron);
-      if (due?.hour.has(hour) && due.minute.has(minute)) void jobs.trigger(task, {});
+      const isDue = next(cron, 'UTC', new Date(minute - 1))?.getTime() === minute;
+      if (isDue) void jobs.trigger(task, {});
     }
     wait();
   };

@@ -29,7 +29,8 @@ test.each([
   [cron('0 9 * * mon-FRI'), '2026-06-02T07:00:00.000Z'],
   [cron('0 9 * * 7'), '2026-06-07T07:00:00.000Z'],
   [cron('0 9 15 * 5'), '2026-06-05T07:00:00.000Z'],
-  [cron('0 9 */2 * 2'), '2026-06-09T07:00:00.000Z'],
+  [cron('0 9 15 * 1-5'), '2026-06-02T07:00:00.000Z'],
+  [cron('0 9 * * mon-sun'), '2026-06-02T07:00:00.000Z'],
   [cron('45 9 1 jan *', 'Asia/Kathmandu'), '2027-01-01T04:00:00.000Z'],
   [cron('*/15 9 * * *'), 'Routines can run at most once an hour.'],
   [cron('0 9 31 2 *'), '"0 9 31 2 *" never fires.'],
@@ -41,7 +42,6 @@ test.each([
   [cron('0 9,, * * *'), INVALID],
   [cron('0 9 * * monday'), INVALID],
   [cron('0 9 * janjan *'), INVALID],
-  [cron('0 9 * * mon-sun'), INVALID],
   [cron('0 9 * * *', 'Mars'), 'Unknown timezone "Mars". Use an IANA name like Europe/Berlin.'],
   [once('soon'), 'runAt must be an ISO date-time.'],
   [once(inMs(60_000)), 'runAt must be in the future.'],
@@ -64,14 +64,14 @@ test('a routine follows the clocks of its time zone when they change', () => {
     const first = computeNextRunAt(routine, new Date(from));
     return [first, first && computeNextRunAt(routine, first)].map((time) => time?.toISOString());
   };
-  // At 2:00 on 29 March it is 3:00, and at 3:00 on 25 October it is 2:00 again.
+  // At 2:00 on 29 March it is 3:00, and at 3:00 on 25 October it is 2:00 again: each night has its run.
   expect(nights('2026-03-28T00:00:00Z')).toEqual([
     '2026-03-28T01:30:00.000Z',
-    '2026-03-30T00:30:00.000Z',
+    '2026-03-29T01:00:00.000Z',
   ]);
   expect(nights('2026-10-24T12:00:00Z')).toEqual([
     '2026-10-25T00:30:00.000Z',
-    '2026-10-25T01:30:00.000Z',
+    '2026-10-26T01:30:00.000Z',
   ]);
 });
 

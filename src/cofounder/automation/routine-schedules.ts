@@ -1,9 +1,9 @@
 /** When routines run: again and again on the clocks of the owner's time zone, or once. */
 
 import type { Routine } from '#common/api/routines.ts';
-import { type Cron, parseCron } from '#common/cron.ts';
+import { next, parseCron } from '#common/cron.ts';
 import { isTimeZone, localClock } from '#common/time-zones.ts';
-import { DAY_MS, HOUR_MS, MINUTE_MS } from '#common/times.ts';
+import { DAY_MS, MINUTE_MS } from '#common/times.ts';
 
 export type RoutineSchedule =
   | { kind: 'cron'; cron: string; timezone: string }
@@ -19,72 +19,23 @@ export class RoutineValidationError extends Error {
 
 export const MIN_ROUTINE_INTERVAL_MINUTES = 60;
 
-/** Time zones differ by whole quarters of an hour. */
-const BLOCK_MINUTES = 15;
-const BLOCK_MS = BLOCK_MINUTES * MINUTE_MS;
-
-const HORIZON_DAYS = 400;
 const MAX_ONCE_AHEAD_DAYS = 180;
-const LOCAL_TIME_AHEAD_DAYS = 370;
 
 /** Enough to see how often a schedule comes at its busiest. */
 const COMPARED_GAPS = 6;
 
 const fieldsOf = (cron: string) => cron.trim().split(/\s+/);
 
-/** With days of both kinds named, either will do; the first of the month and every Monday. */
-function firesOn(cron: Cron, hasEitherDay: boolean, clock: Date): boolean {
-  const isDay = cron.day.has(clock.getUTCDate());
-  const isWeekday = cron.weekday.has(clock.getUTCDay());
-  const isItsDay = hasEitherDay ? isDay || isWeekday : isDay && isWeekday;
-  return isItsDay && cron.month.has(clock.getUTCMonth() + 1);
-}
-
-/**
- * The first one after that moment. It walks through real time: what the clocks skip in spring doesn't
- * happen that day, and what they show twice in autumn happens twice.
- */
-function nextCronOccurrence(
-  text: string,
-  timezone: string,
-  after: Date,
-  horizonDays = HORIZON_DAYS,
-): Date | null {
-  const cron = parseCron(text);
-  if (!cron || !isTimeZone(timezone)) return null;
-  const [, , days = '', , weekdays = ''] = fieldsOf(text);
-  const hasEitherDay = !days.startsWith('*') && !weekdays.startsWith('*');
-  const minutes = [...cron.minute].sort((a, b) => a - b);
-  const horizon = after.getTime() + horizonDays * DAY_MS;
-  let block = Math.floor(after.getTime() / BLOCK_MS) * BLOCK_MS;
-  while (block <= horizon) {
-    const clock = localClock(new Date(block), timezone);
-    const [hour, start] = [clock.getUTCHours(), clock.getUTCMinutes()];
-    if (!firesOn(cron, hasEitherDay, clock)) {
-      // Most of the day at once, but not past its end, also when the clocks are put forward.
-      block += Math.max((21 - hour) * HOUR_MS, BLOCK_MS);
-      continue;
-    }
-    const at = minutes
-      .filter((minute) => minute >= start && minute < start + BLOCK_MINUTES)
-      .map((minute) => block + (minute - start) * MINUTE_MS)
-      .find((time) => time > after.getTime());
-    if (at !== undefined && cron.hour.has(hour)) return new Date(at);
-    block += BLOCK_MS;
-  }
-  return null;
-}
-
-/** Null for what happens only once within the horizon. */
+/** Null for what never happens again. */
 function minCronIntervalMinutes(cron: string, timezone: string, from: Date): number | null {
   let shortest: number | null = null;
-  let previous = nextCronOccurrence(cron, timezone, from);
+  let previous = next(cron, timezone, from);
   for (let gap = 0; previous && gap < COMPARED_GAPS; gap += 1) {
-    const next = nextCronOccurrence(cron, timezone, previous);
-    if (!next) break;
-    const minutes = (next.getTime() - previous.getTime()) / MINUTE_MS;
+    const following = next(cron, timezone, previous);
+    if (!following) break;
+    const minutes = (following.getTime() - previous.getTime()) / MINUTE_MS;
     shortest = Math.min(shortest ?? minutes, minutes);
-    previous = next;
+    previous = following;
   }
   return shortest;
 }
@@ -99,13 +50,12 @@ export function localDateTimeToUtc(text: string, timezone: string, now: Date): D
     const time = new Date(written);
     return Number.isNaN(time.getTime()) ? null : time;
   }
-  const found = /^(\d{4})-(\d{2})-(\d{2})[T ](\d{2}):(\d{2})/.exec(written);
-  if (!found) return null;
-  const [, year, month, day, hour, minute] = found;
-  const cron = `${minute} ${hour} ${day} ${month} *`;
-  const justBefore = new Date(now.getTime() - MINUTE_MS);
-  const time = nextCronOccurrence(cron, timezone, justBefore, LOCAL_TIME_AHEAD_DAYS);
-  return time && localClock(time, timezone).getUTCFullYear() === Number(year) ? time : null;
+  const [, day = '', time = ''] = /^(\d{4}-\d{2}-\d{2})[T ](\d{2}:\d{2})/.exec(written) ?? [];
+  const [, monthNumber, dayNumber] = day.split('-');
+  const [hour, minute] = time.split(':');
+  const cron = `${minute} ${hour} ${dayNumber} ${monthNumber} *`;
+  const found = next(cron, timezone, new Date(now.getTime() - MINUTE_MS));
+  return found && formatLocalDateTime(found, timezone) === `${day} ${time}` ? found : null;
 }
 
 /** The first run. */
@@ -138,7 +88,7 @@ function firstOccurrence(cron: string, timezone: string, now: Date): Date {
       `"${cron}" is not a valid 5-field cron (minute hour day-of-month month day-of-week), e.g. "0 9 * * 1" for Mondays at 09:00.`,
     );
   }
-  const first = nextCronOccurrence(cron, timezone, now);
+  const first = next(cron, timezone, now);
   if (!first) throw new RoutineValidationError(`"${cron}" never fires.`);
   const interval = minCronIntervalMinutes(cron, timezone, now);
   if (interval !== null && interval < MIN_ROUTINE_INTERVAL_MINUTES) {
@@ -153,7 +103,7 @@ type Scheduled = Pick<Routine, 'scheduleKind' | 'scheduleCron' | 'runAt' | 'time
 export function computeNextRunAt(routine: Scheduled, after: Date): Date | null {
   const { scheduleKind, scheduleCron, runAt, timezone } = routine;
   if (scheduleKind === 'once') return runAt && new Date(runAt) > after ? new Date(runAt) : null;
-  return scheduleCron ? nextCronOccurrence(scheduleCron, timezone, after) : null;
+  return scheduleCron ? next(scheduleCron, timezone, after) : null;
 }
 
 const WEEKDAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday'];

@@ -1,8 +1,8 @@
-/** When an owner's schedules fire, on the clocks of their own time zone. */
+/** Whether an owner's schedules are due, on the clocks of their own time zone. */
 
-import { type Cron, parseCron } from '#common/cron.ts';
-import { localClock } from '#common/time-zones.ts';
-import { MINUTE_MS } from '#common/times.ts';
+import { next } from '#common/cron.ts';
+import { localClock, localDay } from '#common/time-zones.ts';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '#common/times.ts';
 
 export type Schedules = { crons: readonly string[]; timeZone: string };
 
@@ -20,29 +20,33 @@ const CATCH_UP: CatchUpWindow = { windowHours: 6, minLagMinutes: 15 };
 
 const DAYS_AHEAD = 8;
 
-const parsed = ({ crons }: Schedules): Cron[] => crons.flatMap((cron) => parseCron(cron) ?? []);
+/** No day is longer, also where the clocks are put back. */
+const LONGEST_DAY_MS = 25 * HOUR_MS;
 
-/** `clock` shows the owner's time in its UTC parts. Both kinds of days must fit. */
-const firesOn = (cron: Cron, clock: Date): boolean =>
-  cron.month.has(clock.getUTCMonth() + 1) &&
-  cron.day.has(clock.getUTCDate()) &&
-  cron.weekday.has(clock.getUTCDay());
+const startOfMinute = (now: Date): number => Math.floor(now.getTime() / MINUTE_MS) * MINUTE_MS;
 
-const firesAt = (cron: Cron, clock: Date): boolean =>
-  cron.minute.has(clock.getUTCMinutes()) &&
-  cron.hour.has(clock.getUTCHours()) &&
-  firesOn(cron, clock);
+const isOnTheHour = (cron: string): boolean => /^\s*0\s/.test(cron);
 
-const isOnTheHour = ({ minute }: Cron): boolean => minute.size === 1 && minute.has(0);
-
-export function shouldCronRunNow(schedules: Schedules, now: Date): boolean {
-  const clock = localClock(now, schedules.timeZone);
-  const late = clock.getUTCMinutes();
-  const hour = new Date(clock.getTime() - late * MINUTE_MS);
-  return parsed(schedules).some(
-    (cron) =>
-      firesAt(cron, clock) || (late <= GRACE_MINUTES && isOnTheHour(cron) && firesAt(cron, hour)),
+export function shouldCronRunNow({ crons, timeZone }: Schedules, now: Date): boolean {
+  const minute = startOfMinute(now);
+  const late = localClock(now, timeZone).getUTCMinutes();
+  const firesAt = (time: number) => (cron: string) =>
+    next(cron, timeZone, new Date(time - 1))?.getTime() === time;
+  return (
+    crons.some(firesAt(minute)) ||
+    (late <= GRACE_MINUTES && crons.filter(isOnTheHour).some(firesAt(minute - late * MINUTE_MS)))
   );
+}
+
+/** On the owner's day, past and to come. */
+function* firingsToday({ crons, timeZone }: Schedules, now: Date): Generator<number> {
+  const today = localDay(now, timeZone);
+  for (const cron of crons) {
+    let time = next(cron, timeZone, new Date(now.getTime() - LONGEST_DAY_MS));
+    for (; time && localDay(time, timeZone) <= today; time = next(cron, timeZone, time)) {
+      if (localDay(time, timeZone) === today) yield time.getTime();
+    }
+  }
 }
 
 /** Earlier today; what was missed yesterday stays missed. */
@@ -51,33 +55,30 @@ export function missedScheduleToday(
   now: Date,
   { windowHours, minLagMinutes }: CatchUpWindow = CATCH_UP,
 ): boolean {
-  const clock = localClock(now, schedules.timeZone);
-  const crons = parsed(schedules);
-  for (let minutes = minLagMinutes; minutes <= windowHours * 60; minutes += 1) {
-    const earlier = new Date(clock.getTime() - minutes * MINUTE_MS);
-    if (earlier.getUTCDate() !== clock.getUTCDate()) return false;
-    if (crons.some((cron) => firesAt(cron, earlier))) return true;
-  }
-  return false;
+  const minute = startOfMinute(now);
+  return firingsToday(schedules, now).some(
+    (time) => time >= minute - windowHours * HOUR_MS && time <= minute - minLagMinutes * MINUTE_MS,
+  );
 }
 
-export function cronFiresToday(schedules: Schedules, now: Date): boolean {
-  const clock = localClock(now, schedules.timeZone);
-  return parsed(schedules).some((cron) => firesOn(cron, clock));
-}
+export const cronFiresToday = (schedules: Schedules, now: Date): boolean =>
+  !firingsToday(schedules, now).next().done;
 
 /** What the owner's clocks will show then, such as "2026-06-01T08:00"; null when nothing fires soon. */
 export function nextCronOccurrence(
-  schedules: Schedules,
+  { crons, timeZone }: Schedules,
   now: Date,
   { skipToday = false } = {},
 ): string | null {
-  const clock = localClock(now, schedules.timeZone);
-  const crons = parsed(schedules);
-  for (let minutes = 1; minutes <= DAYS_AHEAD * 1440; minutes += 1) {
-    const later = new Date(clock.getTime() + minutes * MINUTE_MS);
-    if (skipToday && later.getUTCDate() === clock.getUTCDate()) continue;
-    if (crons.some((cron) => firesAt(cron, later))) return later.toISOString().slice(0, 16);
-  }
-  return null;
+  const today = localDay(now, timeZone);
+  const firstOf = (cron: string) => {
+    let time = next(cron, timeZone, now);
+    while (skipToday && time && localDay(time, timeZone) === today) {
+      time = next(cron, timeZone, time);
+    }
+    return time?.getTime() ?? Number.POSITIVE_INFINITY;
+  };
+  const first = Math.min(...crons.map(firstOf));
+  if (first > now.getTime() + DAYS_AHEAD * DAY_MS) return null;
+  return localClock(new Date(first), timeZone).toISOString().slice(0, 16);
 }
