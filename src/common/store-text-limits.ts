@@ -2,7 +2,6 @@
 
 import type { StorePlatform } from './store-platform.ts';
 
-/** In UTF-16 units, as App Store Connect counts. */
 export const ASC_METADATA_LIMITS = {
   title: 30,
   subtitle: 30,
@@ -14,12 +13,15 @@ export const ASC_METADATA_LIMITS = {
 
 export type AscTextField = keyof typeof ASC_METADATA_LIMITS;
 
-/** In characters, however many units one takes. */
 export const PLAY_LISTING_LIMITS = {
   title: 30,
   short_description: 80,
   full_description: 4000,
 } as const;
+
+/** App Store Connect counts UTF-16 units, Google Play characters, however many units one takes. */
+export const storeTextLength = (platform: StorePlatform, text: string): number =>
+  platform === 'google' ? [...text].length : text.length;
 
 /** The texts that an app's page has in each store, under the names that the App Store has for them. */
 export const PAGE_TEXT_LIMITS: Readonly<

@@ -65,6 +65,12 @@ test.each([
   expect(await queue(subtitle('Waves'))).toMatchObject({ ok: true, alreadyQueued: false });
 });
 
+test('a text that the store refuses is not queued', async () => {
+  const error = expect.stringContaining("62 characters — Apple's limit is 30");
+  expect(await queue(subtitle('x'.repeat(62)))).toEqual({ ok: false, error });
+  expect(await rows()).toEqual([]);
+});
+
 test('a newer proposal takes the place of an older one about the same thing', async () => {
   const reply = (reviewId: string): ExternalAction => ({
     type: 'asc_review_reply',

@@ -3,14 +3,13 @@
 import type { ActionOf, ExternalAction } from '#common/action-schemas.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { isPassingFailure, ServiceError } from '#common/service-error.ts';
-import { PLAY_LISTING_LIMITS } from '#common/store-text-limits.ts';
+import { validateStoreText } from '#common/store-text-check.ts';
 import {
   executeAscMetadataUpdate,
   executeAscPpoExperimentCreateAction,
   executeAscVersionCreate,
   type StoreWrite,
 } from '#integrations/app-store-connect/listing/changes.ts';
-import { validateAscMetadataValue } from '#integrations/app-store-connect/listing/text-limits.ts';
 import { answerCustomerReview } from '#integrations/app-store-connect/review-answers.ts';
 import { getListing, patchListing } from '#integrations/google-play/client.ts';
 import { getGooglePlayCredentialsFull } from '#integrations/google-play/credentials.ts';
@@ -30,6 +29,8 @@ export const AscWriteProvider: ActionProvider = {
   async execute(action, { ownerEmail: owner }, { appId: app }) {
     if (!owner) return refusal('AscWrite: missing ownerEmail');
     const ownerEmail = String(owner);
+    const tooLong = validateStoreText(action);
+    if (tooLong) return refusal(tooLong);
     if (action.type === 'asc_review_reply') {
       const { reviewId, proposedReply } = action;
       const { response_id } = await answerCustomerReview(ownerEmail, reviewId, proposedReply);
@@ -42,14 +43,11 @@ export const AscWriteProvider: ActionProvider = {
     const { appleId } = await storeBuildsOf(ownerEmail, String(app));
     const appId = appleId ?? String(app);
     switch (action.type) {
-      case 'asc_metadata_update': {
-        const tooLong = validateAscMetadataValue(action.field, action.proposedValue);
-        if (tooLong) return refusal(tooLong);
+      case 'asc_metadata_update':
         return writeOrDraft(appleId, {
           write: (storeId) => executeAscMetadataUpdate(ownerEmail, storeId, action),
           draft: () => saveMetadataActionAsLocalizationDraft(ownerEmail, appId, action),
         });
-      }
       case 'asc_version_create':
         return writeOrDraft(appleId, {
           write: (storeId) => executeAscVersionCreate(ownerEmail, storeId, action),
@@ -126,14 +124,9 @@ export const GooglePlayWriteProvider: ActionProvider = {
         'GooglePlayWrite: no Play package name for this app — link the Android listing in My Apps.';
       return refusal(missing, 'config');
     }
+    const tooLong = validateStoreText(action);
+    if (tooLong) return refusal(tooLong);
     const { field, language, proposedValue } = action;
-    const length = [...proposedValue].length;
-    const limit = PLAY_LISTING_LIMITS[field];
-    if (length > limit) {
-      return refusal(
-        `GooglePlayWrite: ${field} is ${length} characters; Google Play allows ${limit}.`,
-      );
-    }
     const property = GOOGLE_PLAY_TEXT[field];
     const reading = getListing(credentials, packageName, language);
     const listing = await optional('the listing before the change', null, reading);

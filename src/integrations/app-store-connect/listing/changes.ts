@@ -7,6 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { ActionOf } from '#common/action-schemas.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { trimmedText } from '#common/loose-values.ts';
+import { validateAscMetadataValue } from '#common/store-text-check.ts';
 import { AppStoreConnectError } from '../client/error.ts';
 import type { AscResource } from '../client/request.ts';
 import { listAppInfoLocalizations } from '../client/resources.ts';
@@ -20,7 +21,6 @@ import {
   type WrittenTexts,
   writeTexts,
 } from './localizations.ts';
-import { validateAscMetadataValue } from './text-limits.ts';
 import {
   appInfosOf,
   createIosVersion,

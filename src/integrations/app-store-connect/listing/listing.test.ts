@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ActionOf } from '#common/action-schemas.ts';
 import type { StoreAccount } from '#common/store-accounts.ts';
+import { clampAtWordBoundary, findLocalizationLimitViolations } from '#common/store-text-check.ts';
 import { safePublicFetch } from '#server/safe-public-fetch.ts';
 import { setStoreAccountSource } from '#server/store-accounts.ts';
 import {
@@ -16,7 +17,6 @@ import {
   publishAscLocalization,
 } from './changes.ts';
 import { pullAppPages } from './pages.ts';
-import { clampAtWordBoundary, findLocalizationLimitViolations } from './text-limits.ts';
 import { nextAscVersionString } from './versions.ts';
 
 vi.mock('#server/safe-public-fetch.ts', { spy: true });

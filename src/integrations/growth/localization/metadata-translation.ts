@@ -1,12 +1,12 @@
 /** Puts an app's store texts into another language, as people there would search and read. */
 
 import { z } from 'zod';
-import { optional } from '#server/optional.ts';
 import {
   clampLocalizationFields,
   findLocalizationLimitViolations,
   formatViolationFeedback,
-} from '../../app-store-connect/listing/text-limits.ts';
+} from '#common/store-text-check.ts';
+import { optional } from '#server/optional.ts';
 import type { LocalizationFields } from './drafts.ts';
 
 /** Of one run. */

@@ -2,13 +2,13 @@
 
 import { ServiceError } from '#common/service-error.ts';
 import { parseStorePlatform, platformLabel } from '#common/store-platform.ts';
-import { type AscTextField, PAGE_TEXT_LIMITS } from '#common/store-text-limits.ts';
-import { publishAscLocalization } from '#integrations/app-store-connect/listing/changes.ts';
-import { findByLocale } from '#integrations/app-store-connect/listing/localizations.ts';
 import {
   findLocalizationLimitViolations,
   formatViolationFeedback,
-} from '#integrations/app-store-connect/listing/text-limits.ts';
+} from '#common/store-text-check.ts';
+import { type AscTextField, PAGE_TEXT_LIMITS } from '#common/store-text-limits.ts';
+import { publishAscLocalization } from '#integrations/app-store-connect/listing/changes.ts';
+import { findByLocale } from '#integrations/app-store-connect/listing/localizations.ts';
 import { publishPlayTexts } from '#integrations/google-play/listing-texts.ts';
 import type { OwnerApp } from '#server/owner-apps.ts';
 import { getDraftSource } from './drafts.ts';
@@ -27,7 +27,7 @@ export async function publishStoreTexts(
   const draft = await getDraftSource(app.id, locale);
   if (!draft) throw refused('NOT_FOUND', `There are no texts for "${locale}".`);
   const limits = PAGE_TEXT_LIMITS[platform];
-  const tooLong = findLocalizationLimitViolations(draft, limits);
+  const tooLong = findLocalizationLimitViolations(draft, platform);
   if (tooLong.length > 0) throw refused('TEXT_TOO_LONG', formatViolationFeedback(tooLong));
 
   const pages = await readStorePages(ownerEmail, app);
