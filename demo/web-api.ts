@@ -80,11 +80,6 @@ export async function startWebApi(company: Company): Promise<WebApiService> {
       },
     ]),
   );
-  app.get(
-    '/aso/brief/:id',
-    withApp((one, c) => asoBrief(one, c.req.query('country') ?? '')),
-  );
-  app.get('/aso/audit/:id', withApp(playAudit));
   const { getOverview, listIntents, listCompetitors } = aiVisibilityRoutes;
   const appIn = (given: { appId?: unknown }) => appOf(String(given.appId)) ?? missing('App');
   const visibility = new Hono<ServerEnv>().onError(errorHandler);
@@ -125,47 +120,6 @@ function movers({ index }: CompanyApp, days: number) {
     topLosers: entries.filter((entry) => !isGainer(entry)),
     newEntries: [{ ...newest, previousRank: null }],
     droppedOut: [],
-  };
-}
-
-function asoBrief(one: CompanyApp, country: string) {
-  return {
-    appId: one.appleId,
-    country,
-    asoScore: 71 - one.index * 4,
-    gradeLabel: 'Good',
-    appTitle: one.name,
-    trackedKeywords: SEARCH_TERMS.length,
-    top10Count: 3,
-    bestKeyword: { keyword: SEARCH_TERMS[one.index], rank: 3 },
-    prioritizedActions: [
-      {
-        priority: 'high',
-        source: 'metadata',
-        title: 'Use all 30 characters of the subtitle',
-        detail: 'More terms',
-      },
-      { priority: 'urgent', detail: 'Says nothing to do' },
-    ],
-    opportunitiesTop: [
-      { keyword: 'moon phases', volumeScore: 44, difficulty: 30, opportunityScore: 61 },
-    ],
-    storefrontReadiness: { score: 82, issues: [] },
-  };
-}
-
-function playAudit(one: CompanyApp) {
-  return {
-    asoScore: 64,
-    gradeLabel: 'Fair',
-    app: { title: one.name },
-    keywords: { tracked: 12, top10Count: 2, bestKeyword: { keyword: SEARCH_TERMS[0] } },
-    recommendations: Array.from({ length: 12 }, (_, place) => ({
-      priority: place === 0 ? 'high' : 'low',
-      category: 'description',
-      suggestion: `Name the main term ${place + 1} more times`,
-      issue: 'Too rare',
-    })),
   };
 }
 

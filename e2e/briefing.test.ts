@@ -34,16 +34,14 @@ test('with a model key the first briefing is a click away, and has the store’s
   await button('Run analysis').first().click();
   await running.instance.page.getByRole('menuitem', { name: app.name }).click();
   await main().getByText("Fetching the stores' newest figures…").waitFor();
-  const title = 'Your subtitle has room for what people search';
-  await main().getByText(title).first().click({ timeout: 60_000 });
+  await main().getByText(`${app.name} · Ad hoc`).first().click({ timeout: 60_000 });
 
   const { downloads } = await running.instance.call('getStoreAnalytics', {
     appId: app.appleId,
     days: 7,
   });
-  await main().getByText('App Store downloads 7d').waitFor();
   await main()
-    .getByText(`${downloads?.value?.toLocaleString('en-US')} | 30d`)
+    .getByText(`${downloads?.value?.toLocaleString('en-US')} in 7 days`)
     .waitFor();
   await main().getByText('Engineering Intelligence Agent').waitFor();
   await main().getByRole('list', { name: 'Waiting for you' }).getByText('Approve').waitFor();

@@ -9,7 +9,6 @@ import { createCompany, reviewsOf } from '../../../demo/company.ts';
 import { startWebApi, type WebApiService } from '../../../demo/web-api.ts';
 import { getAiVisibility } from './ai-visibility.ts';
 import { getAscAnalytics, getAscMetrics } from './asc-figures.ts';
-import { getAsoBrief } from './aso-brief.ts';
 import { getKeywordMovers } from './keyword-movers.ts';
 import { getCompetitors, getRecentReviews } from './reviews-and-competitors.ts';
 
@@ -60,15 +59,7 @@ test.each([
   expect(movers?.newEntries[0]).toMatchObject({ rankBefore: null, delta: 0 });
 });
 
-test('the listing is judged in its own store', async () => {
-  expect(await getAsoBrief(apple)).toMatchObject({
-    summary: { asoScore: 71, totalTrackedKeywords: 8, bestKeyword: 'tide chart (#3)' },
-    prioritizedActions: [{ priority: 'high', category: 'metadata', impact: 'More terms' }],
-    opportunitiesTop: [{ volume: 44, currentRank: null }],
-  });
-  const audit = await getAsoBrief(google);
-  expect(audit).toMatchObject({ appId: packageName, summary: { bestKeyword: 'tide chart' } });
-  expect(audit?.prioritizedActions).toHaveLength(8);
+test('movers are those of the App Store', async () => {
   expect(await getKeywordMovers(google)).toBeNull();
 });
 

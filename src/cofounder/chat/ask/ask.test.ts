@@ -135,17 +135,14 @@ test('a briefing is background, cut to its beginning', () => {
   const context = (report: object, period_from: string | null = null) =>
     buildReportContext({ report, period_from, period_to: '2026-01-07' });
   const numbers = {
-    aso: { top10: 4 },
-    meta: { visibilityScore: 61 },
-    analytics: { totalDownloads: 12_345, revenue: 99.5 },
+    health: { asoScore: 61, grade: 'Good', downloadsLast7d: 12_345, revenueLast7d: 99.5 },
   };
   expect(context(numbers, '2026-01-01')).toContain(`(2026-01-01 → 2026-01-07)`);
   expect(context(numbers)).toContain(`(recent)`);
   expect(context(numbers)).toContain(`### Headline numbers
-- Visibility score: 61
-- Keyword rankings: top-3=? / top-10=4 / top-30=?
-- Downloads (period): 12,345
-- Revenue (period): $99.5
+- ASO score: 61/100 (Good)
+- Downloads (7 days): 12,345
+- Revenue (7 days): $99.50
 `);
   expect(context({ briefingMarkdown: 'x'.repeat(801) })).toContain(`\n${'x'.repeat(800)}\n…\n`);
   expect(context({ briefingMarkdown: ` ${'x'.repeat(800)} ` })).not.toContain('…');

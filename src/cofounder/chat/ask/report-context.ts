@@ -1,8 +1,8 @@
 /** The latest briefing as background of a question. */
 
 import { unlessRefused } from '#common/database.ts';
-import { grouped } from '#common/figures.ts';
-import { asRecord, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import { grouped, moneyText } from '#common/figures.ts';
+import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
 import { supabase } from '#server/database/client.ts';
 
@@ -62,25 +62,11 @@ export function buildReportContext({
   ].join('\n');
 }
 
-function headlineNumbers(report: LooseRecord): string[] {
-  const first = (...places: readonly [section: string, name: string][]) =>
-    places
-      .map(([section, name]) => asRecord(report[section])?.[name])
-      .find((value) => typeof value === 'number');
-  const score = first(['aso', 'visibilityScore'], ['meta', 'visibilityScore']);
-  const ranks = [
-    first(['aso', 'topThreeCount'], ['aso', 'top3']),
-    first(['aso', 'topTenCount'], ['aso', 'top10']),
-    first(['aso', 'topThirtyCount'], ['aso', 'top30']),
-  ];
-  const [top3, top10, top30] = ranks.map((count) => count ?? '?');
-  const downloads = first(['analytics', 'downloads'], ['analytics', 'totalDownloads']);
-  const revenue = first(['analytics', 'revenue'], ['analytics', 'totalRevenue']);
+function headlineNumbers({ health }: LooseRecord): string[] {
+  const { asoScore, grade, downloadsLast7d: downloads, revenueLast7d: revenue } = fieldsOf(health);
   return [
-    score !== undefined && `Visibility score: ${score}`,
-    ranks.some((count) => count !== undefined) &&
-      `Keyword rankings: top-3=${top3} / top-10=${top10} / top-30=${top30}`,
-    downloads !== undefined && `Downloads (period): ${grouped(downloads)}`,
-    revenue !== undefined && `Revenue (period): $${grouped(revenue)}`,
+    typeof asoScore === 'number' && `ASO score: ${asoScore}/100${grade ? ` (${grade})` : ''}`,
+    typeof downloads === 'number' && `Downloads (7 days): ${grouped(downloads)}`,
+    typeof revenue === 'number' && `Revenue (7 days): ${moneyText(revenue)}`,
   ].filter((line) => line !== false);
 }

@@ -5,7 +5,7 @@ import { errorMessage } from '#common/error-message.ts';
 import { meanOf } from '#common/figures.ts';
 import { asArray, parseNumber, trimmedText } from '#common/loose-values.ts';
 import { normalizeStoreCountry, type StorePlatform, storeDevice } from '#common/store-platform.ts';
-import { HOUR_MS } from '#common/times.ts';
+import { DAY_MS, HOUR_MS } from '#common/times.ts';
 import { type RankedKeyword, rankedKeywords } from '#integrations/keywords/app-store-keywords.ts';
 import {
   discoverAppKeywords,
@@ -44,6 +44,7 @@ import {
 
 const ASO_CACHE_TTL_MS = 15 * 60_000;
 const ASO_PENDING_CACHE_TTL_MS = 60_000;
+const SEARCH_AGAIN_MS = 7 * DAY_MS;
 const SHOWN_DESCRIPTION = 300;
 
 const log = createLogger('aso');
@@ -156,7 +157,7 @@ async function audited(
   { languages, titleMaxChars, scores, ...listing }: Listing,
 ): Promise<AsoAudit> {
   const keywords = await rankedKeywords({ platform, appId, country }, { includeWeak: true });
-  if (keywords.length === 0) await queueKeywordDiscovery(platform, appId, country);
+  const isPending = keywords.length === 0 && (await awaitsKeywords(platform, appId, country));
   const { title, description, screenshotCount: screenshots } = listing;
   const upTo = (place: number) => keywords.filter(({ rank }) => rank <= place).length;
   const [top10Count, top30Count] = [upTo(10), upTo(30)];
@@ -204,7 +205,7 @@ async function audited(
       descriptionLength: description.length,
       descriptionWordCount: wordsIn(description).length,
     },
-    ...(keywords.length === 0 && { keywordDiscoveryPending: true }),
+    ...(isPending && { keywordDiscoveryPending: true }),
   };
 }
 
@@ -213,12 +214,12 @@ function hasKeyword(title: string, keywords: readonly Pick<RankedKeyword, 'keywo
   return keywords.some(({ keyword }) => wordsIn(keyword).some((word) => words.has(word)));
 }
 
-/** Never raises: the next audit asks again. */
-export async function queueKeywordDiscovery(
+/** Has the keywords of an app looked for. False when that was done lately, whatever it has found. */
+export async function awaitsKeywords(
   platform: StorePlatform,
   appId: string,
   country: string,
-): Promise<void> {
+): Promise<boolean> {
   const device = storeDevice(platform);
   const job = { app_id: appId, country: normalizeStoreCountry(country, platform), device };
   try {
@@ -227,10 +228,11 @@ export async function queueKeywordDiscovery(
       .select('status, triggered_at')
       .match(job)
       .maybeSingle();
+    const age = Date.now() - Date.parse(data?.triggered_at ?? '');
+    if (data?.status === 'completed' && age < SEARCH_AGAIN_MS) return false;
     const isUnderWay = data?.status === 'pending' || data?.status === 'running';
     // One that died stays as it was.
-    const isRecent = Date.parse(data?.triggered_at ?? '') > Date.now() - HOUR_MS;
-    if (isUnderWay && isRecent) return;
+    if (isUnderWay && age < HOUR_MS) return true;
     const { id } = await (platform === 'google'
       ? discoverGoogleKeywords.trigger({ appId, country })
       : discoverAppKeywords.trigger({ appId, country, device, mode: 'lite' }));
@@ -245,6 +247,8 @@ export async function queueKeywordDiscovery(
       .upsert(row, { onConflict: 'app_id,country,device' });
     await optional('the search for keywords that was asked for', null, written);
   } catch (error) {
+    // The next audit asks again.
     log.warn(`failed to queue keyword discovery: ${errorMessage(error)}`);
   }
+  return true;
 }

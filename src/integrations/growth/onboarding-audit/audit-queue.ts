@@ -11,16 +11,19 @@ export const ONBOARDING_AUDIT = 'onboarding-audit';
 /** Of the saved audits. */
 export const REPORT_TYPE = 'aso_audit';
 
-type NewApp = { ownerEmail: string; appId: string; country: string };
+type NewApp = { ownerEmail: string; appId: string; country: string; waits?: number };
 
 /** Once a day for each app. `delay` gives the search for its keywords time. */
-export const queueOnboardingAudit = ({ ownerEmail, appId, country }: NewApp, delay: string) =>
+export const queueOnboardingAudit = (
+  { ownerEmail, appId, country, waits = 0 }: NewApp,
+  delay: string,
+) =>
   cofounderJobs().trigger(
     ONBOARDING_AUDIT,
-    { ownerEmail, appId, country },
+    { ownerEmail, appId, country, waits },
     {
       delay,
-      idempotencyKey: `audit-onboard:${appId}:${country}:${isoDaysAgo(0)}`,
+      idempotencyKey: `audit-onboard:${appId}:${country}:${isoDaysAgo(0)}${waits > 0 ? `:${waits}` : ''}`,
       tags: [`app:${appId}`, 'reason:onboarding'],
     },
   );

@@ -12,7 +12,7 @@ import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { getWebSupabase } from '#server/web-database.ts';
 import { getAsoAudit } from './aso-audit.ts';
-import { ONBOARDING_AUDIT, REPORT_TYPE } from './audit-queue.ts';
+import { ONBOARDING_AUDIT, queueOnboardingAudit, REPORT_TYPE } from './audit-queue.ts';
 import { buildAsoAuditReadyEmail } from './audit-ready-email.ts';
 import { findOpportunities } from './keyword-opportunities.ts';
 
@@ -21,10 +21,13 @@ export type OnboardingAuditResult = {
   audited: boolean;
   reportSaved: boolean;
   emailSent: boolean;
-  reason?: 'audit_unavailable';
+  reason?: 'audit_unavailable' | 'keywords_pending';
 };
 
 const TOP = 3;
+
+/** A search that has died isn't waited for the whole day. */
+const MAX_WAITS = 6;
 
 const log = createLogger(ONBOARDING_AUDIT);
 
@@ -32,18 +35,26 @@ const payloadOf = z.object({
   ownerEmail: z.email(),
   appId: z.coerce.number(),
   country: z.string().default('us'),
+  /** How often it has waited for the app's keywords. */
+  waits: z.int().default(0),
 });
 
 /** The body of the task. */
 export async function runOnboardingAudit(payload: JobPayload): Promise<OnboardingAuditResult> {
-  const { ownerEmail, appId, ...given } = payloadOf.parse(payload);
+  const { ownerEmail, appId, waits, ...given } = payloadOf.parse(payload);
   const country = given.country.toLowerCase();
   const { platform, storeAppId } = await resolveAppListing(ownerEmail, String(appId));
   const audit = await getAsoAudit(storeAppId, country, true, platform);
+  const nothing = { appId, audited: false, reportSaved: false, emailSent: false };
   if (!audit) {
     log.warn(`no audit available for app ${appId} (${platform}/${country})`);
-    const reason = 'audit_unavailable';
-    return { appId, audited: false, reportSaved: false, emailSent: false, reason };
+    return { ...nothing, reason: 'audit_unavailable' };
+  }
+  // Without its keywords an app gets a grade that is wrong, and the owner gets this audit alone.
+  if (audit.keywordDiscoveryPending && waits < MAX_WAITS) {
+    const app = { ownerEmail, appId: String(appId), country };
+    await queueOnboardingAudit({ ...app, waits: waits + 1 }, '5m');
+    return { ...nothing, reason: 'keywords_pending' };
   }
   const finding = findOpportunities(storeAppId, country, platform);
   const found = await optional(`the keyword opportunities of ${appId}`, null, finding);

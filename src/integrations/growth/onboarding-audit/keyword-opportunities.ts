@@ -11,7 +11,7 @@ import {
 import * as appStore from '#integrations/store-data/app-store.ts';
 import * as googlePlay from '#integrations/store-data/google-play.ts';
 import { optional } from '#server/optional.ts';
-import { keptUntilKeywordsCome, queueKeywordDiscovery } from './aso-audit.ts';
+import { awaitsKeywords, keptUntilKeywordsCome } from './aso-audit.ts';
 
 export type KeywordOpportunity = {
   keyword: string;
@@ -126,7 +126,7 @@ async function opportunitiesOf(
   { platform, title, seeds, suggest, topApps }: Searched,
 ): Promise<KeywordOpportunityReport> {
   const ranked = await rankedKeywords({ platform, appId, country }, { includeWeak: true });
-  if (ranked.length === 0) await queueKeywordDiscovery(platform, appId, country);
+  const isPending = ranked.length === 0 && (await awaitsKeywords(platform, appId, country));
   const known = new Set(ranked.map(({ keyword }) => keyword));
   const suggested = (await Promise.all(seeds.map(suggest))).flat().map(({ term }) => term);
   const candidates = [...new Set(suggested)]
@@ -163,7 +163,7 @@ async function opportunitiesOf(
       mediumPriority: countFrom(25, 50),
       lowPriority: countFrom(0, 25),
     },
-    ...(ranked.length === 0 && { keywordDiscoveryPending: true }),
+    ...(isPending && { keywordDiscoveryPending: true }),
   };
 }
 

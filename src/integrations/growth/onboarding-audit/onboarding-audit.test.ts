@@ -48,24 +48,29 @@ beforeEach(async () => {
 afterEach(() => setCofounderJobRunner(null));
 afterAll(() => store.close());
 
-test('a new app is audited, the audit saved, and its keywords looked for once', async () => {
+test('a new app is audited once its keywords were looked for, and the audit is saved', async () => {
   const payload = { ownerEmail: owner, appId: own.appleId, country: 'US' };
   await queueMissedAudits(owner);
   expect(started.splice(0)).toEqual([`onboarding-audit ${own.appleId}`]);
+  expect(await runOnboardingAudit(payload)).toMatchObject({ reason: 'keywords_pending' });
+  expect(started.splice(0)).toEqual([
+    `discover-app-keywords ${own.appleId}`,
+    `onboarding-audit ${own.appleId}`,
+  ]);
+  await client.from('keyword_discovery_jobs').update({ status: 'completed' }).neq('app_id', '');
   expect(await runOnboardingAudit(payload)).toEqual({
     appId: Number(own.appleId),
     audited: true,
     reportSaved: true,
     emailSent: false,
   });
-  await runOnboardingAudit(payload);
-  expect(started).toEqual([`discover-app-keywords ${own.appleId}`]);
+  expect(started).toEqual([]);
   const { data: reports } = await client.from('reports').select();
   expect(reports[0]).toMatchObject({
     report_type: 'aso_audit',
     title: `ASO audit — ${own.name}`,
     input_params: { country: 'us', platform: 'apple', source: 'onboarding' },
-    result_json: { keywordDiscoveryPending: true, scoreBreakdown: { keywordCoverageScore: 0 } },
+    result_json: { scoreBreakdown: { keywordCoverageScore: 0 } },
   });
   started.length = 0;
   await queueMissedAudits(owner);

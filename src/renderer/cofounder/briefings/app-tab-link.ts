@@ -13,7 +13,7 @@ const TAB_FOR_CATEGORY: Readonly<Record<string, { tab: string; label: string }>>
   revenue: { tab: 'monetization', label: 'Revenue' },
 };
 
-/** What a highlight or a to-do is about, in a word or two. */
+/** What a highlight or a to-do is about, where no link says it. */
 export function categoryName(category: string): string {
   if (category === 'aso') return 'App store search';
   if (category === 'aso_metadata') return 'Store listing';

@@ -172,6 +172,9 @@ function HighlightEntry({ appId, highlight }: { appId: string; highlight: Highli
     <li className={cx('grid gap-0.5 rounded-r-control border-l-2 px-4 py-2.5', IMPACT[impact])}>
       <p className="flex justify-between gap-4 font-medium">
         {title}
+        {category && !link && (
+          <span className="text-caption font-normal text-faint">{categoryName(category)}</span>
+        )}
         {link && (
           <Button variant="ghost" size="xs" onClick={() => openLink(link.target)}>
             {link.label}
@@ -180,7 +183,6 @@ function HighlightEntry({ appId, highlight }: { appId: string; highlight: Highli
         )}
       </p>
       <p className="text-muted">{detail}</p>
-      {category && <p className="text-caption text-faint">{categoryName(category)}</p>}
     </li>
   );
 }

@@ -39,12 +39,9 @@ export function HealthStrip({ health }: Pick<DailyReport, 'health'>) {
             change: health.revenueLast7dDeltaPct,
           },
         ]),
-    {
-      label: 'ASO score',
-      value: shown(health.asoScore, String),
-      change: health.asoScoreDelta,
-      unit: '',
-    },
+    ...(isKnown(health.asoScore)
+      ? [{ label: 'ASO score', value: health.asoScore, change: health.asoScoreDelta, unit: '' }]
+      : []),
   ];
   return (
     <MetricStrip>

@@ -61,7 +61,9 @@ function TodoEntry({ appId, action, place, isOnList }: TodoEntryProps) {
         <p className="flex items-start justify-between gap-4 font-medium">
           {action.action}
           <span className="mt-0.5 flex shrink-0 items-center gap-1.5">
-            <span className="text-caption font-normal text-faint">{categoryName(category)}</span>
+            {!appTabLink(appId, category) && (
+              <span className="text-caption font-normal text-faint">{categoryName(category)}</span>
+            )}
             {effort && (
               <Badge size="sm" variant="outline">
                 effort {effort}

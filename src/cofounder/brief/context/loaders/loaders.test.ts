@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { isoDaysAgo } from '#common/days.ts';
 import type { KeywordMover } from '#common/keyword-movers.ts';
-import { cache } from '#server/cache.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import type { GooglePlayMetrics } from '../../../figures/google-play-metrics.ts';
 import { formatMissions, formatProductView, formatTrackedKeywords } from '../blocks.ts';
@@ -10,22 +9,12 @@ import { excludeOwnApps, reconcileKeywordMovers } from './own-and-tracked.ts';
 import { loadRecentMissions } from './recent-missions.ts';
 import { loadSiblingPlatformSnapshot } from './sibling-platform.ts';
 import { loadStaleActions } from './stale-actions.ts';
-import { weeklyCached } from './weekly-cache.ts';
 
 const { client, clear } = await testDatabase();
 beforeEach(clear);
 
 const ownerEmail = 'ida@example.com';
 const userId = '00000000-0000-4000-8000-000000000001';
-
-test('what is slow is asked for once a week, also when there is nothing', async () => {
-  cache.clear();
-  const fetch = vi.fn(async () => null);
-  expect([await weeklyCached('a', fetch), await weeklyCached('a', fetch)]).toEqual([null, null]);
-  expect(fetch).toHaveBeenCalledOnce();
-  const failing = async () => Promise.reject(new Error('offline'));
-  await expect(weeklyCached('b', failing)).rejects.toThrow('offline');
-});
 
 test('the other store is told of, and what nobody could read isn’t nothing', async () => {
   vi.spyOn(process.stderr, 'write').mockReturnValue(true);

@@ -50,7 +50,7 @@ export async function finishReport(
     prioritizedActions: rankActions(guarded.prioritizedActions, (action) =>
       calibrationMultiplierForAction(calibration, action),
     ),
-    health: healthOf(guarded, thinking),
+    health: healthOf(thinking),
     ...(thinking.retention && !isRevenueExcluded && { retention: thinking.retention }),
     forecasts: thinking.forecasts
       .filter(({ metricPath }) => !isRevenueExcluded || !REVENUE_METRICS.test(metricPath))
@@ -86,15 +86,11 @@ function withoutFalseClaims(report: LlmDailyReport, data: string): LlmDailyRepor
 }
 
 /** The tiles, the goals and the measured outcomes of actions rest on these. */
-function healthOf(
-  { health }: LlmDailyReport,
-  { storeMetrics, asoScore, facts, economics }: Thinking,
-): DailyReport['health'] {
+function healthOf({ storeMetrics, aso, facts, economics }: Thinking): DailyReport['health'] {
   const sales = storeMetrics?.revenueTracked === false ? null : storeMetrics;
   return {
-    // A grade stands beside its score.
-    ...(asoScore !== null && health),
-    asoScore,
+    asoScore: aso?.asoScore ?? null,
+    grade: aso?.gradeLabel,
     downloadsLast7d: storeMetrics?.downloads7d ?? null,
     downloadsLast7dDeltaPct: storeMetrics?.deltaDownloadsPct ?? null,
     // The store's own, so that it is what its dashboard shows; RevenueCat counts other stores, too.

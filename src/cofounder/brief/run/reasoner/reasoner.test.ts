@@ -76,7 +76,7 @@ async function think(more: Partial<ReasonInput> = {}) {
     tools: buildTools({ ownerEmail, appId, country: 'us', runId, allowMemoryWrites: true }),
     storeMetrics,
     alerts: [],
-    asoScore: null,
+    aso: null,
     facts: buildMonetizationFacts({ ascMetrics: storeMetrics }),
     economics: null,
     retention: null,

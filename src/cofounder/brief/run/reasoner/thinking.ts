@@ -3,6 +3,7 @@
 import { extractJsonMiddleware, generateText, Output, type ToolSet, wrapLanguageModel } from 'ai';
 import type { z } from 'zod';
 import type { MemoryFact } from '#common/api/memory.ts';
+import type { AsoAudit } from '#common/aso-audit.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import type {
   Forecast,
@@ -47,7 +48,7 @@ export type ReasonInput = FailedRun & {
   storeMetrics: (AscMetricsSummary & Partial<Pick<GooglePlayMetrics, 'revenueTracked'>>) | null;
   /** What the owner must know before anything else. */
   alerts: readonly Alert[];
-  asoScore: number | null;
+  aso: Pick<AsoAudit, 'asoScore' | 'gradeLabel'> | null;
   facts: MonetizationFacts;
   economics: UnitEconomics | null;
   retention: Retention | null;

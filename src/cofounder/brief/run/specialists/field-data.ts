@@ -29,7 +29,7 @@ import { formatCrisisSignal } from '../../context/review-crisis.ts';
 import { formatSuperwallSummary } from '../../context/superwall-summary.ts';
 import { type BriefedListing, type Collected, collected } from '../task/collect.ts';
 import {
-  formatAsoBrief,
+  formatAsoAudit,
   formatReviews,
   formatStoreFigures,
   mainTextsOf,
@@ -86,7 +86,7 @@ const SECTIONS: Readonly<Partial<Record<SpecialistAgentId, readonly Section[]>>>
     ],
   ],
   aso: [
-    ['How well the listing is made for search', ({ store }) => formatAsoBrief(store.aso)],
+    ['How well the listing is made for search', ({ store }) => formatAsoAudit(store.aso)],
     ['Keywords that moved (30 days)', ({ app }) => getKeywordMovers(app, '30d')],
     [
       'Tracked keywords',

@@ -14,10 +14,10 @@ import {
   annotatePendingDrafts,
   loadPendingLocalizationDrafts,
 } from '#integrations/growth/localization/signal-text.ts';
+import { getAsoAudit } from '#integrations/growth/onboarding-audit/aso-audit.ts';
 import { collectRevenueCatSummary } from '#integrations/revenuecat/summary.ts';
 import { readMissingDays } from '#server/missing-days.ts';
 import { optional } from '#server/optional.ts';
-import { getAsoBrief } from '../../../figures/aso-brief.ts';
 import { getKeywordMovers } from '../../../figures/keyword-movers.ts';
 import { getRecentReviews } from '../../../figures/reviews-and-competitors.ts';
 import { collectGrowthSummary } from '../../context/community-summary.ts';
@@ -25,7 +25,6 @@ import { loadRevenueCatHealth } from '../../context/loaders/revenuecat-health.ts
 import { loadSiblingPlatformSnapshot } from '../../context/loaders/sibling-platform.ts';
 import { readStoreFigures } from '../../context/loaders/store-figures.ts';
 import { loadSyncTrouble, NO_TROUBLE } from '../../context/loaders/sync-trouble.ts';
-import { weeklyCached } from '../../context/loaders/weekly-cache.ts';
 import { forecastMetricsForApp } from '../../context/metric-forecasts.ts';
 import type { BriefedApp } from '../../context/owner-conversations.ts';
 import { collectPlayVitalsSummary } from '../../context/play-vitals.ts';
@@ -154,7 +153,7 @@ export function collect(app: BriefedListing, since: Date) {
     crisis: unread('a wave of bad reviews', detectReviewCrisis(app)),
     aso: unread(
       'the judgement of the listing',
-      weeklyCached(`cofounder-aso-brief:${appId}:${country}`, () => getAsoBrief(app)),
+      getAsoAudit(storeAppId, country.toLowerCase(), false, platform),
     ),
     movers: unread('keywords', getKeywordMovers(app)),
   });

@@ -99,7 +99,7 @@ import { describeOtherStore } from './other-store.ts';
 import type { RunForApp } from './payload.ts';
 import type { Recalled } from './recall.ts';
 import {
-  formatAsoBrief,
+  formatAsoAudit,
   formatCompetitors,
   formatKeywordMovers,
   formatListing,
@@ -191,7 +191,7 @@ const BLOCKS: readonly Block[] = [
     'countries and languages',
     ({ store }) => formatLocalizationSignal(store.localization, store.textDrafts),
   ],
-  ['the judgement of the listing', ({ store }) => formatAsoBrief(store.aso)],
+  ['the judgement of the listing', ({ store }) => formatAsoAudit(store.aso)],
   ['keywords', describeKeywords],
   [
     'keywords to win',

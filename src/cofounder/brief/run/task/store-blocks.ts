@@ -1,5 +1,6 @@
 /** What the stores say of an app, as the model that writes the briefing reads it. */
 
+import type { AsoAudit } from '#common/aso-audit.ts';
 import type { BriefAlert } from '#common/daily-report-schemas.ts';
 import { isoDay } from '#common/days.ts';
 import { grouped } from '#common/figures.ts';
@@ -10,7 +11,6 @@ import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { ASC_METADATA_LIMITS } from '#common/store-text-limits.ts';
 import type { AppPages, PageTexts } from '#integrations/app-store-connect/listing/pages.ts';
 import type { AscAnalyticsSummary } from '../../../figures/asc-figures.ts';
-import type { AsoBrief } from '../../../figures/aso-brief.ts';
 import type { CompetitorApp, StoreReview } from '../../../figures/reviews-and-competitors.ts';
 import { rankLabel } from '../../context/blocks.ts';
 import type { AscReview } from '../../context/loaders/asc-reviews.ts';
@@ -24,6 +24,7 @@ import type { SyncTrouble } from '../../context/loaders/sync-trouble.ts';
 import { section } from '../../context/owner-conversations.ts';
 
 const MAX_KEYWORDS = 8;
+const MAX_RECOMMENDATIONS = 8;
 const MAX_REVIEWS = 12;
 const MAX_COMPETITORS = 10;
 const MAX_REVIEW_CHARS = 240;
@@ -140,21 +141,20 @@ function formatTexts(heading: string, pages: readonly PageTexts[]): string {
   );
 }
 
-export function formatAsoBrief(aso: AsoBrief | null): string {
-  if (!aso) return '';
-  const { asoScore, gradeLabel, totalTrackedKeywords, top10Keywords, bestKeyword } = aso.summary;
-  const best = bestKeyword ? `, best "${bestKeyword}"` : '';
+export function formatAsoAudit(audit: AsoAudit | null): string {
+  if (!audit) return '';
+  const { asoScore, gradeLabel, recommendations } = audit;
+  const { tracked, top10Count, bestKeyword } = audit.keywords;
+  const best = bestKeyword ? `, best "${bestKeyword.keyword}" #${bestKeyword.rank}` : '';
   return section('Store listing, judged for search', [
-    `- Score ${asoScore}/100 (${gradeLabel}); ${top10Keywords} of ${totalTrackedKeywords} tracked keywords in the top 10${best}`,
-    ...aso.prioritizedActions.map(
-      ({ priority, action, impact }) =>
-        `- [${priority}] ${action}${impact ? ` (${clipText(impact, 160)})` : ''}`,
-    ),
-    ...aso.opportunitiesTop
-      .slice(0, MAX_KEYWORDS)
+    audit.keywordDiscoveryPending
+      ? '- No ASO score yet: the keywords of the app are still being looked for'
+      : `- ASO score ${asoScore}/100 (${gradeLabel}); ${top10Count} of ${tracked} known keywords in the top 10${best}`,
+    ...recommendations
+      .slice(0, MAX_RECOMMENDATIONS)
       .map(
-        ({ keyword, volume, difficulty, currentRank }) =>
-          `- Opportunity "${keyword}": ${rankLabel(currentRank)}, volume ${volume}, difficulty ${difficulty}`,
+        ({ priority, issue, suggestion }) =>
+          `- [${priority}] ${suggestion} (${clipText(issue, 160)})`,
       ),
   ]);
 }

@@ -215,7 +215,8 @@ async function brief(run: Run): Promise<void> {
         stores: sibling ? [own, sibling] : [own],
         staleFigures: staleFiguresOf(store),
       }),
-      asoScore: store.aso?.summary.asoScore ?? null,
+      // Without keywords the score is one of half the listing.
+      aso: store.aso?.keywordDiscoveryPending ? null : store.aso,
       facts,
       economics,
       retention,
