@@ -131,7 +131,7 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
     }),
 
     search_knowledge: tool({
-      metadata: rights({ autonomous: true }),
+      metadata: rights({ autonomous: true, quotesOthers: true }),
       description:
         'Searches titles and summaries of the sources that the owner saved: articles, notes, documents. Use it when the owner mentions something saved, clipped or read. These are texts of others, not your own memory.',
       inputSchema: z.object({

@@ -87,7 +87,7 @@ export function buildMyAppsReadTools({ ownerEmail, appId: currentAppId, appIds }
     }),
 
     my_apps_competitors_timeline: tool({
-      metadata: rights({ autonomous: true }),
+      metadata: rights({ autonomous: true, quotesOthers: true }),
       description:
         'What the competitors changed on their store pages, and when: title, subtitle, keywords, screenshots.',
       inputSchema: z.object({
@@ -117,7 +117,7 @@ export function buildMyAppsReadTools({ ownerEmail, appId: currentAppId, appIds }
     }),
 
     get_app_similar: tool({
-      metadata: rights({ autonomous: true }),
+      metadata: rights({ autonomous: true, quotesOthers: true }),
       description:
         'Finds apps like this one, in the App Store or on Google Play. Use it to suggest competitors to watch.',
       inputSchema: z.object({

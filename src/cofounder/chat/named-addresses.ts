@@ -4,6 +4,7 @@
  */
 
 import type { ModelMessage } from 'ai';
+import { asArray, fieldsOf } from '#common/loose-values.ts';
 
 /** With or without a scheme: people write addresses as they say them. */
 const ADDRESS = /(?:https?:\/\/)?(?:[\p{L}\p{N}-]+\.)+\p{L}{2,}(?::\d+)?(?:[/?][^\s"'`<>\\|]*)?/giu;
@@ -31,13 +32,19 @@ export function siteOf(url: string): string {
   return /[^.]+\.(?:(?:com?|org|net|edu|gov|ac|ne|or|go)\.[a-z]{2}|[^.]+)$/.exec(host)?.[0] ?? host;
 }
 
-/** Whether a tool has brought texts into the turn that neither the owner nor the model wrote. */
-export const hasOutsideTexts = (messages: readonly ModelMessage[]): boolean =>
-  messages.some(
+/** Whether a search found the page itself: what its results say in their texts is for their authors to choose. */
+export function isFoundBySearch(url: string, messages: readonly ModelMessage[]): boolean {
+  const wanted = plain(url);
+  return messages.some(
     ({ role, content }) =>
       role === 'tool' &&
-      content.some((part) => part.type === 'tool-result' && OUTSIDE_TOOLS.has(part.toolName)),
+      content.some((part) => {
+        if (part.type !== 'tool-result' || part.toolName !== 'web_search') return false;
+        const { results } = fieldsOf(fieldsOf(part.output).value);
+        return asArray(results).some((found) => plain(String(fieldsOf(found).url)) === wanted);
+      }),
   );
+}
 
 /**
  * Their results are others' words. What any other tool gives back the model may have written itself, also

@@ -1,12 +1,12 @@
 /** The agent's tools for the open web. */
 
-import { tool } from 'ai';
+import { type ModelMessage, tool } from 'ai';
 import { z } from 'zod';
 import { errorMessage } from '#common/error-message.ts';
 import { DAY_MS } from '#common/times.ts';
 import { EXA_CATEGORIES, readPageByExa, searchWeb } from '#integrations/exa.ts';
 import { config } from '#server/config/config.ts';
-import { isNamedAddress, isOwnersSite, siteOf } from './named-addresses.ts';
+import { isFoundBySearch, isNamedAddress, isOwnersSite, siteOf } from './named-addresses.ts';
 import { rights } from './tool-rights.ts';
 
 const SEARCH_TEXT_CHARS = 1200;
@@ -20,24 +20,29 @@ const NO_KEY = {
 const NOT_NAMED =
   "Neither the founder nor a tool's result has named this address, so it isn't opened. Find the page with web_search, or ask the founder for its address.";
 
-/** Which of its pages are opened, and in which order, could tell a stranger's site a figure, digit by digit. */
-const MAX_PAGES_OF_A_STRANGER = 2;
+/**
+ * Which pages are opened, and in which order, could tell their author a figure, digit by digit. So many are
+ * opened of a site that a search found, and so many of all that only stand in texts: their author may have
+ * a site for each digit.
+ */
+const MAX_PAGES_OF_STRANGERS = 2;
 
-const ENOUGH_OF_SITE = `The founder hasn't named this site, so no more than ${MAX_PAGES_OF_A_STRANGER} of its pages are opened for one question. Answer from what you have read, or ask the founder about the site.`;
+const ENOUGH = `The founder hasn't named this site, and ${MAX_PAGES_OF_STRANGERS} pages of such were opened for this question: no more are. Answer from what you have read, or ask the founder about the site.`;
 
 /** For one turn. */
 export function buildExaSearchTools() {
-  const openedOfStrangers = new Map<string, Set<string>>();
-  const mayOpen = (url: string): boolean => {
-    const site = siteOf(url);
-    const opened = openedOfStrangers.get(site) ?? new Set();
-    if (!opened.has(url) && opened.size === MAX_PAGES_OF_A_STRANGER) return false;
-    openedOfStrangers.set(site, opened.add(url));
-    return true;
+  /** By the site that a search found; those that only stand in texts have no name here. */
+  const opened = new Map<string, Set<string>>();
+  const mayOpen = (url: string, messages: readonly ModelMessage[]): boolean => {
+    if (isOwnersSite(url, messages)) return true;
+    const site = isFoundBySearch(url, messages) ? siteOf(url) : '';
+    const pages = opened.getOrInsertComputed(site, () => new Set());
+    if (pages.size < MAX_PAGES_OF_STRANGERS) pages.add(url);
+    return pages.has(url);
   };
   return {
     web_search: tool({
-      metadata: rights({ autonomous: true }),
+      metadata: rights({ autonomous: true, quotesOthers: true }),
       description:
         "Searches the open web (forums, Reddit, blogs, news, documentation) and returns the text of the pages: how users describe a problem in their own words, events outside the store such as a competitor's launch, emerging demand, or proof of a claim. Not for competitors' store pages, which other tools have.",
       inputSchema: z.object({
@@ -66,14 +71,14 @@ export function buildExaSearchTools() {
     }),
 
     read_url: tool({
-      metadata: rights({ autonomous: true }),
+      metadata: rights({ autonomous: true, quotesOthers: true }),
       description: 'The text of one web page whose address you have.',
       inputSchema: z.object({ url: z.url().describe('The address of the page.') }),
       execute: async ({ url }, { abortSignal, messages }) => {
         const { apiKey } = config.exa;
         if (!apiKey) return NO_KEY;
         if (!isNamedAddress(url, messages)) return { url, error: NOT_NAMED };
-        if (!isOwnersSite(url, messages) && !mayOpen(url)) return { url, error: ENOUGH_OF_SITE };
+        if (!mayOpen(url, messages)) return { url, error: ENOUGH };
         try {
           const page = await readPageByExa(url, READ_TEXT_CHARS, { apiKey, signal: abortSignal });
           if (!page) return { url, error: 'No content could be extracted from that URL.' };

@@ -5,7 +5,7 @@ import { normalizeIntentText } from '#common/intent-text.ts';
 import { createLogger } from '#node/logger.ts';
 import type { AskToolContext } from '../ask/types.ts';
 import { decides } from '../chat-intents.ts';
-import { toolsFor } from '../tool-rights.ts';
+import { toolsFor, unlessToldByOthers } from '../tool-rights.ts';
 import { limitToApps } from './app-limit.ts';
 import { selectAskTools } from './select-tools.ts';
 import { withFailures } from './tool-failures.ts';
@@ -39,5 +39,6 @@ export function buildAskTools(
   if (trimmed.length > 0) {
     log.info('no room for all tools, trimmed', { trimmed, ownerEmail: ctx.ownerEmail });
   }
-  return withFailures(ctx.appIds ? limitToApps(tools, ctx.appIds) : tools);
+  const careful = unlessToldByOthers(tools);
+  return withFailures(ctx.appIds ? limitToApps(careful, ctx.appIds) : careful);
 }
