@@ -4,6 +4,7 @@
  */
 
 import { keepDelegationRunsCurrent } from '#cofounder/actions/delegation/polling.ts';
+import { queueDueTracks } from '#cofounder/agents/competitor-tracking/due-tracks.ts';
 import { startDueScans } from '#cofounder/ai-visibility/scan-task.ts';
 import {
   BRIEF_TASK,
@@ -19,6 +20,7 @@ import { syncKnowledgeSources } from '#cofounder/knowledge/sources/sync-sources.
 import { reflectWeekly } from '#cofounder/memory/reflection.ts';
 import type { CofounderSchedulerStatus } from '#common/cofounder-messages.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
+import { isoDaysAgo } from '#common/days.ts';
 import { createLogger } from '#node/logger.ts';
 import { getTrackedAppsForUser } from '#server/app-eligibility.ts';
 import { optional } from '#server/optional.ts';
@@ -48,6 +50,8 @@ export function createLocalScheduler({
 }: SchedulerOptions): LocalScheduler {
   let timer: NodeJS.Timeout | undefined;
   let isStopped = true;
+  /** The start has looked at the competitors itself. */
+  let competitorsDay = isoDaysAgo(0);
 
   /** The next pass waits for the end of this one. */
   function schedule(delayMs: number): void {
@@ -73,6 +77,11 @@ export function createLocalScheduler({
       onStatus({ lastTickAt: now.toISOString(), nextBrief });
       // The next briefings don't wait for any of these.
       void optional('the AI visibility scans', undefined, startDueScans(ownerEmail));
+      const today = isoDaysAgo(0);
+      if (today !== competitorsDay) {
+        competitorsDay = today;
+        void optional('looks at competitors', undefined, queueDueTracks(ownerEmail));
+      }
       for (const owner of owners) {
         void optional('the weekly reflection', undefined, reflectWeekly(owner.ownerEmail));
         void syncKnowledgeSources(owner.ownerEmail);

@@ -6,7 +6,7 @@
 import { randomBytes } from 'node:crypto';
 import type { AddressInfo } from 'node:net';
 import { createAdaptorServer, type ServerType } from '@hono/node-server';
-import { queueMissedTracks } from '#cofounder/agents/competitor-tracking/due-tracks.ts';
+import { queueDueTracks } from '#cofounder/agents/competitor-tracking/due-tracks.ts';
 import { endInterruptedMissions } from '#cofounder/agents/missions.ts';
 import { resumeScans } from '#cofounder/ai-visibility/scan-task.ts';
 import { endInterruptedRuns } from '#cofounder/automation/interrupted-runs.ts';
@@ -158,7 +158,7 @@ export async function startLocalCofounder(
       // What the first seed brings was added before this start; later ones queue their own.
       if (!isSeeded) {
         await optional('missed audits', undefined, queueMissedAudits(user.email));
-        await optional('missed looks at competitors', undefined, queueMissedTracks(user.email));
+        await optional('looks at competitors', undefined, queueDueTracks(user.email));
         await optional('missed drafts', undefined, queueMissedDrafts(normalizeEmail(user.email)));
       }
       isSeeded = true;

@@ -1,6 +1,7 @@
 /** The apps that owners watch, when each is due for another look, and the queue of looks. */
 
 import { type TableRow, unlessRefused } from '#common/database.ts';
+import { isoDaysAgo } from '#common/days.ts';
 import { cofounderJobs } from '#server/jobs.ts';
 import { loadOwnerApps } from '#server/owner-apps.ts';
 import { getWebSupabase } from '#server/web-database.ts';
@@ -32,7 +33,7 @@ export async function loadWatchlistRow(id: string): Promise<WatchedRow | null> {
 export async function queueCompetitorTrack(
   userAppCompetitorId: string,
   country = 'us',
-  reason: 'init' | 'manual' = 'init',
+  reason: 'init' | 'due' | 'manual' = 'init',
 ): Promise<{ queued: true } | { queued: false; reason: 'competitor_not_found' }> {
   if (!(await loadWatchlistRow(userAppCompetitorId))) {
     return { queued: false, reason: 'competitor_not_found' };
@@ -44,21 +45,22 @@ export async function queueCompetitorTrack(
     next_track_at: now,
     last_error: null,
   });
+  const once = { init: storefront, due: `${storefront}:${isoDaysAgo(0)}`, manual: Date.now() };
   await cofounderJobs().trigger(
     COMPETITOR_TRACK_TASK,
     { userAppCompetitorId, country: storefront },
     {
-      idempotencyKey: `competitor-track:${reason}:${userAppCompetitorId}:${reason === 'manual' ? Date.now() : storefront}`,
+      idempotencyKey: `competitor-track:${reason}:${userAppCompetitorId}:${once[reason]}`,
       tags: [`competitor:${userAppCompetitorId}`, `reason:${reason}`],
     },
   );
   return { queued: true };
 }
 
-/** Whatever became due while the application was closed, or was cut off by a quit. */
-export async function queueMissedTracks(ownerEmail: string): Promise<void> {
+/** Also what became due while the application was closed, or was cut off by a quit. */
+export async function queueDueTracks(ownerEmail: string): Promise<void> {
   for (const { id, country } of await dueTracks(await loadOwnerApps(ownerEmail))) {
-    await queueCompetitorTrack(id, country);
+    await queueCompetitorTrack(id, country, 'due');
   }
 }
 
