@@ -1,23 +1,35 @@
 /** An app's signals as the agent reads them, so that it neither asks twice nor calls old news new. */
 
+import { SIGNAL_SEVERITIES } from '#common/api/signals.ts';
+import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import { cutText } from '#common/short-text.ts';
 import { DAY_MS, timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { episodeOf } from './signal-episodes.ts';
-import { type CofounderSignal, rowToSignal } from './signals.ts';
+import { type CofounderSignal, rowToSignal, severityAtLeast } from './signals.ts';
 
 type SignalsForContext = { unresolved: CofounderSignal[]; resolved: CofounderSignal[] };
 
 const RESOLVED_DAYS = 14;
 
+/** Of what nobody has explained yet, only as much as the owner wants to hear of. */
 export async function listSignalsForContext(
   ownerEmail: string,
   appId: string,
+  wanted: Pick<CofounderPreferences, 'proactiveMode' | 'minSignalSeverity'>,
 ): Promise<SignalsForContext> {
+  const severities = SIGNAL_SEVERITIES.filter(
+    (severity) =>
+      wanted.proactiveMode !== 'off' && severityAtLeast(severity, wanted.minSignalSeverity),
+  );
   const ofApp = () =>
     supabase.from('cofounder_signals').select().eq('owner_email', ownerEmail).eq('app_id', appId);
   const [unresolved, resolved] = await Promise.all([
-    ofApp().in('status', ['open', 'triggered']).order('created_at', { ascending: false }).limit(10),
+    ofApp()
+      .in('status', ['open', 'triggered'])
+      .in('severity', severities)
+      .order('created_at', { ascending: false })
+      .limit(10),
     ofApp()
       .in('status', ['resolved', 'dismissed'])
       .gte('resolved_at', timeDaysAgo(RESOLVED_DAYS))

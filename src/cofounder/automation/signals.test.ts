@@ -112,15 +112,23 @@ test('an anomaly that lasts grows, and says since when', async () => {
   });
 });
 
-test('the agent reads what is explained and what is not', async () => {
-  expect(formatSignalsForContext(await listSignalsForContext(app.ownerEmail, app.appId))).toBe('');
+test('the agent reads what is explained and what is not, as far as the owner wants it', async () => {
+  const read = async (more: object = {}) => {
+    const wanted = { proactiveMode: 'mixed', minSignalSeverity: 'medium', ...more } as const;
+    return formatSignalsForContext(await listSignalsForContext(app.ownerEmail, app.appId, wanted));
+  };
+  expect(await read()).toBe('');
   const explained = await record({ summary: 'x'.repeat(200) });
   await resolveSignal(explained.id, 'We were on television.');
   const old = await record({ metricPath: 'asc.churn' });
   await record({ kind: 'anomaly', payload: { episodeDays: 3, episodeStart: '2026-01-02' } });
   const created_at = new Date(Date.now() - 5.5 * 86_400_000).toISOString();
   await client.from('cofounder_signals').update({ created_at }).eq('id', old.id);
-  const text = formatSignalsForContext(await listSignalsForContext(app.ownerEmail, app.appId));
+  const text = await read();
+  for (const narrower of [{ proactiveMode: 'off' }, { minSignalSeverity: 'high' }]) {
+    expect(await read(narrower)).toContain('We were on television.');
+    expect(await read(narrower)).not.toContain('Still unresolved');
+  }
   const today = isoDaysAgo(0);
   expect(text.split('\n').slice(1, -2)).toEqual([
     '## Signals (alerts the system raised for this app)',

@@ -7,7 +7,7 @@ import { supabase } from '#server/database/client.ts';
 import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../../figures/google-play-metrics.ts';
 import { type DailyPoint, holtWintersForecast } from './daily-series-models.ts';
 
-type MetricSeries = {
+export type MetricSeries = {
   metricPath: string;
   label: string;
   /** In US dollars, or else a number of people. */
@@ -29,13 +29,13 @@ const MIN_REVENUE_COVERAGE = 0.6;
 /** Three weeks show which of their days repeat themselves. */
 const DAYS_WITH_A_WEEK = 21;
 
-/** Only what the past can be explained by. */
-export async function forecastMetricsForApp(target: ForecastTarget): Promise<Forecast[]> {
-  const series = await (target.platform === 'google'
+export const loadMetricSeries = (target: ForecastTarget): Promise<MetricSeries[]> =>
+  target.platform === 'google'
     ? loadGooglePlaySeries(target)
-    : loadDownloadAndRevenueSeries(target));
-  return series.flatMap((one) => forecastOf(one) ?? []);
-}
+    : loadDownloadAndRevenueSeries(target);
+
+export const projectionOf = (values: readonly DailyPoint[], days: number) =>
+  holtWintersForecast(values, days, { isWeekly: values.length >= DAYS_WITH_A_WEEK });
 
 async function loadDownloadAndRevenueSeries({
   userId,
@@ -103,8 +103,7 @@ async function loadGooglePlaySeries({
 
 /** Null where the figures follow no pattern. */
 export function forecastOf({ metricPath, label, isMoney, values }: MetricSeries): Forecast | null {
-  const isWeekly = values.length >= DAYS_WITH_A_WEEK;
-  const projection = holtWintersForecast(values, HORIZON_DAYS, { isWeekly });
+  const projection = projectionOf(values, HORIZON_DAYS);
   const [baseline, end] = [values.at(-1)?.value ?? 0, projection?.points.at(-1)];
   if (!projection?.isConfident || !end) return null;
   const change = baseline === 0 ? null : ((end.value - baseline) / baseline) * 100;

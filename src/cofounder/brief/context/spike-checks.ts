@@ -64,15 +64,17 @@ async function checkSpikes(app: BriefedApp): Promise<string> {
   );
 }
 
+export const isSpike = (value: number, usual: number): boolean =>
+  value >= Math.max(MIN_TIMES * Math.max(usual, 1), MIN_DOWNLOADS);
+
 /** The days come oldest first, the largest spike first. */
 export function findSpikeDays(series: readonly DownloadDay[]): Spike[] {
   const newest = series.at(-1);
   if (!newest || series.length < MIN_DAYS) return [];
   const median = medianOf(series.map(({ downloads }) => downloads));
-  const least = Math.max(MIN_TIMES * Math.max(median, 1), MIN_DOWNLOADS);
   const before = addDays(newest.date, -RECENT_DAYS);
   return series
-    .filter(({ date, downloads }) => date > before && downloads >= least)
+    .filter(({ date, downloads }) => date > before && isSpike(downloads, median))
     .sort((one, other) => other.downloads - one.downloads)
     .slice(0, MAX_SPIKES)
     .map((day) => ({ ...day, median }));

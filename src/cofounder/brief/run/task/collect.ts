@@ -25,7 +25,7 @@ import { loadRevenueCatHealth } from '../../context/loaders/revenuecat-health.ts
 import { loadSiblingPlatformSnapshot } from '../../context/loaders/sibling-platform.ts';
 import { readStoreFigures } from '../../context/loaders/store-figures.ts';
 import { loadSyncTrouble, NO_TROUBLE } from '../../context/loaders/sync-trouble.ts';
-import { forecastMetricsForApp } from '../../context/metric-forecasts.ts';
+import { forecastOf, loadMetricSeries } from '../../context/metric-forecasts.ts';
 import type { BriefedApp } from '../../context/owner-conversations.ts';
 import { collectPlayVitalsSummary } from '../../context/play-vitals.ts';
 import { buildPricingSignal } from '../../context/pricing-signal.ts';
@@ -92,6 +92,15 @@ export function collect(app: BriefedListing, since: Date) {
     );
   const product = loadProductScope(ownerEmail, appId, storeAppId);
   const readPrices = async () => buildPricingSignal(app, await subscriptions);
+  const series = collected(
+    'the figures of each day',
+    [],
+    loadMetricSeries(
+      isGoogle
+        ? { platform, ownerEmail, packageName: storeAppId }
+        : { platform, userId, appId: storeAppId },
+    ),
+  );
   return membersOf({
     own: collected(
       "the store's figures",
@@ -132,15 +141,9 @@ export function collect(app: BriefedListing, since: Date) {
     metaAds: collected('Meta Ads', [], collectMetaAdsSummaries(app)),
     tikTokAds: collected('TikTok Ads', [], collectTikTokAdsSummaries(ownerEmail)),
     vitals: unread("Google Play's vitals", collectPlayVitalsSummary(app)),
-    forecasts: collected(
-      'forecasts',
-      [],
-      forecastMetricsForApp(
-        isGoogle
-          ? { platform, ownerEmail, packageName: storeAppId }
-          : { platform, userId, appId: storeAppId },
-      ),
-    ),
+    series,
+    /** Only what the past can be explained by. */
+    forecasts: series.then((all) => all.flatMap((one) => forecastOf(one) ?? [])),
     pages: isGoogle
       ? NO_PAGES
       : collected('the texts of the store page', NO_PAGES, pullAppPages(ownerEmail, storeAppId)),

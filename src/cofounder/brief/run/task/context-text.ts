@@ -1,6 +1,7 @@
 /** Everything that is known of an app, as the text that its briefing is written from. */
 
 import { AGENTS_MD_PATH } from '#common/api/documents.ts';
+import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import { counted } from '#common/counted.ts';
 import type {
   Retention,
@@ -109,6 +110,7 @@ import {
 
 export type Known = {
   app: BriefedListing;
+  preferences: Pick<CofounderPreferences, 'proactiveMode' | 'minSignalSeverity'>;
   order: Pick<RunForApp, 'eventType' | 'signalIds' | 'internal'>;
   /** The time of the last briefing. */
   since: Date;
@@ -217,8 +219,8 @@ const BLOCKS: readonly Block[] = [
   ['what else is known', ({ app }) => loadSecondTierContext(app)],
   [
     'signals',
-    async ({ app }) =>
-      formatSignalsForContext(await listSignalsForContext(app.ownerEmail, app.appId)),
+    async ({ app, preferences }) =>
+      formatSignalsForContext(await listSignalsForContext(app.ownerEmail, app.appId, preferences)),
   ],
   ['hypotheses', ({ memory }) => formatHypothesesForContext(memory.hypotheses)],
   ['experiments', describeExperiments],

@@ -33,6 +33,7 @@ import { buildSystemPrompt } from '../../../prompts/system-prompt.ts';
 import { alertsOf } from '../../context/alerts.ts';
 import { loadEconomics } from '../../context/loaders/economics.ts';
 import { buildMonetizationFacts } from '../../context/monetization-facts.ts';
+import { recordNoticed } from '../../context/noticed-signals.ts';
 import { buildTools } from '../../context/research-tools.ts';
 import { computeRetention, evaluateChurnSignal } from '../../context/retention.ts';
 import { recordReviewCrisis } from '../../context/review-crisis.ts';
@@ -148,6 +149,7 @@ async function brief(run: Run): Promise<void> {
     if (store.crisis) await recordReviewCrisis(ownerEmail, app.appId, store.crisis);
     if (economics) await evaluateMoneySignals({ ownerEmail, appId: app.appId, economics }, prefs);
     if (retention) await evaluateChurnSignal({ ownerEmail, appId: app.appId, retention });
+    await recordNoticed({ ownerEmail, appId: app.appId }, store.series, memory.hypotheses);
   }
   const connections = await loadIntegrations(ownerEmail);
   const integrations = connections.filter(({ provider }) =>
@@ -173,6 +175,7 @@ async function brief(run: Run): Promise<void> {
   });
   const known = {
     app,
+    preferences: prefs,
     order,
     since,
     store,
