@@ -91,7 +91,8 @@ function briefing(data: string, codingAgent?: string): LooseRecord {
   const figures = figuresOf(data);
   const waiting = data.match(/^.*\[Q\d+\].*$/gm) ?? [];
   const subtitle = subtitleFor(data);
-  const worst = firstOfAll(data);
+  // Figures that are late are nothing that the owner has to mend.
+  const worst = firstOfAll(data.replace(/^- The .* figures end on .*$/gm, ''));
   const reply = 'Reply to the newest unanswered App Store reviews.';
   const change = `Change the subtitle to "${subtitle}".`;
   const why = 'People search for these words, and the subtitle has none of them.';

@@ -99,7 +99,12 @@ function chooseFrom(values: unknown[], question: string): unknown {
   return values.find((value) => asked.includes(String(value).toLowerCase())) ?? values[0];
 }
 
-/** What nothing fits is a plain sentence that is true of most apps. */
+/** True of most apps. */
+const ANYTHING = 'People use it every day, and say so.';
+
+/** A longer question is a whole prompt, which nobody searches for. */
+const MAX_QUERY = 200;
+
 const TEXTS: readonly (readonly [name: RegExp, value: () => string])[] = [
   [/^(country|storefront|region)/i, () => 'us'],
   [/^(locale|language)/i, () => 'en-US'],
@@ -107,6 +112,8 @@ const TEXTS: readonly (readonly [name: RegExp, value: () => string])[] = [
   [/title|name|label|headline|theme/i, () => 'Small and useful'],
   [/reason|rationale|why|evidence/i, () => 'Several reviews of the last weeks say so.'],
   [/action|suggest|recommend|next|fix/i, () => 'Ask three customers what they miss most.'],
+  [/keywords/i, () => 'simple,daily,planner,widget'],
+  [/query|question|keyword|search/i, () => 'daily planner'],
   [/email/i, () => 'maya@lanternrow.example'],
   [/ur[il]$/i, () => 'https://lanternrow.example/'],
   [/^(from|start|since)|(From|Start)$/i, () => isoDaysAgo(7)],
@@ -119,9 +126,10 @@ function textFor(rule: JsonSchema, name: string, hints: ValueHints): string {
   if (rule.format === 'uuid') return '3f1c6a52-8a2e-4d1f-9d55-0a3c5b7e9f10';
   if (rule.format === 'uri') return 'https://lanternrow.example/';
   if (isAppId(name) && hints.appId) return hints.appId;
-  if (/query|question|keyword|search/i.test(name)) return fitted(rule, hints.question);
+  const isAsked = /query|question|keyword|search/i.test(name) && hints.question.length <= MAX_QUERY;
+  if (isAsked) return fitted(rule, hints.question);
   const known = TEXTS.find(([pattern]) => pattern.test(name))?.[1]();
-  return fitted(rule, known ?? 'People use it every day, and say so.');
+  return fitted(rule, known ?? ANYTHING);
 }
 
 function fitted(rule: JsonSchema, text: string): string {

@@ -99,5 +99,5 @@ export const formatAlerts = (alerts: readonly Alert[]): string =>
   section(
     '🚨 First of all',
     alerts.map(({ title, detail }) => `- ${title}: ${detail}`),
-    'The worst comes first: `headline` is about it, and so is your first advice. The owner reads these lines above your text, so explain them there and do not repeat them.',
+    'The worst comes first: `headline` is about it, and so is your first advice where the owner can do something about it. The owner reads these lines above your text, so explain them there and do not repeat them.',
   );

@@ -57,23 +57,26 @@ export function formatStoreFigures(
   );
 }
 
-/** For the owner, of each store whose days have ended. */
-export const staleFiguresOf = ({
+/** For the owner, of each store whose days have ended; what is true of both is told once. */
+export function staleFiguresOf({
   own,
   sibling,
-  syncTrouble,
+  syncTrouble: { cause },
 }: {
   own: StoreFigures;
   sibling: StoreFigures | null;
   syncTrouble: SyncTrouble;
-}): BriefAlert[] =>
-  [
-    { store: own, cause: syncTrouble.cause },
-    { store: sibling, cause: undefined },
-  ].flatMap(({ store, cause }) => {
-    const day = store?.metrics?.freshThrough ?? null;
-    return (store && staleFiguresNote(platformLabel(store.platform), day, new Date(), cause)) ?? [];
-  });
+}): BriefAlert[] {
+  const noteOf = (store: string, { metrics }: StoreFigures, why?: string) =>
+    staleFiguresNote(store, metrics?.freshThrough ?? null, new Date(), why) ?? [];
+  const name = platformLabel(own.platform);
+  if (!sibling) return [noteOf(name, own, cause)].flat();
+  const other = platformLabel(sibling.platform);
+  const isShared = !cause && own.metrics?.freshThrough === sibling.metrics?.freshThrough;
+  return isShared
+    ? [noteOf(`${name} and ${other}`, own)].flat()
+    : [noteOf(name, own, cause), noteOf(other, sibling)].flat();
+}
 
 function revenueOf(metrics: NonNullable<StoreFigures['metrics']>): string {
   if ('revenueTracked' in metrics && !metrics.revenueTracked) {
