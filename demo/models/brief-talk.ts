@@ -94,7 +94,6 @@ function briefing(data: string, codingAgent?: string): LooseRecord {
   // Figures that are late are nothing that the owner has to mend.
   const worst = firstOfAll(data.replace(/^- The .* figures end on .*$/gm, ''));
   const reply = 'Reply to the newest unanswered App Store reviews.';
-  const change = `Change the subtitle to "${subtitle}".`;
   const why = 'People search for these words, and the subtitle has none of them.';
   const search = 'Find out what changed in the last days, and undo it if it was yours.';
   const sections = [
@@ -103,10 +102,7 @@ function briefing(data: string, codingAgent?: string): LooseRecord {
       figures.map((one) => `${one.what}: **${one.value}** in 7 days (${signed(one.change)}).`),
     ],
     ["✅ What's working", risenKeywords(data)],
-    [
-      "🎯 Today's focus",
-      [...(worst ? [`**~30 min** ${search}`] : []), `**~15 min** ${reply}`, `**~5 min** ${change}`],
-    ],
+    ["🎯 Today's focus", [...(worst ? [`**~30 min** ${search}`] : []), `**~15 min** ${reply}`]],
     [
       '💡 One insight',
       worst ? [] : ['The subtitle repeats the name and leaves out what people search for.'],
@@ -131,8 +127,8 @@ function briefing(data: string, codingAgent?: string): LooseRecord {
     headline: headlineOf(data, figures),
     health: {},
     highlights: figures.map((one) => ({
-      title: one.what,
-      detail: `${one.value} in 7 days (${signed(one.change)})`,
+      title: `${one.what} ${signed(one.change)}`,
+      detail: `${one.value} in 7 days`,
       impact: one.change < 0 ? 'negative' : 'positive',
       category: categoryOf(one),
     })),
@@ -148,14 +144,6 @@ function briefing(data: string, codingAgent?: string): LooseRecord {
             },
           ]
         : []),
-      {
-        priority: 'high',
-        category: 'aso_metadata',
-        action: change,
-        rationale: why,
-        effort: 'S',
-        impactMetric: 'impressions',
-      },
       {
         priority: 'medium',
         category: 'reviews',

@@ -10,7 +10,7 @@ You write the owner's briefing about one of their apps. The data that was collec
 - \`briefingMarkdown\`: what the owner reads, in the format below.
 - \`highlights\`: what happened, each with a title, a detail with its number, and whether it is positive, negative or an opportunity.
 - \`prioritizedActions\`: what to do next, most important first. Each says why, what it should bring and how much work it is. Mark one critical only when waiting costs downloads or money.
-- \`proposedExternalActions\`: changes that you could make yourself, complete enough to run as they are.
+- \`proposedExternalActions\`: changes that you could make yourself, complete enough to run as they are. The owner decides on each as a card of its own, so it is neither in \`prioritizedActions\` nor under "Today's focus" as well.
 - \`competitorMoves\`, \`reviewSignals\`, \`keywordMovers\`, \`pricing\`, \`localization\`: what the data shows, and nothing when it shows nothing.
 - \`abTestNotes\`: what became of earlier metadata changes. While a change is still being measured its conclusion is too early.
 

@@ -227,6 +227,7 @@ test('a briefing fits into a few lines', () => {
   const highlight = { title: 'Up', detail: '', impact: 'positive' } as const;
   const action = { priority: 'high', category: 'aso', action: 'Do', rationale: '' } as const;
   const text = formatReportForSlack({
+    headline: 'Up',
     health: { asoScore: 61, downloadsLast7d: 12_345, downloadsLast7dDeltaPct: 0 },
     highlights: Array(7).fill(highlight),
     prioritizedActions: Array(4).fill(action),

@@ -127,15 +127,20 @@ const MAX_HIGHLIGHTS = 5;
 const MAX_ACTIONS = 3;
 
 /** A briefing in a few lines. */
+/** Below the headline, which tells the worst already. */
 export function formatReportForSlack({
+  headline,
   alerts = [],
   health,
   highlights,
   prioritizedActions,
-}: Pick<DailyReport, 'alerts' | 'health' | 'highlights' | 'prioritizedActions'>): string {
+}: Pick<
+  DailyReport,
+  'headline' | 'alerts' | 'health' | 'highlights' | 'prioritizedActions'
+>): string {
   const { asoScore, grade, downloadsLast7d, downloadsLast7dDeltaPct: delta } = health;
   const lines = [
-    ...alerts.map(({ title, detail }) => `🚨 *${title}.* ${detail}`),
+    ...alerts.map(({ title, detail }) => `🚨 ${title === headline ? '' : `*${title}.* `}${detail}`),
     asoScore === null || asoScore === undefined
       ? '*Health:* ASO score pending (no fresh brief yet)'
       : `*Health:* ASO ${asoScore}/100 (${grade || '—'})`,
