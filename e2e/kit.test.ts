@@ -113,7 +113,6 @@ describe('overlays', () => {
     await button('Leave workspace…').click();
     const question = page.getByRole('alertdialog');
     await button('Leave', question).click();
-    await page.keyboard.press('Escape');
     await question.getByRole('alert').getByText('The service does not answer.').waitFor();
     await button('Leave', question).click();
     await isGone(question);

@@ -1,5 +1,5 @@
 /**
- * Types, lint, room rules, class names and tests of the named folders (of everything when none is
+ * Types, lint, room rules, class names, formats and tests of the named folders (of everything when none is
  * named). `--fix` also formats them and mends what the linter can mend.
  *
  *   npm run check -- [--fix] [--no-tests] [folders or files…]
@@ -9,6 +9,7 @@ import { spawn } from 'node:child_process';
 import path from 'node:path';
 import { errorMessage } from '#common/error-message.ts';
 import { foreignClasses } from './classes.ts';
+import { ownFormats } from './formats.ts';
 import { checkRooms } from './rooms.ts';
 import { updateSchemaTypes } from './schema-types.ts';
 
@@ -79,6 +80,14 @@ async function classes(): Promise<Outcome> {
   return { name: 'classes', ok: output === '', output };
 }
 
+function formats(): Outcome {
+  const output = ownFormats(path.join(root, 'src', 'renderer'))
+    .filter(({ file }) => isNamed(`src/renderer/${file}`))
+    .map(({ file, line }) => `src/renderer/${file}:${line} formats by itself: see ui/formatters.ts`)
+    .join('\n');
+  return { name: 'formats', ok: output === '', output };
+}
+
 const lintArguments = [
   'check',
   '--no-errors-on-unmatched',
@@ -92,7 +101,7 @@ const lint = () => run('lint', 'biome', [...lintArguments, ...places]);
 const projects = places.some((place) => place.startsWith('e2e')) ? [] : ['--project', 'unit'];
 const tests = () => run('tests', 'vitest', ['run', ...projects, '--passWithNoTests', ...places]);
 
-const checks = [types(), Promise.resolve(rooms()), lint(), classes()];
+const checks = [types(), Promise.resolve(rooms()), lint(), classes(), Promise.resolve(formats())];
 if (!options.includes('--no-tests')) checks.push(tests());
 const outcomes = await Promise.all(checks);
 for (const outcome of outcomes) {

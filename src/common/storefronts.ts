@@ -1,5 +1,7 @@
 /** The App Store's storefronts with the language that most people speak there. */
 
+import { countryName } from './english-names.ts';
+
 export type Storefront = { code: string; name: string; language: string };
 
 const BY_LANGUAGE: Readonly<Record<string, string>> = {
@@ -56,11 +58,9 @@ const NAMES: Readonly<Record<string, string>> = {
   tr: 'Türkiye',
 };
 
-const countryNames = new Intl.DisplayNames('en', { type: 'region' });
-
 export const APP_STORE_STOREFRONTS: readonly Storefront[] = CODES.split(' ').map((code) => ({
   code,
-  name: NAMES[code] ?? countryNames.of(code.toUpperCase()) ?? code.toUpperCase(),
+  name: NAMES[code] ?? countryName(code.toUpperCase()),
   language: LANGUAGES.get(code) ?? 'en',
 }));
 

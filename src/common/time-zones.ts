@@ -42,3 +42,9 @@ export function localClock(time: Date, timeZone: string | null | undefined): Dat
   const shown = clockOf(timeZone?.trim() || 'UTC').format(time);
   return new Date(`${shown.replace(' ', 'T')}:00Z`);
 }
+
+/** Where this computer is. */
+export const ownTimeZone = (): string => Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC';
+
+/** All that one can choose from; "UTC" isn't among the system's own. */
+export const timeZoneNames = (): string[] => ['UTC', ...Intl.supportedValuesOf('timeZone')];

@@ -1,5 +1,6 @@
 /** An app's first intents and prompts: what people want who may be looking for an app like it. */
 
+import { languageName } from '#common/english-names.ts';
 import { pMap } from '#common/p-map.ts';
 import { storefrontName } from '#common/storefronts.ts';
 import { type AppInCountry, scopeOf } from '#integrations/growth/ai-visibility/data-model.ts';
@@ -14,8 +15,6 @@ const PROMPTS_OF_EACH = 4;
 
 const MODEL_CALLS_AT_ONCE = 3;
 
-const languageNames = new Intl.DisplayNames('en', { type: 'language' });
-
 export async function setUpPrompts(
   app: AppInCountry,
   language: string,
@@ -23,7 +22,7 @@ export async function setUpPrompts(
 ): Promise<void> {
   const { ownerEmail, country } = app;
   const about = describe(listed);
-  const market = `Write in ${languageNames.of(language)}, as people in ${storefrontName(country)} would.`;
+  const market = `Write in ${languageName(language)}, as people in ${storefrontName(country)} would.`;
   const { intents } = await askForRecord({
     ownerEmail,
     schema: GeneratedIntentListSchema,

@@ -6,8 +6,8 @@ import type {
   CountryRankings,
   StoreSearchHit,
 } from '#bridge/local-data.ts';
+import { countryName } from '#common/english-names.ts';
 import { fieldsOf } from '#common/loose-values.ts';
-import { onFirstUse } from '#common/on-first-use.ts';
 import {
   lookupApp,
   readAppChart,
@@ -26,8 +26,6 @@ const STOREFRONTS = (
   'fi ie pt nz il ae za cl co ar pe cz gr hu ro ua eg kw qa pk ng ke kz bg hr sk si lt lv ee lu cy mt'
 ).split(' ');
 const CHART_LENGTH = 100;
-
-const countryNames = onFirstUse(() => new Intl.DisplayNames('en', { type: 'region' }));
 
 const isAppId = (appId: string) => /^\d+$/.test(appId);
 
@@ -120,7 +118,7 @@ async function scanCountryRankings(appId: string, chart: string): Promise<Countr
   const unreadCountries: string[] = [];
   const readings = STOREFRONTS.map(async (code) => {
     const countryCode = code.toUpperCase();
-    const country = countryNames().of(countryCode) ?? countryCode;
+    const country = countryName(countryCode);
     const entries = await readAppChart(code, chart).catch(() => unreadCountries.push(country));
     if (!Array.isArray(entries)) return [];
     const rank = entries.slice(0, CHART_LENGTH).findIndex((entry) => entry.appId === appId) + 1;

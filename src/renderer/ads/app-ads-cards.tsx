@@ -3,7 +3,7 @@
 import type { ReactNode } from 'react';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
-import { formatDateLong } from '#renderer/ui/formatters.ts';
+import { formatDateLong, formatNumber } from '#renderer/ui/formatters.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
@@ -92,7 +92,7 @@ export function AppleAdsCard({ appId, onViewAds }: AppAdsCardProps) {
         )
       }
     >
-      <KpiTile label="Ads" value={totalAds?.toLocaleString()} />
+      <KpiTile label="Ads" value={formatNumber(totalAds)} />
       <KpiTile label="Countries" value={countries.length} />
       <KpiTile
         label="Placements"
@@ -131,8 +131,8 @@ export function MetaAdsCard({
     >
       <KpiTile
         label="Ads"
-        value={ads.length.toLocaleString()}
-        meta={`${ads.filter(({ active }) => active).length.toLocaleString()} active`}
+        value={formatNumber(ads.length)}
+        meta={`${formatNumber(ads.filter(({ active }) => active).length)} active`}
       />
       <KpiTile label="Pages" value={pages.length} meta={pages[0]} />
       <KpiTile

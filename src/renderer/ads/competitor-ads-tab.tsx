@@ -18,6 +18,7 @@ import { resolveTrendsAppId } from '#renderer/data/hosted-api/store-data.ts';
 import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, ErrorState, Skeleton } from '#renderer/ui/states.tsx';
 import { AppleGridCard, MetaGridCard } from './competitor-ad-card.tsx';
@@ -227,7 +228,7 @@ const isWithoutReader = (error: Error | null) =>
   error instanceof ApiError && error.code === NO_META_READER;
 
 const withCount = (label: string, count: number | undefined) =>
-  count === undefined ? label : `${label} ${count.toLocaleString()}`;
+  count === undefined ? label : `${label} ${formatNumber(count)}`;
 
 type AdGridProps = { metaAds: readonly MetaLibraryAd[]; appleAds: readonly AppleRepositoryAd[] };
 

@@ -7,12 +7,12 @@ import type { PlaybookRecommendation, PlaybookStep } from '#common/ads-playbook.
 import { counted } from '#common/counted.ts';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { formatCurrencyAmount } from '#renderer/ui/formatters.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { Pane } from '#renderer/ui/layout/bar.tsx';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { Table } from '#renderer/ui/layout/table.tsx';
-import { formatCurrencyAmount } from '#renderer/ui/money.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, type BadgeVariant, LoadingState } from '#renderer/ui/states.tsx';
 import { useRoasWorkflow } from './intelligence-data.ts';

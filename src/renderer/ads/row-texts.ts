@@ -1,7 +1,7 @@
 /** How rows of ad figures put their state and their money into words, on the screen and in its files. */
 
 import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
-import { formatCurrencyAmount } from '#renderer/ui/money.ts';
+import { formatCurrencyAmount } from '#renderer/ui/formatters.ts';
 import type { StatusTone } from '#renderer/ui/states.tsx';
 
 type AdsStatus = { label: string; tone: StatusTone };

@@ -12,6 +12,7 @@ import { capitalized } from '#common/capitalized.ts';
 import { MINUTE_MS } from '#common/times.ts';
 import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { cx } from '#renderer/ui/cx.ts';
+import { formatDate } from '#renderer/ui/formatters.ts';
 import { Properties } from '#renderer/ui/layout/bar.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import {
@@ -88,7 +89,7 @@ function AnswerDetails({ answer, mentions }: AiVisibilityAnswer) {
               {modelId && <span className="font-mono text-caption text-muted">{modelId}</span>}
             </span>,
           ],
-          ['Fetched', new Date(fetchedAt).toLocaleString()],
+          ['Fetched', formatDate(fetchedAt)],
           [
             'Status',
             <span key="status" className={isOk ? 'text-success' : 'text-warning'}>

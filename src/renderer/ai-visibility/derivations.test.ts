@@ -18,7 +18,7 @@ import {
 } from './gate.ts';
 import { buildIntentMatrix, buildIntentMatrixCsv, sortIntentMatrix } from './intent-matrix.ts';
 import { defaultLanguageFor } from './reference/language.ts';
-import { buildStatusWarnings, formatRelative } from './view/status-strip.tsx';
+import { buildStatusWarnings } from './view/status-strip.tsx';
 
 const SET_UP = { lastBootstrapAt: '2026-12-01T00:00:00Z' } as AiVisibilitySettings;
 
@@ -225,16 +225,6 @@ test('warnings tell of a scan that failed, and who is down, in the words for one
     'Claude and Gemini are responding unreliably right now — some of their results may be missing.',
   ]);
   expect(buildStatusWarnings({ modelHealth, latestRun: null }, ['perplexity'], true)).toEqual([]);
-});
-
-test.each([
-  [30_000, 'in a moment'],
-  [-30_000, 'just now'],
-  [-60_000, '1m ago'],
-  [-90 * 60_000, '2h ago'],
-  [36 * HOUR_MS, 'in 2d'],
-])('%d ms from now is %s', (difference, text) => {
-  expect(formatRelative(new Date(difference).toISOString(), 0)).toBe(text);
 });
 
 test.each([

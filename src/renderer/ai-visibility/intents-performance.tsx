@@ -7,7 +7,7 @@ import type { AiVisibilityIntent, AiVisibilityModel } from '#common/ai-visibilit
 import { AI_VISIBILITY_MODEL_LABELS } from '#common/ai-visibility.ts';
 import { meanOf, sumOf } from '#common/figures.ts';
 import { Button, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
-import { formatDateLong } from '#renderer/ui/formatters.ts';
+import { formatDateLong, formatNumber } from '#renderer/ui/formatters.ts';
 import { FrameHeading } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -184,7 +184,7 @@ function Summary({ intents }: { intents: readonly AiVisibilityIntent[] | undefin
       />
       <KpiTile
         label="Prompts tracked"
-        value={shown(sumOf(all.map(({ promptsTotal }) => promptsTotal)).toLocaleString())}
+        value={shown(formatNumber(sumOf(all.map(({ promptsTotal }) => promptsTotal))))}
         meta="Latest score window"
       />
       <KpiTile

@@ -2,14 +2,13 @@
 
 import type { AnalyticsRange, SkanRow } from '#common/analytics.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
-import { formatUsd } from '#renderer/ui/formatters.ts';
+import { formatNumber, formatUsd } from '#renderer/ui/formatters.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { SignalsView } from './ad-signals/signals-view.tsx';
 import { isSelfHostKey } from './data/keys.ts';
 import { useAnalyticsSkan } from './data/views.ts';
-import { formatCount } from './figures.ts';
 import type { FilterListProps } from './filter-list.tsx';
 import { OrganicView } from './organic/organic-view.tsx';
 import { LtvPanel } from './revenue/ltv-panel.tsx';
@@ -86,7 +85,7 @@ const laterText = ({ laterWindows }: SkanRow) =>
 const outcomeText = ({ conversions }: SkanRow) =>
   conversions
     .slice(0, 3)
-    .map(({ label, count }) => `${label} ×${formatCount(count)}`)
+    .map(({ label, count }) => `${label} ×${formatNumber(count)}`)
     .join(' · ');
 
 function SkanView({ appId, range }: { appId: string; range: AnalyticsRange }) {
@@ -135,7 +134,7 @@ function SkanView({ appId, range }: { appId: string; range: AnalyticsRange }) {
                 title: 'Campaign id',
                 cell: (row) => <span className="font-mono">{row.sourceIdentifier ?? '—'}</span>,
               },
-              { title: 'Installs', numeric: true, cell: (row) => formatCount(row.installs) },
+              { title: 'Installs', numeric: true, cell: (row) => formatNumber(row.installs) },
               { title: 'First-window outcome', cell: (row) => outcomeText(row) || '—' },
               {
                 title: 'Est. revenue',

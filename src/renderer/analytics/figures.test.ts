@@ -1,30 +1,8 @@
 import { expect, test } from 'vitest';
 import { acquisitionParts } from './acquisition.tsx';
 import { barWidths } from './bar-row-table.tsx';
-import { formatDay, timeAgo } from './figures.ts';
 import { conversionOf, stepLabel } from './funnel-shapes.ts';
 import { rowLabel } from './labels.ts';
-
-const NOW = Date.parse('2026-05-10T12:00:00Z');
-const ago = (seconds: number) => new Date(NOW - seconds * 1000).toISOString();
-
-test.each([
-  [ago(44), 'now'],
-  [ago(-44), 'now'],
-  [ago(100), '2m ago'],
-  [ago(3599), '60m ago'],
-  [ago(3 * 3600), '3h ago'],
-  [ago(6 * 86_400), '6d ago'],
-  [ago(8 * 86_400), 'May 2'],
-  ['no time', '—'],
-  [null, '—'],
-])('%s was %s', (iso, told) => {
-  expect(timeAgo(iso, NOW)).toBe(told);
-});
-
-test('a calendar day is the same everywhere', () => {
-  expect(formatDay('2026-05-01T00:00:00+14:00')).toBe('May 1');
-});
 
 test.each([
   ['source', null, 'Unattributed', true],

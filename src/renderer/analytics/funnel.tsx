@@ -2,13 +2,12 @@
 
 import { useState } from 'react';
 import type { AnalyticsFilter, AnalyticsRange, FunnelStep } from '#common/analytics.ts';
-import { formatUsd } from '#renderer/ui/formatters.ts';
+import { formatNumber, formatPercent, formatUsd } from '#renderer/ui/formatters.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { Table } from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, Skeleton } from '#renderer/ui/states.tsx';
 import { useAnalyticsFunnel } from './data/views.ts';
-import { formatCount, formatPct } from './figures.ts';
 import {
   band,
   CHART_HEIGHT,
@@ -65,7 +64,7 @@ export function FunnelSection({
           const conversion = conversionOf(report);
           const arpu = report.arpuUsd ?? fallbackArpuUsd;
           const headline = [
-            conversion !== null && `${formatPct(conversion)} conversion rate`,
+            conversion !== null && `${formatPercent(conversion)} conversion rate`,
             arpu !== null && `${formatUsd(arpu)} ARPU`,
           ].filter((part) => part !== false);
           return (
@@ -83,7 +82,7 @@ export function FunnelSection({
 type StepsProps = { steps: readonly FunnelStep[] };
 
 const toldOf = ({ step, users }: FunnelStep) =>
-  `${stepLabel(step).text}: ${formatCount(users)} users`;
+  `${stepLabel(step).text}: ${formatNumber(users)} users`;
 
 const dropOf = (step: FunnelStep, before: FunnelStep) => Math.max(before.users - step.users, 0);
 
@@ -135,7 +134,7 @@ function FlowFunnel({ steps }: StepsProps) {
                 style={{ left: place * columnWidth }}
               >
                 {drop > 0 && '−'}
-                {formatPct(drop)}
+                {formatPercent(drop)}
               </Badge>
             );
           })}
@@ -189,13 +188,13 @@ function StepLabels({ steps, showsShare = false }: StepsProps & { showsShare?: b
         return (
           <li key={step} className="min-w-0 px-1">
             <p className="font-medium tabular-nums">
-              {formatCount(users)}
+              {formatNumber(users)}
               {!showsShare && ' users'}
             </p>
             <p className="truncate text-muted" title={text}>
               {text}
             </p>
-            {showsShare && <p className="text-muted">{formatPct(ofFirst)} of first</p>}
+            {showsShare && <p className="text-muted">{formatPercent(ofFirst)} of first</p>}
           </li>
         );
       })}
@@ -211,13 +210,13 @@ function StepTable({ steps }: StepsProps) {
       <DataTable
         columns={[
           { title: 'Step', cell: ({ step }) => <StepName step={step} /> },
-          { title: 'Users', numeric: true, cell: ({ users }) => formatCount(users) },
-          { title: 'Of first', numeric: true, cell: ({ ofFirst }) => formatPct(ofFirst) },
+          { title: 'Users', numeric: true, cell: ({ users }) => formatNumber(users) },
+          { title: 'Of first', numeric: true, cell: ({ ofFirst }) => formatPercent(ofFirst) },
           {
             title: 'Of previous',
             numeric: true,
             className: wide,
-            cell: (step) => (beforeOf.has(step) ? formatPct(step.ofPrevious) : '—'),
+            cell: (step) => (beforeOf.has(step) ? formatPercent(step.ofPrevious) : '—'),
           },
           {
             title: 'Dropped',
@@ -225,7 +224,7 @@ function StepTable({ steps }: StepsProps) {
             className: wide,
             cell: (step) => {
               const before = beforeOf.get(step);
-              return before ? formatCount(dropOf(step, before)) : '—';
+              return before ? formatNumber(dropOf(step, before)) : '—';
             },
           },
         ]}

@@ -1,10 +1,10 @@
 /** How many new users come back. */
 
 import type { AnalyticsFilter, AnalyticsRange, RetentionReport } from '#common/analytics.ts';
+import { formatDay, formatNumber, formatPercent } from '#renderer/ui/formatters.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Skeleton } from '#renderer/ui/states.tsx';
 import { useAnalyticsRetention } from './data/views.ts';
-import { formatCount, formatDay, formatPct } from './figures.ts';
 import { HeatmapGrid } from './heatmap-grid.tsx';
 import { EmptyNote, Section } from './view-kit.tsx';
 
@@ -55,14 +55,14 @@ function Cohorts({ unit, cohorts }: RetentionReport) {
       columns={Array.from({ length: longest }, (_, place) => `${word} ${place}`)}
       rows={cohorts.map(({ start, size, values }) => ({
         key: start,
-        label: formatDay(start),
-        size: formatCount(size),
+        label: formatDay(start.slice(0, 10)),
+        size: formatNumber(size),
         values,
         titles: values.map((value) =>
-          value === null ? undefined : `${formatPct(value)} of ${formatCount(size)} installs`,
+          value === null ? undefined : `${formatPercent(value)} of ${formatNumber(size)} installs`,
         ),
       }))}
-      format={formatPct}
+      format={formatPercent}
     />
   );
 }

@@ -8,7 +8,6 @@ import type { SyncRun } from '#bridge/sync.ts';
 import { getLocalDataset } from '#common/datasets.ts';
 import type { SyncTarget } from '#common/providers.ts';
 import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
-import { timeAgo } from '#common/time-ago.ts';
 import { LinkPlatformDialog } from '#renderer/app-stores/app-settings/link-platform-dialog.tsx';
 import { FIRST_RANGE } from '#renderer/app-stores/date-ranges.tsx';
 import { FillDatasetAction } from '#renderer/app-stores/local-data/sync-action.tsx';
@@ -19,7 +18,7 @@ import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { appTitle, normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import type { SeoPlace } from '#renderer/seo/workspace/context.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
-import { formatBytes } from '#renderer/ui/formatters.ts';
+import { formatBytes, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { Tabs, TabsContent } from '#renderer/ui/layout/tabs.tsx';
@@ -265,7 +264,7 @@ function ListingFacts({ listing, isUnread }: Pick<StoreListingState, 'listing' |
   }
   if (!listing) return null;
   const { version, lastUpdateDate, fileSizeBytes } = listing;
-  const age = timeAgo(lastUpdateDate);
+  const age = lastUpdateDate && formatRelativeTime(lastUpdateDate);
   const facts = [
     version && `Version ${version}`,
     age && `updated ${age}`,

@@ -5,9 +5,8 @@ import type { ReactNode } from 'react';
 import type { StoreAnalyticsPayload, SubscriptionMetricsPayload } from '#bridge/local-data.ts';
 import { dailyRows } from '#common/periods.ts';
 import { BarMeterList, KpiStrip, type KpiStripItem } from '#renderer/ui/card-primitives.tsx';
-import { formatCompact } from '#renderer/ui/formatters.ts';
+import { formatCompact, formatPercent, formatShortUsd } from '#renderer/ui/formatters.ts';
 import { PageEmptyState } from '#renderer/ui/layout/page.tsx';
-import { formatShortUsd } from '#renderer/ui/money.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { OverviewSkeleton } from './overview-skeleton.tsx';
@@ -24,13 +23,7 @@ import {
   TrendCard,
   type TrendMetric,
 } from './store-cards.tsx';
-import {
-  appStorePeriods,
-  FROM_SEARCH_AND_BROWSE,
-  figureTile,
-  fmtPct,
-  sumDelta,
-} from './store-figures.ts';
+import { appStorePeriods, FROM_SEARCH_AND_BROWSE, figureTile, sumDelta } from './store-figures.ts';
 
 type AscStoreAnalyticsViewProps = {
   storeAppId: string | null;
@@ -141,7 +134,7 @@ function keyFigures(
     {
       key: 'conversion',
       label: 'Conversion',
-      value: conversion === null ? '—' : fmtPct(conversion, 2),
+      value: conversion === null ? '—' : formatPercent(conversion, 2),
       delta: null,
       hint: 'Downloads ÷ product page views, both from everywhere',
     },
@@ -156,7 +149,7 @@ function keyFigures(
       key: 'dropoff',
       label: 'Drop-off',
       value: impressions?.value
-        ? fmtPct(Math.max(0, 1 - (pageViews?.value ?? 0) / impressions.value))
+        ? formatPercent(Math.max(0, 1 - (pageViews?.value ?? 0) / impressions.value), 1)
         : '—',
       delta: null,
       hint: 'Impressions that never opened the product page',
@@ -219,7 +212,7 @@ export function AcquisitionCard({ appId, sources, ...figures }: StoreAnalyticsPa
   const funnel = {
     value: 'funnel',
     label: 'Funnel',
-    trailing: `${fmtPct(viewRate)} tap · ${fmtPct(figures.conversion_rate ?? 0)} convert`,
+    trailing: `${formatPercent(viewRate, 1)} tap · ${formatPercent(figures.conversion_rate ?? 0, 1)} convert`,
     content: (
       <BarMeterList
         loading={false}

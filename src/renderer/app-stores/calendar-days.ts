@@ -1,13 +1,15 @@
 /** Days and weeks as the user's own calendar shows them. Days are written `YYYY-MM-DD`. */
 
 import { addDays, daysBetween, isoDay } from '#common/days.ts';
+import { MINUTE_MS } from '#common/times.ts';
 
 /** What names only a day begins at midnight, wherever the user is. */
 export const timeOf = (value: string): Date =>
   new Date(/^\d{4}-\d{2}-\d{2}$/.test(value) ? `${value}T00:00` : value);
 
 /** The local day; of an unreadable time one that no calendar shows. */
-export const dayKey = (time: Date): string => time.toLocaleDateString('sv-SE');
+export const dayKey = (time: Date): string =>
+  Number.isNaN(time.getTime()) ? '' : isoDay(time.getTime() - time.getTimezoneOffset() * MINUTE_MS);
 
 /** From its Monday to its Sunday. */
 export function weekOf(day: string): string[] {

@@ -10,7 +10,7 @@ import {
   KpiStrip,
   type KpiStripItem,
 } from '#renderer/ui/card-primitives.tsx';
-import { formatCompact } from '#renderer/ui/formatters.ts';
+import { formatCompact, formatNumber, formatPercent } from '#renderer/ui/formatters.ts';
 import { PageEmptyState } from '#renderer/ui/layout/page.tsx';
 import {
   Table,
@@ -35,7 +35,7 @@ import {
   TrendCard,
   type TrendMetric,
 } from './store-cards.tsx';
-import { figureTile, fmtPct, googlePlayPeriods } from './store-figures.ts';
+import { figureTile, googlePlayPeriods } from './store-figures.ts';
 
 type GooglePlayStoreAnalyticsViewProps = {
   packageName: string;
@@ -132,7 +132,7 @@ export function keyFigures(data: GooglePlayAnalyticsPayload): KpiStripItem[] {
     {
       key: 'conversion',
       label: 'Conversion',
-      value: data.conversion_rate === null ? '—' : fmtPct(data.conversion_rate, 2),
+      value: data.conversion_rate === null ? '—' : formatPercent(data.conversion_rate, 2),
       delta: null,
       hint: 'Acquisitions ÷ listing visitors',
     },
@@ -140,7 +140,7 @@ export function keyFigures(data: GooglePlayAnalyticsPayload): KpiStripItem[] {
     {
       key: 'dropoff',
       label: 'Drop-off',
-      value: hasVisitors ? fmtPct(Math.max(0, 1 - acquire)) : '—',
+      value: hasVisitors ? formatPercent(Math.max(0, 1 - acquire), 1) : '—',
       delta: null,
       hint: 'Visitors that did not convert',
     },
@@ -161,7 +161,7 @@ export function keyFigures(data: GooglePlayAnalyticsPayload): KpiStripItem[] {
     {
       key: 'crash',
       label: 'Crash rate',
-      value: data.crash_rate === null ? '—' : fmtPct(data.crash_rate, 2),
+      value: data.crash_rate === null ? '—' : formatPercent(data.crash_rate, 2),
       delta: null,
       hint: 'A day’s average, from the vitals sync',
     },
@@ -220,7 +220,7 @@ export function AcquisitionCard(data: GooglePlayAnalyticsPayload) {
         {
           value: 'funnel',
           label: 'Funnel',
-          trailing: `${fmtPct(acquire)} acquire · ${fmtPct(install)} install`,
+          trailing: `${formatPercent(acquire, 1)} acquire · ${formatPercent(install, 1)} install`,
           content: (
             <BarMeterList
               loading={false}
@@ -263,9 +263,9 @@ function SearchBody({ terms }: { terms: GooglePlayAnalyticsPayload['searchTerms'
             <TableCell className="w-full max-w-0 truncate" title={label}>
               {label}
             </TableCell>
-            <TableCell className="text-right">{visitors.toLocaleString()}</TableCell>
-            <TableCell className="text-right">{acquisitions.toLocaleString()}</TableCell>
-            <TableCell className="text-right">{fmtPct(rate)}</TableCell>
+            <TableCell className="text-right">{formatNumber(visitors)}</TableCell>
+            <TableCell className="text-right">{formatNumber(acquisitions)}</TableCell>
+            <TableCell className="text-right">{formatPercent(rate, 1)}</TableCell>
           </TableRow>
         ))}
       </TableBody>

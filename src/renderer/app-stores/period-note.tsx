@@ -3,26 +3,15 @@ import type { DayWindow } from '#common/days.ts';
 import { type MissingDays, missingDaysInWords } from '#common/missing-days.ts';
 import { coverageInWords, type Figure } from '#common/periods.ts';
 import { isProviderSyncRunning, useSyncRuns } from '#renderer/data/sync-activity.ts';
-import { formatDate } from '#renderer/ui/formatters.ts';
+import { formatDate, formatPeriod, formatTime } from '#renderer/ui/formatters.ts';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
 import { SyncProgress } from './local-data/sync-progress.tsx';
 import { useLastSync } from './local-data/sync-run-note.tsx';
 
-const THIS_YEAR = { month: 'short', day: 'numeric', timeZone: 'UTC' } as const;
-const thisYear = new Intl.DateTimeFormat('en-US', THIS_YEAR);
-const anyYear = new Intl.DateTimeFormat('en-US', { ...THIS_YEAR, year: 'numeric' });
-
-export function formatPeriod(first: string, last: string): string {
-  const isThisYear = first.slice(0, 4) === String(new Date().getFullYear());
-  return (isThisYear ? thisYear : anyYear).formatRange(Date.parse(first), Date.parse(last));
-}
-
-const clock = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' });
-
 /** Today's time, else the day. */
 function moment(time: string): string {
   const isToday = new Date(time).toDateString() === new Date().toDateString();
-  return isToday ? clock.format(new Date(time)) : formatDate(time);
+  return isToday ? formatTime(time) : formatDate(time);
 }
 
 type Told = DayWindow & Partial<Pick<Figure, 'days' | 'asked'>>;

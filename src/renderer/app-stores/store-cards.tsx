@@ -22,12 +22,11 @@ import {
   ChartTooltipContent,
 } from '#renderer/ui/charts.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { formatCompact } from '#renderer/ui/formatters.ts';
+import { formatCompact, formatDay, formatPercent } from '#renderer/ui/formatters.ts';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Donut } from './donut.tsx';
 import { type ColouredMetric, colourOf } from './metric-colours.ts';
-import { fmtPct, shortDay } from './store-figures.ts';
 import { WorldDownloadsMap } from './world-downloads-map.tsx';
 
 type CardTab = {
@@ -94,7 +93,7 @@ export function ChannelBody({ sources, emptyNote }: ChannelBodyProps) {
   const total = columnSum(sources, 'value');
   const rows = sources.map((source) => ({
     ...source,
-    share: total > 0 ? fmtPct(source.value / total, 0) : '—',
+    share: total > 0 ? formatPercent(source.value / total, 0) : '—',
   }));
   return <Donut rows={rows} figure={formatCompact(largest.value)} />;
 }
@@ -268,7 +267,7 @@ function TrendChart<Key extends ColouredMetric>({ series, metric }: TrendChartPr
   const last = series.length - 1;
   const isGrowing = series[last]?.date === isoDaysAgo(0);
   const points = series.map((day, place) => ({
-    day: shortDay(day.date),
+    day: formatDay(day.date),
     value: day[key],
     whole: isGrowing && place === last ? null : day[key],
     growing: isGrowing && place >= last - 1 ? day[key] : null,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { formatPeriod } from './period-note.tsx';
-import { figureTile, fmtPct, sumDelta } from './store-figures.ts';
+import { formatPeriod } from '#renderer/ui/formatters.ts';
+import { figureTile, sumDelta } from './store-figures.ts';
 
 const figure = {
   ...{ from: '2025-03-03', to: '2025-03-04', days: 2, asked: 2 },
@@ -26,8 +26,4 @@ test('changes become marks, and none is no mark', () => {
     null,
     null,
   ]);
-});
-
-test('shares have as many decimals as are asked for', () => {
-  expect([fmtPct(0.04, 2), fmtPct(1), fmtPct(0.1234, 0)]).toEqual(['4.00%', '100.0%', '12%']);
 });

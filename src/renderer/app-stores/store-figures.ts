@@ -4,8 +4,7 @@ import type { AppStoreFigures } from '#common/app-store-figures.ts';
 import type { GooglePlayFigures } from '#common/google-play-figures.ts';
 import { coverageInWords, daysBefore, type Figure } from '#common/periods.ts';
 import type { KpiDelta, KpiStripItem } from '#renderer/ui/card-primitives.tsx';
-import { formatCompact } from '#renderer/ui/formatters.ts';
-import { formatPeriod } from './period-note.tsx';
+import { formatCompact, formatNumber, formatPeriod } from '#renderer/ui/formatters.ts';
 
 /** Each store's reports come at different times. */
 export const appStorePeriods = (figures: Pick<AppStoreFigures, 'downloads' | 'impressions'>) => [
@@ -37,7 +36,7 @@ export function figureTile(
     value: format(value),
     delta: sumDelta(change),
     hint: [
-      `${Math.round(value).toLocaleString()}${from}, ${formatPeriod(figure.from, figure.to)}`,
+      `${formatNumber(Math.round(value))}${from}, ${formatPeriod(figure.from, figure.to)}`,
       coverage && ` (${coverage})`,
       change !== null && `. The change is against ${formatPeriod(past.from, past.to)}`,
     ]
@@ -49,16 +48,3 @@ export function figureTile(
 /** The mark of a signed change in per cent. */
 export const sumDelta = (change: number | null): KpiDelta | null =>
   change === null || change === 0 ? null : { pct: Math.abs(change), up: change > 0 };
-
-/** A fraction as a percentage. */
-export const fmtPct = (fraction: number, digits = 1): string =>
-  fraction.toLocaleString(undefined, {
-    style: 'percent',
-    minimumFractionDigits: digits,
-    maximumFractionDigits: digits,
-  });
-
-const monthAndDay = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' });
-
-/** "Mar 4" for a day of the store. */
-export const shortDay = (day: string): string => monthAndDay.format(new Date(`${day}T00:00:00`));

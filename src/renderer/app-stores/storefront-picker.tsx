@@ -38,12 +38,10 @@ export function newestByCountry(rows: readonly ListingRow[]): SyncedStorefront[]
   return [...countries.values()];
 }
 
-const byLabel = new Intl.Collator().compare;
-
 const optionsOf = (codes: readonly string[]): StoreCountryOption[] =>
   codes
     .flatMap((code) => getStoreCountryOption(code) ?? [])
-    .sort((a, b) => byLabel(a.label, b.label));
+    .sort((a, b) => a.label.localeCompare(b.label));
 
 export function storefrontChoices(
   languageCodes: readonly string[],

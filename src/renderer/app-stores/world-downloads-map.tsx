@@ -8,7 +8,7 @@ import world from 'world-atlas/countries-110m.json' with { type: 'json' };
 import { numericToAlpha2 } from '#renderer/data/countries.tsx';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { fmtPct } from './store-figures.ts';
+import { formatNumber, formatPercent } from '#renderer/ui/formatters.ts';
 
 const WIDTH = 980;
 const HEIGHT = 520;
@@ -94,7 +94,7 @@ export const WorldDownloadsMap = memo(function WorldDownloadsMap({
           <h3 className="text-section">{summary?.title ?? title}</h3>
           <p className="text-label text-muted">
             {summary?.subtitle ??
-              `${total.toLocaleString()} total installs${countries > 0 ? ` · ${countries} countries` : ''}`}
+              `${formatNumber(total)} total installs${countries > 0 ? ` · ${countries} countries` : ''}`}
           </p>
         </div>
         {summary && (
@@ -185,7 +185,9 @@ function CountryTooltip({ code, x, y, installs, total }: CountryTooltipProps) {
         {nameOf(code)}
       </p>
       <p className="text-muted tabular-nums">
-        {installs > 0 ? `${installs.toLocaleString()} installs · ${fmtPct(share)}` : 'No installs'}
+        {installs > 0
+          ? `${formatNumber(installs)} installs · ${formatPercent(share, 1)}`
+          : 'No installs'}
       </p>
     </div>
   );

@@ -23,7 +23,7 @@ import {
 } from '#renderer/data/user-apps.ts';
 import { countRoutes, hasRoutes } from '#renderer/settings/routes.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { formatBytes, formatDate } from '#renderer/ui/formatters.ts';
+import { formatBytes, formatDate, formatNumber } from '#renderer/ui/formatters.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
@@ -53,7 +53,7 @@ export function OverviewHome({ overview, onOpenSettings, ...apps }: OverviewHome
           <DataTable
             columns={[
               { title: 'Source', cell: (domain) => domain.label },
-              { title: 'Rows', numeric: true, cell: (domain) => domain.rows.toLocaleString() },
+              { title: 'Rows', numeric: true, cell: (domain) => formatNumber(domain.rows) },
               { title: 'Size', numeric: true, cell: (domain) => formatBytes(domain.sizeBytes) },
             ]}
             rows={domains}
@@ -205,7 +205,7 @@ function RecentSync({ overview, onOpenSettings }: RecentSyncProps) {
         columns={[
           { title: 'Provider', cell: (run) => providerLabel(run.provider) },
           { title: 'Status', cell: (run) => <RunStatus run={run} /> },
-          { title: 'Rows', numeric: true, cell: (run) => run.rowsImported.toLocaleString() },
+          { title: 'Rows', numeric: true, cell: (run) => formatNumber(run.rowsImported) },
           {
             title: 'When',
             numeric: true,

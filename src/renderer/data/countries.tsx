@@ -1,5 +1,6 @@
 /** Countries, and languages of store listings: tables, and the picker of a storefront. */
 
+import { countryName, countryOfLanguage, languageName } from '#common/english-names.ts';
 import { ISO_COUNTRIES } from '#common/iso-countries.ts';
 import { CommandEmpty, CommandInput, CommandList } from '#renderer/ui/overlays/command.tsx';
 import { CountryItem, CountryPicker } from './country-picker.tsx';
@@ -61,18 +62,14 @@ const COMMON_NAMES: Readonly<Record<string, string>> = {
   TL: 'East Timor',
 };
 
-const regionNames = new Intl.DisplayNames('en', { type: 'region' });
-
 /** Whatever is no two-letter code stays as it is. */
 export function countryDisplayName(code: string): string {
   const letters = code.toUpperCase();
   if (!/^[A-Z]{2}$/.test(letters)) return code;
-  return COMMON_NAMES[letters] ?? regionNames.of(letters) ?? code;
+  return COMMON_NAMES[letters] ?? countryName(letters);
 }
 
 export type StoreCountryOption = { code: string; label: string; flag: string };
-
-const byLabel = new Intl.Collator('en').compare;
 
 export const STORE_COUNTRY_OPTIONS: readonly StoreCountryOption[] = Object.values(
   ISO_NUMERIC_TO_ALPHA2,
@@ -82,7 +79,7 @@ export const STORE_COUNTRY_OPTIONS: readonly StoreCountryOption[] = Object.value
     label: countryDisplayName(code),
     flag: iso2ToFlagEmoji(code),
   }))
-  .sort((a, b) => byLabel(a.label, b.label));
+  .sort((a, b) => a.label.localeCompare(b.label, 'en'));
 
 export function getStoreCountryOption(code: string): StoreCountryOption | null {
   const wanted = code.toLowerCase();
@@ -139,24 +136,13 @@ export const STORE_LOCALES: readonly StoreLocale[] = (
 export const getStoreLocale = (code: string): StoreLocale | null =>
   STORE_LOCALES.find((locale) => locale.code === code) ?? null;
 
-const languageNames = new Intl.DisplayNames('en', { type: 'language' });
-
 /** Google Play has more languages than the App Store, and writes some differently. */
 export const localeLabel = (code: string): string =>
-  getStoreLocale(code)?.name ?? (languageTag(code) && languageNames.of(code)) ?? code;
+  getStoreLocale(code)?.name ?? languageName(code);
 
 /** The country whose flag a language shows; empty where it has none. */
 export const localeCountry = (code: string): string =>
-  getStoreLocale(code)?.country ?? languageTag(code)?.maximize().region ?? '';
-
-function languageTag(code: string): Intl.Locale | null {
-  try {
-    return new Intl.Locale(code);
-  } catch {
-    // Not everything that a store or a model names is a language.
-    return null;
-  }
-}
+  getStoreLocale(code)?.country ?? countryOfLanguage(code);
 
 type CountryComboboxProps = {
   /** A storefront code in any case, or an empty text. */

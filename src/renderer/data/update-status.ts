@@ -2,6 +2,7 @@
 
 import { create } from 'zustand';
 import type { UpdateStatus as PushedStatus } from '#bridge/application.ts';
+import { formatPercent } from '#renderer/ui/formatters.ts';
 import { desktop } from './bridge.ts';
 
 export type UpdateStatus = { state: 'idle' } | PushedStatus;
@@ -30,7 +31,10 @@ export function describeUpdate(status: UpdateStatus): { label: string; title: st
       return { label: 'Update', title: 'Preparing update…' };
     case 'downloading': {
       const percent = Math.round(status.percent);
-      return { label: `Update ${percent}%`, title: `Downloading update… ${percent}%` };
+      return {
+        label: `Update ${formatPercent(percent / 100, 0)}`,
+        title: `Downloading update… ${formatPercent(percent / 100, 0)}`,
+      };
     }
     case 'downloaded': {
       const version = status.version ? ` v${status.version}` : '';
@@ -51,7 +55,7 @@ export function formatUpdateFeedback(status: UpdateStatus): string | null {
     case 'not-available':
       return "You're on the latest version.";
     case 'downloading':
-      return `Downloading update… ${Math.round(status.percent)}%`;
+      return `Downloading update… ${formatPercent(status.percent / 100, 0)}`;
     case 'downloaded':
       return `Update v${status.version} is ready. Restart to install.`;
     case 'error':

@@ -6,7 +6,7 @@ import { tableLabel } from '#common/datasets.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
-import { formatBytes } from '#renderer/ui/formatters.ts';
+import { formatBytes, formatNumber } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
 
@@ -35,7 +35,7 @@ export function DataPanel({ overview }: { overview: DesktopOverview }) {
                 <span title={label} className="min-w-0 flex-1 truncate">
                   {label}
                 </span>
-                <span className="text-muted">{rows.toLocaleString()} rows</span>
+                <span className="text-muted">{formatNumber(rows)} rows</span>
                 <span className="w-16 text-right text-muted">{formatBytes(sizeBytes)}</span>
               </li>
             ))}
@@ -88,7 +88,7 @@ function Tables({ stats }: { stats: readonly TableStat[] }) {
           <span className="min-w-0 break-words" title={name}>
             {tableLabel(name)}
           </span>
-          <span className="text-muted tabular-nums">{rows.toLocaleString()}</span>
+          <span className="text-muted tabular-nums">{formatNumber(rows)}</span>
         </li>
       ))}
     </ul>

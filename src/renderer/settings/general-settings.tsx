@@ -3,7 +3,7 @@ import type { DesktopOverview } from '#bridge/sync.ts';
 import { capitalized } from '#common/capitalized.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { formatBytes } from '#renderer/ui/formatters.ts';
+import { formatBytes, formatNumber } from '#renderer/ui/formatters.ts';
 import { Badge } from '#renderer/ui/states.tsx';
 import { countRoutes, hasRoutes } from './routes.ts';
 import { SettingsRow } from './settings-row.tsx';
@@ -63,7 +63,7 @@ export function LocalStoresSummary({ overview }: { overview: DesktopOverview }) 
               </span>
             </span>
             <span className="shrink-0 text-right text-muted tabular-nums">
-              <span className="block text-foreground">{rows.toLocaleString()} rows</span>
+              <span className="block text-foreground">{formatNumber(rows)} rows</span>
               {formatBytes(sizeBytes)}
             </span>
           </li>

@@ -18,7 +18,7 @@ import {
   useSyncRuns,
 } from '#renderer/data/sync-activity.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { formatDate } from '#renderer/ui/formatters.ts';
+import { formatDate, formatNumber } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Tabs, TabsContent, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { SettingsGroup, SettingsTabsBar } from '#renderer/ui/settings-page.tsx';
@@ -157,7 +157,7 @@ function ProviderSyncTab({
         {latest && (
           <p className="text-label text-muted tabular-nums">
             Last run: <StatusBadge status={latest.status} /> · {formatDate(latest.startedAt)}
-            {latest.rowsImported > 0 && ` · ${latest.rowsImported.toLocaleString()} rows`}
+            {latest.rowsImported > 0 && ` · ${formatNumber(latest.rowsImported)} rows`}
           </p>
         )}
         {message && (
@@ -242,7 +242,7 @@ function HistoryRow({ run }: { run: SyncRun }) {
       <p className="shrink-0 text-right text-label text-muted tabular-nums">
         {run.status !== 'running' && (
           <span className="block leading-5 text-foreground">
-            {run.rowsImported.toLocaleString()} rows
+            {formatNumber(run.rowsImported)} rows
           </span>
         )}
         {formatDate(run.startedAt)}

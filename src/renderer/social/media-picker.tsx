@@ -5,7 +5,7 @@ import { type ChangeEvent, type ReactNode, useEffect, useRef } from 'react';
 import type { SocialMediaAsset } from '#bridge/social.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { formatBytes } from '#renderer/ui/formatters.ts';
+import { formatBytes, formatDay } from '#renderer/ui/formatters.ts';
 import {
   Dialog,
   DialogClose,
@@ -18,7 +18,6 @@ import {
 import { LoadingState } from '#renderer/ui/states.tsx';
 import { assetDisplayUrl, assetLabel, isVideo } from './api/media.ts';
 import { Picture } from './picture.tsx';
-import { dayLabel } from './time-labels.ts';
 
 type SocialMediaLibraryGridProps = {
   assets: readonly SocialMediaAsset[];
@@ -97,7 +96,7 @@ function MediaTile({ asset, isSelected, onToggle }: MediaTileProps) {
         </span>
       )}
       <span className="absolute inset-x-0 bottom-0 flex justify-between bg-linear-to-t from-window to-transparent px-2 pt-6 pb-1.5 text-caption">
-        <span>{dayLabel(asset.createdAt)}</span>
+        <span>{formatDay(asset.createdAt)}</span>
         <span>{formatBytes(asset.sizeBytes)}</span>
       </span>
     </button>

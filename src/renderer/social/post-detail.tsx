@@ -11,6 +11,7 @@ import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { Field } from '#renderer/ui/field.tsx';
+import { formatDate } from '#renderer/ui/formatters.ts';
 import { SectionTitle } from '#renderer/ui/layout/panel.tsx';
 import {
   Dialog,
@@ -44,7 +45,6 @@ import { SlideActions } from './slideshow/slide-actions.tsx';
 import { SlideFields } from './slideshow/slide-fields.tsx';
 import { isDrawn, isSlideshow } from './slideshow/slides.ts';
 import { useSlideshowEditor } from './slideshow/use-editor.ts';
-import { postTimeLabel } from './time-labels.ts';
 
 type PostDetailDialogProps = { post: SocialPost; onClose: () => void };
 
@@ -122,7 +122,7 @@ function PostDetail({ post, onClose }: PostDetailDialogProps) {
           {hasSlides ? 'Slideshow' : 'Post'}
           <SocialStatusBadge status={post.status} />
         </DialogTitle>
-        <DialogDescription>{postTimeLabel(getSocialPostDisplayDate(post))}</DialogDescription>
+        <DialogDescription>{formatDate(getSocialPostDisplayDate(post))}</DialogDescription>
       </DialogHeader>
       <div className={cx('grid gap-6', slideshow.items.length > 0 && 'md:grid-cols-2')}>
         {slideshow.items.length > 0 && (

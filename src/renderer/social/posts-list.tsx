@@ -6,6 +6,7 @@ import type { SocialAccount, SocialPost } from '#bridge/social.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { formatDate } from '#renderer/ui/formatters.ts';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import {
   DropdownMenu,
@@ -20,7 +21,6 @@ import { SocialPlatformIcon } from './api/platforms.tsx';
 import { POST_STATUS_LABELS, useDeleteSocialPost } from './api/posts.ts';
 import { Picture } from './picture.tsx';
 import { getSocialPostCover, getSocialPostDisplayDate } from './post-calendar/post-look.ts';
-import { postTimeLabel } from './time-labels.ts';
 
 type SocialPostsListProps = {
   posts: readonly SocialPost[];
@@ -172,7 +172,7 @@ function PostCard({ post, accounts, deleting, onSelect, onEdit, onDelete }: Post
           )}
           <Destinations post={post} accounts={accounts} />
           <span className="mt-auto border-t border-border pt-2 text-label text-muted tabular-nums">
-            {postTimeLabel(getSocialPostDisplayDate(post))}
+            {formatDate(getSocialPostDisplayDate(post))}
           </span>
         </span>
       </button>

@@ -4,13 +4,12 @@ import {
   type ChevronProps,
   type DayButtonProps,
   DayPicker,
-  type DayPickerLocale,
   type DropdownProps,
   getDefaultClassNames,
-  useDayPicker,
 } from 'react-day-picker';
 import { Button, type ButtonVariant, buttonVariants } from './controls.tsx';
 import { cx } from './cx.ts';
+import { formatDateLong, formatMonthLong, formatMonthName, formatWeekday } from './formatters.ts';
 
 const defaults = getDefaultClassNames();
 
@@ -22,7 +21,6 @@ export function Calendar({
   showOutsideDays = true,
   captionLayout = 'label',
   buttonVariant = 'ghost',
-  locale,
   formatters,
   components,
   ...rest
@@ -36,9 +34,10 @@ export function Calendar({
         button_next: cx(defaults.button_next, step),
         ...classNames,
       }}
-      locale={locale}
       formatters={{
-        formatMonthDropdown: (month) => month.toLocaleString(locale?.code, { month: 'short' }),
+        formatMonthDropdown: formatMonthName,
+        formatCaption: formatMonthLong,
+        formatWeekdayName: formatWeekday,
         ...formatters,
       }}
       components={{
@@ -72,15 +71,7 @@ function Dropdown({ options = [], className, ...rest }: DropdownProps) {
   );
 }
 
-export function CalendarDayButton({
-  day,
-  modifiers,
-  locale,
-  className,
-  ...rest
-}: DayButtonProps & { locale?: Partial<DayPickerLocale> }) {
-  const { dayPickerProps } = useDayPicker();
-  const language = (locale ?? dayPickerProps.locale)?.code;
+export function CalendarDayButton({ day, modifiers, className, ...rest }: DayButtonProps) {
   const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
     if (modifiers.focused) button.current?.focus();
@@ -91,7 +82,7 @@ export function CalendarDayButton({
       variant="ghost"
       size="icon-sm"
       className={cx('ui-calendar-day', className)}
-      data-day={day.date.toLocaleDateString(language)}
+      data-day={formatDateLong(day.date)}
       data-state={selectionOf(modifiers)}
       {...rest}
     />

@@ -3,6 +3,7 @@
 import type { ReactNode } from 'react';
 import { SegmentedControl } from './controls.tsx';
 import { cx } from './cx.ts';
+import { formatNumber } from './formatters.ts';
 import { Panel } from './layout/panel.tsx';
 import { KpiTile, MetricStrip } from './layout/tiles.tsx';
 import { Delta, Skeleton } from './states.tsx';
@@ -64,8 +65,6 @@ const PLACEHOLDER_ROWS = 8;
 /** In per cent: a row at 0 keeps a stub. */
 const SHORTEST_BAR = 4;
 
-const exactNumber = new Intl.NumberFormat(undefined, { maximumFractionDigits: 2 });
-
 /** The first rows, in the order given, each over a bar as long as its value. */
 export function BarMeterList({
   rows,
@@ -117,7 +116,7 @@ function BarMeter({ row, maximum, colour }: BarMeterProps) {
       >
         {typeof label === 'string' ? <span>{label}</span> : label}
       </span>
-      <span className="relative shrink-0 tabular-nums" title={exactNumber.format(value)}>
+      <span className="relative shrink-0 tabular-nums" title={formatNumber(value)}>
         {display}
       </span>
     </li>

@@ -10,6 +10,7 @@ import {
 } from 'react';
 import { ResponsiveContainer, Tooltip } from 'recharts';
 import { cx } from './cx.ts';
+import { formatNumber } from './formatters.ts';
 
 /** By data key, or by row name where the rows are the series, as in a pie. */
 type ChartConfig = Readonly<Record<string, { label?: ReactNode; color?: string }>>;
@@ -187,4 +188,4 @@ const hasValue = (item: ChartTooltipItem) => item.value !== undefined && item.va
 const colourOf = (item: ChartTooltipItem) => textOf(item.payload?.fill) ?? item.color;
 
 const valueText = (value: unknown) =>
-  typeof value === 'number' ? value.toLocaleString() : String(value);
+  typeof value === 'number' ? formatNumber(value) : String(value);

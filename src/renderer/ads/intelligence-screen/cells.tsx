@@ -6,13 +6,14 @@ import { AppMark } from '#renderer/data/app-mark.tsx';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
+import { formatNumber, formatPercent } from '#renderer/ui/formatters.ts';
 import { Sparkline } from '#renderer/ui/sparkline.tsx';
 import type { AdsLevel } from '../levels.ts';
 
-export const formatRoas = (roas: number | null) => (roas === null ? '—' : `${roas.toFixed(2)}x`);
+export const formatRoas = (roas: number | null) =>
+  roas === null ? '—' : `${formatNumber(roas, 2)}x`;
 
-export const formatRate = (rate: number | null) =>
-  rate === null ? '—' : `${(rate * 100).toFixed(1)}%`;
+export const formatRate = (rate: number | null) => formatPercent(rate, 1);
 
 export function Roas({ value }: { value: number | null }) {
   // What nobody knows is no loss.

@@ -2,9 +2,9 @@ import { useState } from 'react';
 import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { formatCurrencyAmount, formatNumber } from '#renderer/ui/formatters.ts';
 import { type Column, DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { Table } from '#renderer/ui/layout/table.tsx';
-import { formatCurrencyAmount } from '#renderer/ui/money.ts';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Status } from '#renderer/ui/states.tsx';
 import {
@@ -156,7 +156,7 @@ export function AdsDataTable({
                 onMore?.();
               }}
             >
-              Show more of {rowCount.toLocaleString()}
+              Show more of {formatNumber(rowCount)}
             </Button>
           )
         }

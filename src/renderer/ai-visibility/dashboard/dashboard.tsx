@@ -11,6 +11,7 @@ import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
 import { MINUTE_MS } from '#common/times.ts';
 import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import {
   DashboardTablePanel,
@@ -186,7 +187,7 @@ function Kpis({ kpis }: { kpis: DashboardKpis }) {
         value={yourRank === null ? '—' : String(yourRank)}
         suffix={rankTotal > 0 ? `/ ${rankTotal}` : undefined}
       />
-      <KpiTile label="Shared prompts" value={kpis.sharedPrompts.toLocaleString()} />
+      <KpiTile label="Shared prompts" value={formatNumber(kpis.sharedPrompts)} />
     </MetricStrip>
   );
 }
@@ -263,7 +264,7 @@ function CompetitorLeaderboard({ leaderboard }: { leaderboard: readonly Dashboar
                   className="w-24"
                   style={{ background: heatGrayMix(count, largest) }}
                 >
-                  {count > 0 ? count.toLocaleString() : '—'}
+                  {count > 0 ? formatNumber(count) : '—'}
                 </TableCell>
               );
             })}

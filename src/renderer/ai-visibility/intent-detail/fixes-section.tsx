@@ -7,6 +7,7 @@ import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Failure, latestError } from '#renderer/ui/failure.tsx';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import {
@@ -142,7 +143,7 @@ function Measured({ name, measure, isVerified = false }: MeasuredProps) {
         {measure ? (
           <>
             {isVerified && <Check aria-hidden className="size-3.5" />}
-            {wholePct(measure.visibilityPct)} · pos {measure.avgPosition?.toFixed(1) ?? '—'}
+            {wholePct(measure.visibilityPct)} · pos {formatNumber(measure.avgPosition, 1)}
           </>
         ) : (
           <>

@@ -8,6 +8,7 @@ import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
 import { MINUTE_MS } from '#common/times.ts';
 import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip, type StatTone } from '#renderer/ui/layout/tiles.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
@@ -102,13 +103,13 @@ function IntentMetrics({ intent }: { intent: AiVisibilityIntent }) {
       />
       <Metric
         label="Sentiment"
-        value={sentimentPct === null ? '—' : `${sentimentPct}%`}
+        value={sentimentPct === null ? '—' : wholePct(sentimentPct)}
         tone={sentimentTone(sentimentPct)}
         hint="Average tone of the AI's mentions of your app for this intent — from negative (0%) to positive (100%)."
       />
       <Metric
         label="Avg position"
-        value={positionAvg?.toFixed(1) ?? '—'}
+        value={formatNumber(positionAvg, 1)}
         hint="Your average rank in the AI's list when it does mention your app. Lower is better (1 = first)."
       />
     </MetricStrip>

@@ -5,7 +5,6 @@ import {
   type AiVisibilityTrendPoint,
   assistantLabel,
 } from '#common/ai-visibility.ts';
-import { shortDay } from '#renderer/app-stores/store-figures.ts';
 import {
   CHART_AXIS,
   CHART_GRID,
@@ -15,6 +14,7 @@ import {
   ChartTooltipContent,
 } from '#renderer/ui/charts.tsx';
 import { SegmentedControl } from '#renderer/ui/controls.tsx';
+import { formatDay } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { EmptyState } from '#renderer/ui/states.tsx';
 import { wholePct } from '../reference/pieces.tsx';
@@ -64,7 +64,7 @@ export function TrendChart({ series, model, windowDays, isCompact = false }: Tre
     );
   }
   const rows = series.map(({ date, ...point }) => ({
-    day: shortDay(date),
+    day: formatDay(date),
     value: point[metric],
   }));
   const chart = (

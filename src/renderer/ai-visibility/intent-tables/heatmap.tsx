@@ -3,6 +3,7 @@
 import { type ReactNode, useState } from 'react';
 import { AI_VISIBILITY_MODEL_LABELS, type AiVisibilityModel } from '#common/ai-visibility.ts';
 import { cx } from '#renderer/ui/cx.ts';
+import { formatPercent } from '#renderer/ui/formatters.ts';
 import { SortHead } from '#renderer/ui/layout/sort-head.tsx';
 import {
   DashboardTablePanel,
@@ -87,7 +88,7 @@ export function IntentModelHeatmap(props: IntentModelHeatmapProps) {
                   title={
                     value === null
                       ? `No ${label} data yet`
-                      : `${label}: ${value.toFixed(1)}% of prompts recommend you`
+                      : `${label}: ${formatPercent(value / 100, 1)} of prompts recommend you`
                   }
                   onClick={() => onIntentClick(row.intentId, model)}
                 />

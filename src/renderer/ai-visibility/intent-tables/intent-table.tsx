@@ -8,6 +8,7 @@ import type {
   AiVisibilityModel,
 } from '#common/ai-visibility.ts';
 import { Failure } from '#renderer/ui/failure.tsx';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import type { Sorting } from '#renderer/ui/layout/sort-head.tsx';
 import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
@@ -90,7 +91,7 @@ export function IntentTable(props: IntentTableProps) {
                       : 'Average sentiment when your app is mentioned in this intent'
                   }
                 >
-                  {sentimentPct === null ? <Unknown /> : `${sentimentPct}%`}
+                  {sentimentPct === null ? <Unknown /> : wholePct(sentimentPct)}
                 </Hinted>
               ),
             },
@@ -103,7 +104,7 @@ export function IntentTable(props: IntentTableProps) {
                   <Unknown />
                 ) : (
                   <Hinted hint="Average rank when your app appears (1 = first recommendation)">
-                    {positionAvg.toFixed(1)}
+                    {formatNumber(positionAvg, 1)}
                   </Hinted>
                 ),
             },

@@ -4,10 +4,11 @@ import type { ReactNode } from 'react';
 import { gradeForScore } from '#common/ai-visibility.ts';
 import { capitalized } from '#common/capitalized.ts';
 import { cx } from '#renderer/ui/cx.ts';
+import { formatPercent } from '#renderer/ui/formatters.ts';
 import { Badge, DeltaBadge } from '#renderer/ui/states.tsx';
 
 const formatTrend = (absolute: number, signed: number): string =>
-  `${signed > 0 ? '+' : signed < 0 ? '-' : ''}${absolute}%`;
+  `${signed > 0 ? '+' : signed < 0 ? '-' : ''}${formatPercent(absolute / 100)}`;
 
 /** Nothing for a change too small to tell. */
 export function TrendBadge({ delta }: { delta: number | null }) {
@@ -84,4 +85,4 @@ export const YouBadge = () => (
   </Badge>
 );
 
-export const wholePct = (value: number): string => `${Math.round(value)}%`;
+export const wholePct = (value: number): string => formatPercent(value / 100, 0);

@@ -4,29 +4,13 @@ import {
   type AiVisibilityStatus,
   assistantLabel,
 } from '#common/ai-visibility.ts';
-import { MINUTE_MS } from '#common/times.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
+import { formatList, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Spinner } from '#renderer/ui/states.tsx';
 
-/** "in 4d", "3h ago"; null for no time. */
-export function formatRelative(time: string | null, now = Date.now()): string | null {
-  const difference = Date.parse(time ?? '') - now;
-  if (Number.isNaN(difference)) return null;
-  const isAhead = difference >= 0;
-  const minutes = Math.abs(difference) / MINUTE_MS;
-  if (minutes < 1) return isAhead ? 'in a moment' : 'just now';
-  const value =
-    minutes < 60
-      ? `${Math.round(minutes)}m`
-      : minutes < 24 * 60
-        ? `${Math.round(minutes / 60)}h`
-        : `${Math.round(minutes / 60 / 24)}d`;
-  return isAhead ? `in ${value}` : `${value} ago`;
-}
-
 const listLabels = (models: readonly AiVisibilityModel[]): string =>
-  new Intl.ListFormat('en').format(models.map(assistantLabel));
+  formatList(models.map(assistantLabel));
 
 export type StatusWarning = { key: 'failed' | 'down' | 'degraded'; text: string };
 
@@ -61,8 +45,11 @@ export function buildStatusWarnings(
 /** When it was scanned and when it will be, or how far a scan has come. */
 export function StatusStrip({ status }: { status: AiVisibilityStatus }) {
   const { latestRun, setup } = status;
-  const lastScan = formatRelative(setup.lastScanAt);
-  const nextScan = setup.enabled && setup.scanCadenceDays ? formatRelative(setup.nextScanAt) : null;
+  const lastScan = setup.lastScanAt && formatRelativeTime(setup.lastScanAt);
+  const nextScan =
+    setup.enabled && setup.scanCadenceDays && setup.nextScanAt
+      ? formatRelativeTime(setup.nextScanAt)
+      : null;
   const isRunning = latestRun?.status === 'running';
   const parts = [
     isRunning && 'Scan in progress',

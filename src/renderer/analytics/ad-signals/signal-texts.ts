@@ -2,6 +2,7 @@
 
 import type { SignalDelivery, SignalOutcome, SignalPlatform } from '#common/analytics.ts';
 import { capitalized } from '#common/capitalized.ts';
+import { formatTime } from '#renderer/ui/formatters.ts';
 import type { BadgeVariant } from '#renderer/ui/states.tsx';
 
 export const GOOGLE = 'google';
@@ -114,14 +115,12 @@ export function testText(
   return { ok: true, text };
 }
 
-const clock = new Intl.DateTimeFormat(undefined, { hour: '2-digit', minute: '2-digit' });
-
 /** Empty where there is nothing to tell. */
 export function deliveryDetail(delivery: SignalDelivery): string {
   const { status, reason, attempts, nextAttemptAt, lastError } = delivery;
   if (status === 'skipped') return reason ? reasonText(reason) : 'Skipped';
   if (status === 'pending' && nextAttemptAt && attempts > 0) {
-    return `${lastError ?? 'Failed'} · retry ${clock.format(new Date(nextAttemptAt))}`;
+    return `${lastError ?? 'Failed'} · retry ${formatTime(nextAttemptAt)}`;
   }
   return lastError ?? '';
 }

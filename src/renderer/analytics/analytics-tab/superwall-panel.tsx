@@ -4,10 +4,10 @@ import { type FormEvent, useState } from 'react';
 import type { SuperwallWebhook } from '#common/analytics.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { CopyButton } from '#renderer/ui/copy-button.tsx';
+import { formatNumber, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, Skeleton } from '#renderer/ui/states.tsx';
 import { useSuperwallWebhook, useUpdateSuperwallWebhook } from '../data/superwall.ts';
-import { formatCount, timeAgo } from '../figures.ts';
 import { Section } from '../view-kit.tsx';
 import { Problem } from './source-panel.tsx';
 
@@ -137,7 +137,7 @@ function Webhook({ webhook, url, update }: WebhookProps) {
       </div>
       <p className="text-muted">
         {lastEventAt
-          ? `Last event ${timeAgo(lastEventAt)}${type}. ${formatCount(eventsForwarded)} forwarded.`
+          ? `Last event ${formatRelativeTime(lastEventAt)}${type}. ${formatNumber(eventsForwarded)} forwarded.`
           : 'No events yet.'}
         {lastError && ` ${lastError}`}
       </p>

@@ -10,7 +10,8 @@ import {
 import { type PointerEvent, useEffect, useMemo, useRef, useState } from 'react';
 import type { LivePlace } from '#common/analytics.ts';
 import { cx } from '#renderer/ui/cx.ts';
-import { countryName, formatCount } from '../figures.ts';
+import { formatNumber } from '#renderer/ui/formatters.ts';
+import { countryName } from '../figures.ts';
 import { useSize } from '../use-size.ts';
 import { type Centre, dragged, initialCenter, PAUSE_AFTER_DRAG_MS, spun } from './globe-view.ts';
 import { UserAvatar } from './user-avatar.tsx';
@@ -122,7 +123,7 @@ export function Globe({ points, className }: { points: readonly LivePlace[]; cla
         >
           <svg
             role="img"
-            aria-label={`Globe with ${formatCount(points.length)} live locations`}
+            aria-label={`Globe with ${formatNumber(points.length)} live locations`}
             width={size}
             height={size}
             className="block"
@@ -159,7 +160,7 @@ function Marker({ point, style }: { point: LivePlace; style: { left: number; top
     <span
       className="pointer-events-none absolute -translate-1/2"
       style={style}
-      title={`${place}: ${formatCount(online)} online`}
+      title={`${place}: ${formatNumber(online)} online`}
     >
       {online > 0 && (
         <span className="absolute inset-0 animate-ping rounded-full bg-success/40 motion-reduce:hidden" />
@@ -174,7 +175,7 @@ function Marker({ point, style }: { point: LivePlace; style: { left: number; top
       />
       {online > 1 && (
         <span className="absolute -top-1.5 -right-2 rounded-full bg-success px-1 text-caption leading-3.5 font-medium text-on-primary tabular-nums">
-          {formatCount(online)}
+          {formatNumber(online)}
         </span>
       )}
     </span>

@@ -5,6 +5,7 @@ import type { LiveSnapshot } from '#common/analytics.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { formatNumber, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import {
   Sheet,
   SheetContent,
@@ -15,7 +16,7 @@ import {
 import { QueryView, useLoadError } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { LIVE_REFRESH_MS, useAnalyticsLive } from '../data/views.ts';
-import { countryName, countryText, formatCount, shortId, timeAgo } from '../figures.ts';
+import { countryName, countryText, shortId } from '../figures.ts';
 import { EmptyNote, Section } from '../view-kit.tsx';
 import { UserAvatar } from './user-avatar.tsx';
 
@@ -47,7 +48,7 @@ export function LiveButton({ appId }: { appId: string }) {
           />
         </span>
         Live
-        <span className="tabular-nums">{hasFailed ? '—' : formatCount(online)}</span>
+        <span className="tabular-nums">{hasFailed ? '—' : formatNumber(online)}</span>
       </Button>
       <LiveGlobeSheet appId={appId} open={isOpen} onOpenChange={setOpen} />
     </>
@@ -72,7 +73,7 @@ function LiveGlobeSheet({ appId, open, onOpenChange }: LiveGlobeSheetProps) {
             Live
             {!hasFailed && (
               <Badge size="sm" variant={online > 0 ? 'success' : 'muted'}>
-                {formatCount(online)} online
+                {formatNumber(online)} online
               </Badge>
             )}
           </SheetTitle>
@@ -142,7 +143,7 @@ function RecentActivity({ live }: { live: LiveSnapshot }) {
                   </span>
                 </p>
               </div>
-              <time className="shrink-0 text-muted">{timeAgo(at)}</time>
+              <time className="shrink-0 text-muted">{formatRelativeTime(at)}</time>
             </li>
           );
         })}
@@ -174,7 +175,7 @@ function LiveCells({ live }: { live: LiveSnapshot | undefined }) {
     <div className="grid border-t border-border md:grid-cols-[10rem_1fr_1.6fr] md:divide-x md:divide-border">
       <LiveCell title="Online now">
         <p className={cx('text-figure tabular-nums', live && live.online > 0 && 'text-success')}>
-          {live ? formatCount(live.online) : '…'}
+          {live ? formatNumber(live.online) : '…'}
         </p>
         <p className="text-label text-muted">Active in the last 5 minutes</p>
       </LiveCell>
@@ -187,7 +188,7 @@ function LiveCells({ live }: { live: LiveSnapshot | undefined }) {
             <li key={country} className="flex items-center gap-2">
               {country && <CountryFlag code={country} />}
               <span className="min-w-0 flex-1 truncate">{countryText(country)}</span>
-              <span className="tabular-nums">{formatCount(online)}</span>
+              <span className="tabular-nums">{formatNumber(online)}</span>
             </li>
           ))}
         </ul>
@@ -216,7 +217,7 @@ const LiveCell = ({ title, children }: { title: string; children: ReactNode }) =
 function RecentLine({ event: { at, type, alias, name, city, country } }: { event: LiveEvent }) {
   return (
     <li className="flex min-w-0 items-center gap-2">
-      <time className="w-14 shrink-0 text-muted">{timeAgo(at)}</time>
+      <time className="w-14 shrink-0 text-muted">{formatRelativeTime(at)}</time>
       <Badge size="sm" variant="muted">
         {type}
       </Badge>

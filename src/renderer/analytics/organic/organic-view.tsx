@@ -4,13 +4,17 @@ import { useState } from 'react';
 import type { AnalyticsRange, OrganicPost } from '#common/analytics.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { CopyButton } from '#renderer/ui/copy-button.tsx';
-import { formatCompact, formatUsd } from '#renderer/ui/formatters.ts';
+import {
+  formatCompact,
+  formatNumber,
+  formatRelativeTime,
+  formatUsd,
+} from '#renderer/ui/formatters.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { useOrganicPosts } from '../data/views.ts';
-import { formatCount, timeAgo } from '../figures.ts';
 import { channelLabel } from '../labels.ts';
 import type { LinkDefaults } from '../smart-links/link-form.ts';
 import { Section, TableSection } from '../view-kit.tsx';
@@ -73,12 +77,12 @@ export function OrganicView({ appId, range, defaults, canManage }: OrganicViewPr
                 {
                   title: 'Clicks',
                   numeric: true,
-                  cell: ({ link, clicks }) => (link ? formatCount(clicks) : '—'),
+                  cell: ({ link, clicks }) => (link ? formatNumber(clicks) : '—'),
                 },
                 {
                   title: 'Installs',
                   numeric: true,
-                  cell: ({ link, installs }) => (link ? formatCount(installs) : '—'),
+                  cell: ({ link, installs }) => (link ? formatNumber(installs) : '—'),
                 },
                 {
                   title: 'Revenue',
@@ -117,7 +121,7 @@ function Post({ post }: { post: OrganicPost }) {
         <Badge size="sm" variant="outline">
           {channelLabel(channel) ?? channel}
         </Badge>
-        {id || publishedAt ? timeAgo(publishedAt) : 'Posted outside Orvanta'}
+        {id || publishedAt ? formatRelativeTime(publishedAt) : 'Posted outside Orvanta'}
       </span>
       <PostTitle title={text || url || externalId || '—'} url={url} className="mt-0.5 max-w-64" />
     </>

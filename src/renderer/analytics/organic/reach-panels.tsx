@@ -4,9 +4,8 @@ import type { UseQueryResult } from '@tanstack/react-query';
 import { type ReactNode, useState } from 'react';
 import type { OrganicAccount, OrganicPost, OrganicReport } from '#common/analytics.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { formatCompact } from '#renderer/ui/formatters.ts';
+import { formatCompact, formatDay, formatNumber } from '#renderer/ui/formatters.ts';
 import { type Column, DataTable } from '#renderer/ui/layout/data-table.tsx';
-import { formatCount, formatDay } from '../figures.ts';
 import { channelLabel } from '../labels.ts';
 import { useTableState } from '../table-state.tsx';
 import { TableSection } from '../view-kit.tsx';
@@ -61,7 +60,7 @@ export function AccountsPanel({ query }: { query: OrganicQuery }) {
         columns={[
           { title: 'Account', cell: (account) => <AccountName account={account} /> },
           { title: 'Views', numeric: true, cell: ({ views }) => formatCompact(views) },
-          { title: 'Posts', numeric: true, cell: ({ posts }) => formatCount(posts) },
+          { title: 'Posts', numeric: true, cell: ({ posts }) => formatNumber(posts) },
           ...reachColumns<OrganicAccount>((account) => account),
         ]}
         rows={accounts?.slice(0, SHOWN) ?? []}

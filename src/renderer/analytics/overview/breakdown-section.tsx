@@ -12,12 +12,12 @@ import {
 import { ApiError } from '#renderer/data/api/error.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { formatUsd } from '#renderer/ui/formatters.ts';
+import { formatNumber, formatUsd } from '#renderer/ui/formatters.ts';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { Skeleton } from '#renderer/ui/states.tsx';
 import { BarRowTable, ShowAll, TOP } from '../bar-row-table.tsx';
 import { useAnalyticsBreakdown } from '../data/views.ts';
-import { countryName, formatCount } from '../figures.ts';
+import { countryName } from '../figures.ts';
 import { dimensionLabel, rowLabel } from '../labels.ts';
 import { DeviceIcon } from '../platform-icon.tsx';
 import { useTableState } from '../table-state.tsx';
@@ -127,8 +127,8 @@ export function BreakdownSection({
             label: <BreakdownLabel dimension={dimension} row={row} />,
             value: row.count,
             cells: [
-              formatCount(row.count),
-              ...(hasPayers ? [<Quiet key="paid">{formatCount(row.payers ?? 0)}</Quiet>] : []),
+              formatNumber(row.count),
+              ...(hasPayers ? [<Quiet key="paid">{formatNumber(row.payers ?? 0)}</Quiet>] : []),
               ...(hasRevenue
                 ? [<Quiet key="revenue">{row.revenueUsd ? formatUsd(row.revenueUsd) : '—'}</Quiet>]
                 : []),

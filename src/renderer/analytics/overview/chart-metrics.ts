@@ -1,10 +1,17 @@
 /** What the chart under the key figures can show. */
 
 import type { AnalyticsDashboard, DashboardPoint, OrganicReport } from '#common/analytics.ts';
-import { knownTimeZone } from '#common/time-zones.ts';
-import { formatCompact, formatUsd } from '#renderer/ui/formatters.ts';
-import { formatUsdTick } from '#renderer/ui/money.ts';
-import { formatCount } from '../figures.ts';
+import { localClock } from '#common/time-zones.ts';
+import {
+  formatCompact,
+  formatDay,
+  formatDayOfWeek,
+  formatHour,
+  formatNumber,
+  formatUsd,
+  formatUsdTick,
+  formatWeekday,
+} from '#renderer/ui/formatters.ts';
 import { viewsByBucket } from '../organic/figures.ts';
 import type { SeriesPanel, SeriesPoint } from '../performance-charts/panel-marks.tsx';
 
@@ -70,11 +77,10 @@ export function bucketLabel(
   { bucket, timeZone }: Pick<AnalyticsDashboard, 'bucket' | 'timeZone'>,
   isLong = false,
 ): string {
-  const parts: Intl.DateTimeFormatOptions =
-    bucket === 'hour' ? { hour: 'numeric' } : { month: 'short', day: 'numeric' };
-  const weekday = isLong ? ({ weekday: 'short' } as const) : {};
-  const format = { ...parts, ...weekday, timeZone: knownTimeZone(timeZone) };
-  return new Intl.DateTimeFormat(undefined, format).format(Date.parse(time));
+  const there = localClock(new Date(time), timeZone).toISOString().slice(0, -1);
+  if (bucket === 'hour')
+    return isLong ? `${formatWeekday(there)} ${formatHour(there)}` : formatHour(there);
+  return isLong ? formatDayOfWeek(there) : formatDay(there);
 }
 
 export function metricChart(
@@ -99,7 +105,7 @@ export function metricChart(
             label,
             color,
             kind: isMoney ? 'line' : 'bar',
-            format: isMoney ? formatUsd : formatCount,
+            format: isMoney ? formatUsd : formatNumber,
             // Who comes every day is still one user.
             ...(key === 'activeUsers' && { total: dashboard.kpis.activeUsers.value }),
           },

@@ -8,9 +8,9 @@ import type {
   OrganicReport,
 } from '#common/analytics.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { formatCompact, formatUsd } from '#renderer/ui/formatters.ts';
+import { formatCompact, formatNumber, formatPercent, formatUsd } from '#renderer/ui/formatters.ts';
 import { Delta } from '#renderer/ui/states.tsx';
-import { formatCount, formatDuration, formatPct } from '../figures.ts';
+import { formatDuration } from '../figures.ts';
 import { organicTotals } from '../organic/figures.ts';
 import { TimeSeriesStack } from '../performance-charts/time-series-stack.tsx';
 import { EmptyNote, StatCell, StatStrip, ViewTabs } from '../view-kit.tsx';
@@ -38,24 +38,24 @@ export function KpiSection({ range, sinceMs, ...shown }: KpiSectionProps) {
     <StatStrip footer={<FigureOverTime {...shown} hasPosts={!!posts} />}>
       <StatCell
         label="Installs"
-        value={formatCount(kpis.installs.value)}
+        value={formatNumber(kpis.installs.value)}
         sub={<Sub figure={kpis.installs} note={compared} />}
       />
       {kpis.subscriptions ? (
         <StatCell
           label="Subscriptions"
-          value={formatCount(kpis.subscriptions.value)}
+          value={formatNumber(kpis.subscriptions.value)}
           sub={
             <Sub
               figure={kpis.subscriptions}
-              note={kpis.trials && `${formatCount(kpis.trials.value)} trials`}
+              note={kpis.trials && `${formatNumber(kpis.trials.value)} trials`}
             />
           }
         />
       ) : (
         <StatCell
           label="Install → paid"
-          value={formatPct(kpis.conversion.value)}
+          value={formatPercent(kpis.conversion.value)}
           sub={<Sub figure={kpis.conversion} />}
         />
       )}
@@ -78,14 +78,14 @@ export function KpiSection({ range, sinceMs, ...shown }: KpiSectionProps) {
       ) : (
         <StatCell
           label="Active users"
-          value={formatCount(kpis.activeUsers.value)}
+          value={formatNumber(kpis.activeUsers.value)}
           sub={<Sub figure={kpis.activeUsers} />}
         />
       )}
       {posts ? (
         <StatCell
           label="Content posted"
-          value={formatCount(posts.posts)}
+          value={formatNumber(posts.posts)}
           sub="Tracked organic posts"
         />
       ) : (

@@ -1,12 +1,12 @@
 import { TriangleAlert } from 'lucide-react';
 import type { AnalyticsRange, AnomalyAlert } from '#common/analytics.ts';
 import { counted } from '#common/counted.ts';
+import { formatDay, formatPercent } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { LoadFailure } from '#renderer/ui/query-view.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
 import { isSelfHostKey } from '../data/keys.ts';
 import { useAnalyticsAnomalies } from '../data/views.ts';
-import { formatDay } from '../figures.ts';
 
 const SHOWN = 4;
 
@@ -42,7 +42,7 @@ export function AnomaliesBanner({ appId, range }: { appId: string; range: Analyt
           <li key={`${day} ${metric}`} className="flex items-center gap-2">
             <Badge size="sm" variant={direction === 'drop' ? 'warning' : 'success'}>
               {METRIC_LABELS[metric] ?? metric} {changePct > 0 && '+'}
-              {changePct}%
+              {formatPercent(changePct / 100)}
             </Badge>
             <span className="min-w-0 flex-1 truncate" title={message}>
               {message}

@@ -3,12 +3,17 @@
 import { useState } from 'react';
 import type { AnalyticsRange, RoasLevel, RoasReport, RoasRow } from '#common/analytics.ts';
 import { cx } from '#renderer/ui/cx.ts';
-import { formatUsd } from '#renderer/ui/formatters.ts';
-import { formatCurrencyAmount } from '#renderer/ui/money.ts';
+import {
+  formatCurrencyAmount,
+  formatDay,
+  formatDayOfWeek,
+  formatNumber,
+  formatUsd,
+} from '#renderer/ui/formatters.ts';
 import { LoadFailure } from '#renderer/ui/query-view.tsx';
 import { BarRowTable, ShowAll, TOP } from '../bar-row-table.tsx';
 import { useAnalyticsRoas } from '../data/views.ts';
-import { formatCount, formatDay, formatRoas } from '../figures.ts';
+import { formatRoas } from '../figures.ts';
 import { DIMMED, EmptyNote, Section, ViewTabs } from '../view-kit.tsx';
 import type { SeriesPoint } from './panel-marks.tsx';
 import { TimeSeriesStack } from './time-series-stack.tsx';
@@ -90,19 +95,12 @@ function barRow({ sdkJoin, currency }: RoasReport, row: RoasRow) {
     value: sdkJoin ? revenueUsd : adInstalls,
     cells: [
       spent,
-      formatCount(sdkJoin ? sdkInstalls : adInstalls),
+      formatNumber(sdkJoin ? sdkInstalls : adInstalls),
       sdkJoin ? formatUsd(revenueUsd) : '—',
       sdkJoin ? <b key="roas">{formatRoas(roas)}</b> : '—',
     ],
   };
 }
-
-const longDay = new Intl.DateTimeFormat(undefined, {
-  weekday: 'short',
-  month: 'short',
-  day: 'numeric',
-  timeZone: 'UTC',
-});
 
 function OverTime({ report: { currency: told, series } }: { report: RoasReport }) {
   const currency = told && told !== 'MIXED' ? told : 'USD';
@@ -113,7 +111,7 @@ function OverTime({ report: { currency: told, series } }: { report: RoasReport }
       : ` (spend in ${currency}, revenue in USD, so they aren't directly comparable)`;
   const points = series.map(
     ({ day, spend, revenueUsd, installs }): SeriesPoint => ({
-      label: longDay.format(new Date(`${day}T00:00:00Z`)),
+      label: formatDayOfWeek(day),
       tick: formatDay(day),
       values: { spend, revenueUsd, installs },
     }),

@@ -2,11 +2,10 @@
 
 import { useState } from 'react';
 import type { AnalyticsRange, LtvWindow } from '#common/analytics.ts';
-import { formatUsd } from '#renderer/ui/formatters.ts';
+import { formatNumber, formatUsd } from '#renderer/ui/formatters.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { Skeleton } from '#renderer/ui/states.tsx';
 import { useAnalyticsLtv } from '../data/views.ts';
-import { formatCount } from '../figures.ts';
 import { FilterList, type FilterListProps } from '../filter-list.tsx';
 import { dimensionLabel, rowLabel } from '../labels.ts';
 import { useTableState } from '../table-state.tsx';
@@ -27,7 +26,7 @@ export function WindowCell({ windows, days }: { windows: readonly LtvWindow[]; d
   const { revenueUsd, matureInstalls, perInstall } = found;
   return (
     <span
-      title={`${formatUsd(revenueUsd)} from ${formatCount(matureInstalls)} installs at least ${days} days old`}
+      title={`${formatUsd(revenueUsd)} from ${formatNumber(matureInstalls)} installs at least ${days} days old`}
     >
       {formatUsd(perInstall)}
     </span>
@@ -69,8 +68,8 @@ export function LtvPanel({ appId, range, filters, onFiltersChange }: LtvPanelPro
               return muted ? <span className="text-muted">{text}</span> : text;
             },
           },
-          { title: 'Installs', numeric: true, cell: ({ installs }) => formatCount(installs) },
-          { title: 'Payers', numeric: true, cell: ({ payers }) => formatCount(payers) },
+          { title: 'Installs', numeric: true, cell: ({ installs }) => formatNumber(installs) },
+          { title: 'Payers', numeric: true, cell: ({ payers }) => formatNumber(payers) },
           ...WINDOWS.map((days) => ({
             title: `D${days}`,
             numeric: true,

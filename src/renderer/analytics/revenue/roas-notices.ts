@@ -1,8 +1,7 @@
 /** What a return on ad spend can't be told without. */
 
 import type { ChannelRoasSection, RoasReport } from '#common/analytics.ts';
-import { formatCurrencyAmount } from '#renderer/ui/money.ts';
-import { formatCount } from '../figures.ts';
+import { formatCurrencyAmount, formatNumber } from '#renderer/ui/formatters.ts';
 
 /** Plain words are no warning. */
 export type RoasNotice = { text: string; isWarning: boolean } | null;
@@ -16,7 +15,7 @@ const knownCurrency = (currency: string | null): string | null =>
 /** Amounts of a currency that isn't known are plain numbers. */
 export function spendFormat(currency: string | null): (amount: number) => string {
   const known = knownCurrency(currency);
-  return (amount) => (known ? formatCurrencyAmount(amount, known) : formatCount(cents(amount)));
+  return (amount) => (known ? formatCurrencyAmount(amount, known) : formatNumber(cents(amount)));
 }
 
 const mismatchText = (currency: string | null) =>
@@ -57,10 +56,10 @@ export function unlinkedText(
   return [
     campaigns === 1 && `1 campaign with ${spend} spend has no smart link for this app.`,
     campaigns > 1 &&
-      `${formatCount(campaigns)} campaigns with ${spend} spend have no smart link for this app.`,
+      `${formatNumber(campaigns)} campaigns with ${spend} spend have no smart link for this app.`,
     links === 1 && `1 ${label} link has no campaign id yet; add it in Smart links.`,
     links > 1 &&
-      `${formatCount(links)} ${label} links have no campaign id yet; add it in Smart links.`,
+      `${formatNumber(links)} ${label} links have no campaign id yet; add it in Smart links.`,
   ]
     .filter(Boolean)
     .join(' ');

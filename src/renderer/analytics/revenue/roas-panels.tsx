@@ -2,13 +2,13 @@
 
 import { type ReactNode, useState } from 'react';
 import type { AnalyticsRange, ChannelRoasSection, RoasRow, RoasTotals } from '#common/analytics.ts';
-import { formatUsd } from '#renderer/ui/formatters.ts';
+import { formatNumber, formatUsd } from '#renderer/ui/formatters.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { Table } from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, FeedbackBanner, Skeleton } from '#renderer/ui/states.tsx';
 import { useAnalyticsRoas } from '../data/views.ts';
-import { formatCount, formatRoas } from '../figures.ts';
+import { formatRoas } from '../figures.ts';
 import { channelLabel } from '../labels.ts';
 import {
   DIMMED,
@@ -152,8 +152,8 @@ const Totals = ({ totals, money, installs, reporter }: TotalsProps) => (
       <StatCell label="ROAS" value={formatRoas(totals.roas)} />
       <StatCell
         label={installs}
-        value={formatCount(totals.sdkInstalls)}
-        sub={`${formatCount(totals.adInstalls)} reported by ${reporter}`}
+        value={formatNumber(totals.sdkInstalls)}
+        sub={`${formatNumber(totals.adInstalls)} reported by ${reporter}`}
       />
     </StatStrip>
   </div>
@@ -193,8 +193,8 @@ function RoasTable({ rows, money, head, reporter, hasWindow = false }: RoasTable
             title: 'Installs',
             numeric: true,
             cell: (row) => (
-              <span title={`${formatCount(row.adInstalls)} reported by ${reporter}`}>
-                {formatCount(row.sdkInstalls)}
+              <span title={`${formatNumber(row.adInstalls)} reported by ${reporter}`}>
+                {formatNumber(row.sdkInstalls)}
               </span>
             ),
           },

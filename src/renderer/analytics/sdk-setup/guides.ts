@@ -1,6 +1,7 @@
 /** How the SDK gets into an app, for each kind of app, with the app's own key in the code. */
 
 import type { AnalyticsSdkPlaces } from '#bridge/application.ts';
+import { timeZoneNames } from '#common/time-zones.ts';
 
 export type SetupStep = {
   title: string;
@@ -226,5 +227,5 @@ export const setupGuide = (platform: AppPlatform, options: Options): SetupGuide 
 
 /** Each once, with the one in use near the top. */
 export const zones = (current: string): string[] => [
-  ...new Set(['UTC', current, ...Intl.supportedValuesOf('timeZone')]),
+  ...new Set(['UTC', current, ...timeZoneNames()]),
 ];

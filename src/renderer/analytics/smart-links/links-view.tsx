@@ -5,14 +5,13 @@ import { useState } from 'react';
 import type { AnalyticsRange, SmartLink } from '#common/analytics.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { CopyButton } from '#renderer/ui/copy-button.tsx';
-import { formatUsd } from '#renderer/ui/formatters.ts';
+import { formatNumber, formatUsd } from '#renderer/ui/formatters.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { useDeleteSmartLink } from '../data/links.ts';
 import { useAnalyticsLinks } from '../data/views.ts';
-import { formatCount } from '../figures.ts';
 import { channelLabel } from '../labels.ts';
 import { Section, TableSection } from '../view-kit.tsx';
 import { LinkDialog } from './link-dialog.tsx';
@@ -78,14 +77,22 @@ export function LinksView({ appId, range, defaults, canManage, linkOrigin }: Lin
                   ),
                 },
                 { title: 'Campaign', cell: ({ link }) => <Campaign link={link} /> },
-                { title: 'Clicks', numeric: true, cell: ({ clicks }) => formatCount(clicks.total) },
+                {
+                  title: 'Clicks',
+                  numeric: true,
+                  cell: ({ clicks }) => formatNumber(clicks.total),
+                },
                 {
                   title: 'iOS / Android',
                   numeric: true,
                   cell: ({ clicks }) =>
-                    `${formatCount(clicks.ios)} / ${formatCount(clicks.android)}`,
+                    `${formatNumber(clicks.ios)} / ${formatNumber(clicks.android)}`,
                 },
-                { title: 'Installs', numeric: true, cell: ({ installs }) => formatCount(installs) },
+                {
+                  title: 'Installs',
+                  numeric: true,
+                  cell: ({ installs }) => formatNumber(installs),
+                },
                 {
                   title: 'Revenue',
                   numeric: true,

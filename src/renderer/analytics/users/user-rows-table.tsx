@@ -1,10 +1,9 @@
 import type { ReactNode } from 'react';
 import type { AnalyticsUser } from '#common/analytics.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
-import { formatUsd } from '#renderer/ui/formatters.ts';
+import { formatRelativeTime, formatUsd } from '#renderer/ui/formatters.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { Status } from '#renderer/ui/states.tsx';
-import { timeAgo } from '../figures.ts';
 import { rowLabel } from '../labels.ts';
 import { ActivityStrip } from '../live-users/activity-strip.tsx';
 import { UserAvatar } from '../live-users/user-avatar.tsx';
@@ -84,7 +83,7 @@ function User({ row }: { row: AnalyticsUser }) {
       <span className="min-w-0">
         <span className="block truncate text-body font-medium">{nameOf(row)}</span>
         <span className="text-muted">
-          {timeAgo(row.lastSeenAt)}
+          {formatRelativeTime(row.lastSeenAt)}
           <span className="sm:hidden"> · {placeOf(row).primary}</span>
         </span>
       </span>

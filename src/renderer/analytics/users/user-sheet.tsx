@@ -9,7 +9,7 @@ import {
 } from '#common/analytics.ts';
 import { counted } from '#common/counted.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
-import { formatDate, formatUsd } from '#renderer/ui/formatters.ts';
+import { formatDate, formatNumber, formatUsd } from '#renderer/ui/formatters.ts';
 import {
   Sheet,
   SheetContent,
@@ -20,7 +20,7 @@ import {
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, type BadgeVariant, LoadingState, Status } from '#renderer/ui/states.tsx';
 import { useAnalyticsUser } from '../data/views.ts';
-import { countryText, formatCount } from '../figures.ts';
+import { countryText } from '../figures.ts';
 import { channelLabel, rowLabel } from '../labels.ts';
 import { ActivityStrip } from '../live-users/activity-strip.tsx';
 import { UserAvatar } from '../live-users/user-avatar.tsx';
@@ -139,7 +139,7 @@ function UserTimeline({ detail }: { detail: UserDetail }) {
           <KeyValues pairs={linkPairs(detail)} />
         </Part>
       )}
-      <Part title={`Events (${formatCount(events.length)})`}>
+      <Part title={`Events (${formatNumber(events.length)})`}>
         {events.length === 0 && <p className="text-muted">No events yet.</p>}
         <ol className="grid text-label">
           {events.map((event, place) => (

@@ -10,7 +10,13 @@ import { LanguageChipsPreview } from '#renderer/data/language-chips.tsx';
 import { sizedStoreImageUrl } from '#renderer/data/store-links.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { formatBytes, formatCompact, formatDateLong } from '#renderer/ui/formatters.ts';
+import {
+  formatBytes,
+  formatCompact,
+  formatDateLong,
+  formatNumber,
+  formatShortUsd,
+} from '#renderer/ui/formatters.ts';
 import { Properties } from '#renderer/ui/layout/bar.tsx';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
@@ -26,7 +32,6 @@ import {
 } from '#renderer/ui/layout/table.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
-import { formatShortUsd } from '#renderer/ui/money.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, Skeleton, Spinner } from '#renderer/ui/states.tsx';
 import { AppGlobe } from '../app-globe.tsx';
@@ -247,7 +252,7 @@ function Overview({ app, children }: { app: ShownApp; children: ReactNode }) {
       <MetricStrip>
         <KpiTile
           label="Rating"
-          value={rating === null ? '—' : rating.toFixed(1)}
+          value={formatNumber(rating, 1)}
           meta={rating !== null && <Stars rating={rounded(rating, 1)} />}
         />
         <KpiTile label="Ratings" value={formatCompact(app.ratings)} />
@@ -455,7 +460,7 @@ function SimilarTable({ apps, onOpenApp }: SimilarTableProps) {
                 </span>
               </span>
             </TableCell>
-            <TableCell numeric>{rating === null ? '—' : rating.toFixed(1)}</TableCell>
+            <TableCell numeric>{formatNumber(rating, 1)}</TableCell>
             <TableCell numeric>{formatCompact(reviewsCount)}</TableCell>
           </TableRow>
         ))}

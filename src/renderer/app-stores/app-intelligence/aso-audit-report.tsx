@@ -3,7 +3,7 @@
 import type { AsoAudit, AsoScores } from '#common/aso-audit.ts';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
 import type { Report } from '#renderer/data/hosted-api/reports.ts';
-import { formatDateLong } from '#renderer/ui/formatters.ts';
+import { formatDateLong, formatNumber } from '#renderer/ui/formatters.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
@@ -51,7 +51,7 @@ export function AsoAuditReport({ report, audit }: { report: Report; audit: AsoAu
           value={bestKeyword ? `#${bestKeyword.rank}` : '—'}
           meta={bestKeyword?.keyword}
         />
-        <KpiTile label="Rating" value={app.rating > 0 ? app.rating.toFixed(1) : '—'} />
+        <KpiTile label="Rating" value={app.rating > 0 ? formatNumber(app.rating, 1) : '—'} />
       </MetricStrip>
       {isEarly && (
         <p className="text-label text-muted">

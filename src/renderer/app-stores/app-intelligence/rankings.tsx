@@ -5,6 +5,7 @@ import { useState } from 'react';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { getCountryRankings } from '#renderer/data/hosted-api/store-data.ts';
 import { SegmentedControl } from '#renderer/ui/controls.tsx';
+import { formatList } from '#renderer/ui/formatters.ts';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
 import {
   DashboardTablePanel,
@@ -85,7 +86,7 @@ function Unread({ countries }: { countries: readonly string[] }) {
   if (countries.length === 0) return null;
   return (
     <PageMeta className="text-warning">
-      The charts of {new Intl.ListFormat('en').format(countries)} could not be read.
+      The charts of {formatList(countries)} could not be read.
     </PageMeta>
   );
 }

@@ -1,10 +1,9 @@
 /** Apps that could be watched: what a search of the store shows, and what stands beside the own app there. */
 
 import type { StoreSearchHit } from '#bridge/local-data.ts';
-import { rounded } from '#common/rounded.ts';
 import { StoreHitRow } from '#renderer/data/store-hits.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
-import { formatCompact } from '#renderer/ui/formatters.ts';
+import { formatCompact, formatNumber } from '#renderer/ui/formatters.ts';
 import {
   DashboardTablePanel,
   TableBody,
@@ -114,7 +113,7 @@ export function SimilarAppsTable({
               ) : (
                 <span className="inline-flex items-center gap-2">
                   <Stars rating={app.rating} />
-                  {oneDecimal(app.rating)}
+                  {formatNumber(app.rating, 1)}
                 </span>
               )}
             </TableCell>
@@ -138,4 +137,3 @@ export function SimilarAppsTable({
 }
 
 /** A half goes up. */
-const oneDecimal = (rating: number) => rounded(rating, 1).toFixed(1);

@@ -1,6 +1,7 @@
 /** Where the changes of a competitor stand in its lane of the timeline, and what they are called there. */
 
 import { DAY_MS } from '#common/times.ts';
+import { formatMonthName } from '#renderer/ui/formatters.ts';
 import type { StatusTone } from '#renderer/ui/states.tsx';
 import { type CompetitorTimelineEvent, TIMELINE_DAYS } from './watch-list.ts';
 
@@ -67,8 +68,6 @@ export function placeEvents<Event extends Pick<CompetitorTimelineEvent, 'occurre
 
 type MonthMark = { label: string; x: number };
 
-const monthName = new Intl.DateTimeFormat(undefined, { month: 'short' });
-
 /** The first day of each month in sight. */
 export function monthMarks(now: number): MonthMark[] {
   const marks: MonthMark[] = [];
@@ -76,7 +75,7 @@ export function monthMarks(now: number): MonthMark[] {
   month.setDate(1);
   month.setHours(0, 0, 0, 0);
   for (let x = offsetOf(month, now); x >= 0; x = offsetOf(month, now)) {
-    marks.unshift({ label: monthName.format(month), x });
+    marks.unshift({ label: formatMonthName(month), x });
     month.setMonth(month.getMonth() - 1);
   }
   return marks;

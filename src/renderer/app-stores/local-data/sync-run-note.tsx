@@ -4,6 +4,7 @@ import { parseNumber } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { capabilityLabel } from '#common/providers.ts';
 import { latestSyncRuns, useSyncRuns } from '#renderer/data/sync-activity.ts';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
 
 const LONGEST_RESULT = 100;
@@ -16,9 +17,9 @@ export function formatSyncRunSummary({ message, rowsImported }: SyncRun): string
     return result.message;
   }
   const rows = parseNumber(result?.rows);
-  if (rows !== null) return `${rows.toLocaleString()} rows imported`;
+  if (rows !== null) return `${formatNumber(rows)} rows imported`;
   if (message && !message.startsWith('{') && message.length <= LONGEST_MESSAGE) return message;
-  return `${rowsImported.toLocaleString()} rows`;
+  return `${formatNumber(rowsImported)} rows`;
 }
 
 /** Some syncs only say that they are done, and call themselves by their ids. */

@@ -4,7 +4,7 @@ import { lazy, Suspense, useEffect } from 'react';
 import type { LocalKeywordRow } from '#bridge/keyword-tracker.ts';
 import { counted } from '#common/counted.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
-import { formatDate } from '#renderer/ui/formatters.ts';
+import { formatDate, formatNumber } from '#renderer/ui/formatters.ts';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
@@ -51,11 +51,7 @@ export function LocalKeywordDetailView({ row, onBack }: LocalKeywordDetailViewPr
           }
           meta="vs previous"
         />
-        <KpiTile
-          label="Pool"
-          value={row.resultCount?.toLocaleString() ?? '—'}
-          meta="apps competing"
-        />
+        <KpiTile label="Pool" value={formatNumber(row.resultCount)} meta="apps competing" />
         <KpiTile
           label="Checks"
           value={row.history.length}

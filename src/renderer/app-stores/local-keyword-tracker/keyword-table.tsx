@@ -5,7 +5,7 @@ import type { MouseEvent } from 'react';
 import type { LocalKeywordRow } from '#bridge/keyword-tracker.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
-import { formatDate } from '#renderer/ui/formatters.ts';
+import { formatDate, formatNumber } from '#renderer/ui/formatters.ts';
 import {
   Table,
   TableBody,
@@ -101,7 +101,7 @@ function KeywordLine({
       <TableCell numeric>
         <RankDelta current={row.currentRank} previous={row.previousRank} />
       </TableCell>
-      <TableCell numeric>{row.resultCount?.toLocaleString() ?? '—'}</TableCell>
+      <TableCell numeric>{formatNumber(row.resultCount)}</TableCell>
       <TableCell className="whitespace-nowrap text-muted">
         {row.lastCheckedAt ? formatDate(row.lastCheckedAt) : 'Never'}
       </TableCell>

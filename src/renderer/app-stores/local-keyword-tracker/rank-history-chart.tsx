@@ -8,10 +8,7 @@ import {
   ChartTooltip,
   ChartTooltipContent,
 } from '#renderer/ui/charts.tsx';
-import { formatDate } from '#renderer/ui/formatters.ts';
-import { timeOf } from '../calendar-days.ts';
-
-const monthDay = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' });
+import { formatDate, formatDay } from '#renderer/ui/formatters.ts';
 
 type RankHistoryChartProps = {
   row: Pick<LocalKeywordRow, 'keyword'> & {
@@ -22,7 +19,7 @@ type RankHistoryChartProps = {
 };
 
 const formatCheck = (time: string) =>
-  time.length > 'YYYY-MM-DD'.length ? formatDate(time) : monthDay.format(timeOf(time));
+  time.length > 'YYYY-MM-DD'.length ? formatDate(time) : formatDay(time);
 
 /** The first place is at the top. */
 export default function RankHistoryChart({ row, className = 'h-45' }: RankHistoryChartProps) {
@@ -41,7 +38,7 @@ export default function RankHistoryChart({ row, className = 'h-45' }: RankHistor
           {...CHART_AXIS}
           dataKey="checkedAt"
           minTickGap={32}
-          tickFormatter={(time: string) => monthDay.format(timeOf(time))}
+          tickFormatter={(time: string) => formatDay(time)}
         />
         <YAxis
           {...CHART_AXIS}

@@ -2,6 +2,7 @@
 
 import type { LocalKeywordRow, RankedApp } from '#bridge/keyword-tracker.ts';
 import { platformLabel } from '#common/store-platform.ts';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import {
   DashboardTablePanel,
   TableBody,
@@ -86,10 +87,10 @@ function RankedAppRow({ app, isOwn }: { app: RankedApp; isOwn: boolean }) {
         </span>
       </TableCell>
       <TableCell numeric className="max-sm:hidden">
-        {!app.rating ? <Unknown /> : `★ ${app.rating.toFixed(1)}`}
+        {!app.rating ? <Unknown /> : `★ ${formatNumber(app.rating, 1)}`}
       </TableCell>
       <TableCell numeric className="max-md:hidden">
-        {app.reviews?.toLocaleString() ?? <Unknown />}
+        {app.reviews === null ? <Unknown /> : formatNumber(app.reviews)}
       </TableCell>
     </TableRow>
   );

@@ -3,11 +3,11 @@
 import { Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import type { StorePlatform } from '#common/store-platform.ts';
-import { timeAgo } from '#common/time-ago.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { resolveTrendsAppId, resolveTrendsCountry } from '#renderer/data/hosted-api/store-data.ts';
 import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import {
   Table,
   TableBody,
@@ -30,10 +30,9 @@ import { removeTrackedKeyword, type TrackedKeyword } from '../keyword-store.ts';
 import { StoreLabel } from '../local-keyword-tracker/marks.tsx';
 import { useKeywordChange, useKeywordTrend } from './queries.ts';
 
-const inOrder = new Intl.Collator().compare;
-
 const byKeyword = (one: TrackedKeyword, other: TrackedKeyword) =>
-  inOrder(one.keyword, other.keyword) || inOrder(one.country ?? '', other.country ?? '');
+  one.keyword.localeCompare(other.keyword) ||
+  (one.country ?? '').localeCompare(other.country ?? '');
 
 /** The build to which a keyword belongs, else the one that stands for all. */
 export const buildOf = (
@@ -193,7 +192,7 @@ function TrackedKeywordTableRow({
           platform={platform}
           isLoading={isLoading}
           isActive={trend.data?.isActive ?? true}
-          age={timeAgo(trend.data?.lastQueriedAt)}
+          age={trend.data?.lastQueriedAt ? formatRelativeTime(trend.data.lastQueriedAt) : null}
         />
       </TableCell>
       <TableCell>

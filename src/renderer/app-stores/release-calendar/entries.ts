@@ -1,5 +1,6 @@
 /** Everything that has a day on the release calendar. */
 
+import { formatDateLong } from '#renderer/ui/formatters.ts';
 import {
   type AppTimelineEvent,
   type AppVersion,
@@ -55,15 +56,9 @@ export const formatAppVersionDisplayName = ({ version_number }: AppVersion): str
 const versionDate = (version: AppVersion): string | null =>
   version.target_date ?? version.released_at ?? version.created_at;
 
-const englishDate = new Intl.DateTimeFormat('en-US', {
-  month: 'short',
-  day: 'numeric',
-  year: 'numeric',
-});
-
 export function versionDateLabel(version: AppVersion): string {
   const date = versionDate(version);
-  return date ? englishDate.format(timeOf(date)) : '';
+  return date ? formatDateLong(date) : '';
 }
 
 const hasVersionReleaseOnDay = (events: readonly AppTimelineEvent[], day: string) =>

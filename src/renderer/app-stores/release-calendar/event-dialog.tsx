@@ -2,6 +2,7 @@
 
 import type { ReactNode } from 'react';
 import { Button } from '#renderer/ui/controls.tsx';
+import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { Eyebrow, Panel } from '#renderer/ui/layout/panel.tsx';
 import {
   Dialog,
@@ -15,8 +16,6 @@ import { Badge } from '#renderer/ui/states.tsx';
 import { type AppTimelineEvent, type AppVersion, versionStatusKey } from '../app-versions-store.ts';
 import { UnifiedDiff } from '../unified-diff.tsx';
 import { type CalendarFeature, formatAppVersionLabel } from './entries.ts';
-
-const longDate = new Intl.DateTimeFormat(undefined, { dateStyle: 'long' });
 
 const inWords = (name: string) => name.replaceAll('_', ' ');
 
@@ -35,7 +34,7 @@ export function ReleaseEventDialog({ feature, onOpenVersion, ...rest }: ReleaseE
       <DialogContent className="max-h-[85vh] max-w-xl">
         <DialogHeader>
           <DialogTitle>{name}</DialogTitle>
-          <DialogDescription>{longDate.format(date)}</DialogDescription>
+          <DialogDescription>{formatDateLong(date)}</DialogDescription>
         </DialogHeader>
         {isStoreListingHint && <StoreHint />}
         {event && <EventDetails event={event} />}

@@ -1,15 +1,6 @@
 import { cx } from '#renderer/ui/cx.ts';
-import { dayKey, monthDays } from '../calendar-days.ts';
-
-export const WEEKDAYS = ['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'];
-
-const monthAndYear = new Intl.DateTimeFormat('en-US', {
-  month: 'long',
-  year: 'numeric',
-  timeZone: 'UTC',
-});
-
-export const monthCaption = (day: string): string => monthAndYear.format(new Date(day));
+import { formatMonthLong, formatWeekday } from '#renderer/ui/formatters.ts';
+import { dayKey, monthDays, weekOf } from '../calendar-days.ts';
 
 type MiniMonthProps = {
   /** Any day of it. */
@@ -31,11 +22,11 @@ export function MiniMonth({ month, weekStart, weekEnd, onSelectDay }: MiniMonthP
   };
   return (
     <section aria-label="Month">
-      <h4 className="pb-2 font-semibold">{monthCaption(month)}</h4>
+      <h4 className="pb-2 font-semibold">{formatMonthLong(month)}</h4>
       <div className="grid grid-cols-7 text-center text-caption tabular-nums">
-        {WEEKDAYS.map((weekday) => (
-          <span key={weekday} aria-hidden className="pb-1 text-faint">
-            {weekday[0]}
+        {weekOf(month).map((day) => (
+          <span key={day} aria-hidden className="pb-1 text-faint">
+            {formatWeekday(day)[0]}
           </span>
         ))}
         {monthDays(month).map((day) => (

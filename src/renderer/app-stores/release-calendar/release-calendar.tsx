@@ -5,6 +5,7 @@ import { useState } from 'react';
 import { addDays } from '#common/days.ts';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { formatMonthLong, formatWeekday } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Spinner } from '#renderer/ui/states.tsx';
 import type { AppTimelineEvent, AppVersion } from '../app-versions-store.ts';
@@ -18,7 +19,7 @@ import {
 } from './entries.ts';
 import { EventBlock } from './event-block.tsx';
 import { ReleaseEventDialog } from './event-dialog.tsx';
-import { MiniMonth, monthCaption, WEEKDAYS } from './mini-month.tsx';
+import { MiniMonth } from './mini-month.tsx';
 import { ReleaseVersionsSidebar } from './versions-sidebar.tsx';
 
 const VIEWS = [
@@ -78,7 +79,7 @@ export function ReleaseCalendar({
           >
             <ChevronRight aria-hidden />
           </Button>
-          <h3 className="px-1 font-semibold">{monthCaption(shownDay)}</h3>
+          <h3 className="px-1 font-semibold">{formatMonthLong(shownDay)}</h3>
           {(loading || scanning) && (
             <span role="status" className="flex items-center gap-1.5 text-label text-muted">
               <Spinner />
@@ -98,9 +99,9 @@ export function ReleaseCalendar({
           </span>
         </header>
         <div className="grid grid-cols-7 border-b border-border text-caption text-muted">
-          {WEEKDAYS.map((weekday) => (
-            <span key={weekday} className="px-2.5 py-1.5">
-              {weekday}
+          {week.map((day) => (
+            <span key={day} className="px-2.5 py-1.5">
+              {formatWeekday(day)}
             </span>
           ))}
         </div>

@@ -5,6 +5,7 @@ import { useId, useState } from 'react';
 import { Calendar } from '#renderer/ui/calendar.tsx';
 import { Checkbox, Label } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { Eyebrow } from '#renderer/ui/layout/panel.tsx';
 import {
   Dialog,
@@ -22,8 +23,6 @@ import {
   writtenFields,
 } from '../app-versions-store.ts';
 import { dayKey } from '../calendar-days.ts';
-
-const chosenDay = new Intl.DateTimeFormat('en-US', { dateStyle: 'full' });
 
 type NewReleaseDialogProps = {
   open: boolean;
@@ -68,7 +67,7 @@ export function NewReleaseDialog({
           <Eyebrow>Target date (calendar)</Eyebrow>
           <p className={cx('flex items-center gap-2', !day && 'text-muted')}>
             <CalendarDays aria-hidden className="size-3.5 text-muted" />
-            {day ? chosenDay.format(day) : 'Pick a date'}
+            {day ? formatDateLong(day) : 'Pick a date'}
           </p>
         </div>
         <Calendar

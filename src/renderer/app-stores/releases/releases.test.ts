@@ -8,7 +8,6 @@ import {
   updateVersion,
   versionStatusKey,
 } from '../app-versions-store.ts';
-import { formatRelative } from './age.ts';
 
 const OWNER = crypto.randomUUID();
 const APP = crypto.randomUUID();
@@ -72,14 +71,4 @@ test.each([
 ] as const)('a %s for %s shows as %s on March 5', (status, target_date, shown) => {
   const version = { status, target_date, created_at: '2026-03-01T00:00:00Z' };
   expect(versionStatusKey(version, new Date(2026, 2, 5, 23, 59))).toBe(shown);
-});
-
-test.each([
-  [11, 'today'],
-  [12, '1d ago'],
-  [45 * 24, '2mo ago'],
-  [400 * 24, '1y ago'],
-])('%i hours ago reads "%s"', (hours, age) => {
-  const now = Date.parse('2026-03-05T12:00:00Z');
-  expect(formatRelative(new Date(now - hours * 3_600_000).toISOString(), now)).toBe(age);
 });

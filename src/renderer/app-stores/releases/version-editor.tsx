@@ -5,7 +5,7 @@ import type { StoreListing } from '#renderer/data/store-listings.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { TextAreaField } from '#renderer/ui/field.tsx';
-import { formatDateLong } from '#renderer/ui/formatters.ts';
+import { formatDateLong, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
 import { Badge, FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
 import {
@@ -19,7 +19,6 @@ import {
   versionStatusLabel,
 } from '../app-versions-store.ts';
 import { DraftsDialog } from '../drafts-dialog.tsx';
-import { formatRelative } from './age.ts';
 import { useProductionMetadata, useReleasesChange } from './queries.ts';
 import { VersionHistoryDiff } from './version-diff.tsx';
 import { type VersionFieldProps, VersionFieldsPane } from './version-fields.tsx';
@@ -249,7 +248,7 @@ function VersionEntry({ version, isSelected, isUnsaved, onSelect }: VersionEntry
           {label}
         </Badge>
       </span>
-      <span className="text-caption text-muted" title={formatRelative(changedAt)}>
+      <span className="text-caption text-muted" title={formatRelativeTime(changedAt)}>
         {isUnsaved ? 'Not saved yet' : formatDateLong(changedAt)}
       </span>
     </button>

@@ -2,10 +2,9 @@
 
 import type { RevenueCatTransaction } from '#bridge/revenue.ts';
 import { rounded } from '#common/rounded.ts';
-import { shortSpan } from '#common/time-ago.ts';
 import { DAY_MS } from '#common/times.ts';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
-import { fmtPct } from '../store-figures.ts';
+import { formatPercent, formatRelativeTime } from '#renderer/ui/formatters.ts';
 
 /** By RevenueCat's names, in the order in which the trend offers them. */
 export const KPI_CHARTS = ['revenue', 'mrr', 'actives', 'trials', 'customers_new'] as const;
@@ -27,8 +26,7 @@ export function epochRelative(time: number | null | undefined, now = Date.now())
   const distance = (time > 1e12 ? time : time * 1000) - now;
   const isAhead = distance > 0;
   if (Math.abs(distance) < DAY_MS) return isAhead ? 'soon' : 'today';
-  const span = shortSpan(Math.abs(distance));
-  return isAhead ? `in ${span}` : `${span} ago`;
+  return formatRelativeTime(now + distance, now);
 }
 
 type TypedTransaction = Pick<RevenueCatTransaction, 'type' | 'status' | 'store'>;
@@ -87,7 +85,7 @@ function paidRows(
   return [...Map.groupBy(items, (item) => item.key)]
     .map(([key, same]) => {
       const value = rounded(sumSeries(same), 2);
-      return { key, label: same[0]?.label ?? key, value, display: fmtPct(value / total, 0) };
+      return { key, label: same[0]?.label ?? key, value, display: formatPercent(value / total, 0) };
     })
     .sort((one, other) => other.value - one.value);
 }

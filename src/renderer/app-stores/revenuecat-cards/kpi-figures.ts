@@ -1,8 +1,7 @@
 /** The six figures at the top of the RevenueCat dashboard. */
 
 import type { RevenueCatRevenuePayload } from '#bridge/revenue.ts';
-import { formatCompact, formatUsd } from '#renderer/ui/formatters.ts';
-import { formatShortUsd } from '#renderer/ui/money.ts';
+import { formatCompact, formatNumber, formatShortUsd, formatUsd } from '#renderer/ui/formatters.ts';
 import { periodLabel } from '../date-ranges.tsx';
 import { type DashboardSeries, type SeriesPoint, sumSeries } from './figures.ts';
 import type { OverviewKpiItem } from './kpi-grid.tsx';
@@ -61,7 +60,7 @@ export function overviewKpis(
       key,
       label,
       value: isMoney ? formatShortUsd(value) : formatCompact(value),
-      exact: isMoney ? formatUsd(value) : value.toLocaleString(),
+      exact: isMoney ? formatUsd(value) : formatNumber(value),
       hint,
       points,
     };

@@ -3,7 +3,7 @@ import { useState } from 'react';
 import type { RevenueCatTransaction } from '#bridge/revenue.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
-import { formatDateLong } from '#renderer/ui/formatters.ts';
+import { formatDateLong, formatNumber, formatShortUsd } from '#renderer/ui/formatters.ts';
 import {
   DashboardTablePanel,
   TableBody,
@@ -13,7 +13,6 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { formatShortUsd } from '#renderer/ui/money.ts';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Badge, type BadgeVariant, Skeleton } from '#renderer/ui/states.tsx';
 import { epochRelative, maskCustomerId, storeLabel, transactionTypeKey } from './figures.ts';
@@ -91,7 +90,7 @@ export function RecentTransactions({
 
 function describe(count: number, loading: boolean): string {
   if (loading) return 'Loading…';
-  return count > 0 ? `${count.toLocaleString()} in this period` : 'Subscriptions and purchases';
+  return count > 0 ? `${formatNumber(count)} in this period` : 'Subscriptions and purchases';
 }
 
 const keyOf = ({ projectId, transactionId }: RevenueCatTransaction) =>
@@ -171,7 +170,7 @@ function Paging({ total, page, count, onPage }: PagingProps) {
   return (
     <div className="flex items-center justify-end gap-2 text-label text-muted tabular-nums">
       <span className="mr-auto">
-        {first}–{last} of {total.toLocaleString()}
+        {first}–{last} of {formatNumber(total)}
       </span>
       <Button
         type="button"

@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import { Card, CardHeader } from '#renderer/ui/card-primitives.tsx';
-import { formatShortUsd, formatUsdTick } from '#renderer/ui/money.ts';
+import { formatShortUsd, formatUsdTick } from '#renderer/ui/formatters.ts';
 import { Skeleton } from '#renderer/ui/states.tsx';
 import { TrendCard as DailyCard, type TrendMetric } from '../store-cards.tsx';
 import { type DashboardSeries, KPI_CHARTS, lastPositive, sumSeries } from './figures.ts';

@@ -5,6 +5,7 @@ import type { OwnedReview } from '#bridge/reviews.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { EmptyNote } from '#renderer/ui/card-primitives.tsx';
+import { formatDay, formatTime } from '#renderer/ui/formatters.ts';
 import {
   Table,
   TableBody,
@@ -81,13 +82,10 @@ function ReviewLine({ review }: { review: OwnedReview }) {
   );
 }
 
-const clock = new Intl.DateTimeFormat('en-US', { hour: 'numeric', minute: '2-digit' });
-const monthDay = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' });
-
 export function formatSeenAt(value: string | null): string {
   if (!value) return '—';
   const time = new Date(value);
   if (Number.isNaN(time.getTime())) return value;
   const isToday = time.toDateString() === new Date().toDateString();
-  return isToday ? `Today at ${clock.format(time)}` : monthDay.format(time);
+  return isToday ? `Today at ${formatTime(time)}` : formatDay(time);
 }

@@ -4,6 +4,7 @@ import { type FormEvent, useId, useState } from 'react';
 import { REPLY_LIMITS } from '#common/review-replies.ts';
 import { Textarea } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import {
   Dialog,
@@ -82,7 +83,7 @@ function ReplyForm({ review, scope, onClose }: ReplyFormProps) {
         />
         <div id={noteId} className="flex justify-between gap-4 text-label text-muted">
           <span className={cx(isTooLong && 'font-semibold text-destructive')}>
-            {text.length.toLocaleString()} / {limit.toLocaleString()}
+            {formatNumber(text.length)} / {formatNumber(limit)}
           </span>
           {sending.error && (
             <span role="alert" className="text-destructive">

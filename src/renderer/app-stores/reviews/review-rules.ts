@@ -5,6 +5,7 @@ import type { StorePlatform } from '#common/store-platform.ts';
 import { DAY_MS } from '#common/times.ts';
 import { alpha3ToAlpha2 } from '#renderer/data/countries.tsx';
 import { langToCountry } from '#renderer/data/language-storefronts.ts';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 
 const WEEK_MS = 7 * DAY_MS;
 
@@ -31,7 +32,7 @@ export function buildReviewsSourceDetail(
   { liveCount, bulkCount }: { liveCount: number; bulkCount: number },
 ): string | null {
   if (platform === 'apple') return null;
-  const [live, bulk] = [liveCount, bulkCount].map((count) => count.toLocaleString());
+  const [live, bulk] = [liveCount, bulkCount].map((count) => formatNumber(count));
   if (bulkCount === 0) return liveCount > 0 ? `${live} from live API (last 7 days)` : null;
   return liveCount > 0
     ? `${live} recent from API · ${bulk} from local cache`

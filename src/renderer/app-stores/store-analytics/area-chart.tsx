@@ -3,10 +3,9 @@
 import { type KeyboardEvent, type PointerEvent, useCallback, useState } from 'react';
 import type { DayWindow } from '#common/days.ts';
 import { axisTicks } from '#renderer/ui/axis-ticks.ts';
-import { formatCompact } from '#renderer/ui/formatters.ts';
+import { formatCompact, formatDateLong, formatDay, formatNumber } from '#renderer/ui/formatters.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { EmptyState } from '#renderer/ui/states.tsx';
-import { shortDay } from '../store-figures.ts';
 
 /** Null where the value is unknown: the line has a gap there. */
 export type DayPoint = { date: string; value: number | null };
@@ -44,11 +43,8 @@ function anchorOf(index: number, count: number): 'start' | 'middle' | 'end' {
   return index === count - 1 ? 'end' : 'middle';
 }
 
-const period = new Intl.DateTimeFormat('en-US', { dateStyle: 'medium', timeZone: 'UTC' });
-
 /** "Feb 5 – Mar 5, 2026". */
-export const periodWithYear = ({ from, to }: DayWindow): string =>
-  period.formatRange(Date.parse(from), Date.parse(to));
+export const periodWithYear = ({ from, to }: DayWindow): string => formatDateLong.range(from, to);
 
 /** Counts are whole: a guide between two small ones has no label. */
 export function defaultTickLabel(count: number): string {
@@ -104,7 +100,7 @@ export function AnalyticsAreaChart({
   to,
   colour,
   formatTick = defaultTickLabel,
-  formatExact = (value) => value.toLocaleString(),
+  formatExact = (value) => formatNumber(value),
   emptyLabel,
 }: AnalyticsAreaChartProps) {
   const [width, measure] = useDrawingWidth();
@@ -174,7 +170,7 @@ export function AnalyticsAreaChart({
             textAnchor={anchorOf(index, count)}
             className={LABEL}
           >
-            {shortDay(points[index]?.date ?? '')}
+            {formatDay(points[index]?.date ?? '')}
           </text>
         ))}
       </svg>
@@ -227,7 +223,7 @@ function ReadOut({ points, title, colour, format, placeOf, width }: ReadOutProps
       aria-valuemin={0}
       aria-valuemax={last}
       aria-valuenow={shown ?? last}
-      aria-valuetext={point && `${shortDay(point.date)}: ${text}`}
+      aria-valuetext={point && `${formatDay(point.date)}: ${text}`}
       onPointerMove={follow}
       onPointerLeave={() => setShown(null)}
       onFocus={(event) => event.currentTarget.matches(':focus-visible') && setShown(last)}
@@ -255,7 +251,7 @@ function ReadOut({ points, title, colour, format, placeOf, width }: ReadOutProps
             // At the side of the line that has the room.
             style={place.x > width / 2 ? { right: width - place.x + 12 } : { left: place.x + 12 }}
           >
-            <span className="font-medium">{shortDay(point.date)}</span>
+            <span className="font-medium">{formatDay(point.date)}</span>
             <span className="text-muted tabular-nums">{text}</span>
           </span>
         </>

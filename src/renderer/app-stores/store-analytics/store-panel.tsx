@@ -9,7 +9,13 @@ import { countryDisplayName } from '#renderer/data/countries.tsx';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { formatCompact, formatUsd } from '#renderer/ui/formatters.ts';
+import {
+  formatCompact,
+  formatPercent,
+  formatShortUsd,
+  formatUsd,
+  formatUsdTick,
+} from '#renderer/ui/formatters.ts';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import {
   DashboardTablePanel,
@@ -19,7 +25,6 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { formatShortUsd, formatUsdTick } from '#renderer/ui/money.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
@@ -28,7 +33,6 @@ import {
   appStorePeriods,
   FROM_SEARCH_AND_BROWSE,
   figureTile,
-  fmtPct,
   googlePlayPeriods,
 } from '../store-figures.ts';
 import { type DailyMetric, DailyMetrics } from './daily-metrics.tsx';
@@ -229,13 +233,13 @@ function googlePlayMetrics(data: GooglePlayAnalyticsPayload): DailyMetric[] {
     {
       key: 'conversion',
       label: 'Conversion',
-      value: data.conversion_rate === null ? '—' : fmtPct(data.conversion_rate),
+      value: data.conversion_rate === null ? '—' : formatPercent(data.conversion_rate, 1),
       delta: null,
       hint: 'Acquisitions ÷ listing visitors',
       points: conversions,
       title: 'Conversion by day',
-      formatTick: (value) => fmtPct(value, 0),
-      formatExact: fmtPct,
+      formatTick: (value) => formatPercent(value, 0),
+      formatExact: (value) => formatPercent(value, 1),
       emptyLabel: 'conversion',
     },
   ];
@@ -298,7 +302,7 @@ function Countries({ countries, total, hasProceeds = false }: CountriesProps) {
                 <ShortFigure value={downloads} />
               </TableCell>
               <TableCell className="text-right">
-                {fmtPct(total > 0 ? downloads / total : 0)}
+                {formatPercent(total > 0 ? downloads / total : 0, 1)}
               </TableCell>
               {hasProceeds && <TableCell className="text-right">{formatUsd(proceeds)}</TableCell>}
             </TableRow>

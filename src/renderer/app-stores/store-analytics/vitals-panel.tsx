@@ -2,11 +2,10 @@
 
 import type { PlayVitalsPayload } from '#bridge/local-data.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
-import { formatCompact } from '#renderer/ui/formatters.ts';
+import { formatCompact, formatNumber, formatPercent } from '#renderer/ui/formatters.ts';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState } from '#renderer/ui/states.tsx';
-import { fmtPct } from '../store-figures.ts';
 import { type DailyMetric, DailyMetrics } from './daily-metrics.tsx';
 import { usePlayVitals } from './queries.ts';
 
@@ -42,7 +41,7 @@ const pointsOf = (data: PlayVitalsPayload, key: Rate) =>
     value === null ? [] : { date, value },
   );
 
-const rate = (value: number | null) => (value === null ? '—' : fmtPct(value, 2));
+const rate = (value: number | null) => (value === null ? '—' : formatPercent(value, 2));
 
 function vitals(data: PlayVitalsPayload): DailyMetric[] {
   const { totals } = data;
@@ -51,7 +50,7 @@ function vitals(data: PlayVitalsPayload): DailyMetric[] {
       key: 'distinct_users',
       label: 'Daily users',
       value: formatCompact(totals.avg_daily_users && Math.round(totals.avg_daily_users)),
-      hint: `${totals.latest_daily_users?.toLocaleString() ?? '—'} on the latest day`,
+      hint: `${formatNumber(totals.latest_daily_users)} on the latest day`,
       delta: null,
       points: pointsOf(data, 'distinct_users'),
       title: 'Users by day',

@@ -5,6 +5,7 @@ import {
   useSyncPendingKeys,
   useSyncRuns,
 } from '#renderer/data/sync-activity.ts';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { SIDEBAR_ROW } from '#renderer/ui/layout/sidebar-row.ts';
 import { Spinner } from '#renderer/ui/states.tsx';
 import { OFFERED_DATASETS } from '../local-data/panels.ts';
@@ -38,7 +39,7 @@ export function SidebarDatasets({ shell, view }: { shell: Shell; view: Dashboard
                 {dataset.label}
               </span>
               <span className="ml-auto shrink-0 text-caption text-faint tabular-nums">
-                {isBusy ? 'syncing' : rows > 0 ? rows.toLocaleString() : 'Add'}
+                {isBusy ? 'syncing' : rows > 0 ? formatNumber(rows) : 'Add'}
               </span>
             </button>
           </li>

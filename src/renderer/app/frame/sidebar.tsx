@@ -16,6 +16,7 @@ import { TERMINAL_KEYS } from '#renderer/terminal/keys.ts';
 import { useTerminalStore } from '#renderer/terminal/store.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { Eyebrow } from '#renderer/ui/layout/panel.tsx';
 import { SIDEBAR_ROW } from '#renderer/ui/layout/sidebar-row.ts';
 import { SidebarTooltip } from '#renderer/ui/layout/sidebar-tooltip.tsx';
@@ -274,7 +275,7 @@ function NavButton({
         {!isCollapsed && item.isBeta && <SidebarBetaBadge className="ml-auto" />}
         {!isCollapsed && count > 0 && (
           <span className="ml-auto text-caption text-faint tabular-nums">
-            {count.toLocaleString()}
+            {formatNumber(count)}
           </span>
         )}
       </button>

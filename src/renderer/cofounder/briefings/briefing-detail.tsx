@@ -10,7 +10,7 @@ import { appTitle, useProductApps } from '#renderer/data/user-apps.ts';
 import { INITIAL_COMPONENTS, Markdown } from '#renderer/ui/chat/markdown.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { formatDateLong, formatRelativeTime } from '#renderer/ui/formatters.ts';
+import { formatDateLong, formatPeriod, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { DashboardPanel, DashboardPanelBody, SectionTitle } from '#renderer/ui/layout/panel.tsx';
@@ -131,22 +131,13 @@ function Heading({ briefing }: { briefing: Briefing }) {
         )}
         <span className="text-foreground">{app ? appTitle(app) : `App ${appId}`}</span>
         <span>{cadenceInWords(cadence)}</span>
-        {from && to && <span>{periodInWords(from, to)}</span>}
+        {from && to && <span>{formatPeriod(from, to)}</span>}
         <time dateTime={createdAt}>{formatRelativeTime(createdAt)}</time>
       </p>
       <h2 className="text-headline text-balance">{report.headline}</h2>
     </header>
   );
 }
-
-const monthAndDay = new Intl.DateTimeFormat(undefined, {
-  month: 'short',
-  day: 'numeric',
-  timeZone: 'UTC',
-});
-
-const periodInWords = (from: string, to: string) =>
-  monthAndDay.formatRange(Date.parse(from), Date.parse(to));
 
 const Section = ({ title, children }: { title: string; children: ReactNode }) => (
   <section className="grid gap-3">

@@ -1,7 +1,7 @@
 /** The figures of a briefing, which code has computed; what isn't known is "—". */
 
 import type { DailyReport, Retention, UnitEconomics } from '#common/daily-report-schemas.ts';
-import { formatUsd } from '#renderer/ui/formatters.ts';
+import { formatNumber, formatPercent, formatUsd } from '#renderer/ui/formatters.ts';
 import { KpiTile, MetricStrip, type StatTone } from '#renderer/ui/layout/tiles.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Delta, FeedbackBanner } from '#renderer/ui/states.tsx';
@@ -13,9 +13,8 @@ const isKnown = (value: Figure): value is number => value !== null && value !== 
 const shown = (value: Figure, format: (known: number) => string) =>
   isKnown(value) ? format(value) : '—';
 
-const whole = (value: number) => Math.round(value).toLocaleString();
-const dollars = (value: number) => `$${whole(value)}`;
-const percent = (value: number) => `${value.toFixed(1)}%`;
+const whole = (value: number) => formatNumber(Math.round(value));
+const percent = (value: number) => formatPercent(value / 100, 1);
 const months = (value: number) => `${value} mo`;
 
 export function HealthStrip({ health }: Pick<DailyReport, 'health'>) {
@@ -67,8 +66,8 @@ export function economicsTiles(economics: UnitEconomics | null | undefined): Til
   const { ltvCacRatio: ratio, paybackMonths } = economics;
   const ratioTone = !isKnown(ratio) || (ratio >= 1 && ratio < 3) ? undefined : ratio < 1;
   return [
-    { label: 'CAC', value: shown(cacUsd, dollars) },
-    { label: 'LTV', value: shown(ltvUsd, dollars) },
+    { label: 'CAC', value: shown(cacUsd, formatUsd) },
+    { label: 'LTV', value: shown(ltvUsd, formatUsd) },
     {
       label: 'LTV:CAC',
       value: shown(ratio, (known) => `${known}×`),
@@ -83,9 +82,9 @@ export function economicsTiles(economics: UnitEconomics | null | undefined): Til
 /** Without costs a surplus says nothing yet. */
 function netTile({ monthlyBurnUsd: burn, inputs }: UnitEconomics): Tile {
   if (!isKnown(burn)) return { label: 'Net / mo', value: '—' };
-  if (burn > 0) return { label: 'Burn / mo', value: dollars(burn), tone: 'destructive' };
+  if (burn > 0) return { label: 'Burn / mo', value: formatUsd(burn), tone: 'destructive' };
   return inputs.hasCosts
-    ? { label: 'Net / mo', value: `+${dollars(Math.abs(burn))}`, tone: 'success' }
+    ? { label: 'Net / mo', value: `+${formatUsd(Math.abs(burn))}`, tone: 'success' }
     : { label: 'Net / mo', value: '—' };
 }
 

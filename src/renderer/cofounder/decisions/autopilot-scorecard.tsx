@@ -1,6 +1,7 @@
 import { actionTypeName } from '#common/action-types.ts';
 import type { Scorecard } from '#common/api/decisions.ts';
 import { capitalized } from '#common/capitalized.ts';
+import { formatPercent } from '#renderer/ui/formatters.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip, type StatTone } from '#renderer/ui/layout/tiles.tsx';
 import { Skeleton } from '#renderer/ui/states.tsx';
@@ -48,7 +49,10 @@ function movedPositive({ positive, measured }: Scorecard['totals']): {
 } {
   if (measured === 0) return { value: '—' };
   const rate = Math.round((positive / measured) * 100);
-  return { value: `${positive}/${measured} (${rate}%)`, tone: rate >= 50 ? 'success' : 'warning' };
+  return {
+    value: `${positive}/${measured} (${formatPercent(rate / 100, 0)})`,
+    tone: rate >= 50 ? 'success' : 'warning',
+  };
 }
 
 const ByType = ({ types }: { types: Scorecard['byType'] }) => (

@@ -3,7 +3,7 @@
 import type { UseQueryResult } from '@tanstack/react-query';
 import { FlaskConical, Lightbulb, Tag } from 'lucide-react';
 import type { ExperimentOutcome } from '#common/api/actions.ts';
-import { formatRelativeTime } from '#renderer/ui/formatters.ts';
+import { formatPercent, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -37,7 +37,11 @@ export function IntelligencePanels({ appId }: { appId: string }) {
         rowsOf={(reply) =>
           reply.hypotheses.map(({ id, statement, confidence, due_at }) => {
             const sure = Math.round((confidence ?? 0) * 100);
-            return { id, title: statement, meta: `${sure}% sure, verdict ${formatDue(due_at)}` };
+            return {
+              id,
+              title: statement,
+              meta: `${formatPercent(sure / 100, 0)} sure, verdict ${formatDue(due_at)}`,
+            };
           })
         }
       />

@@ -9,7 +9,7 @@ import { useSession } from '#renderer/data/session.ts';
 import { normalizePlatform, useProductApps } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
-import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';
+import { formatDate, formatPercent, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { DaysSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -206,7 +206,7 @@ function ReportBody({ report }: { report: RcaReport }) {
       <p>{observation}</p>
       <section className="grid gap-1 border-l-2 border-success pl-4">
         <h3 className="text-label text-success">
-          Most likely ({Math.round(topPick.confidence * 100)}% confidence)
+          Most likely ({formatPercent(topPick.confidence, 0)} confidence)
         </h3>
         <p className="font-medium">{topPick.summary}</p>
         <p className="text-muted">Next step: {topPick.nextStep}</p>

@@ -4,7 +4,7 @@ import type { BriefingSummary } from '#common/api/runs.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { cx } from '#renderer/ui/cx.ts';
-import { formatCompact, formatRelativeTime } from '#renderer/ui/formatters.ts';
+import { formatCompact, formatRelativeTime, formatShortUsd } from '#renderer/ui/formatters.ts';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import {
   Table,
@@ -14,7 +14,6 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { formatShortUsd } from '#renderer/ui/money.ts';
 import { Delta } from '#renderer/ui/states.tsx';
 import { PendingActions, usePendingActions } from '../actions/pending-actions.tsx';
 import { AppWizardProvider } from '../app-wizard/context.tsx';

@@ -14,7 +14,7 @@ test.each([
 
 test.each([
   ['mrr', 12_345.6, '$12,346'],
-  ['revenue', 9.5, '$9.5'],
+  ['revenue', 9.5, '$9.50'],
   ['downloads', 1200, '1,200'],
   ['ltv_cac', 3.25, '3.25'],
 ] as const)('%s of %d: %s', (metric, value, expected) => {

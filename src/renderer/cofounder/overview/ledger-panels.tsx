@@ -4,6 +4,7 @@ import type { ReactNode } from 'react';
 import type { GoalMetric } from '#common/api/ledger.ts';
 import { AppIcon, SegmentedProgress } from '#renderer/data/app-labels.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
+import { formatNumber, formatUsd } from '#renderer/ui/formatters.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricGrid } from '#renderer/ui/layout/tiles.tsx';
 import { useActiveGoals, useOpenCommitments } from '../data/ledger.ts';
@@ -39,12 +40,9 @@ export function formatDaysLeft(days: number): string {
 }
 
 const MONEY_METRICS: readonly GoalMetric[] = ['mrr', 'revenue'];
-const SMALL_AMOUNT = 100;
 
-export function formatGoalMetricValue(metric: GoalMetric, value: number): string {
-  const maximumFractionDigits = Math.abs(value) < SMALL_AMOUNT ? 2 : 0;
-  return `${MONEY_METRICS.includes(metric) ? '$' : ''}${value.toLocaleString(undefined, { maximumFractionDigits })}`;
-}
+export const formatGoalMetricValue = (metric: GoalMetric, value: number): string =>
+  MONEY_METRICS.includes(metric) ? formatUsd(value) : formatNumber(value);
 
 /** Draws nothing without any goal. */
 export function GoalsProgressPanel({ appById }: { appById: ReadonlyMap<string, UserApp> }) {

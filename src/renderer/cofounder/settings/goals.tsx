@@ -9,6 +9,7 @@ import { useSession } from '#renderer/data/session.ts';
 import { type UserApp, useLiveApps } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
+import { formatNumber, formatPercent } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
@@ -96,8 +97,8 @@ function GoalCard({ goal, app, onEdit, onArchive, isArchiving }: GoalCardProps) 
   const { label, metric, targetValue, baselineValue, currentValue, deadline, pace } = goal;
   const percent = Math.min(Math.max(Math.round((pace?.progressFraction ?? 0) * 100), 0), 100);
   const isOnTrack = pace?.onTrack ?? true;
-  const target = targetValue.toLocaleString();
-  const current = (currentValue ?? baselineValue ?? 0).toLocaleString();
+  const target = formatNumber(targetValue);
+  const current = formatNumber(currentValue ?? baselineValue ?? 0);
   const title = label || `${METRIC_LABELS[metric]} → ${target}`;
   return (
     <li>
@@ -132,7 +133,7 @@ function GoalCard({ goal, app, onEdit, onArchive, isArchiving }: GoalCardProps) 
         <SegmentedProgress value={percent} destructive={!isOnTrack} aria-label={title} />
         <footer className="flex flex-wrap justify-between gap-x-4 text-label tabular-nums">
           <span>
-            {current} / {target} ({percent}%)
+            {current} / {target} ({formatPercent(percent / 100, 0)})
           </span>
           {pace && <span className="text-muted">{timeLeft(pace)}</span>}
         </footer>

@@ -5,7 +5,7 @@ import { capitalized } from '#common/capitalized.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
-import { formatRelativeTime } from '#renderer/ui/formatters.ts';
+import { formatNumber, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { RadioGrid, SettingsGroup, SettingsRow } from '#renderer/ui/settings-page.tsx';
 import { getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
@@ -186,7 +186,7 @@ function SecretRow({ label, hint, placeholder, isBusy, onSave, onRemove }: Secre
 function SyncedDataRow({ lastImport }: Pick<CofounderRuntimeStatus, 'lastImport'>) {
   const { mutate, isPending, error } = useImportLocalCofounderData();
   const hint = lastImport
-    ? `${lastImport.rows.toLocaleString()} rows from ${lastImport.tables} tables, imported ${formatRelativeTime(lastImport.at)}.`
+    ? `${formatNumber(lastImport.rows)} rows from ${lastImport.tables} tables, imported ${formatRelativeTime(lastImport.at)}.`
     : 'What you have synced is copied in when the co-founder starts.';
   return (
     <SettingsRow

@@ -7,6 +7,7 @@ import type { OnEdgesChange, OnNodesChange } from '@xyflow/react';
 import { create } from 'zustand';
 import { createJSONStorage, persist } from 'zustand/middleware';
 import type { WorkflowSettings } from '#common/api/workflows.ts';
+import { ownTimeZone } from '#common/time-zones.ts';
 import type {
   BlockData,
   BlockKind,
@@ -46,7 +47,7 @@ export const DEFAULT_DEPLOY_CONFIG: Readonly<DeployConfig> = {
   status: 'draft',
   appId: '',
   scheduleCrons: [],
-  timezone: Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC',
+  timezone: ownTimeZone(),
   triggerSignalKinds: [],
   proposeMissionOnSuccess: false,
   emitSignalOnComplete: true,

@@ -6,6 +6,7 @@ import { counted } from '#common/counted.ts';
 import type { SeoCompetitor, SeoKeywordGap, SeoProject } from '#common/seo.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { formatCurrencyAmount } from '#renderer/ui/formatters.ts';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { stepThroughRows } from '#renderer/ui/layout/row-keys.ts';
 import {
@@ -17,7 +18,6 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { formatCurrencyAmount } from '#renderer/ui/money.ts';
 import { DeleteButton } from '#renderer/ui/overlays/delete-button.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';

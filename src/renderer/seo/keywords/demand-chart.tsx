@@ -7,9 +7,7 @@ import {
   ChartTooltip,
   ChartTooltipContent,
 } from '#renderer/ui/charts.tsx';
-import { formatCompact } from '#renderer/ui/formatters.ts';
-
-const monthName = new Intl.DateTimeFormat(undefined, { month: 'short', year: '2-digit' });
+import { formatCompact, formatMonth } from '#renderer/ui/formatters.ts';
 
 type DemandChartProps = { keyword: string; months: readonly MonthlySearches[] };
 
@@ -18,7 +16,7 @@ export default function DemandChart({ keyword, months }: DemandChartProps) {
   const points = months
     .toSorted((one, other) => one.year - other.year || one.month - other.month)
     .map(({ year, month, searchVolume }) => ({
-      month: monthName.format(new Date(year, month - 1)),
+      month: formatMonth(new Date(year, month - 1)),
       searchVolume,
     }));
   return (

@@ -6,6 +6,7 @@ import type { KeywordSort, SeoKeyword } from '#common/seo.ts';
 import { RankDelta } from '#renderer/app-stores/local-keyword-tracker/marks.tsx';
 import { Button, Checkbox } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { formatCurrencyAmount } from '#renderer/ui/formatters.ts';
 import { stepThroughRows } from '#renderer/ui/layout/row-keys.ts';
 import { SortHead, type Sorting } from '#renderer/ui/layout/sort-head.tsx';
 import {
@@ -17,7 +18,6 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { formatCurrencyAmount } from '#renderer/ui/money.ts';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Badge } from '#renderer/ui/states.tsx';

@@ -5,6 +5,7 @@ import { useDeferredValue, useState } from 'react';
 import { counted } from '#common/counted.ts';
 import type { KeywordBand, KeywordSort, SeoProject } from '#common/seo.ts';
 import { Button, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import type { Sorting } from '#renderer/ui/layout/sort-head.tsx';
 import { TableEmpty } from '#renderer/ui/layout/table.tsx';
@@ -147,10 +148,10 @@ function Keywords({ project }: { project: SeoProject }) {
                           size="sm"
                           onClick={() => setLimit(limit + ROWS_AT_ONCE)}
                         >
-                          Show more of {total.toLocaleString()}
+                          Show more of {formatNumber(total)}
                         </Button>
                       ) : (
-                        `These are ${MOST_ROWS} of ${total.toLocaleString()}: search for the others.`
+                        `These are ${MOST_ROWS} of ${formatNumber(total)}: search for the others.`
                       )}
                     </TableEmpty>
                   )

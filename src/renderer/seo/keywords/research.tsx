@@ -5,6 +5,7 @@ import { type FormEvent, useState } from 'react';
 import { counted } from '#common/counted.ts';
 import type { SeoKeywordMetrics, SeoProject } from '#common/seo.ts';
 import { Button, Checkbox, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { formatCurrencyAmount } from '#renderer/ui/formatters.ts';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { stepThroughRows } from '#renderer/ui/layout/row-keys.ts';
 import {
@@ -15,7 +16,6 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { formatCurrencyAmount } from '#renderer/ui/money.ts';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Sparkline } from '#renderer/ui/sparkline.tsx';
 import { EmptyState, FeedbackBanner } from '#renderer/ui/states.tsx';

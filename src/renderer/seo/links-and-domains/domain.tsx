@@ -1,12 +1,11 @@
 /** How visible any website is: its keywords, the visits they bring, its best pages and its rivals. */
 
-import type { DomainOverview } from '#common/seo.ts';
-import { formatCompact } from '#renderer/ui/formatters.ts';
+import type { DomainOverview } from '#bridge/seo.ts';
+import { formatCompact, formatShortUsd } from '#renderer/ui/formatters.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
-import { formatShortUsd } from '#renderer/ui/money.ts';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Difficulty, Intent } from '../keywords/metrics.tsx';
 import { formatPosition } from '../overview/figures.ts';

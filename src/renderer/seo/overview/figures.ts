@@ -1,8 +1,5 @@
-/** How the SEO screens write figures. */
-
-import type { SeoScanSummary } from '#common/seo.ts';
-import { timeAgo } from '#common/time-ago.ts';
-import { formatUsd } from '#renderer/ui/formatters.ts';
+import type { SeoScanSummary } from '#bridge/seo.ts';
+import { formatRelativeTime, formatUsd } from '#renderer/ui/formatters.ts';
 import type { FeedbackTone } from '#renderer/ui/states.tsx';
 
 export const formatPosition = (position: number | null): string =>
@@ -11,7 +8,8 @@ export const formatPosition = (position: number | null): string =>
 export const formatCents = (cents: number): string => formatUsd(cents / 100);
 
 /** Of a check or a report, which may not have been made yet. */
-export const formatCheckTime = (time: string | null): string => timeAgo(time) ?? 'never';
+export const formatCheckTime = (time: string | null): string =>
+  time ? formatRelativeTime(time) : 'never';
 
 const SKIPPED: Readonly<Record<string, string>> = {
   no_keywords: 'Nothing to scan yet — add keywords to the rank tracker first.',

@@ -2,9 +2,11 @@
 
 import { seoProjectRoutes } from '#common/api/seo.ts';
 import { counted } from '#common/counted.ts';
+import { rounded } from '#common/rounded.ts';
 import type { SeoProject, SeoProjectStats } from '#common/seo.ts';
 import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { formatNumber, formatPercent } from '#renderer/ui/formatters.ts';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
@@ -69,8 +71,6 @@ function BudgetSpent({ usage }: Pick<SeoProjectStats, 'usage'>) {
   );
 }
 
-const oneDecimal = (value: number) => value.toFixed(1);
-
 function Figures({ stats }: { stats: SeoProjectStats }) {
   const { keywords, visibility, aiOverview, outreach, backlinks, usage } = stats;
   const { navigate } = useSeoProjectContext();
@@ -87,9 +87,9 @@ function Figures({ stats }: { stats: SeoProjectStats }) {
           label="Visibility"
           value={
             <>
-              {oneDecimal(scorePct)}%{' '}
+              {formatPercent(scorePct / 100, 1)}{' '}
               {previousScorePct !== null && (
-                <Delta value={Number(oneDecimal(scorePct - previousScorePct))} unit=" pt" />
+                <Delta value={rounded(scorePct - previousScorePct, 1)} unit=" pt" />
               )}
             </>
           }
@@ -97,7 +97,7 @@ function Figures({ stats }: { stats: SeoProjectStats }) {
         />
         <KpiTile
           label="Avg position"
-          value={avgPosition === null ? '—' : oneDecimal(avgPosition)}
+          value={avgPosition === null ? '—' : formatNumber(avgPosition, 1)}
           meta={`${counted(keywords.active, 'keyword')} tracked`}
         />
         <KpiTile
@@ -127,7 +127,7 @@ function Figures({ stats }: { stats: SeoProjectStats }) {
           <KpiTile
             label="Contacted"
             value={outreach.contacted}
-            meta={`${outreach.replied} replied · ${outreach.replyRatePct.toFixed(0)}% reply rate`}
+            meta={`${outreach.replied} replied · ${formatPercent(outreach.replyRatePct / 100, 0)} reply rate`}
             onClick={() => navigate('outreach')}
           />
           <KpiTile

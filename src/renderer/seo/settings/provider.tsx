@@ -4,6 +4,7 @@ import type { SeoProviderStatus } from '#common/seo.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Field } from '#renderer/ui/field.tsx';
+import { formatUsd } from '#renderer/ui/formatters.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -125,7 +126,7 @@ function ProviderState({ status }: { status: SeoProviderStatus }) {
         {usingPlatformKey
           ? 'Using the shared Orvanta key · rank scans every 3 days. Add your own key to scan on demand.'
           : login}
-        {balanceUsd !== null && ` · $${balanceUsd.toFixed(2)} balance`}
+        {balanceUsd !== null && ` · ${formatUsd(balanceUsd)} balance`}
         {lastVerifiedAt && ` · checked ${formatCheckTime(lastVerifiedAt)}`}
       </span>
     </p>

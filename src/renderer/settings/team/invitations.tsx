@@ -16,6 +16,7 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { useCopy } from '#renderer/ui/copy-button.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { Field, TextField } from '#renderer/ui/field.tsx';
+import { formatDay } from '#renderer/ui/formatters.ts';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
 import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { AppScopePicker, RoleSelect } from './choices.tsx';
@@ -141,8 +142,6 @@ export function PendingInvites({ roster, onChanged }: GroupProps) {
   );
 }
 
-const shortDay = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric' });
-
 function InviteRow({ invite, roster, onChanged }: GroupProps & { invite: WorkspaceInvite }) {
   const { id, email, role, appScope, expiresAt } = invite;
   const revoke = useMutation({
@@ -150,7 +149,7 @@ function InviteRow({ invite, roster, onChanged }: GroupProps & { invite: Workspa
     // Somebody may have accepted or revoked it meanwhile: the list tells.
     onSettled: onChanged,
   });
-  const expiry = shortDay.format(new Date(expiresAt));
+  const expiry = formatDay(expiresAt);
   return (
     <div className="flex items-center justify-between gap-4">
       <div className="min-w-0">

@@ -2,10 +2,10 @@ import { Sparkles } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { SocialAutomation, SocialPost } from '#bridge/social.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
-import { timeAgo } from '#common/time-ago.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Failure, latestError } from '#renderer/ui/failure.tsx';
+import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { Badge, Spinner } from '#renderer/ui/states.tsx';
@@ -39,7 +39,7 @@ export function AutomationCard({ automation, onSelectPost }: AutomationCardProps
   const isGenerating = isRunning || generate.isPending;
   const isActive = status === 'active';
   const post = toPreviewPost(automation);
-  const last = timeAgo(automation.last_run_at);
+  const last = automation.last_run_at && formatRelativeTime(automation.last_run_at);
   return (
     <Panel className="flex flex-col gap-4">
       <header className="flex items-start gap-3">
@@ -65,9 +65,9 @@ export function AutomationCard({ automation, onSelectPost }: AutomationCardProps
         </Fact>
         <Fact name="Schedule">{formatSchedule(automation.schedule_crons ?? [])}</Fact>
         <Fact name="Next run">
-          Next: {automation.next_run_at ? timeLabel(automation.next_run_at) : 'manual'}
+          Next: {automation.next_run_at ? formatDate(automation.next_run_at) : 'manual'}
         </Fact>
-        <Fact name="Last run">Last: {last ?? 'not run yet'}</Fact>
+        <Fact name="Last run">Last: {last || 'not run yet'}</Fact>
       </dl>
       {isRunning && <GenerationRunPanel runState={runState} />}
       {post && (
@@ -114,9 +114,6 @@ export function AutomationCard({ automation, onSelectPost }: AutomationCardProps
   );
 }
 
-const timeLabel = (time: string) =>
-  new Date(time).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' });
-
 const Fact = ({ name, children }: { name: string; children: ReactNode }) => (
   <div className="flex min-w-0 items-center gap-1.5">
     <dt className="sr-only">{name}</dt>
@@ -150,7 +147,7 @@ function GenerationRunPanel({ runState }: RunProps) {
         <span className="min-w-0 flex-1">
           <span className="block font-medium">Generating slideshow draft</span>
           <span className="text-muted">
-            Started {timeAgo(runState.startedAt) ?? 'just now'}. Usually takes 1-3 minutes.
+            Started {formatRelativeTime(runState.startedAt)}. Usually takes 1-3 minutes.
           </span>
         </span>
         <Badge variant="info">Running</Badge>
@@ -169,7 +166,7 @@ function EmptyDraftState({ runState: { status, startedAt } }: RunProps) {
   return (
     <p className="rounded-control border border-dashed border-strong p-3 text-center text-label text-muted">
       {status === 'stalled' && startedAt
-        ? `No draft generated from the run started ${timeLabel(startedAt)}.`
+        ? `No draft generated from the run started ${formatDate(startedAt)}.`
         : 'No draft generated yet.'}
     </p>
   );
@@ -180,7 +177,7 @@ function SlideSummary({ post, prefix }: { post: SocialPost; prefix: string | nul
     .map(({ heading }) => heading)
     .filter(Boolean);
   if (headings.length === 0) {
-    const generated = `Generated ${timeLabel(post.created_at)}`;
+    const generated = `Generated ${formatDate(post.created_at)}`;
     return (
       <span className="text-label text-muted">
         {prefix ? `${prefix} · ${generated}` : generated}

@@ -3,6 +3,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { NewSocialAutomation } from '#bridge/social.ts';
+import { ownTimeZone } from '#common/time-zones.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { appTitle, useProductApps } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
@@ -81,7 +82,7 @@ export function SlideshowAutomationDialog({ onClose }: { onClose: () => void }) 
         schedule_crons: [
           ...(SCHEDULE_PRESETS.find(({ value }) => value === form.schedule)?.crons ?? []),
         ],
-        timezone: Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC',
+        timezone: ownTimeZone(),
         review_mode: form.reviewMode,
         draft_mode: form.draftMode,
         ...configsOf(form, defaultBoardId),

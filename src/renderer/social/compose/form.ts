@@ -2,6 +2,7 @@
 
 import type { SocialMediaAsset, SocialPost, SocialPostInput } from '#bridge/social.ts';
 import { trimmedText } from '#common/loose-values.ts';
+import { ownTimeZone } from '#common/time-zones.ts';
 import { HOUR_MS } from '#common/times.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { isVideo } from '../api/media.ts';
@@ -144,7 +145,7 @@ export function payloadOf(
       form.timing === 'schedule' && form.scheduledFor
         ? new Date(form.scheduledFor).toISOString()
         : null,
-    timezone: Intl.DateTimeFormat().resolvedOptions().timeZone,
+    timezone: ownTimeZone(),
     // A slideshow's pictures change together with their texts, in the slide editor.
     ...(!(post && isSlideshow(post)) && {
       media_ids: form.mediaAssets.map(({ id }) => id),

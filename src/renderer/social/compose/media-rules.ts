@@ -1,6 +1,7 @@
 /** Which texts and media the platforms take. */
 
 import type { SocialMediaAsset } from '#bridge/social.ts';
+import { graphemesOf } from '#common/letters.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 
 export const TWITTER_LIMIT = 280;
@@ -9,16 +10,15 @@ export const TWITTER_LIMIT = 280;
 const LINK_LENGTH = 23;
 
 const LINK = /https?:\/\/\S+/g;
-const letters = new Intl.Segmenter();
 
 /** Emoji, and letters of scripts in which one says more than a Latin one. */
 const COUNTED_TWICE = /^[\u1100-\u1FFF\u200E\u200F\u2020-\u2031\u2038-\uFFFF]/;
 
 export function tweetLength(text: string): number {
   const links = text.match(LINK)?.length ?? 0;
-  const rest = [...letters.segment(text.replace(LINK, '').normalize('NFC'))];
+  const rest = graphemesOf(text.replace(LINK, '').normalize('NFC'));
   return rest.reduce(
-    (sum, { segment }) => sum + (COUNTED_TWICE.test(segment) ? 2 : 1),
+    (sum, letter) => sum + (COUNTED_TWICE.test(letter) ? 2 : 1),
     links * LINK_LENGTH,
   );
 }

@@ -8,10 +8,10 @@ import { DAY_MS } from '#common/times.ts';
 import { dayKey } from '#renderer/app-stores/calendar-days.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { formatDay, formatTime } from '#renderer/ui/formatters.ts';
 import { Shortcut } from '#renderer/ui/overlays/menu.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
 import { Picture } from '../picture.tsx';
-import { dayLabel, timeLabel } from '../time-labels.ts';
 import { PlatformBadge } from './event-chip.tsx';
 import { appOf, groupAgenda, isAllDay, isFailed, type SocialCalendarFeature } from './features.ts';
 import { getSocialPostCover } from './post-look.ts';
@@ -140,7 +140,7 @@ function AgendaRow({ feature, now, onSelect }: AgendaRowProps) {
 function agendaWhen(feature: SocialCalendarFeature, now: Date): string | null {
   if (isAllDay(feature)) return null;
   const day = dayKey(feature.date);
-  if (day === dayKey(now)) return timeLabel(feature.date);
+  if (day === dayKey(now)) return formatTime(feature.date);
   if (day === dayKey(new Date(now.getTime() + DAY_MS))) return 'Tomorrow';
-  return dayLabel(feature.date);
+  return formatDay(feature.date);
 }

@@ -7,6 +7,7 @@ import { addDays } from '#common/days.ts';
 import { DAY_MS, MINUTE_MS } from '#common/times.ts';
 import { dayKey, monthDays, monthFrom, weekOf } from '#renderer/app-stores/calendar-days.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { formatMonth } from '#renderer/ui/formatters.ts';
 import { LoadingState } from '#renderer/ui/states.tsx';
 import { SocialCalendarAgenda } from './agenda.tsx';
 import { buildSocialCalendarFeatures, socialFeaturesByDay } from './features.ts';
@@ -77,13 +78,7 @@ export function SocialPostCalendar({
       <div className="flex min-w-0 flex-1 flex-col">
         <div className="flex h-11 shrink-0 items-center gap-2 border-b border-border px-3">
           <p className="mr-auto flex gap-1.5 truncate text-muted">
-            <span>Calendar</span>/
-            <span className="text-foreground">
-              {new Date(`${cursor}T00:00`).toLocaleDateString(undefined, {
-                month: 'short',
-                year: 'numeric',
-              })}
-            </span>
+            <span>Calendar</span>/<span className="text-foreground">{formatMonth(cursor)}</span>
             {view === 'week' && (
               <>
                 /<span>W{isoWeek(cursor)}</span>

@@ -1,9 +1,9 @@
 /** A post in the calendar: its picture, or its words beside a bar in the platform's colour. */
 
 import { cx } from '#renderer/ui/cx.ts';
+import { formatTime } from '#renderer/ui/formatters.ts';
 import { SocialPlatformIcon } from '../api/platforms.tsx';
 import { Picture } from '../picture.tsx';
-import { timeLabel } from '../time-labels.ts';
 import { appOf, isFailed, type SocialCalendarFeature, toneFor } from './features.ts';
 import { getSocialPostCover } from './post-look.ts';
 
@@ -66,7 +66,7 @@ export function CalendarEventChip({
         <span className="truncate">{feature.name}</span>
       ) : (
         <span className="min-w-0">
-          <span className="block truncate text-muted tabular-nums">{timeLabel(feature.date)}</span>
+          <span className="block truncate text-muted tabular-nums">{formatTime(feature.date)}</span>
           <span className="line-clamp-2 break-words">{feature.name}</span>
         </span>
       )}

@@ -1,6 +1,7 @@
 import type { SocialPost } from '#bridge/social.ts';
 import { dayKey } from '#renderer/app-stores/calendar-days.ts';
 import { cx } from '#renderer/ui/cx.ts';
+import { formatWeekday } from '#renderer/ui/formatters.ts';
 import { CalendarEventChip } from './event-chip.tsx';
 import type { SocialCalendarFeature } from './features.ts';
 import { getSocialPostCover } from './post-look.ts';
@@ -25,7 +26,7 @@ export function MonthGrid({
       <div className="sticky top-0 z-2 grid grid-cols-7 border-b border-border bg-window">
         {days.slice(0, 7).map((day) => (
           <span key={day} className="px-2 py-2 text-caption text-muted uppercase">
-            {new Date(`${day}T00:00`).toLocaleDateString(undefined, { weekday: 'short' })}
+            {formatWeekday(day)}
           </span>
         ))}
       </div>

@@ -3,7 +3,7 @@ import { type Ref, useLayoutEffect, useRef } from 'react';
 import type { SocialPost } from '#bridge/social.ts';
 import { dayKey } from '#renderer/app-stores/calendar-days.ts';
 import { cx } from '#renderer/ui/cx.ts';
-import { dayLabel, hourLabel } from '../time-labels.ts';
+import { formatDay, formatHour, formatWeekday } from '#renderer/ui/formatters.ts';
 import { CalendarEventChip } from './event-chip.tsx';
 import { isAllDay, layoutDayEvents, type SocialCalendarFeature } from './features.ts';
 
@@ -50,9 +50,7 @@ export function WeekGrid({
         <span />
         {days.map((day) => (
           <div key={day} className="group flex items-center gap-1 px-1 py-2 text-caption">
-            <span className="text-muted uppercase">
-              {new Date(`${day}T00:00`).toLocaleDateString(undefined, { weekday: 'short' })}
-            </span>
+            <span className="text-muted uppercase">{formatWeekday(day)}</span>
             <DayNumber day={day} isToday={day === today} />
             <ComposeOnDay day={day} onPress={() => onScheduleDay(day)} />
           </div>
@@ -84,7 +82,7 @@ export function WeekGrid({
                 style={{ top: hour * HOUR_HEIGHT }}
                 className="absolute right-2 -translate-y-1/2 text-caption text-muted tabular-nums"
               >
-                {hourLabel(new Date(2024, 0, 1, hour))}
+                {formatHour(new Date(2024, 0, 1, hour))}
               </span>
             ))}
           </div>
@@ -157,7 +155,7 @@ function HourSlot({ day, hour, onPress }: HourSlotProps) {
   return (
     <button
       type="button"
-      aria-label={`Compose at ${hourLabel(time)} on ${dayLabel(time)}`}
+      aria-label={`Compose at ${formatHour(time)} on ${formatDay(time)}`}
       onClick={() => onPress(time)}
       style={{ top: hour * HOUR_HEIGHT, height: HOUR_HEIGHT }}
       className="group absolute inset-x-0 grid place-items-center border-t border-border -outline-offset-2 hover:bg-muted/50"
@@ -185,7 +183,7 @@ export function ComposeOnDay({ day, onPress }: { day: string; onPress: () => voi
   return (
     <button
       type="button"
-      aria-label={`Compose on ${dayLabel(new Date(`${day}T00:00`))}`}
+      aria-label={`Compose on ${formatDay(day)}`}
       onClick={onPress}
       className="ml-auto grid size-5 place-items-center rounded-control text-muted opacity-0 group-focus-within:opacity-100 group-hover:opacity-100 hover:bg-muted"
     >

@@ -1,5 +1,6 @@
 /** The slides as a chain of cards. */
 
+import { formatPercent } from '#renderer/ui/formatters.ts';
 import '#renderer/ui/canvas/canvas.css';
 import {
   Background,
@@ -209,7 +210,7 @@ function ZoomControls({ count }: { count: number }) {
         onClick={() => void zoomOut({ duration: 150 })}
       />
       <span className="w-10 text-center text-caption text-muted tabular-nums">
-        {Math.round(zoom * 100)}%
+        {formatPercent(zoom, 0)}
       </span>
       <IconButton
         size="icon-sm"

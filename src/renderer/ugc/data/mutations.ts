@@ -9,6 +9,7 @@ import {
   type PublicClip,
   type UgcLocalReply,
 } from '#bridge/ugc.ts';
+import { ownTimeZone } from '#common/time-zones.ts';
 import type { ClipRequest } from '#common/ugc-clip.ts';
 import { ugcKeys } from './keys.ts';
 import { toAsset } from './queries.ts';
@@ -70,8 +71,7 @@ export const useUgcMutations = () => ({
       UgcInput<'POST ugc/clips/:clipId/schedule'>,
       'clipId' | 'timezone'
     >) => {
-      const { timeZone: timezone } = Intl.DateTimeFormat().resolvedOptions();
-      const input = { ...post, clipId: clip.id, timezone };
+      const input = { ...post, clipId: clip.id, timezone: ownTimeZone() };
       return (await ugcFetch('POST ugc/clips/:clipId/schedule', input)).clip;
     },
     clipsOf,

@@ -24,5 +24,5 @@ export function videoPriceLabel(
 ): string | null {
   const entry = byResolution[resolution ?? ''] ?? byResolution[defaultResolution];
   const price = entry?.usdPerSecond?.[audio ? 'audio' : 'silent'];
-  return price === undefined ? null : `$${price.toFixed(2)}/s`;
+  return price === undefined ? null : `${formatUsd(price)}/s`;
 }

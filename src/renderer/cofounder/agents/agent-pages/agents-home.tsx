@@ -4,6 +4,7 @@ import { ArrowRight, Check } from 'lucide-react';
 import type { AgentTemplate } from '#common/api/agent-templates.ts';
 import { Button, buttonVariants } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { DashboardSection, panelVariants } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -191,7 +192,7 @@ function TemplateCard({ template, isBusy, onUse }: TemplateCardProps) {
         <p className="line-clamp-3 text-label text-muted">{description}</p>
       </div>
       <p className="text-caption text-faint">
-        {useCount.toLocaleString()} uses
+        {formatNumber(useCount)} uses
         {authorName && ` · ${authorName}`}
       </p>
       <Button variant="outline" size="sm" disabled={isBusy} onClick={onUse}>

@@ -7,6 +7,7 @@ import {
   isProtectedPath,
 } from '#common/api/documents.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { ErrorState, Skeleton, Spinner } from '#renderer/ui/states.tsx';
 import { useDocument, useDocuments, useWriteDocument } from '../../data/documents.ts';
@@ -86,8 +87,8 @@ function DraftEditor({ draft, document, apps }: DraftEditorProps) {
       <footer className="flex min-h-9 shrink-0 items-center gap-4 border-t border-border px-4 py-2 text-label whitespace-nowrap text-muted tabular-nums">
         <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-4 gap-y-1">
           <span>
-            {text.length.toLocaleString()} chars · ~{estimateTokens(text.length).toLocaleString()}{' '}
-            tokens · revision {document.revision}
+            {formatNumber(text.length)} chars · ~{formatNumber(estimateTokens(text.length))} tokens
+            · revision {document.revision}
           </span>
           <Facts document={document} apps={apps} />
         </div>

@@ -6,6 +6,7 @@ import type { ExtractedField, ProfileExtraction } from '#common/api/company.ts';
 import { BUSINESS_CONTEXT_PATH } from '#common/api/documents.ts';
 import { counted } from '#common/counted.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { Panel, type PanelTone } from '#renderer/ui/layout/panel.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
 import { Badge, Skeleton } from '#renderer/ui/states.tsx';
@@ -38,7 +39,7 @@ export function BusinessContextSource({
         </h3>
         <p className="text-label text-muted">
           {document
-            ? `The prose your fields are derived from — ${document.size.toLocaleString()} characters, edited in the Library.`
+            ? `The prose your fields are derived from — ${formatNumber(document.size)} characters, edited in the Library.`
             : 'Not written yet. Describe the business in your own words in the Library, then come back and derive the fields from it.'}
         </p>
       </div>

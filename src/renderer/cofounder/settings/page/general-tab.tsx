@@ -1,5 +1,6 @@
 /** Who the co-founder is, how it speaks, and what it may do without asking. */
 
+import { timeZoneNames } from '#common/time-zones.ts';
 import type { Option } from '#renderer/ui/choice.tsx';
 import { Textarea } from '#renderer/ui/controls.tsx';
 import { RadioGrid, SettingsGroup, SettingsRow } from '#renderer/ui/settings-page.tsx';
@@ -82,7 +83,7 @@ export function GeneralTab({ draft, onPatch }: GeneralTabProps) {
 }
 
 /** The system's list leaves out the zone that stands for none. */
-const TIMEZONES = ['UTC', ...Intl.supportedValuesOf('timeZone')];
+const TIMEZONES = timeZoneNames();
 
 function TimezoneRow({ value, onChange }: { value: string; onChange: (zone: string) => void }) {
   const zones = TIMEZONES.includes(value) ? TIMEZONES : [value, ...TIMEZONES];

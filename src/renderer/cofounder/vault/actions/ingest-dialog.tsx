@@ -5,6 +5,7 @@ import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button, Checkbox, Input, Label, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { Field, TextAreaField, TextField } from '#renderer/ui/field.tsx';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import {
   Dialog,
   DialogContent,
@@ -82,7 +83,7 @@ export function IngestDialog({ apps, defaultAppId, onClose }: IngestDialogProps)
           <DialogTitle>Teach from a source</DialogTitle>
           <DialogDescription>
             Your co-founder reads it and keeps up to 8 facts. Of a long text it reads the first{' '}
-            {MAX_SOURCE_CHARS.toLocaleString()} characters.
+            {formatNumber(MAX_SOURCE_CHARS)} characters.
           </DialogDescription>
         </DialogHeader>
         <form onSubmit={run} className="grid gap-4">

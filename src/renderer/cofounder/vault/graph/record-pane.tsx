@@ -6,7 +6,7 @@ import type { StoredEpisode, StoredFact } from '#common/api/memory.ts';
 import { counted } from '#common/counted.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
-import { formatDateLong } from '#renderer/ui/formatters.ts';
+import { formatDateLong, formatPercent } from '#renderer/ui/formatters.ts';
 import { Pane, Properties } from '#renderer/ui/layout/bar.tsx';
 import { Status, type StatusTone } from '#renderer/ui/states.tsx';
 import { useApproveMemoryFact, useSupersedeMemoryFact } from '../../data/memory.ts';
@@ -52,8 +52,6 @@ const STATUS: Readonly<Record<StoredFact['status'], { label: string; tone: Statu
   superseded: { label: 'No longer used', tone: 'muted' },
 };
 
-const inPercent = (share: number | null) => (share === null ? '—' : `${Math.round(share * 100)}%`);
-
 function FactRecord({ fact }: { fact: StoredFact }) {
   const approve = useApproveMemoryFact();
   const supersede = useSupersedeMemoryFact();
@@ -94,8 +92,8 @@ function FactRecord({ fact }: { fact: StoredFact }) {
           ['Status', state],
           ['Kind', KIND_LABELS[fact.kind].label],
           ['From', fact.source === 'user' ? 'You' : 'Your co-founder'],
-          ['Confidence', inPercent(fact.confidence)],
-          ['Importance', inPercent(fact.importance)],
+          ['Confidence', formatPercent(fact.confidence, 0)],
+          ['Importance', formatPercent(fact.importance, 0)],
           ['Changed', formatDateLong(fact.updated_at)],
           ...(fact.expires_at ? [['Forgotten on', formatDateLong(fact.expires_at)] as const] : []),
         ]}

@@ -6,6 +6,7 @@ import { useSession } from '#renderer/data/session.ts';
 import { type UserApp, useProductApps, useUserApps } from '#renderer/data/user-apps.ts';
 import { Button, Label, Switch } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { lazyScreen } from '#renderer/ui/screen.tsx';
@@ -107,7 +108,7 @@ export function VaultPage() {
             <VaultGraphView graph={memory.graph} />
             <div className="absolute bottom-4 left-6 flex items-center gap-4 text-label text-muted">
               <SupersededSwitch checked={hasSuperseded} onChange={setSuperseded} />
-              {memory.isCut && <span>{`The newest ${MOST_MEMORIES.toLocaleString()} only`}</span>}
+              {memory.isCut && <span>{`The newest ${formatNumber(MOST_MEMORIES)} only`}</span>}
             </div>
           </>
         ) : memory.error ? (

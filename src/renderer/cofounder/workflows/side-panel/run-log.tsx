@@ -6,6 +6,7 @@ import { IconButton } from '#renderer/ui/canvas/icon-button.tsx';
 import { Input, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { CopyButton } from '#renderer/ui/copy-button.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { formatDate, formatNumber } from '#renderer/ui/formatters.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { type LogEntry, type RunOutput, useWorkflowStore } from '../store.ts';
 import { JsonTree } from './json-tree.tsx';
@@ -95,11 +96,8 @@ function LogLine({ entry, search }: { entry: LogEntry; search: string }) {
           <span className="min-w-0 flex-1 truncate font-medium">
             <HighlightLine line={title} query={search} />
           </span>
-          <span
-            title={new Date(createdAt).toLocaleTimeString()}
-            className="shrink-0 text-faint tabular-nums"
-          >
-            {durationMs.toLocaleString()} ms
+          <span title={formatDate(createdAt)} className="shrink-0 text-faint tabular-nums">
+            {formatNumber(durationMs)} ms
           </span>
         </p>
         {detail && (

@@ -3,6 +3,7 @@ import { ChevronUp, Hand, Maximize, MousePointer2, Redo2, Undo2 } from 'lucide-r
 import { isMac } from '#renderer/data/machine.ts';
 import { CanvasToolbar, ToolSeparator } from '#renderer/ui/canvas/toolbar.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
+import { formatPercent } from '#renderer/ui/formatters.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import {
   DropdownMenu,
@@ -19,8 +20,6 @@ const FIT_VIEW_OPTIONS = { padding: '10%', maxZoom: 1 } as const;
 
 const ZOOM_LEVELS = [0.25, 0.5, 0.75, 1, 1.5];
 const ZOOM_MS = 200;
-
-const percent = (zoom: number): string => `${Math.round(zoom * 100)}%`;
 
 type ToolButtonProps = {
   label: string;
@@ -83,7 +82,7 @@ export function StudioToolbar() {
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           <Button variant="ghost" size="sm" aria-label="Zoom" className="tabular-nums">
-            {percent(zoom)}
+            {formatPercent(zoom, 0)}
             <ChevronUp aria-hidden />
           </Button>
         </DropdownMenuTrigger>
@@ -95,7 +94,7 @@ export function StudioToolbar() {
               key={level}
               onSelect={() => keep(zoomTo(level, { duration: ZOOM_MS }))}
             >
-              {percent(level)}
+              {formatPercent(level, 0)}
             </DropdownMenuItem>
           ))}
         </DropdownMenuContent>

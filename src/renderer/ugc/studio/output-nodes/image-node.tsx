@@ -2,6 +2,7 @@ import { asArray } from '#common/loose-values.ts';
 import type { ImageModelChoice } from '#common/media-models/media-model.ts';
 import { sizedStoreImageUrl } from '#renderer/data/store-links.ts';
 import { Field, TextAreaField } from '#renderer/ui/field.tsx';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import { useMediaModels } from '../../data/queries.ts';
 import { ModelSelect } from '../../model-select.tsx';
 import { inputNodes } from '../editor-store/ports.ts';
@@ -81,7 +82,7 @@ const RATIOS = ['9:16', '4:5', '1:1', '16:9'].map((value) => ({ value, label: va
 /** Of one picture; where the photo edits others, of one edit. */
 function imagePriceLabel(model: ImageModelChoice, isEdit: boolean): string | null {
   const price = (isEdit ? model.usdPerEdit : null) ?? model.usdPerImage;
-  return price === undefined ? null : `$${price.toFixed(3)}`;
+  return price === undefined ? null : `$${formatNumber(price, 3)}`;
 }
 
 const THUMBNAIL_SIZE = 200;

@@ -4,6 +4,7 @@ import { DEFAULT_END_CARD_SECONDS, DEFAULT_MUSIC_VOLUME } from '#common/studio-g
 import { IconButton } from '#renderer/ui/canvas/icon-button.tsx';
 import { Checkbox, Input, Label } from '#renderer/ui/controls.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
+import { formatPercent } from '#renderer/ui/formatters.ts';
 import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useIsLocalUgc } from '../../data/mode.tsx';
 import { LocalClipActions } from '../../local-clip-actions.tsx';
@@ -184,7 +185,7 @@ function SoundFields({ data, update }: EditProps) {
             value={data.musicVolume ?? DEFAULT_MUSIC_VOLUME}
             onChange={(musicVolume) => update({ musicVolume })}
             {...{ min: 0.05, max: 1, step: 0.05 }}
-            format={(volume) => `${Math.round(volume * 100)}%`}
+            format={(volume) => formatPercent(volume, 0)}
           />
           <ToggleRow
             label="Lower music under speech"

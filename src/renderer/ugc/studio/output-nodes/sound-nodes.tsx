@@ -4,6 +4,7 @@ import { Mic, Music } from 'lucide-react';
 import { DEFAULT_VOICE } from '#common/media-models/voices.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { TextAreaField } from '#renderer/ui/field.tsx';
+import { formatNumber } from '#renderer/ui/formatters.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { inputNodes, isWired } from '../editor-store/ports.ts';
 import { editNode, useStudioStore } from '../editor-store/store.ts';
@@ -90,7 +91,7 @@ export const SpeedField = ({
   <SliderField
     label="Speed"
     {...{ min: 0.7, max: 1.2, step: 0.05, value, onChange }}
-    format={(speed) => `${speed.toFixed(2)}×`}
+    format={(speed) => `${formatNumber(speed, 2)}×`}
   />
 );
 
