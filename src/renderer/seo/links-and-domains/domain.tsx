@@ -1,6 +1,6 @@
 /** How visible any website is: its keywords, the visits they bring, its best pages and its rivals. */
 
-import type { DomainOverview } from '#bridge/seo.ts';
+import type { DomainOverview } from '#common/seo.ts';
 import { formatCompact, formatShortUsd } from '#renderer/ui/formatters.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';

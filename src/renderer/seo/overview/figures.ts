@@ -1,4 +1,6 @@
-import type { SeoScanSummary } from '#bridge/seo.ts';
+/** How the SEO screens write figures. */
+
+import type { SeoScanSummary } from '#common/seo.ts';
 import { formatRelativeTime, formatUsd } from '#renderer/ui/formatters.ts';
 import type { FeedbackTone } from '#renderer/ui/states.tsx';
 
