@@ -90,6 +90,7 @@ test('a deployed workflow runs without the application', async () => {
   await section('Workflows');
   await button('Deploy').click();
   const dialog = page.getByRole('dialog');
+  await dialog.getByLabel('Name').fill('Morning list');
   await dialog.getByLabel('App Store ID').fill(app.appleId);
   await dialog.getByRole('button', { name: 'Every morning (08:00)' }).click();
   await dialog.getByRole('button', { name: 'Deploy' }).click();
@@ -109,13 +110,20 @@ test('a deployed workflow runs without the application', async () => {
     body: JSON.stringify({ payload: { workflowId, triggerSource: 'schedule' } }),
   });
   await section('Signals');
-  const update = main().getByText('Workflow “List my apps” completed');
+  const update = main().getByText('Workflow “Morning list” completed');
   await expect
     .poll(async () => {
       await button('Refresh').click();
       return update.count();
     })
     .toBe(1);
+  await section('Workflows');
+  await button('Deployed').click();
+  const run = dialog.getByRole('region', { name: 'Last run' });
+  await run.getByText(/^Last run: completed/).waitFor();
+  await run.getByText(app.name).waitFor();
+  await running.instance.picture('deployed-workflow');
+  await page.keyboard.press('Escape');
 });
 
 test('a briefing stands in the public diary, without its amounts', async () => {

@@ -1,13 +1,13 @@
 /** The owner's workflows, as the hosted service runs them. */
 
-import { WORKFLOW_STATUSES, type workflowRoutes } from '#common/api/workflows.ts';
+import { WORKFLOW_STATUSES, type Workflow, type workflowRoutes } from '#common/api/workflows.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asArray, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
 import type { WorkflowGraph } from '#common/workflow-graph.ts';
 import type { Handler } from '#server/api/area.ts';
 import { appsOfSeat, isAppOfSeat, limitOf, ownerOf, refuseSeat } from '#server/api/requests.ts';
-import { error, ok } from '#server/http.ts';
+import { error, ok, type ServerContext } from '#server/http.ts';
 import { cofounderJobs, hasTaskService } from '#server/jobs.ts';
 import * as store from '../automation/workflows.ts';
 
@@ -63,14 +63,27 @@ export const upsertWorkflow: Handler<typeof workflowRoutes.upsertWorkflow> = asy
 
 const textsOf = (list: unknown) => asArray(list).flatMap((text) => trimmedText(text) ?? []);
 
+/** Null for one of another owner, or outside the seat. */
+async function ownWorkflow(c: ServerContext, workflowId: unknown): Promise<Workflow | null> {
+  const workflow = await store.getWorkflow(String(workflowId).trim());
+  return workflow?.ownerEmail === ownerOf(c) && isAppOfSeat(c, workflow.appId) ? workflow : null;
+}
+
+export const getLatestWorkflowRun: Handler<typeof workflowRoutes.getLatestWorkflowRun> = async (
+  c,
+  { workflowId },
+) => {
+  const workflow = await ownWorkflow(c, workflowId);
+  if (!workflow) return error(c, 'NOT_FOUND', 'Workflow not found', 404);
+  return ok(c, { run: await store.getLatestRun(workflow.id) });
+};
+
 export const runWorkflow: Handler<typeof workflowRoutes.runWorkflow> = async (
   c,
   { workflowId },
 ) => {
-  const workflow = await store.getWorkflow(String(workflowId).trim());
-  if (workflow?.ownerEmail !== ownerOf(c) || !isAppOfSeat(c, workflow.appId)) {
-    return error(c, 'NOT_FOUND', 'Workflow not found', 404);
-  }
+  const workflow = await ownWorkflow(c, workflowId);
+  if (!workflow) return error(c, 'NOT_FOUND', 'Workflow not found', 404);
   if (workflow.status !== 'deployed') {
     const message = 'Deploy the workflow before running in production';
     return error(c, 'NOT_DEPLOYED', message, 409);

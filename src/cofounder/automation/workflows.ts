@@ -1,7 +1,7 @@
 /** The workflows of all owners, and their runs by the hosted service. */
 
 import { allRows } from '#common/all-rows.ts';
-import type { Workflow, WorkflowStatus } from '#common/api/workflows.ts';
+import type { Workflow, WorkflowRun, WorkflowStatus } from '#common/api/workflows.ts';
 import { type TableRow, unlessRefused } from '#common/database.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import type { WorkflowGraph } from '#common/workflow-graph.ts';
@@ -168,6 +168,19 @@ export async function completeWorkflowRun(
   await workflows()
     .update({ last_run_at: now, last_error: error, next_run_at: null })
     .eq('id', workflowId);
+}
+
+export async function getLatestRun(workflowId: string): Promise<WorkflowRun | null> {
+  const { data: run } = await supabase
+    .from('cofounder_workflow_runs')
+    .select('status, started_at, error, output')
+    .eq('workflow_id', workflowId)
+    .order('started_at', { ascending: false })
+    .limit(1)
+    .maybeSingle();
+  if (!run) return null;
+  const { status, started_at: startedAt, error, output } = run;
+  return { status: status as WorkflowRun['status'], startedAt, error, output };
 }
 
 const rowToWorkflow = (row: TableRow<'cofounder_workflows'>): Workflow => ({

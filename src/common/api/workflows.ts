@@ -30,6 +30,14 @@ export type Workflow = {
   updatedAt: string;
 };
 
+export type WorkflowRun = {
+  status: 'running' | 'completed' | 'failed';
+  startedAt: string;
+  error: string | null;
+  /** Of the last block. */
+  output: unknown;
+};
+
 export type WorkflowSettings = Pick<
   Workflow,
   | 'appId'
@@ -52,6 +60,10 @@ export const workflowRoutes = {
     WorkflowSettings & Pick<Workflow, 'name' | 'graph'> & { id: string | null },
     { workflow: Workflow }
   >()('POST', '/cofounder/workflows'),
+  getLatestWorkflowRun: coreRoute<{ workflowId: string }, { run: WorkflowRun | null }>()(
+    'GET',
+    '/cofounder/workflows/:workflowId/latest-run',
+  ),
   runWorkflow: coreRoute<{ workflowId: string }, { triggerRunId: string; workflowId: string }>()(
     'POST',
     '/cofounder/workflows/:workflowId/run',

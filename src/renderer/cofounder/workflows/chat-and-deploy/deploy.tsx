@@ -2,12 +2,14 @@
 
 import { Rocket } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { type WorkflowStatus, workflowRoutes } from '#common/api/workflows.ts';
+import { type WorkflowRun, type WorkflowStatus, workflowRoutes } from '#common/api/workflows.ts';
 import { isRefusal } from '#renderer/data/api/error.ts';
+import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { Button, Switch } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
+import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import {
   Dialog,
   DialogContent,
@@ -19,6 +21,7 @@ import {
 import { FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
 import { callCofounder } from '../../data/calls.ts';
 import { useCofounderRuntime } from '../../settings/runtime.ts';
+import { formatOutputJson } from '../side-panel/output-text.ts';
 import { useWorkflowStore } from '../store.ts';
 
 const CRON_PRESETS = [
@@ -40,26 +43,40 @@ const WORKFLOW_SIGNAL_OPTIONS = [
   { label: 'Manual', value: 'manual' },
 ] as const;
 
+const RUN_LOOK_MS = 60_000;
+
 const upsertWorkflow = callCofounder(workflowRoutes.upsertWorkflow);
 
 export function WorkflowDeployButton() {
   const isDeployed = useWorkflowStore(({ deploy }) => deploy.status === 'deployed');
+  const hasFailed = useLatestRun().data?.run?.status === 'failed';
   const [isOpen, setOpen] = useState(false);
+  const look = hasFailed ? 'text-destructive' : 'text-success';
   return (
     <>
       <Button
         variant="ghost"
         size="sm"
-        className={isDeployed ? 'text-success' : 'text-muted'}
+        className={isDeployed ? look : 'text-muted'}
         onClick={() => setOpen(true)}
       >
-        {isDeployed ? 'Deployed' : 'Deploy'}
+        {isDeployed ? (hasFailed ? 'Last run failed' : 'Deployed') : 'Deploy'}
       </Button>
       <Dialog open={isOpen} onOpenChange={setOpen}>
         {isOpen && <DeployDialog onDone={() => setOpen(false)} />}
       </Dialog>
     </>
   );
+}
+
+/** In the cloud, of the workflow as it was deployed. */
+function useLatestRun() {
+  const workflowId = useWorkflowStore(({ deploy }) => deploy.workflowId);
+  return useApiQuery(workflowRoutes.getLatestWorkflowRun, workflowId ? { workflowId } : null, {
+    refetchInterval: RUN_LOOK_MS,
+    // Whoever opens the dialog wants the newest.
+    staleTime: 0,
+  });
 }
 
 function useSave(onDone: () => void) {
@@ -94,7 +111,8 @@ const isMissing = (error: unknown) => isRefusal(error, 'NOT_FOUND');
 /** What is changed here stays, also without saving it to the cloud. */
 function DeployDialog({ onDone }: { onDone: () => void }) {
   const deploy = useWorkflowStore((state) => state.deploy);
-  const { setDeploy } = useWorkflowStore.getState();
+  const name = useWorkflowStore((state) => state.name);
+  const { setDeploy, setName } = useWorkflowStore.getState();
   const { isSaving, failure, save } = useSave(onDone);
   const runsHere = useCofounderRuntime().data?.mode === 'local' || hostedService().isLocal;
   const isDeployed = deploy.status === 'deployed';
@@ -117,6 +135,8 @@ function DeployDialog({ onDone }: { onDone: () => void }) {
             start the playbook yourself.
           </FeedbackBanner>
         )}
+        <LatestRun />
+        <TextField label="Name" value={name} onChange={setName} />
         <TextField
           label="App Store ID"
           hint="Required for signal triggers and mission proposals."
@@ -165,6 +185,33 @@ function DeployDialog({ onDone }: { onDone: () => void }) {
     </DialogContent>
   );
 }
+
+/** Nothing for one that never ran. */
+function LatestRun() {
+  const { data, error } = useLatestRun();
+  const run = data?.run;
+  if (!run) return <Failure error={error} />;
+  const { status, startedAt, output } = run;
+  return (
+    <section aria-label="Last run" className="grid gap-1.5">
+      <p className="text-muted">
+        Last run: {RUN_WORDS[status]}, {formatRelativeTime(startedAt)}
+      </p>
+      {run.error && <FeedbackBanner>{run.error}</FeedbackBanner>}
+      {output !== null && (
+        <pre className="max-h-40 overflow-auto rounded-control border border-border p-2.5 font-mono text-caption whitespace-pre-wrap">
+          {typeof output === 'string' ? output : formatOutputJson(output)}
+        </pre>
+      )}
+    </section>
+  );
+}
+
+const RUN_WORDS: Readonly<Record<WorkflowRun['status'], string>> = {
+  running: 'under way',
+  completed: 'completed',
+  failed: 'failed',
+};
 
 type ChoicesProps = {
   label: string;
