@@ -47,6 +47,13 @@ export async function startWebApi(company: Company): Promise<WebApiService> {
     '/keywords/visibility',
     withApp(({ index }) => ({ score: 40 - index, scoreChange: 2 })),
   );
+  app.get('/orvanta/apps/:id/keywords', (c) => {
+    const keywords = SEARCH_TERMS.map((keyword, place) => {
+      const rank = Math.floor(noise(`rank|${c.req.param('id')}|${keyword}`) * 40) + 1;
+      return { keyword, rank: place % 3 ? rank : null, volumeScore: 40, difficulty: 30 };
+    });
+    return c.json({ data: { keywords } });
+  });
   app.get(
     '/apps/:id/reviews',
     withApp((one, c) => ({

@@ -24,6 +24,12 @@ export function setOrvantaApiTransport(next: OrvantaApiTransport | null): void {
 
 export const isWebApiHosted = (): boolean => !transport?.isLocal;
 
+/**
+ * For a co-founder on the user's machine beside a hosted service: that one measures the stores' search, and
+ * the tables here stay empty.
+ */
+export const isWebApiElsewhere = (): boolean => transport !== null && !transport.isLocal;
+
 /** The reply's payload, or null when the call was impossible or failed; never raises. */
 export async function orvantaApiFetch<Payload = unknown>(
   path: string,

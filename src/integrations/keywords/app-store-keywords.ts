@@ -1,9 +1,12 @@
 /** Under which terms an app stands in its store's search, as it was measured. */
 
+import { z } from 'zod';
 import { allRows } from '#common/all-rows.ts';
 import { isoDaysAgo } from '#common/days.ts';
+import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { normalizeStoreCountry, type StorePlatform, storeDevice } from '#common/store-platform.ts';
 import { supabase } from '#server/database/client.ts';
+import { isWebApiElsewhere, orvantaApiFetch } from '#server/web-api.ts';
 import { computeOpportunityScore, readStoredKeywordMetrics } from './keyword-metrics.ts';
 
 export type RankedKeyword = {
@@ -12,7 +15,6 @@ export type RankedKeyword = {
   volumeScore: number | null;
   difficulty: number | null;
   opportunity: number | null;
-  scrapedAt: string;
 };
 
 type KeywordRankRow = {
@@ -145,16 +147,45 @@ export async function rankedKeywords(
   app: RankedApp,
   { includeWeak = false }: KeywordOptions,
 ): Promise<RankedKeyword[]> {
+  const ranked = await (isWebApiElsewhere() ? askHostedService(app) : readRanked(app));
+  return ranked
+    .filter(({ rank }) => includeWeak || rank <= LAST_STRONG_RANK)
+    .sort((one, other) => one.rank - other.rank);
+}
+
+async function readRanked(app: RankedApp): Promise<RankedKeyword[]> {
   const readings = await readKeywordRanks(app, RANK_DAYS);
   const newest = new Map(readings.map((reading) => [reading.keyword, reading]));
   const metrics = await readStoredKeywordMetrics([...newest.keys()], app.country, app.platform);
-  return [...newest.values()]
-    .flatMap(({ keyword, rank, scrapedAt }) => {
-      if (rank === null || (rank > LAST_STRONG_RANK && !includeWeak)) return [];
-      const { volumeScore = null, difficulty = null } = metrics.get(keyword) ?? {};
-      const isKnown = volumeScore !== null && difficulty !== null;
-      const opportunity = isKnown ? computeOpportunityScore(volumeScore, difficulty, rank) : null;
-      return [{ keyword, rank, volumeScore, difficulty, opportunity, scrapedAt }];
-    })
-    .sort((one, other) => one.rank - other.rank);
+  return [...newest.values()].flatMap(({ keyword, rank }) => {
+    if (rank === null) return [];
+    const { volumeScore = null, difficulty = null } = metrics.get(keyword) ?? {};
+    const isKnown = volumeScore !== null && difficulty !== null;
+    const opportunity = isKnown ? computeOpportunityScore(volumeScore, difficulty, rank) : null;
+    return [{ keyword, rank, volumeScore, difficulty, opportunity }];
+  });
+}
+
+const HostedKeyword = z.object({
+  keyword: z.string(),
+  rank: z.number(),
+  volumeScore: z.number().nullable().default(null),
+  difficulty: z.number().nullable().default(null),
+  opportunity: z.number().nullable().default(null),
+});
+
+/** It also lists terms under which the app isn't found. */
+async function askHostedService({
+  appId,
+  platform,
+  country,
+  device = storeDevice(platform),
+}: RankedApp): Promise<RankedKeyword[]> {
+  const path = `/orvanta/apps/${encodeURIComponent(appId)}/keywords`;
+  // The signed-in user's own credential goes along.
+  const reply = await orvantaApiFetch(path, '', { query: { platform, country, device } });
+  if (!reply) throw new Error("The app's keywords can't be read just now.");
+  return asArray(fieldsOf(reply).keywords).flatMap(
+    (one) => HostedKeyword.safeParse(one).data ?? [],
+  );
 }

@@ -20,7 +20,7 @@ const CLUSTERS_TTL_MS = 30 * MINUTE_MS;
 const storefrontOf = (country: string, device: Device) =>
   normalizeStoreCountry(country, device === 'android' ? 'google' : 'apple');
 
-const UNCOUNTED = "This wasn't counted here: conclude nothing from the empty list.";
+export const UNCOUNTED = "This wasn't counted here: conclude nothing from the empty list.";
 
 /** The same set, however it was given, is the same question. */
 const withoutApp = (appId: string, competitorIds: readonly string[]): string[] =>

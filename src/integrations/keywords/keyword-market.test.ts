@@ -1,7 +1,10 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { isoDaysAgo } from '#common/days.ts';
 import { cache } from '#server/cache.ts';
 import { testDatabase } from '#server/database/test-database.ts';
+import { setOrvantaApiTransport } from '#server/web-api.ts';
+import { createCompany } from '../../../demo/company.ts';
+import { startWebApi } from '../../../demo/web-api.ts';
 import {
   clusterGaps,
   clusterStrength,
@@ -139,4 +142,22 @@ test('what grows comes first, and without growth what most people know', async (
     total: 2,
     keywords: [{ keyword: 'moon', growthPercent: 0 }],
   });
+});
+
+test('beside a hosted service that one is asked, and what nobody has counted is told as that', async () => {
+  const service = await startWebApi(createCompany({ days: 1 }));
+  onTestFinished(() => {
+    setOrvantaApiTransport(null);
+    return service.close();
+  });
+  setOrvantaApiTransport({ baseUrl: service.address, headers: service.headers });
+  const { summary } = await compareKeywords('1', '2');
+  expect(summary.totalShared).toBeGreaterThan(0);
+  expect(await getTrendingKeywords()).toMatchObject({
+    total: 0,
+    note: expect.stringContaining("wasn't counted here"),
+  });
+  cache.clear();
+  service.fail({ status: 500, times: 9 });
+  await expect(compareKeywords('1', '2')).rejects.toThrow("can't be read just now");
 });

@@ -11,6 +11,8 @@ import { getKeywordSuggestions } from '#integrations/store-data/google-play.ts';
 import { cache } from '#server/cache.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
+import { isWebApiElsewhere } from '#server/web-api.ts';
+import { UNCOUNTED } from './keyword-comparison.ts';
 import { readStoredKeywordMetrics, readStoredSearch } from './keyword-metrics.ts';
 
 const DEMAND_TTL_MS = 10 * MINUTE_MS;
@@ -139,6 +141,7 @@ type TrendingKeywords = {
   source: 'rank_growth' | 'current_reach' | 'play_suggest';
   total: number;
   keywords: TrendingKeyword[];
+  note?: string;
 };
 
 type Reach = Pick<TrendingKeyword, 'keyword' | 'growthPercent' | 'maxReach' | 'currentReach'>;
@@ -167,6 +170,7 @@ export function getTrendingKeywords(
       period: `${days}d`,
       source: suggested === found.keywords ? found.source : 'play_suggest',
       total: suggested.length,
+      ...(suggested.length === 0 && isWebApiElsewhere() && { note: UNCOUNTED }),
       keywords: await pMap(shown, READS_AT_ONCE, async (reach) => {
         const search = await readStoredSearch(platform, reach.keyword, storefront);
         const { volumeScore = null, difficulty = null } = metrics.get(reach.keyword) ?? {};
