@@ -6,20 +6,28 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { Hono } from 'hono';
+import { Hono, type MiddlewareHandler } from 'hono';
 import { mediaTypeOf } from '#bridge/media.ts';
+import {
+  socialAccountRoutes,
+  socialAutomationRoutes,
+  socialSignInRoutes,
+} from '#common/api/social.ts';
 import type {
   NewSocialAutomation,
   PinterestBoard,
   SocialAutomation,
   SocialMediaAsset,
   SocialPost,
-} from '#bridge/social.ts';
+} from '#common/social.ts';
 import { next } from '#common/cron.ts';
 import { SOCIAL_PLATFORM_IDS } from '#common/social-platforms.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
+import { area, type Handlers, serve } from '#server/api/area.ts';
+import { errorHandler } from '#server/api/errors.ts';
+import { missing, ownerOf } from '#server/api/requests.ts';
 import type { LocalDb } from '#server/database/connection.ts';
-import { error, ok, type RequestUser } from '#server/http.ts';
+import { error, jsonBody, ok, type RequestUser, type ServerEnv } from '#server/http.ts';
 import { pictureFile } from './social-posts.ts';
 import { SOCIAL_CLIENT } from './x.ts';
 
@@ -33,7 +41,12 @@ type Options = {
   userOf: (authorization: string) => Promise<RequestUser | null>;
 };
 
-type Env = { Variables: { user: RequestUser } };
+const ACCOUNT_ROUTES = {
+  listPlatforms: socialAccountRoutes.listPlatforms,
+  ...socialSignInRoutes,
+};
+
+const MAX_BODY_BYTES = 1024 * 1024;
 
 /** The real one takes minutes. */
 const WRITING_MS = 12_000;
@@ -75,93 +88,100 @@ export function hostedSocial({ address, inner, mediaFolder, database, userOf }: 
     return c.text('Connected. You can go back to Orvanta.');
   });
 
-  const api = new Hono<Env>();
-  const onlySignedIn = ['/social/*', '/connect/social/*'];
-  for (const paths of onlySignedIn) {
-    api.use(paths, async (c, next) => {
-      const user = await userOf(c.req.header('authorization') ?? '');
-      if (!user) return error(c, 'AUTH_REQUIRED', 'Please sign in again.', 401);
-      c.set('user', user);
-      return next();
-    });
-  }
-  api.get('/connect/social/platforms', (c) =>
-    ok(c, {
-      platforms: SOCIAL_PLATFORM_IDS.map((platform) => ({
-        platform,
-        comingSoon: platform === 'reddit',
-        configured: true,
-      })),
-    }),
-  );
-  api.post('/connect/social/:platform/start', (c) => {
-    const query = new URLSearchParams({
-      client_id: SOCIAL_CLIENT,
-      redirect_uri: `${address}/social/callback`,
-      state: `${c.req.param('platform')} ${c.get('user').email}`,
-    });
-    // One page stands for those of all platforms.
-    return ok(c, { authorizeUrl: `${serviceAddress('x')}/consent?${query}` });
-  });
-  api.get('/connect/social/accounts/:id/pinterest/boards', (c) => ok(c, { boards }));
-  api.post('/connect/social/accounts/:id/pinterest/boards', async (c) => {
-    const board = { id: crypto.randomUUID(), ...(await c.req.json<Omit<PinterestBoard, 'id'>>()) };
-    boards.push(board);
-    return ok(c, board, 201);
-  });
+  const api = new Hono<ServerEnv>().onError(errorHandler);
+  const signedIn: MiddlewareHandler<ServerEnv> = async (c, next) => {
+    const user = await userOf(c.req.header('authorization') ?? '');
+    if (!user) return error(c, 'AUTH_REQUIRED', 'Please sign in again.', 401);
+    c.set('orvantaWebUser', user);
+    return next();
+  };
+  api.use('/social/*', signedIn);
+  api.use('/connect/social/*', signedIn);
 
-  api.get('/social/automations', (c) =>
-    ok(
-      c,
-      automations.filter(({ owner_email }) => owner_email === c.get('user').email),
-    ),
-  );
-  api.post('/social/automations', async (c) => {
-    const input = await c.req.json<NewSocialAutomation>();
-    const [app] = await rowsOf<{ app_name: string; app_icon_url: string }>(
-      'select app_name, app_icon_url from user_apps where id = $1 and user_id = $2',
-      [input.user_app_id, c.get('user').id],
-    );
-    const [account] = await rowsOf<{ display_name: string; platform_user_id: string }>(
-      `select display_name, platform_user_id from social_media_accounts
-       where id = $1 and owner_email = $2`,
-      [input.account_id, c.get('user').email],
-    );
-    if (!app || !account) return error(c, 'NOT_FOUND', 'This app or account is gone.', 404);
-    const [cron] = input.schedule_crons;
-    const automation: SocialAutomation = {
-      id: crypto.randomUUID(),
-      ...input,
-      ...app,
-      status: 'active',
-      social_media_accounts: account,
-      owner_email: c.get('user').email,
-      next_run_at: cron ? (next(cron, input.timezone, new Date())?.toISOString() ?? null) : null,
-      last_run_at: null,
-      last_error: null,
-    };
-    automations.unshift(automation);
-    return ok(c, automation, 201);
-  });
-  api.patch('/social/automations/:id', async (c) => {
-    const automation = automations.find(({ id }) => id === c.req.param('id'));
-    if (!automation) return error(c, 'NOT_FOUND', 'This automation is gone.', 404);
-    return ok(c, Object.assign(automation, await c.req.json<Pick<SocialAutomation, 'status'>>()));
-  });
-  api.delete('/social/automations/:id', (c) => {
-    const at = automations.findIndex(({ id }) => id === c.req.param('id'));
-    if (at >= 0) automations.splice(at, 1);
-    return ok(c, null);
-  });
-  api.post('/social/automations/:id/generate', (c) => {
-    const automation = automations.find(({ id }) => id === c.req.param('id'));
-    if (!automation) return error(c, 'NOT_FOUND', 'This automation is gone.', 404);
-    Object.assign(automation, { last_run_at: new Date().toISOString(), last_error: null });
-    writeSlideshow(automation, c.req.header('authorization') ?? '').catch((failure) => {
-      automation.last_error = String(failure);
-    });
-    return ok(c, null, 202);
-  });
+  const accounts: Handlers<typeof ACCOUNT_ROUTES> = {
+    listPlatforms: (c) =>
+      ok(c, {
+        platforms: SOCIAL_PLATFORM_IDS.map((platform) => ({
+          platform,
+          comingSoon: platform === 'reddit',
+          configured: true,
+        })),
+      }),
+    startSignIn: (c, { platform }) => {
+      const query = new URLSearchParams({
+        client_id: SOCIAL_CLIENT,
+        redirect_uri: `${address}/social/callback`,
+        state: `${platform} ${ownerOf(c)}`,
+      });
+      // One page stands for those of all platforms.
+      return ok(c, { authorizeUrl: `${serviceAddress('x')}/consent?${query}` });
+    },
+    listBoards: (c) => ok(c, { boards }),
+    createBoard: (c, { name, description }) => {
+      const texts = { name: String(name), description: String(description) };
+      const board: PinterestBoard = { id: crypto.randomUUID(), ...texts };
+      boards.push(board);
+      return ok(c, board, 201);
+    },
+  };
+
+  const automationOf = (id: unknown) =>
+    automations.find((one) => one.id === id) ?? missing('Automation');
+
+  const writers: Handlers<typeof socialAutomationRoutes> = {
+    listAutomations: (c) =>
+      ok(
+        c,
+        automations.filter(({ owner_email }) => owner_email === ownerOf(c)),
+      ),
+    createAutomation: async (c, given) => {
+      const input = given as NewSocialAutomation;
+      const [app] = await rowsOf<{ app_name: string; app_icon_url: string }>(
+        'select app_name, app_icon_url from user_apps where id = $1 and user_id = $2',
+        [input.user_app_id, c.get('orvantaWebUser').id],
+      );
+      const [account] = await rowsOf<{ display_name: string; platform_user_id: string }>(
+        `select display_name, platform_user_id from social_media_accounts
+         where id = $1 and owner_email = $2`,
+        [input.account_id, ownerOf(c)],
+      );
+      if (!app || !account) return error(c, 'NOT_FOUND', 'This app or account is gone.', 404);
+      const [cron] = input.schedule_crons;
+      const automation: SocialAutomation = {
+        id: crypto.randomUUID(),
+        ...input,
+        ...app,
+        status: 'active',
+        social_media_accounts: account,
+        owner_email: ownerOf(c),
+        next_run_at: cron ? (next(cron, input.timezone, new Date())?.toISOString() ?? null) : null,
+        last_run_at: null,
+        last_error: null,
+      };
+      automations.unshift(automation);
+      return ok(c, automation, 201);
+    },
+    updateAutomation: (c, { id, status }) =>
+      ok(c, Object.assign(automationOf(id), { status: String(status) })),
+    deleteAutomation: (c, { id }) => {
+      automations.splice(automations.indexOf(automationOf(id)), 1);
+      return ok(c, null);
+    },
+    generatePost: (c, { id }) => {
+      const automation = automationOf(id);
+      Object.assign(automation, { last_run_at: new Date().toISOString(), last_error: null });
+      writeSlideshow(automation, c.req.header('authorization') ?? '').catch((failure) => {
+        automation.last_error = String(failure);
+      });
+      return ok(c, null, 202);
+    },
+  };
+  const routes = [
+    ...area(ACCOUNT_ROUTES, async () => accounts),
+    ...area(socialAutomationRoutes, async () => writers),
+  ];
+  // What is handed on keeps its body.
+  serve(api, routes, jsonBody(MAX_BODY_BYTES));
 
   async function callInner<Answer>(where: string, authorization: string, body: unknown) {
     const isForm = body instanceof FormData;

@@ -3,7 +3,7 @@
 import { Resvg } from '@resvg/resvg-js';
 import { createClient } from '@supabase/supabase-js';
 import { type HostedService, sessionStorageKey } from '#bridge/hosted-service.ts';
-import type { SocialAccount, SocialMediaAsset } from '#bridge/social.ts';
+import type { SocialAccount, SocialMediaAsset } from '#common/social.ts';
 import type { SocialCredentials } from '#common/social-credentials.ts';
 import { DAY_MS, HOUR_MS } from '#common/times.ts';
 import type { Company } from './company.ts';

@@ -52,7 +52,7 @@ function coreApi({ signedIn, accounts, mediaFolder }: Options): Hono<ServerEnv> 
   api.use('/connect/*', authenticate);
   api.route('/connect', connectRoutes);
   api.use('/social/*', authenticate);
-  api.route('/social', socialRoutes(mediaFolder));
+  api.route('/', socialRoutes(mediaFolder));
   api.get('/ugc/studio/apps', authenticate, studioApps);
   // Analytics come from the owner's own server, and the pages ask for it when this one has none.
   api.get('/apps', signedIn, (c) => ok(c, { configured: false, apps: [] }));

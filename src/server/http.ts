@@ -3,6 +3,7 @@
 import type { Context, MiddlewareHandler } from 'hono';
 import { bodyLimit } from 'hono/body-limit';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
+import type { Page } from '#common/api/route.ts';
 import type { WorkspaceContext } from './auth/workspace.ts';
 
 export type RequestUser = { id: string; email: string };
@@ -30,6 +31,10 @@ export type Reply<Data> = Response & { readonly [answered]: Data };
 
 export const ok = <Data>(c: Context, data: Data, status: ContentfulStatusCode = 200) =>
   c.json({ data: data ?? null }, status) as Response as Reply<Data>;
+
+/** Some rows of a list, with how many there are in all. */
+export const okPage = <Row>(c: Context, { data, meta }: Page<Row>) =>
+  c.json({ data, meta }) as Response as Reply<Page<Row>>;
 
 export function error(
   c: Context,

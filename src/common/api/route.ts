@@ -20,6 +20,9 @@ export type Route<Input extends object, Reply> = {
   readonly types?: { input: Input; reply: Reply };
 };
 
+/** Some rows of a list. Its `meta` stands beside the rows in the reply. */
+export type Page<Row> = { data: Row[]; meta: { page: number; limit: number; total: number } };
+
 export type SomeRoute = Route<object, unknown>;
 
 export type MembersOf<Input> = Input extends unknown ? keyof Input & string : never;

@@ -3,7 +3,6 @@
 import { Hono } from 'hono';
 import { outsideErrorHandler } from '#server/api/errors.ts';
 import type { ServerEnv } from '#server/http.ts';
-import { socialAccountRoutes } from '../social/accounts.ts';
 import { adsSignInRoutes } from './ads-sign-in.ts';
 import { localizationRoutes } from './localizations.ts';
 import { metaAdsRoutes } from './meta-ads.ts';
@@ -14,5 +13,4 @@ export const connectRoutes = new Hono<ServerEnv>()
   .route('/localizations', localizationRoutes)
   .route('/meta-ads', metaAdsRoutes)
   .route('/tiktok-ads', tiktokAdsRoutes)
-  .route('/social', socialAccountRoutes)
   .onError(outsideErrorHandler);

@@ -3,10 +3,10 @@
  * account that is disconnected keeps its row, so that posts planned for it go out once it is back.
  */
 
-import { Hono } from 'hono';
-import type { SocialAccount, SocialPlatformAvailability } from '#bridge/social.ts';
+import type { socialAccountRoutes } from '#common/api/social.ts';
 import type { TableRow } from '#common/database.ts';
 import { fieldsOf, trimmedText } from '#common/loose-values.ts';
+import type { SocialAccount, SocialPlatformAvailability } from '#common/social.ts';
 import {
   isOwnKeyPlatform,
   type OwnKeyPlatform,
@@ -17,9 +17,10 @@ import { SOCIAL_PLATFORM_IDS } from '#common/social-platforms.ts';
 import { linkedIn } from '#integrations/social/linkedin.ts';
 import type { OutgoingPost, PlatformClient } from '#integrations/social/platform.ts';
 import { x } from '#integrations/social/x.ts';
+import type { Handlers } from '#server/api/area.ts';
 import { ownerOf, refusal } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
-import { ok, type ServerEnv } from '#server/http.ts';
+import { ok } from '#server/http.ts';
 import { deleteVaultSecret, readVaultSecret, upsertVaultSecret } from '#server/secret-vault.ts';
 
 type AccountRow = TableRow<'social_media_accounts'>;
@@ -36,21 +37,18 @@ const availability: SocialPlatformAvailability[] = SOCIAL_PLATFORM_IDS.map((plat
   configured: isOwnKeyPlatform(platform),
 }));
 
-export const socialAccountRoutes = new Hono<ServerEnv>()
-  .get('/platforms', (c) => ok(c, { platforms: availability }))
-  .get('/accounts', async (c) => ok(c, (await connectedAccounts(ownerOf(c))).map(accountOf)))
-  .post('/accounts', async (c) => {
-    const { platform, credentials } = c.get('body');
+export const accounts: Handlers<typeof socialAccountRoutes> = {
+  listPlatforms: (c) => ok(c, { platforms: availability }),
+  listAccounts: async (c) => ok(c, (await connectedAccounts(ownerOf(c))).map(accountOf)),
+  connectAccount: async (c, { platform, credentials }) => {
     if (typeof platform !== 'string' || !isOwnKeyPlatform(platform)) {
       throw refusal('PLATFORM_UNKNOWN', 'This platform takes no keys of your own.', 400);
     }
     const keys = keysOf(platform, fieldsOf(credentials));
     return ok(c, accountOf(await connect(ownerOf(c), platform, keys)));
-  })
-  .delete('/accounts/:id', async (c) => {
-    const account = (await connectedAccounts(ownerOf(c))).find(
-      ({ id }) => id === c.req.param('id'),
-    );
+  },
+  disconnectAccount: async (c, { id }) => {
+    const account = (await connectedAccounts(ownerOf(c))).find((one) => one.id === id);
     if (!account) throw refusal('NOT_FOUND', 'This account is not connected.', 404);
     await supabase
       .from('social_media_accounts')
@@ -58,7 +56,8 @@ export const socialAccountRoutes = new Hono<ServerEnv>()
       .eq('id', account.id);
     await deleteVaultSecret(account.credentials_secret_id);
     return ok(c, null);
-  });
+  },
+};
 
 /** The oldest first. */
 export async function connectedAccounts(ownerEmail: string): Promise<AccountRow[]> {

@@ -3,16 +3,17 @@
 import { openAsBlob } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
-import { Hono } from 'hono';
 import { mediaAddressOf, mediaFileName } from '#bridge/media.ts';
-import type { SocialFolderCrumb, SocialMediaAsset, SocialMediaFolder } from '#bridge/social.ts';
 import { allRows } from '#common/all-rows.ts';
+import type { socialMediaRoutes } from '#common/api/social.ts';
 import type { TableRow } from '#common/database.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { cutText, storableText } from '#common/short-text.ts';
+import type { SocialFolderCrumb, SocialMediaAsset, SocialMediaFolder } from '#common/social.ts';
+import type { Handlers } from '#server/api/area.ts';
 import { fileUpload, ownerOf, refusal } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
-import { ok, type ServerContext, type ServerEnv } from '#server/http.ts';
+import { ok, type ServerContext } from '#server/http.ts';
 import { listReply } from './lists.ts';
 
 type AssetRow = TableRow<'social_media_assets'>;
@@ -23,150 +24,147 @@ const MAX_FILE_MB = 512;
 const MAX_NAME_CHARS = 200;
 const ROOT = 'root';
 
-export const mediaRoutes = (mediaFolder: string) =>
-  new Hono<ServerEnv>()
-    .get('/media', (c) => {
-      const { type, folderId } = c.req.query();
-      return listReply(
-        c,
-        (from, to) => {
-          let rows = supabase
-            .from('social_media_assets')
-            .select('*', { count: 'exact' })
-            .eq('owner_email', ownerOf(c));
-          if (type) rows = rows.like('mime_type', `${type}/%`);
-          if (folderId === ROOT) rows = rows.is('folder_id', null);
-          else if (folderId) rows = rows.eq('folder_id', folderId);
-          return rows.order('created_at', { ascending: false }).order('id').range(from, to);
-        },
-        async (rows) => rows.map(assetOf),
-      );
-    })
-    .post('/media/upload', async (c) => {
-      const { file, fields } = await fileUpload(c, MAX_FILE_MB);
-      if (!file) throw refusal('FILE_MISSING', 'Choose a file.', 400);
-      const folder = fields.folderId ? await folderOf(c, fields.folderId) : null;
-      const id = crypto.randomUUID();
-      const fileName = /^(image|video)\//.test(file.type) ? mediaFileName(id, file.type) : null;
-      if (!fileName) {
-        const message =
-          'Posts take JPEG, PNG, GIF and WebP pictures, and MP4, MOV and WebM videos.';
-        throw refusal('FILE_TYPE', message, 415);
-      }
-      await mkdir(mediaFolder, { recursive: true });
-      await writeFile(path.join(mediaFolder, fileName), file.stream());
-      const row = {
-        id,
-        owner_email: ownerOf(c),
-        folder_id: folder?.id ?? null,
-        name: nameOf(file.name),
-        storage_key: fileName,
-        public_url: mediaAddressOf(fileName),
-        mime_type: file.type,
-        size_bytes: file.size,
-      };
-      const { data } = await supabase.from('social_media_assets').insert(row).select().single();
-      return ok(c, assetOf(data), 201);
-    })
-    .patch('/media/:id', async (c) => {
-      const { name, folderId } = c.get('body');
-      const changes = {
-        ...(name !== undefined && { name: nameOf(name) }),
-        ...(folderId !== undefined && {
-          folder_id: folderId === null ? null : (await folderOf(c, folderId)).id,
-        }),
-      };
-      const { data } = await supabase
-        .from('social_media_assets')
-        .update(changes)
-        .eq('id', c.req.param('id'))
-        .eq('owner_email', ownerOf(c))
-        .select()
-        .maybeSingle();
-      if (!data) throw refusal('NOT_FOUND', 'This file is gone.', 404);
-      return ok(c, assetOf(data));
-    })
-    .delete('/media/:id', async (c) => {
-      const { data } = await supabase
-        .from('social_media_assets')
-        .delete()
-        .eq('id', c.req.param('id'))
-        .eq('owner_email', ownerOf(c))
-        .select();
-      for (const { storage_key: fileName } of data) {
-        if (fileName) await rm(path.join(mediaFolder, fileName), { force: true });
-      }
-      return ok(c, null);
-    })
-    .get('/folders', async (c) => {
-      const parentId = c.req.query('parentId');
-      const listed = parentId && parentId !== ROOT ? parentId : null;
-      const folders = await foldersOf(ownerOf(c));
-      const files = await allRows((from, to) =>
-        supabase
+export const mediaHandlers = (mediaFolder: string): Handlers<typeof socialMediaRoutes> => ({
+  listMedia: (c, { type, folderId, ...page }) => {
+    return listReply(
+      c,
+      page,
+      (from, to) => {
+        let rows = supabase
           .from('social_media_assets')
-          .select('id, folder_id')
-          .eq('owner_email', ownerOf(c))
-          .not('folder_id', 'is', null)
-          .order('id')
-          .range(from, to),
-      );
-      const shown = folders
-        .filter(({ parent_id }) => parent_id === listed)
-        .map(
-          (row): SocialMediaFolder => ({
-            id: row.id,
-            parentId: row.parent_id,
-            name: row.name,
-            createdAt: row.created_at,
-            updatedAt: row.updated_at,
-            assetCount: files.filter(({ folder_id }) => folder_id === row.id).length,
-            folderCount: folders.filter(({ parent_id }) => parent_id === row.id).length,
-          }),
-        );
-      return ok(c, { folders: shown, breadcrumbs: chainTo(folders, listed) });
-    })
-    .post('/folders', async (c) => {
-      const { name, parentId } = c.get('body');
-      const row = {
-        owner_email: ownerOf(c),
-        name: folderName(name),
-        parent_id: parentId ? (await folderOf(c, parentId)).id : null,
-      };
-      return ok(c, (await supabase.from('social_media_folders').insert(row).select()).data, 201);
-    })
-    .patch('/folders/:id', async (c) => {
-      const { name, parentId } = c.get('body');
-      const folder = await folderOf(c, c.req.param('id'));
-      const parent = parentId ? await folderOf(c, parentId) : null;
-      const isBelowItself =
-        parent !== null &&
-        chainTo(await foldersOf(ownerOf(c)), parent.id).some(({ id }) => id === folder.id);
-      if (isBelowItself) {
-        throw refusal('FOLDER_LOOP', "A folder can't be moved into itself.", 400);
-      }
-      const changes = {
-        ...(name !== undefined && { name: folderName(name) }),
-        ...(parentId !== undefined && { parent_id: parent?.id ?? null }),
-      };
-      await supabase.from('social_media_folders').update(changes).eq('id', folder.id);
-      return ok(c, null);
-    })
-    .delete('/folders/:id', async (c) => {
-      const folder = await folderOf(c, c.req.param('id'));
-      // What lies in it may belong to posts that wait for their hour: it moves up.
-      const above = folder.parent_id;
-      await supabase
+          .select('*', { count: 'exact' })
+          .eq('owner_email', ownerOf(c));
+        if (type) rows = rows.like('mime_type', `${type}/%`);
+        if (folderId === ROOT) rows = rows.is('folder_id', null);
+        else if (folderId) rows = rows.eq('folder_id', String(folderId));
+        return rows.order('created_at', { ascending: false }).order('id').range(from, to);
+      },
+      async (rows) => rows.map(assetOf),
+    );
+  },
+  updateMedia: async (c, { id, name, folderId }) => {
+    const changes = {
+      ...(name !== undefined && { name: nameOf(name) }),
+      ...(folderId !== undefined && {
+        folder_id: folderId === null ? null : (await folderOf(c, folderId)).id,
+      }),
+    };
+    const { data } = await supabase
+      .from('social_media_assets')
+      .update(changes)
+      .eq('id', String(id))
+      .eq('owner_email', ownerOf(c))
+      .select()
+      .maybeSingle();
+    if (!data) throw refusal('NOT_FOUND', 'This file is gone.', 404);
+    return ok(c, assetOf(data));
+  },
+  deleteMedia: async (c, { id }) => {
+    const { data } = await supabase
+      .from('social_media_assets')
+      .delete()
+      .eq('id', String(id))
+      .eq('owner_email', ownerOf(c))
+      .select();
+    for (const { storage_key: fileName } of data) {
+      if (fileName) await rm(path.join(mediaFolder, fileName), { force: true });
+    }
+    return ok(c, null);
+  },
+  listFolders: async (c, { parentId }) => {
+    const listed = parentId && parentId !== ROOT ? String(parentId) : null;
+    const folders = await foldersOf(ownerOf(c));
+    const files = await allRows((from, to) =>
+      supabase
         .from('social_media_assets')
-        .update({ folder_id: above })
-        .eq('folder_id', folder.id);
-      await supabase
-        .from('social_media_folders')
-        .update({ parent_id: above })
-        .eq('parent_id', folder.id);
-      await supabase.from('social_media_folders').delete().eq('id', folder.id);
-      return ok(c, null);
-    });
+        .select('id, folder_id')
+        .eq('owner_email', ownerOf(c))
+        .not('folder_id', 'is', null)
+        .order('id')
+        .range(from, to),
+    );
+    const shown = folders
+      .filter(({ parent_id }) => parent_id === listed)
+      .map(
+        (row): SocialMediaFolder => ({
+          id: row.id,
+          parentId: row.parent_id,
+          name: row.name,
+          createdAt: row.created_at,
+          updatedAt: row.updated_at,
+          assetCount: files.filter(({ folder_id }) => folder_id === row.id).length,
+          folderCount: folders.filter(({ parent_id }) => parent_id === row.id).length,
+        }),
+      );
+    return ok(c, { folders: shown, breadcrumbs: chainTo(folders, listed) });
+  },
+  createFolder: async (c, { name, parentId }) => {
+    const row = {
+      owner_email: ownerOf(c),
+      name: folderName(name),
+      parent_id: parentId ? (await folderOf(c, parentId)).id : null,
+    };
+    return ok(c, (await supabase.from('social_media_folders').insert(row).select()).data, 201);
+  },
+  updateFolder: async (c, { id: folderId, name, parentId }) => {
+    const folder = await folderOf(c, folderId);
+    const parent = parentId ? await folderOf(c, parentId) : null;
+    const isBelowItself =
+      parent !== null &&
+      chainTo(await foldersOf(ownerOf(c)), parent.id).some(({ id }) => id === folder.id);
+    if (isBelowItself) {
+      throw refusal('FOLDER_LOOP', "A folder can't be moved into itself.", 400);
+    }
+    const changes = {
+      ...(name !== undefined && { name: folderName(name) }),
+      ...(parentId !== undefined && { parent_id: parent?.id ?? null }),
+    };
+    await supabase.from('social_media_folders').update(changes).eq('id', folder.id);
+    return ok(c, null);
+  },
+  deleteFolder: async (c, { id: folderId }) => {
+    const folder = await folderOf(c, folderId);
+    // What lies in it may belong to posts that wait for their hour: it moves up.
+    const above = folder.parent_id;
+    await supabase
+      .from('social_media_assets')
+      .update({ folder_id: above })
+      .eq('folder_id', folder.id);
+    await supabase
+      .from('social_media_folders')
+      .update({ parent_id: above })
+      .eq('parent_id', folder.id);
+    await supabase.from('social_media_folders').delete().eq('id', folder.id);
+    return ok(c, null);
+  },
+});
+
+/** Sent by the page itself, as a form. */
+export const takeUpload = (mediaFolder: string) => async (c: ServerContext) => {
+  const { file, fields } = await fileUpload(c, MAX_FILE_MB);
+  if (!file) throw refusal('FILE_MISSING', 'Choose a file.', 400);
+  const folder = fields.folderId ? await folderOf(c, fields.folderId) : null;
+  const id = crypto.randomUUID();
+  const fileName = /^(image|video)\//.test(file.type) ? mediaFileName(id, file.type) : null;
+  if (!fileName) {
+    const message = 'Posts take JPEG, PNG, GIF and WebP pictures, and MP4, MOV and WebM videos.';
+    throw refusal('FILE_TYPE', message, 415);
+  }
+  await mkdir(mediaFolder, { recursive: true });
+  await writeFile(path.join(mediaFolder, fileName), file.stream());
+  const row = {
+    id,
+    owner_email: ownerOf(c),
+    folder_id: folder?.id ?? null,
+    name: nameOf(file.name),
+    storage_key: fileName,
+    public_url: mediaAddressOf(fileName),
+    mime_type: file.type,
+    size_bytes: file.size,
+  };
+  const { data } = await supabase.from('social_media_assets').insert(row).select().single();
+  return ok(c, assetOf(data), 201);
+};
 
 /** By their ids; what was deleted isn't among them. */
 export async function assetsOf(

@@ -1,8 +1,7 @@
 /** The owner's posts: written down, planned, and sent when they are to go out. */
 
 import { setTimeout as wait } from 'node:timers/promises';
-import { Hono } from 'hono';
-import { type SocialPost, socialPostTime } from '#bridge/social.ts';
+import type { socialPostRoutes } from '#common/api/social.ts';
 import type { TableRow } from '#common/database.ts';
 import {
   asArray,
@@ -12,9 +11,11 @@ import {
   trimmedText,
 } from '#common/loose-values.ts';
 import { storableText } from '#common/short-text.ts';
+import { type SocialPost, socialPostTime } from '#common/social.ts';
+import type { Handlers } from '#server/api/area.ts';
 import { ownerOf, refusal } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
-import { ok, type ServerContext, type ServerEnv } from '#server/http.ts';
+import { ok, okPage, type ServerContext } from '#server/http.ts';
 import { connectedAccounts } from './accounts.ts';
 import { listReply } from './lists.ts';
 import { assetsOf } from './media-library.ts';
@@ -32,70 +33,73 @@ const ANSWER_AFTER_MS = 4000;
 /** A form may have been open for a while when it is sent. */
 const PAST_MS = 5 * 60_000;
 
-export const postRoutes = (mediaFolder: string) =>
-  new Hono<ServerEnv>()
-    .get('/posts', async (c) => {
-      const { status, from, to } = c.req.query();
-      if (from && to) return c.json({ data: await shown(c, await postsBetween(c, from, to)) });
-      return listReply(
-        c,
-        (first, last) => {
-          let rows = supabase
-            .from('social_media_posts')
-            .select(WITH_DESTINATIONS, { count: 'exact' })
-            .eq('owner_email', ownerOf(c));
-          if (status) rows = rows.eq('status', status);
-          return rows.order('created_at', { ascending: false }).order('id').range(first, last);
-        },
-        (rows) => shown(c, rows),
-      );
-    })
-    .get('/posts/:id', async (c) => answer(c, c.req.param('id')))
-    .post('/posts', async (c) => {
-      const body = c.get('body');
-      const wanted = changesOf(body);
-      const destinations = await destinationsOf(c, body.account_ids);
-      refuseUnready(wanted, destinations.length);
-      const { data } = await supabase
-        .from('social_media_posts')
-        .insert({ ...wanted, owner_email: ownerOf(c), extra_data: fieldsOf(body.extra) })
-        .select('id')
-        .single();
-      await saveDestinations(data.id, destinations);
-      if (body.intent === 'publish') await sendNow(mediaFolder, data.id);
-      return answer(c, data.id, 201);
-    })
-    .patch('/posts/:id', async (c) => {
-      const body = c.get('body');
-      const post = await editablePost(c, c.req.param('id'));
-      const wanted = changesOf(body);
-      const destinations = body.account_ids ? await destinationsOf(c, body.account_ids) : null;
-      const count = (destinations ?? post.social_media_platform_posts).length;
-      refuseUnready({ content: post.content, ...wanted }, count);
-      await saveChanges(post, wanted, body.extra);
-      if (destinations) await saveDestinations(post.id, destinations);
-      if (body.intent === 'publish') await sendNow(mediaFolder, post.id);
-      return answer(c, post.id);
-    })
-    .patch('/posts/:id/media', async (c) => {
-      const { media_ids: mediaIds, extra } = c.get('body');
-      const post = await editablePost(c, c.req.param('id'));
-      await saveChanges(post, mediaIds ? { media_ids: asArray(mediaIds).map(String) } : {}, extra);
-      return answer(c, post.id);
-    })
-    .post('/posts/:id/publish', async (c) => {
-      const post = await changeablePost(c, c.req.param('id'));
-      const wanted = { content: post.content, status: 'pending' };
-      refuseUnready(wanted, post.social_media_platform_posts.length);
-      await saveChanges(post, { scheduled_for: null }, undefined);
-      await sendNow(mediaFolder, post.id);
-      return answer(c, post.id);
-    })
-    .delete('/posts/:id', async (c) => {
-      const post = await changeablePost(c, c.req.param('id'));
-      await supabase.from('social_media_posts').delete().eq('id', post.id);
-      return ok(c, null);
-    });
+export const postHandlers = (mediaFolder: string): Handlers<typeof socialPostRoutes> => ({
+  listPosts: async (c, { status, from, to, ...page }) => {
+    if (from && to) {
+      const posts = await shown(c, await postsBetween(c, String(from), String(to)));
+      return okPage(c, {
+        data: posts,
+        meta: { page: 1, limit: posts.length, total: posts.length },
+      });
+    }
+    return listReply(
+      c,
+      page,
+      (first, last) => {
+        let rows = supabase
+          .from('social_media_posts')
+          .select(WITH_DESTINATIONS, { count: 'exact' })
+          .eq('owner_email', ownerOf(c));
+        if (status) rows = rows.eq('status', String(status));
+        return rows.order('created_at', { ascending: false }).order('id').range(first, last);
+      },
+      (rows) => shown(c, rows),
+    );
+  },
+  getPost: async (c, { id }) => answer(c, String(id)),
+  createPost: async (c, given) => {
+    const wanted = changesOf(given);
+    const destinations = await destinationsOf(c, given.account_ids);
+    refuseUnready(wanted, destinations.length);
+    const { data } = await supabase
+      .from('social_media_posts')
+      .insert({ ...wanted, owner_email: ownerOf(c), extra_data: fieldsOf(given.extra) })
+      .select('id')
+      .single();
+    await saveDestinations(data.id, destinations);
+    if (given.intent === 'publish') await sendNow(mediaFolder, data.id);
+    return answer(c, data.id, 201);
+  },
+  updatePost: async (c, given) => {
+    const post = await editablePost(c, String(given.id));
+    const wanted = changesOf(given);
+    const destinations = given.account_ids ? await destinationsOf(c, given.account_ids) : null;
+    const count = (destinations ?? post.social_media_platform_posts).length;
+    refuseUnready({ content: post.content, ...wanted }, count);
+    await saveChanges(post, wanted, given.extra);
+    if (destinations) await saveDestinations(post.id, destinations);
+    if (given.intent === 'publish') await sendNow(mediaFolder, post.id);
+    return answer(c, post.id);
+  },
+  updatePostMedia: async (c, { id, media_ids: mediaIds, extra }) => {
+    const post = await editablePost(c, String(id));
+    await saveChanges(post, mediaIds ? { media_ids: asArray(mediaIds).map(String) } : {}, extra);
+    return answer(c, post.id);
+  },
+  publishPost: async (c, { id }) => {
+    const post = await changeablePost(c, String(id));
+    const wanted = { content: post.content, status: 'pending' };
+    refuseUnready(wanted, post.social_media_platform_posts.length);
+    await saveChanges(post, { scheduled_for: null }, undefined);
+    await sendNow(mediaFolder, post.id);
+    return answer(c, post.id);
+  },
+  deletePost: async (c, { id }) => {
+    const post = await changeablePost(c, String(id));
+    await supabase.from('social_media_posts').delete().eq('id', post.id);
+    return ok(c, null);
+  },
+});
 
 async function sendNow(mediaFolder: string, postId: string): Promise<void> {
   await Promise.race([
@@ -151,9 +155,9 @@ async function editablePost(c: ServerContext, id: string): Promise<PostRow> {
   throw refusal('PUBLISHED', 'This post went out before it was changed.', 409);
 }
 
-async function answer(c: ServerContext, id: string, status: 200 | 201 = 200): Promise<Response> {
+async function answer(c: ServerContext, id: string, status: 200 | 201 = 200) {
   const [post] = await shown(c, [await findPost(c, id)]);
-  return ok(c, post, status);
+  return ok(c, post as SocialPost, status);
 }
 
 async function shown(c: ServerContext, rows: readonly PostRow[]): Promise<SocialPost[]> {

@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { Hono } from 'hono';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { SocialAccount, SocialMediaAsset, SocialPost } from '#bridge/social.ts';
+import type { Page } from '#common/api/route.ts';
+import type { SocialAccount, SocialMediaAsset, SocialPost } from '#common/social.ts';
 import { errorHandler } from '#server/api/errors.ts';
 import type { WorkspaceContext } from '#server/auth/workspace.ts';
 import { testDatabase } from '#server/database/test-database.ts';
@@ -37,7 +38,7 @@ beforeAll(async () => {
       await next();
     })
     .route('/connect', connectRoutes)
-    .route('/social', socialRoutes(folder))
+    .route('/', socialRoutes(folder))
     .onError(errorHandler);
 });
 afterAll(async () => {
@@ -207,7 +208,7 @@ test('planned posts go out in their hour, and say so when nobody could send them
   });
 
   const day = `from=${minutesFromNow(-30)}&to=${minutesFromNow(30)}`;
-  const shown: SocialPost[] = await call('GET', `/social/posts?${day}`);
+  const { data: shown }: Page<SocialPost> = await call('GET', `/social/posts?${day}`);
   expect(shown.map(({ id }) => id)).toContain(due.id);
   expect(shown.map(({ id }) => id)).not.toContain(later.id);
   expect(shown.map(({ id }) => id)).not.toContain(missed.id);

@@ -2,18 +2,15 @@
 
 import { ChevronRight, TriangleAlert } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import type { SocialAccount, SocialPlatformAvailability } from '#bridge/social.ts';
+import { socialAccountRoutes } from '#common/api/social.ts';
+import type { SocialAccount, SocialPlatformAvailability } from '#common/social.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
+import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { Input } from '#renderer/ui/controls.tsx';
 import { SectionTitle } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
-import {
-  accountName,
-  accountNeedsReconnect,
-  useSocialAccounts,
-  useSocialPlatforms,
-} from './api/accounts.ts';
+import { accountName, accountNeedsReconnect, useSocialAccounts } from './api/accounts.ts';
 import { SOCIAL_PLATFORMS, type SocialPlatform, SocialPlatformIcon } from './api/platforms.tsx';
 import { SocialMediaLink } from './navigation/context.tsx';
 import { platformHref } from './navigation/paths.ts';
@@ -21,7 +18,7 @@ import { ConnectionDot } from './posts-list.tsx';
 
 export function AccountsTab() {
   const accounts = useSocialAccounts();
-  const platforms = useSocialPlatforms();
+  const platforms = useApiQuery(socialAccountRoutes.listPlatforms, {});
   const [query, setQuery] = useState('');
   const metaOf = (id: string) => platforms.data?.platforms.find(({ platform }) => platform === id);
   return (

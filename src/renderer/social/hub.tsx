@@ -2,7 +2,7 @@
 
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
-import type { SocialPost } from '#bridge/social.ts';
+import type { SocialPost } from '#common/social.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Tabs, TabsBar, TabsContent, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';

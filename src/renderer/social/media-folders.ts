@@ -1,6 +1,6 @@
 /** Where folders lie within each other. */
 
-import type { SocialMediaFolder } from '#bridge/social.ts';
+import type { SocialMediaFolder } from '#common/social.ts';
 
 type Folder = Pick<SocialMediaFolder, 'id' | 'parentId' | 'name'>;
 

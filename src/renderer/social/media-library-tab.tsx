@@ -3,8 +3,11 @@
 import { useMutation, useQuery } from '@tanstack/react-query';
 import { ChevronLeft, Ellipsis, Film, FolderPlus, Images, Upload } from 'lucide-react';
 import { type ReactNode, useRef, useState } from 'react';
-import type { SocialFolderCrumb, SocialMediaAsset, SocialMediaFolder } from '#bridge/social.ts';
+import { socialMediaRoutes } from '#common/api/social.ts';
 import { counted } from '#common/counted.ts';
+import type { SocialFolderCrumb, SocialMediaAsset, SocialMediaFolder } from '#common/social.ts';
+import { callApi } from '#renderer/data/api/call.ts';
+import { apiKey } from '#renderer/data/api/hooks.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Failure } from '#renderer/ui/failure.tsx';
@@ -26,7 +29,6 @@ import {
   assetDisplayUrl,
   assetLabel,
   isVideo,
-  readMediaFolders,
   uploadSocialMedia,
   useCreateSocialMediaFolder,
   useDeleteSocialMediaAsset,
@@ -292,11 +294,11 @@ function NameDialog({ task, parentId, onClose }: NameDialogProps) {
   const updateFolder = useUpdateSocialMediaFolder();
   const updateAsset = useUpdateSocialMediaAsset();
   const save = useMutation({
-    mutationFn: (name: string) => {
+    mutationFn: (name: string): Promise<unknown> => {
       if (!item) return createFolder.mutateAsync({ name, parentId });
       return item.kind === 'folder'
-        ? updateFolder.mutateAsync({ folderId: item.folder.id, name })
-        : updateAsset.mutateAsync({ assetId: item.asset.id, name });
+        ? updateFolder.mutateAsync({ id: item.folder.id, name })
+        : updateAsset.mutateAsync({ id: item.asset.id, name });
     },
     onSuccess: onClose,
   });
@@ -332,7 +334,9 @@ function NameDialog({ task, parentId, onClose }: NameDialogProps) {
 
 /** A listing has one level; the places that one can move to are on all of them. */
 async function readAllFolders(parentId: string | null = null): Promise<SocialMediaFolder[]> {
-  const { folders } = await readMediaFolders(parentId);
+  const { folders } = await callApi(socialMediaRoutes.listFolders, {
+    parentId: parentId ?? 'root',
+  });
   const below = folders.filter(({ folderCount }) => folderCount > 0);
   const deeper = await Promise.all(below.map(({ id }) => readAllFolders(id)));
   return [...folders, ...deeper.flat()];
@@ -340,7 +344,7 @@ async function readAllFolders(parentId: string | null = null): Promise<SocialMed
 
 function MoveDialog({ item, onClose }: { item: Item; onClose: () => void }) {
   const folders = useQuery({
-    queryKey: ['social-media-folders', 'whole'],
+    queryKey: [...apiKey(socialMediaRoutes.listFolders), 'whole'],
     queryFn: () => readAllFolders(),
   });
   const updateFolder = useUpdateSocialMediaFolder();
@@ -348,8 +352,8 @@ function MoveDialog({ item, onClose }: { item: Item; onClose: () => void }) {
   const move = useMutation({
     mutationFn: (next: string | null) =>
       item.kind === 'folder'
-        ? updateFolder.mutateAsync({ folderId: item.folder.id, parentId: next })
-        : updateAsset.mutateAsync({ assetId: item.asset.id, folderId: next }),
+        ? updateFolder.mutateAsync({ id: item.folder.id, parentId: next })
+        : updateAsset.mutateAsync({ id: item.asset.id, folderId: next }),
     onSuccess: onClose,
   });
   const all = folders.data ?? [];
@@ -410,8 +414,8 @@ function DeleteDialog({ item, onDeleted, onClose }: DeleteDialogProps) {
           : 'Posts that still need this file can no longer be published.'
       }
       run={async () => {
-        if (item.kind === 'folder') await deleteFolder.mutateAsync(item.folder.id);
-        else await deleteAsset.mutateAsync(item.asset.id);
+        if (item.kind === 'folder') await deleteFolder.mutateAsync({ id: item.folder.id });
+        else await deleteAsset.mutateAsync({ id: item.asset.id });
         onDeleted();
       }}
     />

@@ -2,7 +2,7 @@
 
 import { Check, Film, Music, Upload } from 'lucide-react';
 import { type ChangeEvent, type ReactNode, useEffect, useRef } from 'react';
-import type { SocialMediaAsset } from '#bridge/social.ts';
+import type { SocialMediaAsset } from '#common/social.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatBytes, formatDay } from '#renderer/ui/formatters.ts';

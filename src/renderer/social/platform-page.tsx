@@ -1,6 +1,8 @@
 /** One platform: its accounts, the boards of Pinterest, and what Orvanta does there. */
 
 import { Check } from 'lucide-react';
+import { socialAccountRoutes } from '#common/api/social.ts';
+import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { HeaderActionsSlot } from '#renderer/ui/layout/page-header.tsx';
 import { DashboardPanel, DashboardPanelBody } from '#renderer/ui/layout/panel.tsx';
@@ -8,7 +10,7 @@ import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
 import { ConnectionPanel } from './account-connection/connection-panel.tsx';
 import { PinterestBoardsPanel } from './account-connection/pinterest-boards.tsx';
-import { accountNeedsReconnect, useSocialAccounts, useSocialPlatforms } from './api/accounts.ts';
+import { accountNeedsReconnect, useSocialAccounts } from './api/accounts.ts';
 import type { SocialPlatform } from './api/platforms.tsx';
 import { SOCIAL_MEDIA_HREF } from './navigation/paths.ts';
 import { useSocialTrail } from './navigation/trail.ts';
@@ -27,7 +29,7 @@ export function SocialPlatformDetail({
   onCreatePin,
 }: SocialPlatformDetailProps) {
   const accounts = useSocialAccounts();
-  const platforms = useSocialPlatforms();
+  const platforms = useApiQuery(socialAccountRoutes.listPlatforms, {});
   useSocialTrail(platform.name, backHref, backLabel);
   const own = (accounts.data ?? []).filter((account) => account.platform === platform.id);
   const [first] = own;

@@ -2,8 +2,8 @@
 
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
-import type { SocialPost } from '#bridge/social.ts';
 import { trimmedText } from '#common/loose-values.ts';
+import type { SocialPost } from '#common/social.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { useUserApps } from '#renderer/data/user-apps.ts';
@@ -91,8 +91,8 @@ function PostDetail({ post, onClose }: PostDetailDialogProps) {
         const board = trimmedText(boardId) ?? defaultBoardId;
         const address = trimmedText(link);
         await update.mutateAsync({
-          postId: post.id,
-          mediaIds: post.media_ids ?? [],
+          id: post.id,
+          media_ids: post.media_ids ?? [],
           extra: {
             ...(board && { boardId: board }),
             // What is left out stays as it was, also a link that was taken away here.
@@ -103,7 +103,7 @@ function PostDetail({ post, onClose }: PostDetailDialogProps) {
       if (hasSlides && (editor.isChanged || !isDrawn(post))) {
         await storeDrawnSlides(post, slideshow);
       }
-      return publishNow.mutateAsync(post.id);
+      return publishNow.mutateAsync({ id: post.id });
     },
     onSuccess: ({ status }) => {
       if (status === 'published') onClose();

@@ -2,7 +2,7 @@
 
 import { Ellipsis, PenLine, Send, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import type { SocialAccount, SocialPost } from '#bridge/social.ts';
+import type { SocialAccount, SocialPost } from '#common/social.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
@@ -63,7 +63,7 @@ export function SocialPostsList({
     );
   }
   const deletePost = async (id: string) => {
-    await deletion.mutateAsync(id);
+    await deletion.mutateAsync({ id });
     if (posts.length === 1 && page > 1) onPageChange(page - 1);
   };
   return (
@@ -78,7 +78,7 @@ export function SocialPostsList({
             key={post.id}
             post={post}
             accounts={accounts.data}
-            deleting={deletion.isPending && deletion.variables === post.id}
+            deleting={deletion.isPending && deletion.variables?.id === post.id}
             onSelect={() => onSelectPost(post)}
             onEdit={() => onEditPost(post)}
             onDelete={() => setToDelete(post)}

@@ -1,9 +1,11 @@
 import { Download, FolderOpen, Send } from 'lucide-react';
 import { useState } from 'react';
-import type { SocialMediaAsset } from '#bridge/social.ts';
+import { socialMediaRoutes } from '#common/api/social.ts';
+import type { SocialMediaAsset } from '#common/social.ts';
+import { callApi } from '#renderer/data/api/call.ts';
 import { isMac } from '#renderer/data/machine.ts';
-import { readSocialPage } from '#renderer/social/api/calls.ts';
 import { normalizeMediaAsset } from '#renderer/social/api/media.ts';
+import { pageOf } from '#renderer/social/api/pages.ts';
 import { setComposeHandoff } from '#renderer/social/navigation/handoff.ts';
 import { socialComposeHref } from '#renderer/social/navigation/paths.ts';
 import { Button } from '#renderer/ui/controls.tsx';
@@ -26,7 +28,10 @@ type LocalClipActionsProps = {
 /** A video that was uploaded long ago isn't among the newest any more. */
 async function findCloudMediaAsset(id: string, page = 1): Promise<SocialMediaAsset | undefined> {
   const wanted = { page, limit: LIBRARY_PAGE, type: 'video' };
-  const { data, meta } = await readSocialPage('/media', wanted, normalizeMediaAsset);
+  const { data, meta } = pageOf(
+    await callApi(socialMediaRoutes.listMedia, wanted),
+    normalizeMediaAsset,
+  );
   const isLast = data.length === 0 || meta.page * meta.limit >= meta.total;
   return (
     data.find((asset) => asset.id === id) ??

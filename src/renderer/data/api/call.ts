@@ -31,7 +31,9 @@ export async function send({ apiBase, method, path, body }: ApiRequest): Promise
 /** The APIs wrap what they answer in `data`, some of them. */
 export function unwrapped(body: unknown): unknown {
   const record = asRecord(body);
-  return record && 'data' in record ? record.data : body;
+  if (!record || !('data' in record)) return body;
+  // Those of a list's page are told with its rows.
+  return 'meta' in record ? { data: record.data, meta: record.meta } : record.data;
 }
 
 /** `otherwise` is for a refusal that comes without words of its own. */

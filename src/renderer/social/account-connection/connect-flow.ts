@@ -1,15 +1,12 @@
 /** Connecting an account in the system's browser, where the platforms ask for consent. */
 
 import type { QueryClient } from '@tanstack/react-query';
-import type { SocialAccount } from '#bridge/social.ts';
+import { socialAccountRoutes, socialSignInRoutes } from '#common/api/social.ts';
+import type { SocialAccount } from '#common/social.ts';
+import { callApi } from '#renderer/data/api/call.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { wait } from '#renderer/ui/wait.ts';
-import {
-  accountNeedsReconnect,
-  fetchSocialAccounts,
-  invalidateSocialConnectCaches,
-  startSocialOAuth,
-} from '../api/accounts.ts';
+import { accountNeedsReconnect, reloadAccounts } from '../api/accounts.ts';
 
 /** People look for passwords meanwhile. */
 const CONNECT_TIMEOUT_MS = 5 * 60_000;
@@ -30,8 +27,8 @@ export async function connectSocialInBrowser(
   { signal }: { signal?: AbortSignal } = {},
 ): Promise<boolean> {
   // Without this list, every account that was there would look like a new one.
-  const before = healthySnapshot(await fetchSocialAccounts(), platform);
-  const { connected, authorizeUrl } = await startSocialOAuth(platform);
+  const before = healthySnapshot(await callApi(socialAccountRoutes.listAccounts, {}), platform);
+  const { connected, authorizeUrl } = await callApi(socialSignInRoutes.startSignIn, { platform });
   let isConnected = connected === true;
   if (!isConnected) {
     if (!authorizeUrl) throw new Error('This platform did not return a connect URL.');
@@ -41,9 +38,12 @@ export async function connectSocialInBrowser(
   while (!isConnected && Date.now() < end && !signal?.aborted) {
     await wait(CONNECT_POLL_MS);
     // A list that can't be read now is there the next time.
-    const now = healthySnapshot(await fetchSocialAccounts().catch(() => []), platform);
+    const now = healthySnapshot(
+      await callApi(socialAccountRoutes.listAccounts, {}).catch(() => []),
+      platform,
+    );
     isConnected = [...now].some(([id, updatedAt]) => before.get(id) !== updatedAt);
   }
-  await invalidateSocialConnectCaches(cache);
+  await reloadAccounts(cache);
   return isConnected;
 }

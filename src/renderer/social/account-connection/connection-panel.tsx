@@ -3,19 +3,16 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { Link2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import type { SocialAccount } from '#bridge/social.ts';
+import { socialAccountRoutes } from '#common/api/social.ts';
+import type { SocialAccount } from '#common/social.ts';
+import { callApi } from '#renderer/data/api/call.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { Properties } from '#renderer/ui/layout/bar.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
-import {
-  accountName,
-  accountNeedsReconnect,
-  disconnectSocialAccount,
-  invalidateSocialConnectCaches,
-} from '../api/accounts.ts';
+import { accountName, accountNeedsReconnect, reloadAccounts } from '../api/accounts.ts';
 import type { SocialPlatform } from '../api/platforms.tsx';
 import { SocialMediaLink } from '../navigation/context.tsx';
 import { SOCIAL_MEDIA_HREF, socialComposeHref } from '../navigation/paths.ts';
@@ -109,8 +106,8 @@ function ConnectedState(panel: PanelProps) {
   const [isTakingKeys, setIsTakingKeys] = useState(false);
   const reconnect = useBrowserConnection(panel);
   const disconnect = async (accountId: string) => {
-    await disconnectSocialAccount(accountId);
-    await invalidateSocialConnectCaches(queryClient, accountId);
+    await callApi(socialAccountRoutes.disconnectAccount, { id: accountId });
+    await reloadAccounts(queryClient);
     await onChange();
   };
   const stale = accounts.filter(accountNeedsReconnect);

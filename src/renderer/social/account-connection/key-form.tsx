@@ -2,16 +2,15 @@
 
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
-import {
-  type OwnKeyPlatform,
-  SOCIAL_KEY_FIELDS,
-  type SocialCredentials,
-} from '#common/social-credentials.ts';
+import { socialAccountRoutes } from '#common/api/social.ts';
+import { type OwnKeyPlatform, SOCIAL_KEY_FIELDS } from '#common/social-credentials.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
+import { callApi } from '#renderer/data/api/call.ts';
+import type { InputOf } from '#renderer/data/api/hooks.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
-import { connectWithKeys, invalidateSocialConnectCaches } from '../api/accounts.ts';
+import { reloadAccounts } from '../api/accounts.ts';
 import { SocialMediaLink } from '../navigation/context.tsx';
 
 const SOURCES: Readonly<Record<OwnKeyPlatform, { address: string; steps: string }>> = {
@@ -40,8 +39,11 @@ export function KeyForm({ platform, onConnected, onCancel }: KeyFormProps) {
   const isComplete = fields.every(({ name }) => values[name]?.trim());
   const connect = useMutation({
     mutationFn: async () => {
-      await connectWithKeys(platform, values as SocialCredentials[OwnKeyPlatform]);
-      await invalidateSocialConnectCaches(queryClient);
+      await callApi(socialAccountRoutes.connectAccount, {
+        platform,
+        credentials: values,
+      } as InputOf<typeof socialAccountRoutes.connectAccount>);
+      await reloadAccounts(queryClient);
       await onConnected();
     },
   });

@@ -3,7 +3,10 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type { PinterestBoard, SocialAccount } from '#bridge/social.ts';
+import { socialAccountRoutes, socialSignInRoutes } from '#common/api/social.ts';
+import type { PinterestBoard, SocialAccount } from '#common/social.ts';
+import { callApi } from '#renderer/data/api/call.ts';
+import { reload } from '#renderer/data/api/hooks.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
@@ -16,9 +19,8 @@ import {
   LoadingState,
 } from '#renderer/ui/states.tsx';
 import {
-  createPinterestBoard,
-  invalidateSocialConnectCaches,
   isPinterestReconnectError,
+  reloadAccounts,
   usePinterestBoards,
   useSocialAccounts,
 } from '../api/accounts.ts';
@@ -43,10 +45,10 @@ function useBoardsOf(accountId: string | null | undefined) {
   const needsReconnect = isPinterestReconnectError(boards.error);
   useEffect(() => {
     // The account's own flag shows it next.
-    if (needsReconnect) void queryClient.invalidateQueries({ queryKey: ['social-accounts'] });
+    if (needsReconnect) void reload(queryClient, socialAccountRoutes.listAccounts);
   }, [needsReconnect, queryClient]);
   const retry = async () => {
-    await invalidateSocialConnectCaches(queryClient, activeId);
+    await reloadAccounts(queryClient);
     await boards.refetch();
   };
   return {
@@ -76,8 +78,12 @@ function useCreateBoard(accountId: string | undefined, onCreated: (board: Pinter
     mutationFn: async (name: string) => {
       if (!accountId || !name.trim()) return;
       const description = 'Created with Orvanta';
-      const board = await createPinterestBoard(accountId, { name: name.trim(), description });
-      await queryClient.invalidateQueries({ queryKey: ['pinterest-boards', accountId] });
+      const board = await callApi(socialSignInRoutes.createBoard, {
+        id: accountId,
+        name: name.trim(),
+        description,
+      });
+      await reload(queryClient, socialSignInRoutes.listBoards);
       onCreated(board);
     },
   });

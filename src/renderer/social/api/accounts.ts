@@ -1,29 +1,13 @@
 /** The owner's accounts on social platforms, and the boards of those on Pinterest. */
 
-import { type QueryClient, useQuery } from '@tanstack/react-query';
-import type { PinterestBoard, SocialAccount, SocialPlatformAvailability } from '#bridge/social.ts';
-import type { OwnKeyPlatform, SocialCredentials } from '#common/social-credentials.ts';
-import { callSocialConnect } from './calls.ts';
-
-const ACCOUNTS = 'social-accounts';
-const BOARDS = 'pinterest-boards';
-
-export const fetchSocialAccounts = () => callSocialConnect<SocialAccount[]>('GET', '/accounts');
+import type { QueryClient } from '@tanstack/react-query';
+import { socialAccountRoutes as routes, socialSignInRoutes } from '#common/api/social.ts';
+import type { SocialAccount } from '#common/social.ts';
+import { MINUTE_MS } from '#common/times.ts';
+import { reload, useApiQuery } from '#renderer/data/api/hooks.ts';
 
 export const useSocialAccounts = (enabled = true) =>
-  useQuery({
-    queryKey: [ACCOUNTS],
-    queryFn: fetchSocialAccounts,
-    staleTime: 30_000,
-    enabled,
-  });
-
-export const useSocialPlatforms = () =>
-  useQuery({
-    queryKey: ['social-platforms'],
-    queryFn: () =>
-      callSocialConnect<{ platforms: SocialPlatformAvailability[] }>('GET', '/platforms'),
-  });
+  useApiQuery(routes.listAccounts, enabled ? {} : null, { staleTime: MINUTE_MS / 2 });
 
 /** The platform no longer accepts its connection. */
 export const accountNeedsReconnect = ({ isActive, lastError }: SocialAccount): boolean =>
@@ -36,48 +20,15 @@ export const accountName = ({ displayName, platformUserId }: SocialAccount): str
 export const isPinterestReconnectError = (error: unknown): boolean =>
   error instanceof Error && /reconnect|expired|authoriz|authentic|401/i.test(error.message);
 
-const boardsPath = (accountId: string) =>
-  `/accounts/${encodeURIComponent(accountId)}/pinterest/boards`;
-
 export const usePinterestBoards = (accountId: string | null | undefined, enabled = true) =>
-  useQuery({
-    queryKey: [BOARDS, accountId],
-    queryFn: async () => {
-      const path = boardsPath(accountId ?? '');
-      const answer = await callSocialConnect<{ boards?: PinterestBoard[] }>('GET', path);
-      return answer.boards ?? [];
-    },
-    enabled: enabled && Boolean(accountId),
-    staleTime: 60_000,
-    retry: (failures, error) => failures < 1 && !isPinterestReconnectError(error),
+  useApiQuery(socialSignInRoutes.listBoards, enabled && accountId ? { id: accountId } : null, {
+    staleTime: MINUTE_MS,
+    retries: 1,
+    select: ({ boards }) => boards,
     // The owner comes back from the browser, where the connection was renewed.
     refetchOnWindowFocus: true,
   });
 
-export const createPinterestBoard = (
-  accountId: string,
-  board: { name: string; description: string },
-) => callSocialConnect<PinterestBoard>('POST', boardsPath(accountId), board);
-
-/** Of every account unless one is named. */
-export async function invalidateSocialConnectCaches(
-  cache: QueryClient,
-  accountId?: string,
-): Promise<void> {
-  await cache.invalidateQueries({ queryKey: [ACCOUNTS] });
-  cache.removeQueries({ queryKey: accountId ? [BOARDS, accountId] : [BOARDS] });
-}
-
-export const startSocialOAuth = (platform: string) =>
-  callSocialConnect<{ connected?: boolean; authorizeUrl?: string }>(
-    'POST',
-    `/${encodeURIComponent(platform)}/start`,
-  );
-
-export const connectWithKeys = <Platform extends OwnKeyPlatform>(
-  platform: Platform,
-  credentials: SocialCredentials[Platform],
-) => callSocialConnect<SocialAccount>('POST', '/accounts', { platform, credentials });
-
-export const disconnectSocialAccount = (accountId: string) =>
-  callSocialConnect('DELETE', `/accounts/${encodeURIComponent(accountId)}`);
+/** Accounts were connected, renewed or disconnected. */
+export const reloadAccounts = (queryClient: QueryClient) =>
+  reload(queryClient, routes.listAccounts, socialSignInRoutes.listBoards);

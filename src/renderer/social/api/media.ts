@@ -3,21 +3,22 @@
 import {
   keepPreviousData,
   useInfiniteQuery,
-  useMutation,
   useQuery,
   useQueryClient,
 } from '@tanstack/react-query';
 import { pageAddressOf } from '#bridge/media.ts';
-import type { SocialFolderCrumb, SocialMediaAsset, SocialMediaFolder } from '#bridge/social.ts';
-import { asArray, fieldsOf, trimmedText } from '#common/loose-values.ts';
+import type { Page } from '#common/api/route.ts';
+import { socialMediaRoutes as routes } from '#common/api/social.ts';
+import { fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
+import type { SocialMediaAsset, SocialMediaFolder } from '#common/social.ts';
+import { MINUTE_MS } from '#common/times.ts';
+import { callApi } from '#renderer/data/api/call.ts';
+import { apiKey, apiQuery, reload, useApiChange, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { activeWorkspaceHeaders } from '#renderer/data/hosted-api/calls.ts';
 import { getAccessToken } from '#renderer/data/session.ts';
-import { callSocial, readSocialPage } from './calls.ts';
-
-const LIBRARY = 'social-media-library';
-const FOLDERS = 'social-media-folders';
+import { pageOf } from './pages.ts';
 
 /** The hosted service writes some rows in one letter case, some in the other. */
 export function normalizeMediaAsset(value: unknown): SocialMediaAsset {
@@ -100,12 +101,9 @@ type LibraryOptions = {
 
 const USUAL_ROWS = 24;
 
-const readLibrary = (page: number, limit: number, type?: string, folderId?: string | null) =>
-  readSocialPage(
-    '/media',
-    { page, limit, type, folderId: folderId === null ? 'root' : folderId },
-    normalizeMediaAsset,
-  );
+const inLibrary = (folderId: string | null | undefined) => (folderId === null ? 'root' : folderId);
+
+const pageOfMedia = (reply: Page<SocialMediaAsset>) => pageOf(reply, normalizeMediaAsset);
 
 export const useSocialMediaLibrary = ({
   page = 1,
@@ -114,82 +112,44 @@ export const useSocialMediaLibrary = ({
   folderId,
   enabled = true,
 }: LibraryOptions = {}) =>
-  useQuery({
-    queryKey: [LIBRARY, page, limit, type, folderId === undefined ? 'all' : (folderId ?? 'root')],
-    queryFn: () => readLibrary(page, limit, type, folderId),
-    staleTime: 30_000,
-    placeholderData: keepPreviousData,
-    enabled,
-  });
+  useApiQuery(
+    routes.listMedia,
+    enabled ? { page, limit, type, folderId: inLibrary(folderId) } : null,
+    { staleTime: MINUTE_MS / 2, placeholderData: keepPreviousData, select: pageOfMedia },
+  );
 
 /** All files, a page more whenever somebody has come to the end. */
 export const useWholeMediaLibrary = (enabled: boolean) =>
   useInfiniteQuery({
-    queryKey: [LIBRARY, 'whole'],
-    queryFn: ({ pageParam }) => readLibrary(pageParam, USUAL_ROWS),
+    queryKey: [...apiKey(routes.listMedia), 'whole'],
+    queryFn: async ({ pageParam: page }) =>
+      pageOfMedia(await callApi(routes.listMedia, { page, limit: USUAL_ROWS })),
     initialPageParam: 1,
     getNextPageParam: ({ meta }) =>
       meta.page * meta.limit < meta.total ? meta.page + 1 : undefined,
-    staleTime: 30_000,
+    staleTime: MINUTE_MS / 2,
     enabled,
   });
 
-export async function readMediaFolders(
-  parentId: string | null,
-): Promise<{ folders: SocialMediaFolder[]; breadcrumbs: SocialFolderCrumb[] }> {
-  const query = new URLSearchParams({ parentId: parentId ?? 'root' });
-  const answer = fieldsOf(await callSocial('GET', `/folders?${query}`));
-  return {
-    folders: asArray(answer.folders).map(normalizeFolder),
-    breadcrumbs: asArray(answer.breadcrumbs) as SocialFolderCrumb[],
-  };
-}
+/** Null for the root. */
+export const foldersQuery = (parentId: string | null, enabled = true) =>
+  apiQuery(routes.listFolders, enabled ? { parentId: parentId ?? 'root' } : null, {
+    staleTime: MINUTE_MS / 4,
+    placeholderData: keepPreviousData,
+    select: ({ folders, breadcrumbs }) => ({ folders: folders.map(normalizeFolder), breadcrumbs }),
+  });
 
 export const useSocialMediaFolders = (parentId: string | null, enabled = true) =>
-  useQuery({
-    queryKey: [FOLDERS, parentId ?? 'root'],
-    queryFn: () => readMediaFolders(parentId),
-    staleTime: 15_000,
-    placeholderData: keepPreviousData,
-    enabled,
-  });
+  useQuery(foldersQuery(parentId, enabled));
 
 /** Files were added, moved or removed. */
 export function useLibraryChanged(): () => void {
   const queryClient = useQueryClient();
-  return () => {
-    for (const family of [LIBRARY, FOLDERS]) {
-      void queryClient.invalidateQueries({ queryKey: [family] });
-    }
-  };
+  return () => void reload(queryClient, routes);
 }
 
-function useLibraryChange<Input>(change: (input: Input) => Promise<unknown>) {
-  return useMutation({ mutationFn: change, onSuccess: useLibraryChanged() });
-}
-
-const folderPath = (id: string) => `/folders/${encodeURIComponent(id)}`;
-const assetPath = (id: string) => `/media/${encodeURIComponent(id)}`;
-
-export const useCreateSocialMediaFolder = () =>
-  useLibraryChange((input: { name: string; parentId: string | null }) =>
-    callSocial('POST', '/folders', input),
-  );
-
-export const useUpdateSocialMediaFolder = () =>
-  useLibraryChange(
-    ({ folderId, ...changes }: { folderId: string; name?: string; parentId?: string | null }) =>
-      callSocial('PATCH', folderPath(folderId), changes),
-  );
-
-export const useDeleteSocialMediaFolder = () =>
-  useLibraryChange((folderId: string) => callSocial('DELETE', folderPath(folderId)));
-
-export const useUpdateSocialMediaAsset = () =>
-  useLibraryChange(
-    ({ assetId, ...changes }: { assetId: string; name?: string; folderId?: string | null }) =>
-      callSocial('PATCH', assetPath(assetId), changes),
-  );
-
-export const useDeleteSocialMediaAsset = () =>
-  useLibraryChange((assetId: string) => callSocial('DELETE', assetPath(assetId)));
+export const useCreateSocialMediaFolder = () => useApiChange(routes.createFolder, routes);
+export const useUpdateSocialMediaFolder = () => useApiChange(routes.updateFolder, routes);
+export const useDeleteSocialMediaFolder = () => useApiChange(routes.deleteFolder, routes);
+export const useUpdateSocialMediaAsset = () => useApiChange(routes.updateMedia, routes);
+export const useDeleteSocialMediaAsset = () => useApiChange(routes.deleteMedia, routes);

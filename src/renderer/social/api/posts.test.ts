@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { SocialPost } from '#bridge/social.ts';
+import type { SocialPost } from '#common/social.ts';
 import { lookAgainIn } from './posts.ts';
 
 const now = Date.parse('2026-03-05T09:00:00Z');

@@ -1,16 +1,16 @@
 /** The owner's posts. */
 
-import { keepPreviousData, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
-import type { SocialPost, SocialPostExtra, SocialPostInput } from '#bridge/social.ts';
+import { keepPreviousData, useMutation, useQueryClient } from '@tanstack/react-query';
+import type { Page, Route } from '#common/api/route.ts';
+import { socialPostRoutes as routes } from '#common/api/social.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
-import { HOUR_MS } from '#common/times.ts';
+import type { SocialPost, SocialPostExtra } from '#common/social.ts';
+import { HOUR_MS, MINUTE_MS } from '#common/times.ts';
 import { monthDays } from '#renderer/app-stores/calendar-days.ts';
-import { callSocial, readSocialPage } from './calls.ts';
+import { callApi } from '#renderer/data/api/call.ts';
+import { type InputOf, reload, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { normalizeMediaAsset } from './media.ts';
-
-const POSTS = 'social-posts';
-const CALENDAR = 'social-posts-calendar';
-const POST = 'social-post';
+import { pageOf } from './pages.ts';
 
 const LOOK_AGAIN_MS = 2000;
 
@@ -24,8 +24,7 @@ export const POST_STATUS_LABELS: Readonly<Record<string, string>> = {
   cancelled: 'Cancelled',
 };
 
-function postOf(value: unknown): SocialPost {
-  const post = value as SocialPost;
+function postOf(post: SocialPost): SocialPost {
   return {
     ...post,
     content: post.content ?? '',
@@ -47,14 +46,14 @@ export function lookAgainIn(posts: readonly SocialPost[] = [], now = Date.now())
 
 type PostsOptions = { page?: number; limit: number; status?: string; enabled?: boolean };
 
+const pageOfPosts = (reply: Page<SocialPost>) => pageOf(reply, postOf);
+
 export const useSocialPosts = ({ page = 1, limit, status, enabled = true }: PostsOptions) =>
-  useQuery({
-    queryKey: [POSTS, page, limit, status],
-    queryFn: () => readSocialPage('/posts', { page, limit, status }, postOf),
-    staleTime: 30_000,
+  useApiQuery(routes.listPosts, enabled ? { page, limit, status } : null, {
+    staleTime: MINUTE_MS / 2,
     placeholderData: keepPreviousData,
+    select: pageOfPosts,
     refetchInterval: ({ state }) => lookAgainIn(state.data?.data),
-    enabled,
   });
 
 /** Of the whole weeks that cover the month; `day` is any of its days. */
@@ -62,28 +61,24 @@ export function useSocialPostsCalendar(day: string) {
   const days = monthDays(day);
   const from = new Date(`${days[0]}T00:00`).toISOString();
   const to = new Date(`${days.at(-1)}T23:59:59.999`).toISOString();
-  return useQuery({
-    queryKey: [CALENDAR, from, to],
-    queryFn: async () => {
-      const query = new URLSearchParams({ from, to });
-      return asArray(await callSocial('GET', `/posts?${query}`)).map(postOf);
+  return useApiQuery(
+    routes.listPosts,
+    { from, to },
+    {
+      staleTime: MINUTE_MS / 2,
+      select: (reply) => pageOfPosts(reply).data,
+      refetchInterval: ({ state }) => lookAgainIn(state.data && pageOfPosts(state.data).data),
     },
-    staleTime: 30_000,
-    refetchInterval: ({ state }) => lookAgainIn(state.data),
-  });
+  );
 }
 
-const postPath = (id: string) => `/posts/${encodeURIComponent(id)}`;
-
 export const useSocialPost = (
-  postId: string | null | undefined,
+  id: string | null | undefined,
   { pollWhilePublishing = false }: { pollWhilePublishing?: boolean } = {},
 ) =>
-  useQuery({
-    queryKey: [POST, postId],
-    queryFn: async () => postOf(await callSocial('GET', postPath(postId ?? ''))),
-    staleTime: 15_000,
-    enabled: Boolean(postId),
+  useApiQuery(routes.getPost, id ? { id } : null, {
+    staleTime: MINUTE_MS / 4,
+    select: postOf,
     refetchInterval: ({ state }) =>
       pollWhilePublishing &&
       ['publishing', 'pending'].includes(state.data?.status ?? '') &&
@@ -96,42 +91,25 @@ export function usePostChange<Input, Answer>(change: (input: Input) => Promise<A
   return useMutation({
     mutationFn: change,
     // Also after a failure, which the service may have written down.
-    onSettled: () => {
-      for (const family of [POSTS, CALENDAR, POST]) {
-        void queryClient.invalidateQueries({ queryKey: [family] });
-      }
-    },
+    onSettled: () => void reload(queryClient, routes),
   });
 }
 
-const createSocialPost = async (input: Partial<SocialPostInput>): Promise<SocialPost> =>
-  postOf(await callSocial('POST', '/posts', input));
+const usePostRoute = <Input extends object>(route: Route<Input, SocialPost>) =>
+  usePostChange(async (input: Input) => postOf(await callApi(route, input)));
 
-export const useCreateSocialPost = () => usePostChange(createSocialPost);
+export const useCreateSocialPost = () => usePostRoute(routes.createPost);
+export const useUpdateSocialPost = () => usePostRoute(routes.updatePost);
+export const usePublishSocialPostNow = () => usePostRoute(routes.publishPost);
 
-export const useUpdateSocialPost = () =>
-  usePostChange(async ({ postId, ...input }: { postId: string } & Partial<SocialPostInput>) =>
-    postOf(await callSocial('PATCH', postPath(postId), input)),
-  );
-
-export const useDeleteSocialPost = () =>
-  usePostChange((postId: string) => callSocial('DELETE', postPath(postId)));
-
-export const usePublishSocialPostNow = () =>
-  usePostChange(async (postId: string) =>
-    postOf(await callSocial('POST', `${postPath(postId)}/publish`)),
-  );
-
-type MediaUpdate = { postId: string; mediaIds?: readonly string[]; extra: SocialPostExtra };
-
-export const updateSocialPostMedia = async ({
-  postId,
-  mediaIds,
-  extra,
-}: MediaUpdate): Promise<SocialPost> =>
-  postOf(await callSocial('PATCH', `${postPath(postId)}/media`, { media_ids: mediaIds, extra }));
+export const updateSocialPostMedia = async (
+  change: InputOf<typeof routes.updatePostMedia>,
+): Promise<SocialPost> => postOf(await callApi(routes.updatePostMedia, change));
 
 export const useUpdateSocialPostMedia = () => usePostChange(updateSocialPostMedia);
+
+export const useDeleteSocialPost = () =>
+  usePostChange((post: { id: string }) => callApi(routes.deletePost, post));
 
 /** What only some posts have, always a record. */
 export const extraOf = ({ extra_data: extra }: Pick<SocialPost, 'extra_data'>): SocialPostExtra =>

@@ -1,6 +1,6 @@
 import { Sparkles } from 'lucide-react';
 import type { ReactNode } from 'react';
-import type { SocialAutomation, SocialPost } from '#bridge/social.ts';
+import type { SocialAutomation, SocialPost } from '#common/social.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
@@ -95,7 +95,7 @@ export function AutomationCard({ automation, onSelectPost }: AutomationCardProps
           title={`Archive "${name}"?`}
           description="It makes no more posts. Those that it made stay."
           confirmLabel="Archive"
-          run={() => archive.mutateAsync(id)}
+          run={() => archive.mutateAsync({ id })}
         />
         <Button
           size="sm"

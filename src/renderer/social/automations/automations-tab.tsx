@@ -2,7 +2,7 @@
 
 import { Plus, Sparkles } from 'lucide-react';
 import { useState } from 'react';
-import type { SocialPost } from '#bridge/social.ts';
+import type { SocialPost } from '#common/social.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';

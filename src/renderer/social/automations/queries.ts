@@ -1,11 +1,23 @@
 /** The automations of the hosted service. */
 
-import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
-import type { NewSocialAutomation, SocialAutomation } from '#bridge/social.ts';
-import { callSocial } from '../api/calls.ts';
+import { useMutation, useQueryClient } from '@tanstack/react-query';
+import {
+  socialAutomationRoutes as routes,
+  socialMediaRoutes,
+  socialPostRoutes,
+} from '#common/api/social.ts';
+import type { SocialAutomation } from '#common/social.ts';
+import { MINUTE_MS } from '#common/times.ts';
+import { callApi } from '#renderer/data/api/call.ts';
+import {
+  apiQuery,
+  pollWhile,
+  reload,
+  useApiChange,
+  useApiQuery,
+} from '#renderer/data/api/hooks.ts';
 import { getSocialAutomationRunState } from './run-state.ts';
 
-const KEY = ['social-automations'];
 const LOOK_AGAIN_MS = 5000;
 const DELIVERY_MS = 4000;
 
@@ -13,61 +25,39 @@ const isRunning = (automation: SocialAutomation) =>
   getSocialAutomationRunState(automation).status === 'running';
 
 export const useSocialAutomations = (enabled = true) =>
-  useQuery({
-    queryKey: KEY,
-    queryFn: () => callSocial<SocialAutomation[]>('GET', '/automations'),
-    enabled,
-    staleTime: 30_000,
-    refetchInterval: ({ state }) => (state.data?.some(isRunning) ?? false) && LOOK_AGAIN_MS,
+  useApiQuery(routes.listAutomations, enabled ? {} : null, {
+    staleTime: MINUTE_MS / 2,
+    refetchInterval: pollWhile(LOOK_AGAIN_MS, (automations) => automations.some(isRunning)),
   });
 
-function useAutomationChange<Input>(change: (input: Input) => Promise<unknown>) {
-  const queryClient = useQueryClient();
-  return useMutation({
-    mutationFn: change,
-    onSuccess: () => void queryClient.invalidateQueries({ queryKey: KEY }),
-  });
-}
-
-const pathOf = (id: string) => `/automations/${encodeURIComponent(id)}`;
-
-export const useCreateSocialAutomation = () =>
-  useAutomationChange((automation: NewSocialAutomation) =>
-    callSocial('POST', '/automations', automation),
-  );
-
-export const useUpdateSocialAutomation = () =>
-  useAutomationChange(({ id, ...changes }: { id: string; status: 'active' | 'paused' }) =>
-    callSocial('PATCH', pathOf(id), changes),
-  );
-
-export const useDeleteSocialAutomation = () =>
-  useAutomationChange((id: string) => callSocial('DELETE', pathOf(id)));
+export const useCreateSocialAutomation = () => useApiChange(routes.createAutomation, routes);
+export const useUpdateSocialAutomation = () => useApiChange(routes.updateAutomation, routes);
+export const useDeleteSocialAutomation = () => useApiChange(routes.deleteAutomation, routes);
 
 /** Its card shows the run at once, and takes that back when it doesn't begin. */
 export function useGenerateSocialAutomationPost() {
   const queryClient = useQueryClient();
+  const { queryKey } = apiQuery(routes.listAutomations, {});
   return useMutation({
-    mutationFn: (id: string) => callSocial('POST', `${pathOf(id)}/generate`),
+    mutationFn: (id: string) => callApi(routes.generatePost, { id }),
     onMutate: async (id) => {
-      await queryClient.cancelQueries({ queryKey: KEY });
-      const before = queryClient.getQueryData<SocialAutomation[]>(KEY);
+      await queryClient.cancelQueries({ queryKey });
+      const before = queryClient.getQueryData(queryKey);
       const started = { last_run_at: new Date().toISOString(), last_error: null };
-      queryClient.setQueryData<SocialAutomation[]>(KEY, (now) =>
+      queryClient.setQueryData(queryKey, (now) =>
         now?.map((one) => (one.id === id ? { ...one, ...started } : one)),
       );
       return before;
     },
     onError: (_error, _id, before) => {
-      if (before) queryClient.setQueryData(KEY, before);
+      if (before) queryClient.setQueryData(queryKey, before);
     },
     onSuccess: () => {
-      void queryClient.invalidateQueries({ queryKey: KEY });
-      setTimeout(() => {
-        for (const family of ['social-automations', 'social-posts', 'social-media-library']) {
-          void queryClient.invalidateQueries({ queryKey: [family] });
-        }
-      }, DELIVERY_MS);
+      void reload(queryClient, routes);
+      setTimeout(
+        () => void reload(queryClient, routes, socialPostRoutes, socialMediaRoutes),
+        DELIVERY_MS,
+      );
     },
   });
 }

@@ -1,6 +1,6 @@
 /** Whether an automation is writing a post just now, told from when it last began and what came of it. */
 
-import type { SocialAutomation } from '#bridge/social.ts';
+import type { SocialAutomation } from '#common/social.ts';
 
 /** The clocks of those who note a run's start and its post differ a little. */
 const TIMESTAMP_TOLERANCE_MS = 15_000;

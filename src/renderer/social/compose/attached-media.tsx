@@ -3,7 +3,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { ImagePlus, X } from 'lucide-react';
 import { useState } from 'react';
-import type { SocialMediaAsset } from '#bridge/social.ts';
+import type { SocialMediaAsset } from '#common/social.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { InlineError } from '#renderer/ui/states.tsx';

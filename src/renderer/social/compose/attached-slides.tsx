@@ -1,5 +1,5 @@
 import { pageAddressOf } from '#bridge/media.ts';
-import type { SocialPost } from '#bridge/social.ts';
+import type { SocialPost } from '#common/social.ts';
 import { Picture } from '../picture.tsx';
 import { SlideshowVisualOverlay } from '../slideshow/overlay.tsx';
 import { slideshowOf } from '../slideshow/slides.ts';

@@ -2,7 +2,7 @@
 
 import { Check } from 'lucide-react';
 import type { ReactNode } from 'react';
-import type { SocialAccount } from '#bridge/social.ts';
+import type { SocialAccount } from '#common/social.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { AppMark } from '#renderer/data/app-mark.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';

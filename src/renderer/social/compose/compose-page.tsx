@@ -2,7 +2,7 @@
 
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
-import type { SocialAccount, SocialPost } from '#bridge/social.ts';
+import type { SocialAccount, SocialPost } from '#common/social.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { useUserApps } from '#renderer/data/user-apps.ts';
@@ -351,12 +351,12 @@ function useSubmit(post: SocialPost | undefined) {
         return create.mutateAsync({ ...payloadOf(submit, linkedApp), intent });
       }
       const payload = payloadOf(submit, linkedApp, post);
-      const saved = await update.mutateAsync({ postId: post.id, intent: 'draft', ...payload });
+      const saved = await update.mutateAsync({ id: post.id, intent: 'draft', ...payload });
       if (!isPublish) return saved;
       await drawOpenSlides(saved);
-      if (!isPlanned) return publish.mutateAsync(post.id);
+      if (!isPlanned) return publish.mutateAsync({ id: post.id });
       const { scheduled_for } = payload;
-      return update.mutateAsync({ postId: post.id, intent: 'schedule', scheduled_for });
+      return update.mutateAsync({ id: post.id, intent: 'schedule', scheduled_for });
     },
     onSuccess: () => navigateHref(`${SOCIAL_MEDIA_HREF}?tab=posts`),
   });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { SocialPost } from '#bridge/social.ts';
+import type { SocialPost } from '#common/social.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import {
   type ComposeForm,

@@ -1,6 +1,6 @@
 /** The app that a post promotes, as the post remembers it. */
 
-import type { SocialPost, SocialPostExtra } from '#bridge/social.ts';
+import type { SocialPost, SocialPostExtra } from '#common/social.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { extraOf } from '../api/posts.ts';
 

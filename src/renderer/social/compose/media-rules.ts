@@ -2,6 +2,7 @@
 
 import type { SocialMediaAsset } from '#bridge/social.ts';
 import { graphemesOf } from '#common/letters.ts';
+import type { SocialMediaAsset } from '#common/social.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 
 export const TWITTER_LIMIT = 280;

@@ -1,6 +1,6 @@
 /** What another area passes to the next compose page. */
 
-import type { SocialMediaAsset } from '#bridge/social.ts';
+import type { SocialMediaAsset } from '#common/social.ts';
 
 type ComposeHandoff = { media: SocialMediaAsset[]; caption?: string };
 

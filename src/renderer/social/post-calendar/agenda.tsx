@@ -2,7 +2,7 @@
 
 import { ChevronDown, Plus } from 'lucide-react';
 import { useState } from 'react';
-import type { SocialPost } from '#bridge/social.ts';
+import type { SocialPost } from '#common/social.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { DAY_MS } from '#common/times.ts';
 import { dayKey } from '#renderer/app-stores/calendar-days.ts';

@@ -2,8 +2,8 @@
 
 import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { useEffect, useEffectEvent, useMemo, useState } from 'react';
-import type { SocialPost } from '#bridge/social.ts';
 import { addDays } from '#common/days.ts';
+import type { SocialPost } from '#common/social.ts';
 import { DAY_MS, MINUTE_MS } from '#common/times.ts';
 import { dayKey, monthDays, monthFrom, weekOf } from '#renderer/app-stores/calendar-days.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';

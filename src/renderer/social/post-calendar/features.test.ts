@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { SocialPost } from '#bridge/social.ts';
+import type { SocialPost } from '#common/social.ts';
 import { buildSocialCalendarFeatures, groupAgenda, layoutDayEvents } from './features.ts';
 
 const planned = (id: string, time: string, more: Partial<SocialPost> = {}) =>

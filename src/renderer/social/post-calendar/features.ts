@@ -1,6 +1,6 @@
 /** The entries of the calendar: one for each account that a post goes to. */
 
-import type { SocialPost } from '#bridge/social.ts';
+import type { SocialPost } from '#common/social.ts';
 import { DAY_MS } from '#common/times.ts';
 import { dayKey } from '#renderer/app-stores/calendar-days.ts';
 import { getSocialPostLinkedApp } from '../compose/linked-app.ts';

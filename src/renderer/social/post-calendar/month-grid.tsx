@@ -1,4 +1,4 @@
-import type { SocialPost } from '#bridge/social.ts';
+import type { SocialPost } from '#common/social.ts';
 import { dayKey } from '#renderer/app-stores/calendar-days.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatWeekday } from '#renderer/ui/formatters.ts';

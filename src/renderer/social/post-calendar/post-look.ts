@@ -1,8 +1,8 @@
 /** What cards, calendar and agenda show of a post. */
 
-import { type SocialPost, socialPostTime } from '#bridge/social.ts';
 import { asArray } from '#common/loose-values.ts';
 import { clipText } from '#common/short-text.ts';
+import { type SocialPost, socialPostTime } from '#common/social.ts';
 import { assetDisplayUrl, isVideo } from '../api/media.ts';
 import { extraOf } from '../api/posts.ts';
 

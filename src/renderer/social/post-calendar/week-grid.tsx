@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react';
 import { type Ref, useLayoutEffect, useRef } from 'react';
-import type { SocialPost } from '#bridge/social.ts';
+import type { SocialPost } from '#common/social.ts';
 import { dayKey } from '#renderer/app-stores/calendar-days.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatDay, formatHour, formatWeekday } from '#renderer/ui/formatters.ts';

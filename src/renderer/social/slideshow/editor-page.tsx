@@ -3,7 +3,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { useRef, useState } from 'react';
 import { pageAddressOf } from '#bridge/media.ts';
-import type { SocialPost } from '#bridge/social.ts';
+import type { SocialPost } from '#common/social.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { PageBar, Pane } from '#renderer/ui/layout/bar.tsx';
@@ -66,7 +66,7 @@ function Editor({ post }: { post: SocialPost }) {
   const publish = useMutation({
     mutationFn: async () => {
       await storeDrawnSlides(post, slideshow, extra);
-      return publishNow.mutateAsync(post.id);
+      return publishNow.mutateAsync({ id: post.id });
     },
     onSuccess: ({ status }) => {
       if (status === 'published') navigateHref(SOCIAL_MEDIA_HREF);

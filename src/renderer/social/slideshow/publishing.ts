@@ -1,7 +1,7 @@
 /** Before a slideshow goes out, its texts are drawn into its pictures. */
 
 import { pageAddressOf } from '#bridge/media.ts';
-import type { SocialPost, SocialPostExtra } from '#bridge/social.ts';
+import type { SocialPost, SocialPostExtra } from '#common/social.ts';
 import { uploadSocialMedia } from '../api/media.ts';
 import { updateSocialPostMedia } from '../api/posts.ts';
 import { renderSlideshowSlideBlob } from './drawing.ts';
@@ -48,8 +48,8 @@ export async function storeDrawnSlides(
     mediaIds.push((await uploadSocialMedia(file)).id);
   }
   return updateSocialPostMedia({
-    postId: post.id,
-    mediaIds,
+    id: post.id,
+    media_ids: mediaIds,
     extra: {
       ...slideshowExtra(slideshow),
       ...extra,
@@ -82,8 +82,8 @@ export function slideshowDraft(
 ) {
   const ids = slideshow.items.flatMap(({ assetId }) => assetId ?? []);
   return {
-    postId: post.id,
-    ...(ids.length === slideshow.items.length && { mediaIds: ids }),
+    id: post.id,
+    ...(ids.length === slideshow.items.length && { media_ids: ids }),
     extra: {
       ...slideshowExtra(slideshow),
       ...extra,

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { SocialPost } from '#bridge/social.ts';
+import type { SocialPost } from '#common/social.ts';
 import { drawOverlay, wrapped } from './drawing.ts';
 import { slideshowDraft } from './publishing.ts';
 import {
@@ -49,9 +49,9 @@ test('a text stays with its picture, also beside one without', () => {
   );
   expect(other.items.map(({ url }) => url.at(-5))).toEqual(['a', 'x']);
   // The post keeps its media where one of them isn't known.
-  expect(slideshowDraft(post({}), slideshow)).not.toHaveProperty('mediaIds');
+  expect(slideshowDraft(post({}), slideshow)).not.toHaveProperty('media_ids');
   expect(slideshowDraft(post({}), slideshowOf(post({})))).toMatchObject({
-    mediaIds: ['a', 'b', 'c'],
+    media_ids: ['a', 'b', 'c'],
   });
 });
 

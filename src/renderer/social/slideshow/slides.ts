@@ -1,7 +1,7 @@
 /** Slideshows: posts of pictures, each with a text over it. Slide and picture pair by their place. */
 
-import type { SocialPost, SocialPostExtra } from '#bridge/social.ts';
 import { asArray, asRecord, fieldsOf } from '#common/loose-values.ts';
+import type { SocialPost, SocialPostExtra } from '#common/social.ts';
 import { extraOf } from '../api/posts.ts';
 
 export type SlideLayout = 'top-center' | 'center' | 'left-center' | 'bottom-center';

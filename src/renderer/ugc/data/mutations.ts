@@ -1,7 +1,6 @@
 /** What the studio's screens change: personas, clips, and the files that lie on this machine. */
 
 import { type QueryClient, useMutation, useQueryClient } from '@tanstack/react-query';
-import type { SocialMediaAsset } from '#bridge/social.ts';
 import {
   MEDIA_UPLOAD_PATH,
   type PersonaFields,
@@ -10,6 +9,7 @@ import {
   type UgcLocalReply,
 } from '#bridge/ugc.ts';
 import { ownTimeZone } from '#common/time-zones.ts';
+import type { SocialMediaAsset } from '#common/social.ts';
 import type { ClipRequest } from '#common/ugc-clip.ts';
 import { ugcKeys } from './keys.ts';
 import { toAsset } from './queries.ts';

@@ -4,8 +4,8 @@
  */
 
 import { type Query, type UseQueryOptions, useQuery } from '@tanstack/react-query';
-import type { SocialMediaAsset } from '#bridge/social.ts';
 import type { PublicAsset, PublicMediaJob, UgcLocalStatus, UgcRoute } from '#bridge/ugc.ts';
+import type { SocialMediaAsset } from '#common/social.ts';
 import { studioKeys, ugcKeys, ugcLocalKeys } from './keys.ts';
 import { callLocal, getUgcMode, type UgcReply, ugcFetch } from './request.ts';
 

@@ -1,7 +1,7 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { Upload } from 'lucide-react';
 import { type ChangeEvent, useState } from 'react';
-import type { SocialMediaAsset } from '#bridge/social.ts';
+import type { SocialMediaAsset } from '#common/social.ts';
 import {
   assetDisplayUrl,
   uploadSocialMedia,
