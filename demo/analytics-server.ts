@@ -68,17 +68,17 @@ export async function startAnalyticsServer(company: Company): Promise<AnalyticsS
     apps.push(added);
     return c.json(shown(added), 201);
   });
-  api.patch('/v1/apps/:id', async (c) => {
-    const app = apps.find(({ id }) => id === c.req.param('id'));
+  api.patch('/v1/apps/:appId', async (c) => {
+    const app = apps.find(({ id }) => id === c.req.param('appId'));
     if (!app) return c.json(errorBody(404, 'There is no such app.'), 404);
     Object.assign(app, await c.req.json<AppChange>());
     return c.json(shown(app));
   });
   api.route(
-    '/v1/apps/:id',
+    '/v1/apps/:appId',
     appRoutes({
       company,
-      find: (c) => apps.find(({ id }) => id === c.req.param('id')),
+      find: (c) => apps.find(({ id }) => id === c.req.param('appId')),
       reply: (data) => data,
     }),
   );

@@ -3,7 +3,7 @@
  * behind it, which its own programs ask by tenant.
  */
 
-import { type Context, Hono } from 'hono';
+import { type Context, Hono, type MiddlewareHandler } from 'hono';
 import { resolveAnalyticsLink } from '#cofounder/chat/analytics-cloud-client.ts';
 import { getRoas } from '#cofounder/chat/roas-report.ts';
 import type {
@@ -13,10 +13,15 @@ import type {
   RoasLevel,
   SuperwallWebhook,
 } from '#common/analytics.ts';
+import { adSignalRoutes, hostedAnalyticsRoutes, superwallRoutes } from '#common/api/analytics.ts';
+import { area, type Handlers, serve } from '#server/api/area.ts';
+import { errorHandler } from '#server/api/errors.ts';
+import { missing } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
 import type { RequestUser } from '#server/http.ts';
+import { jsonBody, ok, type ServerEnv } from '#server/http.ts';
 import { appRoutes, errorBody, type MeasuredApp, measuredApp } from './analytics/app-routes.ts';
-import { hostedAppRoutes } from './analytics/hosted-app-routes.ts';
+import { hostedAppHandlers } from './analytics/hosted-app-routes.ts';
 import type { Company } from './company.ts';
 
 type Options = {
@@ -25,6 +30,10 @@ type Options = {
   serviceToken: string;
   userOf: (authorization: string) => Promise<RequestUser | null>;
 };
+
+const ROUTES = { ...hostedAnalyticsRoutes, ...adSignalRoutes, ...superwallRoutes };
+
+const MAX_BODY_BYTES = 1024 * 1024;
 
 export function hostedAnalytics({ company, address, serviceToken, userOf }: Options) {
   const apps = new Map<string, MeasuredApp>();
@@ -48,60 +57,57 @@ export function hostedAnalytics({ company, address, serviceToken, userOf }: Opti
     publishableKey: app.publishableKey,
     linkOrigin: address,
   });
-  const find = (c: Context) => apps.get(c.req.param('id') ?? '');
+  const find = (c: Context) => apps.get(c.req.param('appId') ?? '');
+  const appIn = (c: Context) => find(c) ?? missing('App');
+  const settingsOf = ({ notifySales, timeZone, funnel }: AnalyticsSettings) => ({
+    ...{ notifySales, timeZone, funnel },
+  });
+  let webhook: SuperwallWebhook | null = null;
 
-  const pages = new Hono();
-  pages.use(async (c, next) =>
+  const handlers: Handlers<typeof ROUTES> = {
+    listApps: (c) => ok(c, { configured: true, apps: [...apps.values()].map(linkOf) }),
+    enableApp: async (c, { appId }) => {
+      await enable(String(appId), true);
+      return ok(c, { enabled: true });
+    },
+    getSettings: (c) => ok(c, settingsOf(appIn(c))),
+    updateSettings: (c, { appId: _, ...changes }) =>
+      ok(c, settingsOf(Object.assign(appIn(c), changes))),
+    getRoas: async (c, { appId, range = '30d', level = 'campaign' }) => {
+      const link = await resolveAnalyticsLink(company.ownerEmail, String(appId));
+      return ok(c, await getRoas(link, range as AnalyticsRange, level as RoasLevel));
+    },
+    ...hostedAppHandlers({ company, find, origin: address }),
+    getWebhook: (c) => ok(c, webhook),
+    updateWebhook: (c, { signingSecret, rotate }) => {
+      const url = `${address}/superwall/${Math.random().toString(36).slice(2, 12)}`;
+      webhook = {
+        configured: true,
+        signed: false,
+        lastEventAt: null,
+        lastEventType: null,
+        eventsForwarded: 0,
+        lastError: null,
+        ...webhook,
+        url: rotate ? url : (webhook?.url ?? url),
+        ...(Boolean(signingSecret) && { signed: true }),
+      };
+      return ok(c, webhook);
+    },
+  };
+  const signedIn: MiddlewareHandler = async (c, next) =>
     (await userOf(c.req.header('authorization') ?? ''))
       ? next()
-      : c.json(errorBody(401, 'Please sign in again.'), 401),
+      : c.json(errorBody(401, 'Please sign in again.'), 401);
+  const api = new Hono<ServerEnv>().onError(errorHandler);
+  serve(
+    api,
+    area(ROUTES, async () => handlers),
+    signedIn,
+    jsonBody(MAX_BODY_BYTES),
   );
-  pages.get('/', (c) =>
-    c.json({ data: { configured: true, apps: [...apps.values()].map(linkOf) } }),
-  );
-  pages.post('/:id/enable', async (c) => {
-    await enable(c.req.param('id'), true);
-    return c.json({ data: { enabled: true } });
-  });
-  const settingsOf = ({ notifySales, timeZone, funnel }: AnalyticsSettings) => ({
-    data: { notifySales, timeZone, funnel },
-  });
-  pages.get('/:id/settings', (c) => {
-    const app = find(c);
-    return app ? c.json(settingsOf(app)) : c.json(errorBody(404, 'There is no such app.'), 404);
-  });
-  pages.patch('/:id/settings', async (c) => {
-    const app = find(c);
-    if (!app) return c.json(errorBody(404, 'There is no such app.'), 404);
-    return c.json(settingsOf(Object.assign(app, await c.req.json<AnalyticsSettings>())));
-  });
-  pages.get('/:id/roas', async (c) => {
-    const { range = '30d', level = 'campaign' } = c.req.query();
-    const link = await resolveAnalyticsLink(company.ownerEmail, c.req.param('id'));
-    return c.json({ data: await getRoas(link, range as AnalyticsRange, level as RoasLevel) });
-  });
-  pages.route('/:id', hostedAppRoutes({ company, find, origin: address }));
-  pages.route('/:id', appRoutes({ company, find, reply: (data) => ({ data }) }));
-
-  let webhook: SuperwallWebhook | null = null;
-  const superwall = new Hono();
-  superwall.get('/', (c) => c.json({ data: webhook }));
-  superwall.post('/', async (c) => {
-    const change = await c.req.json<{ signingSecret?: string; rotate?: boolean }>();
-    const url = `${address}/superwall/${Math.random().toString(36).slice(2, 12)}`;
-    webhook = {
-      configured: true,
-      signed: false,
-      lastEventAt: null,
-      lastEventType: null,
-      eventsForwarded: 0,
-      lastError: null,
-      ...webhook,
-      url: change.rotate ? url : (webhook?.url ?? url),
-      ...(change.signingSecret && { signed: true }),
-    };
-    return c.json({ data: webhook });
-  });
+  api.use('/apps/*', signedIn);
+  api.route('/apps/:appId', appRoutes({ company, find, reply: (data) => ({ data }) }));
 
   const service = new Hono();
   service.use(async (c, next) =>
@@ -110,18 +116,16 @@ export function hostedAnalytics({ company, address, serviceToken, userOf }: Opti
       : c.json(errorBody(401, 'The service token is wrong.'), 401),
   );
   service.route(
-    '/apps/:id',
+    '/apps/:appId',
     appRoutes({
       company,
-      find: (c) => [...apps.values()].find(({ id }) => id === c.req.param('id')),
+      find: (c) => [...apps.values()].find(({ id }) => id === c.req.param('appId')),
       reply: (data) => data,
     }),
   );
   return {
-    /** Below "/v1/apps". */
-    pages,
-    /** Below "/v1/analytics/superwall". */
-    superwall,
+    /** Below "/v1". */
+    api,
     /** Below "/v1/tenants/:tenant" of the analytics service. */
     service,
     /** Measures the first app from the start; needs the database. */

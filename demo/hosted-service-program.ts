@@ -108,9 +108,8 @@ listenToParent<StartHostedService>(
     });
     app.route('/studio', studio.files);
     app.route('/v1', studio.api);
-    app.route('/v1/apps', analytics.pages);
+    app.route('/v1', analytics.api);
     app.route('/v1', hostedSeo({ company, dataForSeo, userOf }));
-    app.route('/v1/analytics/superwall', analytics.superwall);
     app.route('/analytics-cloud/v1/tenants/:tenant', analytics.service);
     app.route('/invitations', invitationPages(accounts.database()));
     app.use('/api/*', async (c, next) => {

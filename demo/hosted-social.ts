@@ -13,6 +13,7 @@ import {
   socialAutomationRoutes,
   socialSignInRoutes,
 } from '#common/api/social.ts';
+import { next } from '#common/cron.ts';
 import type {
   NewSocialAutomation,
   PinterestBoard,
@@ -20,7 +21,6 @@ import type {
   SocialMediaAsset,
   SocialPost,
 } from '#common/social.ts';
-import { next } from '#common/cron.ts';
 import { SOCIAL_PLATFORM_IDS } from '#common/social-platforms.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
 import { area, type Handlers, serve } from '#server/api/area.ts';

@@ -12,6 +12,8 @@ import {
   type SmartLinkInput,
   type SmartLinkStats,
 } from '#common/analytics.ts';
+import { smartLinkRoutes as links, analyticsViewRoutes as views } from '#common/api/analytics.ts';
+import type { Route, SomeRoute } from '#common/api/route.ts';
 import { sumOf } from '#common/figures.ts';
 import { type Company, campaignsOf } from '../company.ts';
 import { count } from '../noise.ts';
@@ -136,19 +138,23 @@ export function linkStats(
 
 const CAMPAIGN = /^[\w.:-]+$/;
 
+/** The place of a route below that of its app. */
+export const placeOf = ({ path }: SomeRoute): string => path.replace('/apps/:appId', '');
+
 export function appRoutes({ company, find, reply }: Options): Hono<Bindings> {
   const api = new Hono<Bindings>();
 
-  const view = (
+  const view = <Reply>(
+    route: Route<{ appId: string }, Reply>,
     answer: (of: {
       app: MeasuredApp;
       installs: Install[];
       settings: MeasuredApp;
       range: AnalyticsRange;
       c: Context;
-    }) => unknown,
-  ) => {
-    return (c: Context) => {
+    }) => Reply | undefined,
+  ) =>
+    api.get(placeOf(route), (c: Context) => {
       const app = find(c);
       if (!app) return refuse(c, 404, 'There is no such app.');
       const range = (c.req.query('range') ?? '30d') as AnalyticsRange;
@@ -163,58 +169,30 @@ export function appRoutes({ company, find, reply }: Options): Hono<Bindings> {
       return answered === undefined
         ? refuse(c, 404, 'There is no such record.')
         : c.json(reply(answered) as object);
-    };
-  };
+    });
   const dimensionOf = (c: Context) => (c.req.query('dim') ?? 'source') as FilterDimension;
 
-  api.get('/dashboard', view(dashboard));
-  api.get(
-    '/breakdown',
-    view(({ c, ...query }) => ({ rows: breakdown(query, dimensionOf(c)) })),
-  );
-  api.get(
-    '/ltv',
-    view(({ c, ...query }) => ltv(query, dimensionOf(c))),
-  );
-  api.get('/funnel', view(funnel));
-  api.get(
-    '/retention',
-    view((query) => ({ retention: retention(query) })),
-  );
-  api.get(
-    '/anomalies',
-    view((query) => ({ alerts: anomalies(query) })),
-  );
-  api.get(
-    '/live',
-    view(({ installs }) => liveSnapshot(installs)),
-  );
-  api.get(
-    '/skan',
-    view(({ app, range }) => ({ rows: app.isNew ? [] : skanRows(range) })),
-  );
-  api.get(
-    '/users',
-    view(({ c, ...query }) => {
-      const { status = 'all', limit = '25', cursor } = c.req.query();
-      return usersPage({ ...query, status, limit: Number(limit), cursor });
-    }),
-  );
-  api.get(
-    '/users/:install',
-    view(({ app, installs, c }) => {
-      const install = installs.find(({ id }) => id === c.req.param('install'));
-      return install && userDetail(install, app.links);
-    }),
-  );
-  api.get(
-    '/links',
-    view(({ app, range }) => ({ links: linkStats(company, app, range) })),
-  );
+  view(views.getDashboard, dashboard);
+  view(views.getBreakdown, ({ c, ...query }) => ({ rows: breakdown(query, dimensionOf(c)) }));
+  view(views.getLtv, ({ c, ...query }) => ltv(query, dimensionOf(c)));
+  view(views.getFunnel, funnel);
+  view(views.getRetention, (query) => ({ retention: retention(query) }));
+  view(views.listAnomalies, (query) => ({ alerts: anomalies(query) }));
+  view(views.getLive, ({ installs }) => liveSnapshot(installs));
+  view(views.getSkan, ({ app, range }) => ({ rows: app.isNew ? [] : skanRows(range) }));
+  view(views.listUsers, ({ c, ...query }) => {
+    const { status = 'all', limit = '25', cursor } = c.req.query();
+    return usersPage({ ...query, status, limit: Number(limit), cursor });
+  });
+  view(views.getUser, ({ app, installs, c }) => {
+    const install = installs.find(({ id }) => id === c.req.param('id'));
+    return install && userDetail(install, app.links);
+  });
+  view(links.listLinks, ({ app, range }) => ({ links: linkStats(company, app, range) }));
 
   const saveLink = async (c: Context) => {
     const app = find(c);
-    const id = c.req.param('link');
+    const id = c.req.param('id');
     const known = app?.links.find((link) => link.id === id);
     if (!app || (id && !known)) return refuse(c, 404, 'There is no such link.');
     const input = await c.req.json<SmartLinkInput>();
@@ -227,12 +205,12 @@ export function appRoutes({ company, find, reply }: Options): Hono<Bindings> {
     else app.links.unshift(link);
     return c.json(reply({ link }) as object);
   };
-  api.post('/links', saveLink);
-  api.patch('/links/:link', saveLink);
-  api.delete('/links/:link', (c) => {
+  api.post(placeOf(links.createLink), saveLink);
+  api.patch(placeOf(links.updateLink), saveLink);
+  api.delete(placeOf(links.deleteLink), (c) => {
     const app = find(c);
     if (!app) return refuse(c, 404, 'There is no such link.');
-    app.links = app.links.filter(({ id }) => id !== c.req.param('link'));
+    app.links = app.links.filter(({ id }) => id !== c.req.param('id'));
     return c.json(reply({ deleted: true }) as object);
   });
   return api;

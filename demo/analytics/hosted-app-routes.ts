@@ -1,6 +1,6 @@
 /** What only the hosted service knows of an app: posts, ad accounts, and conversions sent back to networks. */
 
-import { type Context, Hono } from 'hono';
+import type { Context } from 'hono';
 import type {
   AnalyticsRange,
   OrganicPost,
@@ -8,11 +8,14 @@ import type {
   SignalDelivery,
   SignalPlatform,
   SignalsChange,
-  SignalsConfig,
   SmartLinkStats,
 } from '#common/analytics.ts';
+import type { adSignalRoutes, hostedAnalyticsRoutes } from '#common/api/analytics.ts';
 import { sumOf } from '#common/figures.ts';
 import { DAY_MS, HOUR_MS } from '#common/times.ts';
+import type { Handlers } from '#server/api/area.ts';
+import { missing } from '#server/api/requests.ts';
+import { ok } from '#server/http.ts';
 import type { Company } from '../company.ts';
 import { noise } from '../noise.ts';
 import { linkStats, type MeasuredApp } from './app-routes.ts';
@@ -193,66 +196,65 @@ type Options = {
   origin: string;
 };
 
-export function hostedAppRoutes({ company, find, origin }: Options): Hono {
-  const api = new Hono();
+type HostedAppRoutes = typeof adSignalRoutes & Pick<typeof hostedAnalyticsRoutes, 'getOrganic'>;
+
+export function hostedAppHandlers({ company, find, origin }: Options): Handlers<HostedAppRoutes> {
   const signals = new Map<string, Signals>();
   const signalsOf = (c: Context) =>
     signals.getOrInsertComputed(find(c)?.id ?? '', () => firstSignals());
 
-  api.get('/organic', (c) => {
-    const app = find(c);
-    const range = (c.req.query('range') ?? '30d') as AnalyticsRange;
-    if (!app) return c.json({ data: { posts: [] } });
-    const links = linkStats(company, app, range);
-    const { period } = periodsOf(range, app.timeZone);
-    return c.json({ data: organicReport(app, { links, period, origin }) });
-  });
-  api.get('/signals', (c) => {
-    const config: SignalsConfig = {
-      platforms: signalsOf(c).platforms,
-      eventKinds: EVENT_KINDS,
-      appleSearchAds: {
-        note: 'Apple takes no conversions back: its campaigns learn from installs alone. Use the ROAS of each keyword to set bids.',
-      },
-    };
-    return c.json({ data: config });
-  });
-  api.patch('/signals', async (c) => {
-    const change = await c.req.json<SignalsChange>();
-    const config = signalsOf(c).platforms.find(({ platform }) => platform === change.platform);
-    if (!config) return c.json({ error: { message: 'There is no such platform.' } }, 404);
-    if ('googleRefreshToken' in change) {
-      const { googleRefreshToken: _, ...others } = change;
-      const connection = { state: 'connected', accountName: '123-456-7890' };
-      Object.assign(config, others, { refreshTokenSet: true, connection });
-    } else Object.assign(config, change);
-    return c.json({ data: config });
-  });
-  api.post('/signals/test', async (c) => {
-    const { platform } = await c.req.json<{ platform: string }>();
-    const { platforms, deliveries } = signalsOf(c);
-    const isReady =
-      platforms.find((one) => one.platform === platform)?.connection.state === 'connected';
-    if (!isReady) return c.json({ data: { status: 'skipped', reason: 'not_connected' } });
-    const [latest] = deliveries;
-    const now = new Date().toISOString();
-    if (latest) {
-      const id = `dlv_test_${deliveries.length}`;
-      deliveries.unshift({ ...latest, id, platform, occurredAt: now, isTest: true });
-    }
-    return c.json({ data: { status: 'sent' } });
-  });
-  api.get('/signals/deliveries', (c) => {
-    const status = c.req.query('status');
-    const deliveries = signalsOf(c).deliveries.filter((one) => !status || one.status === status);
-    return c.json({ data: { deliveries } });
-  });
-  api.post('/signals/deliveries/:delivery/retry', (c) => {
-    const known = signalsOf(c).deliveries.find(({ id }) => id === c.req.param('delivery'));
-    if (!known) return c.json({ error: { message: 'There is no such delivery.' } }, 404);
-    Object.assign(known, { status: 'sent', lastError: null, reason: null });
-    known.attempts += 1;
-    return c.json({ data: known });
-  });
-  return api;
+  return {
+    getOrganic: (c, given) => {
+      const app = find(c);
+      const range = (given.range ?? '30d') as AnalyticsRange;
+      if (!app) return ok(c, { posts: [], accounts: [] });
+      const links = linkStats(company, app, range);
+      const { period } = periodsOf(range, app.timeZone);
+      return ok(c, organicReport(app, { links, period, origin }));
+    },
+    getSignals: (c) =>
+      ok(c, {
+        platforms: signalsOf(c).platforms,
+        eventKinds: EVENT_KINDS,
+        appleSearchAds: {
+          note: 'Apple takes no conversions back: its campaigns learn from installs alone. Use the ROAS of each keyword to set bids.',
+        },
+      }),
+    updateSignals: (c, { appId: _, ...given }) => {
+      const change = given as SignalsChange;
+      const config =
+        signalsOf(c).platforms.find(({ platform }) => platform === change.platform) ??
+        missing('Platform');
+      if ('googleRefreshToken' in change) {
+        const { googleRefreshToken: _token, ...others } = change;
+        const connection = { state: 'connected', accountName: '123-456-7890' };
+        Object.assign(config, others, { refreshTokenSet: true, connection });
+      } else Object.assign(config, change);
+      return ok(c, config);
+    },
+    sendTest: (c, given) => {
+      const platform = String(given.platform);
+      const { platforms, deliveries } = signalsOf(c);
+      const isReady =
+        platforms.find((one) => one.platform === platform)?.connection.state === 'connected';
+      if (!isReady) return ok(c, { status: 'skipped', reason: 'not_connected' });
+      const [latest] = deliveries;
+      const now = new Date().toISOString();
+      if (latest) {
+        const id = `dlv_test_${deliveries.length}`;
+        deliveries.unshift({ ...latest, id, platform, occurredAt: now, isTest: true });
+      }
+      return ok(c, { status: 'sent' });
+    },
+    listDeliveries: (c, { status }) =>
+      ok(c, {
+        deliveries: signalsOf(c).deliveries.filter((one) => !status || one.status === status),
+      }),
+    retryDelivery: (c, { id }) => {
+      const known = signalsOf(c).deliveries.find((one) => one.id === id) ?? missing('Delivery');
+      Object.assign(known, { status: 'sent', lastError: null, reason: null });
+      known.attempts += 1;
+      return ok(c, known);
+    },
+  };
 }

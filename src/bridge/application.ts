@@ -1,7 +1,5 @@
 /** The application itself: its version, its updates, and the user's own analytics server. */
 
-import type { ApiProxyResult } from './hosted-service.ts';
-
 export type UpdateStatus =
   | { state: 'checking' }
   | { state: 'available'; version: string }
@@ -40,9 +38,4 @@ export type ApplicationRequests = {
     adminToken?: string;
   }) => Promise<AnalyticsSourceConfig>;
   analyticsSourceClear: () => Promise<AnalyticsSourceConfig>;
-  analyticsSelfHostCall: (call: {
-    method: string;
-    path: string;
-    body?: unknown;
-  }) => Promise<ApiProxyResult>;
 };

@@ -117,7 +117,6 @@ export const REQUEST_CHANNELS: Readonly<Record<keyof BridgeRequests, string>> = 
   getAnalyticsSource: 'desktop:get-analytics-source',
   analyticsSourceUpdate: 'desktop:analytics-source-update',
   analyticsSourceClear: 'desktop:analytics-source-clear',
-  analyticsSelfHostCall: 'desktop:analytics-self-host-call',
 
   terminalCreate: 'terminal:create',
 };

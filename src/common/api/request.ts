@@ -23,11 +23,12 @@ export function requestOf<Input extends object>(
   return { apiBase, method, path: withQuery(filled, query), body };
 }
 
-/** Members that are absent, empty or false are left out. */
+/** Members that are absent, empty or false are left out; a list is named once for each of its entries. */
 function withQuery(path: string, members: readonly [string, unknown][]): string {
-  const given = members.filter(([, value]) => value || value === 0);
-  const query = new URLSearchParams(given.map(([name, value]) => [name, String(value)]));
-  return given.length > 0 ? `${path}?${query}` : path;
+  const given = members.flatMap(([name, value]) =>
+    [value].flat().flatMap((one) => (one || one === 0 ? [[name, String(one)]] : [])),
+  );
+  return given.length > 0 ? `${path}?${new URLSearchParams(given)}` : path;
 }
 
 /** Whether a request asks for one of the routes; its path may lack the first slash. */

@@ -2,12 +2,12 @@
 
 import type { AnalyticsSourceConfig } from '#bridge/application.ts';
 import type { MainProcessQuestions } from '#common/main-process-questions.ts';
-import { createAnalyticsSource } from './analytics-source.ts';
+import type { AnalyticsSource } from './analytics-source.ts';
 
 type Options = Pick<MainProcessQuestions, 'coreApi' | 'accessToken'> & {
   /** Whether a hosted service is configured. */
   isHosted: boolean;
-  source?: ReturnType<typeof createAnalyticsSource>;
+  source: AnalyticsSource;
 };
 
 const isOwnServer = ({ mode, baseUrl }: AnalyticsSourceConfig): boolean =>
@@ -17,7 +17,7 @@ export function createAnalyticsReads({
   coreApi,
   accessToken,
   isHosted,
-  source = createAnalyticsSource(),
+  source,
 }: Options): Pick<MainProcessQuestions, 'hasAnalytics' | 'analytics'> {
   return {
     async hasAnalytics() {

@@ -17,7 +17,7 @@ import { KeychainClosed } from '#shell/keychain.ts';
 
 type StoredSource = Pick<AnalyticsSourceConfig, 'mode' | 'baseUrl'>;
 type SourceUpdate = Parameters<ApplicationRequests['analyticsSourceUpdate']>[0];
-type SelfHostCall = Parameters<ApplicationRequests['analyticsSelfHostCall']>[0];
+type SelfHostCall = { method: string; path: string; body?: unknown };
 
 const TOKEN = ['analytics', 'admin_token'] as const;
 
@@ -25,6 +25,8 @@ const TOKEN = ['analytics', 'admin_token'] as const;
 const MAX_BYTES = 8 * 2 ** 20;
 
 const NO_JSON = "The server didn't return JSON. Is this an Orvanta Analytics server?";
+
+export type AnalyticsSource = ReturnType<typeof createAnalyticsSource>;
 
 export function createAnalyticsSource(file = path.join(userDataFolder(), 'analytics-source.json')) {
   function stored(): StoredSource {

@@ -8,6 +8,8 @@ import { configuredHostedService, signInCallbackUrl } from '#main/account/hosted
 import { startLocalServiceProcess } from '#main/account/local-service.ts';
 import { createTokenSource, signedInEmail } from '#main/account/saved-session.ts';
 import { createAnalyticsReads } from '#main/analytics/analytics-reads.ts';
+import { createAnalyticsSource } from '#main/analytics/analytics-source.ts';
+import { serverAnswers } from '#main/analytics/server-answers.ts';
 import { registerTerminalIpc } from '#main/bridge/terminals.ts';
 import { createStoreAccounts } from '#main/cofounder-worker/store-accounts.ts';
 import { relistConnections } from '#main/connections/lost-connections.ts';
@@ -89,7 +91,12 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
       isHere: () => isHere('fal', 'ugc'),
     }),
   };
-  const analyticsReads = createAnalyticsReads({ ...answers, isHosted: configured !== null });
+  const analytics = createAnalyticsSource();
+  const analyticsReads = createAnalyticsReads({
+    ...answers,
+    isHosted: configured !== null,
+    source: analytics,
+  });
   // Comes up while the databases open.
   const localService = configured
     ? null
@@ -177,7 +184,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
   const hostedApi = createHostedApi({
     hostedService,
     authStorage,
-    ownAnswers: [cofounder, seo.pages],
+    ownAnswers: [cofounder, seo.pages, serverAnswers(analytics)],
   });
   const studio = startStudio({
     ...{ hostedService, hostedApi, desktop },
@@ -207,7 +214,7 @@ export async function startServices(shell: Shell): Promise<RunningServices> {
       connectorStatus: connector.getStatus,
       emit: pushesOf(bridge, 'onLocalChatStream'),
     }),
-    ...applicationRequests(desktop, mainWindow.show),
+    ...applicationRequests(desktop, analytics, mainWindow.show),
     ...hostedServiceRequests({ hostedService, hostedApi, authStorage, desktop }),
   });
 

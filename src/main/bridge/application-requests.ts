@@ -1,15 +1,18 @@
 /** The application itself, for pages. */
 
 import { analyticsSdkPlaces } from '#main/analytics/analytics-sdk-places.ts';
-import { createAnalyticsSource } from '#main/analytics/analytics-source.ts';
+import type { AnalyticsSource } from '#main/analytics/analytics-source.ts';
 import { takeNotices } from '#node/notices.ts';
 import { checkForUpdatesManual, getAppVersion, installUpdate } from '#shell/auto-update.ts';
 import type { Desktop } from '#shell/desktop.ts';
 import { checkedLink } from './open-external.ts';
 import type { RequestHandlers } from './register.ts';
 
-export function applicationRequests(desktop: Desktop, showMainWindow: () => void) {
-  const analytics = createAnalyticsSource();
+export function applicationRequests(
+  desktop: Desktop,
+  analytics: AnalyticsSource,
+  showMainWindow: () => void,
+) {
   return {
     openExternal: (url) => desktop.openLink(checkedLink(url)),
     showMainWindow: async () => showMainWindow(),
@@ -21,6 +24,5 @@ export function applicationRequests(desktop: Desktop, showMainWindow: () => void
     getAnalyticsSource: analytics.getAnalyticsSource,
     analyticsSourceUpdate: analytics.updateAnalyticsSource,
     analyticsSourceClear: analytics.analyticsSourceClear,
-    analyticsSelfHostCall: analytics.callSelfHostAnalytics,
   } satisfies Partial<RequestHandlers>;
 }

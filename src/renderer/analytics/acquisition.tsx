@@ -1,13 +1,13 @@
 /** Where installs and revenue come from, in as many views as the source and the store allow. */
 
 import type { AnalyticsRange, SkanRow } from '#common/analytics.ts';
+import { isServerAppKey } from '#common/api/analytics.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { formatNumber, formatUsd } from '#renderer/ui/formatters.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { SignalsView } from './ad-signals/signals-view.tsx';
-import { isSelfHostKey } from './data/keys.ts';
 import { useAnalyticsSkan } from './data/views.ts';
 import type { FilterListProps } from './filter-list.tsx';
 import { OrganicView } from './organic/organic-view.tsx';
@@ -96,7 +96,7 @@ function SkanView({ appId, range }: { appId: string; range: AnalyticsRange }) {
       'Copies of winning postbacks from iOS for installs from ads on Meta, Google, TikTok and other networks. Postbacks arrive 1–2 days after the install and never identify a user.',
   };
   // With a server of one's own, the copies go there.
-  const receiver = isSelfHostKey(appId) ? '' : ' to Orvanta';
+  const receiver = isServerAppKey(appId) ? '' : ' to Orvanta';
   return (
     <QueryView
       query={query}

@@ -1,13 +1,17 @@
+import { keepPreviousData } from '@tanstack/react-query';
 import { RotateCw } from 'lucide-react';
 import { useState } from 'react';
 import { DELIVERY_STATUSES, type SignalDelivery } from '#common/analytics.ts';
+import { adSignalRoutes } from '#common/api/analytics.ts';
 import { capitalized } from '#common/capitalized.ts';
+import { MINUTE_MS } from '#common/times.ts';
+import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatDate, formatUsd } from '#renderer/ui/formatters.ts';
 import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { Badge, EmptyState, Skeleton, Status } from '#renderer/ui/states.tsx';
-import { useRetrySignalDelivery, useSignalDeliveries } from '../data/signals.ts';
+import { useRetrySignalDelivery } from '../data/changes.ts';
 import { useTableState } from '../table-state.tsx';
 import { DIMMED, TableSection, ViewTabs } from '../view-kit.tsx';
 import { deliveryDetail, kindLabel, platformLabel, statusOf } from './signal-texts.ts';
@@ -19,8 +23,12 @@ type DeliveryLogProps = { appId: string; canManage: boolean };
 
 export function DeliveryLog({ appId, canManage }: DeliveryLogProps) {
   const [status, setStatus] = useState(ALL);
-  const query = useSignalDeliveries(appId, status === ALL ? undefined : status);
-  const retry = useRetrySignalDelivery(appId);
+  const query = useApiQuery(
+    adSignalRoutes.listDeliveries,
+    { appId, ...(status !== ALL && { status }) },
+    { staleTime: MINUTE_MS / 4, retries: 2, placeholderData: keepPreviousData },
+  );
+  const retry = useRetrySignalDelivery();
   const deliveries = query.data?.deliveries ?? [];
   const state = useTableState(
     query,
@@ -86,8 +94,8 @@ export function DeliveryLog({ appId, canManage }: DeliveryLogProps) {
                   size="icon-xs"
                   aria-label="Retry delivery"
                   title="Retry delivery"
-                  isBusy={retry.isPending && retry.variables === id}
-                  onClick={() => retry.mutate(id)}
+                  isBusy={retry.isPending && retry.variables.id === id}
+                  onClick={() => retry.mutate({ appId, id })}
                 >
                   <RotateCw aria-hidden />
                 </Button>

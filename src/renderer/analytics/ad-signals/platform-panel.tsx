@@ -6,7 +6,7 @@ import { Button, Checkbox, Switch } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import { Badge, FeedbackBanner } from '#renderer/ui/states.tsx';
-import { useSendSignalTest, useUpdateSignalsConfig } from '../data/signals.ts';
+import { useSendSignalTest, useUpdateSignalsConfig } from '../data/changes.ts';
 import { Section } from '../view-kit.tsx';
 import {
   connectionBadge,
@@ -27,7 +27,7 @@ type PlatformPanelProps = {
 
 export function PlatformPanel({ appId, config, kinds, canManage }: PlatformPanelProps) {
   const { platform, enabled, liveVerified } = config;
-  const update = useUpdateSignalsConfig(appId);
+  const update = useUpdateSignalsConfig();
   const label = platformLabel(platform);
   const connection = connectionBadge(config);
   return (
@@ -52,7 +52,7 @@ export function PlatformPanel({ appId, config, kinds, canManage }: PlatformPanel
           aria-label={`Send conversions to ${label}`}
           checked={enabled}
           disabled={!canManage || update.isPending}
-          onCheckedChange={(next) => update.mutate({ platform, enabled: next })}
+          onCheckedChange={(next) => update.mutate({ appId, platform, enabled: next })}
         />
       }
       bodyClassName="p-4 pt-2"
@@ -76,7 +76,7 @@ function PlatformForm({ appId, config, kinds, canManage, update }: PlatformFormP
   const [chosen, setChosen] = useState(config.eventKinds);
   const [minimum, setMinimum] = useState(config.minValueUsd ? String(config.minValueUsd) : '');
   const [token, setToken] = useState('');
-  const test = useSendSignalTest(appId);
+  const test = useSendSignalTest();
   const outcome = test.data && testText(platform, test.data);
 
   const save = (event: FormEvent) => {
@@ -85,6 +85,7 @@ function PlatformForm({ appId, config, kinds, canManage, update }: PlatformFormP
     const googleRefreshToken = token.trim();
     update.mutate(
       {
+        appId,
         platform,
         settings,
         eventKinds: chosen,
@@ -160,7 +161,7 @@ function PlatformForm({ appId, config, kinds, canManage, update }: PlatformFormP
             size="sm"
             variant="outline"
             disabled={test.isPending}
-            onClick={() => test.mutate(platform)}
+            onClick={() => test.mutate({ appId, platform })}
           >
             {test.isPending ? 'Sending…' : 'Send test event'}
           </Button>

@@ -1,9 +1,9 @@
 /** Tells ad networks which of their clicks brought money, so that they find more such people. */
 
+import { adSignalRoutes, isServerAppKey } from '#common/api/analytics.ts';
+import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, LoadingState } from '#renderer/ui/states.tsx';
-import { isSelfHostKey } from '../data/keys.ts';
-import { useSignalsConfig } from '../data/signals.ts';
 import { Section } from '../view-kit.tsx';
 import { DeliveryLog } from './delivery-log.tsx';
 import { PlatformPanel } from './platform-panel.tsx';
@@ -11,8 +11,10 @@ import { PlatformPanel } from './platform-panel.tsx';
 type SignalsViewProps = { appId: string; canManage: boolean };
 
 export function SignalsView({ appId, canManage }: SignalsViewProps) {
-  const query = useSignalsConfig(appId);
-  if (isSelfHostKey(appId)) {
+  const query = useApiQuery(adSignalRoutes.getSignals, isServerAppKey(appId) ? null : { appId }, {
+    retries: 2,
+  });
+  if (isServerAppKey(appId)) {
     return (
       <EmptyState
         title="Ad signals aren't available on a self-hosted server"

@@ -4,21 +4,21 @@ import { ChartNoAxesCombined } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import type { AnalyticsSourceConfig } from '#bridge/application.ts';
 import type { ServerApp } from '#common/analytics.ts';
+import { serverAppKey } from '#common/api/analytics.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, ErrorState, LoadingState } from '#renderer/ui/states.tsx';
-import { selfHostKey } from '../data/keys.ts';
 import {
-  selfHostLink,
+  serverAppLink,
   useAnalyticsSource,
   useCloudAnalyticsApps,
-  useCreateSelfHostApp,
+  useCreateServerApp,
   useEnableAnalytics,
-  useLinkSelfHostApp,
-  useSelfHostApps,
+  useServerApps,
+  useUpdateServerApp,
 } from '../data/source.ts';
 import { AttributionViews } from './attribution-views.tsx';
 import { Problem, SourcePanel } from './source-panel.tsx';
@@ -89,7 +89,7 @@ type SourceProps = AttributionTabProps & { source: AnalyticsSourceConfig };
 
 function CloudAttribution({ source, ...app }: SourceProps) {
   const apps = useCloudAnalyticsApps();
-  const enable = useEnableAnalytics(app.storeAppId);
+  const enable = useEnableAnalytics();
   const panel = <SourcePanel key={JSON.stringify(source)} source={source} />;
   if (apps.isPending) return loading;
   if (!apps.data) {
@@ -128,7 +128,11 @@ function CloudAttribution({ source, ...app }: SourceProps) {
           footer={<Problem error={enable.error} />}
           action={
             app.canManage && (
-              <Button size="sm" disabled={enable.isPending} onClick={() => enable.mutate()}>
+              <Button
+                size="sm"
+                disabled={enable.isPending}
+                onClick={() => enable.mutate({ appId: app.storeAppId })}
+              >
                 {enable.isPending ? 'Turning on…' : 'Turn on attribution'}
               </Button>
             )
@@ -149,7 +153,7 @@ function CloudAttribution({ source, ...app }: SourceProps) {
 }
 
 function SelfHostAttribution({ source, baseUrl, ...app }: SourceProps & { baseUrl: string }) {
-  const apps = useSelfHostApps();
+  const apps = useServerApps();
   if (apps.isPending) return loading;
   if (!apps.data) {
     return (
@@ -164,24 +168,19 @@ function SelfHostAttribution({ source, baseUrl, ...app }: SourceProps & { baseUr
       </NotSetUp>
     );
   }
-  const known = apps.data.apps.find(({ storeAppId }) => storeAppId === app.storeAppId);
+  const known = apps.data.find(({ storeAppId }) => storeAppId === app.storeAppId);
   if (!known) {
     return (
       <NotSetUp source={source} storePicker={app.storePicker}>
-        <NotOnServer
-          key={app.storeAppId}
-          {...app}
-          host={new URL(baseUrl).host}
-          apps={apps.data.apps}
-        />
+        <NotOnServer key={app.storeAppId} {...app} host={new URL(baseUrl).host} apps={apps.data} />
       </NotSetUp>
     );
   }
   return (
     <AttributionViews
       {...app}
-      analyticsKey={selfHostKey(known.id)}
-      link={selfHostLink(known, baseUrl)}
+      analyticsKey={serverAppKey(known.id)}
+      link={serverAppLink(known, baseUrl)}
       baseUrl={baseUrl}
       aside={<SourcePanel key={JSON.stringify(source)} source={source} />}
     />
@@ -192,8 +191,8 @@ type NotOnServerProps = AttributionTabProps & { host: string; apps: readonly Ser
 
 function NotOnServer({ storeAppId, appName, platform, canManage, host, apps }: NotOnServerProps) {
   const [picked, setPicked] = useState('');
-  const create = useCreateSelfHostApp();
-  const link = useLinkSelfHostApp();
+  const create = useCreateServerApp();
+  const link = useUpdateServerApp();
   const isBusy = create.isPending || link.isPending;
   const candidates = apps.filter((app) => !app.storeAppId && app.platform === platform);
   return (
@@ -226,7 +225,7 @@ function NotOnServer({ storeAppId, appName, platform, canManage, host, apps }: N
                   size="sm"
                   variant="outline"
                   disabled={isBusy || !picked}
-                  onClick={() => link.mutate({ serverAppId: picked, storeAppId })}
+                  onClick={() => link.mutate({ id: picked, storeAppId })}
                 >
                   Link
                 </Button>

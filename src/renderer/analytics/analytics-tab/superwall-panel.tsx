@@ -2,12 +2,15 @@
 
 import { type FormEvent, useState } from 'react';
 import type { SuperwallWebhook } from '#common/analytics.ts';
+import { superwallRoutes } from '#common/api/analytics.ts';
+import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { CopyButton } from '#renderer/ui/copy-button.tsx';
 import { formatNumber, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, Skeleton } from '#renderer/ui/states.tsx';
-import { useSuperwallWebhook, useUpdateSuperwallWebhook } from '../data/superwall.ts';
+import { useUpdateSuperwallWebhook } from '../data/changes.ts';
+
 import { Section } from '../view-kit.tsx';
 import { Problem } from './source-panel.tsx';
 
@@ -55,7 +58,7 @@ function webhookState(webhook: SuperwallWebhook | null | undefined) {
 }
 
 function CloudSuperwallPanel() {
-  const query = useSuperwallWebhook();
+  const query = useApiQuery(superwallRoutes.getWebhook, {}, { retries: 2 });
   const update = useUpdateSuperwallWebhook();
   const state = webhookState(query.data);
   return (

@@ -1,154 +1,125 @@
 /** What the screens read of one app. */
 
 import { keepPreviousData, useInfiniteQuery, useQuery } from '@tanstack/react-query';
-import type {
-  AnalyticsDashboard,
-  AnalyticsDimension,
-  AnalyticsFilter,
-  AnalyticsRange,
-  AnomalyAlert,
-  BreakdownRow,
-  FunnelReport,
-  LiveSnapshot,
-  LtvReport,
-  OrganicReport,
-  RetentionReport,
-  RoasLevel,
-  RoasReport,
-  SkanRow,
-  SmartLinkStats,
-  UserDetail,
-  UsersPage,
+import {
+  type AnalyticsDimension,
+  type AnalyticsFilter,
+  type AnalyticsRange,
+  filterText,
+  type RoasLevel,
 } from '#common/analytics.ts';
-import { callApp, queryText, usersQuery, worthRetrying } from './calls.ts';
-import { appAnalyticsKeys, isSelfHostKey } from './keys.ts';
+import {
+  hostedAnalyticsRoutes as hosted,
+  isServerAppKey,
+  smartLinkRoutes,
+  analyticsViewRoutes as views,
+} from '#common/api/analytics.ts';
+import { MINUTE_MS } from '#common/times.ts';
+import { callApi } from '#renderer/data/api/call.ts';
+import { mayPass } from '#renderer/data/api/error.ts';
+import { apiKey, pollWhile, useApiQuery } from '#renderer/data/api/hooks.ts';
 
 export const LIVE_REFRESH_MS = 15_000;
 
-const FRESH = { staleTime: 30_000, retry: worthRetrying } as const;
-
-/** One view of the app, as the service answers it. */
-const viewOf = <Reply>(key: string, name: string, query = '') => ({
-  ...FRESH,
-  queryKey: appAnalyticsKeys.view(key, name, query),
-  queryFn: () => callApp<Reply>(key, 'GET', `/${name}${query}`),
-});
-
-/** Somebody who has just added the SDK waits for the first event. */
-const untilFilled = <Data>(isEmpty: (data: Data) => boolean) => ({
-  refetchInterval: ({ state: { data } }: { state: { data: Data | undefined } }) =>
-    data && isEmpty(data) ? LIVE_REFRESH_MS : (false as const),
-});
+const FRESH = { staleTime: MINUTE_MS / 2, retries: 2 };
+const KEPT = { ...FRESH, placeholderData: keepPreviousData };
 
 type Filters = readonly AnalyticsFilter[];
 
-export const useAnalyticsDashboard = (key: string, range: AnalyticsRange, filters: Filters) =>
-  useQuery({
-    ...viewOf<AnalyticsDashboard>(key, 'dashboard', queryText({ range, filters })),
-    ...untilFilled<AnalyticsDashboard>(({ kpis }) => !kpis.activeUsers.value),
-    placeholderData: keepPreviousData,
-  });
+/** Somebody who has just added the SDK waits for the first event. */
+export const useAnalyticsDashboard = (appId: string, range: AnalyticsRange, filters: Filters) =>
+  useApiQuery(
+    views.getDashboard,
+    { appId, range, filter: filters.map(filterText) },
+    { ...KEPT, refetchInterval: pollWhile(LIVE_REFRESH_MS, ({ kpis }) => !kpis.activeUsers.value) },
+  );
 
 /** The rows that stay while others load are still those of their own dimension. */
 export function useAnalyticsBreakdown(
-  key: string,
+  appId: string,
   range: AnalyticsRange,
   dim: AnalyticsDimension,
   filters: Filters,
 ) {
-  const { queryFn, ...view } = viewOf<{ rows: BreakdownRow[] }>(
-    key,
-    'breakdown',
-    queryText({ range, dim, filters }),
-  );
+  const asked = { appId, range, dim, filter: filters.map(filterText) };
   return useQuery({
-    ...view,
-    queryFn: async () => ({ dim, rows: (await queryFn()).rows }),
-    ...untilFilled<{ rows: BreakdownRow[] }>(({ rows }) => rows.length === 0),
+    queryKey: [...apiKey(views.getBreakdown), asked],
+    queryFn: async () => ({ dim, rows: (await callApi(views.getBreakdown, asked)).rows }),
+    staleTime: FRESH.staleTime,
+    refetchInterval: pollWhile(LIVE_REFRESH_MS, ({ rows }: { rows: unknown[] }) => !rows.length),
     placeholderData: keepPreviousData,
   });
 }
 
 export function useAnalyticsUsers(
-  key: string,
+  appId: string,
   range: AnalyticsRange,
   status: string,
   filters: Filters,
 ) {
-  const query = usersQuery(range, status, filters);
+  const asked = {
+    ...{ appId, range, filter: filters.map(filterText) },
+    ...(status !== 'all' && { status }),
+  };
   return useInfiniteQuery({
-    queryKey: appAnalyticsKeys.view(key, 'users', query),
-    queryFn: ({ pageParam }) =>
-      callApp<UsersPage>(
-        key,
-        'GET',
-        `/users${query}${pageParam ? `&cursor=${encodeURIComponent(pageParam)}` : ''}`,
-      ),
+    queryKey: [...apiKey(views.listUsers), asked],
+    queryFn: ({ pageParam }) => callApi(views.listUsers, { ...asked, cursor: pageParam }),
     initialPageParam: '',
     getNextPageParam: ({ nextCursor }) => nextCursor || undefined,
-    ...FRESH,
-    ...untilFilled<{ pages: UsersPage[] }>(({ pages }) => !pages[0]?.users.length),
+    staleTime: FRESH.staleTime,
+    retry: (failures, error) => failures < FRESH.retries && mayPass(error),
+    refetchInterval: ({ state: { data } }) =>
+      data !== undefined && !data.pages[0]?.users.length && LIVE_REFRESH_MS,
     placeholderData: keepPreviousData,
   });
 }
 
-export const useAnalyticsUser = (key: string, installId: string | null) =>
-  useQuery({
-    ...viewOf<UserDetail>(key, `users/${encodeURIComponent(installId ?? '')}`),
-    enabled: installId !== null,
-  });
+export const useAnalyticsUser = (appId: string, installId: string | null) =>
+  useApiQuery(views.getUser, installId === null ? null : { appId, id: installId }, FRESH);
 
-export const useAnalyticsLive = (key: string, enabled = true) =>
-  useQuery({
-    ...viewOf<LiveSnapshot>(key, 'live'),
-    enabled,
+export const useAnalyticsLive = (appId: string, enabled = true) =>
+  useApiQuery(views.getLive, enabled ? { appId } : null, {
+    ...FRESH,
     staleTime: LIVE_REFRESH_MS,
     refetchInterval: LIVE_REFRESH_MS,
   });
 
-export const useAnalyticsAnomalies = (key: string, range: AnalyticsRange) =>
-  useQuery(viewOf<{ alerts: AnomalyAlert[] }>(key, 'anomalies', queryText({ range })));
+export const useAnalyticsAnomalies = (appId: string, range: AnalyticsRange) =>
+  useApiQuery(views.listAnomalies, { appId, range }, FRESH);
 
-export const useAnalyticsFunnel = (key: string, range: AnalyticsRange, filters: Filters) =>
-  useQuery({
-    ...viewOf<FunnelReport>(key, 'funnel', queryText({ range, filters })),
-    ...untilFilled<FunnelReport>(({ steps }) => !steps[0]?.users),
-  });
+export const useAnalyticsFunnel = (appId: string, range: AnalyticsRange, filters: Filters) =>
+  useApiQuery(
+    views.getFunnel,
+    { appId, range, filter: filters.map(filterText) },
+    { ...FRESH, refetchInterval: pollWhile(LIVE_REFRESH_MS, ({ steps }) => !steps[0]?.users) },
+  );
 
-export const useAnalyticsRetention = (key: string, range: AnalyticsRange, filters: Filters) =>
-  useQuery({
-    ...viewOf<{ retention: RetentionReport | null }>(
-      key,
-      'retention',
-      queryText({ range, filters }),
-    ),
-    enabled: range !== 'today',
-  });
+export const useAnalyticsRetention = (appId: string, range: AnalyticsRange, filters: Filters) =>
+  useApiQuery(
+    views.getRetention,
+    range === 'today' ? null : { appId, range, filter: filters.map(filterText) },
+    FRESH,
+  );
 
-export const useAnalyticsLinks = (key: string, range: AnalyticsRange) =>
-  useQuery(viewOf<{ links: SmartLinkStats[] }>(key, 'links', queryText({ range })));
+export const useAnalyticsLinks = (appId: string, range: AnalyticsRange) =>
+  useApiQuery(smartLinkRoutes.listLinks, { appId, range }, FRESH);
 
 export const useAnalyticsLtv = (
-  key: string,
+  appId: string,
   range: AnalyticsRange,
   dim: AnalyticsDimension,
   filters: Filters,
-) => useQuery(viewOf<LtvReport>(key, 'ltv', queryText({ range, dim, filters })));
+) => useApiQuery(views.getLtv, { appId, range, dim, filter: filters.map(filterText) }, FRESH);
 
-export const useAnalyticsSkan = (key: string, range: AnalyticsRange) =>
-  useQuery(viewOf<{ rows: SkanRow[] }>(key, 'skan', queryText({ range })));
+export const useAnalyticsSkan = (appId: string, range: AnalyticsRange) =>
+  useApiQuery(views.getSkan, { appId, range }, FRESH);
 
-/** Only the hosted service has it. */
-export const useOrganicPosts = (key: string, range: AnalyticsRange, enabled = true) =>
-  useQuery({
-    ...viewOf<OrganicReport>(key, 'organic', queryText({ range })),
-    enabled: enabled && !isSelfHostKey(key),
-  });
+export const useOrganicPosts = (appId: string, range: AnalyticsRange, enabled = true) =>
+  useApiQuery(
+    hosted.getOrganic,
+    enabled && !isServerAppKey(appId) ? { appId, range } : null,
+    FRESH,
+  );
 
-/** Only the hosted service has it. */
-export const useAnalyticsRoas = (key: string, range: AnalyticsRange, level: RoasLevel) =>
-  useQuery({
-    ...viewOf<RoasReport>(key, 'roas', queryText({ range, level })),
-    enabled: !isSelfHostKey(key),
-    placeholderData: keepPreviousData,
-  });
+export const useAnalyticsRoas = (appId: string, range: AnalyticsRange, level: RoasLevel) =>
+  useApiQuery(hosted.getRoas, isServerAppKey(appId) ? null : { appId, range, level }, KEPT);

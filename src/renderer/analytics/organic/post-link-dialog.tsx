@@ -10,7 +10,7 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
-import { useCreatePostLink } from '../data/links.ts';
+import { useCreatePostLink } from '../data/changes.ts';
 import { channelLabel } from '../labels.ts';
 import { type LinkDefaults, toForm, toInput } from '../smart-links/link-form.ts';
 import { campaignFor, nameFor, referenceOf } from './post-texts.ts';
@@ -25,7 +25,7 @@ type PostLinkDialogProps = {
 export function PostLinkDialog({ appId, post, defaults, onClose }: PostLinkDialogProps) {
   const [name, setName] = useState(() => nameFor(post));
   const [campaign, setCampaign] = useState(() => campaignFor(post));
-  const create = useCreatePostLink(appId);
+  const create = useCreatePostLink();
   const reference = referenceOf(post);
   const canSave = !create.isPending && name.trim() && campaign.trim() && reference;
   const save = (event: FormEvent) => {
@@ -38,7 +38,7 @@ export function PostLinkDialog({ appId, post, defaults, onClose }: PostLinkDialo
       channel: post.channel,
       externalId: reference,
     });
-    create.mutate(input, { onSuccess: onClose });
+    create.mutate({ appId, ...input }, { onSuccess: onClose });
   };
   return (
     <Dialog open onOpenChange={(open) => !open && !create.isPending && onClose()}>

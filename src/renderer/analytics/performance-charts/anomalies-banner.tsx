@@ -1,11 +1,11 @@
 import { TriangleAlert } from 'lucide-react';
 import type { AnalyticsRange, AnomalyAlert } from '#common/analytics.ts';
+import { isServerAppKey } from '#common/api/analytics.ts';
 import { counted } from '#common/counted.ts';
 import { formatDay, formatPercent } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { LoadFailure } from '#renderer/ui/query-view.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
-import { isSelfHostKey } from '../data/keys.ts';
 import { useAnalyticsAnomalies } from '../data/views.ts';
 
 const SHOWN = 4;
@@ -34,7 +34,7 @@ export function AnomaliesBanner({ appId, range }: { appId: string; range: Analyt
         <span className="font-semibold">{counted(alerts.length, 'unusual day')}</span>
         <span className="text-label text-muted">
           · far from the 14-day median
-          {!isSelfHostKey(appId) && ', also sent to your Alerts bot on Telegram'}
+          {!isServerAppKey(appId) && ', also sent to your Alerts bot on Telegram'}
         </span>
       </p>
       <ul className="grid gap-1 text-label">

@@ -11,7 +11,7 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
-import { useCreateSmartLink, useUpdateSmartLink } from '../data/links.ts';
+import { useCreateSmartLink, useUpdateSmartLink } from '../data/changes.ts';
 import { CHANNELS } from '../labels.ts';
 import {
   externalIdHint,
@@ -63,8 +63,8 @@ type LinkDialogProps = {
 
 export function LinkDialog({ appId, open, onOpenChange, defaults, editing }: LinkDialogProps) {
   const [form, setForm] = useState(() => toForm(editing, defaults));
-  const create = useCreateSmartLink(appId);
-  const update = useUpdateSmartLink(appId);
+  const create = useCreateSmartLink();
+  const update = useUpdateSmartLink();
   const { isPending, error } = editing ? update : create;
   const change = (part: Partial<LinkForm>) => setForm({ ...form, ...part });
   const canSave = !isPending && form.name.trim() !== '' && form.campaign.trim() !== '';
@@ -78,8 +78,8 @@ export function LinkDialog({ appId, open, onOpenChange, defaults, editing }: Lin
     event.preventDefault();
     if (!canSave) return;
     const input = toInput(form);
-    if (editing) update.mutate({ linkId: editing.id, input }, { onSuccess: close });
-    else create.mutate(input, { onSuccess: close });
+    if (editing) update.mutate({ appId, id: editing.id, ...input }, { onSuccess: close });
+    else create.mutate({ appId, ...input }, { onSuccess: close });
   };
   return (
     <Dialog open={open} onOpenChange={(next) => !next && !isPending && close()}>

@@ -10,7 +10,7 @@ import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
-import { useDeleteSmartLink } from '../data/links.ts';
+import { useDeleteSmartLink } from '../data/changes.ts';
 import { useAnalyticsLinks } from '../data/views.ts';
 import { channelLabel } from '../labels.ts';
 import { Section, TableSection } from '../view-kit.tsx';
@@ -37,7 +37,7 @@ export function LinksView({ appId, range, defaults, canManage, linkOrigin }: Lin
   const [isAdding, setAdding] = useState(false);
   const [editing, setEditing] = useState<SmartLink | null>(null);
   const [deleting, setDeleting] = useState<SmartLink | null>(null);
-  const removal = useDeleteSmartLink(appId);
+  const removal = useDeleteSmartLink();
   const add = canManage && (
     <Button size="sm" onClick={() => setAdding(true)}>
       <Plus aria-hidden />
@@ -152,7 +152,7 @@ export function LinksView({ appId, range, defaults, canManage, linkOrigin }: Lin
         title={`Delete ${deleting?.name}?`}
         description="The link stops working and its click history is deleted. Installs it already brought keep their campaign."
         confirmLabel="Delete link"
-        run={() => deleting && removal.mutateAsync(deleting.id)}
+        run={() => deleting && removal.mutateAsync({ appId, id: deleting.id })}
       />
     </>
   );

@@ -25,7 +25,12 @@ export const isWorkerDown = (error: unknown): boolean =>
 const NOT_IMPLEMENTED = 501;
 
 /** A database on this machine has waited its turn already, and what doesn't start there is waited for in vain. */
-const TOLD_AT_ONCE: readonly unknown[] = ['LOCAL_ERROR', 'LOCAL_COFOUNDER_UNAVAILABLE'];
+const TOLD_AT_ONCE: readonly unknown[] = [
+  'LOCAL_ERROR',
+  'LOCAL_COFOUNDER_UNAVAILABLE',
+  // The owner's analytics server, which was waited for already.
+  'UNREACHABLE',
+];
 
 /**
  * Whether another try may help. Whoever asks again for something wrong or missing gets the same refusal,

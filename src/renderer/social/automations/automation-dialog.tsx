@@ -2,9 +2,8 @@
 
 import { useMutation } from '@tanstack/react-query';
 import { useState } from 'react';
-import type { NewSocialAutomation } from '#bridge/social.ts';
-import { ownTimeZone } from '#common/time-zones.ts';
 import type { NewSocialAutomation } from '#common/social.ts';
+import { ownTimeZone } from '#common/time-zones.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { appTitle, useProductApps } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';

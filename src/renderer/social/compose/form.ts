@@ -1,8 +1,8 @@
 /** What the compose page holds, what it refuses and what it sends. */
 
 import { trimmedText } from '#common/loose-values.ts';
-import { ownTimeZone } from '#common/time-zones.ts';
 import type { SocialMediaAsset, SocialPost, SocialPostInput } from '#common/social.ts';
+import { ownTimeZone } from '#common/time-zones.ts';
 import { HOUR_MS } from '#common/times.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { isVideo } from '../api/media.ts';

@@ -1,6 +1,5 @@
 /** Which texts and media the platforms take. */
 
-import type { SocialMediaAsset } from '#bridge/social.ts';
 import { graphemesOf } from '#common/letters.ts';
 import type { SocialMediaAsset } from '#common/social.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';

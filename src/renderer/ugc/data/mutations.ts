@@ -8,8 +8,8 @@ import {
   type PublicClip,
   type UgcLocalReply,
 } from '#bridge/ugc.ts';
-import { ownTimeZone } from '#common/time-zones.ts';
 import type { SocialMediaAsset } from '#common/social.ts';
+import { ownTimeZone } from '#common/time-zones.ts';
 import type { ClipRequest } from '#common/ugc-clip.ts';
 import { ugcKeys } from './keys.ts';
 import { toAsset } from './queries.ts';
