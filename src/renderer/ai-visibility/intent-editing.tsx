@@ -27,7 +27,7 @@ import {
   DropdownMenuTrigger,
 } from '#renderer/ui/overlays/menu.tsx';
 import { RadioGrid } from '#renderer/ui/settings-page.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
 import {
   useCreateIntent,
   useCreatePrompt,

@@ -2,16 +2,7 @@
 
 import { type ReactNode, useState } from 'react';
 import { cx } from '#renderer/ui/cx.ts';
-import {
-  AlertDialog,
-  AlertDialogAction,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '#renderer/ui/overlays/alert-dialog.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import {
   Dialog,
   DialogContent,
@@ -75,27 +66,16 @@ export function DraftsDialog({
         <footer className="flex min-h-13 shrink-0 items-center gap-2 border-t border-border px-5 py-2">
           {footer}
         </footer>
-        <LeaveQuestion open={isLeaving} onStay={() => setIsLeaving(false)} onLeave={onClose} />
+        <ConfirmDialog
+          isOpen={isLeaving}
+          onClose={() => setIsLeaving(false)}
+          title="Discard your changes?"
+          description="What you typed isn't saved yet."
+          confirmLabel="Discard"
+          cancelLabel="Keep editing"
+          run={onClose}
+        />
       </DialogContent>
     </Dialog>
   );
 }
-
-type LeaveQuestionProps = { open: boolean; onStay: () => void; onLeave: () => void };
-
-const LeaveQuestion = ({ open, onStay, onLeave }: LeaveQuestionProps) => (
-  <AlertDialog open={open} onOpenChange={(isOpen) => !isOpen && onStay()}>
-    <AlertDialogContent size="sm">
-      <AlertDialogHeader>
-        <AlertDialogTitle>Discard your changes?</AlertDialogTitle>
-        <AlertDialogDescription>What you typed isn't saved yet.</AlertDialogDescription>
-      </AlertDialogHeader>
-      <AlertDialogFooter>
-        <AlertDialogCancel>Keep editing</AlertDialogCancel>
-        <AlertDialogAction variant="destructive" onClick={onLeave}>
-          Discard
-        </AlertDialogAction>
-      </AlertDialogFooter>
-    </AlertDialogContent>
-  </AlertDialog>
-);

@@ -11,15 +11,9 @@ import {
   type KpiStripItem,
 } from '#renderer/ui/card-primitives.tsx';
 import { formatCompact, formatNumber, formatPercent } from '#renderer/ui/formatters.ts';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { PageEmptyState } from '#renderer/ui/layout/page.tsx';
-import {
-  Table,
-  TableBody,
-  TableCell,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { Table } from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { OverviewSkeleton } from './overview-skeleton.tsx';
@@ -249,26 +243,28 @@ function SearchBody({ terms }: { terms: GooglePlayAnalyticsPayload['searchTerms'
   }
   return (
     <Table containerClassName="max-h-70">
-      <TableHeader>
-        <TableRow>
-          <TableHead>Search term</TableHead>
-          <TableHead className="text-right">Visitors</TableHead>
-          <TableHead className="text-right">Acquisitions</TableHead>
-          <TableHead className="text-right">Conversion</TableHead>
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {terms.map(({ label, visitors, acquisitions, conversion_rate: rate }) => (
-          <TableRow key={label}>
-            <TableCell className="w-full max-w-0 truncate" title={label}>
-              {label}
-            </TableCell>
-            <TableCell className="text-right">{formatNumber(visitors)}</TableCell>
-            <TableCell className="text-right">{formatNumber(acquisitions)}</TableCell>
-            <TableCell className="text-right">{formatPercent(rate, 1)}</TableCell>
-          </TableRow>
-        ))}
-      </TableBody>
+      <DataTable
+        columns={[
+          {
+            title: 'Search term',
+            className: 'w-full max-w-0 truncate',
+            cell: ({ label }) => <span title={label}>{label}</span>,
+          },
+          { title: 'Visitors', numeric: true, cell: ({ visitors }) => formatNumber(visitors) },
+          {
+            title: 'Acquisitions',
+            numeric: true,
+            cell: ({ acquisitions }) => formatNumber(acquisitions),
+          },
+          {
+            title: 'Conversion',
+            numeric: true,
+            cell: ({ conversion_rate: rate }) => formatPercent(rate, 1),
+          },
+        ]}
+        rows={terms}
+        keyOf={({ label }) => label}
+      />
     </Table>
   );
 }

@@ -25,6 +25,7 @@ import {
 } from '#renderer/data/hosted-api/reports.ts';
 import { appTitle, normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import {
@@ -35,11 +36,11 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, IconSquare, InlineError } from '#renderer/ui/states.tsx';
+import { EmptyState, IconSquare } from '#renderer/ui/states.tsx';
 import {
   useExplorerHistory,
   useHistoryChange,
@@ -106,7 +107,6 @@ export function ExplorerHistoryPanel({ userId, onOpenApp }: ExplorerHistoryPanel
                 </TableCell>
                 <TableCell onClick={(event) => event.stopPropagation()}>
                   <Button
-                    type="button"
                     variant="ghost"
                     size="xs"
                     className={ROW_ACTION}
@@ -208,12 +208,11 @@ export function ReportHistoryTable({ userId, apps, onLoad }: ReportHistoryTableP
                   attachedApp={apps.find(({ id }) => id === report.user_app_id)}
                   onLoad={() => onLoad(report)}
                   onChange={(kind) => setChange({ kind, report })}
-                  onDelete={() => removal.mutate(report.id)}
+                  onDelete={() => removal.mutateAsync(report.id)}
                 />
               ))}
             </TableBody>
           </DashboardTablePanel>
-          {removal.error && <InlineError>{removal.error.message}</InlineError>}
           {change && (
             <ReportDialog
               {...change}
@@ -233,7 +232,7 @@ type ReportRowProps = {
   attachedApp: UserApp | undefined;
   onLoad: () => void;
   onChange: (kind: Change['kind']) => void;
-  onDelete: () => void;
+  onDelete: () => Promise<unknown>;
 };
 
 function ReportRow({ report, attachedApp, onLoad, onChange, onDelete }: ReportRowProps) {
@@ -241,7 +240,6 @@ function ReportRow({ report, attachedApp, onLoad, onChange, onDelete }: ReportRo
   const iconUrl = type === 'app_intelligence' ? appFromReportResult(report)?.iconUrl : null;
   const title = reportDisplayTitle(report);
   const action = {
-    type: 'button',
     variant: 'ghost',
     size: 'icon-xs',
     className: ROW_ACTION,
@@ -292,10 +290,10 @@ function ReportRow({ report, attachedApp, onLoad, onChange, onDelete }: ReportRo
           >
             <Link2 aria-hidden />
           </Button>
-          <ConfirmAction
+          <ConfirmDialog
             title="Delete this report?"
             description={title}
-            onConfirm={onDelete}
+            run={onDelete}
             trigger={
               <Button {...action} aria-label="Delete report" title="Delete report">
                 <Trash2 aria-hidden />
@@ -355,7 +353,7 @@ function ReportDialog({ kind, report, apps, recentUserAppIds, onClose }: ReportD
               noneValue={NO_APP}
             />
           )}
-          {save.error && <InlineError>{save.error.message}</InlineError>}
+          <Failure error={save.error} />
           <DialogAnswers isPending={save.isPending} disabled={!title.trim()}>
             Save
           </DialogAnswers>

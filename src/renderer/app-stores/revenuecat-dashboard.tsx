@@ -246,13 +246,7 @@ const ProjectChoice = ({ app, projects, onChoose }: ProjectChoiceProps) => (
   >
     <div className="flex flex-wrap justify-center gap-2">
       {projects.map(({ projectId, projectName }) => (
-        <Button
-          key={projectId}
-          type="button"
-          variant="outline"
-          size="sm"
-          onClick={() => onChoose(projectId)}
-        >
+        <Button key={projectId} variant="outline" size="sm" onClick={() => onChoose(projectId)}>
           {projectName}
         </Button>
       ))}

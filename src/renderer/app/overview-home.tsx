@@ -30,7 +30,8 @@ import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { KpiTile, MetricGrid } from '#renderer/ui/layout/tiles.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, Skeleton, Spinner, Status } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
+import { EmptyState, Skeleton, Status } from '#renderer/ui/states.tsx';
 
 const SHOWN_RUNS = 8;
 

@@ -2,6 +2,7 @@ import { Inbox } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
 import {
   AppIconThumb,
   Badge,
@@ -14,7 +15,6 @@ import {
   LoadingState,
   Progress,
   Skeleton,
-  Spinner,
 } from '#renderer/ui/states.tsx';
 import { Exhibit } from './exhibit.tsx';
 

@@ -1,7 +1,7 @@
 import { Message, MessageContent } from '#renderer/ui/chat/message.tsx';
 import { Reasoning, ReasoningContent, ReasoningTrigger } from '#renderer/ui/chat/reasoning.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
-import { Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
 import type { ShownMessage } from './conversation.ts';
 import { LocalLlmModelLabel } from './model-label.tsx';
 import { splitReasoningContent } from './reasoning-text.ts';

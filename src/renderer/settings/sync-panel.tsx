@@ -22,7 +22,8 @@ import { formatDate, formatNumber } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Tabs, TabsContent, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { SettingsGroup, SettingsTabsBar } from '#renderer/ui/settings-page.tsx';
-import { Badge, FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
+import { Badge, FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
 import {
   getSyncableRoutesForProvider,
   hasRoutes,

@@ -12,7 +12,8 @@ import { Failure } from '#renderer/ui/failure.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
-import { InlineError, LoadingState, Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
+import { InlineError, LoadingState } from '#renderer/ui/states.tsx';
 import { SettingsRow } from './settings-row.tsx';
 
 type KeyProvider = {

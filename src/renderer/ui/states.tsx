@@ -16,8 +16,6 @@ import { formatNumber, formatPercent } from './formatters.ts';
 import type { Icon } from './icon.ts';
 import { Spinner } from './spinner.tsx';
 
-export { Spinner };
-
 export function Skeleton({ className, style }: { className?: string; style?: CSSProperties }) {
   return <span aria-hidden className={cx('ui-skeleton', className)} style={style} />;
 }

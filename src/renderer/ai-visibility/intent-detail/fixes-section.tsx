@@ -10,14 +10,8 @@ import { Failure, latestError } from '#renderer/ui/failure.tsx';
 import { formatNumber } from '#renderer/ui/formatters.ts';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import {
-  Badge,
-  EmptyState,
-  LoadingState,
-  Spinner,
-  Status,
-  type StatusTone,
-} from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
+import { Badge, EmptyState, LoadingState, Status, type StatusTone } from '#renderer/ui/states.tsx';
 import {
   useDismissAiVisibilityFix,
   useGenerateAiVisibilityFixes,

@@ -4,7 +4,8 @@ import { ListPlus, Sparkles } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { Button } from '#renderer/ui/controls.tsx';
 import type { Icon } from '#renderer/ui/icon.ts';
-import { EmptyState as EmptyPanel, Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
+import { EmptyState as EmptyPanel } from '#renderer/ui/states.tsx';
 import { scanCosts } from '../scan-costs.ts';
 
 type Variant = 'no-data-yet' | 'no-intents';

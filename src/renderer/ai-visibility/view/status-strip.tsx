@@ -7,7 +7,7 @@ import {
 import { hostedService } from '#renderer/data/bridge.ts';
 import { formatList, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
 
 const listLabels = (models: readonly AiVisibilityModel[]): string =>
   formatList(models.map(assistantLabel));

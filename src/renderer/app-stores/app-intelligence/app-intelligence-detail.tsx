@@ -19,21 +19,16 @@ import {
 } from '#renderer/ui/formatters.ts';
 import { Properties } from '#renderer/ui/layout/bar.tsx';
 import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
-import {
-  Table,
-  TableBody,
-  TableCell,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { Table } from '#renderer/ui/layout/table.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, Skeleton, Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
+import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { AppGlobe } from '../app-globe.tsx';
 import { useSimilarApps } from '../competitors/queries.ts';
 import type { SimilarApp } from '../competitors/similar-apps.ts';
@@ -124,13 +119,12 @@ export function AppIntelligenceDetail({
         <CountryCombobox value={country} onValueChange={(code) => setCountry(code || 'us')} />
         {!isSaved && (
           <Button
-            type="button"
             variant="outline"
             size="sm"
-            disabled={!app || save.isPending}
+            disabled={!app}
+            isBusy={save.isPending}
             onClick={() => save.mutate(undefined)}
           >
-            {save.isPending && <Spinner />}
             {save.isPending ? 'Saving…' : 'Save Report'}
           </Button>
         )}
@@ -356,34 +350,37 @@ function Keywords({ appId, country }: { appId: string; country: string }) {
             </p>
           )}
           <Table aria-label="Keywords">
-            <TableHeader>
-              <TableRow>
-                <TableHead className="w-0">Rank</TableHead>
-                <TableHead>Keyword</TableHead>
-                <TableHead>Popularity</TableHead>
-                <TableHead>Difficulty</TableHead>
-              </TableRow>
-            </TableHeader>
-            <TableBody>
-              {found.keywords
-                .toSorted((one, other) => (one.rank ?? Infinity) - (other.rank ?? Infinity))
-                .map(({ keyword, rank, volumeScore, difficulty }) => (
-                  <TableRow key={keyword}>
-                    <TableCell>{rank === null ? '—' : <RankSquare rank={rank} />}</TableCell>
-                    <TableCell className="text-body font-medium">{keyword}</TableCell>
-                    <TableCell>
-                      {volumeScore === null ? '—' : <ScoreBar value={volumeScore} />}
-                    </TableCell>
-                    <TableCell>
-                      {difficulty === null ? (
-                        '—'
-                      ) : (
-                        <ScoreBar value={difficulty} tone={difficultyTone(difficulty)} />
-                      )}
-                    </TableCell>
-                  </TableRow>
-                ))}
-            </TableBody>
+            <DataTable
+              columns={[
+                {
+                  title: 'Rank',
+                  className: 'w-0',
+                  cell: ({ rank }) => (rank === null ? '—' : <RankSquare rank={rank} />),
+                },
+                {
+                  title: 'Keyword',
+                  cell: ({ keyword }) => <span className="text-body font-medium">{keyword}</span>,
+                },
+                {
+                  title: 'Popularity',
+                  cell: ({ volumeScore }) =>
+                    volumeScore === null ? '—' : <ScoreBar value={volumeScore} />,
+                },
+                {
+                  title: 'Difficulty',
+                  cell: ({ difficulty }) =>
+                    difficulty === null ? (
+                      '—'
+                    ) : (
+                      <ScoreBar value={difficulty} tone={difficultyTone(difficulty)} />
+                    ),
+                },
+              ]}
+              rows={found.keywords.toSorted(
+                (one, other) => (one.rank ?? Infinity) - (other.rank ?? Infinity),
+              )}
+              keyOf={({ keyword }) => keyword}
+            />
           </Table>
         </>
       )}
@@ -441,17 +438,11 @@ type SimilarTableProps = Pick<DetailProps, 'onOpenApp'> & { apps: readonly Simil
 function SimilarTable({ apps, onOpenApp }: SimilarTableProps) {
   return (
     <Table aria-label="Similar apps">
-      <TableHeader>
-        <TableRow>
-          <TableHead>App</TableHead>
-          <TableHead numeric>Rating</TableHead>
-          <TableHead numeric>Ratings</TableHead>
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {apps.map(({ storeId, title, developer, iconUrl, rating, reviewsCount }) => (
-          <TableRow key={storeId} onClick={() => onOpenApp(storeId)}>
-            <TableCell>
+      <DataTable
+        columns={[
+          {
+            title: 'App',
+            cell: ({ title, developer, iconUrl }) => (
               <span className="flex items-center gap-2.5">
                 <AppPicture src={iconUrl} className="size-7" />
                 <span className="grid min-w-0">
@@ -459,12 +450,19 @@ function SimilarTable({ apps, onOpenApp }: SimilarTableProps) {
                   <span className="truncate text-muted">{developer}</span>
                 </span>
               </span>
-            </TableCell>
-            <TableCell numeric>{formatNumber(rating, 1)}</TableCell>
-            <TableCell numeric>{formatCompact(reviewsCount)}</TableCell>
-          </TableRow>
-        ))}
-      </TableBody>
+            ),
+          },
+          { title: 'Rating', numeric: true, cell: ({ rating }) => formatNumber(rating, 1) },
+          {
+            title: 'Ratings',
+            numeric: true,
+            cell: ({ reviewsCount }) => formatCompact(reviewsCount),
+          },
+        ]}
+        rows={apps}
+        keyOf={({ storeId }) => storeId}
+        onOpen={({ storeId }) => onOpenApp(storeId)}
+      />
     </Table>
   );
 }

@@ -144,7 +144,6 @@ function FoundApps({
                 <span className="flex gap-2">
                   {!saved.has(storeIdOf(hit)) && (
                     <Button
-                      type="button"
                       variant="ghost"
                       size="sm"
                       disabled={save.isPending}
@@ -153,12 +152,7 @@ function FoundApps({
                       Save
                     </Button>
                   )}
-                  <Button
-                    type="button"
-                    variant="outline"
-                    size="sm"
-                    onClick={() => onOpenApp(storeIdOf(hit))}
-                  >
+                  <Button variant="outline" size="sm" onClick={() => onOpenApp(storeIdOf(hit))}>
                     Open
                   </Button>
                 </span>
@@ -194,7 +188,7 @@ function OwnApps({ apps, platform, onOpenApp }: ListProps & Pick<ExplorerProps, 
       <ul className="flex flex-wrap gap-2">
         {listed.map(({ app, id }) => (
           <li key={app.id}>
-            <Button type="button" variant="outline" onClick={() => onOpenApp(id)}>
+            <Button variant="outline" onClick={() => onOpenApp(id)}>
               {app.app_icon_url && (
                 <img src={app.app_icon_url} alt="" className="size-4 rounded-[4px]" />
               )}

@@ -70,7 +70,6 @@ export function Reviews({ storeAppId, country, countryPicker }: ReviewsProps) {
       </QueryView>
       {hasNextPage && (
         <Button
-          type="button"
           variant="outline"
           size="sm"
           disabled={isFetching}

@@ -14,9 +14,10 @@ import {
 } from '#renderer/data/user-apps.ts';
 import { AppStore, GooglePlay } from '#renderer/ui/brand-marks.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
-import { Badge, FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { Badge } from '#renderer/ui/states.tsx';
 
 type AppSettingsTabProps = {
   userId: string;
@@ -93,18 +94,14 @@ function IdentityPanel({ app, update }: ChangeProps) {
             onChange={(text) => setEdits({ ...edits, [member]: text })}
           />
         ))}
-        {save.error && (
-          <FeedbackBanner className="col-span-full">
-            {getErrorMessage(save.error) ?? 'Failed to save changes.'}
-          </FeedbackBanner>
-        )}
+        <Failure error={save.error} otherwise="Failed to save changes." className="col-span-full" />
         <Button
           type="submit"
           variant={isDirty ? 'default' : 'soft'}
-          disabled={!isDirty || save.isPending}
+          disabled={!isDirty}
+          isBusy={save.isPending}
           className="col-span-full justify-self-end"
         >
-          {save.isPending && <Spinner />}
           Save
         </Button>
       </form>
@@ -174,8 +171,7 @@ function GoLivePanel({ app, storeCountry, update }: ChangeProps & { storeCountry
           value={text}
           onChange={(event) => setText(event.target.value)}
         />
-        <Button type="submit" variant="secondary" disabled={search.isFetching}>
-          {search.isFetching && <Spinner />}
+        <Button type="submit" variant="secondary" isBusy={search.isFetching}>
           {search.isFetching ? 'Searching…' : 'Search'}
         </Button>
       </form>
@@ -188,7 +184,6 @@ function GoLivePanel({ app, storeCountry, update }: ChangeProps & { storeCountry
               hit={hit}
               action={
                 <Button
-                  type="button"
                   size="sm"
                   variant="outline"
                   disabled={markLive.isPending}
@@ -215,9 +210,7 @@ function GoLivePanel({ app, storeCountry, update }: ChangeProps & { storeCountry
           </Button>
         </form>
       )}
-      {error && (
-        <FeedbackBanner>{getErrorMessage(error) ?? 'Failed to update app.'}</FeedbackBanner>
-      )}
+      <Failure error={error} otherwise="Failed to update app." />
     </DashboardPanel>
   );
 }
@@ -251,7 +244,6 @@ function BuildsPanel({ builds, onRemoveBuild, onLinkPlatform }: BuildsPanelProps
         missing.map((platform) => (
           <Button
             key={platform}
-            type="button"
             variant="outline"
             size="sm"
             onClick={() => onLinkPlatform(platform)}
@@ -291,13 +283,7 @@ function BuildRow({ build, onRemove }: { build: UserApp; onRemove: () => void })
           </a>
         </Button>
       )}
-      <Button
-        type="button"
-        variant="ghost"
-        size="sm"
-        className="text-destructive"
-        onClick={onRemove}
-      >
+      <Button variant="ghost" size="sm" className="text-destructive" onClick={onRemove}>
         Remove
       </Button>
     </div>

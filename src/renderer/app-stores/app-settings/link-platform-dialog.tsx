@@ -15,6 +15,7 @@ import {
 import { parseAppStoreUrl, parsePlayStoreUrl } from '#renderer/data/store-links.ts';
 import { addUserApp, getUserApps, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { Field, TextField } from '#renderer/ui/field.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import {
@@ -24,7 +25,6 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
 
 const MIN_QUERY_LENGTH = 2;
 
@@ -110,14 +110,13 @@ function BuildSearch({ country, setCountry, ...product }: BuildSearchProps) {
         hit={hit}
         action={
           <Button
-            type="button"
             size="sm"
             variant="outline"
             disabled={linking.isPending}
+            isBusy={isLinking}
             aria-label={`Link ${hit.title}`}
             onClick={() => linking.mutate(hit)}
           >
-            {isLinking && <Spinner />}
             {isLinking ? 'Linking…' : 'Link'}
           </Button>
         }
@@ -142,10 +141,10 @@ function BuildSearch({ country, setCountry, ...product }: BuildSearchProps) {
           <Button
             type="submit"
             variant="secondary"
-            disabled={search.isFetching || text.trim().length < MIN_QUERY_LENGTH}
+            disabled={text.trim().length < MIN_QUERY_LENGTH}
+            isBusy={search.isFetching}
             className="justify-self-start"
           >
-            {search.isFetching && <Spinner />}
             {search.isFetching ? 'Searching…' : 'Search'}
           </Button>
         </Panel>
@@ -165,9 +164,7 @@ function BuildSearch({ country, setCountry, ...product }: BuildSearchProps) {
           </p>
         )}
       </div>
-      {linking.error && (
-        <FeedbackBanner>{getErrorMessage(linking.error) ?? 'Failed to link app.'}</FeedbackBanner>
-      )}
+      <Failure error={linking.error} otherwise="Failed to link app." />
     </>
   );
 }

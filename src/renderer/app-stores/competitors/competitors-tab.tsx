@@ -6,18 +6,11 @@ import type { StorePlatform } from '#common/store-platform.ts';
 import { resolveTrendsAppId, useSearchApps } from '#renderer/data/hosted-api/store-data.ts';
 import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
-import {
-  AlertDialog,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '#renderer/ui/overlays/alert-dialog.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, FeedbackBanner, Skeleton, Spinner } from '#renderer/ui/states.tsx';
+import { EmptyState, FeedbackBanner, Skeleton } from '#renderer/ui/states.tsx';
 import { SearchResults, SimilarAppsTable } from './found-apps.tsx';
 import {
   useCompetitors,
@@ -107,8 +100,8 @@ export function CompetitorsTab({
             onChange={(event) => setInput(event.target.value)}
             className="h-7 w-64"
           />
-          <Button type="submit" variant="soft" size="sm" disabled={found.isFetching}>
-            {found.isFetching ? <Spinner /> : <Search aria-hidden />}
+          <Button type="submit" variant="soft" size="sm" isBusy={found.isFetching}>
+            <Search aria-hidden />
             Search
           </Button>
         </form>
@@ -122,9 +115,7 @@ export function CompetitorsTab({
           {countryPicker}
         </div>
       </div>
-      {adding.error && (
-        <FeedbackBanner>{adding.error.message || 'Failed to add competitor'}</FeedbackBanner>
-      )}
+      <Failure error={adding.error} otherwise="Failed to add competitor" />
       {unread && (
         <FeedbackBanner tone="warning">
           It is on the list, but its store page can't be read just now: {unread}
@@ -173,36 +164,14 @@ export function CompetitorsTab({
       >
         {(apps) => <SimilarAppsTable apps={apps} {...choice} />}
       </QueryView>
-      <AlertDialog
-        open={asked !== null}
-        onOpenChange={(isOpen) => !isOpen && !removing.isPending && setAsked(null)}
-      >
-        <AlertDialogContent size="sm">
-          <AlertDialogHeader>
-            <AlertDialogTitle>Remove {asked && nameOf(asked)}?</AlertDialogTitle>
-            <AlertDialogDescription>
-              What was noted of its store page goes with it.
-            </AlertDialogDescription>
-          </AlertDialogHeader>
-          {removing.error && (
-            <FeedbackBanner>
-              {removing.error.message || 'Failed to remove competitor'}
-            </FeedbackBanner>
-          )}
-          <AlertDialogFooter>
-            <AlertDialogCancel disabled={removing.isPending}>Cancel</AlertDialogCancel>
-            <Button
-              type="button"
-              variant="destructive"
-              disabled={removing.isPending}
-              onClick={() => asked && removing.mutate(asked, { onSuccess: () => setAsked(null) })}
-            >
-              {removing.isPending && <Spinner />}
-              Remove
-            </Button>
-          </AlertDialogFooter>
-        </AlertDialogContent>
-      </AlertDialog>
+      <ConfirmDialog
+        isOpen={asked !== null}
+        onClose={() => setAsked(null)}
+        title={`Remove ${asked && nameOf(asked)}?`}
+        description="What was noted of its store page goes with it."
+        confirmLabel="Remove"
+        run={() => asked && removing.mutateAsync(asked)}
+      />
     </div>
   );
 }

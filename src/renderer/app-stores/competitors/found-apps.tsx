@@ -64,13 +64,7 @@ export function SearchResults({
         const isBusy = busyId === app.storeId;
         const label = isAdded(app.storeId) ? 'Added' : isBusy ? 'Adding…' : 'Add';
         const add = (
-          <Button
-            type="button"
-            variant="outline"
-            size="sm"
-            disabled={label !== 'Add'}
-            onClick={() => onAdd(app)}
-          >
+          <Button variant="outline" size="sm" disabled={label !== 'Add'} onClick={() => onAdd(app)}>
             {label}
           </Button>
         );
@@ -120,7 +114,6 @@ export function SimilarAppsTable({
             <TableCell numeric>{formatCompact(app.reviewsCount)}</TableCell>
             <TableCell>
               <Button
-                type="button"
                 variant="ghost"
                 size="sm"
                 disabled={isAdded(app.storeId) || busyId === app.storeId}

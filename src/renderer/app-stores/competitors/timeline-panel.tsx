@@ -133,7 +133,6 @@ function CompetitorRow({ competitor, eventCount, isRemoving, onRemove }: Competi
         )}
       </span>
       <Button
-        type="button"
         variant="ghost"
         size="icon-xs"
         aria-label={`Remove ${name}`}

@@ -12,7 +12,7 @@ import {
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatDate } from '#renderer/ui/formatters.ts';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
-import { getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { getErrorMessage } from '#renderer/ui/states.tsx';
 import { SyncProgress } from './sync-progress.tsx';
 
 type LocalDataSyncActionProps = {
@@ -36,7 +36,7 @@ export function LocalDataSyncAction({ dataset, onSync }: LocalDataSyncActionProp
     <Tooltip>
       <TooltipTrigger asChild>
         <Button
-          type="button"
+          isBusy={isBusy}
           variant="outline"
           size="sm"
           aria-disabled={isBusy}
@@ -45,7 +45,7 @@ export function LocalDataSyncAction({ dataset, onSync }: LocalDataSyncActionProp
           // It keeps its tooltip while it is busy.
           className="aria-disabled:pointer-events-auto aria-disabled:cursor-default"
         >
-          {isBusy ? <Spinner /> : <CloudDownload aria-hidden />}
+          <CloudDownload aria-hidden />
           Sync
         </Button>
       </TooltipTrigger>
@@ -77,7 +77,7 @@ export function FillDatasetAction({ connections, onConnect, ...sync }: FillDatas
     );
   }
   return (
-    <Button type="button" size="sm" onClick={() => onConnect(provider)}>
+    <Button size="sm" onClick={() => onConnect(provider)}>
       <KeyRound aria-hidden />
       Connect {providerLabel(provider)}
     </Button>

@@ -12,7 +12,6 @@ export function SyncProgress({ provider }: { provider: string }) {
         {running.message}
         {' · '}
         <Button
-          type="button"
           variant="link"
           className="inline h-auto p-0 align-baseline text-caption leading-none"
           onClick={() => cancelSync(running.id)}

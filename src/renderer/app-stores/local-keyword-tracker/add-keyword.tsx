@@ -5,6 +5,7 @@ import { type FormEvent, useState } from 'react';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { CountryCombobox } from '#renderer/data/countries.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -56,7 +57,7 @@ export function AddKeyword({ apps, onAdded }: AddKeywordProps) {
         <Plus aria-hidden />
         Track
       </Button>
-      {adding.error && <InlineError>{adding.error.message}</InlineError>}
+      <Failure error={adding.error} />
     </form>
   );
 }
@@ -72,7 +73,7 @@ export function AppDropdown({ apps, value, onChange }: AppDropdownProps) {
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button type="button" variant="secondary" size="sm" aria-label="App" className="max-w-48">
+        <Button variant="secondary" size="sm" aria-label="App" className="max-w-48">
           {value && <AppPicture src={value.iconUrl} className="size-4" />}
           <span className="truncate">{value?.name ?? 'No app (optional)'}</span>
           <ChevronDown aria-hidden className="text-muted" />
@@ -111,7 +112,6 @@ export function RefreshAll({ progress }: { progress: { done: number; total: numb
         </InlineError>
       )}
       <Button
-        type="button"
         variant="outline"
         size="sm"
         disabled={isRunning}

@@ -14,7 +14,6 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
 import { AppPicture, RankDelta, StoreLabel } from './marks.tsx';
 import { iconOf, type TrackableApp } from './trackable-apps.ts';
 
@@ -107,18 +106,17 @@ function KeywordLine({
       </TableCell>
       <TableCell className="w-0 whitespace-nowrap">
         <Button
-          type="button"
           variant="ghost"
           size="icon-sm"
           title="Refresh this keyword"
           aria-label="Refresh this keyword"
-          disabled={isRefreshing || isRefreshingAll}
+          disabled={isRefreshingAll}
+          isBusy={isRefreshing}
           onClick={alone(onRefresh)}
         >
-          {isRefreshing ? <Spinner /> : <RefreshCw aria-hidden />}
+          <RefreshCw aria-hidden />
         </Button>
         <Button
-          type="button"
           variant="ghost"
           size="icon-sm"
           title="Remove keyword"

@@ -3,12 +3,13 @@
 import { TextSearch } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import type { UserApp } from '#renderer/data/user-apps.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
 import { type RefreshHandler, usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, FeedbackBanner } from '#renderer/ui/states.tsx';
+import { EmptyState } from '#renderer/ui/states.tsx';
 import { AddKeyword, RefreshAll } from './add-keyword.tsx';
 import { LocalKeywordDetailView } from './keyword-detail.tsx';
 import { KeywordTable } from './keyword-table.tsx';
@@ -56,7 +57,7 @@ export function LocalKeywordTracker({
       <PageBar>
         <AddKeyword apps={apps} onAdded={onListChange} />
       </PageBar>
-      {failure && <FeedbackBanner className="mx-6 mt-4">{failure.message}</FeedbackBanner>}
+      <Failure error={failure} className="mx-6 mt-4" />
       <QueryView
         query={query}
         failure="Your keywords did not load"

@@ -23,7 +23,7 @@ export function LocalePicker({ existingLocales, onPick }: LocalePickerProps) {
   return (
     <Popover open={isOpen} onOpenChange={setIsOpen}>
       <PopoverTrigger asChild>
-        <Button type="button" size="sm">
+        <Button size="sm">
           <Plus aria-hidden />
           Add locale
         </Button>

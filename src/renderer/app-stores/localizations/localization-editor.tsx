@@ -7,8 +7,9 @@ import type { AscTextField } from '#common/store-text-limits.ts';
 import { localeLabel } from '#renderer/data/countries.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
-import { Badge, FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
+import { Badge, FeedbackBanner } from '#renderer/ui/states.tsx';
 import { fieldsDiffer } from '../app-versions-store.ts';
 import { DraftsDialog } from '../drafts-dialog.tsx';
 import { ReadOnlyText, StoreTextField } from '../store-text-field.tsx';
@@ -97,11 +98,11 @@ export function LocalizationEditor({
   });
   const draftTexts = () =>
     Object.fromEntries(fields.map(({ name }) => [name, textOf(name) || null]));
-  const perform = (sends: boolean) =>
-    change.mutate(
-      { locale: active, texts: isDirty ? draftTexts() : {}, sends },
-      { onSuccess: () => sends && onSent() },
-    );
+  const asked = (sends: boolean) => ({
+    locale: active,
+    texts: isDirty ? draftTexts() : {},
+    sends,
+  });
   const select = (locale: string) => {
     change.reset();
     setActive(locale);
@@ -148,16 +149,13 @@ export function LocalizationEditor({
       footer={
         <>
           <div className="min-w-0 flex-1">
-            {change.error && (
-              <FeedbackBanner>{change.error.message || 'Failed to save draft.'}</FeedbackBanner>
-            )}
+            <Failure error={change.error} otherwise="Failed to save draft." />
             {change.data && <FeedbackBanner tone="success">{change.data}</FeedbackBanner>}
           </div>
           {canPublish && (
-            <ConfirmAction
+            <ConfirmDialog
               trigger={
                 <Button
-                  type="button"
                   variant="outline"
                   disabled={change.isPending || isTooLong || !(isDirty || (row && hasDraft(row)))}
                 >
@@ -167,16 +165,15 @@ export function LocalizationEditor({
               title={`Send the ${localeLabel(active)} texts?`}
               description={SENDING[store]}
               confirmLabel="Send"
-              onConfirm={() => perform(true)}
+              run={() => change.mutateAsync(asked(true)).then(onSent)}
             />
           )}
           <Button
-            type="button"
             variant={isDirty ? 'default' : 'soft'}
-            disabled={change.isPending || !isDirty}
-            onClick={() => perform(false)}
+            disabled={!isDirty}
+            isBusy={change.isPending}
+            onClick={() => change.mutate(asked(false))}
           >
-            {change.isPending && <Spinner />}
             Save draft
           </Button>
         </>
@@ -279,7 +276,6 @@ function LocaleRow({
         </span>
         {row && canDelete(row) && onDelete && (
           <Button
-            type="button"
             variant="ghost"
             size="icon-xs"
             aria-label="Delete localization"

@@ -5,20 +5,12 @@ import { useState } from 'react';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { localeLabel } from '#renderer/data/countries.tsx';
 import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
-import { Button } from '#renderer/ui/controls.tsx';
 import { FrameHeading } from '#renderer/ui/layout/panel.tsx';
-import {
-  AlertDialog,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '#renderer/ui/overlays/alert-dialog.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, FeedbackBanner, Skeleton, Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
+import { EmptyState, FeedbackBanner, Skeleton } from '#renderer/ui/states.tsx';
 import { LocalePicker } from './locale-picker.tsx';
 import { LocalizationEditor } from './localization-editor.tsx';
 import { LocalizationsTable } from './localizations-table.tsx';
@@ -147,36 +139,13 @@ export function LocalizationsTab({ userId, app, builds, onPlatformChange }: Loca
           onClose={() => openEditor(null)}
         />
       )}
-      <AlertDialog
-        open={asked !== null}
-        onOpenChange={(isOpen) => !isOpen && !removing.isPending && setAsked(null)}
-      >
-        <AlertDialogContent size="sm">
-          <AlertDialogHeader>
-            <AlertDialogTitle>
-              Delete the {localeLabel(asked?.locale ?? '')} draft?
-            </AlertDialogTitle>
-            <AlertDialogDescription>
-              Its texts are gone for good. The store isn't touched.
-            </AlertDialogDescription>
-          </AlertDialogHeader>
-          {removing.error && <FeedbackBanner>{removing.error.message}</FeedbackBanner>}
-          <AlertDialogFooter>
-            <AlertDialogCancel disabled={removing.isPending}>Cancel</AlertDialogCancel>
-            <Button
-              type="button"
-              variant="destructive"
-              disabled={removing.isPending}
-              onClick={() =>
-                asked && removing.mutate(asked.id, { onSuccess: () => setAsked(null) })
-              }
-            >
-              {removing.isPending && <Spinner />}
-              Delete
-            </Button>
-          </AlertDialogFooter>
-        </AlertDialogContent>
-      </AlertDialog>
+      <ConfirmDialog
+        isOpen={asked !== null}
+        onClose={() => setAsked(null)}
+        title={`Delete the ${localeLabel(asked?.locale ?? '')} draft?`}
+        description="Its texts are gone for good. The store isn't touched."
+        run={() => asked && removing.mutateAsync(asked.id)}
+      />
     </div>
   );
 }

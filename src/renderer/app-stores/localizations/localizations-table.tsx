@@ -5,14 +5,8 @@ import type { StorePlatform } from '#common/store-platform.ts';
 import { localeLabel } from '#renderer/data/countries.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatDateLong } from '#renderer/ui/formatters.ts';
-import {
-  Table,
-  TableBody,
-  TableCell,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
+import { Table } from '#renderer/ui/layout/table.tsx';
 import { LocaleBadges, LocaleFlag } from './marks.tsx';
 import { type AppLocalization, canDelete, type LocalizationFieldDef } from './store.ts';
 
@@ -43,26 +37,12 @@ export function LocalizationsTable({
       className="ui-table-bleed min-w-160 table-fixed"
       containerClassName="-mx-6 w-auto border-t border-border"
     >
-      <TableHeader>
-        <TableRow>
-          <TableHead className="w-[25%]">Locale</TableHead>
-          <TableHead className="w-[22%]">Status</TableHead>
-          <TableHead>Title</TableHead>
-          {keywords && (
-            <TableHead numeric className="w-[11%]">
-              Keywords
-            </TableHead>
-          )}
-          <TableHead className="w-28">Updated</TableHead>
-          <TableHead className="w-28">
-            <span className="sr-only">Actions</span>
-          </TableHead>
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {rows.map((row) => (
-          <TableRow key={row.id} onClick={() => onOpen(row.locale)}>
-            <TableCell>
+      <DataTable
+        columns={[
+          {
+            title: 'Locale',
+            className: 'w-[25%]',
+            cell: (row) => (
               <span className="flex items-center gap-2">
                 <LocaleFlag code={row.locale} />
                 <span className="truncate font-medium" title={localeLabel(row.locale)}>
@@ -70,53 +50,60 @@ export function LocalizationsTable({
                 </span>
                 <span className="font-mono text-caption text-muted">{row.locale}</span>
               </span>
-            </TableCell>
-            <TableCell>
-              <LocaleBadges store={store} isWaiting={isWaiting(row)} {...row} />
-            </TableCell>
-            <TableCell className="truncate">
-              {row.title || <em className="text-muted">No title</em>}
-            </TableCell>
-            {keywords && (
-              <TableCell numeric>
+            ),
+          },
+          {
+            title: 'Status',
+            className: 'w-[22%]',
+            cell: (row) => <LocaleBadges store={store} isWaiting={isWaiting(row)} {...row} />,
+          },
+          {
+            title: 'Title',
+            className: 'truncate',
+            cell: (row) => row.title || <em className="text-muted">No title</em>,
+          },
+          keywords !== undefined && {
+            title: 'Keywords',
+            numeric: true,
+            className: 'w-[11%]',
+            cell: (row) => (
+              <>
                 {row.keywords?.length ?? 0}/{keywords.limit}
-              </TableCell>
-            )}
-            <TableCell className="whitespace-nowrap">
-              {formatDateLong(row.updated_at ?? row.created_at)}
-            </TableCell>
-            <TableCell>
+              </>
+            ),
+          },
+          {
+            title: 'Updated',
+            className: 'w-28 whitespace-nowrap',
+            cell: (row) => formatDateLong(row.updated_at ?? row.created_at),
+          },
+          {
+            title: 'Actions',
+            isTitleHidden: true,
+            className: 'w-28',
+            cell: (row) => (
               <span className="flex items-center justify-end gap-1">
                 {canDelete(row) && (
                   <Button
-                    type="button"
                     variant="ghost"
                     size="icon-sm"
                     aria-label="Delete localization"
-                    onClick={(event) => {
-                      event.stopPropagation();
-                      onDelete(row);
-                    }}
+                    onClick={() => onDelete(row)}
                   >
                     <Trash2 aria-hidden />
                   </Button>
                 )}
-                <Button
-                  type="button"
-                  variant="outline"
-                  size="sm"
-                  onClick={(event) => {
-                    event.stopPropagation();
-                    onOpen(row.locale);
-                  }}
-                >
+                <Button variant="outline" size="sm" onClick={() => onOpen(row.locale)}>
                   Open
                 </Button>
               </span>
-            </TableCell>
-          </TableRow>
-        ))}
-      </TableBody>
+            ),
+          },
+        ]}
+        rows={rows}
+        keyOf={(row) => row.id}
+        onOpen={(row) => onOpen(row.locale)}
+      />
     </Table>
   );
 }

@@ -13,6 +13,7 @@ import {
   SelectTrigger,
   SelectValue,
 } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import {
   Table,
   TableBody,
@@ -22,7 +23,7 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import { Badge, InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { Badge } from '#renderer/ui/states.tsx';
 import type { Competitor } from '../competitors/watch-list.ts';
 import { AppPicture } from '../local-keyword-tracker/marks.tsx';
 import { difficultyTone, ScoreBar } from './score-bar.tsx';
@@ -133,16 +134,15 @@ export function FindKeywordsLocal({ ideas, tracked, competitors, onAdd }: FindKe
       <div className="flex min-w-0 flex-1 flex-col gap-3">
         <div className="flex flex-wrap items-center gap-2">
           <FindKeywordControls {...{ query, setQuery, filter, setFilter, sort, setSort }} />
-          {error && <InlineError>{error}</InlineError>}
+          <Failure error={error} />
           <Button
-            type="button"
             variant="soft"
             size="sm"
             className="ml-auto"
-            disabled={picked.size === 0 || isAdding}
+            disabled={picked.size === 0}
+            isBusy={isAdding}
             onClick={addSelected}
           >
-            {isAdding && <Spinner />}
             {picked.size > 0 ? `Track ${picked.size}` : 'Track'}
           </Button>
         </div>
@@ -171,7 +171,6 @@ function CompetitorChoice({ competitors, chosenId, onChoose }: CompetitorChoiceP
         return (
           <Button
             key={one.id}
-            type="button"
             variant={one.id === chosenId ? 'soft' : 'ghost'}
             aria-pressed={one.id === chosenId}
             onClick={() => onChoose(one.id)}

@@ -8,7 +8,7 @@ import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, FeedbackBanner, Progress, Skeleton, Spinner } from '#renderer/ui/states.tsx';
+import { EmptyState, FeedbackBanner, Progress, Skeleton } from '#renderer/ui/states.tsx';
 import { addTrackedKeyword, type KeywordRanking, type TrackedKeyword } from '../keyword-store.ts';
 import { FindKeywordsLocal } from './find-keywords.tsx';
 import {
@@ -107,13 +107,12 @@ export function OrganicKeywordsTab({
           {view !== 'tracked' && countryPicker}
           {view !== 'tracked' && storeAppId && (
             <Button
-              type="button"
               variant="outline"
               size="sm"
-              disabled={isDiscovering}
+              isBusy={isDiscovering}
               onClick={() => discover.mutate()}
             >
-              {isDiscovering ? <Spinner /> : <Search aria-hidden />}
+              <Search aria-hidden />
               {isDiscovering ? 'Searching…' : 'Find keywords'}
             </Button>
           )}
@@ -232,7 +231,7 @@ function NoKeywords({ isDiscovering, onDiscover }: NoKeywordsProps) {
       action={
         !isDiscovering &&
         onDiscover && (
-          <Button type="button" size="sm" onClick={() => onDiscover()}>
+          <Button size="sm" onClick={() => onDiscover()}>
             Find keywords
           </Button>
         )

@@ -137,7 +137,6 @@ function RankingRow({
       </TableCell>
       <TableCell>
         <Button
-          type="button"
           variant="ghost"
           size="icon-xs"
           aria-label={`Delete ${keyword}`}

@@ -6,7 +6,8 @@ import { counted } from '#common/counted.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
-import { Badge, FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
+import { Badge } from '#renderer/ui/states.tsx';
 import {
   dismissKeywordRankings,
   type KeywordRanking,
@@ -43,18 +44,17 @@ export function Rankings({ userAppId, country, platform, rankings, onOpen, empty
   if (rankings.length === 0) return empty;
   return (
     <>
-      {failure && <FeedbackBanner>{failure.message}</FeedbackBanner>}
+      <Failure error={failure} />
       {selected.size > 0 && (
         <div className="flex items-center gap-2 text-label text-muted">
           {counted(selected.size, 'keyword')} selected
           <Button
-            type="button"
             variant="soft"
             size="sm"
-            disabled={hiding.isPending}
+            isBusy={hiding.isPending}
             onClick={() => hide([...selected])}
           >
-            {hiding.isPending ? <Spinner /> : <EyeOff aria-hidden />}
+            <EyeOff aria-hidden />
             Hide
           </Button>
         </div>
@@ -74,7 +74,6 @@ export function Rankings({ userAppId, country, platform, rankings, onOpen, empty
         <section aria-label="Hidden keywords" className="flex flex-col items-start gap-2">
           <div className="flex items-center gap-2">
             <Button
-              type="button"
               variant="ghost"
               size="sm"
               aria-expanded={showsHidden}
@@ -88,10 +87,9 @@ export function Rankings({ userAppId, country, platform, rankings, onOpen, empty
             </Button>
             {showsHidden && (
               <Button
-                type="button"
                 variant="outline"
                 size="sm"
-                disabled={restoring.isPending}
+                isBusy={restoring.isPending}
                 onClick={() =>
                   restoring.mutate(
                     hidden.map(({ keyword }) => keyword),
@@ -99,7 +97,7 @@ export function Rankings({ userAppId, country, platform, rankings, onOpen, empty
                   )
                 }
               >
-                {restoring.isPending ? <Spinner /> : <RotateCcw aria-hidden />}
+                <RotateCcw aria-hidden />
                 Restore all
               </Button>
             )}

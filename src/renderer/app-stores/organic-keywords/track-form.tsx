@@ -5,8 +5,8 @@ import { type FormEvent, useState } from 'react';
 import { STORE_COUNTRY_OPTIONS } from '#renderer/data/countries.tsx';
 import { CountryItem, CountryPicker } from '#renderer/data/country-picker.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { CommandEmpty, CommandInput, CommandList } from '#renderer/ui/overlays/command.tsx';
-import { InlineError, Spinner } from '#renderer/ui/states.tsx';
 import { addTrackedKeyword, MIN_KEYWORD_LENGTH } from '../keyword-store.ts';
 import { useKeywordChange } from './queries.ts';
 
@@ -43,14 +43,13 @@ export function TrackForm({ userId, userAppId, firstCountry }: TrackFormProps) {
         type="submit"
         variant="soft"
         size="sm"
-        disabled={!keyword || countries.length === 0 || adding.isPending}
+        disabled={!keyword || countries.length === 0}
+        isBusy={adding.isPending}
       >
-        {adding.isPending ? <Spinner /> : <Plus aria-hidden />}
+        <Plus aria-hidden />
         Track
       </Button>
-      {adding.error && (
-        <InlineError>{adding.error.message || 'Failed to track keyword'}</InlineError>
-      )}
+      <Failure error={adding.error} otherwise="Failed to track keyword" />
     </form>
   );
 }

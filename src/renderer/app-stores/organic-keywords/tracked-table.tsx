@@ -16,16 +16,9 @@ import {
   TableHeader,
   TableRow,
 } from '#renderer/ui/layout/table.tsx';
-import {
-  AlertDialog,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-} from '#renderer/ui/overlays/alert-dialog.tsx';
-import { DeltaBadge, EmptyState, FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
+import { DeltaBadge, EmptyState } from '#renderer/ui/states.tsx';
 import { removeTrackedKeyword, type TrackedKeyword } from '../keyword-store.ts';
 import { StoreLabel } from '../local-keyword-tracker/marks.tsx';
 import { useKeywordChange, useKeywordTrend } from './queries.ts';
@@ -73,9 +66,6 @@ export function AppTrackedKeywordsMatrix({
   }
   return (
     <>
-      {removing.error && (
-        <FeedbackBanner>{removing.error.message || 'Failed to remove keyword'}</FeedbackBanner>
-      )}
       <Table
         aria-label="Tracked keywords"
         className="ui-table-bleed min-w-130 table-fixed"
@@ -106,32 +96,19 @@ export function AppTrackedKeywordsMatrix({
           ))}
         </TableBody>
       </Table>
-      <AlertDialog
-        open={asked !== null}
-        onOpenChange={(isOpen) => !isOpen && !removingId && setAsked(null)}
-      >
-        <AlertDialogContent size="sm">
-          <AlertDialogHeader>
-            <AlertDialogTitle>Stop tracking this keyword?</AlertDialogTitle>
-            <AlertDialogDescription>
-              <strong>"{asked?.keyword}"</strong> ({asked?.country?.toUpperCase()}) will be removed
-              from your tracked list. Historical rank data stays on the server.
-            </AlertDialogDescription>
-          </AlertDialogHeader>
-          <AlertDialogFooter>
-            <AlertDialogCancel disabled={removing.isPending}>Cancel</AlertDialogCancel>
-            <Button
-              type="button"
-              variant="destructive"
-              disabled={removing.isPending}
-              onClick={() => asked && removing.mutate(asked, { onSuccess: () => setAsked(null) })}
-            >
-              {removing.isPending && <Spinner />}
-              {removing.isPending ? 'Removing…' : 'Remove'}
-            </Button>
-          </AlertDialogFooter>
-        </AlertDialogContent>
-      </AlertDialog>
+      <ConfirmDialog
+        isOpen={asked !== null}
+        onClose={() => setAsked(null)}
+        title="Stop tracking this keyword?"
+        description={
+          <>
+            <strong>"{asked?.keyword}"</strong> ({asked?.country?.toUpperCase()}) will be removed
+            from your tracked list. Historical rank data stays on the server.
+          </>
+        }
+        confirmLabel="Remove"
+        run={() => asked && removing.mutateAsync(asked)}
+      />
     </>
   );
 }
@@ -197,18 +174,17 @@ function TrackedKeywordTableRow({
       </TableCell>
       <TableCell>
         <Button
-          type="button"
           variant="ghost"
           size="icon-xs"
           title="Remove tracking"
           aria-label={`Untrack ${keyword} in ${country.toUpperCase()}`}
-          disabled={isRemoving}
+          isBusy={isRemoving}
           onClick={(event) => {
             event.stopPropagation();
             onRequestRemove();
           }}
         >
-          {isRemoving ? <Spinner /> : <Trash2 aria-hidden />}
+          <Trash2 aria-hidden />
         </Button>
       </TableCell>
     </TableRow>

@@ -42,7 +42,7 @@ export function ReleaseEventDialog({ feature, onOpenVersion, ...rest }: ReleaseE
           <>
             <VersionDetails version={version} />
             <DialogFooter>
-              <Button type="button" onClick={() => onOpenVersion(version)}>
+              <Button onClick={() => onOpenVersion(version)}>
                 {version.status === 'draft' ? 'Edit draft' : 'Open version'}
               </Button>
             </DialogFooter>

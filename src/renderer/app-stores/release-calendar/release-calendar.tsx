@@ -7,7 +7,7 @@ import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { formatMonthLong, formatWeekday } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
 import type { AppTimelineEvent, AppVersion } from '../app-versions-store.ts';
 import { dayKey, monthDays, monthFrom, weekOf } from '../calendar-days.ts';
 import { type CalendarView, DayCell } from './day-cell.tsx';
@@ -62,7 +62,6 @@ export function ReleaseCalendar({
       <div className="min-w-0 flex-1">
         <header className="flex h-11 items-center gap-1 border-b border-border px-3">
           <Button
-            type="button"
             variant="ghost"
             size="icon-sm"
             aria-label={`Previous ${view}`}
@@ -71,7 +70,6 @@ export function ReleaseCalendar({
             <ChevronLeft aria-hidden />
           </Button>
           <Button
-            type="button"
             variant="ghost"
             size="icon-sm"
             aria-label={`Next ${view}`}
@@ -87,7 +85,7 @@ export function ReleaseCalendar({
             </span>
           )}
           <span className="ml-auto flex items-center gap-2">
-            <Button type="button" variant="outline" size="sm" onClick={() => setShownDay(today)}>
+            <Button variant="outline" size="sm" onClick={() => setShownDay(today)}>
               Today
             </Button>
             <SegmentedControl

@@ -5,6 +5,7 @@ import { useId, useState } from 'react';
 import { Calendar } from '#renderer/ui/calendar.tsx';
 import { Checkbox, Label } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { Eyebrow } from '#renderer/ui/layout/panel.tsx';
 import {
@@ -15,7 +16,6 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
-import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import {
   type AppVersion,
   FIELD_LABELS,
@@ -89,7 +89,7 @@ export function NewReleaseDialog({
             )}
           </div>
         )}
-        {error && <FeedbackBanner>{error}</FeedbackBanner>}
+        <Failure error={error} />
         <DialogAnswers
           isPending={busy}
           disabled={!day}

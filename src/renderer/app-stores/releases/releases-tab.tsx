@@ -5,17 +5,12 @@ import { useState } from 'react';
 import type { StoreListing } from '#renderer/data/store-listings.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatCompact, formatDateLong } from '#renderer/ui/formatters.ts';
 import { FrameHeading } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
-import {
-  ErrorState,
-  FeedbackBanner,
-  getErrorMessage,
-  InlineError,
-  Spinner,
-} from '#renderer/ui/states.tsx';
+import { ErrorState, getErrorMessage, InlineError } from '#renderer/ui/states.tsx';
 import { type AppVersion, openDraft } from '../app-versions-store.ts';
 import { ReleaseCalendar } from '../release-calendar/release-calendar.tsx';
 import { NewReleaseDialog } from './new-release-dialog.tsx';
@@ -59,33 +54,31 @@ export function ReleasesTab({ userId, app, listing, storeCountry }: ReleasesTabP
           <>
             {app.is_live && (
               <Button
-                type="button"
                 variant="outline"
                 size="sm"
-                disabled={refresh.isPending}
+                isBusy={refresh.isPending}
                 onClick={() => refresh.mutate(undefined)}
               >
-                {refresh.isPending ? <Spinner /> : <RefreshCw aria-hidden />}
+                <RefreshCw aria-hidden />
                 {refresh.isPending ? 'Scanning…' : 'Refresh history'}
               </Button>
             )}
             <Button
-              type="button"
               size="sm"
-              disabled={create.isPending}
+              isBusy={create.isPending}
               onClick={() => {
                 create.reset();
                 refresh.reset();
                 setIsPlanning(true);
               }}
             >
-              {create.isPending ? <Spinner /> : <Plus aria-hidden />}
+              <Plus aria-hidden />
               {create.isPending ? 'Creating…' : 'New release'}
             </Button>
           </>
         }
       />
-      {actionError && <FeedbackBanner>{actionError}</FeedbackBanner>}
+      <Failure error={actionError} />
       <MetricStrip>
         <KpiTile label="Drafts" value={formatCompact(count('draft'))} />
         <KpiTile label="Released" value={formatCompact(count('released'))} />

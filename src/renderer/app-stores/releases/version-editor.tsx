@@ -6,8 +6,8 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { TextAreaField } from '#renderer/ui/field.tsx';
 import { formatDateLong, formatRelativeTime } from '#renderer/ui/formatters.ts';
-import { ConfirmAction } from '#renderer/ui/overlays/alert-dialog.tsx';
-import { Badge, FeedbackBanner, getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
+import { Badge, FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
 import {
   type AppVersion,
   deleteVersion,
@@ -120,21 +120,22 @@ export function VersionEditor({
       ))}
       footer={
         <>
-          <ConfirmAction
+          <ConfirmDialog
             trigger={
-              <Button type="button" variant="destructive" disabled={change.isPending}>
+              <Button variant="destructive" disabled={change.isPending}>
                 Delete…
               </Button>
             }
             title={`Delete v${selected.version_number}?`}
             description="Its texts are gone for good. The store isn't touched."
-            onConfirm={() =>
-              perform(
-                ({ id }) => deleteVersion(id),
-                'Failed to delete version.',
-                versions.length <= 1 ? onClose : undefined,
-              )
-            }
+            run={async () => {
+              await change.mutateAsync({
+                run: ({ id }) => deleteVersion(id),
+                version: selected,
+                failure: 'Failed to delete version.',
+              });
+              if (versions.length <= 1) onClose();
+            }}
           />
           <div className="min-w-0 flex-1">
             {change.error && (
@@ -146,7 +147,6 @@ export function VersionEditor({
           {isDraft ? (
             <>
               <Button
-                type="button"
                 variant="outline"
                 disabled={change.isPending}
                 onClick={() =>
@@ -159,18 +159,16 @@ export function VersionEditor({
                 Mark as released
               </Button>
               <Button
-                type="button"
                 variant={isEmpty(changes) ? 'soft' : 'default'}
-                disabled={change.isPending || isEmpty(changes)}
+                disabled={isEmpty(changes)}
+                isBusy={change.isPending}
                 onClick={() => perform(saveEdits, 'Failed to save draft.')}
               >
-                {change.isPending && <Spinner />}
                 Save draft
               </Button>
             </>
           ) : (
             <Button
-              type="button"
               variant="outline"
               disabled={change.isPending}
               onClick={() => perform(({ id }) => revertVersion(id), 'Failed to revert to draft.')}

@@ -173,7 +173,6 @@ function Paging({ total, page, count, onPage }: PagingProps) {
         {first}–{last} of {formatNumber(total)}
       </span>
       <Button
-        type="button"
         variant="outline"
         size="icon-sm"
         aria-label="Previous page"
@@ -186,7 +185,6 @@ function Paging({ total, page, count, onPage }: PagingProps) {
         {page + 1} / {count}
       </span>
       <Button
-        type="button"
         variant="outline"
         size="icon-sm"
         aria-label="Next page"

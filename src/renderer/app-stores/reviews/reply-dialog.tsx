@@ -4,6 +4,7 @@ import { type FormEvent, useId, useState } from 'react';
 import { REPLY_LIMITS } from '#common/review-replies.ts';
 import { Textarea } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatNumber } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import {
@@ -14,7 +15,6 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
-import { getErrorMessage } from '#renderer/ui/states.tsx';
 import { type AppReview, type ReviewsScope, useReplyToOwnedReview } from './owned-reviews.ts';
 import { StarRow } from './review-row.tsx';
 
@@ -85,11 +85,7 @@ function ReplyForm({ review, scope, onClose }: ReplyFormProps) {
           <span className={cx(isTooLong && 'font-semibold text-destructive')}>
             {formatNumber(text.length)} / {formatNumber(limit)}
           </span>
-          {sending.error && (
-            <span role="alert" className="text-destructive">
-              {getErrorMessage(sending.error) ?? 'Failed to send reply'}
-            </span>
-          )}
+          <Failure error={sending.error} otherwise="Failed to send reply" />
         </div>
       </div>
       <DialogAnswers isPending={sending.isPending} disabled={isTooLong || !text.trim()}>

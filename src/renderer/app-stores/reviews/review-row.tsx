@@ -106,7 +106,7 @@ type ReplyProps = Pick<ReviewRowProps, 'review' | 'onReply'>;
 function ReplyAction({ review, onReply }: ReplyProps) {
   if (canReplyViaApi(review)) {
     return (
-      <Button type="button" variant="outline" size="sm" onClick={() => onReply(review)}>
+      <Button variant="outline" size="sm" onClick={() => onReply(review)}>
         Reply
       </Button>
     );
@@ -116,7 +116,6 @@ function ReplyAction({ review, onReply }: ReplyProps) {
     const address = googlePlayConsoleReviewsUrl(review.app.store_app_id);
     return (
       <Button
-        type="button"
         variant="ghost"
         size="sm"
         title={reason}
@@ -141,7 +140,7 @@ function Reply({ review, onReply }: ReplyProps) {
         <span className="font-medium">Your reply</span>
         {review.replyAt && <time className="text-faint">{formatDateLong(review.replyAt)}</time>}
         {canReplyViaApi(review) && (
-          <Button type="button" variant="link" size="xs" onClick={() => onReply(review)}>
+          <Button variant="link" size="xs" onClick={() => onReply(review)}>
             Edit reply
           </Button>
         )}

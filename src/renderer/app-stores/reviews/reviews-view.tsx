@@ -112,7 +112,7 @@ function StoreReviews({ userId, overview, apps, onConnect, registerRefresh }: St
         title="No reviews yet"
         description={`With your key of ${providerLabel(provider)}, what customers write appears here, and you can answer it.`}
         action={
-          <Button type="button" size="sm" onClick={() => onConnect(provider)}>
+          <Button size="sm" onClick={() => onConnect(provider)}>
             Connect {providerLabel(provider)}
           </Button>
         }
@@ -126,7 +126,7 @@ function StoreReviews({ userId, overview, apps, onConnect, registerRefresh }: St
       failure="Your reviews did not load"
       className="mt-6"
       failureAction={() => (
-        <Button type="button" variant="outline" size="sm" onClick={() => onConnect(provider)}>
+        <Button variant="outline" size="sm" onClick={() => onConnect(provider)}>
           Check the connection
         </Button>
       )}
@@ -189,7 +189,6 @@ function ReviewFeed({ result, scope, showApp, isLoadingMore, onLoadMore }: Revie
       </ul>
       {onLoadMore && (
         <Button
-          type="button"
           variant="outline"
           size="sm"
           disabled={isLoadingMore}

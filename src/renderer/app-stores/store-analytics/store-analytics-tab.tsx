@@ -92,12 +92,7 @@ export function StoreAnalyticsTab({
           description={NOT_LINKED[activePlatform]}
           action={
             onLinkPlatform && (
-              <Button
-                type="button"
-                variant="outline"
-                size="sm"
-                onClick={() => onLinkPlatform(activePlatform)}
-              >
+              <Button variant="outline" size="sm" onClick={() => onLinkPlatform(activePlatform)}>
                 Connect {platformLabel(activePlatform)}
               </Button>
             )

@@ -16,15 +16,9 @@ import {
   formatUsd,
   formatUsdTick,
 } from '#renderer/ui/formatters.ts';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
-import {
-  DashboardTablePanel,
-  TableBody,
-  TableCell,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
@@ -267,7 +261,6 @@ function Countries({ countries, total, hasProceeds = false }: CountriesProps) {
       footer={
         hidden > 0 && (
           <Button
-            type="button"
             variant="ghost"
             size="sm"
             onClick={() => setIsWhole(true)}
@@ -278,36 +271,37 @@ function Countries({ countries, total, hasProceeds = false }: CountriesProps) {
         )
       }
     >
-      <TableHeader>
-        <TableRow>
-          <TableHead>Country</TableHead>
-          <TableHead className="text-right">{hasProceeds ? 'Downloads' : 'Installs'}</TableHead>
-          <TableHead className="text-right">Share</TableHead>
-          {hasProceeds && <TableHead className="text-right">Proceeds</TableHead>}
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {countries
-          .slice(0, countries.length - hidden)
-          .map(({ country, downloads, proceeds = 0 }) => (
-            <TableRow key={country}>
-              <TableCell>
-                <span className="flex items-center gap-2">
-                  <CountryFlag code={country} className="h-[1.2em] w-[1.8em]" />
-                  {countryDisplayName(country)}
-                  <span className="text-caption text-muted uppercase">{country}</span>
-                </span>
-              </TableCell>
-              <TableCell className="text-right">
-                <ShortFigure value={downloads} />
-              </TableCell>
-              <TableCell className="text-right">
-                {formatPercent(total > 0 ? downloads / total : 0, 1)}
-              </TableCell>
-              {hasProceeds && <TableCell className="text-right">{formatUsd(proceeds)}</TableCell>}
-            </TableRow>
-          ))}
-      </TableBody>
+      <DataTable
+        columns={[
+          {
+            title: 'Country',
+            cell: ({ country }) => (
+              <span className="flex items-center gap-2">
+                <CountryFlag code={country} className="h-[1.2em] w-[1.8em]" />
+                {countryDisplayName(country)}
+                <span className="text-caption text-muted uppercase">{country}</span>
+              </span>
+            ),
+          },
+          {
+            title: hasProceeds ? 'Downloads' : 'Installs',
+            numeric: true,
+            cell: ({ downloads }) => <ShortFigure value={downloads} />,
+          },
+          {
+            title: 'Share',
+            numeric: true,
+            cell: ({ downloads }) => formatPercent(total > 0 ? downloads / total : 0, 1),
+          },
+          hasProceeds && {
+            title: 'Proceeds',
+            numeric: true,
+            cell: ({ proceeds }) => formatUsd(proceeds),
+          },
+        ]}
+        rows={countries.slice(0, countries.length - hidden)}
+        keyOf={({ country }) => country}
+      />
     </DashboardTablePanel>
   );
 }

@@ -7,7 +7,7 @@ import {
 } from '#renderer/data/sync-activity.ts';
 import { formatNumber } from '#renderer/ui/formatters.ts';
 import { SIDEBAR_ROW } from '#renderer/ui/layout/sidebar-row.ts';
-import { Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
 import { OFFERED_DATASETS } from '../local-data/panels.ts';
 import type { DashboardView, Shell } from '../shell.ts';
 

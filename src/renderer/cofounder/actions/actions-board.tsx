@@ -16,7 +16,8 @@ import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, Skeleton, Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
+import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import {
   formatCofounderError,
   formatOutcomeChip,

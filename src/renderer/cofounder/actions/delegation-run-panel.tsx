@@ -19,7 +19,8 @@ import { cx } from '#renderer/ui/cx.ts';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
-import { Badge, type BadgeVariant, Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
+import { Badge, type BadgeVariant } from '#renderer/ui/states.tsx';
 import { useRefreshDelegationRun } from '../data/actions.ts';
 
 type RunMeta = { label: string; variant: BadgeVariant; icon: LucideIcon; spin?: true };

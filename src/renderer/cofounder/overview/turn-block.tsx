@@ -2,7 +2,8 @@ import type { ReactNode } from 'react';
 import { Message, MessageContent } from '#renderer/ui/chat/message.tsx';
 import { Button, buttonVariants } from '#renderer/ui/controls.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
-import { FeedbackBanner, Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
+import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { CofounderLink } from '../navigation.tsx';
 import type { Turn } from './conversation.ts';
 

@@ -10,7 +10,7 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
 } from '#renderer/ui/overlays/menu.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
 import { CofounderErrorMessage } from '../cofounder-error.tsx';
 import type { Analysis } from './use-analysis.ts';
 

@@ -8,7 +8,8 @@ import { Button, Input } from '#renderer/ui/controls.tsx';
 import { formatNumber, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { RadioGrid, SettingsGroup, SettingsRow } from '#renderer/ui/settings-page.tsx';
-import { getErrorMessage, Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
+import { getErrorMessage } from '#renderer/ui/states.tsx';
 import { LocalModelRow } from './model-row.tsx';
 import {
   useCofounderRuntime,

@@ -2,7 +2,7 @@ import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Switch } from '#renderer/ui/controls.tsx';
 import { DashboardPanel, DashboardPanelBody } from '#renderer/ui/layout/panel.tsx';
 import { SettingsRow } from '#renderer/ui/settings-page.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
 import { useSeoMode, useSetSeoMode } from '../mode.ts';
 import { SeoActionError } from '../workspace/notices.tsx';
 

@@ -8,7 +8,8 @@ import { formatUsd } from '#renderer/ui/formatters.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Badge, Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
+import { Badge } from '#renderer/ui/states.tsx';
 import {
   useRemoveSeoProviderKey,
   useSeoProviderStatus,

@@ -10,7 +10,7 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
 import { useReviewChecklist } from '../data/queries.ts';
 

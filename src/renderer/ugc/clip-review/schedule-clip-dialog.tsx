@@ -13,7 +13,7 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
 import type { ClipDialogProps } from './approve-clip-dialog.tsx';
 

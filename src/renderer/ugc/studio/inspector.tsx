@@ -7,7 +7,7 @@ import { IconButton } from '#renderer/ui/canvas/icon-button.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { Tooltip, TooltipContent, TooltipTrigger } from '#renderer/ui/overlays/tooltip.tsx';
-import { Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
 import { useIsLocalUgc } from '../data/mode.tsx';
 import { useCostLabel } from '../data/prices.ts';
 import type { StudioNode } from './editor-store/canvas-graph.ts';

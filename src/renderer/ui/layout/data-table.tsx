@@ -98,6 +98,8 @@ export function DataTable<Row, SortKey extends string = never>({
         {rows?.map((row) => (
           <TableRow
             key={keyOf(row)}
+            // For what shows with the row under the pointer.
+            className="group"
             data-state={isSelected?.(row) ? 'selected' : undefined}
             onClick={onOpen && (() => onOpen(row))}
           >

@@ -1,17 +1,9 @@
 import { useMutation } from '@tanstack/react-query';
+import { AlertDialog } from 'radix-ui';
 import { type ReactElement, type ReactNode, useState } from 'react';
 import { Button } from '../controls.tsx';
 import { Failure } from '../failure.tsx';
-import {
-  AlertDialog,
-  AlertDialogCancel,
-  AlertDialogContent,
-  AlertDialogDescription,
-  AlertDialogFooter,
-  AlertDialogHeader,
-  AlertDialogTitle,
-  AlertDialogTrigger,
-} from './alert-dialog.tsx';
+import { useReturnFocus } from './focus.tsx';
 
 export type Question = {
   title: ReactNode;
@@ -30,7 +22,7 @@ type ConfirmDialogProps = Question &
     | { trigger?: never; isOpen: boolean; onClose: () => void }
   );
 
-/** Asks before what can't be taken back, and does it. */
+/** Asks before what can't be taken back, and does it. A press outside is no answer. */
 export function ConfirmDialog({
   title,
   description,
@@ -42,43 +34,57 @@ export function ConfirmDialog({
   onClose,
 }: ConfirmDialogProps) {
   const [isTriggered, setIsTriggered] = useState(false);
+  const { opener, onCloseAutoFocus } = useReturnFocus();
   const show = (open: boolean) => {
     setIsTriggered(open);
     if (!open) onClose?.();
   };
-  const confirmed = useMutation({
+  const answer = useMutation({
     mutationFn: async () => {
       await run();
     },
     onSuccess: () => show(false),
   });
   return (
-    <AlertDialog
+    <AlertDialog.Root
       open={isOpen ?? isTriggered}
       onOpenChange={(open) => {
-        if (confirmed.isPending) return;
-        confirmed.reset();
+        if (answer.isPending) return;
+        answer.reset();
         show(open);
       }}
     >
-      {trigger && <AlertDialogTrigger asChild>{trigger}</AlertDialogTrigger>}
-      <AlertDialogContent size="sm">
-        <AlertDialogHeader>
-          <AlertDialogTitle>{title}</AlertDialogTitle>
-          {description && <AlertDialogDescription>{description}</AlertDialogDescription>}
-        </AlertDialogHeader>
-        <Failure error={confirmed.error} />
-        <AlertDialogFooter>
-          <AlertDialogCancel disabled={confirmed.isPending}>{cancelLabel}</AlertDialogCancel>
-          <Button
-            variant="destructive"
-            isBusy={confirmed.isPending}
-            onClick={() => confirmed.mutate()}
-          >
-            {confirmLabel}
-          </Button>
-        </AlertDialogFooter>
-      </AlertDialogContent>
-    </AlertDialog>
+      {trigger && <AlertDialog.Trigger asChild>{trigger}</AlertDialog.Trigger>}
+      <AlertDialog.Portal>
+        <AlertDialog.Overlay className="ui-backdrop" />
+        <AlertDialog.Content
+          data-slot="alert-dialog-content"
+          className="ui-dialog ui-alert-dialog"
+          onCloseAutoFocus={onCloseAutoFocus}
+          {...(!description && { 'aria-describedby': undefined })}
+        >
+          {opener}
+          <div className="flex flex-col gap-1">
+            <AlertDialog.Title className="ui-dialog-title">{title}</AlertDialog.Title>
+            {description && (
+              <AlertDialog.Description className="ui-dialog-description">
+                {description}
+              </AlertDialog.Description>
+            )}
+          </div>
+          <Failure error={answer.error} />
+          <div className="ui-dialog-footer">
+            <AlertDialog.Cancel asChild>
+              <Button variant="outline" disabled={answer.isPending}>
+                {cancelLabel}
+              </Button>
+            </AlertDialog.Cancel>
+            <Button variant="destructive" isBusy={answer.isPending} onClick={() => answer.mutate()}>
+              {confirmLabel}
+            </Button>
+          </div>
+        </AlertDialog.Content>
+      </AlertDialog.Portal>
+    </AlertDialog.Root>
   );
 }

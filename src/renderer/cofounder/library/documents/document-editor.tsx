@@ -9,7 +9,8 @@ import {
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { formatNumber } from '#renderer/ui/formatters.ts';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
-import { ErrorState, Skeleton, Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
+import { ErrorState, Skeleton } from '#renderer/ui/states.tsx';
 import { useDocument, useDocuments, useWriteDocument } from '../../data/documents.ts';
 import { AlwaysInjected } from './document-tree.tsx';
 import { createDraft, type Draft, findDraft, keepDraft, type SaveState } from './draft.ts';

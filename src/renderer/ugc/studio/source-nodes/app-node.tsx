@@ -9,7 +9,8 @@ import {
   SelectTrigger,
   SelectValue,
 } from '#renderer/ui/controls.tsx';
-import { AppIconThumb, InlineError, Spinner } from '#renderer/ui/states.tsx';
+import { Spinner } from '#renderer/ui/spinner.tsx';
+import { AppIconThumb, InlineError } from '#renderer/ui/states.tsx';
 import { useAppScreenshots, useStudioApps } from '../../data/queries.ts';
 import { editNode, useStudioStore } from '../editor-store/store.ts';
 import type { NodeData } from '../node-data.ts';
