@@ -95,7 +95,7 @@ export type RevenueCatRevenuePayload = DayWindow & {
 };
 
 export type KeywordIntelligencePayload = AdsIntelligencePayload & {
-  totals: Required<AdsTotals>;
+  totals: AdsTotals;
   insights: ProfitabilityInsight[];
   source: 'connector-cache';
 };

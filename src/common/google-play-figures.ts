@@ -36,7 +36,7 @@ export type GooglePlayDays = {
   /** Each report comes at a time of its own. */
   known: Record<'installs' | 'listing' | 'vitals' | 'sales', DayWindow | null>;
   statistics: readonly ({ metric_date: string } & Record<
-    'installs' | 'uninstalls' | 'revenue',
+    'installs' | 'uninstalls' | 'revenue' | 'subscription_revenue',
     number | null
   >)[];
   listing: readonly ({ metric_date: string } & Record<
@@ -50,9 +50,15 @@ export type GooglePlayDays = {
 type Vital = 'crash_rate' | 'anr_rate' | 'distinct_users';
 
 export type GooglePlayFigures = Record<
-  'installs' | 'uninstalls' | 'listing_visitors' | 'listing_acquisitions' | 'revenue',
+  | 'installs'
+  | 'uninstalls'
+  | 'listing_visitors'
+  | 'listing_acquisitions'
+  | 'revenue'
+  | 'subscription_revenue',
   DailyFigure | null
 > & {
+  revenue_per_install: number | null;
   /** Of those who saw the listing; at most 1. */
   conversion_rate: number | null;
   /** A day's average, as the rates below. */
@@ -76,7 +82,8 @@ export function googlePlayFigures(
       (row) => row[name],
       unread('google_play_store_performance_daily'),
     );
-  const paid = readingOf(known.sales, statistics, (row) => row.revenue, unread(PLAY_SALES));
+  const paid = (name: 'revenue' | 'subscription_revenue') =>
+    readingOf(known.sales, statistics, (row) => row[name], unread(PLAY_SALES));
   const [visitors, acquisitions] = [seen('visitors'), seen('acquisitions')];
   const measured = known.vitals && daysOf(known.vitals, period);
   // A day without a rate isn't one without a crash.
@@ -94,7 +101,9 @@ export function googlePlayFigures(
     uninstalls: dailyFigureOf(counted('uninstalls'), period),
     listing_visitors: dailyFigureOf(visitors, period),
     listing_acquisitions: dailyFigureOf(acquisitions, period),
-    revenue: dailyFigureOf(paid, period),
+    revenue: dailyFigureOf(paid('revenue'), period),
+    subscription_revenue: dailyFigureOf(paid('subscription_revenue'), period),
+    revenue_per_install: rateOf(paid('revenue'), counted('installs'), period),
     conversion_rate: conversion && Math.min(conversion, 1),
     daily_users: average('distinct_users'),
     crash_rate: average('crash_rate'),

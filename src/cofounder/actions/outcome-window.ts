@@ -10,7 +10,7 @@ import { resolveAppListing } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
 import { readMissingDays } from '#server/missing-days.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
-import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../figures/google-play-metrics.ts';
+import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../figures/google-play-days.ts';
 
 /** How long a change is measured, and the app left alone. */
 export const FOLLOW_UP_DAYS = 14;

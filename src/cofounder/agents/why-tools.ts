@@ -10,7 +10,7 @@ import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { tryGetWebSupabase } from '#server/web-database.ts';
-import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../figures/google-play-metrics.ts';
+import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../figures/google-play-days.ts';
 import { searchEpisodes } from '../memory/facts-and-episodes/episodes.ts';
 import { searchFacts } from '../memory/facts-and-episodes/facts.ts';
 import { openHypothesis } from '../memory/hypotheses.ts';

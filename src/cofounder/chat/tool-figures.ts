@@ -1,21 +1,17 @@
 /** How the tools of figures are asked for days, and how they tell what they found. */
 
 import { z } from 'zod';
+import { parseDay } from '#common/days.ts';
 import { coverageInWords, type Figure } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 
+/** Without a pattern, which each tool would repeat to the model. */
+const day = z.string().refine((text) => parseDay(text) === text, 'A day is written YYYY-MM-DD.');
+
 export const periodInputs = (days = 30) => ({
-  days: z
-    .number()
-    .min(1)
-    .max(365)
-    .optional()
-    .describe(`So many of the newest days that are known; ${days} when left out.`),
-  from: z.iso
-    .date()
-    .optional()
-    .describe('YYYY-MM-DD, instead of `days`: for a calendar month, say, its first day.'),
-  to: z.iso.date().optional().describe('YYYY-MM-DD; the newest day that is known when left out.'),
+  days: z.number().min(1).max(365).optional().describe(`The newest known; ${days} when left out.`),
+  from: day.optional().describe('YYYY-MM-DD, instead of days'),
+  to: day.optional(),
 });
 
 /** Null is unknown, which isn't zero. */

@@ -19,13 +19,18 @@ type SourceDay = {
   page_views_unique: number | null;
 };
 
-export type AppStoreDaysBySource = AppStoreDays & { sources: SourceDay[] };
+type SalesDay = AppStoreDays['sales'][number] & { subscriptions: number | null };
+
+export type AppStoreDaysInDetail = Omit<AppStoreDays, 'sales'> & {
+  sales: SalesDay[];
+  sources: SourceDay[];
+};
 
 /** Those of the period and of as many days before. */
 export async function readAppStoreDays(
   { userId, appId }: AppOfUser,
   period: Period,
-): Promise<AppStoreDaysBySource> {
+): Promise<AppStoreDaysInDetail> {
   const of = { user_id: userId, app_apple_id: appId };
   const [isSold, sales, visits] = await Promise.all([
     knownDaysIn('asc_daily_metrics', of),
@@ -39,7 +44,7 @@ export async function readAppStoreDays(
   const [{ data: sold }, sources, missing] = await Promise.all([
     supabase
       .from('asc_daily_metrics')
-      .select('metric_date, downloads, revenue')
+      .select('metric_date, downloads, revenue, subscriptions')
       .match(of)
       .gte('metric_date', days.from)
       .lte('metric_date', days.to),

@@ -8,7 +8,8 @@ import { startAppStoreConnect } from '../../../demo/app-store-connect.ts';
 import { createCompany, reviewsOf } from '../../../demo/company.ts';
 import { startWebApi, type WebApiService } from '../../../demo/web-api.ts';
 import { getAiVisibility } from './ai-visibility.ts';
-import { getAscAnalytics, getAscMetrics } from './asc-figures.ts';
+import { getAscFigures } from './asc-figures.ts';
+import { getGooglePlayFigures } from './google-play-metrics.ts';
 import { getKeywordMovers } from './keyword-movers.ts';
 import { getCompetitors, getRecentReviews } from './reviews-and-competitors.ts';
 
@@ -115,49 +116,83 @@ test('competitors and assistants', async () => {
   });
 });
 
-test('a window of sales ends at the newest day that there is', async () => {
-  const day = (age: number, downloads: number, revenue: number | null = null) => ({
-    user_id: userId,
-    app_apple_id: appId,
-    metric_date: isoDaysAgo(age),
-    downloads,
-    revenue,
-    subscriptions: age,
-  });
-  const others = { ...day(10, 900), user_id: '00000000-0000-4000-8000-000000000002' };
+const daysOf = <Figures extends object>(ages: number[], figures: (age: number) => Figures) =>
+  ages.map((age) => ({ metric_date: isoDaysAgo(age), ...figures(age) }));
+
+const ages = (newest: number, count: number) =>
+  Array.from({ length: count }, (_, at) => newest + at);
+
+test('a week of sales ends at the newest day that there is, and is held against the one before', async () => {
+  const sold = { user_id: userId, app_apple_id: appId };
   await client
     .from('asc_daily_metrics')
-    .insert([day(10, 50, 1.1), day(16, 100, 2.2), day(17, 60), day(39, 40), day(40, 7), others]);
-  expect(await getAscMetrics({ userId, appId })).toEqual({
+    .insert([
+      ...daysOf(ages(10, 7), () => ({ ...sold, downloads: 9, revenue: 1.1, subscriptions: 4 })),
+      ...daysOf(ages(17, 33), () => ({ ...sold, downloads: 20, revenue: 1.1 })),
+      { ...sold, user_id: '00000000-0000-4000-8000-000000000002', metric_date: isoDaysAgo(2) },
+    ]);
+  const { metrics } = await getAscFigures({ userId, appId });
+  const days = `${isoDaysAgo(16)} to ${isoDaysAgo(10)}`;
+  expect(metrics).toEqual({
     freshThrough: isoDaysAgo(10),
-    downloads7d: 150,
-    downloads30d: 250,
-    revenue7d: 3.3,
-    revenue30d: 3.3,
-    subscriptionsActive: 10,
-    deltaDownloadsPct: 425,
+    downloads7d: 63,
+    downloads30d: 523,
+    revenue7d: 7.7,
+    revenue30d: 33,
+    subscriptionsActive: 4,
+    deltaDownloadsPct: -55,
     deltaRevenuePct: 0,
+    downloadsWeek: days,
+    revenueWeek: days,
   });
-  expect(await getAscMetrics({ userId, appId: '1' })).toBeNull();
+  expect((await getAscFigures({ userId, appId: '1' })).metrics).toBeNull();
+});
+
+test('Google Play: figures that have stopped are those of their last week, and no revenue is not none', async () => {
+  const app = { ownerEmail, userId, packageName: 'com.a' };
+  const of = { owner_email: ownerEmail, package_name: 'com.a' };
+  await client
+    .from('google_play_daily_metrics')
+    .insert(daysOf(ages(20, 14), (age) => ({ ...of, installs: age < 27 ? 30 : 10 })));
+  await client.from('google_play_store_performance_daily').insert(
+    daysOf(ages(1, 3), () => ({
+      ...of,
+      store_listing_visitors: 10,
+      store_listing_acquisitions: 4,
+    })),
+  );
+  const { metrics, analytics } = await getGooglePlayFigures(app);
+  expect(metrics).toMatchObject({
+    freshThrough: isoDaysAgo(20),
+    ...{ downloads7d: 210, deltaDownloadsPct: 200 },
+    ...{ revenue7d: null, revenueTracked: false, revenuePerInstall7d: null },
+  });
+  expect(analytics).toMatchObject({ impressions7d: 30, conversionRate7d: 40 });
+
+  // Another app's orders tell that this one had none.
+  const order = { ...of, package_name: 'com.b', estimated_revenue: 5, subscription_revenue: 5 };
+  await client.from('google_play_daily_metrics').insert(daysOf([22], () => order));
+  expect((await getGooglePlayFigures(app)).metrics).toMatchObject({
+    ...{ revenue7d: 0, revenueTracked: true, revenueUntrackedReason: null },
+  });
 });
 
 test('visits and where they come from', async () => {
   const key = { user_id: userId, app_apple_id: appId, metric_date: isoDaysAgo(1) };
-  expect(await getAscAnalytics({ userId, appId })).toBeNull();
-  await client
-    .from('asc_analytics_daily_metrics')
-    .insert({ ...key, impressions_unique: 2000, page_views_unique: 150 });
+  expect((await getAscFigures({ userId, appId })).analytics).toBeNull();
   await client.from('asc_analytics_source_metrics').insert([
-    { ...key, source: 'browse', impressions_unique: 500 },
-    { ...key, source: 'search', impressions_unique: 1500 },
+    { ...key, source: 'App Store browse', impressions_unique: 500, page_views_unique: 50 },
+    { ...key, source: 'App Store search', impressions_unique: 1500, page_views_unique: 100 },
+    { ...key, source: 'Web referrer', impressions_unique: 70 },
   ]);
-  expect(await getAscAnalytics({ userId, appId })).toEqual({
+  expect((await getAscFigures({ userId, appId })).analytics).toEqual({
     impressions7d: 2000,
     pageViews7d: 150,
     conversionRate7d: 7.5,
     topSources: [
-      { source: 'search', impressions: 1500 },
-      { source: 'browse', impressions: 500 },
+      { source: 'App Store search', impressions: 1500 },
+      { source: 'App Store browse', impressions: 500 },
+      { source: 'Web referrer', impressions: 70 },
     ],
   });
 });

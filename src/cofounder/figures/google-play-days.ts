@@ -1,11 +1,26 @@
 /** An app's days on Google Play, from the copies of the store syncs. */
 
-import { GOOGLE_PLAY_DAY_TABLES, type GooglePlayDays } from '#common/google-play-figures.ts';
+import type { TableRow } from '#common/database.ts';
+import {
+  GOOGLE_PLAY_DAY_TABLES,
+  type GooglePlayDays,
+  PLAY_INSTALLS,
+} from '#common/google-play-figures.ts';
 import { daysToRead, type Period, spanOf } from '#common/periods.ts';
 import { supabase } from '#server/database/client.ts';
 import { knownDaysIn } from '#server/known-days.ts';
 import { readMissingDays } from '#server/missing-days.ts';
-import { PLAY_INSTALL_COLUMNS, reportedInstalls } from './google-play-metrics.ts';
+
+/** `PLAY_INSTALLS` as a query names them. */
+export const PLAY_INSTALL_COLUMNS =
+  'installs, daily_device_installs, device_acquisitions, daily_user_installs, user_acquisitions';
+
+/** Null for a day whose statistics aren't there. */
+export function reportedInstalls(
+  row: Pick<TableRow<'google_play_daily_metrics'>, (typeof PLAY_INSTALLS)[number]>,
+): number | null {
+  return PLAY_INSTALLS.map((column) => row[column]).find((value) => value !== null) ?? null;
+}
 
 export type GooglePlayApp = { ownerEmail: string; userId: string; packageName: string };
 
@@ -28,7 +43,9 @@ export async function readGooglePlayDays(
   const [{ data: statistics }, { data: listing }, { data: vitals }, missing] = await Promise.all([
     supabase
       .from('google_play_daily_metrics')
-      .select(`metric_date, ${PLAY_INSTALL_COLUMNS}, daily_device_uninstalls, estimated_revenue`)
+      .select(
+        `metric_date, ${PLAY_INSTALL_COLUMNS}, daily_device_uninstalls, estimated_revenue, subscription_revenue`,
+      )
       .match(of)
       .gte('metric_date', days.from)
       .lte('metric_date', days.to),
@@ -53,6 +70,7 @@ export async function readGooglePlayDays(
       installs: reportedInstalls(row),
       uninstalls: row.daily_device_uninstalls,
       revenue: row.estimated_revenue,
+      subscription_revenue: row.subscription_revenue,
     })),
     listing: listing.map((row) => ({
       metric_date: row.metric_date,

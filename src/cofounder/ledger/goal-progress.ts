@@ -9,7 +9,7 @@ import { parseStorePlatform } from '#common/store-platform.ts';
 import { supabase } from '#server/database/client.ts';
 import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
 import { recordSignal } from '../automation/signals.ts';
-import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../figures/google-play-metrics.ts';
+import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../figures/google-play-days.ts';
 import { computeGoalPace } from './goal-pace.ts';
 import { listGoals } from './goals.ts';
 

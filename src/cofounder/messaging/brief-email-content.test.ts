@@ -12,7 +12,7 @@ test.each([
       highlights: [{ title: 'Churn', detail: 'Spike to 2.4% on Monday; refunds too' }],
     },
     kpis: [
-      ['Downloads (7d)', '0', '+0% vs prior 15d', 'positive'],
+      ['Downloads (7d)', '0', '+0% vs the 7 days before', 'positive'],
       ['Revenue (7d)', '$99.50', null, 'neutral'],
       ['Paying subs', '412', 'Churn 2.4% a month', 'neutral'],
       ['Churn (a month)', '2.4%', 'Spike to 2.4% on Monday', 'negative'],
@@ -24,7 +24,7 @@ test.each([
       highlights: [{ title: 'Money', detail: 'ASC MRR up · $4,100 a month' }],
     },
     kpis: [
-      ['Revenue (7d)', '$1,234', '-3% vs prior 15d', 'negative'],
+      ['Revenue (7d)', '$1,234', '-3% vs the 7 days before', 'negative'],
       ['Subscriptions', '—', '$4,100 a month', 'neutral'],
     ],
   },

@@ -69,7 +69,7 @@ function weekly(label: string, value: string, changePct: Figure): BriefKpi {
   if (changePct == null || !Number.isFinite(changePct)) {
     return { label, value, delta: null, tone: 'neutral' };
   }
-  const delta = `${changePct >= 0 ? '+' : ''}${changePct}% vs prior 15d`;
+  const delta = `${changePct >= 0 ? '+' : ''}${changePct}% vs the 7 days before`;
   return { label, value, delta, tone: changePct < 0 ? 'negative' : 'positive' };
 }
 

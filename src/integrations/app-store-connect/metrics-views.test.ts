@@ -9,6 +9,7 @@ import {
 import type { AscSalesDailyRow } from './sales-reports.ts';
 
 const window = { from: '2026-03-01', to: '2026-03-30' };
+const whole = { ...window, days: { sales: window, visits: window }, missing: [] };
 
 const sold = (app: string, day: string, values: Partial<AscSalesDailyRow>): AscSalesDailyRow => ({
   app_apple_id: app,
@@ -45,7 +46,7 @@ test('the overview adds up flows, takes levels of the last day, and lists what o
     sold('2', '2026-03-01', { app_name: '2', downloads: 1000, subscriptions: 50 }),
   ];
   const overview = buildMetricsOverview({
-    ...window,
+    ...whole,
     salesRows,
     countryRows: [inCountry('DE', 2), inCountry('US', 5), inCountry('DE', 4)],
     analyticsRows: [
@@ -54,18 +55,13 @@ test('the overview adds up flows, takes levels of the last day, and lists what o
       visited('3', '2026-03-01', 80),
       visited('4', '2026-03-01', 10),
     ],
-    appMeta: new Map([
-      ['1', { name: 'Other name', iconUrl: 'icon' }],
-      ['2', { name: 'Two' }],
-      ['3', { name: 'Three' }],
-    ]),
   });
   expect(overview.totals).toMatchObject({ downloads: 2000, revenue: 1, subscriptions: 78 });
-  expect(overview.apps.map((app) => [app.appName, app.iconUrl, app.conversion_rate])).toEqual([
-    ['App 1', 'icon', 0],
-    ['Two', null, 0.25],
-    ['Three', null, 0],
-    ['4', null, 0],
+  expect(overview.apps.map((app) => [app.appName, app.conversion_rate])).toEqual([
+    ['App 1', null],
+    ['2', 0.25],
+    ['3', null],
+    ['4', null],
   ]);
   expect(overview.countries).toEqual([
     { country: 'DE', downloads: 6, revenue: 3 },
@@ -77,7 +73,9 @@ test('the overview adds up flows, takes levels of the last day, and lists what o
 test('an app’s days include those on which it was seen but sold nothing', () => {
   const detail = buildAppDetail({
     appId: '1',
-    ...window,
+    ...whole,
+    days: { sales: window, visits: { from: '2026-03-01', to: '2026-03-03' } },
+    missing: [{ table: 'asc_daily_metrics', days: ['2026-03-05'] }],
     salesRows: [
       sold('1', '2026-03-04', { downloads: 4 }),
       sold('1', '2026-03-02', { downloads: 2 }),
@@ -88,8 +86,12 @@ test('an app’s days include those on which it was seen but sold nothing', () =
   expect(detail.daily.map((day) => [day.metric_date, day.downloads, day.impressions])).toEqual([
     ['2026-03-02', 2, 30],
     ['2026-03-03', 0, 70],
-    ['2026-03-04', 4, 0],
+    ['2026-03-04', 4, null],
+    ['2026-03-05', null, null],
   ]);
+  expect(detail.note).toBe(
+    'Downloads and proceeds of Mar 5 could not be read. The totals are without these days.',
+  );
   expect(detail.appName).toBe('App 1');
   expect(detail.totals).toMatchObject({ downloads: 6, impressions: 100, conversion_rate: 0.2 });
   expect(detail.countries.map((country) => country.country).slice(0, 2)).toEqual(['C29', 'C28']);
@@ -170,11 +172,12 @@ test('subscription metrics weigh churn by subscribers and compare the last day w
   ]);
 });
 
-test('a window without rows is all zeros', () => {
-  const overview = buildMetricsOverview({ ...window, salesRows: [], countryRows: [] });
+test('what nobody has told of is unknown', () => {
+  const unread = { ...whole, days: { sales: window, visits: null } };
+  const none = { salesRows: [], countryRows: [], analyticsRows: [] };
+  expect(buildMetricsOverview({ ...unread, ...none }).totals).toMatchObject({
+    ...{ downloads: 0, revenue: 0, impressions: null, page_views: null, conversion_rate: null },
+  });
   const subscriptions = buildSubscriptionMetrics({ ...window, rows: [] });
-  for (const totals of [overview.totals, subscriptions.totals]) {
-    expect(new Set(Object.values(totals))).toEqual(new Set([0]));
-  }
   expect(subscriptions).toMatchObject({ appId: null, apps: [], series: [] });
 });

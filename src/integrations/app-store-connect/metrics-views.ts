@@ -1,7 +1,9 @@
 /** Stored App Store figures of a window of days, as screens and connector clients read them. */
 
 import { monthlyChurn } from '#common/churn.ts';
+import type { DayWindow } from '#common/days.ts';
 import { storeConversion } from '#common/known-days.ts';
+import { type MissingDays, missingDaysInWords } from '#common/missing-days.ts';
 import { rounded } from '#common/rounded.ts';
 import {
   type AscAcquisitionDailyRow,
@@ -14,114 +16,136 @@ import {
 
 type AscAppMeta = ReadonlyMap<string, { name?: string | null; iconUrl?: string | null }>;
 
+/**
+ * Which days the rows are of: visits are told days later than sales. Null where no report has told of any;
+ * the sums are without the missing days.
+ */
+type Coverage = {
+  days: Record<'sales' | 'visits', DayWindow | null>;
+  missing: readonly MissingDays[];
+};
+
+/** Null is unknown. */
 type SalesTotals = {
-  downloads: number;
-  revenue: number;
-  iap_count: number;
-  subscriptions: number;
-  trials: number;
-  impressions: number;
-  page_views: number;
+  downloads: number | null;
+  revenue: number | null;
+  iap_count: number | null;
+  subscriptions: number | null;
+  trials: number | null;
+  impressions: number | null;
+  page_views: number | null;
   /** Downloads for a view of the product page, both from everywhere. */
-  conversion_rate: number;
+  conversion_rate: number | null;
 };
 
 type CountryTotals = { country: string; downloads: number; revenue: number };
 
-export type AscMetricsOverview = {
-  from: string;
-  to: string;
+type Told = DayWindow & {
+  /** The days of impressions and page views. */
+  visits: DayWindow | null;
+  missing: readonly MissingDays[];
+  /** On what is missing, in words. */
+  note?: string;
+};
+
+export type AscMetricsOverview = Told & {
   totals: SalesTotals;
   apps: ({ appId: string; appName: string; iconUrl: string | null } & SalesTotals)[];
   countries: CountryTotals[];
   rows: AscSalesDailyRow[];
 };
 
-export type AscAppDetail = {
+export type AscAppDetail = Told & {
   appId: string;
   appName: string;
-  from: string;
-  to: string;
   totals: SalesTotals;
-  daily: (Omit<AscSalesDailyRow, 'app_apple_id'> & { impressions: number; page_views: number })[];
+  daily: ({ metric_date: string; app_name: string } & Omit<SalesTotals, 'conversion_rate'>)[];
   countries: CountryTotals[];
 };
 
 const MAX_DETAIL_COUNTRIES = 20;
 
-export function buildMetricsOverview(input: {
-  from: string;
-  to: string;
-  salesRows: AscSalesDailyRow[];
-  countryRows: readonly AscCountryDailyRow[];
-  analyticsRows?: readonly AscAcquisitionDailyRow[];
-  appMeta?: AscAppMeta;
-}): AscMetricsOverview {
-  const { from, to, salesRows, countryRows, analyticsRows = [], appMeta } = input;
+const toldOf = ({ from, to, days, missing }: DayWindow & Coverage): Told => ({
+  from,
+  to,
+  visits: days.visits,
+  missing,
+  ...(missing.length > 0 && {
+    note: `${missingDaysInWords(missing)}. The totals are without these days.`,
+  }),
+});
+
+export function buildMetricsOverview(
+  input: DayWindow &
+    Coverage & {
+      salesRows: AscSalesDailyRow[];
+      countryRows: readonly AscCountryDailyRow[];
+      analyticsRows: readonly AscAcquisitionDailyRow[];
+    },
+): AscMetricsOverview {
+  const { days, salesRows, countryRows, analyticsRows } = input;
   const salesByApp = Map.groupBy(salesRows, (row) => row.app_apple_id);
   const analyticsByApp = Map.groupBy(analyticsRows, (row) => row.app_apple_id);
   const appIds = new Set([...salesByApp.keys(), ...analyticsByApp.keys()]);
   const apps = [...appIds].map((appId) => {
     const sales = salesByApp.get(appId) ?? [];
-    const meta = appMeta?.get(appId);
-    const storedName = sales[0]?.app_name || appId;
     return {
       appId,
-      appName: (storedName === appId && meta?.name) || storedName,
-      iconUrl: meta?.iconUrl ?? null,
-      ...salesTotals(sales, analyticsByApp.get(appId) ?? []),
+      appName: sales[0]?.app_name || appId,
+      iconUrl: null,
+      ...salesTotals(days, sales, analyticsByApp.get(appId) ?? []),
     };
   });
   return {
-    from,
-    to,
-    totals: salesTotals(salesRows, analyticsRows),
-    apps: apps.sort((a, b) => b.downloads - a.downloads),
+    ...toldOf(input),
+    totals: salesTotals(days, salesRows, analyticsRows),
+    apps: apps.sort((a, b) => (b.downloads ?? 0) - (a.downloads ?? 0)),
     countries: countryTotals(countryRows),
     rows: salesRows,
   };
 }
 
 /** The rows are those of one app. */
-export function buildAppDetail(input: {
-  appId: string;
-  from: string;
-  to: string;
-  salesRows: readonly AscSalesDailyRow[];
-  countryRows: readonly AscCountryDailyRow[];
-  analyticsRows?: readonly AscAcquisitionDailyRow[];
-}): AscAppDetail {
-  const { appId, from, to, salesRows, countryRows, analyticsRows = [] } = input;
-  const analytics = new Map(analyticsRows.map((row) => [row.metric_date, row]));
-  const soldDays = new Set(salesRows.map((row) => row.metric_date));
-  const unsoldDays = [...analytics.keys()].filter((day) => !soldDays.has(day));
-  const unsold = {
-    app_name: salesRows[0]?.app_name ?? appId,
-    downloads: 0,
-    revenue: 0,
-    subscriptions: 0,
-    trials: 0,
-    iap_count: 0,
-  };
-  const daily = [...salesRows, ...unsoldDays.map((metric_date) => ({ ...unsold, metric_date }))]
-    .sort((a, b) => compare(a.metric_date, b.metric_date))
-    .map((row) => ({
-      metric_date: row.metric_date,
-      downloads: row.downloads,
-      revenue: row.revenue,
-      subscriptions: row.subscriptions,
-      trials: row.trials,
-      iap_count: row.iap_count,
-      app_name: row.app_name,
-      impressions: toNumber(analytics.get(row.metric_date)?.impressions_unique),
-      page_views: toNumber(analytics.get(row.metric_date)?.page_views_unique),
-    }));
+export function buildAppDetail(
+  input: DayWindow &
+    Coverage & {
+      appId: string;
+      salesRows: readonly AscSalesDailyRow[];
+      countryRows: readonly AscCountryDailyRow[];
+      analyticsRows: readonly AscAcquisitionDailyRow[];
+    },
+): AscAppDetail {
+  const { appId, days, missing, salesRows, countryRows, analyticsRows } = input;
+  const appName = salesRows[0]?.app_name || appId;
+  const sales = new Map(salesRows.map((row) => [row.metric_date, row]));
+  const visits = new Map(analyticsRows.map((row) => [row.metric_date, row]));
+  const unread = (table: string) => new Set(missing.find((one) => one.table === table)?.days);
+  const [unsold, unseen] = [unread('asc_daily_metrics'), unread('asc_analytics_daily_metrics')];
+  const isKnown = (day: string, window: DayWindow | null, lacking: ReadonlySet<string>) =>
+    window !== null && day >= window.from && day <= window.to && !lacking.has(day);
+  const daily = [...new Set([...sales.keys(), ...visits.keys(), ...unsold, ...unseen])]
+    .sort()
+    .map((metric_date) => {
+      const [sold, seen] = [sales.get(metric_date), visits.get(metric_date)];
+      const nothingSold = isKnown(metric_date, days.sales, unsold) ? 0 : null;
+      const nothingSeen = isKnown(metric_date, days.visits, unseen) ? 0 : null;
+      return {
+        metric_date,
+        app_name: appName,
+        downloads: sold?.downloads ?? nothingSold,
+        revenue: sold?.revenue ?? nothingSold,
+        subscriptions: sold?.subscriptions ?? nothingSold,
+        trials: sold?.trials ?? nothingSold,
+        iap_count: sold?.iap_count ?? nothingSold,
+        impressions: seen ? toNumber(seen.impressions_unique) : nothingSeen,
+        page_views: seen ? toNumber(seen.page_views_unique) : nothingSeen,
+      };
+    });
   return {
     appId,
-    appName: daily[0]?.app_name || appId,
-    from,
-    to,
-    totals: salesTotals(salesRows, [...analytics.values()]),
+    appName,
+    ...toldOf(input),
+    totals: salesTotals(days, salesRows, analyticsRows),
     daily,
     countries: countryTotals(countryRows).slice(0, MAX_DETAIL_COUNTRIES),
   };
@@ -131,6 +155,7 @@ const appAndDay = (row: { app_apple_id: string; metric_date: string }) =>
   `${row.app_apple_id}|${row.metric_date}`;
 
 function salesTotals(
+  days: Coverage['days'],
   sales: readonly AscSalesDailyRow[],
   analytics: readonly AscAcquisitionDailyRow[],
 ): SalesTotals {
@@ -138,15 +163,17 @@ function salesTotals(
   const visitors = analytics.map(
     (row) => [downloads.get(appAndDay(row)) ?? null, toNumber(row.all_page_views)] as const,
   );
+  const ofSales = (value: number) => (days.sales ? value : null);
+  const ofVisits = (value: number) => (days.visits ? value : null);
   return {
-    downloads: sum(sales, 'downloads'),
-    revenue: sum(sales, 'revenue'),
-    iap_count: sum(sales, 'iap_count'),
-    subscriptions: latestLevel(sales, 'subscriptions'),
-    trials: latestLevel(sales, 'trials'),
-    impressions: sum(analytics, 'impressions_unique'),
-    page_views: sum(analytics, 'page_views_unique'),
-    conversion_rate: storeConversion(visitors) ?? 0,
+    downloads: ofSales(sum(sales, 'downloads')),
+    revenue: ofSales(sum(sales, 'revenue')),
+    iap_count: ofSales(sum(sales, 'iap_count')),
+    subscriptions: ofSales(latestLevel(sales, 'subscriptions')),
+    trials: ofSales(latestLevel(sales, 'trials')),
+    impressions: ofVisits(sum(analytics, 'impressions_unique')),
+    page_views: ofVisits(sum(analytics, 'page_views_unique')),
+    conversion_rate: storeConversion(visitors),
   };
 }
 

@@ -33,7 +33,7 @@ export function reportCurrencyFor(
   return currency;
 }
 
-export function totalsFor(rows: readonly AdsPerformanceRow[]): Required<AdsTotals> {
+export function totalsFor(rows: readonly AdsPerformanceRow[]): AdsTotals {
   const sum = (read: (row: AdsPerformanceRow) => number | null | undefined): number =>
     rows.reduce((total, row) => total + (read(row) || 0), 0);
   const spend = round(
@@ -51,7 +51,14 @@ export function totalsFor(rows: readonly AdsPerformanceRow[]): Required<AdsTotal
   const installs = sum((row) => row.installs);
   const taps = sum((row) => row.taps);
   const impressions = sum((row) => row.impressions);
-  const installsTapThrough = sum((row) => row.installsTapThrough);
+  // Stored rows may have been added up without the kinds of installs.
+  const kinds = rows.every((row) => row.installsTapThrough !== undefined) && {
+    installsTapThrough: sum((row) => row.installsTapThrough),
+    installsViewThrough: sum((row) => row.installsViewThrough),
+    newDownloadsTotal: sum((row) => row.newDownloadsTotal),
+    redownloadsTotal: sum((row) => row.redownloadsTotal),
+    preOrdersTotal: sum((row) => row.preOrdersTotal),
+  };
   return {
     spend,
     revenue,
@@ -66,12 +73,10 @@ export function totalsFor(rows: readonly AdsPerformanceRow[]): Required<AdsTotal
     ttr: roundKnown(per(taps, impressions), 4),
     conversionRate: roundKnown(per(installs, taps), 4),
     conversionRateTapThrough:
-      installsTapThrough > 0 ? roundKnown(per(installsTapThrough, taps), 4) : null,
-    installsTapThrough,
-    installsViewThrough: sum((row) => row.installsViewThrough),
-    newDownloadsTotal: sum((row) => row.newDownloadsTotal),
-    redownloadsTotal: sum((row) => row.redownloadsTotal),
-    preOrdersTotal: sum((row) => row.preOrdersTotal),
+      kinds && kinds.installsTapThrough > 0
+        ? roundKnown(per(kinds.installsTapThrough, taps), 4)
+        : null,
+    ...kinds,
   };
 }
 

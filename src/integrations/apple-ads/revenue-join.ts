@@ -1,14 +1,18 @@
 /** Joins Apple Ads rows with the subscription revenue that RevenueCat attributes to Apple Ads. */
 
-import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
+import type { AdsPerformanceRow, AppleAdsInstallBreakdown } from '#common/ads-payloads.ts';
 import { sumOf } from '#common/figures.ts';
 import { per } from '#common/per.ts';
 import { type AppleAdsMetricRow, countryCodes, normalizeKey } from './report-rows.ts';
 import { sumUnder, usableText } from './revenue-chart.ts';
 
-/** Rows that are stored have no further texts under which revenue may be attributed to them. */
-export type EarningRow = Omit<AppleAdsMetricRow, 'revenueCandidates'> &
-  Partial<Pick<AppleAdsMetricRow, 'revenueCandidates'>>;
+/**
+ * Rows that are stored have no further texts under which revenue may be attributed to them, and no kinds of
+ * installs where nobody has added them up.
+ */
+type OftenMissing = 'revenueCandidates' | keyof AppleAdsInstallBreakdown;
+export type EarningRow = Omit<AppleAdsMetricRow, OftenMissing> &
+  Partial<Pick<AppleAdsMetricRow, OftenMissing>>;
 
 /** Amounts by the normalised id or name of what they belong to. */
 type RevenueMap = ReadonlyMap<string, number>;

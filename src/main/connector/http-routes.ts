@@ -4,10 +4,12 @@ import { text as readText } from 'node:stream/consumers';
 import type { HttpBindings } from '@hono/node-server';
 import type { Hono } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
-import { isoDaysAgo } from '#common/days.ts';
+import { APP_STORE_DAY_TABLES } from '#common/app-store-figures.ts';
+import { type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asRecord } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
+import { daysOf, overlapOf, periodOf, spanOf } from '#common/periods.ts';
 import {
   buildAppDetail,
   buildAppSources,
@@ -16,6 +18,8 @@ import {
 } from '#integrations/app-store-connect/metrics-views.ts';
 import type { MetricLevel } from '#integrations/apple-ads/report-rows.ts';
 import { credentialBackend, getCredentials } from '#main/databases/connector-store.ts';
+import { knownDaysIn } from '#main/databases/known-days.ts';
+import { readerOf } from '#main/databases/store-reader.ts';
 import { syncAscAnalytics } from '#main/datasets/app-store-connect/analytics-sync.ts';
 import {
   listAscMetricApps,
@@ -27,6 +31,7 @@ import {
 } from '#main/datasets/app-store-connect/rows.ts';
 import { syncAscMetrics } from '#main/datasets/app-store-connect/sales-sync.ts';
 import { syncAscSubscriptionMetrics } from '#main/datasets/app-store-connect/subscription-sync.ts';
+import { appStoreDb } from '#main/datasets/app-store-connect/tables.ts';
 import { computeLocalProfitability } from '#main/datasets/apple-ads/profitability.ts';
 import { syncProfitability } from '#main/datasets/apple-ads/sync.ts';
 import { readGooglePlayVitals } from '#main/datasets/google-play/rows.ts';
@@ -34,6 +39,7 @@ import {
   localQueryVitals,
   syncGooglePlayVitalsLocal,
 } from '#main/datasets/google-play/vitals-sync.ts';
+import { readMissingDays } from '#main/datasets/missing-days.ts';
 import {
   localGetApp,
   localListApps,
@@ -59,33 +65,37 @@ const READS: Readonly<Record<string, Answer>> = {
       cursor: queryText(c, 'cursor'),
     }),
   '/v1/connect/credentials/status': credentialStatus,
-  '/v1/connect/metrics': (c) => {
-    const { from, to } = windowOf(c, 30);
-    const appId = queryText(c, 'appId');
-    return buildMetricsOverview({ from, to, ...storedMetrics(from, to, appId) });
-  },
+  '/v1/connect/metrics': (c) => buildMetricsOverview(storedMetrics(c, queryText(c, 'appId'), 30)),
   '/v1/connect/metrics/apps': listAscMetricApps,
   '/v1/connect/metrics/apps/:appId': (c) => {
-    const { from, to } = windowOf(c, 90);
     const appId = pathText(c, 'appId');
-    return buildAppDetail({ appId, from, to, ...storedMetrics(from, to, appId) });
+    return buildAppDetail({ appId, ...storedMetrics(c, appId, 90) });
   },
   '/v1/connect/metrics/apps/:appId/sources': (c) => {
-    const { from, to } = windowOf(c, 30);
     const appId = pathText(c, 'appId');
+    const { from, to } = coveredDays(c, VISITS, 30, appId) ?? askedDays(c, 30);
     return buildAppSources({ appId, from, to, rows: readAscAnalyticsSource(from, to, appId) });
   },
   '/v1/connect/metrics/subscriptions': (c) => {
-    const { from, to } = windowOf(c, 30);
     const appId = queryText(c, 'appId');
-    const rows = readAscSubscriptionMetrics(from, to, appId);
+    const days = coveredDays(c, SUBSCRIPTIONS, 30);
+    const { from, to } = days ?? askedDays(c, 30);
     const appMeta = new Map(
       listAscMetricApps().map((app) => [app.app_apple_id, { name: app.app_name }]),
     );
-    return buildSubscriptionMetrics({ from, to, appId, rows, appMeta });
+    return {
+      ...buildSubscriptionMetrics({
+        from,
+        to,
+        appId,
+        rows: readAscSubscriptionMetrics(from, to, appId),
+        appMeta,
+      }),
+      missing: readMissingDays(appStore(), [SUBSCRIPTIONS], { appId: appId ?? '', days }),
+    };
   },
   '/v1/connect/google-play/vitals-daily': (c) => {
-    const { from, to } = windowOf(c, 30);
+    const { from, to } = askedDays(c, 30);
     return readGooglePlayVitals(from, to, queryText(c, 'packageName'));
   },
   '/v1/connect/google-play/apps': (c) =>
@@ -174,11 +184,39 @@ async function credentialStatus() {
   };
 }
 
-function storedMetrics(from: string, to: string, appId: string | undefined) {
+const SALES = 'asc_daily_metrics';
+const VISITS = 'asc_analytics_source_metrics';
+const SUBSCRIPTIONS = 'asc_subscription_metrics_daily';
+
+const appStore = () => readerOf(appStoreDb());
+
+/** What a table knows of the days that are asked for; visits are told app by app. */
+function coveredDays(
+  c: ServerContext,
+  table: string,
+  otherwise: number,
+  appId?: string,
+): DayWindow | null {
+  const known = knownDaysIn(appStore(), table, appId ? { app_apple_id: appId } : {});
+  return known && overlapOf(known, daysOf(known, periodAsked(c, otherwise)));
+}
+
+function storedMetrics(c: ServerContext, appId: string | undefined, otherwise: number) {
+  const days = {
+    sales: coveredDays(c, SALES, otherwise),
+    visits: coveredDays(c, VISITS, otherwise, appId),
+  };
+  const { sales, visits } = days;
   return {
-    salesRows: readAscDaily(from, to, appId),
-    countryRows: readAscCountry(from, to, appId),
-    analyticsRows: readAscAnalyticsDaily(from, to, appId),
+    ...(sales ?? visits ?? askedDays(c, otherwise)),
+    days,
+    missing: readMissingDays(appStore(), APP_STORE_DAY_TABLES, {
+      appId: appId ?? '',
+      days: spanOf([sales, visits]),
+    }),
+    salesRows: sales ? readAscDaily(sales.from, sales.to, appId) : [],
+    countryRows: sales ? readAscCountry(sales.from, sales.to, appId) : [],
+    analyticsRows: visits ? readAscAnalyticsDaily(visits.from, visits.to, appId) : [],
   };
 }
 
@@ -236,11 +274,16 @@ function parseNumber(value: unknown): number | undefined {
   return typeof number === 'number' && Number.isFinite(number) ? number : undefined;
 }
 
-function windowOf(c: ServerContext, defaultDays: number): { from: string; to: string } {
-  return {
-    from: queryText(c, 'from') || isoDaysAgo(defaultDays),
-    to: queryText(c, 'to') || isoDaysAgo(0),
-  };
+const periodAsked = (c: ServerContext, otherwise: number) =>
+  periodOf(
+    { days: queryNumber(c, 'days'), from: queryText(c, 'from'), to: queryText(c, 'to') },
+    otherwise,
+  );
+
+/** Up to yesterday, where the days don't follow from what is stored. */
+function askedDays(c: ServerContext, otherwise: number): DayWindow {
+  const yesterday = isoDaysAgo(1);
+  return daysOf({ from: yesterday, to: yesterday }, periodAsked(c, otherwise));
 }
 
 const LEVELS: readonly MetricLevel[] = ['campaign', 'adgroup', 'search_term', 'country'];

@@ -195,7 +195,8 @@ test('paired programs look up the stores, sync and read what is stored', async (
 
   await ask('POST', '/v1/sync/asc-analytics', { ...paired(), json: '{"days":4}' });
   const overview = await read('/v1/connect/metrics?days=1');
-  expect(overview).toMatchObject({ from: isoDaysAgo(30), to: isoDaysAgo(0) });
+  const newest = { from: isoDaysAgo(2), to: isoDaysAgo(2) };
+  expect(overview).toMatchObject({ ...newest, visits: newest, totals: { downloads: null } });
   expect(overview.apps).toHaveLength(3);
   expect(overview.totals.impressions).toBeGreaterThan(0);
   expect(await read('/v1/connect/credentials/status')).toEqual({

@@ -15,11 +15,9 @@ const text = (description: string) => z.string().min(1).describe(description);
 const count = (description: string) => z.number().int().positive().describe(description);
 
 const DAYS = {
-  from: z.iso.date().optional().describe('First day, YYYY-MM-DD'),
-  to: z.iso
-    .date()
-    .optional()
-    .describe('Last day, YYYY-MM-DD; today when left out, of which the stores tell nothing yet'),
+  days: count('So many of the newest days that are known').max(365).optional(),
+  from: z.iso.date().optional().describe('First day, YYYY-MM-DD, in place of a number of days'),
+  to: z.iso.date().optional().describe('Last day, YYYY-MM-DD; the newest known when left out'),
 };
 const APPLE_APP = { appId: text('The numeric App Store id of the app') };
 const ONE_OR_ALL_APPS = {
@@ -70,7 +68,7 @@ export const TOOLS: readonly Tool[] = [
   {
     name: 'asc_get_metrics',
     description:
-      'Downloads, proceeds, impressions and page views in the App Store: totals, days, countries and apps. The last 30 days unless told otherwise.',
+      'Downloads, proceeds, impressions and page views in the App Store: totals, days, countries and apps. The newest 30 days unless told otherwise; null is unknown, not zero.',
     path: '/connect/metrics',
     ...STORE_FIGURES,
     parameters: { ...DAYS, ...ONE_OR_ALL_APPS },
@@ -85,7 +83,7 @@ export const TOOLS: readonly Tool[] = [
   {
     name: 'asc_get_app_metrics',
     description:
-      'The App Store figures of one app in detail, day by day and by country. The last 90 days unless told otherwise.',
+      'The App Store figures of one app in detail, day by day and by country. The newest 90 days unless told otherwise; null is unknown, not zero.',
     path: '/connect/metrics/apps/:appId',
     ...STORE_FIGURES,
     parameters: { ...APPLE_APP, ...DAYS },
@@ -174,7 +172,6 @@ export const TOOLS: readonly Tool[] = [
         .optional()
         .describe('What each row stands for; a keyword when left out'),
       ...DAYS,
-      days: count('How many days back from today, in place of the first and last day').optional(),
       minSpend: z
         .number()
         .nonnegative()

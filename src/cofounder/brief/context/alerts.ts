@@ -71,8 +71,8 @@ function churnAlerts(retention: Parameters<typeof alertsOf>[0]['retention']): Al
 }
 
 function slumpAlerts({ platform, metrics }: StoreFigures): Alert[] {
-  if (!metrics) return [];
-  const { downloads7d: now, deltaDownloadsPct: change } = metrics;
+  const { downloads7d: now = null, deltaDownloadsPct: change = null } = metrics ?? {};
+  if (now === null || change === null) return [];
   const before = now / (1 + change / 100);
   if (change > SLUMP_PCT || before < SLUMP_MIN_DOWNLOADS) return [];
   const store = platformLabel(platform);

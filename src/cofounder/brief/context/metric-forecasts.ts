@@ -4,7 +4,7 @@ import type { Forecast } from '#common/daily-report-schemas.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { moneyText } from '#common/figures.ts';
 import { supabase } from '#server/database/client.ts';
-import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../../figures/google-play-metrics.ts';
+import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../../figures/google-play-days.ts';
 import { type DailyPoint, holtWintersForecast } from './daily-series-models.ts';
 
 export type MetricSeries = {

@@ -86,7 +86,7 @@ test('App Store figures alone are called what they are', () => {
     '30d trials: 8 starts, 2 conversions (25.0%)',
     expect.stringContaining('trial_starts=0 does NOT mean'),
     expect.stringContaining('MRR SCOPE (HARD): $1240.50 is App Store NET PROCEEDS MRR'),
-    'ASC sales revenue 7d: $20.00 (+12% vs prior 15d)',
+    'ASC sales revenue 7d: $20.00 (+12% vs the 7 days before)',
     expect.stringContaining('LOW SAMPLE (revenue 7d $20.00 < $100, downloads 7d 40 < 100)'),
     expect.stringContaining('free / no visible IAPs — but ASC proves monetization is active.'),
   ]);

@@ -86,7 +86,7 @@ export function buildMonetizationFacts(input: MonetizationInput): MonetizationFa
   const proceeds = isPart ? null : (superwall?.proceeds ?? null);
   const revenueSource = rcRevenue !== null ? 'revenuecat' : proceeds !== null ? 'superwall' : 'asc';
   const revenue7d = rcRevenue ?? proceeds ?? ascMetrics?.revenue7d ?? 0;
-  const revenueKnown = revenueSource !== 'asc' || Boolean(ascMetrics);
+  const revenueKnown = revenueSource !== 'asc' || ascMetrics?.revenue7d != null;
 
   const hasPayingSubscribers =
     payingSubscribers > 0 ||
@@ -104,7 +104,7 @@ export function buildMonetizationFacts(input: MonetizationInput): MonetizationFa
     catalog: pricing?.catalog ?? null,
     revenueKnown,
     lowSampleRevenue: revenueKnown && revenue7d < LOW_SAMPLE_REVENUE_7D_USD,
-    lowSampleDownloads: ascMetrics ? ascMetrics.downloads7d < LOW_SAMPLE_DOWNLOADS_7D : false,
+    lowSampleDownloads: (ascMetrics?.downloads7d ?? Infinity) < LOW_SAMPLE_DOWNLOADS_7D,
     newCustomers28d: rcMetric(
       ({ id, name }) => id === 'customers_new' || name.toLowerCase() === 'new customers',
     ),

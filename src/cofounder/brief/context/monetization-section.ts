@@ -144,7 +144,7 @@ function revenueLines(
       `Paywall proceeds (AUTHORITATIVE — Superwall, last 30 days unless the Superwall section says otherwise): ${figure}. This user monetizes via Superwall, not RevenueCat. Do NOT say there is no IAP.`,
     );
   }
-  if (ascMetrics && ascMetrics.revenue7d > 0) {
+  if (ascMetrics?.revenue7d) {
     const { revenue7d: sales, deltaRevenuePct: change } = ascMetrics;
     const whole = {
       revenuecat: 'the authoritative RevenueCat revenue above',
@@ -155,7 +155,7 @@ function revenueLines(
       ? ` — App Store ONLY, a subset of ${whole}; never present this as total revenue`
       : '';
     lines.push(
-      `ASC sales revenue 7d: $${sales.toFixed(2)} (${signed(change, change.toFixed(0))}% vs prior 15d)${scope}`,
+      `ASC sales revenue 7d: $${sales.toFixed(2)}${change === null ? '' : ` (${signed(change, String(change))}% vs the 7 days before)`}${scope}`,
     );
   }
   if (!revenueKnown) {

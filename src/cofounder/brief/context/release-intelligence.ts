@@ -12,7 +12,7 @@ import { optional } from '#server/optional.ts';
 import { recordExperimentFromGithubRelease } from '../../actions/experiments.ts';
 import { githubTokenOf } from '../../actions/github-app/access-token.ts';
 import { resolveGithubExecution } from '../../actions/github-app/execution.ts';
-import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../../figures/google-play-metrics.ts';
+import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../../figures/google-play-days.ts';
 import { loadIntegrations } from '../run/actor/integrations.ts';
 import type { BriefedApp } from './owner-conversations.ts';
 

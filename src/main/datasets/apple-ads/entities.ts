@@ -14,6 +14,7 @@ import {
   isRunning,
   type MetricLevel,
 } from '#integrations/apple-ads/report-rows.ts';
+import type { EarningRow } from '#integrations/apple-ads/revenue-join.ts';
 import type { StoreReader } from '#main/databases/store-reader.ts';
 import { readAppProjects } from '#main/datasets/revenuecat/attribution.ts';
 
@@ -158,14 +159,13 @@ function trendOf(dailySpend: string): number[] {
   return trend.map((spend) => rounded(spend, 2));
 }
 
-type AdsEntity = Omit<AppleAdsMetricRow, 'revenueCandidates'> & { trend: number[] };
+type AdsEntity = EarningRow & { trend: number[] };
 
 type Stored = Pick<AppleAdsMetricRow, 'id' | 'name' | 'campaignId' | 'currency' | 'sourceRows'> &
   Pick<AppleAdsMetricRow, 'spend' | 'impressions' | 'taps' | 'installs'> &
   Partial<AppleAdsInstallBreakdown> & { trend: string };
 
 const UNKNOWN = {
-  ...EMPTY_APPLE_ADS_INSTALL_BREAKDOWN,
   status: null,
   displayStatus: null,
   servingStatus: null,

@@ -150,7 +150,7 @@ const countryWarnings = (hasRevenue: boolean): string[] => [
 ];
 
 /** Where there are no rows, nothing is known of revenue either. */
-function totalsForKeywords(rows: readonly AdsPerformanceRow[]): Required<AdsTotals> {
+function totalsForKeywords(rows: readonly AdsPerformanceRow[]): AdsTotals {
   const totals = totalsFor(rows);
   return rows.length > 0 ? totals : { ...totals, revenue: null, profit: null };
 }

@@ -69,7 +69,7 @@ function readFigures(
       statistics: rows(
         days,
         `SELECT metric_date, ${INSTALLS} AS installs, daily_device_uninstalls AS uninstalls,
-           estimated_revenue AS revenue
+           estimated_revenue AS revenue, subscription_revenue
          FROM google_play_daily_metrics ${OF_PACKAGE}`,
       ),
       listing: rows(

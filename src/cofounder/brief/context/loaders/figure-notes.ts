@@ -4,7 +4,6 @@ import { capitalized } from '#common/capitalized.ts';
 import type { BriefAlert } from '#common/daily-report-schemas.ts';
 import { isoDay } from '#common/days.ts';
 import { DAY_MS } from '#common/times.ts';
-import type { GooglePlayMetrics } from '../../../figures/google-play-metrics.ts';
 
 /** The stores publish a day within three. */
 const STALE_AFTER_DAYS = 4;
@@ -44,30 +43,4 @@ export function staleFiguresNote(
   if (!stale) return null;
   const day = new Date(stale.day).toLocaleDateString('en-US', DAY_IN_WORDS);
   return { title: `The ${store} figures end on ${day}`, detail: `${capitalized(cause)}.` };
-}
-
-const PROXIES = {
-  sales_orders:
-    'charged Play sales orders (exact installs for a paid app, purchases otherwise) because Play install statistics lag',
-  store_acquisitions:
-    'Play store-listing acquisitions (a close proxy) because Play install statistics lag',
-} as const;
-
-export function describePlayInstalls(metrics: GooglePlayMetrics): string {
-  const { window7d, installsCoverageDays7d: days, installsProxyKind: proxy } = metrics;
-  const { revenuePerInstall7d: perInstall } = metrics;
-  const coverage =
-    days < 7
-      ? ` (only ${days} of 7 days have an install figure; installs end ${metrics.installsThrough})`
-      : '';
-  const stand = proxy
-    ? ` — from ${metrics.installsProxyFrom} on the figure is ${PROXIES[proxy]}`
-    : '';
-  const revenue =
-    perInstall !== null
-      ? ` Revenue per install 7d: $${perInstall.toFixed(2)} (same window).`
-      : metrics.revenueTracked
-        ? ' Revenue per install is NOT computable: installs do not cover the same 7 days as revenue — never divide these two numbers.'
-        : '';
-  return `Installs ${window7d.from}→${window7d.to}: ${metrics.downloads7d}${coverage}${stand}.${revenue}`;
 }

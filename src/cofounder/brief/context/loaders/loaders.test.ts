@@ -2,9 +2,8 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { isoDaysAgo } from '#common/days.ts';
 import type { KeywordMover } from '#common/keyword-movers.ts';
 import { testDatabase } from '#server/database/test-database.ts';
-import type { GooglePlayMetrics } from '../../../figures/google-play-metrics.ts';
 import { formatMissions, formatProductView, formatTrackedKeywords } from '../blocks.ts';
-import { describePlayInstalls, staleDataGapReason, staleFiguresNote } from './figure-notes.ts';
+import { staleDataGapReason, staleFiguresNote } from './figure-notes.ts';
 import { excludeOwnApps, reconcileKeywordMovers } from './own-and-tracked.ts';
 import { loadRecentMissions } from './recent-missions.ts';
 import { loadSiblingPlatformSnapshot } from './sibling-platform.ts';
@@ -153,24 +152,4 @@ test.each([
   const note = staleFiguresNote('App Store', day, now, 'the sync fails');
   const expected = { title: 'The App Store figures end on March 6', detail: 'The sync fails.' };
   expect(note).toEqual(start && expected);
-});
-
-test('installs say what they are', () => {
-  const metrics = {
-    window7d: { from: '2026-03-01', to: '2026-03-08' },
-    downloads7d: 120,
-    installsCoverageDays7d: 5,
-    installsThrough: '2026-03-06',
-    installsProxyFrom: '2026-03-05',
-    installsProxyKind: 'store_acquisitions',
-    revenueTracked: true,
-    revenuePerInstall7d: null,
-  } as GooglePlayMetrics;
-  expect(describePlayInstalls(metrics)).toBe(
-    'Installs 2026-03-01→2026-03-08: 120 (only 5 of 7 days have an install figure; installs end 2026-03-06) — from 2026-03-05 on the figure is Play store-listing acquisitions (a close proxy) because Play install statistics lag. Revenue per install is NOT computable: installs do not cover the same 7 days as revenue — never divide these two numbers.',
-  );
-  const covered = { ...metrics, installsCoverageDays7d: 7, installsProxyKind: null };
-  expect(describePlayInstalls({ ...covered, revenuePerInstall7d: 0.5 })).toBe(
-    'Installs 2026-03-01→2026-03-08: 120. Revenue per install 7d: $0.50 (same window).',
-  );
 });

@@ -2,30 +2,16 @@
 
 import type { StorePlatform } from '#common/store-platform.ts';
 import { optional } from '#server/optional.ts';
-import {
-  type AscAnalyticsSummary,
-  getAscAnalytics,
-  getAscMetrics,
-} from '../../../figures/asc-figures.ts';
-import {
-  type GooglePlayStoreAnalytics,
-  getGooglePlayMetrics,
-  getGooglePlayStoreAnalytics,
-} from '../../../figures/google-play-metrics.ts';
+import { getAscFigures } from '../../../figures/asc-figures.ts';
+import { getGooglePlayFigures } from '../../../figures/google-play-metrics.ts';
+import type { StoreVisits } from '../../../figures/store-metrics.ts';
 import type { AscMetricsSummary, GooglePlayMetrics } from '../collected-records.ts';
 
 /** Null for what nobody could read, and where nothing is known. */
-export type StoreFigures =
-  | {
-      platform: 'apple';
-      metrics: AscMetricsSummary | null;
-      analytics: AscAnalyticsSummary | null;
-    }
-  | {
-      platform: 'google';
-      metrics: GooglePlayMetrics | null;
-      analytics: GooglePlayStoreAnalytics | null;
-    };
+export type StoreFigures = { analytics: StoreVisits | null } & (
+  | { platform: 'apple'; metrics: AscMetricsSummary | null }
+  | { platform: 'google'; metrics: GooglePlayMetrics | null }
+);
 
 export async function readStoreFigures({
   platform,
@@ -39,19 +25,14 @@ export async function readStoreFigures({
   userId: string;
   storeAppId: string;
 }): Promise<StoreFigures> {
-  const read = <Value>(what: string, reading: Promise<Value>) =>
-    optional(`${what} of ${storeAppId}`, null, reading);
+  const what = `the figures of ${storeAppId}`;
+  const none = { metrics: null, analytics: null };
   if (platform === 'google') {
-    const [metrics, analytics] = await Promise.all([
-      read('the figures', getGooglePlayMetrics(ownerEmail, storeAppId)),
-      read('the visits', getGooglePlayStoreAnalytics(ownerEmail, storeAppId)),
-    ]);
-    return { platform, metrics, analytics };
+    const app = { ownerEmail, userId, packageName: storeAppId };
+    return { platform, ...(await optional(what, none, getGooglePlayFigures(app))) };
   }
-  const stored = { userId, appId: storeAppId };
-  const [metrics, analytics] = await Promise.all([
-    read('the figures', getAscMetrics(stored)),
-    read('the visits', getAscAnalytics(stored)),
-  ]);
-  return { platform, metrics, analytics };
+  return {
+    platform,
+    ...(await optional(what, none, getAscFigures({ userId, appId: storeAppId }))),
+  };
 }

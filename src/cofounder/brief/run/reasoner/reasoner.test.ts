@@ -40,7 +40,8 @@ const storeMetrics: AscMetricsSummary = {
   downloads30d: 5000,
   revenue7d: 812.35,
   revenue30d: 3000,
-  subscriptionsActive: 0,
+  downloadsWeek: '2026-07-04 to 2026-07-10',
+  revenueWeek: '2026-07-04 to 2026-07-10',
   deltaDownloadsPct: 12,
   deltaRevenuePct: 0,
 };

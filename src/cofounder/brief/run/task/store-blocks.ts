@@ -10,15 +10,11 @@ import { clipText } from '#common/short-text.ts';
 import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { ASC_METADATA_LIMITS } from '#common/store-text-limits.ts';
 import type { AppPages, PageTexts } from '#integrations/app-store-connect/listing/pages.ts';
-import type { AscAnalyticsSummary } from '../../../figures/asc-figures.ts';
 import type { CompetitorApp, StoreReview } from '../../../figures/reviews-and-competitors.ts';
+import type { StoreVisits } from '../../../figures/store-metrics.ts';
 import { rankLabel } from '../../context/blocks.ts';
 import type { AscReview } from '../../context/loaders/asc-reviews.ts';
-import {
-  describePlayInstalls,
-  staleDataGapReason,
-  staleFiguresNote,
-} from '../../context/loaders/figure-notes.ts';
+import { staleDataGapReason, staleFiguresNote } from '../../context/loaders/figure-notes.ts';
 import type { StoreFigures } from '../../context/loaders/store-figures.ts';
 import type { SyncTrouble } from '../../context/loaders/sync-trouble.ts';
 import { section } from '../../context/owner-conversations.ts';
@@ -31,7 +27,14 @@ const MAX_REVIEW_CHARS = 240;
 
 const money = (value: number) => `$${value.toLocaleString('en-US', CENTS)}`;
 const CENTS = { minimumFractionDigits: 2, maximumFractionDigits: 2 } as const;
-const change = (percent: number) => `${percent >= 0 ? '+' : ''}${percent}% vs prior 15d`;
+
+/** Such as " (+4% vs the 7 days before; 2026-03-02 to 2026-03-08)". */
+function notesOn(days: string | null, percent: number | null): string {
+  const change = percent !== null && `${percent >= 0 ? '+' : ''}${percent}% vs the 7 days before`;
+  return ` (${[change, days].filter(Boolean).join('; ')})`;
+}
+
+const UNKNOWN = 'unknown, which is not zero';
 
 export function formatStoreFigures(
   { platform, metrics, analytics }: StoreFigures,
@@ -42,9 +45,8 @@ export function formatStoreFigures(
 ): string {
   if (!metrics) return '';
   const lines = [
-    `${platformLabel(platform)} downloads 7d: ${grouped(metrics.downloads7d)} | 30d: ${grouped(metrics.downloads30d)} (${change(metrics.deltaDownloadsPct)})`,
+    `${platformLabel(platform)} ${downloadsOf(metrics)}`,
     `${platformLabel(platform)} ${revenueOf(metrics)}`,
-    ...('installsThrough' in metrics ? [describePlayInstalls(metrics)] : []),
     ...(analytics ? [visitsLine(platform, analytics)] : []),
     ...(missingDays.length > 0
       ? [`${missingDaysInWords(missingDays)}: the sums are without them, so they are no fall.`]
@@ -78,17 +80,33 @@ export function staleFiguresOf({
     : [noteOf(name, own, cause), noteOf(other, sibling)].flat();
 }
 
+function downloadsOf({
+  downloads7d: week,
+  downloads30d: month,
+  ...metrics
+}: NonNullable<StoreFigures['metrics']>): string {
+  if (week === null) return `downloads: ${UNKNOWN}`;
+  const notes = notesOn(metrics.downloadsWeek, metrics.deltaDownloadsPct);
+  return `downloads 7d: ${grouped(week)} | 30d: ${grouped(month ?? week)}${notes}`;
+}
+
 function revenueOf(metrics: NonNullable<StoreFigures['metrics']>): string {
   if ('revenueTracked' in metrics && !metrics.revenueTracked) {
     return `revenue: not tracked. ${metrics.revenueUntrackedReason ?? ''}`.trim();
   }
-  const { revenue7d, revenue30d, deltaRevenuePct } = metrics;
-  return `revenue 7d: ${money(revenue7d)} | 30d: ${money(revenue30d)} (${change(deltaRevenuePct)})`;
+  const { revenue7d: week, revenue30d: month } = metrics;
+  if (week === null) return `revenue: ${UNKNOWN}`;
+  const perInstall = 'revenuePerInstall7d' in metrics ? metrics.revenuePerInstall7d : null;
+  return [
+    `revenue 7d: ${money(week)} | 30d: ${money(month ?? week)}`,
+    notesOn(metrics.revenueWeek, metrics.deltaRevenuePct),
+    perInstall === null ? '' : `. For each install of the same days: ${money(perInstall)}`,
+  ].join('');
 }
 
 function visitsLine(
   platform: StorePlatform,
-  { impressions7d, pageViews7d, conversionRate7d, topSources }: AscAnalyticsSummary,
+  { impressions7d, pageViews7d, conversionRate7d, topSources }: StoreVisits,
 ): string {
   const share = conversionRate7d === null ? '' : ` (${conversionRate7d}%)`;
   if (platform === 'google') {

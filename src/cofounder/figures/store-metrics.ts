@@ -1,0 +1,66 @@
+/** What an app's week and month in a store come to, for briefings. */
+
+import { isoDaysAgo } from '#common/days.ts';
+import { coverageInWords, type Figure } from '#common/periods.ts';
+import { rounded } from '#common/rounded.ts';
+
+export type StoreMetrics = {
+  /** The newest day that is known of the downloads; of revenue where they are unknown. */
+  freshThrough: string;
+  /** Null where the store's reports haven't told. */
+  downloads7d: number | null;
+  downloads30d: number | null;
+  revenue7d: number | null;
+  revenue30d: number | null;
+  /** In per cent: the seven days against those before. */
+  deltaDownloadsPct: number | null;
+  deltaRevenuePct: number | null;
+  /** Which days the seven are. */
+  downloadsWeek: string | null;
+  revenueWeek: string | null;
+};
+
+export type StoreVisits = {
+  impressions7d: number;
+  pageViews7d: number;
+  /** Page views for each impression, in per cent. */
+  conversionRate7d: number | null;
+  topSources: { source: string; impressions: number }[];
+};
+
+type Sold = { downloads: Figure | null; revenue: Figure | null };
+
+/** Older ones say nothing of the app as it is now. */
+const MAX_AGE_DAYS = 44;
+
+/** Null where nothing is known. */
+export function storeMetricsOf({ week, month }: { week: Sold; month: Sold }): StoreMetrics | null {
+  const newest = week.downloads ?? week.revenue;
+  if (!newest || newest.to < isoDaysAgo(MAX_AGE_DAYS)) return null;
+  return {
+    freshThrough: newest.to,
+    downloads7d: week.downloads?.value ?? null,
+    downloads30d: month.downloads?.value ?? null,
+    revenue7d: inCents(week.revenue),
+    revenue30d: inCents(month.revenue),
+    deltaDownloadsPct: changeOfWeek(week.downloads),
+    deltaRevenuePct: changeOfWeek(week.revenue),
+    downloadsWeek: daysInWords(week.downloads),
+    revenueWeek: daysInWords(week.revenue),
+  };
+}
+
+const inCents = (figure: Figure | null) =>
+  figure && figure.value !== null ? rounded(figure.value, 2) : null;
+
+const changeOfWeek = (figure: Figure | null) =>
+  figure && figure.change !== null ? rounded(figure.change, 1) : null;
+
+function daysInWords(figure: Figure | null): string | null {
+  if (!figure) return null;
+  const coverage = coverageInWords(figure);
+  return `${figure.from} to ${figure.to}${coverage ? `, only ${coverage}` : ''}`;
+}
+
+export const visitRate = (impressions: number, pageViews: number): number | null =>
+  impressions > 0 ? rounded((pageViews / impressions) * 100, 1) : null;
