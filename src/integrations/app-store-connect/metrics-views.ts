@@ -2,7 +2,6 @@
 
 import { monthlyChurn } from '#common/churn.ts';
 import type { DayWindow } from '#common/days.ts';
-import { storeConversion } from '#common/known-days.ts';
 import { type MissingDays, missingDaysInWords } from '#common/missing-days.ts';
 import { rounded } from '#common/rounded.ts';
 import {
@@ -160,9 +159,10 @@ function salesTotals(
   analytics: readonly AscAcquisitionDailyRow[],
 ): SalesTotals {
   const downloads = new Map(sales.map((row) => [appAndDay(row), toNumber(row.downloads)]));
-  const visitors = analytics.map(
-    (row) => [downloads.get(appAndDay(row)) ?? null, toNumber(row.all_page_views)] as const,
-  );
+  // Only days that both reports know can be compared.
+  const comparable = analytics.filter((row) => downloads.has(appAndDay(row)));
+  const views = sum(comparable, 'all_page_views');
+  const viewers = comparable.reduce((all, row) => all + (downloads.get(appAndDay(row)) ?? 0), 0);
   const ofSales = (value: number) => (days.sales ? value : null);
   const ofVisits = (value: number) => (days.visits ? value : null);
   return {
@@ -173,7 +173,7 @@ function salesTotals(
     trials: ofSales(latestLevel(sales, 'trials')),
     impressions: ofVisits(sum(analytics, 'impressions_unique')),
     page_views: ofVisits(sum(analytics, 'page_views_unique')),
-    conversion_rate: storeConversion(visitors),
+    conversion_rate: views > 0 ? Math.min(viewers / views, 1) : null,
   };
 }
 
