@@ -28,14 +28,8 @@ import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
-import {
-  DashboardTablePanel,
-  TableBody,
-  TableCell,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
+import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { Dialog, DialogContent, DialogHeader, DialogTitle } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
@@ -76,49 +70,55 @@ export function ExplorerHistoryPanel({ userId, onOpenApp }: ExplorerHistoryPanel
     >
       {(entries) => (
         <DashboardTablePanel title={`Recent (${entries.length})`}>
-          <TableHeader>
-            <TableRow>
-              <TableHead>App</TableHead>
-              <TableHead className="max-md:hidden">Developer</TableHead>
-              <TableHead className="max-lg:hidden">Country</TableHead>
-              <TableHead>Last viewed</TableHead>
-              <TableHead className="w-0">
-                <span className="sr-only">Remove</span>
-              </TableHead>
-            </TableRow>
-          </TableHeader>
-          <TableBody>
-            {entries.map((entry) => (
-              <TableRow key={entry.id} className="group" onClick={() => onOpenApp(entry.app_id)}>
-                <TableCell>
+          <DataTable
+            columns={[
+              {
+                title: 'App',
+                cell: (entry) => (
                   <span className="flex items-center gap-2.5">
                     <AppPicture src={entry.icon_url} className="size-7" />
                     <span className="truncate text-body font-medium" title={entry.title ?? ''}>
                       {entry.title}
                     </span>
                   </span>
-                </TableCell>
-                <TableCell className="text-muted max-md:hidden">{entry.developer ?? '—'}</TableCell>
-                <TableCell className="text-muted max-lg:hidden">
-                  {entry.country?.toUpperCase()}
-                </TableCell>
-                <TableCell className="text-muted">
-                  {formatRelativeTime(entry.last_viewed_at)}
-                </TableCell>
-                <TableCell onClick={(event) => event.stopPropagation()}>
+                ),
+              },
+              {
+                title: 'Developer',
+                className: 'text-muted max-md:hidden',
+                cell: ({ developer }) => developer ?? '—',
+              },
+              {
+                title: 'Country',
+                className: 'text-muted max-lg:hidden',
+                cell: ({ country }) => country?.toUpperCase(),
+              },
+              {
+                title: 'Last viewed',
+                className: 'text-muted',
+                cell: (entry) => formatRelativeTime(entry.last_viewed_at),
+              },
+              {
+                title: 'Remove',
+                isTitleHidden: true,
+                className: 'w-0',
+                cell: ({ id }) => (
                   <Button
                     variant="ghost"
                     size="xs"
                     className={ROW_ACTION}
-                    disabled={removal.isPending && removal.variables === entry.id}
-                    onClick={() => removal.mutate(entry.id)}
+                    disabled={removal.isPending && removal.variables === id}
+                    onClick={() => removal.mutate(id)}
                   >
                     Remove
                   </Button>
-                </TableCell>
-              </TableRow>
-            ))}
-          </TableBody>
+                ),
+              },
+            ]}
+            rows={entries}
+            keyOf={({ id }) => id}
+            onOpen={(entry) => onOpenApp(entry.app_id)}
+          />
         </DashboardTablePanel>
       )}
     </QueryView>
@@ -189,29 +189,43 @@ export function ReportHistoryTable({ userId, apps, onLoad }: ReportHistoryTableP
       {(saved) => (
         <>
           <DashboardTablePanel title={`Reports (${saved.length})`}>
-            <TableHeader>
-              <TableRow>
-                <TableHead>Report</TableHead>
-                <TableHead className="max-lg:hidden">App</TableHead>
-                <TableHead className="max-md:hidden">Saved</TableHead>
-                <TableHead className="max-lg:hidden">Type</TableHead>
-                <TableHead className="w-0">
-                  <span className="sr-only">Actions</span>
-                </TableHead>
-              </TableRow>
-            </TableHeader>
-            <TableBody>
-              {saved.map((report) => (
-                <ReportRow
-                  key={report.id}
-                  report={report}
-                  attachedApp={apps.find(({ id }) => id === report.user_app_id)}
-                  onLoad={() => onLoad(report)}
-                  onChange={(kind) => setChange({ kind, report })}
-                  onDelete={() => removal.mutateAsync(report.id)}
-                />
-              ))}
-            </TableBody>
+            <DataTable
+              columns={[
+                { title: 'Report', cell: (report) => <ReportTitle report={report} /> },
+                {
+                  title: 'App',
+                  className: 'max-lg:hidden',
+                  cell: (report) => (
+                    <AttachedApp app={apps.find(({ id }) => id === report.user_app_id)} />
+                  ),
+                },
+                {
+                  title: 'Saved',
+                  className: 'text-muted max-md:hidden',
+                  cell: (report) => formatRelativeTime(report.created_at),
+                },
+                {
+                  title: 'Type',
+                  className: 'text-muted max-lg:hidden',
+                  cell: ({ report_type: type }) => REPORT_TYPE_LABELS[type] ?? type,
+                },
+                {
+                  title: 'Actions',
+                  isTitleHidden: true,
+                  className: 'w-0',
+                  cell: (report) => (
+                    <ReportActions
+                      title={reportDisplayTitle(report)}
+                      onChange={(kind) => setChange({ kind, report })}
+                      onDelete={() => removal.mutateAsync(report.id)}
+                    />
+                  ),
+                },
+              ]}
+              rows={saved}
+              keyOf={({ id }) => id}
+              onOpen={onLoad}
+            />
           </DashboardTablePanel>
           {change && (
             <ReportDialog
@@ -227,82 +241,69 @@ export function ReportHistoryTable({ userId, apps, onLoad }: ReportHistoryTableP
   );
 }
 
-type ReportRowProps = {
-  report: Report;
-  attachedApp: UserApp | undefined;
-  onLoad: () => void;
+function ReportTitle({ report }: { report: Report }) {
+  const { report_type: type } = report;
+  const iconUrl = type === 'app_intelligence' ? appFromReportResult(report)?.iconUrl : null;
+  const title = reportDisplayTitle(report);
+  return (
+    <span className="flex items-center gap-2.5">
+      {iconUrl ? (
+        <AppPicture src={iconUrl} className="size-8" />
+      ) : (
+        <IconSquare icon={REPORT_ICONS[type] ?? FileText} />
+      )}
+      <span className="grid min-w-0">
+        <span className="truncate text-body font-medium" title={title}>
+          {title}
+        </span>
+        <span className="truncate text-muted">{formatInputSummary(report)}</span>
+      </span>
+    </span>
+  );
+}
+
+function AttachedApp({ app }: { app: UserApp | undefined }) {
+  if (!app) return <span className="text-faint">—</span>;
+  return (
+    <span className="flex items-center gap-2">
+      {app.app_icon_url && <AppPicture src={app.app_icon_url} className="size-5" />}
+      <span className="truncate">{appTitle(app)}</span>
+    </span>
+  );
+}
+
+type ReportActionsProps = {
+  title: string;
   onChange: (kind: Change['kind']) => void;
   onDelete: () => Promise<unknown>;
 };
 
-function ReportRow({ report, attachedApp, onLoad, onChange, onDelete }: ReportRowProps) {
-  const { report_type: type } = report;
-  const iconUrl = type === 'app_intelligence' ? appFromReportResult(report)?.iconUrl : null;
-  const title = reportDisplayTitle(report);
-  const action = {
-    variant: 'ghost',
-    size: 'icon-xs',
-    className: ROW_ACTION,
-  } as const;
+function ReportActions({ title, onChange, onDelete }: ReportActionsProps) {
+  const action = { variant: 'ghost', size: 'icon-xs', className: ROW_ACTION } as const;
   return (
-    <TableRow className="group" onClick={onLoad}>
-      <TableCell>
-        <span className="flex items-center gap-2.5">
-          {iconUrl ? (
-            <AppPicture src={iconUrl} className="size-8" />
-          ) : (
-            <IconSquare icon={REPORT_ICONS[type] ?? FileText} />
-          )}
-          <span className="grid min-w-0">
-            <span className="truncate text-body font-medium" title={title}>
-              {title}
-            </span>
-            <span className="truncate text-muted">{formatInputSummary(report)}</span>
-          </span>
-        </span>
-      </TableCell>
-      <TableCell className="max-lg:hidden">
-        {attachedApp ? (
-          <span className="flex items-center gap-2">
-            {attachedApp.app_icon_url && (
-              <AppPicture src={attachedApp.app_icon_url} className="size-5" />
-            )}
-            <span className="truncate">{appTitle(attachedApp)}</span>
-          </span>
-        ) : (
-          <span className="text-faint">—</span>
-        )}
-      </TableCell>
-      <TableCell className="text-muted max-md:hidden">
-        {formatRelativeTime(report.created_at)}
-      </TableCell>
-      <TableCell className="text-muted max-lg:hidden">{REPORT_TYPE_LABELS[type] ?? type}</TableCell>
-      <TableCell onClick={(event) => event.stopPropagation()}>
-        <span className="flex justify-end">
-          <Button {...action} aria-label="Rename" title="Rename" onClick={() => onChange('rename')}>
-            <Pencil aria-hidden />
+    <span className="flex justify-end">
+      <Button {...action} aria-label="Rename" title="Rename" onClick={() => onChange('rename')}>
+        <Pencil aria-hidden />
+      </Button>
+      <Button
+        {...action}
+        aria-label="Attach to app"
+        title="Attach to app"
+        onClick={() => onChange('attach')}
+      >
+        <Link2 aria-hidden />
+      </Button>
+      <ConfirmDialog
+        title="Delete this report?"
+        description={title}
+        run={onDelete}
+        trigger={
+          <Button {...action} aria-label="Delete report" title="Delete report">
+            <Trash2 aria-hidden />
           </Button>
-          <Button
-            {...action}
-            aria-label="Attach to app"
-            title="Attach to app"
-            onClick={() => onChange('attach')}
-          >
-            <Link2 aria-hidden />
-          </Button>
-          <ConfirmDialog
-            title="Delete this report?"
-            description={title}
-            run={onDelete}
-            trigger={
-              <Button {...action} aria-label="Delete report" title="Delete report">
-                <Trash2 aria-hidden />
-              </Button>
-            }
-          />
-        </span>
-      </TableCell>
-    </TableRow>
+        }
+      />
+    </span>
   );
 }
 

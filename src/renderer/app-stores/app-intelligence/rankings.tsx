@@ -6,16 +6,9 @@ import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { getCountryRankings } from '#renderer/data/hosted-api/store-data.ts';
 import { SegmentedControl } from '#renderer/ui/controls.tsx';
 import { formatList } from '#renderer/ui/formatters.ts';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
-import {
-  DashboardTablePanel,
-  TableBody,
-  TableCell,
-  TableEmpty,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { LoadingState } from '#renderer/ui/states.tsx';
 
@@ -43,41 +36,36 @@ export function Rankings({ storeAppId }: { storeAppId: string }) {
       }
       footer={<Unread countries={charts.data?.unreadCountries ?? []} />}
     >
-      <TableHeader>
-        <TableRow>
-          <TableHead>Country</TableHead>
-          <TableHead numeric>Rank</TableHead>
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {charts.data?.rankings.map(({ countryCode, country, rank }) => (
-          <TableRow key={countryCode}>
-            <TableCell>
+      <DataTable
+        columns={[
+          {
+            title: 'Country',
+            cell: ({ countryCode, country }) => (
               <span className="flex items-center gap-2">
                 <CountryFlag code={countryCode} />
                 {country}
               </span>
-            </TableCell>
-            <TableCell numeric>{rank}</TableCell>
-          </TableRow>
-        ))}
-        {!charts.data?.rankings.length && (
-          <TableEmpty colSpan={2}>
-            <QueryView
-              query={charts}
-              loading={<LoadingState size="sm" label="Reading the charts of every country…" />}
-              failure="The charts could not be read"
-              dense
-            >
-              {({ unreadCountries }) =>
-                unreadCountries.length === 0
-                  ? 'In no country among the first 100.'
-                  : 'Among the first 100 in none of the countries whose charts could be read.'
-              }
-            </QueryView>
-          </TableEmpty>
-        )}
-      </TableBody>
+            ),
+          },
+          { title: 'Rank', numeric: true, cell: ({ rank }) => rank },
+        ]}
+        rows={charts.data?.rankings ?? []}
+        keyOf={({ countryCode }) => countryCode}
+        empty={
+          <QueryView
+            query={charts}
+            loading={<LoadingState size="sm" label="Reading the charts of every country…" />}
+            failure="The charts could not be read"
+            dense
+          >
+            {({ unreadCountries }) =>
+              unreadCountries.length === 0
+                ? 'In no country among the first 100.'
+                : 'Among the first 100 in none of the countries whose charts could be read.'
+            }
+          </QueryView>
+        }
+      />
     </DashboardTablePanel>
   );
 }

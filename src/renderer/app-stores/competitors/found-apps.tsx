@@ -4,15 +4,8 @@ import type { StoreSearchHit } from '#bridge/local-data.ts';
 import { StoreHitRow } from '#renderer/data/store-hits.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatCompact, formatNumber } from '#renderer/ui/formatters.ts';
-import {
-  DashboardTablePanel,
-  TableBody,
-  TableCell,
-  TableEmpty,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
+import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { AppPicture } from '../local-keyword-tracker/marks.tsx';
 import type { SimilarApp } from './similar-apps.ts';
 import { Stars } from './stars.tsx';
@@ -82,37 +75,33 @@ export function SimilarAppsTable({
 }: Adding & { apps: readonly SimilarApp[] }) {
   return (
     <DashboardTablePanel title="Similar apps" description="What the store shows beside yours">
-      <TableHeader>
-        <TableRow>
-          <TableHead className="w-0">#</TableHead>
-          <TableHead className="w-full">App</TableHead>
-          <TableHead numeric>Rating</TableHead>
-          <TableHead numeric>Reviews</TableHead>
-          <TableHead className="w-0">
-            <span className="sr-only">Track</span>
-          </TableHead>
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {apps.length === 0 && <TableEmpty colSpan={5}>The store shows none just now.</TableEmpty>}
-        {apps.map((app, place) => (
-          <TableRow key={app.storeId}>
-            <TableCell className="text-muted">{place + 1}</TableCell>
-            <TableCell className="max-w-0">
-              <AppName app={app} />
-            </TableCell>
-            <TableCell numeric>
-              {app.rating === null ? (
+      <DataTable
+        columns={[
+          { title: '#', className: 'w-0 text-muted', cell: (app) => apps.indexOf(app) + 1 },
+          { title: 'App', className: 'w-full max-w-0', cell: (app) => <AppName app={app} /> },
+          {
+            title: 'Rating',
+            numeric: true,
+            cell: ({ rating }) =>
+              rating === null ? (
                 '—'
               ) : (
                 <span className="inline-flex items-center gap-2">
-                  <Stars rating={app.rating} />
-                  {formatNumber(app.rating, 1)}
+                  <Stars rating={rating} />
+                  {formatNumber(rating, 1)}
                 </span>
-              )}
-            </TableCell>
-            <TableCell numeric>{formatCompact(app.reviewsCount)}</TableCell>
-            <TableCell>
+              ),
+          },
+          {
+            title: 'Reviews',
+            numeric: true,
+            cell: ({ reviewsCount }) => formatCompact(reviewsCount),
+          },
+          {
+            title: 'Track',
+            isTitleHidden: true,
+            className: 'w-0',
+            cell: (app) => (
               <Button
                 variant="ghost"
                 size="sm"
@@ -121,12 +110,13 @@ export function SimilarAppsTable({
               >
                 {isAdded(app.storeId) ? 'Tracked' : 'Track'}
               </Button>
-            </TableCell>
-          </TableRow>
-        ))}
-      </TableBody>
+            ),
+          },
+        ]}
+        rows={apps}
+        keyOf={({ storeId }) => storeId}
+        empty="The store shows none just now."
+      />
     </DashboardTablePanel>
   );
 }
-
-/** A half goes up. */

@@ -4,17 +4,10 @@ import type { RevenueCatTransaction } from '#bridge/revenue.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatDateLong, formatNumber, formatShortUsd } from '#renderer/ui/formatters.ts';
-import {
-  DashboardTablePanel,
-  TableBody,
-  TableCell,
-  TableEmpty,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
+import { DashboardTablePanel } from '#renderer/ui/layout/table.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
-import { Badge, type BadgeVariant, Skeleton } from '#renderer/ui/states.tsx';
+import { Badge, type BadgeVariant } from '#renderer/ui/states.tsx';
 import { epochRelative, maskCustomerId, storeLabel, transactionTypeKey } from './figures.ts';
 
 const TRANSACTIONS_PER_PAGE = 25;
@@ -43,7 +36,6 @@ export function RecentTransactions({
   showProject,
 }: RecentTransactionsProps) {
   const { shown, ...paging } = usePages(transactions);
-  const columns = showProject ? 8 : 7;
   return (
     <DashboardTablePanel
       title="Recent transactions"
@@ -52,38 +44,57 @@ export function RecentTransactions({
       tableClassName="max-lg:[&_:is(td,th)]:px-2"
       footer={!loading && paging.count > 1 && <Paging total={transactions.length} {...paging} />}
     >
-      <TableHeader>
-        <TableRow>
-          <TableHead>App User ID</TableHead>
-          {showProject && <TableHead>Project</TableHead>}
-          <TableHead>Store</TableHead>
-          <TableHead>Product</TableHead>
-          <TableHead className="text-right">Purchased</TableHead>
-          <TableHead className="text-right">Expires</TableHead>
-          <TableHead className="text-right">Revenue</TableHead>
-          <TableHead>Type</TableHead>
-        </TableRow>
-      </TableHeader>
-      <TableBody>
-        {loading && (
-          <TableRow>
-            <TableCell colSpan={columns}>
-              <Skeleton className="my-2 h-40" />
-            </TableCell>
-          </TableRow>
-        )}
-        {!loading && shown.length === 0 && (
-          <TableEmpty colSpan={columns}>No transactions in this period</TableEmpty>
-        )}
-        {!loading &&
-          shown.map((transaction) => (
-            <TransactionRow
-              key={keyOf(transaction)}
-              transaction={transaction}
-              project={showProject ? (projectNameById.get(transaction.projectId) ?? '—') : null}
-            />
-          ))}
-      </TableBody>
+      <DataTable
+        columns={[
+          {
+            title: 'App User ID',
+            cell: ({ country, customerId }) => (
+              <span className="flex items-center gap-2">
+                {country && <CountryFlag code={country} />}
+                <span className="font-mono whitespace-nowrap">{maskCustomerId(customerId)}</span>
+              </span>
+            ),
+          },
+          showProject && {
+            title: 'Project',
+            className: 'max-w-40 truncate',
+            cell: ({ projectId }) => {
+              const project = projectNameById.get(projectId) ?? '—';
+              return <span title={project}>{project}</span>;
+            },
+          },
+          {
+            title: 'Store',
+            className: 'whitespace-nowrap',
+            cell: ({ store }) => storeLabel(store),
+          },
+          {
+            title: 'Product',
+            className: 'max-w-48 truncate max-lg:whitespace-normal',
+            cell: ({ productName, productId }) => {
+              const product = productName || productId || '—';
+              return <span title={product}>{product}</span>;
+            },
+          },
+          {
+            title: 'Purchased',
+            numeric: true,
+            cell: ({ purchasedAt }) => <Age of={purchasedAt} />,
+          },
+          { title: 'Expires', numeric: true, cell: ({ expiresAt }) => <Age of={expiresAt} /> },
+          {
+            title: 'Revenue',
+            numeric: true,
+            cell: ({ periodRevenue }) => (
+              <ShortFigure value={periodRevenue} format={formatShortUsd} />
+            ),
+          },
+          { title: 'Type', cell: (transaction) => <TypeBadge transaction={transaction} /> },
+        ]}
+        rows={loading ? undefined : shown}
+        keyOf={keyOf}
+        empty="No transactions in this period"
+      />
     </DashboardTablePanel>
   );
 }
@@ -112,48 +123,16 @@ function usePages(transactions: readonly RevenueCatTransaction[]) {
   };
 }
 
-type TransactionRowProps = {
-  transaction: RevenueCatTransaction;
-  /** Null without a column for it. */
-  project: string | null;
-};
+const Age = ({ of: time }: { of: number | null }) => (
+  <span title={formatDateLong(time)}>{epochRelative(time)}</span>
+);
 
-function TransactionRow({ transaction, project }: TransactionRowProps) {
-  const { country, customerId, store, purchasedAt, expiresAt, periodRevenue, type } = transaction;
-  const product = transaction.productName || transaction.productId || '—';
+function TypeBadge({ transaction }: { transaction: RevenueCatTransaction }) {
   const badge = TYPE_BADGE[transactionTypeKey(transaction)];
   return (
-    <TableRow>
-      <TableCell>
-        <span className="flex items-center gap-2">
-          {country && <CountryFlag code={country} />}
-          <span className="font-mono whitespace-nowrap">{maskCustomerId(customerId)}</span>
-        </span>
-      </TableCell>
-      {project !== null && (
-        <TableCell className="max-w-40 truncate" title={project}>
-          {project}
-        </TableCell>
-      )}
-      <TableCell className="whitespace-nowrap">{storeLabel(store)}</TableCell>
-      <TableCell className="max-w-48 truncate max-lg:whitespace-normal" title={product}>
-        {product}
-      </TableCell>
-      <TableCell className="text-right whitespace-nowrap" title={formatDateLong(purchasedAt)}>
-        {epochRelative(purchasedAt)}
-      </TableCell>
-      <TableCell className="text-right whitespace-nowrap" title={formatDateLong(expiresAt)}>
-        {epochRelative(expiresAt)}
-      </TableCell>
-      <TableCell className="text-right">
-        <ShortFigure value={periodRevenue} format={formatShortUsd} />
-      </TableCell>
-      <TableCell>
-        <Badge size="sm" variant={badge?.variant ?? 'muted'}>
-          {badge?.label ?? type}
-        </Badge>
-      </TableCell>
-    </TableRow>
+    <Badge size="sm" variant={badge?.variant ?? 'muted'}>
+      {badge?.label ?? transaction.type}
+    </Badge>
   );
 }
 

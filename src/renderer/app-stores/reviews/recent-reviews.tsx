@@ -6,14 +6,8 @@ import { desktop } from '#renderer/data/bridge.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { EmptyNote } from '#renderer/ui/card-primitives.tsx';
 import { formatDay, formatTime } from '#renderer/ui/formatters.ts';
-import {
-  Table,
-  TableBody,
-  TableCell,
-  TableHead,
-  TableHeader,
-  TableRow,
-} from '#renderer/ui/layout/table.tsx';
+import { DataTable } from '#renderer/ui/layout/data-table.tsx';
+import { Table } from '#renderer/ui/layout/table.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { territoryFlagCode } from './review-rules.ts';
 
@@ -36,49 +30,47 @@ export function RecentReviews({ appId }: { appId: string }) {
     >
       {({ reviews }) => (
         <Table>
-          <TableHeader>
-            <TableRow>
-              <TableHead>Reviewer</TableHead>
-              <TableHead>Country</TableHead>
-              <TableHead numeric>Rating</TableHead>
-              <TableHead>Version</TableHead>
-              <TableHead>Last seen</TableHead>
-            </TableRow>
-          </TableHeader>
-          <TableBody>
-            {reviews.slice(0, SHOWN).map((review) => (
-              <ReviewLine key={review.id} review={review} />
-            ))}
-          </TableBody>
+          <DataTable
+            columns={[
+              {
+                title: 'Reviewer',
+                className: 'w-full max-w-0',
+                cell: ({ author, title }) => (
+                  <>
+                    <span className="block truncate">{author}</span>
+                    {title && (
+                      <span title={title} className="block truncate text-caption text-muted">
+                        {title}
+                      </span>
+                    )}
+                  </>
+                ),
+              },
+              { title: 'Country', cell: ({ territory }) => <Country territory={territory} /> },
+              { title: 'Rating', numeric: true, cell: ({ rating }) => `${rating}★` },
+              { title: 'Version', cell: ({ appVersion }) => appVersion ?? '—' },
+              {
+                title: 'Last seen',
+                className: 'whitespace-nowrap',
+                cell: ({ createdAt }) => formatSeenAt(createdAt),
+              },
+            ]}
+            rows={reviews.slice(0, SHOWN)}
+            keyOf={({ id }) => id}
+          />
         </Table>
       )}
     </QueryView>
   );
 }
 
-function ReviewLine({ review }: { review: OwnedReview }) {
-  const { author, title, territory, rating, appVersion, createdAt } = review;
+function Country({ territory }: Pick<OwnedReview, 'territory'>) {
   const flag = territory && territoryFlagCode('apple', territory);
   return (
-    <TableRow>
-      <TableCell className="max-w-0 w-full">
-        <span className="block truncate">{author}</span>
-        {title && (
-          <span title={title} className="block truncate text-caption text-muted">
-            {title}
-          </span>
-        )}
-      </TableCell>
-      <TableCell>
-        <span className="flex items-center gap-1.5">
-          {flag && <CountryFlag code={flag} />}
-          {territory ?? '—'}
-        </span>
-      </TableCell>
-      <TableCell numeric>{rating}★</TableCell>
-      <TableCell>{appVersion ?? '—'}</TableCell>
-      <TableCell className="whitespace-nowrap">{formatSeenAt(createdAt)}</TableCell>
-    </TableRow>
+    <span className="flex items-center gap-1.5">
+      {flag && <CountryFlag code={flag} />}
+      {territory ?? '—'}
+    </span>
   );
 }
 
