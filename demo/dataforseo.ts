@@ -27,6 +27,8 @@ export type DataForSeoService = DemoService & {
   password: string;
   /** Every task, in order. */
   tasks: LooseRecord[];
+  /** What the account still pays for, in US dollars. */
+  setBalance: (dollars: number) => void;
   /** Orders a failure of the next tasks of a path, which is billed all the same. */
   failTasks: (failure: { on: string; code: number; message: string; times?: number }) => void;
 };
@@ -42,20 +44,37 @@ type Result = {
 const LOGIN = 'seo@lanternrow.example';
 const PASSWORD = 'lantern-row-data';
 
+/** In US dollars: each page of ten results, or each task and each of its items. */
+const PRICES = {
+  searchPage: 0.002,
+  labs: [0.012, 0.000_12],
+  backlinks: [0.024, 0.000_036],
+  googleAds: 0.09,
+} as const;
+
+const MOST_LABS_KEYWORDS = 700;
+const MOST_ADS_KEYWORDS = 1000;
+const ADS_TASKS_A_MINUTE = 12;
+
+/** Searches with them are slower to find, and cost five times as much. */
+const OPERATOR = /\b(?:site|link|define|id|info|filetype|(?:all)?in(?:url|title|text|anchor)):/i;
+
 const OK = { code: 20_000, message: 'Ok.' };
 const NO_RESULTS = { code: 40_102, message: 'No Search Results.' };
-const invalid = (field: string): Result => ({
+const refused = (code: number, message: string): Result => ({
   cost: 0,
   result: null,
-  code: 40_501,
-  message: `Invalid Field: '${field}'.`,
+  code,
+  message,
 });
+const invalid = (field: string) => refused(40_501, `Invalid Field: '${field}'.`);
 
 export async function startDataForSeo(company: Company): Promise<DataForSeoService> {
   const websites = websitesOf(company);
   const tasks: LooseRecord[] = [];
   let failures: { on: string; code: number; message: string; times: number }[] = [];
   let balance = 48.2;
+  let adsTasks: number[] = [];
 
   const app = new Hono<{ Bindings: HttpBindings }>();
   app.use(async (c, next) => {
@@ -78,10 +97,13 @@ export async function startDataForSeo(company: Company): Promise<DataForSeoServi
       if (sent.length !== 1) {
         return c.json(envelope({ code: 40_000, message: 'You can set only one task at a time.' }));
       }
+      const outcome = answer(task);
+      if (outcome.cost > balance) {
+        return c.json(envelope({ code: 40_200, message: 'Payment Required.' }), 402);
+      }
       tasks.push({ path, ...task });
       const failure = failures.find(({ on, times }) => times > 0 && path.includes(on));
       if (failure) failure.times -= 1;
-      const outcome = answer(task);
       balance = Number((balance - outcome.cost).toFixed(4));
       return c.json(
         reply(path, task, failure ? { ...outcome, ...failure, result: null } : outcome),
@@ -93,9 +115,20 @@ export async function startDataForSeo(company: Company): Promise<DataForSeoServi
     const keyword = decodeURIComponent(String(task.keyword));
     const depth = Number(task.depth ?? 10);
     if (!keyword || keyword.length > 700) return invalid('keyword');
+    if (!task.location_code) return invalid('location_code');
+    if (!task.language_code) return invalid('language_code');
     if (depth > 200) return invalid('depth');
-    const cost = 0.002 + (Math.ceil(depth / 10) - 1) * 0.0015;
-    const items = resultPage(company, websites, keyword, isoDaysAgo(0)).slice(0, depth);
+    const found = resultPage(company, websites, keyword, isoDaysAgo(0)).slice(0, depth);
+    // Google loads some overviews only after the page; waiting for them costs as much as another page.
+    const isLate = ({ type }: LooseRecord) =>
+      type === 'ai_overview' && noise(`late|${keyword}`) > 0.5;
+    const waits = task.load_async_ai_overview === true;
+    const items = found.map((item) =>
+      isLate(item) && !waits ? { type: item.type, asynchronous_ai_overview: true } : item,
+    );
+    const organic = found.filter(({ type }) => type === 'organic').length;
+    const pages = Math.max(Math.ceil(organic / 10), 1) * (OPERATOR.test(keyword) ? 5 : 1);
+    const cost = PRICES.searchPage * (pages + (waits && found.some(isLate) ? 1 : 0));
     return { cost, result: [{ keyword, se_results_count: 4_120_000, items }] };
   });
 
@@ -105,10 +138,15 @@ export async function startDataForSeo(company: Company): Promise<DataForSeoServi
       const place = LOCATIONS.find(({ location_code: code }) => code === location);
       if (!place) return invalid('location_code');
       if (!isListed(place, task.language_code)) return invalid('language_code');
-      if (asArray(task.keywords).some(isRefused)) return invalid('keywords');
+      const keywords = asArray(task.keywords);
+      if (keywords.length > MOST_LABS_KEYWORDS || keywords.some(isRefused)) {
+        return invalid('keywords');
+      }
+      if (Number(task.limit ?? 100) > 1000) return invalid('limit');
       const items = answer(task, location);
-      if (!items) return { cost: 0.01, result: null, ...NO_RESULTS };
-      return { cost: 0.01 + items.length * 0.0001, result: [{ items_count: items.length, items }] };
+      const cost = costOf(PRICES.labs, items ?? []);
+      if (!items) return { cost, result: null, ...NO_RESULTS };
+      return { cost, result: [{ items_count: items.length, items }] };
     });
 
   labs('keyword_overview', ({ keywords }, location) =>
@@ -164,7 +202,13 @@ export async function startDataForSeo(company: Company): Promise<DataForSeoServi
     '/v3/keywords_data/google_ads/search_volume/live',
     ({ keywords, location_code: location }) => {
       const asked = asArray(keywords).map(String);
+      adsTasks = adsTasks.filter((at) => at > Date.now() - 60_000);
+      if (adsTasks.length >= ADS_TASKS_A_MINUTE) {
+        return refused(40_202, 'The rate limit per minute has been exceeded.');
+      }
+      adsTasks.push(Date.now());
       if (
+        asked.length > MOST_ADS_KEYWORDS ||
         asked.some(
           (keyword) => isRefused(keyword) || /[?!\p{Extended_Pictographic}]/u.test(keyword),
         )
@@ -183,7 +227,7 @@ export async function startDataForSeo(company: Company): Promise<DataForSeoServi
           monthly_searches: null,
         };
       });
-      return { cost: 0.075, result };
+      return { cost: PRICES.googleAds, result };
     },
   );
 
@@ -191,7 +235,7 @@ export async function startDataForSeo(company: Company): Promise<DataForSeoServi
     live(`/v3/backlinks/${path}/live`, (task) => {
       const website = websites.find(({ domain }) => domain === task.target);
       const result = website ? answer(website, task) : { target: task.target, backlinks: 0 };
-      return { cost: 0.02 + asArray(result.items).length * 0.00003, result: [result] };
+      return { cost: costOf(PRICES.backlinks, asArray(result.items)), result: [result] };
     });
   const linking = ({ domain }: Website, limit: unknown) =>
     websites
@@ -272,9 +316,15 @@ export async function startDataForSeo(company: Company): Promise<DataForSeoServi
     login: LOGIN,
     password: PASSWORD,
     tasks,
+    setBalance: (dollars) => {
+      balance = dollars;
+    },
     failTasks: (failure) => failures.push({ times: 1, ...failure }),
   };
 }
+
+const costOf = ([task, item]: readonly [number, number], items: readonly unknown[]) =>
+  task + items.length * item;
 
 const envelope = ({ code, message }: typeof OK) => ({
   version: '0.1.20261201',
@@ -330,6 +380,9 @@ const LOCATIONS = APP_STORE_STOREFRONTS.map(({ code, name, language }) => {
 const isListed = ({ available_languages: listed }: (typeof LOCATIONS)[number], language: unknown) =>
   listed.some(({ language_code: code }) => code === language);
 
+/** Labs tells what it has stored, which may be weeks old. */
+const lookedDaysAgo = (keyword: string) => Math.round(between(2, 30, `looked|${keyword}`));
+
 function keywordData(keyword: string, location: number) {
   const figures = figuresOf(keyword, location);
   const volume = figures?.searchVolume ?? null;
@@ -348,6 +401,7 @@ function keywordData(keyword: string, location: number) {
     },
     keyword_properties: { keyword_difficulty: figures?.difficulty ?? null },
     search_intent_info: figures && { main_intent: figures.intent },
+    serp_info: { last_updated_time: `${isoDaysAgo(lookedDaysAgo(keyword))} 04:12:09 +00:00` },
   };
 }
 

@@ -42,7 +42,6 @@ export async function fillSeoProjects(
   saveKeywordMetrics(keywords.flatMap(({ keyword }) => metricsOf(keyword) ?? []));
 
   const websites = websitesOf(company);
-  const dated = seoDb().prepare('UPDATE seo_rank_checks SET checked_at = ? WHERE id = ?');
   const lastDay = isoDaysAgo(1);
   for (let back = WATCHED_DAYS; back >= 0; back -= CHECKED_EVERY_DAYS) {
     const day = addDays(lastDay, -back);
@@ -50,7 +49,7 @@ export async function fillSeoProjects(
       const items = resultPage(company, websites, keyword.keyword, day);
       const organic = toOrganicItems(items);
       const aiOverview = collectAiOverview(items);
-      const check = recordRankCheck({
+      recordRankCheck({
         keyword,
         ...extractProjectPositions({ organic, aiOverview }, project),
         aiOverviewPresent: aiOverview.present,
@@ -60,14 +59,14 @@ export async function fillSeoProjects(
         provider: 'dataforseo',
         snapshotId: null,
         checkSource: 'scheduled',
+        checkedAt: `${day}T07:12:00.000Z`,
       });
-      dated.run(`${day}T07:12:00.000Z`, check.id);
     }
   }
   discoverCompetitors(project);
   seoDb().exec(
-    `UPDATE seo_keywords SET last_checked_at = '${lastDay}T07:12:00.000Z';
-     UPDATE seo_projects SET last_scanned_at = '${lastDay}T07:14:00.000Z',
+    `UPDATE seo_projects SET last_scanned_at = '${lastDay}T07:14:00.000Z',
+       round_began_at = '${lastDay}T07:11:00.000Z',
        last_manual_scan_at = '${addDays(lastDay, -WATCHED_DAYS)}T07:12:00.000Z'`,
   );
 }

@@ -56,6 +56,28 @@ export type SeoKeywordMover = {
   searchVolume: number | null;
 };
 
+export type SeoKeywordMovers = { gainers: SeoKeywordMover[]; losers: SeoKeywordMover[] };
+
+/** Wherever moved keywords are shown or told. */
+export const MOVER_DAYS = 7;
+
+/** Those that rose and those that fell the most, at most so many of each. */
+export function biggestMoves<
+  Keyword extends Pick<SeoKeywordMover, 'currentPosition' | 'previousPosition'>,
+>(keywords: readonly Keyword[], limit: number) {
+  const placeOf = (position: number | null) => position ?? TRACKED_DEPTH + 1;
+  const moved = keywords.map((keyword) => {
+    const { previousPosition, currentPosition } = keyword;
+    return { ...keyword, delta: placeOf(previousPosition) - placeOf(currentPosition) };
+  });
+  const most = (direction: 1 | -1) =>
+    moved
+      .filter(({ delta }) => delta * direction > 0)
+      .sort((one, other) => (other.delta - one.delta) * direction)
+      .slice(0, limit);
+  return { gainers: most(1), losers: most(-1) };
+}
+
 export type SeoProjectStats = {
   windowDays: number;
   keywords: {
@@ -464,6 +486,8 @@ export const NO_PROVIDER_KEY = 'provider_not_configured';
 export type FollowedKeyword = {
   latest: number | null;
   previous: number | null;
+  /** There was a check before the latest one. */
+  isCompared: boolean;
   isActive: boolean;
   /** Google's own summary stands above the results, and names the project's website. */
   hasOverview: boolean;
@@ -478,7 +502,12 @@ export function keywordStats(
   const count = (matches: (keyword: FollowedKeyword) => boolean) => keywords.filter(matches).length;
   const rankingTo = (last: number) => count(({ latest }) => latest !== null && latest <= last);
   const moved = Map.groupBy(keywords, movement);
-  const isNew = keywords.every(({ previous }) => previous === null);
+  const isCompared = keywords.some((keyword) => keyword.isCompared);
+  const latest = keywords.map((keyword) => keyword.latest);
+  // What is new stood nowhere before: as it stands now it changes neither figure.
+  const before = keywords.map((keyword) =>
+    keyword.isCompared ? keyword.previous : keyword.latest,
+  );
   return {
     keywords: {
       tracked: keywords.length,
@@ -492,10 +521,10 @@ export function keywordStats(
       unchanged: moved.get('unchanged')?.length ?? 0,
     },
     visibility: {
-      scorePct: visibility(keywords, 'latest'),
-      previousScorePct: isNew ? null : visibility(keywords, 'previous'),
-      avgPosition: average(keywords.map(({ latest }) => latest)),
-      previousAvgPosition: average(keywords.map(({ previous }) => previous)),
+      scorePct: visibility(keywords, latest),
+      previousScorePct: isCompared ? visibility(keywords, before) : null,
+      avgPosition: average(latest),
+      previousAvgPosition: isCompared ? average(before) : null,
     },
     aiOverview: {
       keywordsWithOverview: count(({ hasOverview }) => hasOverview),
@@ -504,11 +533,15 @@ export function keywordStats(
   };
 }
 
-/** Null for a keyword that was found neither time. */
+type Movement = 'improved' | 'declined' | 'unchanged';
+
+/** Null for a keyword that is new, or was found neither time. */
 export function movement({
   latest,
   previous,
-}: Pick<FollowedKeyword, 'latest' | 'previous'>): 'improved' | 'declined' | 'unchanged' | null {
+  isCompared,
+}: Pick<FollowedKeyword, 'latest' | 'previous' | 'isCompared'>): Movement | null {
+  if (!isCompared) return null;
   if (latest === previous) return latest === null ? null : 'unchanged';
   return latest !== null && (previous === null || latest < previous) ? 'improved' : 'declined';
 }
@@ -519,10 +552,15 @@ function average(positions: readonly (number | null)[]): number | null {
 }
 
 /** In per cent of what first places everywhere would bring, the more searched a keyword the more it counts. */
-function visibility(keywords: readonly FollowedKeyword[], when: 'latest' | 'previous'): number {
-  const weight = ({ searchVolume }: FollowedKeyword) => searchVolume || 1;
-  const whole = sumOf(keywords.map(weight));
-  const reached = sumOf(keywords.map((keyword) => weight(keyword) * positionWeight(keyword[when])));
+function visibility(
+  keywords: readonly FollowedKeyword[],
+  positions: readonly (number | null)[],
+): number {
+  const weights = keywords.map(({ searchVolume }) => searchVolume || 1);
+  const whole = sumOf(weights);
+  const reached = sumOf(
+    weights.map((weight, at) => weight * positionWeight(positions[at] ?? null)),
+  );
   return whole === 0 ? 0 : rounded((reached / whole) * 100, 1);
 }
 

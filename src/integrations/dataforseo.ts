@@ -19,7 +19,9 @@ const READ_TIMEOUT_MS = 15_000;
 const TASK_OK = 20_000;
 const TASK_OK_NO_RESULTS = 40_102;
 const SEARCH_ENGINE_FAILED = 40_101;
-const TOO_MANY_REQUESTS = 40_202;
+/** In a minute, and at once. */
+const TOO_MANY_REQUESTS: readonly number[] = [40_202, 40_209];
+const OUT_OF_CREDIT: readonly number[] = [402, 40_200, 40_210];
 
 /** No login is saved. */
 export class ProviderUnavailableError extends Error {
@@ -57,7 +59,7 @@ export async function dfsPost(
     headers: authorization(auth),
     body: [task],
     timeoutMs,
-    kindOf: (reply) => (codeOf(firstTask(reply)) === TOO_MANY_REQUESTS ? 'rate_limit' : null),
+    kindOf: (reply) => (TOO_MANY_REQUESTS.includes(codeOf(firstTask(reply))) ? 'rate_limit' : null),
     toError: requestErrorOf,
   });
   const costMicros = Math.round((Number(answer.cost) || 0) * 1_000_000);
@@ -72,6 +74,7 @@ function resultsOf(answer: LooseRecord, costMicros = 0): unknown[] {
     throw new ProviderRequestError(`No task returned (${said})`, { status: 502, costMicros });
   }
   const code = codeOf(found);
+  if (OUT_OF_CREDIT.includes(code)) throw outOfCredit({ status: code });
   if (code !== TASK_OK && code !== TASK_OK_NO_RESULTS) {
     // Google itself or the provider is in trouble: the same task may succeed later.
     const kind = code === SEARCH_ENGINE_FAILED || code >= 50_000 ? 'unavailable' : 'rejected';
@@ -79,6 +82,12 @@ function resultsOf(answer: LooseRecord, costMicros = 0): unknown[] {
   }
   return asArray(found.result);
 }
+
+const outOfCredit = (failure: Partial<RequestFailure>) =>
+  new ProviderRequestError(
+    'Your DataForSEO account has no credit left. Add some there, then try again.',
+    { ...failure, kind: 'forbidden' },
+  );
 
 /** Reads what costs nothing, such as the account and the lists of what can be asked. */
 export async function dfsGet(path: string, auth: DataForSeoAuth): Promise<unknown[]> {
@@ -118,6 +127,7 @@ function requestErrorOf(failure: RequestFailure): ProviderRequestError {
   const task = body && firstTask(body);
   if (status === null) return new ProviderRequestError(`Request failed: ${message}`, failure);
   if (kind === 'intercepted') return new ProviderRequestError('Invalid JSON response', failure);
+  if (OUT_OF_CREDIT.includes(status)) return outOfCredit(failure);
   if (status === 200 && task) return new ProviderRequestError(taskMessage(task), failure);
   const said = asText(body?.status_message) ?? text;
   return new ProviderRequestError(`HTTP ${status}: ${said.slice(0, 300)}`, failure);

@@ -211,7 +211,7 @@ test('a scan in which nobody answers fails with the reason, and leaves the day o
   const [run] = await listAiVisibilityRuns(app);
   expect(run).toMatchObject({
     status: 'failed',
-    degradedReason: expect.stringContaining('Payment'),
+    degradedReason: expect.stringContaining('no credit left'),
   });
   expect(await getAppSettings(app)).toMatchObject({ lastScanAt: null });
   expect((await getStatus(app)).modelHealth).toEqual({});

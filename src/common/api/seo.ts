@@ -17,7 +17,7 @@ import type {
   SeoKeyword,
   SeoKeywordGap,
   SeoKeywordMetrics,
-  SeoKeywordMover,
+  SeoKeywordMovers,
   SeoProject,
   SeoProjectFields,
   SeoProjectStats,
@@ -57,10 +57,11 @@ export const seoProjectRoutes = {
     'GET',
     '/seo/projects/:id/visibility',
   ),
-  getMovers: coreRoute<
-    ById & { days?: number; limit?: number },
-    { gainers: SeoKeywordMover[]; losers: SeoKeywordMover[] }
-  >()('GET', '/seo/projects/:id/movers'),
+  /** The limit holds for gainers and for losers. */
+  getMovers: coreRoute<ById & { days?: number; limit?: number }, SeoKeywordMovers>()(
+    'GET',
+    '/seo/projects/:id/movers',
+  ),
   /** The hosted service queues it and writes the positions later. */
   scanProject: coreRoute<
     ById,

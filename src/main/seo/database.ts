@@ -28,6 +28,7 @@ CREATE TABLE IF NOT EXISTS seo_projects (
   outreach_autopilot INTEGER NOT NULL DEFAULT 0,
   daily_provider_budget_cents INTEGER NOT NULL DEFAULT 200,
   last_scanned_at TEXT,
+  round_began_at TEXT, -- in which every keyword has its turn
   last_manual_scan_at TEXT,
   last_link_discovery_at TEXT,
   last_backlink_verify_at TEXT,
@@ -57,8 +58,8 @@ CREATE TABLE IF NOT EXISTS seo_keywords (
   ai_overview_cites_project INTEGER NOT NULL DEFAULT 0,
   latest_top_domains TEXT NOT NULL DEFAULT '[]',
   last_checked_at TEXT,
+  previous_checked_at TEXT,
   last_failed_at TEXT,
-  moved_at TEXT, -- to the market in which it is searched now
   created_at TEXT NOT NULL,
   updated_at TEXT NOT NULL,
   UNIQUE (project_id, keyword, country, device)
@@ -70,6 +71,9 @@ CREATE TABLE IF NOT EXISTS seo_rank_checks (
   keyword_id TEXT NOT NULL REFERENCES seo_keywords (id) ON DELETE CASCADE,
   project_id TEXT NOT NULL,
   owner_email TEXT NOT NULL,
+  country TEXT, -- with language and device: where was searched, null where nobody noted it
+  language_code TEXT,
+  device TEXT,
   checked_at TEXT NOT NULL,
   website_position INTEGER,
   app_store_position INTEGER,
@@ -84,8 +88,6 @@ CREATE TABLE IF NOT EXISTS seo_rank_checks (
   snapshot_id TEXT,
   check_source TEXT NOT NULL DEFAULT 'scheduled'
 );
-CREATE INDEX IF NOT EXISTS seo_rank_checks_keyword_idx
-  ON seo_rank_checks (keyword_id, checked_at DESC);
 CREATE INDEX IF NOT EXISTS seo_rank_checks_project_idx
   ON seo_rank_checks (project_id, checked_at DESC);
 
@@ -214,7 +216,6 @@ type LateColumn = { table: string; column: string; definition: string; backfill?
 
 /** Those that earlier versions didn't have. */
 const LATE_COLUMNS: readonly LateColumn[] = [
-  { table: 'seo_keywords', column: 'moved_at', definition: 'TEXT' },
   {
     table: 'seo_domain_reports',
     column: 'is_partial',
@@ -237,7 +238,43 @@ const LATE_COLUMNS: readonly LateColumn[] = [
         )
       ), '[]')`,
   },
+  {
+    table: 'seo_projects',
+    column: 'round_began_at',
+    definition: 'TEXT',
+    backfill: 'UPDATE seo_projects SET round_began_at = last_scanned_at',
+  },
+  { table: 'seo_rank_checks', column: 'country', definition: 'TEXT' },
+  { table: 'seo_rank_checks', column: 'language_code', definition: 'TEXT' },
+  {
+    table: 'seo_rank_checks',
+    column: 'device',
+    definition: 'TEXT',
+    // Of a keyword that was searched elsewhere before, only the day of its move was kept.
+    backfill: `
+      UPDATE seo_rank_checks SET (country, language_code, device) = (
+        SELECT country, language_code, device FROM seo_keywords
+        WHERE id = keyword_id AND checked_at > coalesce(moved_at, '')
+      )`,
+  },
+  {
+    table: 'seo_keywords',
+    column: 'previous_checked_at',
+    definition: 'TEXT',
+    backfill: `
+      UPDATE seo_keywords SET previous_checked_at = (
+        SELECT checked_at FROM seo_rank_checks
+        WHERE keyword_id = seo_keywords.id AND seo_rank_checks.device IS NOT NULL
+        ORDER BY checked_at DESC LIMIT 1 OFFSET 1
+      )`,
+  },
 ];
+
+/** Over columns that came late. What the figures of a whole project need stands in it. */
+const LATE_INDEXES = `
+  DROP INDEX IF EXISTS seo_rank_checks_keyword_idx;
+  CREATE INDEX IF NOT EXISTS seo_rank_checks_market_idx ON seo_rank_checks
+    (keyword_id, country, language_code, device, checked_at, website_position);`;
 
 function ensureColumns(db: DatabaseSync): void {
   for (const { table, column, definition, backfill } of LATE_COLUMNS) {
@@ -250,6 +287,7 @@ function ensureColumns(db: DatabaseSync): void {
 function createTables(db: DatabaseSync): void {
   ensureSchema(db);
   ensureColumns(db);
+  db.exec(LATE_INDEXES);
 }
 
 export const seoDb = (): DatabaseSync => getDb('seo_growth', createTables);

@@ -14,7 +14,7 @@ import { DAY_MS, HOUR_MS } from '#common/times.ts';
 import { optional } from '#server/optional.ts';
 import { seoDb } from './database.ts';
 import { badRequest } from './errors.ts';
-import { eachAtItsBest, itemsOf, labsItems, numberOf } from './keyword-research.ts';
+import { eachAtItsBest, itemsOf, labsItems, numberOf, timeOf } from './keyword-research.ts';
 import { assertBudget } from './provider-budget.ts';
 import { atProvider, type SendTask } from './provider-tasks.ts';
 import { isNoiseCompetitorDomain } from './store/domains.ts';
@@ -278,7 +278,7 @@ async function fetchBacklinkProfile(
       nofollowDomains: count(found.referring_domains_nofollow),
       brokenBacklinks: count(found.broken_backlinks),
       spamScore: count(found.backlinks_spam_score),
-      firstSeen: isoDate(found.first_seen),
+      firstSeen: timeOf(found.first_seen),
     },
     referringDomains: [],
     anchors: [],
@@ -316,13 +316,13 @@ async function fetchBacklinkProfile(
       if (!name) return [];
       const figures = { rank: count(item.rank), backlinks: count(item.backlinks) };
       const spamScore = count(item.backlinks_spam_score);
-      return [{ domain: name, ...figures, spamScore, firstSeen: isoDate(item.first_seen) }];
+      return [{ domain: name, ...figures, spamScore, firstSeen: timeOf(item.first_seen) }];
     }),
     anchors: anchors.map((item) => ({
       anchor: asText(item.anchor) ?? '',
       backlinks: count(item.backlinks),
       referringDomains: count(item.referring_domains),
-      firstSeen: isoDate(item.first_seen),
+      firstSeen: timeOf(item.first_seen),
     })),
     backlinks: links.flatMap((item) => {
       const [urlFrom, urlTo] = [text(item.url_from), text(item.url_to)];
@@ -335,23 +335,10 @@ async function fetchBacklinkProfile(
           anchor: text(item.anchor),
           dofollow: item.dofollow === true,
           rank: count(item.page_from_rank ?? item.rank),
-          firstSeen: isoDate(item.first_seen),
+          firstSeen: timeOf(item.first_seen),
           isNew: item.is_new === true,
         },
       ];
     }),
   };
-}
-
-/** The provider writes "2019-11-15 12:57:46 +00:00". */
-function isoDate(value: unknown): string | null {
-  const written = text(value)?.trim();
-  if (!written) return null;
-  const parts = /^(\d{4}-\d\d-\d\d)[ T](\d\d:\d\d:\d\d)\s*(?:(Z)|([+-]\d\d):?(\d\d))?$/.exec(
-    written,
-  );
-  const [, day, time, , hours, minutes] = parts ?? [];
-  const zone = hours ? `${hours}:${minutes}` : 'Z';
-  const moment = Date.parse(parts ? `${day}T${time}${zone}` : written);
-  return Number.isNaN(moment) ? null : new Date(moment).toISOString();
 }

@@ -1,9 +1,11 @@
 /** The scans that nobody has to ask for. */
 
 import { HOUR_MS } from '#common/times.ts';
+import { getBudgetState } from './provider-budget.ts';
 import { readLocalAuth } from './provider-login.ts';
 import { runLocalScan } from './scans.ts';
-import { listProjects } from './store/projects.ts';
+import { listWaitingKeywords } from './store/keywords.ts';
+import { latestRound, listProjects } from './store/projects.ts';
 
 /** Failed searches are paid for too: a project that had no others waits so long for the next try. */
 const PAUSE_MS = 6 * HOUR_MS;
@@ -13,16 +15,17 @@ const failedAt = new Map<string, number>();
 /** Scans cost money, so the first one of a project is always its owner's own. */
 export async function scanDueProjects(ownerEmail: string, now = Date.now()): Promise<number> {
   if (!(await readLocalAuth())) return 0;
-  const due = listProjects(ownerEmail).filter(
-    ({ id, enabled, lastManualScanAt, lastScannedAt, scanIntervalHours }) =>
-      enabled &&
-      lastManualScanAt &&
-      (failedAt.get(id) ?? 0) + PAUSE_MS <= now &&
-      Date.parse(lastScannedAt ?? '') + scanIntervalHours * HOUR_MS <= now,
-  );
-  for (const project of due) {
-    const { checked, failed } = await runLocalScan(project, 'scheduled');
-    if (checked === 0 && failed > 0) failedAt.set(project.id, now);
+  let scanned = 0;
+  for (const project of listProjects(ownerEmail)) {
+    const { id, enabled, lastManualScanAt, scanIntervalHours } = project;
+    if (!enabled || !lastManualScanAt || (failedAt.get(id) ?? 0) + PAUSE_MS > now) continue;
+    const isRest = Date.parse(latestRound(id) ?? '') + scanIntervalHours * HOUR_MS > now;
+    if (isRest && (getBudgetState(project).exhausted || listWaitingKeywords(id, 1).length === 0)) {
+      continue;
+    }
+    const { checked, failed } = await runLocalScan(project, { checkSource: 'scheduled', isRest });
+    if (checked === 0 && failed > 0) failedAt.set(id, now);
+    scanned += 1;
   }
-  return due.length;
+  return scanned;
 }

@@ -7,7 +7,7 @@ import { failed } from '#main/syncs/sync-runner.ts';
 import { createLogger } from '#node/logger.ts';
 import { reasonOf } from './errors.ts';
 import { readLocalAuth } from './provider-login.ts';
-import { runLocalScan } from './scans.ts';
+import { runSyncScan } from './scans.ts';
 import { countActiveKeywords } from './store/keywords.ts';
 import { listProjects } from './store/projects.ts';
 
@@ -44,7 +44,7 @@ async function scanProjects(ownerEmail: string, signal?: AbortSignal): Promise<S
   let failure: string | undefined;
   for (const project of projects) {
     try {
-      const summary = await runLocalScan(project, 'manual', signal);
+      const summary = await runSyncScan(project, signal);
       for (const count of Object.keys(total) as (keyof typeof total)[]) {
         total[count] += summary[count];
       }
@@ -58,7 +58,7 @@ async function scanProjects(ownerEmail: string, signal?: AbortSignal): Promise<S
   const problems = failures.join(' · ');
   if (total.checked === 0) {
     if (problems) return failed(problems);
-    if (total.failed > 0 && total.skippedBudget === 0) {
+    if (total.failed + total.notTried > 0 && total.skippedBudget === 0) {
       return failed(failure ?? 'No keyword could be checked.');
     }
   }

@@ -2,7 +2,7 @@
 
 import { inChunks } from '#common/chunks.ts';
 import { normalizeDomain } from '#common/domains.ts';
-import { asArray, asText, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import { asArray, asText, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import type { MonthlySearches, SearchIntent, SeoKeywordMetrics, SeoProject } from '#common/seo.ts';
 import { optional } from '#server/optional.ts';
 import { assertBudget } from './provider-budget.ts';
@@ -120,6 +120,8 @@ async function fetchKeywordIdeas(
 export type RankedKeyword = {
   keyword: string;
   position: number | null;
+  /** When the provider looked. */
+  foundAt: string | null;
   searchVolume: number | null;
   difficulty: number | null;
   cpc: number | null;
@@ -141,9 +143,9 @@ export async function fetchRankedKeywords(
   };
   const results = await send(`${LABS}/ranked_keywords/live`, task, market);
   const ranked = labsItems(itemsOf(results)).map(
-    ({ keyword, position, info, difficulty, intent }) => {
+    ({ keyword, position, foundAt, info, difficulty, intent }) => {
       const figures = { searchVolume: numberOf(info.search_volume), cpc: numberOf(info.cpc) };
-      return { keyword, position, ...figures, difficulty, intent };
+      return { keyword, position, foundAt, ...figures, difficulty, intent };
     },
   );
   return eachAtItsBest(ranked);
@@ -219,12 +221,26 @@ type LabsItem = {
   difficulty: number | null;
   intent: SearchIntent | null;
   position: number | null;
+  foundAt: string | null;
   /** The result with which a website ranks for it. */
   result: LooseRecord;
 };
 
 export const numberOf = (value: unknown): number | null =>
   typeof value === 'number' && Number.isFinite(value) ? value : null;
+
+/** The provider writes "2019-11-15 12:57:46 +00:00". */
+export function timeOf(value: unknown): string | null {
+  const written = trimmedText(value);
+  if (!written) return null;
+  const parts = /^(\d{4}-\d\d-\d\d)[ T](\d\d:\d\d:\d\d)\s*(?:(Z)|([+-]\d\d):?(\d\d))?$/.exec(
+    written,
+  );
+  const [, day, time, , hours, minutes] = parts ?? [];
+  const zone = hours ? `${hours}:${minutes}` : 'Z';
+  const moment = Date.parse(parts ? `${day}T${time}${zone}` : written);
+  return Number.isNaN(moment) ? null : new Date(moment).toISOString();
+}
 
 /** Most endpoints put their items below the first result. */
 export const itemsOf = (results: readonly unknown[]): LooseRecord[] =>
@@ -245,6 +261,7 @@ export function labsItems(items: readonly LooseRecord[]): LabsItem[] {
         difficulty: numberOf(part('keyword_properties').keyword_difficulty),
         intent: parseIntent(part('search_intent_info').main_intent),
         position: numberOf(result.rank_group) ?? numberOf(result.rank_absolute),
+        foundAt: timeOf(part('serp_info').last_updated_time),
         result,
       },
     ];
@@ -253,7 +270,7 @@ export function labsItems(items: readonly LooseRecord[]): LabsItem[] {
 
 /** Under the language that was asked for, so that the project finds its figures again. */
 function metricsOfItem(
-  { keyword, info, difficulty, intent }: Omit<LabsItem, 'position' | 'result'>,
+  { keyword, info, difficulty, intent }: Omit<LabsItem, 'position' | 'foundAt' | 'result'>,
   { country, languageCode }: Market,
 ): SeoKeywordMetrics {
   return {

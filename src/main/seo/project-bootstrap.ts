@@ -56,12 +56,13 @@ export async function bootstrapProject(project: SeoProject): Promise<SeoBootstra
     source: 'bootstrap',
   });
   saveMetricsOfRanked(ranked, project);
-  const positions = new Map(ranked.map(({ keyword, position }) => [keyword, position]));
+  const known = new Map(ranked.map((found) => [found.keyword, found]));
   let positionsSeeded = 0;
   for (const keyword of keywords) {
-    const position = positions.get(keyword.keyword);
-    if (!position) continue;
-    recordKnownPosition(keyword, position);
+    const { position, foundAt } = known.get(keyword.keyword) ?? {};
+    // What the project's own searches have found is newer.
+    if (!position || keyword.lastCheckedAt) continue;
+    recordKnownPosition(keyword, position, foundAt);
     positionsSeeded += 1;
   }
   const competitorsAdded = await importCompetitors(project, domain);

@@ -1,18 +1,22 @@
 /** Where a project stands as a whole: figures over its keywords, day by day, and what moved most. */
 
 import { rounded } from '#common/rounded.ts';
-import type {
-  SeoKeywordMover,
-  SeoProject,
-  SeoProjectStats,
-  SeoVisibilityPoint,
+import {
+  biggestMoves,
+  type FollowedKeyword,
+  keywordStats,
+  MOVER_DAYS,
+  type SeoKeywordMover,
+  type SeoKeywordMovers,
+  type SeoProject,
+  type SeoProjectStats,
+  type SeoVisibilityPoint,
 } from '#common/seo.ts';
-import { type FollowedKeyword, keywordStats, TRACKED_DEPTH } from '#common/seo.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { seoDb } from './database.ts';
 import { getBudgetState, getUsageTotals } from './provider-budget.ts';
 import { WITH_METRICS } from './store/keyword-metrics.ts';
-import { IN_THIS_MARKET } from './store/rank-checks.ts';
+import { IS_OWN_CHECK, WITH_CHECKS } from './store/rank-checks.ts';
 import { heldBetween, recordOf } from './store/rows.ts';
 
 /** The outreach and the links are the hosted service's. */
@@ -24,12 +28,13 @@ const NOT_HERE: Pick<SeoProjectStats, 'outreach' | 'backlinks'> = {
 export function getProjectStats(project: SeoProject, windowDays = 30): SeoProjectStats {
   const rows = seoDb()
     .prepare(
-      `SELECT latest_website_position AS latest, previous_website_position AS previous, is_active,
-         ai_overview_present AS has_overview, ai_overview_cites_project AS cites_us, search_volume
+      `SELECT latest_website_position AS latest, previous_website_position AS previous,
+         previous_checked_at IS NOT NULL AS is_compared, is_active, ai_overview_present AS has_overview,
+         ai_overview_cites_project AS cites_us, search_volume
        FROM seo_keywords k ${WITH_METRICS} WHERE project_id = ?`,
     )
     .all(project.id);
-  const flags = ['isActive', 'hasOverview', 'citesUs'];
+  const flags = ['isCompared', 'isActive', 'hasOverview', 'citesUs'];
   return {
     windowDays,
     ...keywordStats(rows.map((row) => recordOf<FollowedKeyword>(row, { flags }))),
@@ -51,13 +56,11 @@ export function getVisibilityTrend(projectId: string, days = 30): SeoVisibilityP
          count(*) FILTER (WHERE position <= 10) AS top10,
          count(*) FILTER (WHERE position <= 100) AS top100
        FROM (
-         SELECT substr(checked_at, 1, 10) AS day, website_position AS position,
-           row_number() OVER (
-             PARTITION BY keyword_id, substr(checked_at, 1, 10) ORDER BY checked_at DESC, rowid DESC
-           ) AS place
-         FROM seo_rank_checks WHERE project_id = ? AND checked_at >= ? AND ${IN_THIS_MARKET}
+         SELECT substr(checked_at, 1, 10) AS day, website_position AS position, max(checked_at)
+         FROM seo_keywords k ${WITH_CHECKS}
+         WHERE k.project_id = ? AND c.checked_at >= ? GROUP BY k.id, day
        )
-       WHERE place = 1 GROUP BY day ORDER BY day`,
+       GROUP BY day ORDER BY day`,
     )
     .all(projectId, timeDaysAgo(days)) as SeoVisibilityPoint[];
   return points.map(({ avgPosition, ...point }) => ({
@@ -66,32 +69,30 @@ export function getVisibilityTrend(projectId: string, days = 30): SeoVisibilityP
   }));
 }
 
-const NOT_FOUND = TRACKED_DEPTH + 1;
-
-/** Between the first and the last check of each keyword in these days, the largest change first. */
-export function getKeywordMovers(projectId: string, days = 7, limit = 10): SeoKeywordMover[] {
-  const movers = seoDb()
+/**
+ * Against where each keyword stood before these days, or at its first check if that came later. One that
+ * wasn't checked in them hasn't moved as far as anybody knows.
+ */
+export function getKeywordMovers(
+  projectId: string,
+  days = MOVER_DAYS,
+  limit = 10,
+): SeoKeywordMovers {
+  const keywords = seoDb()
     .prepare(
-      `WITH checks AS (
-         SELECT DISTINCT keyword_id,
-           first_value(website_position) OVER in_time AS first,
-           last_value(website_position) OVER in_time AS last
-         FROM seo_rank_checks WHERE project_id = ? AND checked_at >= ? AND ${IN_THIS_MARKET}
-         WINDOW in_time AS (
-           PARTITION BY keyword_id ORDER BY checked_at, rowid
-           ROWS BETWEEN UNBOUNDED PRECEDING AND UNBOUNDED FOLLOWING
-         )
-       )
-       SELECT k.id AS keywordId, k.keyword, k.country, k.device, last AS currentPosition,
-         first AS previousPosition, coalesce(first, ${NOT_FOUND}) - coalesce(last, ${NOT_FOUND}) AS delta,
+      `SELECT k.id AS keywordId, k.keyword, k.country, k.device, 'website' AS target,
+         k.latest_website_position AS currentPosition, was.website_position AS previousPosition,
          m.search_volume AS searchVolume
-       FROM checks JOIN seo_keywords k ON k.id = keyword_id ${WITH_METRICS}
-       WHERE delta <> 0
-       ORDER BY abs(delta) DESC, m.search_volume DESC NULLS LAST, k.keyword LIMIT ?`,
+       FROM seo_keywords k JOIN seo_rank_checks was ON was.rowid = coalesce(
+         (SELECT c.rowid FROM seo_rank_checks c WHERE ${IS_OWN_CHECK} AND c.checked_at < ?2
+          ORDER BY c.checked_at DESC LIMIT 1),
+         (SELECT c.rowid FROM seo_rank_checks c WHERE ${IS_OWN_CHECK}
+          ORDER BY c.checked_at LIMIT 1)
+       ) ${WITH_METRICS}
+       WHERE k.project_id = ?1 AND k.last_checked_at >= ?2
+         AND was.website_position IS NOT k.latest_website_position
+       ORDER BY m.search_volume DESC NULLS LAST, k.keyword`,
     )
-    .all(projectId, timeDaysAgo(days), heldBetween(limit, 1, 50, 10)) as Omit<
-    SeoKeywordMover,
-    'target'
-  >[];
-  return movers.map((mover) => ({ ...mover, target: 'website' }));
+    .all(projectId, timeDaysAgo(days)) as Omit<SeoKeywordMover, 'delta'>[];
+  return biggestMoves(keywords, heldBetween(limit, 1, 50, 10));
 }

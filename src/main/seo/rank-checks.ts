@@ -1,6 +1,8 @@
 /** Looks up where a project stands for one of its keywords, and remembers it. */
 
 import type { SeoKeyword, SeoProject, SeoRankCheck } from '#common/seo.ts';
+import { ServiceError, type ServiceFailureKind } from '#common/service-error.ts';
+import { ProviderUnavailableError } from '#integrations/dataforseo.ts';
 import { createLogger } from '#node/logger.ts';
 import { reasonOf } from './errors.ts';
 import { getBudgetState, recordSpend } from './provider-budget.ts';
@@ -14,7 +16,7 @@ const log = createLogger('seo-local');
 type RankCheckOutcome =
   | { status: 'checked'; rankCheck: SeoRankCheck; serp: SerpResult; fromCache: boolean }
   | { status: 'skipped_budget' }
-  | { status: 'failed'; error: string };
+  | { status: 'failed'; error: string; isForAll: boolean };
 
 type RankCheckOptions = {
   project: SeoProject;
@@ -46,9 +48,23 @@ export async function checkKeywordRank(options: RankCheckOptions): Promise<RankC
     return { status: 'checked', rankCheck, serp, fromCache };
   } catch (error) {
     log.warn(`keyword check failed (${keyword.keyword})`, error);
-    return { status: 'failed', error: reasonOf(error) };
+    return { status: 'failed', error: reasonOf(error), isForAll: isForAll(error) };
   }
 }
+
+const FOR_ALL: ReadonlySet<ServiceFailureKind> = new Set([
+  'unreachable',
+  'intercepted',
+  'clock',
+  'auth',
+  'forbidden',
+  'rate_limit',
+]);
+
+/** The network or the account fails, whatever is searched, and nothing was paid for. */
+const isForAll = (error: unknown): boolean =>
+  error instanceof ProviderUnavailableError ||
+  (error instanceof ServiceError && FOR_ALL.has(error.kind));
 
 /** A search that was paid for today costs nothing more. Null while the budget allows no new one. */
 async function findSerp({

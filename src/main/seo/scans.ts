@@ -12,8 +12,9 @@ import { getBudgetState } from './provider-budget.ts';
 import { atProvider } from './provider-tasks.ts';
 import { checkKeywordRank } from './rank-checks.ts';
 import { findStaleKeywords, saveKeywordMetrics } from './store/keyword-metrics.ts';
-import { listActiveKeywords, markFailed } from './store/keywords.ts';
+import { listActiveKeywords, listWaitingKeywords, markFailed } from './store/keywords.ts';
 import {
+  beginRound,
   claimManualScanSlot,
   markScanned,
   releaseManualScanSlot,
@@ -28,28 +29,29 @@ const MAX_KEYWORDS = 500;
 /** A search takes some ten seconds. */
 const CONCURRENT_CHECKS = 5;
 
-/** Refused searches are paid for too: after so many in a row the other keywords wait for the next scan. */
+/** Refused searches are paid for too: after so many in a row the other keywords wait. */
 const MAX_REFUSALS = 5;
 
 const running = new Map<string, Promise<SeoScanSummary>>();
 
+type ScanOptions = {
+  checkSource: SeoRankCheck['checkSource'];
+  /** Only what had no turn in the latest round: a spent budget, a lost network or the owner ended it. */
+  isRest?: boolean;
+  signal?: AbortSignal | undefined;
+};
+
 /** Whoever asks for a scan while one runs gets that one: a second would cost its owner twice. */
-export function runLocalScan(
-  project: SeoProject,
-  trigger: 'manual' | 'scheduled',
-  signal?: AbortSignal,
-): Promise<SeoScanSummary> {
+export function runLocalScan(project: SeoProject, options: ScanOptions): Promise<SeoScanSummary> {
   const { id } = project;
-  const checkSource = trigger === 'manual' ? 'live' : 'scheduled';
   return running.getOrInsertComputed(id, () =>
-    scan(project, checkSource, signal).finally(() => running.delete(id)),
+    scan(project, options).finally(() => running.delete(id)),
   );
 }
 
 async function scan(
   project: SeoProject,
-  checkSource: SeoRankCheck['checkSource'],
-  signal?: AbortSignal,
+  { checkSource, isRest = false, signal }: ScanOptions,
 ): Promise<SeoScanSummary> {
   const summary: SeoScanSummary = {
     checked: 0,
@@ -62,8 +64,10 @@ async function scan(
     competitorsAdded: 0,
   };
   if (!project.enabled) return { ...summary, skipped: 'disabled' };
-  const keywords = listActiveKeywords(project.id, MAX_KEYWORDS);
+  const waiting = isRest ? listWaitingKeywords : listActiveKeywords;
+  const keywords = waiting(project.id, MAX_KEYWORDS);
   if (keywords.length === 0) return { ...summary, skipped: 'no_keywords' };
+  if (!isRest) beginRound(project.id);
   pruneSnapshots();
 
   let refusals = 0;
@@ -76,10 +80,15 @@ async function scan(
     const outcome = await checkKeywordRank({ project, keyword, checkSource });
     if (outcome.status === 'skipped_budget') summary.skippedBudget += 1;
     else if (outcome.status === 'failed') {
+      summary.failure ??= outcome.error;
+      if (outcome.isForAll) {
+        refusals = MAX_REFUSALS;
+        summary.notTried += 1;
+        return;
+      }
       refusals += 1;
       summary.failed += 1;
       markFailed(keyword.id);
-      summary.failure ??= outcome.error;
     } else {
       summary.checked += 1;
       if (outcome.fromCache) summary.fromPool += 1;
@@ -87,6 +96,7 @@ async function scan(
       const moved = movement({
         latest: outcome.rankCheck.websitePosition,
         previous: keyword.latestWebsitePosition,
+        isCompared: keyword.lastCheckedAt !== null,
       });
       if (moved === 'improved' || moved === 'declined') summary[moved] += 1;
     }
@@ -121,25 +131,32 @@ async function refreshStaleMetrics(
   }
 }
 
-export async function runManualScan(
-  ownerEmail: string,
-  projectId: string,
-): Promise<SeoScanSummary> {
+export function runManualScan(ownerEmail: string, projectId: string): Promise<SeoScanSummary> {
   const project = requireProject(ownerEmail, projectId);
-  if (!claimManualScanSlot(ownerEmail, projectId)) {
+  if (!claimManualScanSlot(project)) {
     throw new LocalSeoError(
       'SCAN_COOLDOWN',
       'A scan just started for this project. Try again in a few seconds.',
       429,
     );
   }
+  return scanInSlot(project);
+}
+
+/** A sync that the owner starts: regular scans begin with it as with any by hand. */
+export function runSyncScan(project: SeoProject, signal?: AbortSignal): Promise<SeoScanSummary> {
+  claimManualScanSlot(project);
+  return scanInSlot(project, signal);
+}
+
+async function scanInSlot(project: SeoProject, signal?: AbortSignal): Promise<SeoScanSummary> {
+  let isDone = false;
   try {
-    const summary = await runLocalScan(project, 'manual');
-    // Nothing was done, so that trying again makes sense.
-    if (summary.skipped || summary.checked === 0) releaseManualScanSlot(project);
+    const summary = await runLocalScan(project, { checkSource: 'live', signal });
+    isDone = summary.checked > 0;
     return summary;
-  } catch (error) {
-    releaseManualScanSlot(project);
-    throw error;
+  } finally {
+    // Nothing was done, so that trying again makes sense.
+    if (!isDone) releaseManualScanSlot(project);
   }
 }

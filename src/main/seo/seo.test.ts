@@ -218,52 +218,122 @@ test('a scan finds the places, its second run the same day is free, and a spent 
   expect(again.summary).toMatchObject({ checked: 3, fromPool: 3, skippedBudget: 2 });
   const { stats } = await get('GET', `/projects/${project.id}/stats`);
   expect(stats).toMatchObject({
-    keywords: { tracked: 5, improved: 3 },
+    keywords: { tracked: 5, improved: 0 },
     usage: { pausedDueToBudget: true, poolHitsToday: 3 },
   });
   const { series } = await get('GET', `/projects/${project.id}/visibility`);
   expect(series).toMatchObject([{ tracked: 3 }]);
 });
 
-test('movers are those of the days that are asked for', async () => {
-  const { id: projectId } = await newProject();
-  const { keywords } = await get('POST', '/keywords', { projectId, keywords: ['tide chart'] });
-  const [keyword] = keywords;
-  if (!keyword) throw new Error('no keyword');
-  const dated = seoDb().prepare('UPDATE seo_rank_checks SET checked_at = ? WHERE id = ?');
-  for (const [daysAgo, position] of [
+/** A keyword of a new project, with its places so many days ago. */
+async function followed(
+  keyword: string,
+  project: SeoProject,
+  places: readonly (readonly [number, number])[],
+) {
+  const asked = { projectId: project.id, keywords: [keyword] };
+  const [row] = (await get('POST', '/keywords', asked)).keywords;
+  if (!row) throw new Error('no keyword');
+  for (const [daysAgo, place] of places) recordKnownPosition(row, place, timeDaysAgo(daysAgo));
+  return row;
+}
+
+test('movers are compared with where they stood before the days that are asked for', async () => {
+  const project = await newProject();
+  const places = [
     [20, 40],
     [5, 12],
     [2, 9],
     [1, 9],
-  ] as const) {
-    dated.run(timeDaysAgo(daysAgo), recordKnownPosition(keyword, position).id);
-  }
-  const movers = (days: number) => get('GET', `/projects/${projectId}/movers?days=${days}`);
+  ] as const;
+  await followed('tide chart', project, places);
+  const movers = (days: number, limit = 10) =>
+    get('GET', `/projects/${project.id}/movers?days=${days}&limit=${limit}`);
   expect(await movers(30)).toMatchObject({ gainers: [{ previousPosition: 40, delta: 31 }] });
-  expect(await movers(7)).toMatchObject({ gainers: [{ previousPosition: 12, delta: 3 }] });
-  expect(await movers(3)).toEqual({ gainers: [], losers: [] });
-  seoDb().exec('UPDATE seo_rank_checks SET website_position = NULL WHERE website_position = 9');
-  expect(await movers(7)).toMatchObject({ losers: [{ currentPosition: null, delta: -89 }] });
+  expect(await movers(7)).toMatchObject({ gainers: [{ previousPosition: 40, delta: 31 }] });
+  expect(await movers(3)).toMatchObject({ gainers: [{ previousPosition: 12, delta: 3 }] });
+  expect(await movers(0.5)).toEqual({ gainers: [], losers: [] });
+
+  // Checked every week; one limit for gains and one for drops.
+  await followed('wind map', project, [
+    [7.5, 3],
+    [0, 45],
+  ]);
+  await followed('low tide', project, [
+    [7.5, 3],
+    [0, 99],
+  ]);
+  await followed('moon phases', project, [[0, 2]]);
+  expect(await movers(7, 1)).toMatchObject({
+    gainers: [{ keyword: 'tide chart' }],
+    losers: [{ keyword: 'low tide', delta: -96 }],
+  });
 });
 
-test('keywords are searched where their project is', async () => {
-  const { id: projectId } = await newProject();
-  const { keywords } = await get('POST', '/keywords', { projectId, keywords: ['tide chart'] });
-  const [keyword] = keywords;
-  if (!keyword) throw new Error('no keyword');
-  recordKnownPosition(keyword, 4);
-  const there = { country: 'de', languageCode: 'de', device: 'mobile' };
-  await get('PATCH', `/projects/${projectId}`, there);
-  const read = () => get('GET', `/keywords?project=${projectId}`);
-  expect(await read()).toMatchObject({ keywords: [{ ...there, latestWebsitePosition: null }] });
+test('what is new changes neither visibility nor the average place', async () => {
+  const project = await newProject();
+  const read = async () => (await get('GET', `/projects/${project.id}/stats`)).stats;
+  await followed('moon phases', project, [[0, 2]]);
+  expect(await read()).toMatchObject({
+    keywords: { improved: 0 },
+    visibility: { scorePct: 62, previousScorePct: null, previousAvgPosition: null },
+  });
+  await followed('tide chart', project, [
+    [3, 1],
+    [0, 2],
+  ]);
+  expect(await read()).toMatchObject({
+    keywords: { improved: 0, declined: 1 },
+    visibility: { scorePct: 62, previousScorePct: 81, avgPosition: 2, previousAvgPosition: 1.5 },
+  });
+});
 
-  // Places in different markets are no change.
-  recordKnownPosition(keyword, 60);
-  await get('PATCH', `/projects/${projectId}`, { name: 'Tides' });
-  expect(await read()).toMatchObject({ keywords: [{ latestWebsitePosition: 60 }] });
-  const movers = await get('GET', `/projects/${projectId}/movers`);
-  expect(movers).toEqual({ gainers: [], losers: [] });
+test('each country, language and device has its own places, which are there again on return', async () => {
+  const project = await newProject();
+  const keyword = await followed('tide chart', project, [
+    [3, 9],
+    [1, 4],
+  ]);
+  const home = { country: 'us', languageCode: 'en', device: 'desktop' };
+  const there = { country: 'de', languageCode: 'de', device: 'mobile' };
+  const read = async () => {
+    const { keywords } = await get('GET', `/keywords?project=${project.id}`);
+    const { gainers } = (await get('GET', `/projects/${project.id}/movers`)) as unknown as {
+      gainers: object[];
+    };
+    const { series } = await get('GET', `/projects/${project.id}/visibility`);
+    return { ...keywords[0], rose: gainers.length, days: series.length };
+  };
+  const atHome = {
+    ...home,
+    latestWebsitePosition: 4,
+    previousWebsitePosition: 9,
+    rose: 1,
+    days: 2,
+  };
+  expect(await read()).toMatchObject(atHome);
+  await get('PATCH', `/projects/${project.id}`, there);
+  const nothing = { latestWebsitePosition: null, lastCheckedAt: null, rose: 0, days: 0 };
+  expect(await read()).toMatchObject({ ...there, ...nothing });
+
+  recordKnownPosition({ ...keyword, ...there }, 60);
+  expect(await read()).toMatchObject({ latestWebsitePosition: 60, rose: 0, days: 1 });
+  await get('PATCH', `/projects/${project.id}`, home);
+  expect(await read()).toMatchObject(atHome);
+});
+
+test('an import leaves the places that were searched for, and dates its own', async () => {
+  const project = await newProject();
+  await followed('tide chart', project, [[0, 77]]);
+  const { bootstrap } = await get('POST', `/projects/${project.id}/bootstrap`);
+  expect(bootstrap.positionsSeeded).toBeGreaterThan(10);
+  const { keywords } = await get('GET', `/keywords?project=${project.id}&limit=500`);
+  const seeded = keywords.filter(({ latestWebsitePosition }) => latestWebsitePosition);
+  expect(seeded).toHaveLength(bootstrap.positionsSeeded + 1);
+  for (const { keyword, latestWebsitePosition, lastCheckedAt } of seeded) {
+    if (keyword === 'tide chart') expect(latestWebsitePosition).toBe(77);
+    else expect(lastCheckedAt && lastCheckedAt < timeDaysAgo(1)).toBe(true);
+  }
 });
 
 test('failed searches are booked, and nothing holds the next scan up', async () => {
@@ -279,7 +349,7 @@ test('failed searches are booked, and nothing holds the next scan up', async () 
   });
   await get('POST', `/projects/${project.id}/scan`);
   const { stats } = await get('GET', `/projects/${project.id}/stats`);
-  expect(stats).toMatchObject({ usage: { spentCentsToday: 3.1 } });
+  expect(stats).toMatchObject({ usage: { spentCentsToday: 4 } });
   const { keywords } = await get('GET', `/keywords?project=${project.id}`);
   const [keyword] = keywords;
   const { rankCheck, serp } = await get('POST', `/keywords/${keyword?.id}/live-check`);
@@ -373,6 +443,33 @@ test('only a project once scanned by hand is scanned by itself, when its time ha
   provider.failTasks({ on: 'serp', code: 40_101, message: 'Internal SE Server Error.' });
   expect(await scanDueProjects(owner, tomorrow)).toBe(1);
   expect(await scanDueProjects(owner, tomorrow + 3_600_000)).toBe(0);
+});
+
+test('regular scans begin with a sync, and what was cut short goes on without paying twice', async () => {
+  const project = await newProject({ dailyProviderBudgetCents: 4 });
+  const keywords = Array.from({ length: 10 }, (_, place) => `moon phases ${place}`);
+  await get('POST', '/keywords', { projectId: project.id, keywords });
+  const searched = () =>
+    provider.tasks.map(({ keyword }) => String(keyword)).filter((text) => keywords.includes(text));
+  expect((await runSeoGrowthSync(owner)).rowsImported).toBe(searched().length);
+  expect(searched().length).toBeLessThan(10);
+  expect(await scanDueProjects(owner)).toBe(0);
+
+  await get('PATCH', `/projects/${project.id}`, { dailyProviderBudgetCents: 0 });
+  const { length } = searched();
+  const { ORVANTA_URL_DATAFORSEO: address } = provider.variables;
+  vi.stubEnv('ORVANTA_URL_DATAFORSEO', 'http://127.0.0.1:9');
+  expect(await scanDueProjects(owner)).toBe(1);
+  vi.stubEnv('ORVANTA_URL_DATAFORSEO', address);
+  provider.setBalance(0);
+  expect(await scanDueProjects(owner)).toBe(1);
+  expect(await runSeoGrowthSync(owner)).toMatchObject({ rowsImported: length });
+  provider.setBalance(40);
+  expect(searched()).toHaveLength(length);
+
+  expect(await scanDueProjects(owner)).toBe(1);
+  expect(searched().toSorted()).toEqual(keywords);
+  expect(await scanDueProjects(owner)).toBe(0);
 });
 
 test('a report is paid for once, and can do without its lists', async () => {

@@ -110,12 +110,16 @@ test('a start that cannot be read fails, and an audit cut off by a quit is told 
     'This project has no website. Enter a URL to audit.',
   );
   const unreachable = `http://127.0.0.1:${await freePort()}/`;
-  expect(await audited(unreachable, 1)).toMatchObject({
-    status: 'failed',
-    error: `Couldn't load ${unreachable}: The server refused the connection`,
-  });
+  const withoutTls = website.address.replace('http:', 'https:');
+  for (const [url, reason] of [
+    [unreachable, 'The server refused the connection'],
+    [`${withoutTls}/`, 'The server offers no secure connection'],
+  ] as const) {
+    const error = `Couldn't load ${url}: ${reason}`;
+    expect(await audited(url, 1)).toMatchObject({ status: 'failed', error });
+  }
   seoDb().prepare("UPDATE seo_site_audits SET status = 'running'").run();
-  expect(audits.listSiteAudits(project, 5)).toMatchObject([
+  expect(audits.listSiteAudits(project, 1)).toMatchObject([
     { status: 'failed', error: expect.stringContaining('the app was closed') },
   ]);
   const { id } = audits.startSiteAudit(project, null, 1);

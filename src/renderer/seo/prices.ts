@@ -8,13 +8,13 @@ import { useIsLocalSeo } from './mode.ts';
 
 /** In US dollars: the list prices for as many results as are asked for. */
 export const PRICES = {
-  /** Of one keyword, at each scan. */
-  check: 0.0155,
-  ideas: 0.03,
-  import: 0.03,
+  /** Of one keyword, at each scan: ten pages of results, and the AI overview that Google loads after them. */
+  check: 0.022,
+  ideas: 0.04,
+  import: 0.04,
   competitor: 0.04,
-  overview: 0.06,
-  backlinks: 0.09,
+  overview: 0.07,
+  backlinks: 0.11,
 } as const;
 
 /** Empty where the hosted service asks, which has prices of its own. */

@@ -79,7 +79,14 @@ test.each([
   expect(guessPageType(keyword)).toBe(type);
 });
 
-const NOTHING = { checked: 0, improved: 0, declined: 0, failed: 0, skippedBudget: 0 };
+const NOTHING = {
+  checked: 0,
+  improved: 0,
+  declined: 0,
+  failed: 0,
+  notTried: 0,
+  skippedBudget: 0,
+};
 
 test.each<['inline' | 'queued', Partial<SeoScanSummary> | undefined, string]>([
   ['queued', { checked: 3 }, 'Scan queued — positions refresh shortly.'],
@@ -116,9 +123,9 @@ test.each([
 });
 
 test.each([
-  { active: 20, told: '20 keywords cost about $0.31' },
-  { active: 1000, dailyBudgetCents: 0, told: '500 keywords cost about $7.75' },
-  { active: 1000, told: "The day's budget of $2.00 pays for 130 of 1,000 keywords" },
+  { active: 20, told: '20 keywords cost about $0.44' },
+  { active: 1000, dailyBudgetCents: 0, told: '500 keywords cost about $11.00' },
+  { active: 1000, told: "The day's budget of $2.00 pays for 91 of 1,000 keywords" },
   { active: 30, spentCentsToday: 207, told: "The day's budget of $2.00 is spent" },
 ])('before a scan of $active keywords it says "$told"', ({ active, told, ...spent }) => {
   const usage = { dailyBudgetCents: 200, spentCentsToday: 0, ...spent };

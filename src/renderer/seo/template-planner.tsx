@@ -30,7 +30,7 @@ import { BriefCell } from './page-briefs/brief-cell.tsx';
 import { PageBriefDialog, type PageBriefSeed } from './page-briefs/brief-dialog.tsx';
 import { PageBriefsPanel } from './page-briefs/briefs-panel.tsx';
 import { SeoActionError } from './workspace/notices.tsx';
-import { matchUserAppForSeoProject } from './workspace/project-app.ts';
+import { linkedApp } from './workspace/project-app.ts';
 import { SeoProjectGate } from './workspace/project-gate.tsx';
 
 export const SeoPagesPanel = () => (
@@ -63,10 +63,10 @@ const variablesOf = (template: string): string[] => [
   ...new Set([...template.matchAll(/\{\s*([\w-]+)\s*\}/g)].map(([, name = '']) => name)),
 ];
 
-/** What the owner's app tells of itself. */
+/** What the linked app tells of itself, from which the service takes it. */
 function useAppValues(project: SeoProject): Values {
   const { data: apps = [] } = useUserApps(useSession().userId);
-  const app = matchUserAppForSeoProject(project, apps);
+  const app = linkedApp(project, apps);
   return {
     app: app?.app_name ? [app.app_name] : [],
     category: app?.category ? [app.category] : [],

@@ -79,9 +79,9 @@ test('the briefing knows how the website is found', async () => {
   await client
     .from('seo_rank_checks')
     .insert([
-      check(first?.id, 5, 3),
+      check(first?.id, 8, 3),
       check(first?.id, 1, 1),
-      check(second?.id, 5, 8),
+      check(second?.id, 8, 8),
       check(second?.id, 1, null),
     ]);
   await client.from('seo_backlinks').insert({ ...owner, project_id: project.id, status: 'live' });

@@ -1,6 +1,6 @@
 /** How the product's websites are found in Google. */
 
-import type { SeoKeywordMover, SeoProjectStats } from '#common/seo.ts';
+import { MOVER_DAYS, type SeoKeywordMover, type SeoProjectStats } from '#common/seo.ts';
 import { clipText } from '#common/short-text.ts';
 import {
   getKeywordMovers,
@@ -34,7 +34,7 @@ export async function collectSeoSummary(
         optional(
           'moved keywords of a website',
           { gainers: [], losers: [] },
-          getKeywordMovers(ownerEmail, project.id, 7, MOVERS),
+          getKeywordMovers(ownerEmail, project.id, MOVER_DAYS, MOVERS),
         ),
       ]);
       const { name, websiteDomain: domain, appId } = project;
@@ -78,7 +78,7 @@ function moversLine({ gainers, losers }: SeoProjectSummary): string[] {
     ...(gainers.length > 0 ? [`up ${gainers.map(moverText).join(', ')}`] : []),
     ...(losers.length > 0 ? [`down ${losers.map(moverText).join(', ')}`] : []),
   ];
-  return parts.length > 0 ? [`  7d movers: ${parts.join('; ')}`] : [];
+  return parts.length > 0 ? [`  ${MOVER_DAYS}d movers: ${parts.join('; ')}`] : [];
 }
 
 const placeText = (position: number | null) => (position === null ? 'unranked' : `#${position}`);

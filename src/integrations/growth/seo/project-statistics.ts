@@ -12,18 +12,23 @@ import { isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
 import { rounded } from '#common/rounded.ts';
 import {
+  biggestMoves,
   type FollowedKeyword,
   keywordStats,
+  MOVER_DAYS,
   type SeoKeywordMover,
+  type SeoKeywordMovers,
   type SeoProject,
   type SeoProjectStats,
-  TRACKED_DEPTH,
 } from '#common/seo.ts';
-import { timeDaysAgo } from '#common/times.ts';
+import { DAY_MS, timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { ownerSeo } from '#server/owner-seo.ts';
 
 const MICROS_PER_CENT = 10_000;
+
+/** No project is checked less often than every week, unless checks fail. */
+const LONGEST_PAUSE_DAYS = 21;
 
 type ProjectFilter = { enabled?: boolean; userAppId?: string };
 
@@ -51,21 +56,16 @@ export async function listProjects(
   );
 }
 
-type Movers = { gainers: SeoKeywordMover[]; losers: SeoKeywordMover[] };
-
 /** The keywords whose place changed most in these days. */
 export async function getKeywordMovers(
   ownerEmail: string,
   projectId: string,
-  days = 7,
+  days = MOVER_DAYS,
   limit = 10,
-): Promise<Movers> {
-  // One limit holds for both lists there.
-  const asked = { id: projectId, days, limit: 50 };
+): Promise<SeoKeywordMovers> {
+  const asked = { id: projectId, days, limit };
   const here = await askHere(ownerEmail, seoProjectRoutes.getMovers, asked);
-  if (!here) return storedMovers(ownerEmail, projectId, days, limit);
-  const { gainers, losers } = here;
-  return { gainers: gainers.slice(0, limit), losers: losers.slice(0, limit) };
+  return here ?? storedMovers(ownerEmail, projectId, days, limit);
 }
 
 export async function getProjectStats(
@@ -132,20 +132,49 @@ async function loadVolumes(
   return (keyword) => volumes.get(marketKey(keyword)) ?? null;
 }
 
+type PlacedRow = {
+  id: string;
+  latest_website_position: number | null;
+  previous_website_position: number | null;
+};
+
+/** Whether a keyword without an earlier place is new, or wasn't found then, is known from its checks. */
+async function loadEarlierChecks(
+  keywords: readonly PlacedRow[],
+): Promise<(keyword: PlacedRow) => boolean> {
+  const isUnclear = (keyword: PlacedRow) =>
+    keyword.previous_website_position === null && keyword.latest_website_position !== null;
+  const ids = keywords.filter(isUnclear).map(({ id }) => id);
+  const checks = await allRows((from, to) =>
+    supabase
+      .from('seo_rank_checks')
+      .select('id, keyword_id, snapshot_id')
+      .in('keyword_id', ids)
+      .order('id')
+      .range(from, to),
+  );
+  const pages = Map.groupBy(checks, (check) => check.keyword_id);
+  return (keyword) =>
+    !isUnclear(keyword) ||
+    new Set(pages.get(keyword.id)?.map((check) => check.snapshot_id ?? check.id)).size > 1;
+}
+
 async function storedMovers(
   ownerEmail: string,
   projectId: string,
   days: number,
   limit: number,
-): Promise<Movers> {
+): Promise<SeoKeywordMovers> {
+  const since = Date.now() - days * DAY_MS;
+  const isRecent = (check: { checked_at: string }) => Date.parse(check.checked_at) >= since;
   const [checks, keywords, { data: project }] = await Promise.all([
     allRows((from, to) =>
       supabase
         .from('seo_rank_checks')
-        .select('keyword_id, website_position')
+        .select('keyword_id, website_position, checked_at')
         .eq('owner_email', ownerEmail)
         .eq('project_id', projectId)
-        .gte('checked_at', timeDaysAgo(days))
+        .gte('checked_at', timeDaysAgo(days + LONGEST_PAUSE_DAYS))
         .order('checked_at')
         .order('id')
         .range(from, to),
@@ -154,25 +183,25 @@ async function storedMovers(
     supabase.from('seo_projects').select('language_code').eq('id', projectId).maybeSingle(),
   ]);
   const known = new Map(keywords.map((keyword) => [keyword.id, keyword]));
-  const placeOf = (position: number | null) => position ?? TRACKED_DEPTH + 1;
-  const moved = [...Map.groupBy(checks, (check) => check.keyword_id)].flatMap(([id, found]) => {
+  const compared = [...Map.groupBy(checks, (check) => check.keyword_id)].flatMap(([id, found]) => {
     const keyword = known.get(id);
-    const previousPosition = found[0]?.website_position ?? null;
-    const currentPosition = found.at(-1)?.website_position ?? null;
-    const delta = placeOf(previousPosition) - placeOf(currentPosition);
-    return keyword && delta !== 0 ? [{ keyword, previousPosition, currentPosition, delta }] : [];
+    const latest = found.at(-1);
+    if (!keyword || !latest || !isRecent(latest)) return [];
+    const was = found.findLast((check) => !isRecent(check)) ?? found[0];
+    return [
+      {
+        keyword,
+        previousPosition: was?.website_position ?? null,
+        currentPosition: latest.website_position,
+      },
+    ];
   });
-  const largest = (direction: 1 | -1) =>
-    moved
-      .filter(({ delta }) => delta * direction > 0)
-      .sort((one, other) => (other.delta - one.delta) * direction)
-      .slice(0, limit);
-  const [gained, lost] = [largest(1), largest(-1)];
+  const { gainers, losers } = biggestMoves(compared, limit);
   const volumeOf = await loadVolumes(
-    [...gained, ...lost].map(({ keyword }) => keyword),
+    [...gainers, ...losers].map(({ keyword }) => keyword),
     project?.language_code ?? 'en',
   );
-  const moverOf = ({ keyword, ...places }: (typeof moved)[number]): SeoKeywordMover => ({
+  const moverOf = ({ keyword, ...places }: (typeof gainers)[number]): SeoKeywordMover => ({
     keywordId: keyword.id,
     keyword: keyword.keyword,
     country: keyword.country,
@@ -181,7 +210,7 @@ async function storedMovers(
     ...places,
     searchVolume: volumeOf(keyword),
   });
-  return { gainers: gained.map(moverOf), losers: lost.map(moverOf) };
+  return { gainers: gainers.map(moverOf), losers: losers.map(moverOf) };
 }
 
 async function storedStats(project: SeoProject, windowDays: number): Promise<SeoProjectStats> {
@@ -208,7 +237,10 @@ async function storedStats(project: SeoProject, windowDays: number): Promise<Seo
         .range(from, to),
     ),
   ]);
-  const volumeOf = await loadVolumes(keywords, languageCode || 'en');
+  const [volumeOf, wasCheckedBefore] = await Promise.all([
+    loadVolumes(keywords, languageCode || 'en'),
+    loadEarlierChecks(keywords),
+  ]);
   const within = (rows: { status: string }[], ...states: string[]) =>
     rows.filter(({ status }) => states.includes(status)).length;
   const contacted = within(threads, 'sent', 'replied', 'won', 'lost');
@@ -223,6 +255,7 @@ async function storedStats(project: SeoProject, windowDays: number): Promise<Seo
         (keyword): FollowedKeyword => ({
           latest: keyword.latest_website_position,
           previous: keyword.previous_website_position,
+          isCompared: wasCheckedBefore(keyword),
           isActive: keyword.is_active,
           hasOverview: keyword.ai_overview_present,
           citesUs: keyword.ai_overview_cites_project,

@@ -43,13 +43,8 @@ export const projects: Handlers<typeof seoProjectRoutes> = {
     ok(c, { stats: getProjectStats(projectIn(c, id), numberIn(days)) }),
   getVisibility: (c, { id, days }) =>
     ok(c, { series: getVisibilityTrend(projectIn(c, id).id, numberIn(days)) }),
-  getMovers: (c, { id, days, limit }) => {
-    const movers = getKeywordMovers(projectIn(c, id).id, numberIn(days), numberIn(limit));
-    return ok(c, {
-      gainers: movers.filter(({ delta }) => delta > 0),
-      losers: movers.filter(({ delta }) => delta < 0),
-    });
-  },
+  getMovers: (c, { id, days, limit }) =>
+    ok(c, getKeywordMovers(projectIn(c, id).id, numberIn(days), numberIn(limit))),
   scanProject: async (c, { id }) => {
     const summary = await runManualScan(ownerOf(c), projectIn(c, id).id);
     return ok(c, { triggered: true, mode: 'inline', summary });

@@ -54,12 +54,15 @@ export async function localFetchOnce(startUrl: string): Promise<FetchOnce> {
   };
 }
 
+const NOT_SECURE = 'The server offers no secure connection';
+
 /** Of a server that was never reached, the system names the call that failed. */
 const UNREACHED: Readonly<Record<string, string>> = {
   ENOTFOUND: 'The address was not found',
   EAI_AGAIN: 'The address could not be looked up',
   ECONNREFUSED: 'The server refused the connection',
   ECONNRESET: 'The server broke off the connection',
+  EPROTO: NOT_SECURE,
 };
 
 async function orTimedOut<Result>(work: Promise<Result>): Promise<Result> {
@@ -69,7 +72,8 @@ async function orTimedOut<Result>(work: Promise<Result>): Promise<Result> {
     if (error instanceof Error && error.name === 'TimeoutError') throw new Error('Timed out');
     // What became of the connection is said by the cause.
     const cause = error instanceof Error && error.cause;
-    const reason = UNREACHED[Object(cause).code];
+    const code = String(Object(cause).code);
+    const reason = code.startsWith('ERR_SSL_') ? NOT_SECURE : UNREACHED[code];
     if (reason) throw new Error(reason, { cause });
     throw cause instanceof Error && cause.message ? cause : error;
   }

@@ -129,17 +129,29 @@ function withMetrics(row: Row): SeoKeyword {
   };
 }
 
+const LAST_TURN = "max(ifnull(last_checked_at, ''), ifnull(last_failed_at, ''))";
+
 /** Those never checked first, then those checked the longest ago: a small budget reaches all in time. */
-export function listActiveKeywords(projectId: string, limit: number): SeoKeyword[] {
-  return seoDb()
+export const listActiveKeywords = (projectId: string, limit: number): SeoKeyword[] =>
+  activeKeywords(projectId, limit, '');
+
+/** Those whose turn in the latest round is still to come. What was added since waits for the next one. */
+export const listWaitingKeywords = (projectId: string, limit: number): SeoKeyword[] =>
+  activeKeywords(
+    projectId,
+    limit,
+    `AND max(created_at, ${LAST_TURN}) <
+       (SELECT round_began_at FROM seo_projects WHERE id = project_id)`,
+  );
+
+const activeKeywords = (projectId: string, limit: number, condition: string): SeoKeyword[] =>
+  seoDb()
     .prepare(
-      `SELECT * FROM seo_keywords WHERE project_id = ? AND is_active = 1
-       ORDER BY max(ifnull(last_checked_at, ''), ifnull(last_failed_at, '')), created_at, rowid
-       LIMIT ?`,
+      `SELECT * FROM seo_keywords WHERE project_id = ? AND is_active = 1 ${condition}
+       ORDER BY ${LAST_TURN}, created_at, rowid LIMIT ?`,
     )
     .all(projectId, limit)
     .map(withoutMetrics);
-}
 
 /** Its next turn comes after all others: first again, it could end every scan. */
 export function markFailed(id: string): void {

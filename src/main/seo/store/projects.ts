@@ -3,8 +3,10 @@
 import type { SQLInputValue } from 'node:sqlite';
 import { normalizeDomain } from '#common/domains.ts';
 import type { NewSeoProject, SeoProject, SeoProjectFields } from '#common/seo.ts';
+import { inTransaction } from '#main/databases/connector-store.ts';
 import { seoDb } from '../database.ts';
 import { notFound } from '../errors.ts';
+import { updatePositions } from './rank-checks.ts';
 import { newId, type Row, recordOf } from './rows.ts';
 
 /** Long enough for a second click, and far shorter than a scan. */
@@ -64,7 +66,8 @@ export function updateProject(
 ): SeoProject | null {
   const changes = changedColumns(patch);
   const before = changes.length > 0 && getProject(ownerEmail, projectId);
-  if (before) {
+  if (!before) return getProject(ownerEmail, projectId);
+  return inTransaction(seoDb(), () => {
     const columns = changes.map(([column]) => `${column} = ?`).join(', ');
     const values = changes.map(([, value]) => value);
     seoDb()
@@ -73,26 +76,23 @@ export function updateProject(
       )
       .run(...values, new Date().toISOString(), projectId, ownerEmail);
     moveKeywords(before);
-  }
-  return getProject(ownerEmail, projectId);
+    return getProject(ownerEmail, projectId);
+  });
 }
 
 const MARKET = '(SELECT country, language_code, device FROM seo_projects WHERE id = project_id)';
 
-/** The keywords are searched where their project is, and where they stood elsewhere says nothing there. */
+/** The keywords are searched where their project is, and stand as they were last found there. */
 function moveKeywords({ id, country, device }: SeoProject): void {
-  seoDb()
+  const moved = seoDb()
     .prepare(
-      `UPDATE OR IGNORE seo_keywords SET (country, language_code, device) = ${MARKET},
-         moved_at = ?, last_checked_at = NULL,
-         latest_website_position = NULL, latest_app_store_position = NULL,
-         previous_website_position = NULL, previous_app_store_position = NULL,
-         best_website_position = NULL, best_app_store_position = NULL,
-         ai_overview_present = 0, ai_overview_cites_project = 0, latest_top_domains = '[]'
+      `UPDATE OR IGNORE seo_keywords SET (country, language_code, device) = ${MARKET}
        WHERE project_id = ? AND country = ? AND device = ?
-         AND (country, language_code, device) <> ${MARKET}`,
+         AND (country, language_code, device) <> ${MARKET}
+       RETURNING id`,
     )
-    .run(new Date().toISOString(), id, country, device);
+    .all(id, country, device);
+  for (const keyword of moved) updatePositions(String(keyword.id));
 }
 
 function changedColumns(patch: Partial<SeoProjectFields>): [column: string, SQLInputValue][] {
@@ -145,15 +145,30 @@ export function markScanned(projectId: string): void {
     .run(new Date().toISOString(), projectId);
 }
 
+/** From now on every keyword has its turn once, however often that is interrupted. */
+export function beginRound(projectId: string): void {
+  seoDb()
+    .prepare('UPDATE seo_projects SET round_began_at = ? WHERE id = ?')
+    .run(new Date().toISOString(), projectId);
+}
+
+/** Null before the first one. */
+export function latestRound(projectId: string): string | null {
+  const row = seoDb()
+    .prepare('SELECT round_began_at FROM seo_projects WHERE id = ?')
+    .get(projectId);
+  return row?.round_began_at ? String(row.round_began_at) : null;
+}
+
 /** False while another scan by hand has only just begun. */
-export function claimManualScanSlot(ownerEmail: string, projectId: string): boolean {
+export function claimManualScanSlot({ id }: SeoProject): boolean {
   const now = Date.now();
   const claim = seoDb().prepare(
-    `UPDATE seo_projects SET last_manual_scan_at = ? WHERE id = ? AND owner_email = ?
+    `UPDATE seo_projects SET last_manual_scan_at = ? WHERE id = ?
        AND (last_manual_scan_at IS NULL OR last_manual_scan_at < ?)`,
   );
   const earliest = new Date(now - MANUAL_SCAN_COOLDOWN_MS).toISOString();
-  return claim.run(new Date(now).toISOString(), projectId, ownerEmail, earliest).changes > 0;
+  return claim.run(new Date(now).toISOString(), id, earliest).changes > 0;
 }
 
 /** The project as it was before the claim. */

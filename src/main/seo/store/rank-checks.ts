@@ -4,6 +4,7 @@ import type { OrganicItem, SeoKeyword, SeoRankCheck } from '#common/seo.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { inTransaction } from '#main/databases/connector-store.ts';
 import { seoDb } from '../database.ts';
+import type { Market } from './keyword-metrics.ts';
 import { heldBetween, newId, type Row, recordOf } from './rows.ts';
 
 const TOP_RESULTS = 10;
@@ -14,92 +15,82 @@ const rankCheckOf = (row: Row): SeoRankCheck =>
     json: { aiOverviewCitedDomains: [], topResults: [] },
   });
 
+/** A keyword as it was searched: it may have moved since. */
+type Searched = Pick<SeoKeyword, 'id' | 'projectId' | 'ownerEmail'> & Market & { device: string };
+
 type NewRankCheck = Omit<SeoRankCheck, 'id' | 'keywordId' | 'projectId' | 'checkedAt'> & {
-  keyword: Pick<SeoKeyword, 'id' | 'projectId' | 'ownerEmail'>;
+  keyword: Searched;
   snapshotId: string | null;
+  /** Now, unless somebody else has looked. */
+  checkedAt?: string | null | undefined;
 };
 
 export function recordRankCheck(check: NewRankCheck): SeoRankCheck {
   return inTransaction(seoDb(), () => {
-    const isNews = !isKnownPage(check);
+    dropSamePage(check);
     const rankCheck = insertCheck(check);
-    updatePosition(rankCheck, isNews);
-    seoDb()
-      .prepare(
-        `UPDATE seo_keywords SET
-           previous_app_store_position =
-             iif(?6, latest_app_store_position, previous_app_store_position),
-           latest_app_store_position = ?1,
-           best_app_store_position =
-             coalesce(min(best_app_store_position, ?1), best_app_store_position, ?1),
-           ai_overview_present = ?2, ai_overview_cites_project = ?3, latest_top_domains = ?4
-         WHERE id = ?5`,
-      )
-      .run(
-        check.appStorePosition,
-        check.aiOverviewPresent ? 1 : 0,
-        check.aiOverviewCitesProject ? 1 : 0,
-        JSON.stringify(topDomainsFromResults(check.topResults)),
-        check.keyword.id,
-        isNews ? 1 : 0,
-      );
+    updatePositions(check.keyword.id);
     return rankCheck;
   });
 }
 
-/** The page that the keyword's latest check has read too: nothing has moved since, and what had moved stays. */
-function isKnownPage({ keyword, provider, snapshotId }: NewRankCheck): boolean {
-  if (provider !== 'pool') return false;
-  const latest = seoDb()
+/** A page that the latest check has read too is no news: what had moved by then stays to be seen. */
+function dropSamePage({ keyword, provider, snapshotId }: NewRankCheck): void {
+  if (provider !== 'pool') return;
+  const { id, country, languageCode, device } = keyword;
+  seoDb()
     .prepare(
-      `SELECT snapshot_id FROM seo_rank_checks WHERE keyword_id = ?
-       ORDER BY checked_at DESC, rowid DESC LIMIT 1`,
+      `DELETE FROM seo_rank_checks WHERE snapshot_id = ? AND rowid = (
+         SELECT rowid FROM seo_rank_checks
+         WHERE keyword_id = ? AND country = ? AND language_code = ? AND device = ?
+         ORDER BY checked_at DESC, rowid DESC LIMIT 1
+       )`,
     )
-    .get(keyword.id);
-  return latest?.snapshot_id === snapshotId;
+    .run(snapshotId, id, country, languageCode, device);
 }
 
-/** Where only the website's place is known: what the keyword's results showed before stays. */
-export function recordKnownPosition(
-  keyword: NewRankCheck['keyword'],
+/** Where only the website's place is known. */
+export const recordKnownPosition = (
+  keyword: Searched,
   websitePosition: number,
-): SeoRankCheck {
-  return inTransaction(seoDb(), () => {
-    const rankCheck = insertCheck({
-      keyword,
-      websitePosition,
-      appStorePosition: null,
-      websiteResultUrl: null,
-      appStoreResultUrl: null,
-      aiOverviewPresent: false,
-      aiOverviewCitesProject: false,
-      aiOverviewCitedDomains: [],
-      topResults: [],
-      totalResults: null,
-      provider: 'dataforseo',
-      snapshotId: null,
-      checkSource: 'scheduled',
-    });
-    updatePosition(rankCheck, true);
-    return rankCheck;
+  checkedAt?: string | null,
+): SeoRankCheck =>
+  recordRankCheck({
+    keyword,
+    websitePosition,
+    appStorePosition: null,
+    websiteResultUrl: null,
+    appStoreResultUrl: null,
+    aiOverviewPresent: false,
+    aiOverviewCitesProject: false,
+    aiOverviewCitedDomains: [],
+    topResults: [],
+    totalResults: null,
+    provider: 'dataforseo',
+    snapshotId: null,
+    checkSource: 'scheduled',
+    checkedAt,
   });
-}
 
 function insertCheck({ keyword, ...check }: NewRankCheck): SeoRankCheck {
   const row = seoDb()
     .prepare(
       `INSERT INTO seo_rank_checks (id, keyword_id, project_id, owner_email, checked_at,
+         country, language_code, device,
          website_position, app_store_position, website_result_url, app_store_result_url,
          ai_overview_present, ai_overview_cites_project, ai_overview_cited_domains, top_results,
          total_results, provider, snapshot_id, check_source)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) RETURNING *`,
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) RETURNING *`,
     )
     .get(
       newId('rank'),
       keyword.id,
       keyword.projectId,
       keyword.ownerEmail,
-      new Date().toISOString(),
+      check.checkedAt ?? new Date().toISOString(),
+      keyword.country,
+      keyword.languageCode,
+      keyword.device,
       check.websitePosition,
       check.appStorePosition,
       check.websiteResultUrl,
@@ -117,21 +108,47 @@ function insertCheck({ keyword, ...check }: NewRankCheck): SeoRankCheck {
   return rankCheckOf(row);
 }
 
-function updatePosition(
-  { keywordId, websitePosition, checkedAt }: SeoRankCheck,
-  isNews: boolean,
-): void {
-  seoDb()
+/** Of the checks `c`, those of a keyword `k` where it is searched now: places elsewhere can't be compared. */
+export const IS_OWN_CHECK = `(c.keyword_id, c.country, c.language_code, c.device)
+  = (k.id, k.country, k.language_code, k.device)`;
+
+/** Joins them to the keywords. */
+export const WITH_CHECKS = `JOIN seo_rank_checks c ON ${IS_OWN_CHECK}`;
+
+/** Brings a keyword's own columns up to date with its checks. */
+export function updatePositions(keywordId: string): void {
+  const db = seoDb();
+  const [latest, previous] = db
     .prepare(
-      `UPDATE seo_keywords SET
-         previous_website_position = iif(?4, latest_website_position, previous_website_position),
-         latest_website_position = ?1,
-         best_website_position = coalesce(min(best_website_position, ?1), best_website_position, ?1),
-         last_checked_at = ?2, updated_at = ?2
-       WHERE id = ?3`,
+      `SELECT c.* FROM seo_keywords k ${WITH_CHECKS} WHERE k.id = ?
+       ORDER BY c.checked_at DESC, c.rowid DESC LIMIT 2`,
     )
-    .run(websitePosition, checkedAt, keywordId, isNews ? 1 : 0);
+    .all(keywordId)
+    .map(rankCheckOf);
+  db.prepare(
+    `UPDATE seo_keywords SET
+       latest_website_position = ?, latest_app_store_position = ?, last_checked_at = ?,
+       previous_website_position = ?, previous_app_store_position = ?, previous_checked_at = ?,
+       ai_overview_present = ?, ai_overview_cites_project = ?, latest_top_domains = ?,
+       (best_website_position, best_app_store_position) = (
+         SELECT min(c.website_position), min(c.app_store_position)
+         FROM seo_keywords k ${WITH_CHECKS} WHERE k.id = seo_keywords.id
+       ),
+       updated_at = ?
+     WHERE id = ?`,
+  ).run(
+    ...placesOf(latest),
+    ...placesOf(previous),
+    latest?.aiOverviewPresent ? 1 : 0,
+    latest?.aiOverviewCitesProject ? 1 : 0,
+    JSON.stringify(topDomainsFromResults(latest?.topResults ?? [])),
+    new Date().toISOString(),
+    keywordId,
+  );
 }
+
+const placesOf = (check: SeoRankCheck | undefined) =>
+  check ? [check.websitePosition, check.appStorePosition, check.checkedAt] : [null, null, null];
 
 /** Each once, at its best place. */
 function topDomainsFromResults(
@@ -146,16 +163,12 @@ function topDomainsFromResults(
   return ordered.slice(0, limit).map(([domain]) => domain);
 }
 
-/** Places in another market can't be compared. */
-export const IN_THIS_MARKET =
-  "checked_at > coalesce((SELECT moved_at FROM seo_keywords WHERE id = keyword_id), '')";
-
 /** The newest first. */
 export function listRankHistory(keywordId: string, days = 90, limit = 200): SeoRankCheck[] {
   return seoDb()
     .prepare(
-      `SELECT * FROM seo_rank_checks WHERE keyword_id = ? AND checked_at >= ? AND ${IN_THIS_MARKET}
-       ORDER BY checked_at DESC, rowid DESC LIMIT ?`,
+      `SELECT c.* FROM seo_keywords k ${WITH_CHECKS} WHERE k.id = ? AND c.checked_at >= ?
+       ORDER BY c.checked_at DESC, c.rowid DESC LIMIT ?`,
     )
     .all(keywordId, timeDaysAgo(days), heldBetween(limit, 1, 1000, 200))
     .map(rankCheckOf);
@@ -169,9 +182,9 @@ export function collectSerpDomains(projectId: string, days = 7): SerpDomain[] {
     .prepare(
       `SELECT lower(result.value ->> 'domain') AS domain, count(*) AS appearances,
          round(avg(result.value ->> 'position'), 1) AS avgPosition,
-         count(DISTINCT keyword_id) AS keywords
-       FROM seo_rank_checks, json_each(top_results) AS result
-       WHERE project_id = ? AND checked_at >= ? AND ${IN_THIS_MARKET}
+         count(DISTINCT k.id) AS keywords
+       FROM seo_keywords k ${WITH_CHECKS}, json_each(top_results) AS result
+       WHERE k.project_id = ? AND c.checked_at >= ?
          AND result.value ->> 'domain' <> ''
        GROUP BY 1 ORDER BY appearances DESC, avgPosition`,
     )

@@ -8,7 +8,7 @@ import {
   useQueryClient,
 } from '@tanstack/react-query';
 import { seoProjectRoutes as routes } from '#common/api/seo.ts';
-import type { NewSeoProject, SeoBootstrap } from '#common/seo.ts';
+import { MOVER_DAYS, type NewSeoProject, type SeoBootstrap } from '#common/seo.ts';
 import { callApi } from '#renderer/data/api/call.ts';
 import {
   apiKey,
@@ -24,6 +24,9 @@ export const useSeoProjects = () =>
 
 export const useSeoStats = (id: string, days = 30) =>
   useApiQuery(routes.getStats, { id, days }, { ...KEPT_FRESH, select: ({ stats }) => stats });
+
+/** What every list of moved keywords asks for. */
+export const MOVERS = { days: MOVER_DAYS, limit: 6 };
 
 const importKey = (projectId: string) => ['seo-import', projectId];
 

@@ -94,11 +94,7 @@ export function LocalProjectDetail(props: LocalProjectDetailProps) {
           {(series) => <VisibilityChart series={series} />}
         </QueryView>
       </DashboardPanel>
-      <Movers
-        query={movers}
-        empty={{ gains: 'No upward moves yet.', drops: 'Nothing has slipped.' }}
-        onOpen={open}
-      />
+      <Movers query={movers} onOpen={open} />
       <QueryView
         query={keywords}
         dense

@@ -8,6 +8,7 @@ import { LOCAL_DATA } from '#renderer/app-stores/store-analytics/queries.ts';
 import { callApi } from '#renderer/data/api/call.ts';
 import { useApiChange, useApiQuery } from '#renderer/data/api/hooks.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
+import { MOVERS } from '../data/projects.ts';
 import { linkTo } from '../workspace/project-app.ts';
 
 export const useLocalProjects = () =>
@@ -31,7 +32,7 @@ export const useLocalVisibility = (id: string) =>
   );
 
 export const useLocalMovers = (id: string) =>
-  useApiQuery(onThisMachine(projects.getMovers), { id, limit: 6 });
+  useApiQuery(onThisMachine(projects.getMovers), { id, ...MOVERS });
 
 /** The newest check first. */
 export const useLocalHistory = (id: string) =>

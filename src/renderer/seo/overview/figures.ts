@@ -43,7 +43,8 @@ export function describeScanOutcome(
 /** Good news only when every keyword was checked. */
 export function scanTone(summary: SeoScanSummary | undefined): FeedbackTone {
   if (!summary) return 'success';
-  const { skipped, checked, failed, skippedBudget } = summary;
-  if (checked === 0 && failed > 0) return 'error';
-  return skipped || failed > 0 || skippedBudget > 0 ? 'warning' : 'success';
+  const { skipped, checked, skippedBudget } = summary;
+  const missed = summary.failed + summary.notTried;
+  if (checked === 0 && missed > 0) return 'error';
+  return skipped || missed > 0 || skippedBudget > 0 ? 'warning' : 'success';
 }

@@ -1,7 +1,5 @@
-import type { seoProjectRoutes } from '#common/api/seo.ts';
-import type { SeoKeywordMover } from '#common/seo.ts';
+import { MOVER_DAYS, type SeoKeywordMover, type SeoKeywordMovers } from '#common/seo.ts';
 import { RankDelta } from '#renderer/app-stores/local-keyword-tracker/marks.tsx';
-import type { ReplyOf } from '#renderer/data/api/hooks.ts';
 import { formatCompact } from '#renderer/ui/formatters.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { type Query, QueryView } from '#renderer/ui/query-view.tsx';
@@ -9,13 +7,11 @@ import { Skeleton } from '#renderer/ui/states.tsx';
 import { formatPosition } from './figures.ts';
 
 type MoversProps = {
-  query: Query<ReplyOf<typeof seoProjectRoutes.getMovers>>;
-  /** What stands there when nothing rose, and when nothing fell. */
-  empty: { gains: string; drops: string };
+  query: Query<SeoKeywordMovers>;
   onOpen: (mover: SeoKeywordMover) => void;
 };
 
-export const Movers = ({ query, empty, onOpen }: MoversProps) => (
+export const Movers = ({ query, onOpen }: MoversProps) => (
   <QueryView
     query={query}
     dense
@@ -24,8 +20,18 @@ export const Movers = ({ query, empty, onOpen }: MoversProps) => (
   >
     {({ gainers, losers }) => (
       <div className="grid grid-cols-2 items-start gap-4">
-        <MoversPanel title="Biggest gains" rows={gainers} empty={empty.gains} onOpen={onOpen} />
-        <MoversPanel title="Biggest drops" rows={losers} empty={empty.drops} onOpen={onOpen} />
+        <MoversPanel
+          title="Biggest gains"
+          rows={gainers}
+          empty={`No upward moves in the last ${MOVER_DAYS} days.`}
+          onOpen={onOpen}
+        />
+        <MoversPanel
+          title="Biggest drops"
+          rows={losers}
+          empty={`Nothing slipped in the last ${MOVER_DAYS} days.`}
+          onOpen={onOpen}
+        />
       </div>
     )}
   </QueryView>

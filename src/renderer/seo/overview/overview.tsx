@@ -13,7 +13,7 @@ import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Delta, FeedbackBanner, Skeleton } from '#renderer/ui/states.tsx';
 import { KEPT_FRESH } from '../data/outdated.ts';
-import { useSeoStats } from '../data/projects.ts';
+import { MOVERS, useSeoStats } from '../data/projects.ts';
 import { NoKeywords } from '../keywords/no-keywords.tsx';
 import { useIsLocalSeo } from '../mode.ts';
 import { useSeoProjectContext } from '../workspace/context.tsx';
@@ -167,24 +167,10 @@ function VisibilityPanel({ projectId }: { projectId: string }) {
   );
 }
 
-const MOVER_DAYS = 7;
-const MOVERS_SHOWN = 6;
-
 function RecentMovers({ projectId }: { projectId: string }) {
   const { navigate } = useSeoProjectContext();
-  const query = useApiQuery(
-    seoProjectRoutes.getMovers,
-    { id: projectId, days: MOVER_DAYS, limit: MOVERS_SHOWN },
-    KEPT_FRESH,
-  );
+  const query = useApiQuery(seoProjectRoutes.getMovers, { id: projectId, ...MOVERS }, KEPT_FRESH);
   return (
-    <Movers
-      query={query}
-      empty={{
-        gains: 'No upward moves in the last 7 days.',
-        drops: 'Nothing slipped in the last 7 days.',
-      }}
-      onOpen={({ keyword }) => navigate('keywords', { search: keyword })}
-    />
+    <Movers query={query} onOpen={({ keyword }) => navigate('keywords', { search: keyword })} />
   );
 }

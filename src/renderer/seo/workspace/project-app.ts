@@ -7,22 +7,26 @@ type Listed = Pick<UserApp, 'id' | 'app_id' | 'store_app_id' | 'app_name'>;
 
 const wordsOf = (name: string | null) => name?.trim().toLowerCase() ?? '';
 
-/** By its row, else by its id in the store, else by its name, which a project may continue. */
+/** By its row, else by its id in the store. */
+export const linkedApp = <App extends Listed>(
+  { userAppId, appId }: Pick<SeoProject, 'userAppId' | 'appId'>,
+  apps: readonly App[],
+): App | null =>
+  (userAppId && apps.find(({ id }) => id === userAppId)) ||
+  (appId && apps.find((app) => [app.store_app_id, String(app.app_id)].includes(appId))) ||
+  null;
+
+/** The linked one, else the one whose name the project has or continues. */
 export function matchUserAppForSeoProject<App extends Listed>(
-  { userAppId, appId, name }: Pick<SeoProject, 'userAppId' | 'appId' | 'name'>,
+  project: Pick<SeoProject, 'userAppId' | 'appId' | 'name'>,
   apps: readonly App[],
 ): App | null {
-  const wanted = wordsOf(name);
+  const wanted = wordsOf(project.name);
   const isNamed = ({ app_name }: App) => {
     const own = wordsOf(app_name);
     return own !== '' && (wanted === own || [':', ' '].some((end) => wanted.startsWith(own + end)));
   };
-  return (
-    (userAppId && apps.find(({ id }) => id === userAppId)) ||
-    (appId && apps.find((app) => [app.store_app_id, String(app.app_id)].includes(appId))) ||
-    apps.find(isNamed) ||
-    null
-  );
+  return linkedApp(project, apps) ?? apps.find(isNamed) ?? null;
 }
 
 type StoreApp = Pick<UserApp, 'id' | 'platform' | 'store_app_id' | 'is_live'>;
