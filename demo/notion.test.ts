@@ -17,7 +17,7 @@ test('Notion’s own client finds a database, writes a page and is refused as by
     method: 'post',
     body: { filter: { property: 'object', value: 'database' }, query: 'brief' },
   });
-  const [briefings, , salaries] = notion.databases;
+  const [briefings, plans, salaries] = notion.databases;
   expect(found.results.map(({ id }) => id)).toEqual([briefings?.id]);
 
   const write = (database_id = '', length = 10) =>
@@ -32,8 +32,9 @@ test('Notion’s own client finds a database, writes a page and is refused as by
       ],
     });
   const page = await write(briefings?.id);
-  expect(notion.pages).toMatchObject([{ id: page.id, databaseId: briefings?.id }]);
+  expect(notion.pages).toMatchObject([{ id: page.id, dataSourceId: briefings?.sources[0]?.id }]);
   await expect(write(briefings?.id, 2001)).rejects.toMatchObject({ code: 'validation_error' });
+  await expect(write(plans?.id)).rejects.toThrow('multiple data sources are not supported');
   await expect(write(salaries?.id)).rejects.toMatchObject({ code: 'object_not_found' });
   const stranger = new Client({ auth: 'ntn_other', ...options });
   await expect(stranger.users.me({})).rejects.toMatchObject({ code: 'unauthorized' });

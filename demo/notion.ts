@@ -1,6 +1,7 @@
 /**
- * Notion as its interface of 2022-06-28 answers, with two databases that the owner shared with the
- * integration and one that they didn't, and notes with nested blocks.
+ * Notion as its interfaces of 2022-06-28 and 2025-09-03 answer, with two databases that the owner shared
+ * with the integration and one that they didn't, and notes with nested blocks. One database has a second
+ * data source, with which the older interface can't deal.
  */
 
 import { randomUUID } from 'node:crypto';
@@ -13,17 +14,18 @@ import type { Company } from './company.ts';
 import { consentPage } from './consent-page.ts';
 import { type DemoService, startService } from './service.ts';
 
-type Database = {
+type DataSource = {
   id: string;
   title: string;
   /** Types by name. */
   properties: Record<string, string>;
-  isShared: boolean;
 };
+
+type Database = { id: string; title: string; sources: DataSource[]; isShared: boolean };
 
 type NotionPage = {
   id: string;
-  databaseId: string;
+  dataSourceId: string;
   properties: LooseRecord;
   children: LooseRecord[];
 };
@@ -42,7 +44,7 @@ export type NotionService = DemoService & {
   notes: NotionNote[];
 };
 
-const VERSION = '2022-06-28';
+const [OLDER, NEWER] = ['2022-06-28', '2025-09-03'];
 
 const BLOCK_TYPES = [
   'paragraph',
@@ -62,19 +64,14 @@ export async function startNotion(company: Company): Promise<NotionService> {
   const token = 'ntn_lanternrow000000000000000000000000000000000';
   const oauth = { clientId: 'notion-client', clientSecret: 'notion-secret', code: 'notion-code' };
   const databases: Database[] = [
-    {
-      id: randomUUID(),
-      title: 'Briefings',
-      properties: { Date: 'date', Name: 'title', App: 'rich_text', Headline: 'rich_text' },
-      isShared: true,
-    },
-    {
-      id: randomUUID(),
-      title: 'Roadmap',
-      properties: { Task: 'title', App: 'select' },
-      isShared: true,
-    },
-    { id: randomUUID(), title: 'Salaries', properties: { Name: 'title' }, isShared: false },
+    databaseOf('Briefings', {
+      Briefings: { Date: 'date', Name: 'title', App: 'rich_text', Headline: 'rich_text' },
+    }),
+    databaseOf('Plans', {
+      Roadmap: { Task: 'title', App: 'select' },
+      Ideas: { Idea: 'title' },
+    }),
+    { ...databaseOf('Salaries', { Salaries: { Name: 'title' } }), isShared: false },
   ];
   const pages: NotionPage[] = [];
   const notes = [
@@ -92,8 +89,12 @@ export async function startNotion(company: Company): Promise<NotionService> {
   ];
   /** By its id, what lies inside a page or a block. */
   const blocksOf = new Map(notes.map(({ id, blocks }) => [id, blocks]));
-  const findDatabase = (id: unknown) =>
-    databases.find((one) => one.isShared && one.id === String(id ?? ''));
+  const shared = () => databases.filter(({ isShared }) => isShared);
+  const findDatabase = (id: unknown) => shared().find((one) => isSameId(one.id, id));
+  const findSource = (id: unknown) =>
+    shared()
+      .flatMap(({ sources }) => sources)
+      .find((one) => isSameId(one.id, id));
 
   const app = new Hono<{ Bindings: HttpBindings }>().basePath('/v1');
   app.get('/oauth/authorize', (c) => consentPage(c, { service: 'Notion', ...oauth }));
@@ -121,7 +122,7 @@ export async function startNotion(company: Company): Promise<NotionService> {
     }
     const version = c.req.header('notion-version');
     if (!version) return refuse(c, 400, 'missing_version', 'Notion-Version header is missing.');
-    return version === VERSION
+    return version === OLDER || version === NEWER
       ? next()
       : refuse(c, 400, 'validation_error', `Notion-Version ${version} isn't made up here.`);
   });
@@ -142,12 +143,25 @@ export async function startNotion(company: Company): Promise<NotionService> {
       return refuse(c, 400, 'validation_error', `body failed validation: ${fault}`);
     }
     const words = String(query ?? '').toLowerCase();
-    const results =
-      fieldsOf(filter).value === 'page'
-        ? notes.filter(({ title }) => title.toLowerCase().includes(words)).map(noteRecord)
-        : databases
-            .filter(({ isShared, title }) => isShared && title.toLowerCase().includes(words))
-            .map(databaseRecord);
+    const wanted = String(fieldsOf(filter).value);
+    const kinds: Record<string, () => LooseRecord[]> = {
+      page: () => named(notes).map(noteRecord),
+      ...(isNewer(c)
+        ? {
+            data_source: () =>
+              shared().flatMap(({ id, sources }) =>
+                named(sources).map((source) => dataSourceRecord(source, id)),
+              ),
+          }
+        : { database: () => named(shared()).map(databaseRecord) }),
+    };
+    const named = <Each extends { title: string }>(all: readonly Each[]) =>
+      all.filter(({ title }) => title.toLowerCase().includes(words));
+    const results = kinds[wanted]?.();
+    if (!results) {
+      const fault = `body.filter.value should be ${Object.keys(kinds).join(' or ')}, instead was \`${wanted}\`.`;
+      return refuse(c, 400, 'validation_error', `body failed validation: ${fault}`);
+    }
     const more = results.length > size;
     return c.json({
       object: 'list',
@@ -158,23 +172,34 @@ export async function startNotion(company: Company): Promise<NotionService> {
   });
   app.get('/databases/:id', (c) => {
     const database = findDatabase(c.req.param('id'));
-    return database ? c.json(databaseRecord(database)) : notShared(c, c.req.param('id'));
+    if (!database) return notShared(c, c.req.param('id'));
+    if (isNewer(c)) return c.json(containerRecord(database));
+    return database.sources.length > 1 ? tooNew(c) : c.json(databaseRecord(database));
+  });
+  app.get('/data_sources/:id', (c) => {
+    const source = isNewer(c) && findSource(c.req.param('id'));
+    const database = databases.find(({ sources }) => source && sources.includes(source));
+    return source && database
+      ? c.json(dataSourceRecord(source, database.id))
+      : notShared(c, c.req.param('id'), 'data source');
   });
   app.post('/pages', async (c) => {
     const asked = fieldsOf(await c.req.json());
-    const databaseId = fieldsOf(asked.parent).database_id;
+    const { database_id: databaseId, data_source_id: sourceId } = fieldsOf(asked.parent);
     const database = findDatabase(databaseId);
-    if (!database) return notShared(c, databaseId);
+    if (database && database.sources.length > 1) return tooNew(c);
+    const source = database?.sources[0] ?? (isNewer(c) ? findSource(sourceId) : undefined);
+    if (!source) return notShared(c, databaseId ?? sourceId);
     const properties = fieldsOf(asked.properties);
     const children = asArray(asked.children).map(fieldsOf);
-    const fault = propertyFault(database, properties) ?? childrenFault(children);
+    const fault = propertyFault(source, properties) ?? childrenFault(children);
     if (fault) return refuse(c, 400, 'validation_error', fault);
-    const page = { id: randomUUID(), databaseId: database.id, properties, children };
+    const page = { id: randomUUID(), dataSourceId: source.id, properties, children };
     pages.push(page);
     return c.json({
       object: 'page',
       id: page.id,
-      parent: { type: 'database_id', database_id: database.id },
+      parent: asked.parent,
       properties,
       url: `https://www.notion.so/${page.id.replaceAll('-', '')}`,
     });
@@ -222,6 +247,26 @@ export async function startNotion(company: Company): Promise<NotionService> {
   };
 }
 
+/** Notion takes its ids with dashes and without. */
+const isSameId = (id: string, asked: unknown) =>
+  id.replaceAll('-', '') === String(asked ?? '').replaceAll('-', '');
+
+const isNewer = (c: Context) => c.req.header('notion-version') === NEWER;
+
+const databaseOf = (
+  title: string,
+  sources: Record<string, DataSource['properties']>,
+): Database => ({
+  id: randomUUID(),
+  title,
+  isShared: true,
+  sources: Object.entries(sources).map(([name, properties]) => ({
+    id: randomUUID(),
+    title: name,
+    properties,
+  })),
+});
+
 const noteOf = (title: string, editedAt: string, blocks: NotionBlock[]): NotionNote => ({
   id: randomUUID(),
   title,
@@ -265,24 +310,51 @@ const notShared = (c: Context, id: unknown, what = 'database') =>
     `Could not find ${what} with ID: ${id}. Make sure the relevant pages and databases are shared with your integration.`,
   );
 
+const tooNew = (c: Context) =>
+  refuse(
+    c,
+    400,
+    'validation_error',
+    'Databases with multiple data sources are not supported in this API version.',
+  );
+
 const textOf = (content: string) => ({ type: 'text', text: { content }, plain_text: content });
 
-function databaseRecord({ id, title, properties }: Database): LooseRecord {
-  return {
-    object: 'database',
-    id,
-    title: [textOf(title)],
-    url: `https://www.notion.so/${id.replaceAll('-', '')}`,
-    properties: Object.fromEntries(
-      Object.entries(properties).map(([name, type]) => [
-        name,
-        { id: name, name, type, [type]: {} },
-      ]),
-    ),
-  };
-}
+const frameOf = ({ id, title }: Pick<Database, 'id' | 'title'>): LooseRecord => ({
+  id,
+  title: [textOf(title)],
+  url: `https://www.notion.so/${id.replaceAll('-', '')}`,
+});
 
-function propertyFault({ properties }: Database, given: LooseRecord): string | null {
+const propertiesOf = (source: DataSource | undefined) =>
+  Object.fromEntries(
+    Object.entries(source?.properties ?? {}).map(([name, type]) => [
+      name,
+      { id: name, name, type, [type]: {} },
+    ]),
+  );
+
+/** As the older interface knows it. */
+const databaseRecord = (database: Database): LooseRecord => ({
+  object: 'database',
+  ...frameOf(database),
+  properties: propertiesOf(database.sources[0]),
+});
+
+const containerRecord = (database: Database): LooseRecord => ({
+  object: 'database',
+  ...frameOf(database),
+  data_sources: database.sources.map(({ id, title }) => ({ id, name: title })),
+});
+
+const dataSourceRecord = (source: DataSource, databaseId: string): LooseRecord => ({
+  object: 'data_source',
+  ...frameOf(source),
+  parent: { type: 'database_id', database_id: databaseId },
+  properties: propertiesOf(source),
+});
+
+function propertyFault({ properties }: DataSource, given: LooseRecord): string | null {
   for (const [name, value] of Object.entries(given)) {
     const type = properties[name];
     if (!type) return `${name} is not a property that exists.`;

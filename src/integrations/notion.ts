@@ -4,7 +4,8 @@ import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { ServiceError } from '#common/service-error.ts';
 import { type RequestFailure, type RequestOptions, requestJson } from '#node/request.ts';
 
-const VERSION = '2022-06-28';
+/** The first that knows databases with several data sources. */
+const VERSION = '2025-09-03';
 const LARGEST_PAGE = 100;
 
 export const askNotion = (token: string, path: string, options: RequestOptions = {}) =>
@@ -19,7 +20,7 @@ function failureOf({ status, kind, body, message, cause }: RequestFailure): Serv
   return new ServiceError('Notion', status, String(body?.code ?? ''), words, { kind, cause });
 }
 
-type Search = { kind: 'database' | 'page'; query: string; limit: number };
+type Search = { kind: 'data_source' | 'page'; query: string; limit: number };
 
 /** The last edited first. */
 export async function searchNotion(

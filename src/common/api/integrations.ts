@@ -40,7 +40,14 @@ export type GithubRepo = {
   accountLogin: string;
 };
 
-type NotionDatabase = { id: string; title: string; url: string | null };
+/** A table of pages; a database may hold several. */
+export type NotionDatabase = {
+  id: string;
+  /** By which older settings name it. */
+  databaseId: string | null;
+  title: string;
+  url: string | null;
+};
 
 /** Opens the bot with a code that pairs the chat, once. */
 export type TelegramPairing = { url: string; botUsername: string; expiresAt: string };

@@ -244,14 +244,14 @@ test('a page lands in the database that the owner picked', async () => {
     bodyMarkdown: `# Goal\n\nA **bold** [move](https://a.example)\n- one\n${'word '.repeat(900)}`,
   };
   const databases = await listNotionDatabases(notion.token);
-  expect(databases.map(({ title }) => title)).toEqual(['Briefings', 'Roadmap']);
+  expect(databases.map(({ title }) => title)).toEqual(['Briefings', 'Roadmap', 'Ideas']);
   const databaseId = databases[1]?.id;
   await connect('notion', { token: notion.token }, { databaseId });
   const { externalId } = { externalId: null, ...(await approve(page)) };
   expect(notion.pages).toMatchObject([
     {
       id: externalId,
-      databaseId,
+      dataSourceId: databaseId,
       properties: { Task: { title: [{ text: { content: 'Plan' } }] } },
     },
   ]);
@@ -261,6 +261,10 @@ test('a page lands in the database that the owner picked', async () => {
     'bulleted_list_item',
     'paragraph',
   ]);
+  // As it was saved before there were data sources.
+  await connect('notion', { token: notion.token }, { databaseId: notion.databases[0]?.id });
+  await approve({ ...page, title: 'Monday' });
+  expect(notion.pages[1]?.properties).toHaveProperty('Name');
   await connect('notion', { token: notion.token }, { databaseId: notion.databases[2]?.id });
   expect(await approve(page)).toMatchObject({
     error: expect.stringMatching(/^Notion: database not found — share it/),

@@ -22,11 +22,17 @@ export function NotionDatabasePanel({ row }: { row: IntegrationRow }) {
   const { data, error, isLoading, isFetching, refetch } = useNotionDatabases();
   const { mutate, isPending, error: refusal } = useSaveIntegration();
   const [chosen, setChosen] = useState<string | null>(null);
-  const stored = plainId(textOf(row.config.databaseId));
-  const shared = (data?.databases ?? []).map(({ id, title }) => ({ id: plainId(id), title }));
-  const isShared = shared.some(({ id }) => id === stored);
+  const saved = plainId(textOf(row.config.databaseId));
+  const shared = (data?.databases ?? []).map(({ id, databaseId, title }) => ({
+    id: plainId(id),
+    databaseId: plainId(databaseId ?? ''),
+    title,
+  }));
+  const current =
+    shared.find(({ id }) => id === saved) ?? shared.find(({ databaseId }) => databaseId === saved);
+  const stored = saved && (current?.id ?? saved);
   const databases =
-    stored && data && !isShared
+    stored && data && !current
       ? [{ id: stored, title: 'Current database (not shared)' }, ...shared]
       : shared;
   const value = chosen ?? stored;

@@ -1,15 +1,14 @@
 /** Puts pages into the Notion database that the owner picked. */
 
 import { marked, type Token } from 'marked';
+import type { NotionDatabase } from '#common/api/integrations.ts';
 import { isoDay } from '#common/days.ts';
-import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import { asArray, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { ServiceError } from '#common/service-error.ts';
 import { cutText } from '#common/short-text.ts';
 import { askNotion, searchNotion, wordsOf } from '#integrations/notion.ts';
 import type { ActionExecutionResult, ActionProvider } from '../../executor-interface.ts';
 import { refusal, unanswered, WRITE_TIMEOUT_MS } from '../unanswered.ts';
-
-export type NotionDatabaseSummary = { id: string; title: string; url: string | null };
 
 const NOTION_DATABASE_MISSING_ERROR =
   'Notion: no target database — pick one in Settings → Integrations → Notion.';
@@ -42,10 +41,11 @@ export const NotionProvider: ActionProvider = {
 export async function listNotionDatabases(
   token: string,
   { limit = 50, query = '' }: { limit?: number; query?: string } = {},
-): Promise<NotionDatabaseSummary[]> {
-  const found = await searchNotion(token, { kind: 'database', query, limit });
-  return found.map(({ id, title, url }) => ({
+): Promise<NotionDatabase[]> {
+  const found = await searchNotion(token, { kind: 'data_source', query, limit });
+  return found.map(({ id, title, url, parent }) => ({
     id: String(id),
+    databaseId: trimmedText(fieldsOf(parent).database_id),
     title: wordsOf(title) || 'Untitled database',
     url: url ? String(url) : null,
   }));
@@ -66,13 +66,16 @@ export async function createNotionPage({
   appId?: string;
   headline?: string;
 }): Promise<ActionExecutionResult> {
-  const types = await propertyTypes(token, databaseId);
-  if (!types) {
+  const source = await findDataSource(token, databaseId);
+  if (!source) {
     return refusal(
       'Notion: database not found — share it with the Orvanta integration or pick another one in Settings → Integrations → Notion.',
       'config',
     );
   }
+  const types = new Map(
+    Object.entries(fieldsOf(source.properties)).map(([name, one]) => [name, fieldsOf(one).type]),
+  );
   const titleName = [...types].find(([, type]) => type === 'title')?.[0];
   if (titleName === undefined) {
     return refusal('Notion: the selected database has no title property');
@@ -90,7 +93,7 @@ export async function createNotionPage({
       method: 'POST',
       timeoutMs: WRITE_TIMEOUT_MS,
       body: {
-        parent: { database_id: databaseId },
+        parent: { type: 'data_source_id', data_source_id: source.id },
         properties,
         children: markdownToNotionBlocks(bodyMarkdown),
       },
@@ -101,19 +104,21 @@ export async function createNotionPage({
   }
 }
 
-/** By name; null for a database that isn't there, or isn't shared. */
-async function propertyTypes(
-  token: string,
-  databaseId: string,
-): Promise<Map<string, unknown> | null> {
-  try {
-    const { properties } = await askNotion(token, `/databases/${encodeURIComponent(databaseId)}`);
-    const all = Object.entries(fieldsOf(properties));
-    return new Map(all.map(([name, property]) => [name, fieldsOf(property).type]));
-  } catch (error) {
-    if (error instanceof ServiceError && error.kind === 'not_found') return null;
-    throw error;
-  }
+/** Null for one that isn't there, or isn't shared. Older settings name the database: its first one is meant. */
+async function findDataSource(token: string, id: string): Promise<LooseRecord | null> {
+  const read = async (path: string) => {
+    try {
+      return await askNotion(token, path);
+    } catch (error) {
+      if (error instanceof ServiceError && error.kind === 'not_found') return null;
+      throw error;
+    }
+  };
+  const source = await read(`/data_sources/${encodeURIComponent(id)}`);
+  if (source) return source;
+  const database = await read(`/databases/${encodeURIComponent(id)}`);
+  const [first] = asArray(database?.data_sources).map(fieldsOf);
+  return first ? read(`/data_sources/${encodeURIComponent(String(first.id))}`) : null;
 }
 
 const LINE_TYPES = [
