@@ -8,6 +8,7 @@ import { applyWorkspaceContext } from '#server/auth/request-auth.ts';
 import { error, jsonBody, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
 import type { Accounts } from './accounts.ts';
 import { adsCallbackRoutes } from './connect/ads-sign-in.ts';
+import { storeTextApi } from './connect/localizations.ts';
 import { connectRoutes } from './connect/routes.ts';
 import { socialRoutes } from './social/routes.ts';
 import { studioApps } from './studio-apps.ts';
@@ -51,6 +52,7 @@ function coreApi({ signedIn, accounts, mediaFolder }: Options): Hono<ServerEnv> 
   api.route('/connect', adsCallbackRoutes);
   api.use('/connect/*', authenticate);
   api.route('/connect', connectRoutes);
+  api.route('/', storeTextApi);
   api.use('/social/*', authenticate);
   api.route('/', socialRoutes(mediaFolder));
   api.get('/ugc/studio/apps', authenticate, studioApps);

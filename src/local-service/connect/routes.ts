@@ -4,13 +4,11 @@ import { Hono } from 'hono';
 import { outsideErrorHandler } from '#server/api/errors.ts';
 import type { ServerEnv } from '#server/http.ts';
 import { adsSignInRoutes } from './ads-sign-in.ts';
-import { localizationRoutes } from './localizations.ts';
 import { metaAdsRoutes } from './meta-ads.ts';
 import { tiktokAdsRoutes } from './tiktok-ads.ts';
 
 export const connectRoutes = new Hono<ServerEnv>()
   .route('/', adsSignInRoutes)
-  .route('/localizations', localizationRoutes)
   .route('/meta-ads', metaAdsRoutes)
   .route('/tiktok-ads', tiktokAdsRoutes)
   .onError(outsideErrorHandler);

@@ -3,10 +3,11 @@
  * only records it: nothing is sent to a store.
  */
 
+import { userAppRoutes } from '#common/api/user-apps.ts';
 import type { TableRow } from '#common/database.ts';
 import { ASC_METADATA_LIMITS } from '#common/store-text-limits.ts';
+import { callApi } from '#renderer/data/api/call.ts';
 import { ApiError } from '#renderer/data/api/error.ts';
-import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
 import { getOwnerIdentity, supabase } from '#renderer/data/session.ts';
 import { getCachedListingExact } from '#renderer/data/store-listings.ts';
 import { dayKey, timeOf } from './calendar-days.ts';
@@ -257,10 +258,10 @@ export async function proposeRelease(
     return await proposeReleaseClient(ownerUserId, rowId, input);
   } catch (error) {
     const { targetDate = null, country } = input;
-    const path = `/user-apps/${encodeURIComponent(rowId)}/releases/propose`;
-    const body = { targetDate, country, source: 'user' };
-    return callOrvantaApi<AppVersion>('POST', path, body).catch(() => {
+    const asked = { rowId, targetDate, country, source: 'user' } as const;
+    const proposed = await callApi(userAppRoutes.proposeRelease, asked).catch(() => {
       throw error;
     });
+    return proposed as AppVersion;
   }
 }

@@ -51,13 +51,16 @@ export function isReadableBySeat(c: ServerContext, appId: string | null): boolea
   return appId === null || isAppOfSeat(c, appId);
 }
 
-export const refuseSeat = (c: ServerContext) =>
-  error(
-    c,
-    'WORKSPACE_APP_FORBIDDEN',
-    "Your seat in this workspace is limited to specific apps, so you can't change this.",
-    403,
-  );
+const SEAT_FORBIDDEN = [
+  'WORKSPACE_APP_FORBIDDEN',
+  "Your seat in this workspace is limited to specific apps, so you can't change this.",
+  403,
+] as const;
+
+export const refuseSeat = (c: ServerContext) => error(c, ...SEAT_FORBIDDEN);
+
+/** The same, to be thrown. */
+export const seatRefusal = () => refusal(...SEAT_FORBIDDEN);
 
 export const refuseMissing = (c: ServerContext, message: string) =>
   error(c, 'MISSING_PARAM', message, 400);

@@ -1,8 +1,9 @@
 /** What the localizations tab reads and changes, here and in the App Store. */
 
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
-import { ApiError } from '#renderer/data/api/error.ts';
-import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
+import { type SentTexts, type StoreTexts, storeTextRoutes } from '#common/api/store-texts.ts';
+import { callApi } from '#renderer/data/api/call.ts';
+import { isRefusal } from '#renderer/data/api/error.ts';
 import { listLocalizations, type StorePage } from './store.ts';
 
 const rowsKey = (rowId: string) => ['localizations', rowId, 'rows'];
@@ -10,27 +11,6 @@ const rowsKey = (rowId: string) => ['localizations', rowId, 'rows'];
 export const useLocalizations = (rowId: string) =>
   // The co-founder writes some too.
   useQuery({ queryKey: rowsKey(rowId), queryFn: () => listLocalizations(rowId), staleTime: 0 });
-
-const callStore = <Answer>(what: 'pull' | 'publish', body: object) =>
-  callOrvantaApi<Answer>('POST', `/connect/localizations/${what}`, body, 'api');
-
-type SentTexts = {
-  locale: string;
-  title: string | null;
-  subtitle: string | null;
-  description: string | null;
-  keywords: string | null;
-  promotionalText: string | null;
-  whatsNew: string | null;
-};
-
-type StoreTexts = {
-  /** What the store shows. */
-  localizations: SentTexts[];
-  /** With what waits for the next version; left out where nothing does. */
-  latest?: SentTexts[];
-  nextVersion?: string | null;
-};
 
 const TEXTS = [
   'title',
@@ -57,7 +37,7 @@ export function useStorePages(rowId: string, isInStore: boolean) {
   return useQuery({
     queryKey: ['localizations', rowId, 'store'],
     queryFn: async () => {
-      const answer = await callStore<StoreTexts>('pull', { userAppId: rowId });
+      const answer = await callApi(storeTextRoutes.pullTexts, { userAppId: rowId });
       await queryClient.invalidateQueries({ queryKey: rowsKey(rowId) });
       return storePages(answer);
     },
@@ -67,11 +47,11 @@ export function useStorePages(rowId: string, isInStore: boolean) {
 }
 
 export const isNotConnected = (error: Error | null): boolean =>
-  error instanceof ApiError && error.code === 'STORE_NOT_CONNECTED';
+  isRefusal(error, 'STORE_NOT_CONNECTED');
 
 /** Answers what the owner should know of it. */
 export async function sendToStore(userAppId: string, locale: string): Promise<string> {
-  const { detail } = await callStore<{ detail?: string }>('publish', { userAppId, locale });
+  const { detail } = await callApi(storeTextRoutes.publishTexts, { userAppId, locale });
   return detail ?? 'App Store Connect has the texts.';
 }
 

@@ -1,8 +1,9 @@
 /** What the releases tab and its editor read and change. */
 
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { userAppRoutes } from '#common/api/user-apps.ts';
 import { asRecord, trimmedText } from '#common/loose-values.ts';
-import { triggerAppTrack } from '#renderer/data/hosted-api/calls.ts';
+import { callApi } from '#renderer/data/api/call.ts';
 import { fetchAppIntelligence } from '#renderer/data/hosted-api/store-data.ts';
 import type { StoreListing } from '#renderer/data/store-listings.ts';
 import {
@@ -48,7 +49,7 @@ export const useCreateRelease = (rowId: string, country: string) =>
   );
 
 export const useRefreshHistory = (rowId: string, country: string) =>
-  useReleasesChange(rowId, () => triggerAppTrack(rowId, country));
+  useReleasesChange(rowId, () => callApi(userAppRoutes.trackApp, { rowId, country }));
 
 /** The live texts, as far as a store shows them: never its keywords. */
 export type ProductionMetadata = VersionTexts;

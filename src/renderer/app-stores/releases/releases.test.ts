@@ -20,8 +20,8 @@ vi.mock('#renderer/data/session.ts', () => ({
   },
   getOwnerIdentity: () => ({ ownerUserId: OWNER, ownerEmail: 'maya@example.com' }),
 }));
-vi.mock('#renderer/data/hosted-api/calls.ts', () => ({
-  callOrvantaApi: async () => {
+vi.mock('#renderer/data/api/call.ts', () => ({
+  callApi: async () => {
     throw new Error('No hosted service');
   },
 }));

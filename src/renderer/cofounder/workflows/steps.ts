@@ -1,11 +1,10 @@
 /** The steps of a run that are done elsewhere, and the tools that there are for them. */
 
-import { requestOf } from '#common/api/request.ts';
 import type { Route } from '#common/api/route.ts';
 import { workflowStepRoutes } from '#common/api/workflow-steps.ts';
 import { fieldsOf, trimmedText } from '#common/loose-values.ts';
 import type { WorkflowTool } from '#common/workflow-graph.ts';
-import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
+import { callApi } from '#renderer/data/api/call.ts';
 import type { RunHooks } from './graph-runner.ts';
 
 /** Some refusals come as an answer. */
@@ -13,8 +12,7 @@ async function ask<Input extends object, Reply extends object>(
   route: Route<Input, Reply>,
   input: Input,
 ): Promise<Reply> {
-  const { method, path, body } = requestOf(route, input);
-  const reply = await callOrvantaApi<Reply>(method, path, body);
+  const reply = await callApi(route, input);
   const failure = trimmedText(fieldsOf(reply).error);
   if (failure) throw new Error(failure);
   return reply;

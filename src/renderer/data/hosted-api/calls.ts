@@ -31,15 +31,3 @@ export function activeWorkspaceHeaders(): Record<string, string> {
   const { active } = useWorkspaceStore.getState();
   return active ? { 'X-Workspace-Id': active.id } : {};
 }
-
-export const fetchSeo = <Payload = unknown>(path: string) =>
-  callOrvantaApi<Payload>('GET', `/seo${path}`, undefined, 'api');
-
-export const sendSeo = <Payload = unknown>(method: string, path: string, body?: object) =>
-  callOrvantaApi<Payload>(method, `/seo${path}`, body, 'api');
-
-/** Has the app's store listing read now, and what changed in it recorded. */
-export async function triggerAppTrack(userAppId: string, country = 'us'): Promise<void> {
-  const query = new URLSearchParams({ country });
-  await callOrvantaApi('POST', `/user-apps/${encodeURIComponent(userAppId)}/track?${query}`);
-}

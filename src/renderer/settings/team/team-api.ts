@@ -1,39 +1,27 @@
 /** A workspace and its people in the hosted service. */
 
-import type {
-  InviteResult,
-  MemberChange,
-  NewInvite,
-  WorkspaceAuditPage,
-  WorkspaceRoster,
-} from '#common/workspace-team.ts';
-import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
-
-const call = <Payload = unknown>(method: string, workspaceId: string, rest = '', body?: object) =>
-  callOrvantaApi<Payload>(method, `/workspaces/${workspaceId}${rest}`, body, 'api');
+import { workspaceRoutes as routes } from '#common/api/workspaces.ts';
+import type { MemberChange, NewInvite } from '#common/workspace-team.ts';
+import { callApi } from '#renderer/data/api/call.ts';
 
 export const rosterKey = (workspaceId = 'none') => ['workspace', workspaceId] as const;
 
-export const fetchRoster = (workspaceId: string) => call<WorkspaceRoster>('GET', workspaceId);
+export const fetchRoster = (workspaceId: string) => callApi(routes.getRoster, { workspaceId });
 
 export const renameWorkspace = (workspaceId: string, name: string) =>
-  call('PATCH', workspaceId, '', { name });
+  callApi(routes.renameWorkspace, { workspaceId, name });
 
 export const sendInvite = (workspaceId: string, invite: NewInvite) =>
-  call<InviteResult>('POST', workspaceId, '/invites', invite);
+  callApi(routes.sendInvite, { workspaceId, ...invite });
 
 export const revokeInvite = (workspaceId: string, inviteId: string) =>
-  call('DELETE', workspaceId, `/invites/${encodeURIComponent(inviteId)}`);
+  callApi(routes.revokeInvite, { workspaceId, inviteId });
 
 export const updateMember = (workspaceId: string, userId: string, change: MemberChange) =>
-  call('PATCH', workspaceId, `/members/${userId}`, change);
+  callApi(routes.updateMember, { workspaceId, userId, ...change });
 
 export const removeMember = (workspaceId: string, userId: string) =>
-  call('DELETE', workspaceId, `/members/${userId}`);
+  callApi(routes.removeMember, { workspaceId, userId });
 
 export const fetchAudit = (workspaceId: string, before: string | null) =>
-  call<WorkspaceAuditPage>(
-    'GET',
-    workspaceId,
-    before ? `/audit?before=${encodeURIComponent(before)}` : '/audit',
-  );
+  callApi(routes.getAudit, { workspaceId, before });
