@@ -156,7 +156,7 @@ test('what Apple did not tell this time stays as it was told before', async () =
   store.fail({ on: '/report-files/', ...page });
   const disturbed = await sync();
   expect(disturbed.stored).toEqual(stored);
-  expect(disturbed.errors).toContain("Apple's report lacks");
+  expect(disturbed.errors).toContain('Something else answered');
 
   // A report request that was made anew has no files yet.
   store.recover();
