@@ -3,6 +3,8 @@
 import { coreRoute } from './route.ts';
 
 export const GOAL_METRICS = ['downloads', 'mrr', 'revenue', 'ltv_cac'] as const;
+/** Those that can be added up over all apps. */
+export const PORTFOLIO_GOAL_METRICS: readonly GoalMetric[] = ['downloads', 'mrr'];
 export const GOAL_STATUSES = ['active', 'achieved', 'missed', 'archived'] as const;
 export const COMMITMENT_STATUSES = ['open', 'done', 'cancelled', 'missed'] as const;
 

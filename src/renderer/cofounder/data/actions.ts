@@ -38,6 +38,8 @@ export const useReviewAction = () =>
     // An execution finds out whether a connection works.
     cofounderKeys.integrations,
     cofounderKeys.integrationHealth,
+    // What was done is remembered.
+    cofounderKeys.memoryEpisodes,
   );
 
 export const useBulkReviewActions = () =>
@@ -45,6 +47,7 @@ export const useBulkReviewActions = () =>
     callCofounder(actionRoutes.bulkReviewActions),
     cofounderKeys.actions,
     cofounderKeys.decisions,
+    cofounderKeys.memoryEpisodes,
   );
 
 export const useDeleteAction = () =>

@@ -16,6 +16,7 @@ export const useApplyAsoReview = () =>
     callCofounder(asoReviewRoutes.applyAsoReviewSelection),
     cofounderKeys.asoReview,
     cofounderKeys.actions,
+    cofounderKeys.memoryEpisodes,
   );
 
 export const useDismissAsoKeyword = () =>

@@ -1,5 +1,10 @@
 import { type FormEvent, useState } from 'react';
-import { GOAL_METRICS, type Goal, type GoalMetric } from '#common/api/ledger.ts';
+import {
+  GOAL_METRICS,
+  type Goal,
+  type GoalMetric,
+  PORTFOLIO_GOAL_METRICS,
+} from '#common/api/ledger.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
@@ -24,8 +29,6 @@ export const METRIC_LABELS: Readonly<Record<GoalMetric, string>> = {
   ltv_cac: 'LTV:CAC',
 };
 
-const METRICS = GOAL_METRICS.map((value) => ({ value, label: METRIC_LABELS[value] }));
-
 const METRIC_HINTS: Readonly<Record<GoalMetric, string>> = {
   downloads: 'All downloads from the first synced day on.',
   mrr: 'Monthly recurring revenue.',
@@ -42,7 +45,9 @@ type GoalDialogProps = {
 
 export function GoalDialog({ apps, existing, onClose }: GoalDialogProps) {
   const [appId, setAppId] = useState(apps[0] ? String(apps[0].app_id) : null);
-  const [metric, setMetric] = useState<GoalMetric>('downloads');
+  const offered = appId ? GOAL_METRICS : PORTFOLIO_GOAL_METRICS;
+  const [picked, setMetric] = useState<GoalMetric>('downloads');
+  const metric = offered.includes(picked) ? picked : 'downloads';
   const [label, setLabel] = useState(existing?.label ?? '');
   const [target, setTarget] = useState(toText(existing?.targetValue));
   const [baseline, setBaseline] = useState(toText(existing?.baselineValue));
@@ -90,7 +95,7 @@ export function GoalDialog({ apps, existing, onClose }: GoalDialogProps) {
                   {(described) => (
                     <Choice
                       {...described}
-                      options={METRICS}
+                      options={offered.map((value) => ({ value, label: METRIC_LABELS[value] }))}
                       value={metric}
                       onChange={setMetric}
                       className="w-full"
