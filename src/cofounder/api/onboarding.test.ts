@@ -48,7 +48,7 @@ test('what this machine can do for a new app begins in the background', async ()
   expect(app.store_app_id).toBe('com.tide');
   const audit = (appId: string, country: string) => ({
     task: 'onboarding-audit',
-    payload: { ownerEmail: owner, appId, country },
+    payload: { ownerEmail: owner, appId, country, waits: 0 },
     key: expect.stringMatching(`^audit-onboard:${appId}:${country}:\\d{4}-`),
   });
   const draft = (appId: string, country: string) => ({
