@@ -9,8 +9,8 @@ import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
-import { useLoadError } from '#renderer/ui/query-view.tsx';
-import { FeedbackBanner, InlineError } from '#renderer/ui/states.tsx';
+import { LoadFailure } from '#renderer/ui/query-view.tsx';
+import { FeedbackBanner } from '#renderer/ui/states.tsx';
 
 const routes = {
   getProvider: onThisMachine(seoProviderRoutes.getProvider),
@@ -32,7 +32,6 @@ export function DataForSeoKeySection({ onSaved }: { onSaved: () => Promise<void>
     { staleTime: 0, select: (reply) => reply.provider },
   );
   const { data: status, refetch } = provider;
-  const unread = useLoadError(provider);
   const typed = { login: login.trim(), password: password.trim() };
   const isComplete = typed.login !== '' && typed.password !== '';
   const change = useMutation({
@@ -64,21 +63,13 @@ export function DataForSeoKeySection({ onSaved }: { onSaved: () => Promise<void>
         account.
         {!hostedService().isLocal && ' For cloud SEO, save a key under SEO → Settings instead.'}
       </p>
-      {unread && (
-        <InlineError
-          onRetry={() => void refetch()}
-          retrying={provider.isFetching}
-          className="justify-start"
-        >
-          {unread.message}
-        </InlineError>
-      )}
+      <LoadFailure query={provider} what="the login" />
       {status?.configured && (
         <p>
           Connected as <span className="font-mono">{status.login}</span>
         </p>
       )}
-      {status?.verifyError && <FeedbackBanner>{status.verifyError}</FeedbackBanner>}
+      <Failure error={status?.verifyError} />
       <div className="grid items-start gap-4 sm:grid-cols-2">
         <TextField
           label="API login (email)"

@@ -10,10 +10,10 @@ import { useUgcLocalStatus } from '#renderer/ugc/data/queries.ts';
 import { Button, Input, Switch } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
-import { useLoadError } from '#renderer/ui/query-view.tsx';
+import { LoadFailure, useLoadError } from '#renderer/ui/query-view.tsx';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
 import { Spinner } from '#renderer/ui/spinner.tsx';
-import { InlineError, LoadingState } from '#renderer/ui/states.tsx';
+import { LoadingState } from '#renderer/ui/states.tsx';
 import { SettingsRow } from './settings-row.tsx';
 
 type KeyProvider = {
@@ -161,15 +161,7 @@ function KeyRow({ entry }: { entry: KeyProvider }) {
                 : 'Not set'}
         </span>
       </div>
-      {unread && (
-        <InlineError
-          onRetry={() => void form.refetch()}
-          retrying={form.isFetching}
-          className="justify-start"
-        >
-          {unread.message}
-        </InlineError>
-      )}
+      <LoadFailure query={form} what="the key" />
       <div className="flex gap-2">
         <Input
           type="password"

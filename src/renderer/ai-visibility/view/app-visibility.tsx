@@ -13,8 +13,8 @@ import { Failure } from '#renderer/ui/failure.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { Tabs, TabsBar, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
-import { useLoadError } from '#renderer/ui/query-view.tsx';
-import { ErrorState, InlineError } from '#renderer/ui/states.tsx';
+import { LoadFailure, useLoadError } from '#renderer/ui/query-view.tsx';
+import { ErrorState } from '#renderer/ui/states.tsx';
 import { AiVisibilityDashboard, AiVisibilityDashboardSkeleton } from '../dashboard/dashboard.tsx';
 import { useAiVisibilityBootstrapPending } from '../data/bootstrap-queued.ts';
 import { useBootstrapAiVisibility, useRunAiVisibilityScan } from '../data/changes.ts';
@@ -129,13 +129,7 @@ export function AppVisibility(props: AppVisibilityProps) {
       settings={saved}
       settingsFailure={
         settingsFailure && (
-          <InlineError
-            className="px-6 pt-4"
-            onRetry={() => void settings.refetch()}
-            retrying={settings.isFetching}
-          >
-            Couldn't load the settings: {settingsFailure.message}
-          </InlineError>
+          <LoadFailure query={settings} what="the settings" className="px-6 pt-4" />
         )
       }
       models={models}

@@ -9,8 +9,9 @@ import {
 } from '#common/analytics.ts';
 import { capitalized } from '#common/capitalized.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
-import { EmptyState, InlineError } from '#renderer/ui/states.tsx';
+import { EmptyState } from '#renderer/ui/states.tsx';
 import { useAnalyticsUsers } from '../data/views.ts';
 import { FilterList, type FilterListProps } from '../filter-list.tsx';
 import { LiveStrip } from '../live-users/live.tsx';
@@ -63,7 +64,7 @@ export function UsersView({ appId, range, filters, onFiltersChange }: UsersViewP
         footer={
           query.hasNextPage && (
             <div className="flex items-center justify-center gap-3">
-              {query.isFetchNextPageError && <InlineError>{query.error.message}</InlineError>}
+              <Failure error={query.isFetchNextPageError && query.error} />
               <Button
                 variant="outline"
                 size="sm"

@@ -6,9 +6,10 @@ import type { StorePlatform } from '#common/store-platform.ts';
 import { resolveTrendsAppId } from '#renderer/data/hosted-api/store-data.ts';
 import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { EmptyState, FeedbackBanner, Progress, Skeleton } from '#renderer/ui/states.tsx';
+import { EmptyState, Progress, Skeleton } from '#renderer/ui/states.tsx';
 import { addTrackedKeyword, type KeywordRanking, type TrackedKeyword } from '../keyword-store.ts';
 import { FindKeywordsLocal } from './find-keywords.tsx';
 import {
@@ -119,9 +120,7 @@ export function OrganicKeywordsTab({
         </div>
       </div>
       {isDiscovering && <DiscoveryProgress {...(ideas.data ?? { checked: 0, total: 0 })} />}
-      {failure && !isDiscovering && (
-        <FeedbackBanner>The search for keywords ended early: {failure}</FeedbackBanner>
-      )}
+      <Failure error={!isDiscovering && failure} what="The search for keywords ended early" />
       <QueryView
         query={lists}
         loading={<Skeleton className="h-96" />}

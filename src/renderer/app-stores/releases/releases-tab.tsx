@@ -9,8 +9,8 @@ import { Failure } from '#renderer/ui/failure.tsx';
 import { formatCompact, formatDateLong } from '#renderer/ui/formatters.ts';
 import { FrameHeading } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
-import { useLoadError } from '#renderer/ui/query-view.tsx';
-import { ErrorState, getErrorMessage, InlineError } from '#renderer/ui/states.tsx';
+import { LoadFailure, useLoadError } from '#renderer/ui/query-view.tsx';
+import { ErrorState, getErrorMessage } from '#renderer/ui/states.tsx';
 import { type AppVersion, openDraft } from '../app-versions-store.ts';
 import { ReleaseCalendar } from '../release-calendar/release-calendar.tsx';
 import { NewReleaseDialog } from './new-release-dialog.tsx';
@@ -96,15 +96,7 @@ export function ReleasesTab({ userId, app, listing, storeCountry }: ReleasesTabP
         />
       ) : (
         <>
-          {timeline.error && (
-            <InlineError
-              onRetry={() => void timeline.refetch()}
-              retrying={timeline.isFetching}
-              className="justify-start"
-            >
-              The store history didn't load.
-            </InlineError>
-          )}
+          <LoadFailure query={timeline} what="the store history" />
           <ReleaseCalendar
             events={timeline.data ?? []}
             versions={versions}

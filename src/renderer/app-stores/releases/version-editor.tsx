@@ -4,10 +4,11 @@ import { useState } from 'react';
 import type { StoreListing } from '#renderer/data/store-listings.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextAreaField } from '#renderer/ui/field.tsx';
 import { formatDateLong, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
-import { Badge, FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
+import { Badge } from '#renderer/ui/states.tsx';
 import {
   type AppVersion,
   deleteVersion,
@@ -138,11 +139,7 @@ export function VersionEditor({
             }}
           />
           <div className="min-w-0 flex-1">
-            {change.error && (
-              <FeedbackBanner>
-                {getErrorMessage(change.error) ?? change.variables?.failure}
-              </FeedbackBanner>
-            )}
+            <Failure error={change.error} otherwise={change.variables?.failure} />
           </div>
           {isDraft ? (
             <>

@@ -19,6 +19,7 @@ import {
   SelectTrigger,
   SelectValue,
 } from '#renderer/ui/controls.tsx';
+import { Failure, latestError } from '#renderer/ui/failure.tsx';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { InlineError, Skeleton } from '#renderer/ui/states.tsx';
@@ -217,9 +218,7 @@ function LocaleReview({
               : 'Keywords that you pick wait among your actions until you approve them.'}
           </span>
         )}
-        {(apply.error ?? dismiss.error) && (
-          <InlineError>{(apply.error ?? dismiss.error)?.message}</InlineError>
-        )}
+        <Failure error={latestError(apply, dismiss)} />
         {good.length > 0 && (
           <p className="basis-full">
             Working:{' '}

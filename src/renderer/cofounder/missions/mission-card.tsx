@@ -5,8 +5,9 @@ import type { Mission, MissionStatus, MissionStep } from '#common/missions.ts';
 import { Card } from '#renderer/ui/card-primitives.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';
-import { Badge, FeedbackBanner, Status, type StatusTone } from '#renderer/ui/states.tsx';
+import { Badge, Status, type StatusTone } from '#renderer/ui/states.tsx';
 import { findAgent } from '../agents/agent-catalog.tsx';
 
 const TONES: Readonly<Record<MissionStatus, StatusTone>> = {
@@ -71,9 +72,7 @@ export function MissionCard({ mission, appName, busy, onApprove, onCancel }: Mis
       {mission.resultSummary && (
         <p className="max-w-prose wrap-anywhere">{mission.resultSummary}</p>
       )}
-      {status === 'failed' && mission.lastError && (
-        <FeedbackBanner>{mission.lastError}</FeedbackBanner>
-      )}
+      <Failure error={status === 'failed' && mission.lastError} />
       <Controls status={status} busy={busy} onApprove={onApprove} onCancel={onCancel} />
     </Card>
   );

@@ -1,8 +1,9 @@
 import { useInfiniteQuery } from '@tanstack/react-query';
 import { Button } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { SettingsGroup } from '#renderer/ui/settings-page.tsx';
-import { ErrorState, getErrorMessage, InlineError, LoadingState } from '#renderer/ui/states.tsx';
+import { ErrorState, getErrorMessage, LoadingState } from '#renderer/ui/states.tsx';
 import { describeAudit } from './sentences.ts';
 import { fetchAudit, rosterKey } from './team-api.ts';
 
@@ -56,9 +57,7 @@ export function Activity({ workspaceId }: { workspaceId: string }) {
           dense
         />
       )}
-      {failure && entries.length > 0 && (
-        <InlineError className="justify-start">{failure}</InlineError>
-      )}
+      {failure && entries.length > 0 && <Failure error={failure} />}
       {!failure && !isFetching && entries.length === 0 && (
         <p className="text-muted">No activity yet.</p>
       )}

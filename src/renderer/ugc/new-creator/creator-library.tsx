@@ -5,6 +5,7 @@ import { useState } from 'react';
 import type { PublicPersona } from '#bridge/ugc.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
+import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import { Properties } from '#renderer/ui/layout/bar.tsx';
 import {
@@ -15,7 +16,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { Badge, InlineError } from '#renderer/ui/states.tsx';
+import { Badge } from '#renderer/ui/states.tsx';
 import { FACE_POINTS } from '../creator-lock/face-map.tsx';
 import {
   CREATOR_CATEGORIES,
@@ -212,7 +213,7 @@ function CreatorDetail({ creator, onBack, onCreated }: CreatorDetailProps) {
       </div>
       <DialogFooter className="items-center">
         {error ? (
-          <InlineError className="mr-auto justify-start">{error.message}</InlineError>
+          <Failure error={error} className="mr-auto" />
         ) : (
           <p className="mr-auto text-label text-muted">
             Everything stays editable after you add them.

@@ -15,7 +15,6 @@ import {
   DialogHeader,
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
-import { FeedbackBanner } from '#renderer/ui/states.tsx';
 import { useImportMemory, useUndoMemoryImport } from '../../data/memory.ts';
 import { AppField } from '../../settings/app-choice.tsx';
 import { describePreview, readPack } from './memory-pack.ts';
@@ -113,7 +112,7 @@ export function ImportDialog({ apps, onClose }: ImportDialogProps) {
             )
           }
         </Field>
-        {pack === null && <FeedbackBanner>This isn't JSON. Paste the whole file.</FeedbackBanner>}
+        <Failure error={pack === null && "This isn't JSON. Paste the whole file."} />
         <div className="grid grid-cols-2 items-start gap-4">
           <AppField
             label="Belongs to"

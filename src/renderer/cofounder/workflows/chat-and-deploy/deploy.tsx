@@ -197,7 +197,7 @@ function LatestRun() {
       <p className="text-muted">
         Last run: {RUN_WORDS[status]}, {formatRelativeTime(startedAt)}
       </p>
-      {run.error && <FeedbackBanner>{run.error}</FeedbackBanner>}
+      <Failure error={run.error} />
       {output !== null && (
         <pre className="max-h-40 overflow-auto rounded-control border border-border p-2.5 font-mono text-caption whitespace-pre-wrap">
           {typeof output === 'string' ? output : formatOutputJson(output)}

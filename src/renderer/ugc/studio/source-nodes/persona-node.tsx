@@ -8,8 +8,8 @@ import {
   SelectTrigger,
   SelectValue,
 } from '#renderer/ui/controls.tsx';
-import { useLoadError } from '#renderer/ui/query-view.tsx';
-import { Badge, InlineError } from '#renderer/ui/states.tsx';
+import { LoadFailure } from '#renderer/ui/query-view.tsx';
+import { Badge } from '#renderer/ui/states.tsx';
 import { usePersonas } from '../../data/queries.ts';
 import { UGC_CREATORS_HREF, UgcLink } from '../../navigation.tsx';
 import { editNode, useStudioStore } from '../editor-store/store.ts';
@@ -22,8 +22,7 @@ const MAX_DETAILS = 6;
 export function PersonaNode({ id, data, selected }: NodeCardProps<'persona'>) {
   const { personaId } = data;
   const query = usePersonas();
-  const loadError = useLoadError(query);
-  const { data: personas, isFetching, refetch } = query;
+  const { data: personas } = query;
   const summary = useStudioStore((state) => state.personas[personaId ?? '']);
   const listed = personas?.find((persona) => persona.id === personaId);
   const offered = personas?.filter((one) => one === listed || one.status !== 'archived');
@@ -63,15 +62,7 @@ export function PersonaNode({ id, data, selected }: NodeCardProps<'persona'>) {
             </SelectContent>
           </Select>
         )}
-        {loadError && (
-          <InlineError
-            className="justify-start"
-            onRetry={() => void refetch()}
-            retrying={isFetching}
-          >
-            {loadError.message}
-          </InlineError>
-        )}
+        <LoadFailure query={query} what="your creators" />
         {personaId && <Chosen summary={summary} listed={listed} />}
       </div>
     </StudioNodeShell>

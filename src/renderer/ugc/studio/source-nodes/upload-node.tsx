@@ -11,7 +11,7 @@ import {
 import { SocialMediaLibraryDialog } from '#renderer/social/media-picker.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
-import { InlineError } from '#renderer/ui/states.tsx';
+import { LoadFailure } from '#renderer/ui/query-view.tsx';
 import { ugcLocalKeys } from '../../data/keys.ts';
 import { useIsLocalUgc } from '../../data/mode.tsx';
 import { uploadLocalMedia } from '../../data/mutations.ts';
@@ -110,7 +110,7 @@ function LibraryDialog({
   const local = useLocalLibrary(isOpen && isLocal);
   const cloud = useSocialMediaLibrary({ limit: LIBRARY_PAGE, enabled: isOpen && !isLocal });
   const assets = (isLocal ? local.data : cloud.data?.data) ?? [];
-  const { error, isLoading, isFetching, refetch } = isLocal ? local : cloud;
+  const library = isLocal ? local : cloud;
   const pick = ({ target }: ChangeEvent<HTMLInputElement>) => {
     const file = target.files?.[0];
     // The same file can be chosen again.
@@ -125,14 +125,8 @@ function LibraryDialog({
       accept="image/*,video/*,audio/*"
       selectedIds={chosen ? [chosen] : []}
       assets={assets}
-      isLoading={isLoading}
-      failure={
-        error && (
-          <InlineError className="py-3" onRetry={() => void refetch()} retrying={isFetching}>
-            Couldn't load the library: {error.message}
-          </InlineError>
-        )
-      }
+      isLoading={library.isLoading}
+      failure={library.error && <LoadFailure query={library} what="the library" className="py-3" />}
       uploading={isUploading}
       onToggle={onTake}
       onFileChange={pick}
