@@ -49,7 +49,14 @@ async function writing(): Promise<Figure[]> {
       status: 'ENABLED',
     }),
   );
-  const ads = { campaignRows: [], keywordRows, searchTermRows, revenue: new Map() };
+  const ads = {
+    campaignRows: [],
+    adGroupRows: [],
+    countryRows: [],
+    keywordRows,
+    searchTermRows,
+    revenue: new Map(),
+  };
   appStore.replaceAscAnalyticsForDates(company.days, [], visits);
 
   /** Each write replaces the rows of the one before. The quickest is the one that nothing else slowed down. */

@@ -15,7 +15,9 @@ import {
 } from '#integrations/apple-ads/install-counts.ts';
 import { REVENUECAT_SYNCED_CHARTS, rcChartRequest } from '#integrations/revenuecat/charts.ts';
 import type {
+  AdsAdGroupRow,
   AdsCampaignRow,
+  AdsCountryRow,
   AdsKeywordRow,
   AdsSearchTermRow,
 } from '../src/main/datasets/apple-ads/rows.ts';
@@ -34,7 +36,7 @@ import {
   visitsBySource,
 } from './company.ts';
 import { androidApps, reviewTime } from './google-play-reports.ts';
-import { attributedRevenue, CHARTS, projectIdOf } from './revenuecat-figures.ts';
+import { attributedRevenue, CHARTS, projectIdOf, REVENUE_TYPES } from './revenuecat-figures.ts';
 
 const TOLD_DAYS = 28;
 
@@ -175,6 +177,8 @@ async function fillMonetization(company: Company): Promise<void> {
       { from: day, to: day },
       {
         campaignRows: ads.map(({ campaignRow }) => campaignRow),
+        adGroupRows: ads.flatMap(({ adGroupRows }) => adGroupRows),
+        countryRows: ads.flatMap(({ countryRows }) => countryRows),
         keywordRows: ads.flatMap(({ keywordRows }) => keywordRows),
         searchTermRows: ads.flatMap(({ searchTermRows }) => searchTermRows),
         revenue: new Map(),
@@ -217,9 +221,15 @@ function adRowsOf(campaign: Campaign, day: string) {
   };
   const word = WORDS[Number(day.slice(8)) % WORDS.length];
   const keywordRows: AdsKeywordRow[] = [];
+  const adGroupRows: AdsAdGroupRow[] = [];
+  const countryRows = campaign.countries.map(
+    ({ code }): AdsCountryRow => ({ ...base, country_or_region: code, ...noFigures() }),
+  );
   const searchTermRows = new Map<string, AdsSearchTermRow>();
   for (const group of campaign.adGroups) {
     const ofGroup = { ...base, ad_group_id: group.id, ad_group_name: group.name };
+    const groupRow = { ...ofGroup, status: campaign.status, ...noFigures() };
+    adGroupRows.push(groupRow);
     for (const keyword of group.keywords) {
       const ofKeyword = {
         ...ofGroup,
@@ -230,10 +240,11 @@ function adRowsOf(campaign: Campaign, day: string) {
       const { matchType } = keyword;
       const row = { ...ofKeyword, match_type: matchType, status: 'ACTIVE', ...noFigures() };
       keywordRows.push(row);
-      for (const country of campaign.countries) {
+      for (const [place, country] of campaign.countries.entries()) {
         for (const { term, ...figures } of searchTermDays(campaign, keyword, country, day)) {
-          addFigures(row, figures);
-          addFigures(campaignRow, figures);
+          for (const sum of [row, groupRow, campaignRow, countryRows[place]]) {
+            if (sum) addFigures(sum, figures);
+          }
           if (!term) continue;
           const termRow = searchTermRows.getOrInsertComputed(`${country.code}${term}`, () => ({
             ...ofKeyword,
@@ -247,7 +258,8 @@ function adRowsOf(campaign: Campaign, day: string) {
       }
     }
   }
-  return { campaignRow, keywordRows, searchTermRows: [...searchTermRows.values()] };
+  const terms = [...searchTermRows.values()];
+  return { campaignRow, adGroupRows, countryRows, keywordRows, searchTermRows: terms };
 }
 
 function addFigures(row: AdDay, { impressions, taps, installs, spend }: AdDay): void {
@@ -269,32 +281,44 @@ async function fillRevenueCat(company: Company): Promise<void> {
     const project = { id: projectIdOf(app), name: app.name, icon_url: app.iconUrl };
     const chartPoints = REVENUECAT_SYNCED_CHARTS.flatMap((chartName) => {
       const chart = CHARTS[rcChartRequest(chartName).name];
-      const measure = chart?.others?.at(-1) ?? chart;
+      const measure = chart?.others?.find(({ unit }) => unit === '%') ?? chart;
+      const scale = (REVENUE_TYPES[chartName] ?? 1) / (measure?.unit === '%' ? 100 : 1);
       return days.map((metricDate) => ({
         chartName,
         displayName: chart?.name ?? chartName,
         description: null,
         metricDate,
-        value: (measure?.valueOn(asOne, app, metricDate) ?? 0) / (measure?.unit === '%' ? 100 : 1),
+        value: (measure?.valueOn(asOne, app, metricDate) ?? 0) * scale,
         rawJson: '{}',
       }));
     });
     const own = { ...company, apps: [app] };
     const attributed = days.flatMap((day) =>
-      [...attributedRevenue(own, app, day, 'attribution_keyword')].map(([keyword, revenue]) => ({
-        metric_date: day,
-        segment_id: `keyword:${keyword}:${project.id}`,
-        segment_name: keyword,
-        revenue,
-        currency: 'USD',
-      })),
+      (['campaign', 'keyword'] as const).flatMap((level) =>
+        [...attributedRevenue(own, app, day, `attribution_${level}`)].map(([name, revenue]) => ({
+          metric_date: day,
+          segment_id: `${level}:${name}:${project.id}`,
+          segment_name: name,
+          revenue,
+          currency: 'USD',
+        })),
+      ),
     );
+    const totals = chartPoints
+      .filter(({ chartName }) => chartName in REVENUE_TYPES)
+      .map(({ chartName, metricDate, value }) => ({
+        metric_date: metricDate,
+        segment_id: `total:${chartName}:${project.id}`,
+        segment_name: chartName,
+        revenue: value,
+        currency: 'USD',
+      }));
     return {
       project,
       metrics: [],
       chartPoints,
       revenueRows: [],
-      attribution: { rows: attributed, bundleIds: [app.bundleId] },
+      attribution: { rows: [...attributed, ...totals], bundleIds: [app.bundleId] },
       customers: [],
       transactions: [],
       failedCustomers: [],

@@ -14,9 +14,9 @@ beforeAll(() => button('Ads Intelligence').click());
 const { button, main, section } = partsOf(() => running.instance.page);
 const row = (name: string) => main().getByRole('row').filter({ hasText: name });
 
-/** Of the newest 28 days, today among them. */
+/** Of the newest 28 complete days. */
 function roasOf(campaign: Campaign): string {
-  const cells = company.days.slice(-27).flatMap((day) =>
+  const cells = company.days.slice(-28).flatMap((day) =>
     campaign.adGroups.flatMap(({ keywords }) =>
       keywords.map((keyword) => ({
         revenue: adRevenue(campaign, keyword, day),

@@ -1,10 +1,6 @@
 /** What customers paid, and what was spent on ads to win them, from the local store. */
 
-import type {
-  AdsIntelligencePayload,
-  AdsTotals,
-  ProfitabilityInsight,
-} from '#common/ads-payloads.ts';
+import type { AdsIntelligencePayload, ProfitabilityInsight } from '#common/ads-payloads.ts';
 import type {
   PlaybookRecommendation,
   PlaybookStatus,
@@ -95,7 +91,6 @@ export type RevenueCatRevenuePayload = DayWindow & {
 };
 
 export type KeywordIntelligencePayload = AdsIntelligencePayload & {
-  totals: AdsTotals;
   insights: ProfitabilityInsight[];
   source: 'connector-cache';
 };

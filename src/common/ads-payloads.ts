@@ -75,6 +75,10 @@ export type AdsPerformanceRow = AdsCounts &
     /** Spend per thousand impressions. */
     avgCpm: number | null;
     currency: string;
+    /** What the stores leave of the revenue, from which profit is reckoned. */
+    proceeds?: number | null;
+    /** The revenue is this row's share of what several brought together. */
+    isEstimated?: boolean;
     revenueMatched: boolean;
     sourceRows: number;
     /** Daily spend. */

@@ -48,6 +48,8 @@ export type LocalDataset = {
 
 const APPLE_ADS_TABLES = {
   apple_ads_campaign_daily_metrics: 'Campaigns',
+  apple_ads_ad_group_daily_metrics: 'Ad groups',
+  apple_ads_country_daily_metrics: 'Countries',
   apple_ads_keyword_daily_metrics: 'Keywords',
   apple_ads_search_term_daily_metrics: 'Search terms',
 } as const;

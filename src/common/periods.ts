@@ -38,7 +38,7 @@ export type PeriodQuery = { days?: number | undefined } & {
 };
 
 /** A source that is further behind the newest one would hold back all the others. */
-const MAX_DAYS_BEHIND = 3;
+export const MAX_DAYS_BEHIND = 3;
 
 const earlier = (one: string, other: string) => (one < other ? one : other);
 const later = (one: string, other: string) => (one > other ? one : other);

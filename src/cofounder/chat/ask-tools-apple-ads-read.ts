@@ -4,8 +4,9 @@ import { tool } from 'ai';
 import { z } from 'zod';
 import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
 import { DEFAULT_MIN_RATING } from '#common/ads-playbook.ts';
-import { isoDaysAgo } from '#common/days.ts';
+import { type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { per } from '#common/per.ts';
+import { newestDays } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { getAppleAdsCredentialStatus } from '#integrations/apple-ads/access/credential-store.ts';
 import { getAppleAdsProfitability } from '#integrations/apple-ads/profitability.ts';
@@ -17,6 +18,7 @@ import {
 } from '#integrations/apple-ads/roaspilot-playbook.ts';
 import { getAllRevenueCatCredentialsFull } from '#integrations/revenuecat/credentials.ts';
 import { supabase } from '#server/database/client.ts';
+import { knownDaysIn } from '#server/known-days.ts';
 import { storeBuildsOf } from '#server/store-builds.ts';
 import { withAppleAds } from './apple-ads-account.ts';
 import { rights } from './tool-rights.ts';
@@ -25,7 +27,6 @@ type Context = { ownerEmail: string; appId: string };
 
 const ALL_APPS = 'all';
 
-/** Today is one of them, as on the ads screen. */
 const daysInput = z.number().min(1).max(90).default(30);
 
 const campaignInput = z
@@ -36,6 +37,12 @@ const ratingInput = z.number().min(1).max(5).default(DEFAULT_MIN_RATING);
 
 const NO_REVENUECAT =
   'RevenueCat is not connected — ROAS needs revenue data. Ask the user to connect RevenueCat in Settings → Connections.';
+
+/** The newest days that the syncs have stored. */
+async function syncedDays(ownerEmail: string, days: number): Promise<DayWindow> {
+  const known = await knownDaysIn('apple_ads_campaign_daily_metrics', { owner_email: ownerEmail });
+  return newestDays(known ?? { from: '', to: isoDaysAgo(1) }, days);
+}
 
 export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Context) {
   return {
@@ -51,22 +58,22 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
         days: daysInput,
       }),
       execute: async ({ appId: named = currentAppId, days }) => {
-        const window = `${days}d`;
+        const window = await syncedDays(ownerEmail, days);
         const { data } = await supabase.rpc('apple_ads_campaign_sums', {
           p_owner_email: ownerEmail,
-          p_from: isoDaysAgo(days - 1),
-          p_to: isoDaysAgo(0),
+          p_from: window.from,
+          p_to: window.to,
         });
         if (data.length === 0) {
           const note =
             "No Apple Search Ads metrics in this window — Apple Search Ads may not be connected, or the sync hasn't run yet.";
-          return { window, note, campaigns: [] };
+          return { ...window, note, campaigns: [] };
         }
         const appleId =
           named === ALL_APPS ? null : (await storeBuildsOf(ownerEmail, named)).appleId;
         const own = data.filter(({ app_adam_id }) => named === ALL_APPS || app_adam_id === appleId);
         return {
-          window,
+          ...window,
           appFilter: appleId ?? named,
           totals: { currency: own[0]?.currency ?? 'USD', ...deriveMetrics(own) },
           count: own.length,
@@ -97,19 +104,19 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
           .describe('"cpi" lists the most expensive installs first.'),
       }),
       execute: async ({ campaignId, days, limit, sort }) => {
-        const window = `${days}d`;
+        const window = await syncedDays(ownerEmail, days);
         const { data } = await supabase.rpc('apple_ads_keyword_sums', {
           p_owner_email: ownerEmail,
-          p_from: isoDaysAgo(days - 1),
+          p_from: window.from,
           p_campaign_id: campaignId ?? null,
           p_sort: sort,
           p_limit: Math.trunc(limit),
         });
         if (data.length === 0) {
-          return { window, note: 'No keyword metrics in this window.', keywords: [] };
+          return { ...window, note: 'No keyword metrics in this window.', keywords: [] };
         }
         return {
-          window,
+          ...window,
           sort,
           count: data[0]?.total,
           keywords: data.map((row) => ({
@@ -138,19 +145,19 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
         onlyWasteful: z.boolean().default(false).describe('Only terms with spend and no installs.'),
       }),
       execute: async ({ campaignId, days, limit, onlyWasteful }) => {
-        const window = `${days}d`;
+        const window = await syncedDays(ownerEmail, days);
         const { data } = await supabase.rpc('apple_ads_search_term_sums', {
           p_owner_email: ownerEmail,
-          p_from: isoDaysAgo(days - 1),
+          p_from: window.from,
           p_campaign_id: campaignId ?? null,
           p_is_wasteful: onlyWasteful,
           p_limit: Math.trunc(limit),
         });
         if (data.length === 0 && !onlyWasteful) {
-          return { window, note: 'No search-term metrics in this window.', searchTerms: [] };
+          return { ...window, note: 'No search-term metrics in this window.', searchTerms: [] };
         }
         return {
-          window,
+          ...window,
           onlyWasteful,
           count: data[0]?.total ?? 0,
           searchTerms: data.map((row) => ({
@@ -258,13 +265,14 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
     apple_ads_review_country_gate: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "The app's App Store rating in every country that its Apple Search Ads campaigns pay for. Use it before spend is raised or countries are added.",
+        "The app's App Store rating in every country that its Apple Search Ads campaigns pay for, and whether the ads pay there. Use it before spend is raised or countries are added.",
       inputSchema: z.object({ appId: z.string(), minRating: ratingInput }),
       execute: ({ appId, minRating }) =>
         withAppleAds(ownerEmail, async (credentials) => {
           const { appleId, name } = await storeBuildsOf(ownerEmail, appId);
           if (!appleId) return { error: `${name ?? appId} isn't in the App Store.` };
-          return getReviewCountryGate({ credentials, appId: appleId, minRating });
+          const revenueCat = await getAllRevenueCatCredentialsFull(ownerEmail);
+          return getReviewCountryGate({ credentials, revenueCat, appId: appleId, minRating });
         }),
     }),
   };
@@ -306,6 +314,7 @@ const briefRow = (row: AdsPerformanceRow) => ({
   revenue: row.revenue,
   profit: row.profit,
   roas: row.roas,
+  ...(row.isEstimated && { isEstimated: true }),
   installs: row.installs,
   taps: row.taps,
   impressions: row.impressions,

@@ -4,14 +4,15 @@
  */
 
 import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
+import { sumOf } from '#common/figures.ts';
 import { reportCurrencyFor } from './profitability-result.ts';
 import { type MetricLevel, normalizeKey } from './report-rows.ts';
 import {
-  aggregateRevenueByCountryFromKeywordRows,
   type EarningRow,
-  hasMultiCountryAttributedRevenue,
+  earningRow,
   joinProfitabilityRows,
-  revenueMapToSegmentLookup,
+  round,
+  sharedBy,
 } from './revenue-join.ts';
 
 /** Those by which RevenueCat splits revenue. */
@@ -25,40 +26,33 @@ export type SegmentRevenue = {
   currency: string;
 };
 
-/** What is stored of a window. */
-type Stored = {
+/** What is known of a window. */
+type Known = {
   /** By id. Without a project nothing is known of a campaign's revenue. */
-  campaigns: ReadonlyMap<string, { projectId: string | null; countries: readonly string[] }>;
+  campaigns: ReadonlyMap<string, { projectId: string | null }>;
   segments: (level: AttributionLevel) => readonly SegmentRevenue[];
-  /** Those of the same campaigns. */
-  keywords: () => readonly EarningRow[];
+  /** The share of its revenue that the stores leave each project, as far as RevenueCat told both. */
+  kept: ReadonlyMap<string, number>;
+  /** The same campaigns, a row for each of their countries. */
+  byCountry: () => readonly EarningRow[];
 };
 
-type Joined = {
-  rows: AdsPerformanceRow[];
-  currency: string;
-  warnings: string[];
-  /** How sure the revenue of countries is. */
-  countryWarnings?: string[];
-};
+type Joined = { rows: AdsPerformanceRow[]; currency: string; warnings: string[] };
 
-export function joinRevenue(
-  level: MetricLevel,
-  rows: readonly EarningRow[],
-  stored: Stored,
-): Joined {
-  if (level === 'country') return joinCountries(rows, stored);
-  if (level !== 'search_term') return joinProjects(level, rows, stored);
+export function joinRevenue(level: MetricLevel, rows: readonly EarningRow[], known: Known): Joined {
+  if (level === 'country') return joinCountries(rows, known);
+  if (level !== 'search_term') return joinProjects(level, rows, known);
   const warning =
     'RevenueCat does not expose stable search-term revenue attribution; revenue is returned as null for search_term rows.';
   const currency = reportCurrencyFor(rows, 'USD');
-  return { rows: joinProfitabilityRows(rows, new Map()), currency, warnings: [warning] };
+  const unknown = { revenue: new Map(), kept: null };
+  return { rows: joinProfitabilityRows(rows, unknown), currency, warnings: [warning] };
 }
 
 function joinProjects(
   level: AttributionLevel,
   rows: readonly EarningRow[],
-  { campaigns, segments }: Stored,
+  { campaigns, segments, kept }: Known,
 ): Joined {
   const adsCurrency = reportCurrencyFor(rows, 'USD');
   const all = segments(level);
@@ -66,22 +60,36 @@ function joinProjects(
   const currency = all.some((segment) => segment.currency === adsCurrency)
     ? adsCurrency
     : (all[0]?.currency ?? adsCurrency);
-  const known = all.filter((segment) => segment.currency === currency);
-  const revenue = Map.groupBy(known, (segment) => segment.projectId);
+  const comparable = all.filter((segment) => segment.currency === currency);
+  const revenue = Map.groupBy(comparable, (segment) => segment.projectId);
   const projectOf = ({ campaignId }: EarningRow) => campaigns.get(campaignId)?.projectId ?? '';
+  const joined = [...Map.groupBy(rows, projectOf)].flatMap(([projectId, own]) =>
+    joinProfitabilityRows(own, {
+      revenue: revenueByKey(revenue.get(projectId) ?? []),
+      currency,
+      kept: kept.get(projectId) ?? null,
+    }),
+  );
   return {
-    rows: [...Map.groupBy(rows, projectOf)].flatMap(([projectId, own]) =>
-      joinProfitabilityRows(own, revenueByKey(revenue.get(projectId) ?? []), currency),
-    ),
+    rows: joined,
     currency,
     warnings: [
-      ...(known.length < all.length
+      ...(comparable.length < all.length
         ? [`Revenue in other currencies than ${currency} is left out until the next sync.`]
         : []),
       ...(all.length > 0 ? foreignWarning(rows.filter((row) => !projectOf(row))) : []),
+      ...(joined.some(({ revenue: earned, roas, proceeds }) => earned && roas && proceeds === null)
+        ? [NOTHING_KEPT]
+        : []),
+      ...(joined.some(({ isEstimated }) => isEstimated) ? [SHARED] : []),
     ],
   };
 }
+
+const NOTHING_KEPT =
+  'Profit is unknown until RevenueCat has told what the stores leave of the revenue: sync RevenueCat.';
+const SHARED =
+  'Several rows have the same name, for which RevenueCat knows one sum. It is split by their installs: these rows are estimated.';
 
 function foreignWarning(rows: readonly EarningRow[]): string[] {
   const names = new Set(rows.map((row) => row.appName || row.campaignName || row.campaignId));
@@ -92,39 +100,54 @@ function foreignWarning(rows: readonly EarningRow[]): string[] {
 }
 
 const SPLIT_BY_INSTALLS =
-  "Revenue by country is estimated for campaigns that target several countries: RevenueCat attributes revenue per keyword, so it is split by each country's Apple Ads installs. Campaign ROAS is exact.";
-const NO_COUNTRY =
-  'RevenueCat keyword attribution did not map to any country. Enable Apple AdServices in RevenueCat and confirm campaigns target a single country per row.';
+  "Revenue by country is estimated for campaigns that target several countries: RevenueCat attributes it to campaigns, so it is split by each country's Apple Ads installs. Campaign ROAS is exact.";
 
-/** RevenueCat knows no countries of ads: they share what the keywords of their campaigns brought. */
-function joinCountries(rows: readonly EarningRow[], stored: Stored): Joined {
-  const { rows: keywords, currency, warnings } = joinProjects('keyword', stored.keywords(), stored);
-  const targeted = keywords.map(({ campaignId, revenue }) => ({
-    revenue,
-    countryOrRegion: null,
-    countriesOrRegions: [...(stored.campaigns.get(campaignId)?.countries ?? [])],
-  }));
-  // An equal share would make the country that costs most look worst.
-  const installs = new Map(rows.map((row) => [row.id, row.installs]));
-  const byCountry = revenueMapToSegmentLookup(
-    aggregateRevenueByCountryFromKeywordRows(targeted, installs),
-  );
-  const isUnmapped = byCountry.size === 0;
-  // Part of what such a country brought is unknown, so its sum would be too small.
-  const unknown = new Set(
-    targeted.flatMap((row) => (row.revenue === null ? row.countriesOrRegions : [])),
-  );
-  const isKnown = (row: EarningRow) => keywords.length > 0 && !unknown.has(row.id);
-  for (const row of rows.filter(isKnown)) byCountry.getOrInsert(normalizeKey(row.id), 0);
+/** RevenueCat knows no countries of ads: they share what their campaigns brought. */
+function joinCountries(rows: readonly EarningRow[], known: Known): Joined {
+  const parts = Map.groupBy(known.byCountry(), ({ campaignId }) => campaignId);
+  const campaigns = [...parts].flatMap(([campaignId, own]): EarningRow[] => {
+    const sum = (member: 'spend' | 'installs') => sumOf(own.map((part) => part[member]));
+    const [first] = own;
+    if (!first) return [];
+    const name = first.campaignName ?? campaignId;
+    const measures = { spend: sum('spend'), installs: sum('installs') };
+    return [{ ...first, ...measures, level: 'campaign', id: campaignId, name }];
+  });
+  const joined = joinProjects('campaign', campaigns, known);
+  const shares = joined.rows.flatMap(({ id, revenue, proceeds, isEstimated }) => {
+    const own = parts.get(id) ?? [];
+    const shareOf = (amount: number | null | undefined) =>
+      amount == null ? null : sharedBy(amount, own);
+    const [revenues, kept] = [shareOf(revenue), shareOf(proceeds)];
+    return own.map((part, place) => ({
+      country: part.id,
+      revenue: revenues?.[place] ?? null,
+      proceeds: kept?.[place] ?? null,
+      isEstimated: Boolean(isEstimated) || (own.length > 1 && Boolean(revenue)),
+    }));
+  });
+  const byCountry = Map.groupBy(shares, ({ country }) => country);
   return {
-    rows: rows.flatMap((row) =>
-      joinProfitabilityRows([row], isKnown(row) ? byCountry : new Map(), currency),
-    ),
-    currency,
-    warnings,
-    countryWarnings: [
-      ...(hasMultiCountryAttributedRevenue(targeted) ? [SPLIT_BY_INSTALLS] : []),
-      ...(targeted.some((row) => row.revenue) && isUnmapped ? [NO_COUNTRY] : []),
+    rows: rows.map((row) => {
+      const own = byCountry.get(row.id) ?? [];
+      // Part of what such a country brought is unknown, so its sum would be too small.
+      const sum = (member: 'revenue' | 'proceeds') => {
+        const amounts = own.flatMap((share) => share[member] ?? []);
+        return own.length > 0 && amounts.length === own.length ? round(sumOf(amounts), 2) : null;
+      };
+      const revenue = sum('revenue');
+      return earningRow(row, {
+        revenue,
+        proceeds: sum('proceeds'),
+        matched: Boolean(revenue),
+        isEstimated: own.some((share) => share.isEstimated),
+        currency: joined.currency,
+      });
+    }),
+    currency: joined.currency,
+    warnings: [
+      ...joined.warnings.filter((warning) => warning !== SHARED),
+      ...(shares.some((share) => share.isEstimated) ? [SPLIT_BY_INSTALLS] : []),
     ],
   };
 }

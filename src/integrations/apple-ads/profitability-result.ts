@@ -36,18 +36,13 @@ export function reportCurrencyFor(
 export function totalsFor(rows: readonly AdsPerformanceRow[]): AdsTotals {
   const sum = (read: (row: AdsPerformanceRow) => number | null | undefined): number =>
     rows.reduce((total, row) => total + (read(row) || 0), 0);
-  const spend = round(
-    sum((row) => row.spend),
-    2,
-  );
-  const revenue = rows.every((row) => row.revenue !== null)
-    ? round(
-        sum((row) => row.revenue),
-        2,
-      )
-    : null;
-  // A row whose revenue is in another currency than its spend has no profit.
-  const comparable = rows.every((row) => row.profit !== null) ? revenue : null;
+  const cents = (read: Parameters<typeof sum>[0]) => round(sum(read), 2);
+  const spend = cents((row) => row.spend);
+  const isKnown = (read: (row: AdsPerformanceRow) => unknown) =>
+    rows.every((row) => read(row) !== null);
+  const revenue = isKnown((row) => row.revenue) ? cents((row) => row.revenue) : null;
+  // Revenue in another currency than the spend can't be set off against it.
+  const comparable = isKnown((row) => (row.spend > 0 ? row.roas : 0)) ? revenue : null;
   const installs = sum((row) => row.installs);
   const taps = sum((row) => row.taps);
   const impressions = sum((row) => row.impressions);
@@ -62,7 +57,7 @@ export function totalsFor(rows: readonly AdsPerformanceRow[]): AdsTotals {
   return {
     spend,
     revenue,
-    profit: comparable === null ? null : round(comparable - spend, 2),
+    profit: isKnown((row) => row.profit) ? cents((row) => row.profit) : null,
     roas: comparable === null ? null : roundKnown(per(comparable, spend), 4),
     installs,
     taps,
@@ -80,6 +75,10 @@ export function totalsFor(rows: readonly AdsPerformanceRow[]): AdsTotals {
   };
 }
 
+/** How often a row's spend came back, after the stores' share; null where that is a guess. */
+const returnOf = ({ proceeds, profit, spend, isEstimated }: AdsPerformanceRow): number | null =>
+  isEstimated || profit === null ? null : per(proceeds ?? 0, spend);
+
 export function buildProfitabilityInsights(
   rows: readonly AdsPerformanceRow[],
   minSpend: number,
@@ -93,27 +92,24 @@ export function buildProfitabilityInsights(
     {
       type: 'scale',
       title: 'Scale candidates',
-      detail: `Rows with ROAS >= 1.5 and at least ${minSpend} spend.`,
+      detail: `Rows that bring back at least 1.5 times their spend, after the stores' share, and cost at least ${minSpend}.`,
       rows: most((row) => row.roas, running).filter(
-        (row) => (row.roas ?? 0) >= 1.5 && row.installs > 0,
+        (row) => (returnOf(row) ?? 0) >= 1.5 && row.installs > 0,
       ),
     },
     {
       type: 'wasting_spend',
       title: 'Wasting spend',
-      detail: `Rows spending at least ${minSpend} with weak ROAS or zero installs.`,
+      detail: `Rows that cost at least ${minSpend} and bring back less than 0.7 times that, or no installs.`,
       rows: most((row) => row.spend, running).filter(
-        (row) =>
-          row.revenue !== null &&
-          row.profit !== null &&
-          ((row.roas ?? 0) < 0.7 || row.installs === 0),
+        (row) => row.profit !== null && ((returnOf(row) ?? 1) < 0.7 || row.installs === 0),
       ),
     },
     {
       type: 'profitable',
       title: 'Most profitable',
-      detail: 'Highest absolute profit after subtracting Apple Ads spend from RevenueCat revenue.',
-      rows: most((row) => row.profit).filter((row) => (row.profit ?? 0) > 0),
+      detail: "Highest profit: RevenueCat's proceeds less the Apple Ads spend.",
+      rows: most((row) => row.profit).filter((row) => (returnOf(row) ?? 0) > 1),
     },
     {
       type: 'no_revenue_attribution',
@@ -151,7 +147,7 @@ export function buildProfitabilityInsights(
 /** From which of Apple's reports the figures of a level come. */
 export const APPLE_REPORTS = {
   campaign: 'campaigns',
-  adgroup: 'keywords',
+  adgroup: 'adgroups',
   keyword: 'keywords',
   search_term: 'searchterms',
   country: 'countries',

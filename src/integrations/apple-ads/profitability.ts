@@ -4,12 +4,21 @@
  */
 
 import { createHash } from 'node:crypto';
-import type { DayWindow } from '#common/days.ts';
+import { addDays, type DayWindow } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { pMap } from '#common/p-map.ts';
+import {
+  commonDays,
+  daysOf,
+  figureOf,
+  MAX_DAYS_BEHIND,
+  overlapOf,
+  type Reading,
+} from '#common/periods.ts';
 import { createLogger } from '#node/logger.ts';
 import { cache } from '#server/cache.ts';
-import { readAdsRevenue } from '../revenuecat/ads-revenue.ts';
+import { readAdsRevenue, readProjectTotals } from '../revenuecat/ads-revenue.ts';
+import { readingOf } from '../revenuecat/charts.ts';
 import { listProjectApps, resolveProjectId } from '../revenuecat/client.ts';
 import type { RevenueCatCredentials } from '../revenuecat/credentials.ts';
 import { AppleSearchAdsError } from './access/error.ts';
@@ -37,8 +46,9 @@ import {
   type MetricLevel,
   reportRowToMetric,
 } from './report-rows.ts';
-import { resolveWindow } from './report-windows.ts';
+import { DEFAULT_WINDOW_DAYS, resolveWindow } from './report-windows.ts';
 import {
+  reportAppleSearchAdsAdGroups,
   reportAppleSearchAdsCampaigns,
   reportAppleSearchAdsCampaignsByCountry,
   reportAppleSearchAdsKeywords,
@@ -49,6 +59,8 @@ type ProfitabilityRequest = ProfitabilityQuery & {
   credentials: AppleAdsCredentials;
   /** One a project; without any, nothing is known of revenue. */
   revenueCat: readonly RevenueCatCredentials[];
+  /** Only the campaigns of this app, by its number in the store. */
+  appId?: string | undefined;
   /** Only what is spent there. */
   country?: string | null | undefined;
 };
@@ -70,12 +82,12 @@ const log = createLogger('asa-profitability');
 export async function getAppleAdsProfitability(
   request: ProfitabilityRequest,
 ): Promise<AppleAdsProfitabilityResult> {
-  const window = resolveWindow(request);
+  const asked = resolveWindow(request);
   // Keys are part of it, so that nobody reads what another's account spent.
-  const asked = createHash('sha256').update(JSON.stringify([request, window]));
-  const key = `asa-profitability:${asked.digest('hex')}`;
+  const question = createHash('sha256').update(JSON.stringify([request, asked]));
+  const key = `asa-profitability:${question.digest('hex')}`;
   const { result, isComplete } = await cache.get(key, CACHE_TTL_MS, () =>
-    computeProfitability(request, window),
+    computeProfitability(request, asked),
   );
   if (!isComplete) cache.invalidate(key);
   return result;
@@ -83,12 +95,14 @@ export async function getAppleAdsProfitability(
 
 async function computeProfitability(
   request: ProfitabilityRequest,
-  window: DayWindow,
+  asked: DayWindow,
 ): Promise<{ result: AppleAdsProfitabilityResult; isComplete: boolean }> {
   const { credentials, revenueCat, level = 'keyword', includeInsights = true } = request;
   const { minSpend = DEFAULT_MIN_SPEND } = request;
   const country = request.country?.trim().toUpperCase();
-  const listed = await readCampaigns(credentials);
+  const listed = (await readCampaigns(credentials)).filter(
+    ({ appAdamId }) => !request.appId || appAdamId === request.appId,
+  );
   if (listed.length === 0) {
     const message = 'No Apple Search Ads campaigns were found for this account.';
     throw new AppleSearchAdsError(404, 'ASA_NO_CAMPAIGNS', message);
@@ -98,11 +112,16 @@ async function computeProfitability(
   const campaigns = level === 'country' ? listed : listed.filter(targets);
   if (campaigns.length === 0) warnings.push(`No campaigns target country ${country}.`);
 
+  const revenueLevel = level === 'country' ? 'campaign' : level;
+  const projects =
+    revenueLevel === 'search_term'
+      ? []
+      : await Promise.all(revenueCat.map((project) => readTotals(project, asked).catch(failed)));
+  const window = commonWindow(request, asked, projects);
   const account = { credentials, campaigns, window, warnings };
-  const metrics = await readLevel(account, level);
-  const revenueLevel = level === 'country' ? 'keyword' : level;
-  const keywords =
-    level === 'country' && revenueCat.length > 0 ? await readLevel(account, 'keyword') : [];
+  const parts = level === 'country' ? await readCountries(account) : [];
+  const metrics =
+    level === 'country' ? aggregateRows(parts, level) : await readLevel(account, level);
   const revenue =
     revenueLevel === 'search_term'
       ? NO_REVENUE
@@ -119,7 +138,13 @@ async function computeProfitability(
       ]),
     ),
     segments: () => revenue.segments,
-    keywords: () => keywords,
+    kept: new Map(
+      projects.flatMap((project) => {
+        const share = project && keptShare(project, window);
+        return share === null ? [] : [[project?.projectId ?? '', share] as const];
+      }),
+    ),
+    byCountry: () => parts,
   });
   const isWanted = ({ id }: { id: string }) => level !== 'country' || !country || id === country;
   const rows = joined.rows.filter(isWanted).sort((one, other) => other.spend - one.spend);
@@ -142,7 +167,7 @@ async function computeProfitability(
       revenueSource: revenueCat.length > 0 ? 'revenuecat_charts' : null,
       revenueSegmentId: revenue.segmentId,
       revenueAttributionAvailable: revenue.segments.length > 0,
-      warnings: [...new Set([...warnings, ...(joined.countryWarnings ?? []), ...joined.warnings])],
+      warnings: [...new Set([...warnings, ...joined.warnings])],
     },
   };
   return { result, isComplete: revenue.isComplete };
@@ -162,8 +187,10 @@ type Account = {
 };
 
 /** All rows of a report, the whole window in each. */
-async function readLevel(account: Account, level: MetricLevel): Promise<AppleAdsMetricRow[]> {
-  if (level === 'country') return readCountries(account);
+async function readLevel(
+  account: Account,
+  level: Exclude<MetricLevel, 'country'>,
+): Promise<AppleAdsMetricRow[]> {
   const rows =
     level === 'campaign' ? await readCampaignRows(account) : await readEach(account, level);
   return aggregateRows(rows, level);
@@ -182,16 +209,20 @@ async function readCampaignRows(account: Account): Promise<AppleAdsMetricRow[]> 
   });
 }
 
+/** A row for each campaign and country. */
 async function readCountries(account: Account): Promise<AppleAdsMetricRow[]> {
-  const { credentials, warnings } = account;
+  const { credentials, campaigns, warnings } = account;
+  const listed = new Set(campaigns.map(({ id }) => id));
   const isActive = ({ spend, installs, taps, impressions }: AppleAdsMetricRow) =>
     spend + installs + taps + impressions > 0;
   const found = await readReport(account.window, (options) =>
     reportAppleSearchAdsCampaignsByCountry(credentials, options),
   );
   const rows = found.flatMap((row) => reportRowToMetric(row, 'country', '') ?? []).filter(isActive);
-  if (rows.length > 0) return aggregateRows(rows, 'country');
-  const allocated = allocateCampaignMetricsToCountries(await readCampaignRows(account));
+  if (rows.length > 0) return rows.filter(({ campaignId }) => listed.has(campaignId));
+  const allocated = (await readCampaignRows(account)).flatMap((campaign) =>
+    allocateCampaignMetricsToCountries([campaign]),
+  );
   const active = allocated.filter(isActive);
   warnings.push(
     active.length > 0
@@ -201,6 +232,12 @@ async function readCountries(account: Account): Promise<AppleAdsMetricRow[]> {
   return active;
 }
 
+const LEVEL_REPORTS = {
+  adgroup: reportAppleSearchAdsAdGroups,
+  keyword: reportAppleSearchAdsKeywords,
+  search_term: reportAppleSearchAdsSearchTerms,
+};
+
 /** Campaign by campaign: one that can't be read leaves the others. */
 async function readEach(
   account: Account,
@@ -208,10 +245,12 @@ async function readEach(
 ): Promise<AppleAdsMetricRow[]> {
   const { credentials, campaigns, warnings } = account;
   const isOfTerms = level === 'search_term';
-  const kind = isOfTerms ? 'search term' : 'keyword';
-  const report = isOfTerms ? reportAppleSearchAdsSearchTerms : reportAppleSearchAdsKeywords;
-  const readable = campaigns.filter(({ supplySources }) =>
-    campaignSupportsKeywordReports({ supplySources: supplySources?.split(',') }),
+  const kind = isOfTerms ? 'search term' : level === 'adgroup' ? 'ad group' : 'keyword';
+  const report = LEVEL_REPORTS[level];
+  const readable = campaigns.filter(
+    ({ supplySources }) =>
+      level === 'adgroup' ||
+      campaignSupportsKeywordReports({ supplySources: supplySources?.split(',') }),
   );
   const failures: string[] = [];
   const rows = await pMap(readable, CAMPAIGN_REPORT_CONCURRENCY, async (campaign) => {
@@ -224,7 +263,7 @@ async function readEach(
         return metric ? [described(metric, campaign)] : [];
       });
     } catch (error) {
-      if (!isSearchTabReportWithoutRowsError(error, kind)) {
+      if (kind === 'ad group' || !isSearchTabReportWithoutRowsError(error, kind)) {
         const name = campaign.name || campaign.id;
         failures.push(`Could not read ${kind} report for campaign ${name}: ${errorMessage(error)}`);
       }
@@ -265,6 +304,39 @@ const described = (row: AppleAdsMetricRow, campaign: ListedCampaign): AppleAdsMe
 });
 
 // RevenueCat's charts
+
+type ProjectTotals = { projectId: string; revenue: Reading; proceeds: Reading };
+
+/** Also of some days before: the newest may not be complete yet. */
+async function readTotals(
+  { secretKey, projectId: knownId }: RevenueCatCredentials,
+  { from, to }: DayWindow,
+): Promise<ProjectTotals> {
+  const projectId = await resolveProjectId(secretKey, knownId);
+  const window = { from: addDays(from, -MAX_DAYS_BEHIND), to };
+  const asked = { window, currency: 'USD' };
+  const { revenue, proceeds } = await readProjectTotals(secretKey, projectId, asked);
+  return { projectId, revenue: readingOf(revenue), proceeds: readingOf(proceeds) };
+}
+
+/** The days of which Apple's reports and all projects can tell. */
+function commonWindow(
+  { from, to, days = DEFAULT_WINDOW_DAYS }: ProfitabilityRequest,
+  asked: DayWindow,
+  projects: readonly (ProjectTotals | null)[],
+): DayWindow {
+  const revenue = projects.flatMap((project) =>
+    project ? [[project.projectId, project.revenue.known] as const] : [],
+  );
+  const reach = { from: addDays(asked.from, -MAX_DAYS_BEHIND), to: asked.to };
+  const { known } = commonDays<string>({ apple: reach, ...Object.fromEntries(revenue) });
+  return known ? (overlapOf(known, daysOf(known, from && to ? asked : days)) ?? asked) : asked;
+}
+
+function keptShare({ revenue, proceeds }: ProjectTotals, window: DayWindow): number | null {
+  const [whole, kept] = [revenue, proceeds].map((one) => figureOf(one, window)?.value ?? null);
+  return whole && kept != null ? kept / whole : null;
+}
 
 type Revenue = {
   segments: SegmentRevenue[];

@@ -26,15 +26,15 @@ function metric(row: object, level: MetricLevel = 'campaign'): AppleAdsMetricRow
   return found;
 }
 
-test('sync windows end today and cover the time without gaps', () => {
+test('sync windows end yesterday and cover the time without gaps', () => {
   const windows = (days: number) => chunkAdsSyncWindows(resolveWindow({ days }));
-  expect(windows(0)).toEqual([{ from: '2026-03-10', to: '2026-03-10' }]);
+  expect(windows(0)).toEqual([{ from: '2026-03-09', to: '2026-03-09' }]);
   expect(windows(100)).toEqual([
-    { from: '2025-12-01', to: '2025-12-10' },
-    { from: '2025-12-11', to: '2026-03-10' },
+    { from: '2025-11-30', to: '2025-12-10' },
+    { from: '2025-12-11', to: '2026-03-09' },
   ]);
   expect(windows(1e6)[0]?.from).toBe('2024-03-11');
-  expect(resolveWindow({ days: 7 })).toEqual({ from: '2026-03-04', to: '2026-03-10' });
+  expect(resolveWindow({ days: 7 })).toEqual({ from: '2026-03-03', to: '2026-03-09' });
   expect(resolveWindow({ from: '2026-01-01', to: '2026-01-02', days: 7 }).to).toBe('2026-01-02');
 });
 

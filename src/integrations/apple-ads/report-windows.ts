@@ -2,13 +2,13 @@
 
 import { addDays, type DayWindow, isoDaysAgo } from '#common/days.ts';
 
-/** Apple keeps two years of daily figures. */
-export const APPLE_ADS_MAX_HISTORY_DAYS = 730;
+/** Apple keeps two years of daily figures, of which today is one. */
+export const APPLE_ADS_MAX_HISTORY_DAYS = 729;
 
-/** The longest window that one daily report may span. */
-const APPLE_ADS_API_MAX_DAILY_RANGE_DAYS = 90;
+/** The longest window that one daily report may span, which counts today too. */
+const APPLE_ADS_API_MAX_DAILY_RANGE_DAYS = 89;
 
-const DEFAULT_WINDOW_DAYS = 30;
+export const DEFAULT_WINDOW_DAYS = 30;
 
 /** The days cut into windows that one request may ask for, oldest first. */
 export function chunkAdsSyncWindows({ from, to }: DayWindow): DayWindow[] {
@@ -23,10 +23,10 @@ export function chunkAdsSyncWindows({ from, to }: DayWindow): DayWindow[] {
 
 function lastDays(days: number): DayWindow {
   const count = Math.min(Math.max(Math.trunc(days) || 1, 1), APPLE_ADS_MAX_HISTORY_DAYS);
-  return { from: isoDaysAgo(count - 1), to: isoDaysAgo(0) };
+  return { from: isoDaysAgo(count), to: isoDaysAgo(1) };
 }
 
-/** The given days, or so many that end today. */
+/** The given days, or the last complete ones. */
 export function resolveWindow(options: {
   from?: string | undefined;
   to?: string | undefined;

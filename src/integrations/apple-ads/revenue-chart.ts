@@ -257,6 +257,8 @@ export function extractRevenueDailyBySegment(raw: unknown, currency = 'USD'): Re
   for (const entry of asArray(chart.values)) {
     const record = asRecord(entry);
     if (record) {
+      // More may still come.
+      if (record.incomplete === true) continue;
       const day = periodDay(record.cohort ?? record.date ?? record.timestamp);
       if (!day || isSecondaryMeasure(record)) continue;
       const index = segmentIndexOf(record, segments.length);

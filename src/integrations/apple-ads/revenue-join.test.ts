@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { joinRevenue } from './level-revenue.ts';
 import {
   buildProfitabilityInsights,
   reportCurrencyFor,
@@ -12,7 +13,7 @@ import {
   isProfitabilityAttributionRevenueSegment,
   resolveRevenueSegmentId,
 } from './revenue-chart.ts';
-import { aggregateRevenueByCountryFromKeywordRows, joinProfitabilityRows } from './revenue-join.ts';
+import { joinProfitabilityRows } from './revenue-join.ts';
 
 const segment = (id: string, display_name: string) => ({ id, display_name });
 
@@ -153,8 +154,9 @@ test.each([
   ['nothing', [{}, {}], [50, 50]],
 ])('rows of one keyword share its revenue by %s', (_, figures, shares) => {
   const rows = figures.map((each, place) => keywordRow('tide', each, String(place)));
-  const joined = joinProfitabilityRows(rows, new Map([['tide', 100]]));
+  const joined = joinProfitabilityRows(rows, { revenue: new Map([['tide', 100]]), kept: 1 });
   expect(joined.map((row) => row.revenue)).toEqual(shares);
+  expect(joined.map((row) => row.isEstimated)).toEqual([true, true]);
 });
 
 test('profit is null without revenue, and where revenue has another currency', () => {
@@ -163,7 +165,7 @@ test('profit is null without revenue, and where revenue has another currency', (
     keywordRow('surf', { spend: 8 }),
     keywordRow('free', {}),
   ];
-  const unknown = joinProfitabilityRows(rows, new Map());
+  const unknown = joinProfitabilityRows(rows, { revenue: new Map(), kept: 1 });
   expect(unknown[0]).toMatchObject({
     revenue: null,
     profit: null,
@@ -176,9 +178,9 @@ test('profit is null without revenue, and where revenue has another currency', (
     ['tide', 10.005],
     ['free', 10],
   ]);
-  const joined = joinProfitabilityRows(rows, revenue, 'USD');
+  const joined = joinProfitabilityRows(rows, { revenue, kept: 1, currency: 'USD' });
   expect(joined).toMatchObject([
-    { revenue: 10.01, profit: 2.01, roas: 1.2506, revenueMatched: true },
+    { revenue: 10.01, profit: 2.01, roas: 1.2513, revenueMatched: true },
     { revenue: 0, profit: -8, roas: 0, revenueMatched: false },
     { revenue: 10, profit: 10, roas: null, revenueMatched: true },
   ]);
@@ -189,7 +191,7 @@ test('profit is null without revenue, and where revenue has another currency', (
     avgCpa: null,
   });
 
-  const foreign = joinProfitabilityRows(rows, revenue, 'EUR');
+  const foreign = joinProfitabilityRows(rows, { revenue, kept: 1, currency: 'EUR' });
   expect(foreign[0]).toMatchObject({ revenue: 10.01, profit: null, roas: null });
   expect(totalsFor(foreign)).toMatchObject({ revenue: 20.01, profit: null, roas: null });
   expect(buildProfitabilityInsights(foreign, 0).map((group) => group.type)).toEqual([
@@ -198,27 +200,58 @@ test('profit is null without revenue, and where revenue has another currency', (
   expect(totalsFor([])).toMatchObject({ spend: 0, revenue: 0, profit: 0, roas: null });
 });
 
-test.each([
-  [
-    [
-      ['US', 2],
-      ['GB', 1],
-    ],
-    { US: 60, GB: 30 },
-  ],
-  [[['US', 0]], { US: 45, GB: 45 }],
-  [undefined, { US: 45, GB: 45 }],
-] as const)('keyword revenue over countries with weights %j', (weights, revenue) => {
-  const row = metricRow('keyword', { keyword: 'tide', countriesOrRegions: ['US', 'gb'] }, {});
-  const joined = joinProfitabilityRows([row], new Map([['tide', 90]]));
-  const byCountry = aggregateRevenueByCountryFromKeywordRows(joined, weights && new Map(weights));
-  expect(Object.fromEntries(byCountry)).toEqual(revenue);
+test('profit is reckoned from what the stores leave, to the cent', () => {
+  const rows = ['a', 'b', 'c'].map((name) => keywordRow(name, { spend: 1 }));
+  const revenue = new Map(['a', 'b', 'c'].map((name) => [name, 0.1]));
+  const joined = joinProfitabilityRows(rows, { revenue, kept: 0.85 });
+  expect(totalsFor(joined)).toMatchObject({ revenue: 0.3, profit: -2.74, roas: 0.1 });
+  const untold = joinProfitabilityRows(rows, { revenue, kept: null });
+  expect(totalsFor(untold)).toMatchObject({ revenue: 0.3, profit: null, roas: 0.1 });
+});
+
+test('countries share what their campaigns earned by installs, and one alone has it all', () => {
+  const part = (campaignId: string, country: string, installs: number) => ({
+    ...metricRow('country', { countryOrRegion: country, campaignName: campaignId }, { installs }),
+    campaignId,
+  });
+  const parts = [
+    part('c1', 'US', 2),
+    part('c1', 'GB', 1),
+    part('c2', 'FR', 0),
+    part('c3', 'DE', 1),
+  ];
+  const segment = (name: string) => ({
+    projectId: 'p',
+    id: name,
+    name,
+    revenue: 90,
+    currency: 'USD',
+  });
+  const { rows, warnings } = joinRevenue('country', parts, {
+    campaigns: new Map(['c1', 'c2'].map((id) => [id, { projectId: 'p' }])),
+    segments: () => ['c1', 'c2'].map(segment),
+    kept: new Map([['p', 0.5]]),
+    byCountry: () => parts,
+  });
+  expect(rows.map((row) => [row.id, row.revenue, row.profit, row.isEstimated])).toEqual([
+    ['US', 60, 30, true],
+    ['GB', 30, 15, true],
+    ['FR', 90, 45, false],
+    ['DE', null, null, false],
+  ]);
+  expect(warnings).toEqual([
+    expect.stringContaining('unknown for c3'),
+    expect.stringContaining('estimated'),
+  ]);
 });
 
 test('insights name winners, losers and the unattributed', () => {
   const figures = { scale: 30, even: 14, loser: 13.9 };
   const rows = Object.keys(figures).map((name) => keywordRow(name, { spend: 20, installs: 2 }));
-  const joined = joinProfitabilityRows(rows, new Map(Object.entries(figures)));
+  const joined = joinProfitabilityRows(rows, {
+    revenue: new Map(Object.entries(figures)),
+    kept: 1,
+  });
   const unattributed = { ...joined[0], id: 'x', revenue: null, profit: null, roas: null, spend: 1 };
   const paused = joined.map((row) => ({ ...row, id: `paused ${row.id}`, status: 'PAUSED' }));
   const all = [...joined, ...paused.slice(1), unattributed] as typeof joined;
@@ -229,7 +262,10 @@ test('insights name winners, losers and the unattributed', () => {
     ['profitable', ['scale']],
     ['no_revenue_attribution', ['x']],
   ]);
-  expect(insights[0]?.detail).toBe('Rows with ROAS >= 1.5 and at least 20 spend.');
+  expect(insights[0]?.detail).toMatch(/^Rows that bring back at least 1.5 times/);
+  // A guess is no ground for advice.
+  const guessed = joined.map((row) => ({ ...row, isEstimated: true }));
+  expect(buildProfitabilityInsights(guessed, 20)).toMatchObject([{ type: 'needs_more_data' }]);
   expect(buildProfitabilityInsights([], 20)).toMatchObject([{ type: 'needs_more_data', rows: [] }]);
 });
 

@@ -3,8 +3,8 @@
 import type { AdsPerformanceRow, AppleAdsInstallBreakdown } from '#common/ads-payloads.ts';
 import { sumOf } from '#common/figures.ts';
 import { per } from '#common/per.ts';
-import { type AppleAdsMetricRow, countryCodes, normalizeKey } from './report-rows.ts';
-import { sumUnder, usableText } from './revenue-chart.ts';
+import { type AppleAdsMetricRow, normalizeKey } from './report-rows.ts';
+import { usableText } from './revenue-chart.ts';
 
 /**
  * Rows that are stored have no further texts under which revenue may be attributed to them, and no kinds of
@@ -35,34 +35,54 @@ export function revenueLookupCandidates(row: EarningRow): string[] {
   return [...new Set(texts.map(normalizeKey).filter(Boolean))];
 }
 
-type Allocation = { revenue: number | null; matched: boolean };
+type Allocation = { revenue: number | null; matched: boolean; isEstimated: boolean };
 
 /** Rows that match the same segment share its revenue by their installs, else by their spend. */
 export function allocateRevenue(rows: readonly EarningRow[], revenue: RevenueMap): Allocation[] {
-  if (revenue.size === 0) return rows.map(() => ({ revenue: null, matched: false }));
+  const nothing = { revenue: revenue.size === 0 ? null : 0, matched: false, isEstimated: false };
+  const allocations = rows.map((): Allocation => nothing);
   const keys = rows.map((row) => revenueLookupCandidates(row).find((key) => revenue.has(key)));
-  const groups = new Map<string, { installs: number; spend: number; rows: number }>();
-  for (const [index, row] of rows.entries()) {
-    const key = keys[index];
+  for (const [key, places] of Map.groupBy(rows.keys(), (place) => keys[place])) {
     if (key === undefined) continue;
-    const group = groups.get(key) ?? { installs: 0, spend: 0, rows: 0 };
-    group.installs += atLeastZero(row.installs);
-    group.spend += atLeastZero(row.spend);
-    group.rows += 1;
-    groups.set(key, group);
+    const whole = revenue.get(key) ?? 0;
+    const isEstimated = places.length > 1 && whole > 0;
+    const parts = sharedBy(
+      whole,
+      places.flatMap((place) => rows[place] ?? []),
+    );
+    for (const [index, place] of places.entries()) {
+      allocations[place] = { revenue: parts[index] ?? 0, matched: true, isEstimated };
+    }
   }
-  return rows.map((row, index) => {
-    const key = keys[index];
-    const group = key === undefined ? undefined : groups.get(key);
-    if (key === undefined || !group) return { revenue: 0, matched: false };
-    let share = 1 / group.rows;
-    if (group.installs > 0) share = atLeastZero(row.installs) / group.installs;
-    else if (group.spend > 0) share = atLeastZero(row.spend) / group.spend;
-    return { revenue: (revenue.get(key) ?? 0) * share, matched: true };
-  });
+  return allocations;
+}
+
+/** Parts of an amount, to the cent, by installs, else by spend, else alike. */
+export function sharedBy(
+  amount: number,
+  rows: readonly Pick<EarningRow, 'installs' | 'spend'>[],
+): number[] {
+  const weights = (['installs', 'spend'] as const)
+    .map((name) => rows.map((row) => atLeastZero(row[name])))
+    .find((values) => sumOf(values) > 0);
+  const total = sumOf(weights ?? []);
+  return roundedParts(
+    rows.map((_, place) => amount * (weights ? (weights[place] ?? 0) / total : 1 / rows.length)),
+  );
 }
 
 const atLeastZero = (value: number): number => Math.max(value || 0, 0);
+
+/** To the cent, so that they add up to what they are parts of. */
+function roundedParts(amounts: readonly number[]): number[] {
+  let [exact, told] = [0, 0];
+  return amounts.map((amount) => {
+    exact += amount;
+    const part = round(round(exact, 2) - told, 2);
+    told = round(told + part, 2);
+    return part;
+  });
+}
 
 /** The nudge rounds 10.005 up, whose binary number lies just below it. */
 export const round = (value: number, digits: number): number => {
@@ -72,40 +92,61 @@ export const round = (value: number, digits: number): number => {
 export const roundKnown = (value: number | null, digits: number): number | null =>
   value === null ? null : round(value, digits);
 
-/**
- * The rows with their revenue, profit and ROAS. Revenue in another currency than a row's spend is shown,
- * but never set off against it.
- */
+type Earnings = {
+  revenue: RevenueMap;
+  /** None of it is set off against spend in another one. */
+  currency?: string | undefined;
+  /** The share of it that the stores leave; null while nobody has told. */
+  kept: number | null;
+};
+
+/** The rows with their revenue, what the stores leave of it, profit and ROAS. */
 export function joinProfitabilityRows(
   rows: readonly EarningRow[],
-  revenue: RevenueMap,
-  revenueCurrency?: string,
+  { revenue, currency, kept }: Earnings,
 ): AdsPerformanceRow[] {
   const allocations = allocateRevenue(rows, revenue);
-  return rows.map((given, index) => {
-    const row = withoutCandidates(given);
-    const allocated = allocations[index]?.revenue ?? null;
-    const isComparable = !revenueCurrency || revenueCurrency === row.currency;
-    const comparable = isComparable ? allocated : null;
-    return {
-      ...row,
-      campaignName: row.campaignName ?? '',
-      adGroupId: row.adGroupId ?? null,
-      adGroupName: row.adGroupName ?? null,
-      countriesOrRegions: row.countriesOrRegions ?? [],
-      spend: round(row.spend || 0, 2),
-      revenue: roundKnown(allocated, 2),
-      profit: roundKnown(comparable === null ? null : comparable - row.spend, 2),
-      roas: roundKnown(comparable === null ? null : per(comparable, row.spend), 4),
-      avgCpa: roundKnown(row.avgCpa, 2),
-      avgCpt: roundKnown(row.avgCpt, 2),
-      avgCpm: roundKnown(row.avgCpm, 2),
-      ttr: roundKnown(row.ttr, 4),
-      conversionRate: roundKnown(row.conversionRate, 4),
-      conversionRateTapThrough: roundKnown(row.conversionRateTapThrough, 4),
-      revenueMatched: allocations[index]?.matched ?? false,
-    };
+  const proceeds = roundedParts(allocations.map((one) => (one.revenue ?? 0) * (kept ?? 0)));
+  return rows.map((row, place) => {
+    const allocation = allocations[place] ?? { revenue: null, matched: false, isEstimated: false };
+    const isKept = allocation.revenue === 0 || (allocation.revenue !== null && kept !== null);
+    return earningRow(row, {
+      ...allocation,
+      proceeds: isKept ? (proceeds[place] ?? 0) : null,
+      currency,
+    });
   });
+}
+
+type Earned = Allocation & { proceeds: number | null; currency?: string | undefined };
+
+/** Revenue in another currency than the row's spend is shown, but never set off against it. */
+export function earningRow(
+  given: EarningRow,
+  { revenue, proceeds, matched, isEstimated, currency }: Earned,
+): AdsPerformanceRow {
+  const row = withoutCandidates(given);
+  const isComparable = revenue !== null && (!currency || currency === row.currency);
+  return {
+    ...row,
+    campaignName: row.campaignName ?? '',
+    adGroupId: row.adGroupId ?? null,
+    adGroupName: row.adGroupName ?? null,
+    countriesOrRegions: row.countriesOrRegions ?? [],
+    spend: round(row.spend || 0, 2),
+    revenue,
+    proceeds: isComparable ? proceeds : null,
+    profit: isComparable && proceeds !== null ? round(proceeds - row.spend, 2) : null,
+    roas: isComparable ? roundKnown(per(revenue, row.spend), 4) : null,
+    isEstimated,
+    avgCpa: roundKnown(row.avgCpa, 2),
+    avgCpt: roundKnown(row.avgCpt, 2),
+    avgCpm: roundKnown(row.avgCpm, 2),
+    ttr: roundKnown(row.ttr, 4),
+    conversionRate: roundKnown(row.conversionRate, 4),
+    conversionRateTapThrough: roundKnown(row.conversionRateTapThrough, 4),
+    revenueMatched: matched,
+  };
 }
 
 /** To copy all members but one takes as long as the query did, so rows without it stay as they are. */
@@ -113,43 +154,4 @@ function withoutCandidates(row: EarningRow): Omit<EarningRow, 'revenueCandidates
   if (!row.revenueCandidates) return row;
   const { revenueCandidates: _, ...others } = row;
   return others;
-}
-
-// Revenue by country
-
-type Weights = ReadonlyMap<string, number>;
-
-type Attributed = Pick<AdsPerformanceRow, 'revenue' | 'countryOrRegion' | 'countriesOrRegions'>;
-
-/** RevenueCat knows no countries of ads: a keyword's revenue goes to those that its campaign targets. */
-export function aggregateRevenueByCountryFromKeywordRows(
-  rows: readonly Attributed[],
-  weights?: Weights,
-): Map<string, number> {
-  const revenue = new Map<string, number>();
-  for (const row of rows) {
-    if (!row.revenue) continue;
-    const own = countryCodes(row.countryOrRegion ? [row.countryOrRegion] : []);
-    const targets = targetCountries(row);
-    const codes = targets.length > 0 ? targets : own;
-    const weighed = codes.map((code) => atLeastZero(weights?.get(code) ?? 0));
-    const sum = sumOf(weighed);
-    for (const [index, code] of codes.entries()) {
-      const share = sum > 0 ? (weighed[index] ?? 0) / sum : 1 / codes.length;
-      if (share > 0) sumUnder(revenue, code, row.revenue * share);
-    }
-  }
-  return revenue;
-}
-
-const targetCountries = (row: Attributed): string[] => countryCodes(row.countriesOrRegions);
-
-export function hasMultiCountryAttributedRevenue(rows: readonly Attributed[]): boolean {
-  return rows.some((row) => Boolean(row.revenue) && targetCountries(row).length > 1);
-}
-
-export function revenueMapToSegmentLookup(amounts: RevenueMap): Map<string, number> {
-  const lookup = new Map<string, number>();
-  for (const [key, amount] of amounts) sumUnder(lookup, normalizeKey(key), amount);
-  return lookup;
 }

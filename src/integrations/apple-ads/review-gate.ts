@@ -18,13 +18,24 @@ type GatedCampaign = {
   countries: readonly string[];
 };
 
-/** `campaigns` are those of the app, `advice` what to do about a country where it is rated too low. */
-export async function reviewCountryGate(
-  appId: string,
-  campaigns: readonly GatedCampaign[],
-  advice: string,
+type Gate = {
+  appId: string;
+  /** Those of the app. */
+  campaigns: readonly GatedCampaign[];
+  /** Of the app's ads by country, as far as it is known. */
+  profits: ReadonlyMap<string, number | null>;
+  /** What to do about a country where the app is rated too low and its ads don't pay. */
+  advice: string;
+  minRating?: number | undefined;
+};
+
+export async function reviewCountryGate({
+  appId,
+  campaigns,
+  profits,
+  advice,
   minRating = DEFAULT_MIN_RATING,
-): Promise<ReviewCountryGate> {
+}: Gate): Promise<ReviewCountryGate> {
   const campaignsOf = new Map<string, Set<string>>();
   for (const { name, countries } of campaigns.filter(isRunning)) {
     for (const country of countries) {
@@ -43,7 +54,7 @@ export async function reviewCountryGate(
       reviewCount: app?.userRatingCount ?? null,
       campaignCount: names.size,
       campaignNames: [...names],
-      ...judged(rating, minRating, advice),
+      ...judged(rating, minRating, profits.get(country) ?? null, advice),
     };
   });
   rows.sort((one, other) => (one.rating ?? 0) - (other.rating ?? 0));
@@ -53,6 +64,7 @@ export async function reviewCountryGate(
 function judged(
   rating: number | null,
   minRating: number,
+  profit: number | null,
   advice: string,
 ): Pick<ReviewGateRow, 'status' | 'recommendation'> {
   if (rating === null) {
@@ -63,10 +75,13 @@ function judged(
     };
   }
   if (rating < minRating) {
-    return {
-      status: 'critical',
-      recommendation: `Rating ${rating.toFixed(1)} is below ${minRating}. ${advice}`,
-    };
+    const low = `Rating ${rating.toFixed(1)} is below ${minRating}`;
+    if (profit === null) {
+      return { status: 'warning', recommendation: `${low}. Whether ads pay there isn't known.` };
+    }
+    return profit < 0
+      ? { status: 'critical', recommendation: `${low}, and ads don't pay there. ${advice}` }
+      : { status: 'ok', recommendation: `${low}, but ads pay there.` };
   }
   return { status: 'ok', recommendation: 'Rating is healthy for ad spend in this country.' };
 }

@@ -140,11 +140,16 @@ async function hasAttribution({ secretKey, projectId: known }: RevenueCatCredent
 /** `appId` is the App Store's. */
 export async function getReviewCountryGate({
   credentials,
+  revenueCat,
   appId,
+  days,
   minRating,
 }: {
   credentials: AppleAdsCredentials;
+  revenueCat: readonly RevenueCatCredentials[];
   appId: string;
+  /** Over which ads pay or don't. */
+  days?: number | undefined;
   minRating?: number | undefined;
 }): Promise<ReviewCountryGate> {
   const campaigns = (await readCampaigns(credentials))
@@ -155,7 +160,11 @@ export async function getReviewCountryGate({
     }));
   const advice =
     'Pause or remove this country from campaigns to avoid burning budget on low-trust listings.';
-  return reviewCountryGate(appId, campaigns, advice, minRating);
+  const asked = { credentials, revenueCat, appId, days, level: 'country' as const };
+  const isKnown = revenueCat.length > 0 && campaigns.length > 0;
+  const { rows } = isKnown ? await getAppleAdsProfitability(asked) : { rows: [] };
+  const profits = new Map(rows.map(({ id, profit }) => [id, profit]));
+  return reviewCountryGate({ appId, campaigns, profits, advice, minRating });
 }
 
 // Recommendations
@@ -212,7 +221,10 @@ export async function getRoaspilotRecommendations({
     hasRevenue ? unlessFailed('Profitability', getAppleAdsProfitability(asked)) : null,
     hasRevenue ? unlessFailed('Attribution', attributionOf(revenueCat)) : null,
     appId
-      ? unlessFailed('The gate', getReviewCountryGate({ credentials, appId, minRating }))
+      ? unlessFailed(
+          'The gate',
+          getReviewCountryGate({ credentials, revenueCat, appId, days, minRating }),
+        )
       : null,
   ]);
   const currency = profitability?.currency ?? 'USD';

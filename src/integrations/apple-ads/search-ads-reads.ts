@@ -245,7 +245,7 @@ export function reportAppleSearchAdsAdGroups(
     maxRows: 1000,
     filters: [campaignFilter(campaignId)],
     includeEmpty: !options.daily,
-    grandTotal: true,
+    grandTotal: !options.daily,
   });
 }
 

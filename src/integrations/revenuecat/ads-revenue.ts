@@ -1,6 +1,7 @@
 /** What a RevenueCat project earned through Apple Ads, day by day, split by campaign, ad group or keyword. */
 
 import { addDays, type DayWindow } from '#common/days.ts';
+import type { LooseRecord } from '#common/loose-values.ts';
 import { createLogger } from '#node/logger.ts';
 import type { AttributionLevel } from '../apple-ads/level-revenue.ts';
 import {
@@ -9,6 +10,7 @@ import {
   type RevenueDay,
   resolveRevenueSegmentId,
 } from '../apple-ads/revenue-chart.ts';
+import { type ChartPoint, parseRcChartDailyPoints, rcChartRequest } from './charts.ts';
 import { getChartData, getChartOptions, patientCall, type RevenueCatCall } from './client.ts';
 
 const log = createLogger('revenuecat-ads');
@@ -55,24 +57,50 @@ async function readSegment(
   apiKey: string,
   projectId: string,
   segment: string,
-  { window, currency }: Omit<Wanted<AttributionLevel>, 'levels'>,
+  wanted: Omit<Wanted<AttributionLevel>, 'levels'>,
   call: RevenueCatCall,
 ): Promise<RevenueDay[]> {
-  const rows: RevenueDay[] = [];
-  let shape: unknown;
+  const split = { segment, limit_num_segments: String(MAX_SEGMENTS) };
+  const charts = await readCharts(apiKey, projectId, split, wanted, call);
+  const rows = charts.flatMap((chart) => extractRevenueDailyBySegment(chart, wanted.currency));
+  if (rows.length === 0) {
+    log.warn('rc attribution revenue empty', {
+      segment,
+      shape: describeRcChartShape(charts.at(-1)),
+    });
+  }
+  return rows;
+}
+
+/** What a project earned in all, and what the stores left of it: a part of its revenue keeps that share. */
+export async function readProjectTotals(
+  apiKey: string,
+  projectId: string,
+  wanted: Omit<Wanted<AttributionLevel>, 'levels'>,
+): Promise<Record<'revenue' | 'proceeds', ChartPoint[]>> {
+  const call = patientCall();
+  const read = async (chart: 'revenue' | 'proceeds') => {
+    const { selectors } = rcChartRequest(chart);
+    const charts = await readCharts(apiKey, projectId, { selectors }, wanted, call);
+    return charts.flatMap(parseRcChartDailyPoints);
+  };
+  return { revenue: await read('revenue'), proceeds: await read('proceeds') };
+}
+
+/** One chart after the other, where one alone can't show all days. */
+async function readCharts(
+  apiKey: string,
+  projectId: string,
+  options: Parameters<typeof getChartData>[3],
+  { window, currency }: Omit<Wanted<AttributionLevel>, 'levels'>,
+  call: RevenueCatCall,
+): Promise<LooseRecord[]> {
+  const charts: LooseRecord[] = [];
   for (let from = window.from; from <= window.to; from = addDays(from, MAX_CHART_DAYS)) {
     const end = addDays(from, MAX_CHART_DAYS - 1);
-    const options = {
-      start_date: from,
-      end_date: end < window.to ? end : window.to,
-      segment,
-      limit_num_segments: String(MAX_SEGMENTS),
-      currency,
-    };
-    const chart = await getChartData(apiKey, projectId, 'revenue', options, call);
-    rows.push(...extractRevenueDailyBySegment(chart, currency));
-    shape = describeRcChartShape(chart);
+    const days = { start_date: from, end_date: end < window.to ? end : window.to };
+    const asked = { ...options, ...days, currency };
+    charts.push(await getChartData(apiKey, projectId, 'revenue', asked, call));
   }
-  if (rows.length === 0) log.warn('rc attribution revenue empty', { segment, shape });
-  return rows;
+  return charts;
 }

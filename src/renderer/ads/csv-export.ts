@@ -29,6 +29,9 @@ type Field = string | number | null;
 const percentage = ({ taps, impressions }: AdsPerformanceRow) =>
   impressions > 0 ? rounded((taps / impressions) * 100, 2) : null;
 
+/** Whether revenue and ROAS are. */
+const estimated = ({ isEstimated }: AdsPerformanceRow) => (isEstimated ? 'yes' : 'no');
+
 const LAYOUTS: Readonly<
   Record<
     AdsLayout,
@@ -39,8 +42,10 @@ const LAYOUTS: Readonly<
   >
 > = {
   country: {
-    titles: () => ['Country', 'Spend', 'Installs', 'Revenue', 'ROAS', 'Currency'],
-    fields: (row) => [row.name, row.spend, row.installs, row.revenue, row.roas, row.currency],
+    titles: () => ['Country', 'Spend', 'Installs', 'Revenue', 'ROAS', 'Estimated', 'Currency'],
+    fields: (row) => [
+      ...[row.name, row.spend, row.installs, row.revenue, row.roas, estimated(row), row.currency],
+    ],
   },
   network: {
     titles: (_, provider) => [
@@ -55,12 +60,13 @@ const LAYOUTS: Readonly<
   apple: {
     titles: (level) => [
       ...['Countries', 'Name', 'Campaign', 'Status', budgetTitle('apple', level), 'Spend', 'Taps'],
-      ...['Installs', 'CPA', 'RC Revenue', 'ROAS', 'Currency'],
+      ...['Installs', 'CPA', 'RC Revenue', 'ROAS', 'Estimated', 'Currency'],
     ],
     fields: (row) => [
       row.countriesOrRegions.join('|') || row.countryOrRegion,
       ...[row.name, row.campaignName, adsDisplayStatus(row).label, adsBudgetLabel(row)],
-      ...[row.spend, row.taps, row.installs, row.avgCpa, row.revenue, row.roas, row.currency],
+      ...[row.spend, row.taps, row.installs, row.avgCpa, row.revenue, row.roas],
+      ...[estimated(row), row.currency],
     ],
   },
 };

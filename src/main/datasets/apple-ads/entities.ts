@@ -4,8 +4,9 @@
  */
 
 import type { AppleAdsInstallBreakdown } from '#common/ads-payloads.ts';
-import { addDays, type DayWindow } from '#common/days.ts';
+import { type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { per } from '#common/per.ts';
+import { commonDays, daysOf, overlapOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { EMPTY_APPLE_ADS_INSTALL_BREAKDOWN } from '#integrations/apple-ads/install-counts.ts';
 import {
@@ -15,35 +16,42 @@ import {
   type MetricLevel,
 } from '#integrations/apple-ads/report-rows.ts';
 import type { EarningRow } from '#integrations/apple-ads/revenue-join.ts';
+import { knownDaysIn } from '#main/databases/known-days.ts';
 import type { StoreReader } from '#main/databases/store-reader.ts';
-import { readAppProjects } from '#main/datasets/revenuecat/attribution.ts';
+import { knownAttributionDays, readAppProjects } from '#main/datasets/revenuecat/attribution.ts';
 
 const CAMPAIGNS = 'apple_ads_campaign_daily_metrics';
+const AD_GROUPS = 'apple_ads_ad_group_daily_metrics';
+const COUNTRIES = 'apple_ads_country_daily_metrics';
 const KEYWORDS = 'apple_ads_keyword_daily_metrics';
 const SEARCH_TERMS = 'apple_ads_search_term_daily_metrics';
 
 export const ADS_TABLES = [CAMPAIGNS, KEYWORDS, SEARCH_TERMS] as const;
 
 /**
- * The part of a window that ads are known of. Revenue is often known for longer, and would pass for what the
- * stored spend has brought.
+ * The days of a query that are known of the ads and of what they earned alike. A project whose revenue has
+ * stopped would hold them back: it is named instead.
  */
-export function knownAdsDays(store: StoreReader, window: DayWindow): DayWindow {
-  const { first, last, active } =
-    store.get<Record<'first' | 'last' | 'active', string | null>>(
-      `SELECT (SELECT MIN(metric_date) FROM ${CAMPAIGNS}) AS first,
-         (SELECT MAX(metric_date) FROM ${CAMPAIGNS}) AS last,
-         (SELECT metric_date FROM ${CAMPAIGNS} WHERE impressions > 0
-          ORDER BY metric_date DESC LIMIT 1) AS active`,
-    ) ?? {};
-  if (!first || !last) return window;
-  // A day that has just begun may have no figures yet; longer silence is that of paused campaigns.
-  const end = active && active >= addDays(last, -1) ? active : last;
-  const known = {
-    from: first > window.from ? first : window.from,
-    to: end < window.to ? end : window.to,
+export function adsWindow(
+  store: StoreReader,
+  { from, to, days }: { from?: string | undefined; to?: string | undefined; days: number },
+): { window: DayWindow; stopped: ReadonlyMap<string, string> } {
+  const asked = from && to ? { from, to } : days;
+  const ads = knownDaysIn(store, CAMPAIGNS);
+  const yesterday = isoDaysAgo(1);
+  if (!ads)
+    return { window: daysOf({ from: yesterday, to: yesterday }, asked), stopped: new Map() };
+  const projects = knownAttributionDays(store);
+  const { known, leftOut } = commonDays<string>({
+    ads,
+    ...Object.fromEntries(projects.map(({ id, ...told }) => [id, overlapOf(told, ads)])),
+  });
+  const window = daysOf(known ?? ads, asked);
+  const stopped = projects.filter(({ id }) => leftOut.includes(id));
+  return {
+    window: overlapOf(known ?? ads, window) ?? window,
+    stopped: new Map(stopped.map(({ id, name }) => [id, name])),
   };
-  return known.from <= known.to ? known : window;
 }
 
 export type AdsCampaign = {
@@ -82,10 +90,12 @@ export function readAdsCampaigns(store: StoreReader, window: DayWindow): Map<str
 
 const CAMPAIGN = 'campaign_id AS campaignId, campaign_name AS campaignName';
 const AD_GROUP = `${CAMPAIGN}, ad_group_id AS adGroupId, ad_group_name AS adGroupName`;
-const COUNTRY = 'UPPER(TRIM(country_or_region))';
+
+/** Rows of campaigns may also be parted by their countries. */
+type Grouping = MetricLevel | 'campaign_country';
 
 /** Where each level's figures lie, what tells its rows apart, and what describes them. */
-const LEVELS: Readonly<Record<MetricLevel, { table: string; key: string; columns: string }>> = {
+const LEVELS: Readonly<Record<Grouping, { table: string; key: string; columns: string }>> = {
   campaign: {
     table: CAMPAIGNS,
     key: 'campaign_id',
@@ -96,10 +106,9 @@ const LEVELS: Readonly<Record<MetricLevel, { table: string; key: string; columns
       target_cpa AS targetCpa`,
   },
   adgroup: {
-    table: KEYWORDS,
+    table: AD_GROUPS,
     key: 'campaign_id, ad_group_id',
-    columns: `COALESCE(ad_group_id, campaign_id || ':unknown-adgroup') AS id,
-      COALESCE(ad_group_name, ad_group_id, 'Unknown ad group') AS name, ${AD_GROUP}`,
+    columns: `ad_group_id AS id, ad_group_name AS name, ${AD_GROUP}, status`,
   },
   keyword: {
     table: KEYWORDS,
@@ -114,9 +123,15 @@ const LEVELS: Readonly<Record<MetricLevel, { table: string; key: string; columns
       default_bid AS defaultBid`,
   },
   country: {
-    table: SEARCH_TERMS,
-    key: COUNTRY,
-    columns: `${COUNTRY} AS id, ${COUNTRY} AS name, '' AS campaignId, '' AS campaignName`,
+    table: COUNTRIES,
+    key: 'country_or_region',
+    columns: `country_or_region AS id, country_or_region AS name, '' AS campaignId,
+      '' AS campaignName`,
+  },
+  campaign_country: {
+    table: COUNTRIES,
+    key: 'campaign_id, country_or_region',
+    columns: `country_or_region AS id, country_or_region AS name, ${CAMPAIGN}`,
   },
 };
 
@@ -126,7 +141,7 @@ const INSTALL_COUNTS = Object.keys(EMPTY_APPLE_ADS_INSTALL_BREAKDOWN);
 const columnOf = (field: string) => field.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`);
 
 /** Only the sums go through the grouping; what describes them is looked up on their newest day. */
-function entitiesQuery(level: MetricLevel, isBrief: boolean): string {
+function entitiesQuery(level: Grouping, isBrief: boolean): string {
   const { table, key, columns } = LEVELS[level];
   // Search terms are many, and adding up their kinds of installs would take as long as all the rest.
   const fields = isBrief || table === SEARCH_TERMS ? MEASURES : [...MEASURES, ...INSTALL_COUNTS];
@@ -138,7 +153,6 @@ function entitiesQuery(level: MetricLevel, isBrief: boolean): string {
       FROM ${table}
       WHERE metric_date BETWEEN :from AND :to
         AND campaign_id NOT IN (SELECT value FROM json_each(:others))
-        ${level === 'country' ? `AND ${COUNTRY} GLOB '[A-Z][A-Z]'` : ''}
       GROUP BY ${key})
     SELECT ${fields.map((field) => `sums.${field}`).join(', ')}, sourceRows, trend, currency,
       ${columns}
@@ -192,11 +206,12 @@ type Wanted = {
 
 export function readAdsEntities(
   store: StoreReader,
-  level: MetricLevel,
+  grouping: Grouping,
   { window, campaigns, others = [], isBrief = false }: Wanted,
 ): AdsEntity[] {
+  const level = grouping === 'campaign_country' ? 'country' : grouping;
   const values = { ...window, others: JSON.stringify([...others]) };
-  return store.all<Stored>(entitiesQuery(level, isBrief), values).map((stored) => {
+  return store.all<Stored>(entitiesQuery(grouping, isBrief), values).map((stored) => {
     const { spend, installs, taps, impressions, installsTapThrough = 0 } = stored;
     const campaign = campaigns.get(stored.campaignId);
     const isCountry = level === 'country';

@@ -32,13 +32,17 @@ import {
 } from '#integrations/apple-ads/report-rows.ts';
 import {
   findAppleSearchAdsTargetingKeywords,
+  reportAppleSearchAdsAdGroups,
   reportAppleSearchAdsCampaigns,
+  reportAppleSearchAdsCampaignsByCountry,
   reportAppleSearchAdsKeywords,
   reportAppleSearchAdsSearchTerms,
 } from '#integrations/apple-ads/search-ads-reads.ts';
 import { tellProgress } from '#main/datasets/progress.ts';
 import {
+  type AdsAdGroupRow,
   type AdsCampaignRow,
+  type AdsCountryRow,
   type AdsKeywordRow,
   type AdsSearchTermRow,
   defaultInstallMetricsRow,
@@ -48,6 +52,8 @@ type AdsHistory = {
   /** The first day that Apple still gave. */
   from: string;
   campaignRows: AdsCampaignRow[];
+  adGroupRows: AdsAdGroupRow[];
+  countryRows: AdsCountryRow[];
   keywordRows: AdsKeywordRow[];
   searchTermRows: AdsSearchTermRow[];
 };
@@ -73,17 +79,17 @@ const campaignColumns = (campaign: ListedCampaign) => ({
   target_cpa: campaign.targetCpa,
 });
 
-/** Campaigns without any activity are listed too: with a day of zeros. */
+/** The newest day has a row of every campaign: without any activity one of zeros. */
 export function ensureListedCampaignRows(
   campaigns: readonly ListedCampaign[],
   rows: AdsCampaignRow[],
   day: string,
   currency: string,
 ): void {
-  const covered = new Set(rows.map((row) => row.campaign_id));
-  for (const campaign of campaigns) {
-    if (covered.has(campaign.id)) continue;
-    covered.add(campaign.id);
+  const covered = new Set(
+    rows.filter((row) => row.metric_date === day).map((row) => row.campaign_id),
+  );
+  for (const campaign of campaigns.filter(({ id }) => !covered.has(id))) {
     rows.push({
       metric_date: day,
       ...campaignColumns(campaign),
@@ -115,7 +121,14 @@ export async function readHistory(
 ): Promise<AdsHistory> {
   const listed = new Map(campaigns.map((campaign) => [campaign.id, campaign]));
   const keywords = new Map<string, Promise<KeywordMetadata>>();
-  const history: AdsHistory = { from: '', campaignRows: [], keywordRows: [], searchTermRows: [] };
+  const history: AdsHistory = {
+    from: '',
+    campaignRows: [],
+    adGroupRows: [],
+    countryRows: [],
+    keywordRows: [],
+    searchTermRows: [],
+  };
 
   for (const { from, to } of windows.toReversed()) {
     tellProgress(`Campaigns and keywords: ${from} to ${to}`);
@@ -138,12 +151,29 @@ export async function readHistory(
       history.campaignRows.push(campaignRow(day, listed.get(day.campaignId)));
     }
 
-    const active = days.filter((day) => day.impressions > 0 || day.spend > 0);
-    const withKeywords = [...new Set(active.map((day) => day.campaignId))].filter((id) =>
-      campaignSupportsKeywordReports({ supplySources: listed.get(id)?.supplySources?.split(',') }),
+    const active = new Set(
+      days.filter((day) => day.impressions > 0 || day.spend > 0).map((day) => day.campaignId),
     );
-    await pMap(withKeywords, CAMPAIGN_CONCURRENCY, async (id) => {
+    const countryReport = await report((options) =>
+      reportAppleSearchAdsCampaignsByCountry(credentials, options),
+    );
+    for (const day of countryReport.flatMap((row) =>
+      reportRowToDailyMetrics(row, 'country', '', to),
+    )) {
+      if (active.has(day.campaignId)) history.countryRows.push(countryRow(day, listed));
+    }
+    await pMap([...active], CAMPAIGN_CONCURRENCY, async (id) => {
       const name = listed.get(id)?.name ?? '';
+      const adGroupReport = await report((options) =>
+        reportAppleSearchAdsAdGroups(credentials, id, options),
+      );
+      for (const row of adGroupReport) {
+        for (const day of reportRowToDailyMetrics(row, 'adgroup', id, to)) {
+          history.adGroupRows.push(adGroupRow(day, name));
+        }
+      }
+      const supplySources = listed.get(id)?.supplySources?.split(',');
+      if (!campaignSupportsKeywordReports({ supplySources })) return;
       const metadata = await keywords.getOrInsertComputed(id, () =>
         readKeywordMetadata(credentials, id),
       );
@@ -208,6 +238,27 @@ function campaignRow(day: AppleAdsMetricRow, listed: ListedCampaign | undefined)
     ...measures(day),
   };
 }
+
+const adGroupRow = (day: AppleAdsMetricRow, campaignName: string): AdsAdGroupRow => ({
+  metric_date: day.metricDate ?? '',
+  campaign_id: day.campaignId,
+  campaign_name: day.campaignName || campaignName,
+  ad_group_id: day.id,
+  ad_group_name: day.name,
+  status: day.status,
+  ...measures(day),
+});
+
+const countryRow = (
+  day: AppleAdsMetricRow,
+  listed: ReadonlyMap<string, ListedCampaign>,
+): AdsCountryRow => ({
+  metric_date: day.metricDate ?? '',
+  campaign_id: day.campaignId,
+  campaign_name: day.campaignName || listed.get(day.campaignId)?.name || '',
+  country_or_region: day.id,
+  ...measures(day),
+});
 
 type ListedKeyword = {
   adGroupId: string | null;

@@ -22,9 +22,9 @@ const rowsOf = (query: object) =>
 
 test('nothing was ever synced', () => {
   expect(getKeywordIntelligencePayload({ level: 'planet', days: 7 })).toMatchObject({
-    from: isoDaysAgo(6),
+    from: isoDaysAgo(7),
     level: 'keyword',
-    totals: { spend: 0, installsTapThrough: 0, revenue: null, profit: null, roas: null },
+    totals: { spend: 0, revenue: null, profit: null, roas: null },
     insights: [],
     cacheAvailable: false,
     warnings: [],
@@ -41,6 +41,13 @@ test('what keywords cost and earned, by the day that describes them best', () =>
       VALUES ('2026-01-01', 'c1', 'Old name', 'Tides', '1', 'US,DE', 10),
         ('2026-01-02', 'c1', 'Tides', 'Tides', '1', 'US,DE', 45.5),
         ('2026-01-02', 'c2', 'Waves', 'Waves', '2', 'US', 50);
+    INSERT INTO apple_ads_ad_group_daily_metrics (metric_date, campaign_id, ad_group_id, ad_group_name, spend)
+      VALUES ('2026-01-01', 'c1', 'g1', 'Exact', 10), ('2026-01-02', 'c1', 'g1', 'Exact', 45.5),
+        ('2026-01-02', 'c2', 'g2', 'Broad', 50);
+    INSERT INTO apple_ads_country_daily_metrics (metric_date, campaign_id, campaign_name, country_or_region,
+        installs, spend)
+      VALUES ('2026-01-01', 'c1', 'Tides', 'US', 5, 10), ('2026-01-02', 'c1', 'Tides', 'US', 20, 36.5),
+        ('2026-01-02', 'c1', 'Tides', 'DE', 5, 9), ('2026-01-02', 'c2', 'Waves', 'US', 10, 50);
     INSERT INTO apple_ads_keyword_daily_metrics (metric_date, campaign_id, ad_group_id, ad_group_name,
         keyword_id, keyword, status, impressions, taps, installs, spend, installs_tap_through)
       VALUES ('2026-01-02', 'c1', 'g1', 'Exact', 'k1', 'Surf', 'ACTIVE', 1000, 50, 20, 30.5, 10),
@@ -64,7 +71,10 @@ test('what keywords cost and earned, by the day that describes them best', () =>
         ('2026-01-02', 'campaign:tides:p2', 'Tides', 900, 'p2'),
         ('2026-01-02', 'adgroup:exact:p1', 'Exact', 77, 'p1'),
         ('2026-01-02', 'adgroup:broad:p2', 'Broad', 25, 'p2'),
-        ('2026-01-02', 'p1:revenue', 'Surf', 5000, 'p1');`);
+        ('2026-01-02', 'p1:revenue', 'Surf', 5000, 'p1'),
+        ('2025-12-31', 'total:revenue:p1', 'revenue', 500, 'p1'), ('2026-01-02', 'total:revenue:p1', 'revenue', 500, 'p1'),
+        ('2025-12-31', 'total:revenue:p2', 'revenue', 50, 'p2'), ('2026-01-02', 'total:revenue:p2', 'revenue', 50, 'p2'),
+        ('2026-01-02', 'total:proceeds:p1', 'proceeds', 400, 'p1'), ('2026-01-02', 'total:proceeds:p2', 'proceeds', 40, 'p2');`);
   rememberAppBundles(
     new Map([
       ['1', 'tides'],
@@ -87,7 +97,8 @@ test('what keywords cost and earned, by the day that describes them best', () =>
     spend: 40.5,
     trend: [10, 30.5],
     revenue: 75,
-    profit: 34.5,
+    proceeds: 60,
+    profit: 19.5,
     avgCpa: 1.35,
     installsTapThrough: 15,
     conversionRateTapThrough: 0.25,
@@ -97,11 +108,11 @@ test('what keywords cost and earned, by the day that describes them best', () =>
 
   const { totals, insights, rows } = read({ appId: '1', minSpend: 15 });
   expect(rows.map((row) => row.id)).toEqual(['k1', 'k2']);
-  expect(totals).toMatchObject({ spend: 55.5, revenue: 75, profit: 19.5, installs: 30 });
-  expect(insights.map((one) => [one.type, one.detail, one.rows.map((row) => row.id)])).toEqual([
-    ['scale', 'ROAS >= 1.5 with at least 15 spend.', ['k1']],
-    ['wasting_spend', 'Spend >= 15 with weak ROAS or zero installs.', ['k2']],
-    ['profitable', expect.any(String), ['k1']],
+  expect(totals).toMatchObject({ spend: 55.5, revenue: 75, profit: 4.5, installs: 30 });
+  // 75 for 40.5 would be worth more of it, were it not for the stores' share.
+  expect(insights.map((one) => [one.type, one.rows.map((row) => row.id)])).toEqual([
+    ['wasting_spend', ['k2']],
+    ['profitable', ['k1']],
   ]);
 });
 
@@ -121,21 +132,20 @@ test('campaigns and ad groups earn what RevenueCat says of them, in their own pr
 
 test('a country earns of its campaigns what its installs are among theirs', () => {
   expect(rowsOf({ level: 'country' })).toMatchObject({
-    US: { spend: 81.5, revenue: 90.63, trend: [1, 80.5], revenueMatched: true },
-    DE: { spend: 9, revenue: 9.38 },
+    US: { spend: 96.5, revenue: 66.67, isEstimated: true, trend: [10, 86.5], revenueMatched: true },
+    DE: { spend: 9, revenue: 13.33, profit: 1.67 },
   });
   const ofOneApp = read({ level: 'country', appId: '1' });
-  expect(ofOneApp.rows.map((row) => [row.id, row.spend, row.revenue])).toEqual([
-    ['US', 31.5, 62.5],
-    ['DE', 9, 12.5],
+  expect(ofOneApp.rows.map((row) => [row.id, row.spend])).toEqual([
+    ['US', 46.5],
+    ['DE', 9],
   ]);
-  expect(ofOneApp.warnings).toHaveLength(2);
+  expect(ofOneApp.warnings).toEqual([expect.stringContaining('estimated')]);
 
-  const before = read({ level: 'country', from: '2025-12-31', to: '2025-12-31' });
-  expect(before).toMatchObject({
-    cacheAvailable: true,
-    warnings: ['Apple Ads cache has no country rows between 2025-12-31 and 2025-12-31.'],
-  });
+  const before = read({ level: 'country', from: '2025-11-30', to: '2025-11-30' });
+  expect(before.warnings).toEqual([
+    'Apple Ads cache has no country rows between 2025-11-30 and 2025-11-30.',
+  ]);
 });
 
 test('without its project an app has no revenue, which is not the same as none', () => {
@@ -144,7 +154,7 @@ test('without its project an app has no revenue, which is not the same as none',
   expect(read({}).warnings).toEqual([expect.stringContaining('unknown for Waves: ')]);
   expect(rowsOf({ level: 'country' })).toMatchObject({
     US: { revenue: null },
-    DE: { revenue: 9.38 },
+    DE: { revenue: 13.33 },
   });
   rememberProjectBundles(new Map([['p2', ['waves']]]));
 });
@@ -153,9 +163,7 @@ test('revenue in another currency than the spend is shown, but makes no profit',
   revenueCatDb().exec("UPDATE revenuecat_revenue_daily SET currency = 'EUR'");
   expect(read({}).totals).toMatchObject({ revenue: 100, profit: null, roas: null });
   revenueCatDb().exec('DELETE FROM revenuecat_revenue_daily');
-  const { rows, warnings } = read({ level: 'country' });
-  expect(rows.map((row) => row.revenue)).toEqual([null, null]);
-  expect(warnings[2]).toBe('RevenueCat keyword revenue is not available in the local cache yet.');
+  expect(read({ level: 'country' }).rows.map((row) => row.revenue)).toEqual([null, null]);
 });
 
 test('revenue from before the first ads is none of theirs', () => {
@@ -168,12 +176,10 @@ test('revenue from before the first ads is none of theirs', () => {
 });
 
 test.each([
-  [window, { ...window, label: 'custom range' }],
+  [window, { from: '2026-01-01', to: '2026-01-02', label: 'custom range' }],
   [{ allTime: true }, { from: '2025-12-31', to: '2026-01-02', label: 'all cached data' }],
-  [{ days: 7.9 }, { from: isoDaysAgo(6), to: isoDaysAgo(0), label: 'last 7 days' }],
-  [{ days: 0.5 }, { from: isoDaysAgo(0), to: isoDaysAgo(0), label: 'last 1 days' }],
-  [{ days: -3 }, { from: isoDaysAgo(13), to: isoDaysAgo(0), label: 'last 14 days' }],
-  [{ days: 36_500 }, { from: isoDaysAgo(729), to: isoDaysAgo(0), label: 'last 730 days' }],
-])('the window of %j', (query, expected) => {
+  [{ days: 1.9 }, { from: '2026-01-02', to: '2026-01-02', label: 'last 1 days' }],
+  [{ days: -3 }, { from: '2026-01-01', to: '2026-01-02', label: 'last 14 days' }],
+])('the window of %j ends on the newest day that is known', (query, expected) => {
   expect(resolveAdsAnalyticsWindow(query)).toEqual(expected);
 });

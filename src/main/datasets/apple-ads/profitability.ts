@@ -1,6 +1,5 @@
 /** How profitable the user's Apple Ads are, from what the syncs have stored on this machine. */
 
-import { joinRevenue } from '#integrations/apple-ads/level-revenue.ts';
 import {
   APPLE_REPORTS,
   type AppleAdsProfitabilityResult,
@@ -9,35 +8,24 @@ import {
   type ProfitabilityQuery,
   totalsFor,
 } from '#integrations/apple-ads/profitability-result.ts';
-import type { MetricLevel } from '#integrations/apple-ads/report-rows.ts';
-import { resolveWindow } from '#integrations/apple-ads/report-windows.ts';
+import { DEFAULT_WINDOW_DAYS } from '#integrations/apple-ads/report-windows.ts';
 import { readerOf } from '#main/databases/store-reader.ts';
-import { readSegmentRevenue } from '#main/datasets/revenuecat/attribution.ts';
-import { knownAdsDays, readAdsCampaigns, readAdsEntities } from './entities.ts';
+import { readAdsEarnings } from './earnings.ts';
 import { appleAdsDb } from './tables.ts';
 
 export function computeLocalProfitability(query: ProfitabilityQuery): AppleAdsProfitabilityResult {
   const { level = 'keyword', minSpend = DEFAULT_MIN_SPEND, includeInsights = true } = query;
+  const { days = DEFAULT_WINDOW_DAYS, from, to } = query;
   const store = readerOf(appleAdsDb());
-  const window = knownAdsDays(store, resolveWindow(query));
-  const campaignsById = readAdsCampaigns(store, window);
-  const read = (wanted: MetricLevel) =>
-    readAdsEntities(store, wanted, { window, campaigns: campaignsById, isBrief: true }).map(
-      ({ trend: _, ...row }) => row,
-    );
-  const joined = joinRevenue(level, read(level), {
-    campaigns: campaignsById,
-    segments: (wanted) => readSegmentRevenue(store, wanted, window),
-    keywords: () => read('keyword'),
-  });
-  const rows = joined.rows.sort((one, other) => other.spend - one.spend);
+  const earnings = readAdsEarnings(store, level, { days, from, to, isBrief: true });
+  const rows = earnings.rows.map(({ trend: _, ...row }) => row);
   const isCountry = level === 'country';
   const campaigns = new Map(
     rows.filter((row) => row.campaignId).map((row) => [row.campaignId, row.campaignName]),
   );
   return {
     level,
-    dateRange: window,
+    dateRange: earnings.window,
     currency: rows[0]?.currency ?? 'USD',
     campaigns: isCountry ? [] : [...campaigns].map(([id, name]) => ({ id, name })),
     rows,
@@ -47,14 +35,9 @@ export function computeLocalProfitability(query: ProfitabilityQuery): AppleAdsPr
       source: 'live',
       appleReport: APPLE_REPORTS[level],
       revenueSource: 'revenuecat_charts',
-      revenueSegmentId: isCountry ? 'attribution_keyword' : null,
+      revenueSegmentId: isCountry ? 'attribution_campaign' : null,
       revenueAttributionAvailable: rows.some((row) => row.revenue !== null),
-      warnings: [
-        isCountry
-          ? 'Served by Orvanta Local connector from on-device search-term and keyword cache.'
-          : 'Served by Orvanta Local connector from on-device data.',
-        ...joined.warnings,
-      ],
+      warnings: ['Served by Orvanta Local connector from on-device data.', ...earnings.warnings],
     },
   };
 }

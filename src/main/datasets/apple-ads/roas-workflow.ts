@@ -27,6 +27,8 @@ type RoasFigures = Pick<KeywordIntelligencePayload, 'insights' | 'level' | 'curr
   hasAttribution: boolean;
   /** Of the chosen app. */
   campaigns: StoredCampaign[] | null;
+  /** What its ads earn in each country. */
+  profits: [country: string, profit: number | null][];
   attribution: RoasWorkflowPayload['attribution'];
 };
 
@@ -45,7 +47,9 @@ export function readRoasFigures(query: RoasWorkflowQuery): RoasFigures {
   const { rows, insights, level, currency } = getKeywordIntelligencePayload(query);
   const keywords =
     level === 'keyword' ? rows : getKeywordIntelligencePayload({ ...query, level: 'keyword' }).rows;
+  const countries = appId ? getKeywordIntelligencePayload({ ...query, level: 'country' }).rows : [];
   return {
+    profits: countries.map(({ id, profit }) => [id, profit]),
     ...(stored ?? NOTHING_STORED),
     ...{ insights, level, currency },
     attribution: attributionOf(keywords, currency),
@@ -69,11 +73,11 @@ export async function getRoasWorkflowPayload(
   };
   const steps = stepsOf({ ...state, hasAppleAdsCache });
 
-  const { insights, level, currency, campaigns, attribution } = figures;
+  const { insights, level, currency, campaigns, profits, attribution } = figures;
   const appId = query.appId?.trim();
   const reviewGate =
     appId && campaigns && appleSearchAdsConnected
-      ? await gateOf(appId, campaigns, query.minRating)
+      ? await gateOf({ appId, campaigns, profits, minRating: query.minRating })
       : null;
   return {
     playbook: { ...state, ready: steps.every(({ status }) => status === 'complete'), steps },
@@ -204,18 +208,29 @@ type StoredCampaign = {
   countries: string | null;
 };
 
-function gateOf(
-  appId: string,
-  campaigns: readonly StoredCampaign[],
-  minRating?: number,
-): Promise<ReviewCountryGate> {
+function gateOf({
+  appId,
+  campaigns,
+  profits,
+  minRating,
+}: Pick<RoasFigures, 'profits'> & {
+  appId: string;
+  campaigns: readonly StoredCampaign[];
+  minRating: number | undefined;
+}): Promise<ReviewCountryGate> {
   const targeted = campaigns.map((campaign) => ({
     ...campaign,
     // Files of earlier versions hold a JSON list.
     countries: countryCodes(campaign.countries?.split(/[^a-z]+/i)),
   }));
   const advice = 'Consider pausing or removing this country from campaigns.';
-  return reviewCountryGate(appId, targeted, advice, minRating);
+  return reviewCountryGate({
+    appId,
+    campaigns: targeted,
+    profits: new Map(profits),
+    advice,
+    minRating,
+  });
 }
 
 /** As on their newest day. */

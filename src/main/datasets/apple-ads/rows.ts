@@ -42,6 +42,14 @@ export type AdsCampaignRow = CampaignDay & {
   target_cpa: number | null;
 };
 
+export type AdsAdGroupRow = CampaignDay & {
+  ad_group_id: string;
+  ad_group_name: string;
+  status: string | null;
+};
+
+export type AdsCountryRow = CampaignDay & { country_or_region: string };
+
 export type AdsKeywordRow = CampaignDay & {
   ad_group_id: string | null;
   ad_group_name: string | null;
@@ -69,12 +77,16 @@ export const defaultInstallMetricsRow = (): InstallMetricsColumns =>
 
 const TABLES = {
   campaignRows: 'apple_ads_campaign_daily_metrics',
+  adGroupRows: 'apple_ads_ad_group_daily_metrics',
+  countryRows: 'apple_ads_country_daily_metrics',
   keywordRows: 'apple_ads_keyword_daily_metrics',
   searchTermRows: 'apple_ads_search_term_daily_metrics',
 } as const;
 
 type AdsCache = {
   campaignRows: readonly AdsCampaignRow[];
+  adGroupRows: readonly AdsAdGroupRow[];
+  countryRows: readonly AdsCountryRow[];
   keywordRows: readonly AdsKeywordRow[];
   searchTermRows: readonly AdsSearchTermRow[];
   /** By project. What is stored of those that could not be read stays. */
@@ -92,8 +104,7 @@ export function replaceProfitabilityCache(scope: AdsScope, cache: AdsCache): voi
   const inScope = campaignIds ? 'AND campaign_id IN (SELECT value FROM json_each(?))' : '';
   const campaigns = campaignIds ? [JSON.stringify(campaignIds)] : [];
   inTransaction(db, () => {
-    for (const member of ['campaignRows', 'keywordRows', 'searchTermRows'] as const) {
-      const table = TABLES[member];
+    for (const [member, table] of Object.entries(TABLES) as [keyof typeof TABLES, string][]) {
       const rows = cache[member];
       db.prepare(`DELETE FROM ${table} WHERE metric_date BETWEEN ? AND ? ${inScope}`).run(
         from,

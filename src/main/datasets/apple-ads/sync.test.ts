@@ -117,18 +117,20 @@ test('the store holds what the company spent, to the cent, and a second sync cha
   const summary = await syncProfitability({ days: 120 });
   expect(summary).toMatchObject({
     campaigns: 4,
-    to: isoDaysAgo(0),
-    from: isoDaysAgo(119),
+    to: isoDaysAgo(1),
+    from: isoDaysAgo(120),
     failures: [],
   });
-  for (const table of ['campaign', 'keyword', 'search_term']) {
+  for (const table of ['campaign', 'ad_group', 'country', 'keyword', 'search_term']) {
     expect(sums(table)).toEqual(expected());
   }
   const day = addDays(company.lastDay, -95);
   const inGermany = `metric_date = '${day}' AND country_or_region = 'DE'`;
-  expect(sums('search_term', inGermany)).toEqual(
-    expected((cell) => cell.day === day && cell.country === 'DE'),
-  );
+  for (const table of ['country', 'search_term']) {
+    expect(sums(table, inGermany)).toEqual(
+      expected((cell) => cell.day === day && cell.country === 'DE'),
+    );
+  }
   expect(all(`SELECT * FROM apple_ads_keyword_daily_metrics LIMIT 1`)[0]).toMatchObject({
     ad_group_name: expect.any(String),
     match_type: expect.any(String),
@@ -178,15 +180,20 @@ test('a sync that fails on its way changes nothing and says what to do', async (
 test('campaigns without activity are listed, those of the Search tab have no keywords', async () => {
   const quiet = campaigns[3]?.id ?? '';
   apple.searchTabCampaigns.add(quiet);
-  await syncProfitability({ from: isoDaysAgo(0), to: isoDaysAgo(0) });
+  await syncProfitability({ from: isoDaysAgo(1), to: isoDaysAgo(1) });
   expect(
     all(`SELECT campaign_id, spend, currency, app_name, countries_or_regions
-    FROM apple_ads_campaign_daily_metrics WHERE metric_date = '${isoDaysAgo(0)}'`),
+    FROM apple_ads_campaign_daily_metrics WHERE metric_date = '${isoDaysAgo(1)}'`),
   ).toHaveLength(4);
   await syncProfitability({ days: 5 });
   const recent = `campaign_id = '${quiet}' AND metric_date > '${isoDaysAgo(5)}'`;
   expect(sums('campaign', recent)?.impressions).toBeGreaterThan(0);
   expect(sums('keyword', recent)?.impressions).toBeNull();
+  // Their spend is told by country and ad group all the same.
+  for (const level of ['campaign', 'adgroup', 'country'] as const) {
+    const { totals } = computeLocalProfitability({ days: 5, level });
+    expect(totals.spend).toBe(expected((cell) => cell.day > addDays(company.lastDay, -5)).spend);
+  }
   apple.searchTabCampaigns.clear();
   await syncProfitability({ days: 5 });
 });
@@ -212,7 +219,8 @@ test('revenue finds its keywords, campaigns and countries', () => {
     expect(result.totals.spend).toBeCloseTo(expected().spend, 1);
     expect(result.totals.revenue).toBeCloseTo(total, 0);
     expect(result.meta).toMatchObject({ revenueAttributionAvailable: true });
-    expect(result.meta.warnings).toHaveLength(1);
+    expect(result.totals.profit).toBeCloseTo(total * 0.85 - expected().spend, 0);
+    expect(result.meta.warnings.slice(1).every((one) => one.includes('estimated'))).toBe(true);
   }
   const countries = computeLocalProfitability({ ...window, level: 'country' });
   expect(countries.campaigns).toEqual([]);
@@ -223,7 +231,8 @@ test('revenue finds its keywords, campaigns and countries', () => {
   const own = keywords.rows.find((row) => row.keyword === name);
   const revenue = earned((_, keyword) => keyword.text === name);
   expect(own?.revenue).toBe(revenue);
-  expect(own?.profit).toBe(cents(revenue - expected((cell) => cell.keyword.text === name).spend));
+  const cost = expected((cell) => cell.keyword.text === name).spend;
+  expect(own?.profit).toBeCloseTo(revenue * 0.85 - cost, 1);
   expect(keywords).not.toHaveProperty('insights');
 
   const terms = computeLocalProfitability({ ...window, level: 'search_term' });
@@ -276,6 +285,6 @@ test('spend and revenue meet in the currency of the ad account', async () => {
     const { currency, totals } = computeLocalProfitability(window);
     expect(currency).toBe('EUR');
     expect(totals.revenue).toBeLessThan(earned(() => true) * 0.97);
-    expect(totals.profit).toBe(cents((totals.revenue ?? 0) - totals.spend));
+    expect(totals.profit).toBeCloseTo((totals.revenue ?? 0) * 0.85 - totals.spend, 0);
   });
 });

@@ -5,7 +5,7 @@
 
 import type { SyncFailure } from '#bridge/sync.ts';
 import { counted } from '#common/counted.ts';
-import { type DayWindow, isoDaysAgo } from '#common/days.ts';
+import type { DayWindow } from '#common/days.ts';
 import { sanitizeUserFacingError } from '#common/user-facing-error.ts';
 import { AppleSearchAdsError } from '#integrations/apple-ads/access/error.ts';
 import type { AppleAdsCredentials } from '#integrations/apple-ads/access/token.ts';
@@ -136,7 +136,7 @@ function syncWindow({ from, to, days }: ProfitabilitySyncOptions): DayWindow {
   };
   const areDays = [from, to].every((day) => /^\d{4}-\d{2}-\d{2}$/.test(day));
   if (areDays && window.from <= window.to) return window;
-  throw new Error(`Apple Ads can be synced from ${whole.from} to ${isoDaysAgo(0)}.`);
+  throw new Error(`Apple Ads can be synced from ${whole.from} to ${whole.to}.`);
 }
 
 /** In words that say what to do, where the user can do something. */

@@ -51,6 +51,26 @@ CREATE TABLE IF NOT EXISTS apple_ads_campaign_daily_metrics (
   PRIMARY KEY (metric_date, campaign_id)
 );
 
+CREATE TABLE IF NOT EXISTS apple_ads_ad_group_daily_metrics (
+  metric_date TEXT NOT NULL,
+  campaign_id TEXT NOT NULL,
+  campaign_name TEXT NOT NULL DEFAULT '',
+  ad_group_id TEXT NOT NULL,
+  ad_group_name TEXT NOT NULL DEFAULT '',
+  status TEXT,
+  ${ADS_MEASURES},
+  PRIMARY KEY (metric_date, campaign_id, ad_group_id)
+);
+
+CREATE TABLE IF NOT EXISTS apple_ads_country_daily_metrics (
+  metric_date TEXT NOT NULL,
+  campaign_id TEXT NOT NULL,
+  campaign_name TEXT NOT NULL DEFAULT '',
+  country_or_region TEXT NOT NULL,
+  ${ADS_MEASURES},
+  PRIMARY KEY (metric_date, campaign_id, country_or_region)
+);
+
 CREATE TABLE IF NOT EXISTS apple_ads_search_term_daily_metrics (
   metric_date TEXT NOT NULL,
   campaign_id TEXT NOT NULL,

@@ -8,13 +8,16 @@ import type { DayWindow } from '#common/days.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import type { AttributionLevel, SegmentRevenue } from '#integrations/apple-ads/level-revenue.ts';
 import type { RevenueDay } from '#integrations/apple-ads/revenue-chart.ts';
-import { readAdsRevenue } from '#integrations/revenuecat/ads-revenue.ts';
+import { readAdsRevenue, readProjectTotals } from '#integrations/revenuecat/ads-revenue.ts';
 import { listProjectApps } from '#integrations/revenuecat/client.ts';
 import { getMeta, setMeta } from '#main/databases/connector-store.ts';
 import type { StoreReader } from '#main/databases/store-reader.ts';
 import { replaceRows } from '#main/datasets/row-writes.ts';
 
 const ATTRIBUTION_LEVELS: readonly AttributionLevel[] = ['campaign', 'adgroup', 'keyword'];
+
+/** Beside the levels: the project's revenue as a whole, and what the stores left of it. */
+const TOTAL = 'total';
 
 const COLUMNS = [
   'metric_date',
@@ -45,10 +48,22 @@ export async function readAttribution(
     window,
     currency,
   });
+  const totals = await readProjectTotals(apiKey, projectId, { window, currency });
   return {
-    rows: [...levels].flatMap(([level, { rows }]) =>
-      rows.map((row) => ({ ...row, segment_id: `${level}:${row.segment_id}:${projectId}` })),
-    ),
+    rows: [
+      ...[...levels].flatMap(([level, { rows }]) =>
+        rows.map((row) => ({ ...row, segment_id: `${level}:${row.segment_id}:${projectId}` })),
+      ),
+      ...Object.entries(totals).flatMap(([name, points]) =>
+        points.map(({ metricDate, value }) => ({
+          metric_date: metricDate,
+          segment_id: `${TOTAL}:${name}:${projectId}`,
+          segment_name: name,
+          revenue: value,
+          currency,
+        })),
+      ),
+    ],
     bundleIds: apps.flatMap(({ bundleId }) => bundleId ?? []),
   };
 }
@@ -60,7 +75,9 @@ export function writeAttribution(
   { from, to }: DayWindow,
   rows: readonly RevenueDay[],
 ): void {
-  const levels = ATTRIBUTION_LEVELS.map((level) => `segment_id GLOB '${level}:*'`).join(' OR ');
+  const levels = [...ATTRIBUTION_LEVELS, TOTAL]
+    .map((level) => `segment_id GLOB '${level}:*'`)
+    .join(' OR ');
   db.prepare(
     `DELETE FROM revenuecat_revenue_daily
      WHERE project_id = ? AND metric_date BETWEEN ? AND ? AND (${levels})`,
@@ -84,6 +101,37 @@ export function readSegmentRevenue(
      WHERE metric_date BETWEEN :from AND :to AND segment_id GLOB '${level}:*'
      GROUP BY segment_id, currency`,
     { from, to },
+  );
+}
+
+/** From which day to which each project has told what it earned. */
+export function knownAttributionDays(
+  store: StoreReader,
+): (DayWindow & { id: string; name: string })[] {
+  if (!store.has('revenuecat_revenue_daily')) return [];
+  return store.all(
+    `SELECT project_id AS id, MIN(metric_date) AS "from", MAX(metric_date) AS "to",
+       COALESCE((SELECT project_name FROM revenuecat_projects AS project
+         WHERE project.project_id = daily.project_id), project_id) AS name
+     FROM revenuecat_revenue_daily AS daily WHERE segment_id GLOB '${TOTAL}:revenue:*'
+     GROUP BY project_id`,
+  );
+}
+
+/** What the stores leave of each project's revenue, as a share of it. */
+export function readKeptShares(store: StoreReader, { from, to }: DayWindow): Map<string, number> {
+  if (!store.has('revenuecat_revenue_daily')) return new Map();
+  const projects = store.all<{ id: string; revenue: number | null; proceeds: number | null }>(
+    `SELECT project_id AS id, SUM(revenue) FILTER (WHERE segment_name = 'revenue') AS revenue,
+       SUM(revenue) FILTER (WHERE segment_name = 'proceeds') AS proceeds
+     FROM revenuecat_revenue_daily
+     WHERE metric_date BETWEEN :from AND :to AND segment_id GLOB '${TOTAL}:*' GROUP BY project_id`,
+    { from, to },
+  );
+  return new Map(
+    projects.flatMap(({ id, revenue, proceeds }) =>
+      revenue && proceeds !== null ? [[id, proceeds / revenue] as const] : [],
+    ),
   );
 }
 

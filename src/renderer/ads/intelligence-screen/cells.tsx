@@ -15,6 +15,22 @@ export const formatRoas = (roas: number | null) =>
 
 export const formatRate = (rate: number | null) => formatPercent(rate, 1);
 
+/** A figure that rests on a row's share of what several brought together says so. */
+export const Estimate = ({
+  row: { isEstimated },
+  children,
+}: {
+  row: AdsPerformanceRow;
+  children: ReactNode;
+}) =>
+  isEstimated ? (
+    <span title="Estimated: RevenueCat knows one sum for several rows, split here by their installs.">
+      ≈ {children}
+    </span>
+  ) : (
+    children
+  );
+
 export function Roas({ value }: { value: number | null }) {
   // What nobody knows is no loss.
   const colour = value === null ? 'text-muted' : value >= 1 ? 'text-success' : 'text-destructive';

@@ -16,7 +16,7 @@ import {
   resultsTitle,
 } from '../levels.ts';
 import { adsBudgetLabel, adsDisplayStatus } from '../row-texts.ts';
-import { AdsCountries, AdsName, AdsTrend, Country, formatRate, Roas } from './cells.tsx';
+import { AdsCountries, AdsName, AdsTrend, Country, Estimate, formatRate, Roas } from './cells.tsx';
 
 type AdsColumn = Column<AdsPerformanceRow> & {
   /** The pane of a row tells it, too. */
@@ -51,7 +51,12 @@ const TREND: AdsColumn = {
   isInPane: true,
 };
 const COST_PER_RESULT = money('CPA', (row) => row.avgCpa);
-const ROAS = figure('ROAS', (row) => <Roas value={row.roas} />);
+const estimate = ({ cell, ...column }: AdsColumn): AdsColumn => ({
+  ...column,
+  cell: (row) => <Estimate row={row}>{cell(row)}</Estimate>,
+});
+const revenue = (title: string) => estimate(money(title, (row) => row.revenue));
+const ROAS = estimate(figure('ROAS', (row) => <Roas value={row.roas} />));
 
 type Shown = { level: AdsLevel; provider: AdsProvider; apps: readonly UserApp[] };
 
@@ -70,7 +75,7 @@ const COLUMNS: Readonly<Record<AdsLayout, (shown: Shown) => readonly AdsColumn[]
     { title: 'Country', cell: (row) => <Country name={row.name} /> },
     SPEND,
     count('Installs', (row) => row.installs),
-    money('Revenue', (row) => row.revenue),
+    revenue('Revenue'),
     ROAS,
   ],
   apple: (shown) => [
@@ -83,7 +88,7 @@ const COLUMNS: Readonly<Record<AdsLayout, (shown: Shown) => readonly AdsColumn[]
     { ...count('Taps', (row) => row.taps), isInPane: true },
     count('Installs', (row) => row.installs),
     COST_PER_RESULT,
-    money('RC Revenue', (row) => row.revenue),
+    revenue('RC Revenue'),
     ROAS,
   ],
   network: (shown) => [

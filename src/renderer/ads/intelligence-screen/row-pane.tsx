@@ -7,7 +7,7 @@ import { Pane, Properties } from '#renderer/ui/layout/bar.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { type AdsLevel, type AdsProvider, budgetTitle, resultsTitle } from '../levels.ts';
 import { adsBudgetLabel } from '../row-texts.ts';
-import { AdsCountries, AdsTrend, formatRate } from './cells.tsx';
+import { AdsCountries, AdsTrend, Estimate, formatRate } from './cells.tsx';
 
 type AdsRowPaneProps = {
   level: AdsLevel;
@@ -27,7 +27,10 @@ export function AdsRowPane({ provider, level, row, onClose }: AdsRowPaneProps) {
     ['Countries', isApple && level !== 'country' && <AdsCountries row={row} />],
     ['Trend', isApple && <AdsTrend values={row.trend} />],
     [budgetTitle(provider, level), level !== 'country' && adsBudgetLabel(row)],
-    ['Profit', isApple && money(row.profit)],
+    [
+      'Profit after the stores’ share',
+      isApple && <Estimate row={row}>{money(row.profit)}</Estimate>,
+    ],
     ['Impressions', count(row.impressions)],
     [Taps, isApple && count(row.taps)],
     [`${Taps} per impression`, formatRate(row.ttr)],
