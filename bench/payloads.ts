@@ -136,7 +136,10 @@ async function measure(): Promise<Figure[]> {
   figures.push({ ...playbook, limit: 60 });
   const snapshots = await import('#main/datasets/paid-social/snapshots.ts');
   const table = 'meta_ads_level_snapshots';
-  const insights = mapMetaInsightsToAdsPayload({ data: META_ADS }, 'ad', 365);
+  const insights = mapMetaInsightsToAdsPayload({ data: META_ADS }, 'ad', {
+    from: isoDaysAgo(365),
+    to: isoDaysAgo(1),
+  });
   snapshots.writeSnapshot(table, 365, insights);
   figures.push(
     await quickest('a year of 2,000 Meta ads', () => ({

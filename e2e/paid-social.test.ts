@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { isoDaysAgo } from '#common/days.ts';
+import { lastDaysIn } from '#common/meta-ads-reading.ts';
 import { createCompany } from '../demo/company.ts';
 import { type OutsideServices, startOutsideServices } from '../demo/outside-services.ts';
 import { type SocialAccount, spendOf } from '../demo/paid-social.ts';
@@ -31,10 +31,10 @@ async function openMetaAds() {
   await instance.page.getByRole('tab', { name: 'Meta Ads' }).click();
 }
 
-const costOf = (account: SocialAccount | undefined) =>
-  account
-    ? spendOf(company, account, account.campaigns, [isoDaysAgo(89), isoDaysAgo(0)])
-    : Number.NaN;
+function costOf(account: SocialAccount | undefined, timeZone = 'America/New_York') {
+  const { from, to } = lastDaysIn(timeZone, 90);
+  return account ? spendOf(company, account, account.campaigns, [from, to]) : Number.NaN;
+}
 const syncedSpend = async () =>
   (await instance.call('getMetaAdsIntelligenceLocal', { level: 'campaign' }))?.totals.spend;
 
@@ -82,7 +82,7 @@ test('a budget of 5,000 yen reads ¥5,000 where it is approved, and arrives as 5
   await expect.poll(() => campaign?.budget).toBe(5000);
 
   await ask('What did TikTok cost in the last 90 days?');
-  const cost = costOf(outside.tiktokAds.advertiser);
+  const cost = costOf(outside.tiktokAds.advertiser, 'UTC');
   await main()
     .getByText(cost.toLocaleString('en', { style: 'currency', currency: 'USD' }))
     .waitFor();

@@ -83,6 +83,8 @@ export type RevenueCatRevenuePayload = DayWindow & {
   segments: Segment[];
   /** One a project and day. */
   rows: (Segment & { metricDate: string })[];
+  /** What the App Store left of these apps' sales in each, most first: RevenueCat doesn't tell it of all. */
+  countries: { country: string; proceeds: number }[];
   customers: RevenueCatCustomer[];
   /** Of the window, newest first. */
   transactions: RevenueCatTransaction[];

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import {
   type AdsIntelligencePayload,
+  inDollars,
   mapMetaInsightsToAdsPayload,
   mapMetaObjectsToAdsPayload,
   mapTikTokPerformanceToAdsPayload,
@@ -9,8 +10,9 @@ import {
   mergeTikTokAdsPayloads,
 } from './ads-payloads.ts';
 
-const insights = (...data: object[]) => mapMetaInsightsToAdsPayload({ data }, 'campaign', 7);
-const objects = (...data: object[]) => mapMetaObjectsToAdsPayload({ data }, 'campaign', 7);
+const week = { from: '2026-01-01', to: '2026-01-07' };
+const insights = (...data: object[]) => mapMetaInsightsToAdsPayload({ data }, 'campaign', week);
+const objects = (...data: object[]) => mapMetaObjectsToAdsPayload({ data }, 'campaign', week);
 
 const action = (action_type: string, value: unknown) => ({ action_type, value });
 
@@ -90,6 +92,8 @@ test('objects give names, statuses and budgets, insights the figures', () => {
     ['gone', 'gone', 1],
   ]);
   expect(merged.rows[0]).toMatchObject({ status: 'PAUSED', defaultBid: 50, avgCpt: 2.5 });
+  const whole = objects({ id: 'c', daily_budget: '0', lifetime_budget: '300000' }).rows[0];
+  expect(whole).toMatchObject({ defaultBid: null, lifetimeBudget: 3000 });
   expect(mergeMetaAdsPayloads(insights(), listed).warnings).toHaveLength(1);
   expect(mergeMetaAdsPayloads(delivered, objects())).toBe(delivered);
 });
@@ -179,5 +183,8 @@ test('one account keeps its payload, several are added up', () => {
     totals: { spend: 4 },
     warnings: [expect.stringContaining('USD alone')],
   });
+  const converted = mergeAccountPayloads([other, inDollars(yen, 150)]);
+  expect(converted).toMatchObject({ currency: 'USD', totals: { spend: 64 }, warnings: [] });
+  expect(converted.rows[1]).toMatchObject({ spend: 60, budgetCurrency: 'JPY' });
   expect(mergeAccountPayloads([])).toMatchObject({ rows: [], cacheAvailable: false });
 });

@@ -3,7 +3,7 @@
  * become it.
  */
 
-import { isoDay, isoDaysAgo } from './days.ts';
+import { type DayWindow, isoDaysAgo } from './days.ts';
 import { sumOfKnown } from './figures.ts';
 import { asArray, fieldsOf, type LooseRecord, parseNumber, pickString } from './loose-values.ts';
 import { metaUnitsOf } from './meta-budgets.ts';
@@ -66,8 +66,12 @@ export type AdsPerformanceRow = AdsCounts &
     status: string | null;
     displayStatus: string | null;
     servingStatus: string | null;
-    /** A bid or a budget, in major units. */
+    /** A bid or a daily budget, in major units. */
     defaultBid: number | null;
+    /** For as long as it runs, where there is no daily one. */
+    lifetimeBudget?: number | null;
+    /** Where it isn't that of the figures. */
+    budgetCurrency?: string;
     countryOrRegion: string | null;
     countriesOrRegions: string[];
     appName: string | null;
@@ -213,14 +217,17 @@ function flattenMetaRow(row: LooseRecord): LooseRecord {
   return flat;
 }
 
-/** Partners name budgets as they are, Meta itself in units of its own. */
-function metaBudgetMajor(row: LooseRecord, currency: string): number | null {
+/** Partners name budgets as they are, Meta itself in units of its own; 0 is none. */
+function metaBudgets(row: LooseRecord, currency: string) {
   const major =
     numberOf(fieldsOf(row.budget).amount) || numberOf(fieldsOf(row.campaignBudget).amount);
-  if (major > 0) return major;
-  const counted = numberOf(row.daily_budget ?? row.lifetime_budget);
   const units = metaUnitsOf(currency);
-  return counted > 0 && units ? counted / units : null;
+  const inMajor = (counted: unknown) =>
+    numberOf(counted) > 0 && units ? numberOf(counted) / units : null;
+  return {
+    defaultBid: major || inMajor(row.daily_budget),
+    lifetimeBudget: inMajor(row.lifetime_budget),
+  };
 }
 
 const META_ENTITY: Readonly<Record<string, { id: readonly string[]; name: readonly string[] }>> = {
@@ -264,7 +271,7 @@ function mapMetaInsightRow(
     displayStatus:
       text('effective_status', 'configured_status', 'status', 'platformCampaignStatus') ?? null,
     servingStatus: null,
-    defaultBid: metaBudgetMajor(row, currency),
+    ...metaBudgets(row, currency),
     countryOrRegion: null,
     countriesOrRegions: [],
     appName: null,
@@ -289,19 +296,14 @@ function mapMetaInsightRow(
   };
 }
 
-function resolveMetaDateWindow(days: number): { from: string; to: string } {
-  const now = Date.now();
-  return { from: isoDaysAgo(Math.max(days - 1, 0), now), to: isoDay(now) };
-}
-
 function metaPayload(
   rows: AdsPerformanceRow[],
   totals: AdsTotals,
   level: string,
-  days: number,
+  window: DayWindow,
 ): AdsIntelligencePayload {
   return {
-    ...resolveMetaDateWindow(days),
+    ...window,
     appId: null,
     level,
     currency: rows[0]?.currency ?? 'USD',
@@ -316,7 +318,7 @@ function metaPayload(
 export function mapMetaInsightsToAdsPayload(
   reply: unknown,
   level: string,
-  days: number,
+  window: DayWindow,
 ): AdsIntelligencePayload {
   const rows = rowsOf(reply).map((row) => mapMetaInsightRow(row, level));
   const counts = countsOf(rows);
@@ -328,7 +330,7 @@ export function mapMetaInsightsToAdsPayload(
     ...ratesOf(counts),
     avgCpm: costPerThousand(counts),
   };
-  return metaPayload(rows, totals, level, days);
+  return metaPayload(rows, totals, level, window);
 }
 
 export const EMPTY_META_TOTALS: Readonly<AdsTotals> = {
@@ -375,13 +377,13 @@ function stripMetaObjectMetrics(row: LooseRecord): LooseRecord {
 export function mapMetaObjectsToAdsPayload(
   reply: unknown,
   level: string,
-  days: number,
+  window: DayWindow,
   currency?: string,
 ): AdsIntelligencePayload {
   const rows = rowsOf(reply).map((row) =>
     mapMetaInsightRow(stripMetaObjectMetrics(row), level, currency),
   );
-  return metaPayload(rows, { ...EMPTY_META_TOTALS }, level, days);
+  return metaPayload(rows, { ...EMPTY_META_TOTALS }, level, window);
 }
 
 /** Figures come from the insights; names, statuses and budgets from the objects. */
@@ -427,6 +429,7 @@ function mergeMetaRow(
     status: object.status ?? insight.status,
     displayStatus: object.displayStatus ?? insight.displayStatus,
     defaultBid: object.defaultBid ?? insight.defaultBid,
+    lifetimeBudget: object.lifetimeBudget ?? insight.lifetimeBudget ?? null,
     currency: insight.currency || object.currency,
   };
 }
@@ -573,25 +576,56 @@ export function mergeTikTokAdsPayloads(
   };
 }
 
+/** The figures in dollars, of which one buys so many of the account's units; budgets stay as they were set. */
+export function inDollars(
+  payload: AdsIntelligencePayload,
+  unitsPerDollar: number | null | undefined,
+): AdsIntelligencePayload {
+  if (!unitsPerDollar || payload.currency === 'USD') return payload;
+  const dollars = <Amount extends number | null | undefined>(amount: Amount) =>
+    (amount && amount / unitsPerDollar) as Amount;
+  const converted = <Figures extends AdsCounts & AdsRates & { avgCpm?: number | null }>(
+    figures: Figures,
+  ): Figures => ({
+    ...figures,
+    spend: dollars(figures.spend),
+    avgCpa: dollars(figures.avgCpa),
+    avgCpt: dollars(figures.avgCpt),
+    avgCpm: dollars(figures.avgCpm),
+  });
+  return {
+    ...payload,
+    currency: 'USD',
+    totals: converted(payload.totals),
+    rows: payload.rows.map((row) => ({
+      ...converted(row),
+      currency: 'USD',
+      budgetCurrency: row.currency,
+    })),
+  };
+}
+
 /**
  * Payloads of one level and window for several ad accounts. Amounts in different currencies have no sum:
- * the totals are those of the first account's.
+ * the totals are those in dollars, where there are any.
  */
 export function mergeAccountPayloads(
   payloads: readonly AdsIntelligencePayload[],
 ): AdsIntelligencePayload {
-  const [first, ...others] = payloads;
+  const [first] = payloads;
   if (!first) return emptyPayload('campaign');
-  if (others.length === 0) return first;
+  if (payloads.length === 1) return first;
   const rows = groupRows(
     payloads.flatMap((payload) => payload.rows),
     (row) => row.id,
   );
-  const counts = countsOf(rows.filter((row) => row.currency === first.currency));
-  const isMixed = rows.some((row) => row.currency !== first.currency);
-  const warning = `The totals are those of the accounts in ${first.currency} alone.`;
+  const currency = rows.some((row) => row.currency === 'USD') ? 'USD' : first.currency;
+  const counts = countsOf(rows.filter((row) => row.currency === currency));
+  const isMixed = rows.some((row) => row.currency !== currency);
+  const warning = `The totals are those of the accounts in ${currency} alone.`;
   return {
     ...first,
+    currency,
     rows,
     warnings: isMixed ? [...first.warnings, warning] : first.warnings,
     totals: { ...first.totals, ...counts, ...ratesOf(counts), avgCpm: costPerThousand(counts) },

@@ -3,12 +3,14 @@
 import type { MetaAdAccount, MetaAdsConnectionStatus } from './ad-connections.ts';
 import {
   type AdsIntelligencePayload,
+  inDollars,
   mapMetaInsightsToAdsPayload,
   mapMetaObjectsToAdsPayload,
   mergeMetaAdsPayloads,
 } from './ads-payloads.ts';
-import { isoDaysAgo } from './days.ts';
+import { addDays, type DayWindow } from './days.ts';
 import { asArray, fieldsOf, type LooseRecord, trimmedText } from './loose-values.ts';
+import { localDay } from './time-zones.ts';
 
 const LISTS = { campaign: '/campaigns', adset: '/adsets', ad: '/ads' } as const;
 
@@ -21,7 +23,14 @@ type Query = Record<string, string | undefined>;
 /** Answers what the API's envelope holds. */
 export type AskMetaApi = <Answer>(path: string, query?: Query) => Promise<Answer>;
 
-export type MetaAccount = Pick<MetaAdAccount, 'id' | 'name' | 'currency'>;
+export type MetaAccount = Pick<MetaAdAccount, 'id' | 'name' | 'currency'> &
+  Partial<Pick<MetaAdAccount, 'timezone_name' | 'unitsPerDollar'>>;
+
+/** The last complete ones where the ad account is. */
+export const lastDaysIn = (timeZone: string | null | undefined, days: number): DayWindow => {
+  const today = localDay(new Date(), timeZone);
+  return { from: addDays(today, -days), to: addDays(today, -1) };
+};
 
 /** Those that the owner works with. */
 export async function readMetaAccounts(ask: AskMetaApi): Promise<MetaAccount[]> {
@@ -50,18 +59,22 @@ export async function readMetaLevel(
   ask: AskMetaApi,
   level: MetaLevel,
   days: number,
-  { id, currency }: MetaAccount,
+  { id, currency, timezone_name: timeZone, unitsPerDollar }: MetaAccount,
 ): Promise<MetaLevelReading> {
-  const range = { since: isoDaysAgo(days - 1), until: isoDaysAgo(0) };
+  const window = lastDaysIn(timeZone, days);
+  const range = { since: window.from, until: window.to };
   const [insights, objects] = await Promise.allSettled([
     readAll(ask, '/insights', { targetType: 'ad_account', level, ...range, adAccountId: id }),
     readAll(ask, LISTS[level], { adAccountId: id }),
   ]);
   if (insights.status === 'rejected') throw insights.reason;
-  const figures = mapMetaInsightsToAdsPayload(insights.value, level, days);
-  if (objects.status === 'rejected') return { payload: figures, listError: objects.reason };
-  const listed = mapMetaObjectsToAdsPayload(objects.value, level, days, currency ?? undefined);
-  return { payload: mergeMetaAdsPayloads(figures, listed), listError: null };
+  const figures = mapMetaInsightsToAdsPayload(insights.value, level, window);
+  if (objects.status === 'rejected') {
+    return { payload: inDollars(figures, unitsPerDollar), listError: objects.reason };
+  }
+  const listed = mapMetaObjectsToAdsPayload(objects.value, level, window, currency ?? undefined);
+  const payload = mergeMetaAdsPayloads(figures, listed);
+  return { payload: inDollars(payload, unitsPerDollar), listError: null };
 }
 
 const PAGE = '200';

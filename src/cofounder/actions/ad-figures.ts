@@ -14,7 +14,6 @@ import {
 } from '#integrations/tiktok-ads/connection-store.ts';
 import { getTikTokAdsPerformance } from '#integrations/tiktok-ads/performance.ts';
 import { supabase } from '#server/database/client.ts';
-import { FOLLOW_UP_DAYS } from './outcome-window.ts';
 
 /** Amounts are in the account's currency. */
 export type AdFigures = {
@@ -35,7 +34,7 @@ export async function readAdFigures(
     const range = { since: window.from, until: window.to };
     const connection = await requireMetaAds(ownerEmail);
     const insights = await getMetaInsights(connection, 'campaign', action.objectId, range);
-    return totalOf(mapMetaInsightsToAdsPayload(insights, 'campaign', FOLLOW_UP_DAYS).rows);
+    return totalOf(mapMetaInsightsToAdsPayload(insights, 'campaign', window).rows);
   }
   if (action.type === 'tiktok_campaign_update') {
     const token = await requireTikTokAds(ownerEmail);

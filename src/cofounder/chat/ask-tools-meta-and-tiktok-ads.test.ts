@@ -94,7 +94,7 @@ async function call(name: string, given: object = {}) {
 }
 
 const costOf = (account: SocialAccount, campaigns: readonly SocialCampaign[], days: number) =>
-  spendOf(company, account, campaigns, [isoDaysAgo(days - 1), isoDaysAgo(0)]);
+  spendOf(company, account, campaigns, [isoDaysAgo(days), isoDaysAgo(1)]);
 const promoting = (account: SocialAccount, name = app?.name) =>
   account.campaigns.filter((campaign) => campaign.app?.name === name);
 

@@ -51,7 +51,7 @@ const appInput = z
   .string()
   .optional()
   .describe('The app that they promote, or "all"; the current app when left out.');
-const daysInput = z.number().int().min(1).max(90).default(30).describe('Up to today.');
+const daysInput = z.number().int().min(1).max(90).default(30).describe('Up to yesterday.');
 const limitInput = (most: number) => z.number().int().min(1).max(most).default(50);
 
 // Meta
@@ -127,16 +127,17 @@ export function buildMetaAdsReadTools({ ownerEmail, appId: currentAppId }: Conte
         limit: limitInput(200),
       }),
       execute: async ({ appId, level, campaignId, days, limit }) => {
-        const window = { since: isoDaysAgo(days - 1), until: isoDaysAgo(0) };
+        const window = { from: isoDaysAgo(days), to: isoDaysAgo(1) };
+        const range = { since: window.from, until: window.to };
         const adAccounts = await ofEachAccount(
           appId,
           (token, id) =>
             readAllPages((page) =>
-              getMetaInsights(token, 'ad_account', id, { level, ...window, ...page }),
+              getMetaInsights(token, 'ad_account', id, { level, ...range, ...page }),
             ),
           (insights) => {
             const data = insights.filter((row) => !campaignId || row.campaign_id === campaignId);
-            return performance(mapMetaInsightsToAdsPayload({ data }, level, days), limit);
+            return performance(mapMetaInsightsToAdsPayload({ data }, level, window), limit);
           },
         );
         return { window, level, adAccounts };
@@ -230,7 +231,7 @@ export function buildTikTokAdsReadTools({ ownerEmail }: { ownerEmail: string }) 
       execute: async ({ advertiserId: named, level, days, limit }) => {
         const token = await requireTikTokAds(ownerEmail);
         const advertiser = await resolveTikTokAdvertiser(token, named);
-        const window = { from: isoDaysAgo(days - 1), to: isoDaysAgo(0) };
+        const window = { from: isoDaysAgo(days), to: isoDaysAgo(1) };
         const { advertiser_id: advertiserId, name: advertiserName, currency } = advertiser;
         const found = await getTikTokAdsPerformance({
           ...{ token, advertiserId, level, currency },

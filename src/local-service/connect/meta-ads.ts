@@ -2,7 +2,9 @@
 
 import { Hono } from 'hono';
 import type { MetaAdsConnection } from '#common/ad-connections.ts';
+import { isoDaysAgo } from '#common/days.ts';
 import { asArray, trimmedText } from '#common/loose-values.ts';
+import { getUsdRatesForSync } from '#integrations/exchange-rates.ts';
 import {
   deleteMetaAdsConnection,
   getMetaAdsConnectionStatus,
@@ -45,7 +47,16 @@ export const metaAdsRoutes = new Hono<ServerEnv>()
     await upsertMetaAdAccounts(connection.ownerEmail, data);
     return ok(c, { data });
   })
-  .get('/ad-accounts/stored', async (c) => ok(c, await getStoredMetaAdAccounts(ownerOf(c))))
+  .get('/ad-accounts/stored', async (c) => {
+    const accounts = await getStoredMetaAdAccounts(ownerOf(c));
+    const isForeign = accounts.some(({ currency }) => currency && currency !== 'USD');
+    const rates = isForeign ? await getUsdRatesForSync(isoDaysAgo(1)) : { USD: 1 };
+    const rateOf = (currency: string | null) => rates[currency?.toUpperCase() ?? ''] ?? null;
+    return ok(
+      c,
+      accounts.map((account) => ({ ...account, unitsPerDollar: rateOf(account.currency) })),
+    );
+  })
   .put('/ad-accounts/selection', async (c) => {
     const { adAccountIds, preferredDefaultId } = c.get('body');
     const preferred = trimmedText(preferredDefaultId) ?? undefined;

@@ -98,7 +98,7 @@ async function readLive(
   const { connected } = await ask<{ connected: boolean }>('/credentials/status');
   if (!connected) return null;
   if (network === 'meta_ads') return readMeta(ask, level as MetaLevel, days);
-  const range = { from: isoDaysAgo(days - 1), to: isoDaysAgo(0) };
+  const range = { from: isoDaysAgo(days), to: isoDaysAgo(1) };
   const performance = await ask<TikTokPerformance>('/performance', { ...range, level });
   return mapTikTokPerformanceToAdsPayload(performance, level);
 }

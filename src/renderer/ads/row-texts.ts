@@ -34,9 +34,18 @@ export function adsDisplayStatus(
   return other ? { label: adsTitleCase(other), tone: 'warning' } : { label: '—', tone: 'muted' };
 }
 
-/** A bid or a budget. */
-export const adsBudgetLabel = ({
+type Budget = Pick<
+  AdsPerformanceRow,
+  'defaultBid' | 'lifetimeBudget' | 'currency' | 'budgetCurrency'
+>;
+
+/** A bid or a budget, which is one a day unless it says otherwise. */
+export function adsBudgetLabel({
   defaultBid,
+  lifetimeBudget,
   currency,
-}: Pick<AdsPerformanceRow, 'defaultBid' | 'currency'>): string =>
-  formatCurrencyAmount(defaultBid, currency || 'USD');
+  budgetCurrency = currency,
+}: Budget): string {
+  const amount = (value: number | null) => formatCurrencyAmount(value, budgetCurrency || 'USD');
+  return !defaultBid && lifetimeBudget ? `${amount(lifetimeBudget)} in all` : amount(defaultBid);
+}

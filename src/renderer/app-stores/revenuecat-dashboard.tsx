@@ -8,18 +8,15 @@ import type {
   RevenueCatRevenuePayload,
   RevenueCatTransaction,
 } from '#bridge/revenue.ts';
-import { counted } from '#common/counted.ts';
 import { spanOf } from '#common/periods.ts';
 import { matchRevenueCatProject } from '#common/revenuecat-projects.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { formatShortUsd } from '#renderer/ui/formatters.ts';
 import { HeaderPicker } from '#renderer/ui/layout/header-pickers.tsx';
 import { DashboardPageContent, PageEmptyState, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { FIRST_RANGE, RangePills } from './date-ranges.tsx';
 import {
   type DatasetPanelProps,
@@ -139,10 +136,11 @@ export function RevenueCatDashboard({
         <PageMeta>Without {data.leftOut.join(', ')}, whose figures have stopped.</PageMeta>
       )}
       <OverviewKpiGrid items={overviewKpis(data, series, rangeDays)} loading={isWaiting} />
-      <SampleNote transactions={transactions} revenue={sumSeries(series.revenue)} />
-      <div className="grid gap-4 lg:grid-cols-2">
-        <MixCard transactions={transactions} loading={isWaiting} />
-        <CountryCard transactions={transactions} loading={isWaiting} />
+      <div className="grid gap-4 lg:auto-cols-fr lg:grid-flow-col">
+        {isFairSample(data, transactions) && (
+          <MixCard transactions={transactions} loading={isWaiting} />
+        )}
+        {data && data.countries.length > 0 && <CountryCard countries={data.countries} />}
       </div>
       <TrendCard series={series} loading={isWaiting} />
       <RecentTransactions
@@ -155,20 +153,16 @@ export function RevenueCatDashboard({
   );
 }
 
-type SampleNoteProps = { transactions: readonly RevenueCatTransaction[]; revenue: number };
-
-/** The charts know every customer, the transactions come from the newest ones alone. */
-function SampleNote({ transactions, revenue }: SampleNoteProps) {
-  const paid = transactions.filter(({ periodRevenue }) => periodRevenue > 0);
-  const sum = paid.reduce((total, { periodRevenue }) => total + periodRevenue, 0);
-  if (sum === 0) return null;
-  return (
-    <PageMeta>
-      Store, product and country are shares of {counted(paid.length, 'synced transaction')}:{' '}
-      <ShortFigure value={sum} format={formatShortUsd} /> after the stores’ share, of{' '}
-      <ShortFigure value={revenue} format={formatShortUsd} /> before it.
-    </PageMeta>
-  );
+/**
+ * Transactions come from the newest customers alone: what they paid for tells of the others only where it is
+ * a good part of all.
+ */
+function isFairSample(
+  data: RevenueCatRevenuePayload | null | undefined,
+  transactions: readonly RevenueCatTransaction[],
+): boolean {
+  const told = transactions.reduce((total, { periodRevenue }) => total + periodRevenue, 0);
+  return told > 0 && told >= sumSeries(data?.chartSeries.proceeds ?? []) / 2;
 }
 
 const realTransactions = (data: RevenueCatRevenuePayload | null | undefined) =>

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { Hono } from 'hono';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { isoDaysAgo } from '#common/days.ts';
 import type { CoreApiRequest } from '#common/main-process-questions.ts';
+import { lastDaysIn } from '#common/meta-ads-reading.ts';
 import { connectRoutes } from '#local-service/connect/routes.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';
@@ -64,8 +64,8 @@ afterAll(async () => {
 const connect = (network: string, credentials: object) =>
   askApi('POST', `/connect/${network}/credentials`, credentials);
 
-const costOf = (account: SocialAccount) =>
-  spendOf(company, account, account.campaigns, [isoDaysAgo(89), isoDaysAgo(0)]);
+const costOf = (account: SocialAccount, { from, to } = lastDaysIn('UTC', 90)) =>
+  spendOf(company, account, account.campaigns, [from, to]);
 const syncedSpend = (network: 'meta' | 'tiktok', level = 'campaign') =>
   readSnapshot(`${network}_ads_level_snapshots`, level)?.totals.spend;
 
@@ -81,14 +81,16 @@ test('the synced spend is the account’s to the cent, and part of the accounts 
   await connect('meta-ads', { accessToken: ` ${meta.accessToken} ` });
   expect(await syncMetaAds()).toMatchObject({ failures: [] });
   const [dollars, yen] = meta.accounts as [SocialAccount, SocialAccount];
-  expect(syncedSpend('meta')).toBeCloseTo(costOf(dollars));
-  expect(syncedSpend('meta', 'ad')).toBeCloseTo(costOf(dollars));
+  expect(syncedSpend('meta')).toBeCloseTo(costOf(dollars, lastDaysIn('America/New_York', 90)));
+  expect(syncedSpend('meta', 'ad')).toBeCloseTo(
+    costOf(dollars, lastDaysIn('America/New_York', 90)),
+  );
 
   const adAccountIds = meta.accounts.map(({ id }) => `act_${id}`);
   await askApi('PUT', '/connect/meta-ads/ad-accounts/selection', { adAccountIds });
   meta.fail({ on: `act_${yen.id}/insights`, status: 500, times: 99 });
   await expect(syncMetaAds()).rejects.toThrow('Service temporarily unavailable');
-  expect(syncedSpend('meta')).toBeCloseTo(costOf(dollars));
+  expect(syncedSpend('meta')).toBeCloseTo(costOf(dollars, lastDaysIn('America/New_York', 90)));
 });
 
 test('TikTok’s figures are synced for the advertiser that its token was saved with', async () => {

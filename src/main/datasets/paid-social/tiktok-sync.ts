@@ -22,7 +22,7 @@ export async function syncTikTokAds(): Promise<SyncResult> {
       'TikTok Ads is connected, but no default advertiser is selected. Reconnect TikTok Ads or choose a default advertiser in Ads integrations.',
     );
   }
-  const range = { from: isoDaysAgo(SYNC_DAYS - 1), to: isoDaysAgo(0) };
+  const range = { from: isoDaysAgo(SYNC_DAYS), to: isoDaysAgo(1) };
   const advance = countProgress('TikTok Ads', LEVELS.length, 'list');
   let rows = 0;
   for (const level of LEVELS) {

@@ -48,6 +48,7 @@ function emptyRevenueCatRevenuePayload(query: RevenueCatQuery): RevenueCatRevenu
     series: [],
     segments: [],
     rows: [],
+    countries: [],
     customers: [],
     transactions: [],
     source: 'connector-cache',
@@ -93,6 +94,7 @@ export function getRevenueCatRevenuePayload(query: RevenueCatQuery): RevenueCatR
         overviewMetrics: readMetrics(store, scope),
         ...readCharts(store, scope),
         ...readRevenue(store, scope, shown),
+        countries: readStoreCountries(scope, projects, shown),
         customers: readCustomers(store, scope),
         transactions: readTransactions(store, scope),
         cacheAvailable: true,
@@ -207,6 +209,31 @@ function readRevenue(
     segments: segments.sort((one, other) => other.revenue - one.revenue),
     rows,
   };
+}
+
+/** Of the apps that bear the names of the projects shown. */
+function readStoreCountries(
+  { from, to }: DayWindow,
+  projects: readonly RevenueCatProject[],
+  shown: readonly RevenueCatProject[],
+): RevenueCatRevenuePayload['countries'] {
+  const read = (store: StoreReader) => {
+    if (!store.has('asc_country_metrics')) return [];
+    const apps = store.all<{ id: string; name: string }>(
+      'SELECT app_apple_id AS id, MAX(app_name) AS name FROM asc_daily_metrics GROUP BY app_apple_id',
+    );
+    const isShown = ({ id, name }: (typeof apps)[number]) => {
+      const projectId = matchRevenueCatProject(projects, { appName: name, bundleId: id });
+      return shown.some((project) => project.projectId === projectId);
+    };
+    return store.all<RevenueCatRevenuePayload['countries'][number]>(
+      `SELECT country, SUM(revenue) AS proceeds FROM asc_country_metrics
+       WHERE metric_date BETWEEN :from AND :to AND app_apple_id IN (SELECT value FROM json_each(:apps))
+       GROUP BY country HAVING SUM(revenue) > 0 ORDER BY 2 DESC`,
+      { from, to, apps: JSON.stringify(apps.filter(isShown).map(({ id }) => id)) },
+    );
+  };
+  return readStore('app_store_connect', read) ?? [];
 }
 
 /** The window as moments, the second just after its end. */

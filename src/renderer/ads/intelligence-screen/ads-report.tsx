@@ -139,8 +139,8 @@ type AdsFiguresProps = { provider: AdsProvider; totals: AdsTotals; currency: str
 
 /** Of all rows, whatever the filter leaves. */
 function AdsFigures({ provider, totals, currency }: AdsFiguresProps) {
-  const { spend, installs, taps, avgCpa, avgCpt, ttr, revenue, roas } = totals;
-  const isPaying = roas !== null && roas >= 1;
+  const { spend, installs, taps, avgCpa, avgCpt, ttr, revenue, profit, roas } = totals;
+  const isPaying = profit !== null && profit >= 0;
   return (
     <MetricStrip data-bleed="">
       <KpiTile label="Spend" value={formatCurrencyAmount(spend, currency)} />
@@ -152,7 +152,7 @@ function AdsFigures({ provider, totals, currency }: AdsFiguresProps) {
           <KpiTile
             label="ROAS"
             value={`${isPaying ? '▲ ' : ''}${formatRoas(roas)}`}
-            tone={isPaying ? 'success' : roas === null ? 'default' : 'destructive'}
+            tone={isPaying ? 'success' : profit === null ? 'default' : 'destructive'}
           />
         </>
       ) : (

@@ -31,10 +31,12 @@ export const Estimate = ({
     children
   );
 
-export function Roas({ value }: { value: number | null }) {
-  // What nobody knows is no loss.
-  const colour = value === null ? 'text-muted' : value >= 1 ? 'text-success' : 'text-destructive';
-  return <span className={colour}>{formatRoas(value)}</span>;
+/** Green only where ads pay after the stores' share; what nobody knows is no loss. */
+export function Roas({ row: { roas, profit } }: { row: AdsPerformanceRow }) {
+  const isLoss = profit !== null && profit < 0;
+  const colour =
+    profit === null || roas === null ? 'text-muted' : isLoss ? 'text-destructive' : 'text-success';
+  return <span className={colour}>{formatRoas(roas)}</span>;
 }
 
 export function Country({ name }: { name: string }) {

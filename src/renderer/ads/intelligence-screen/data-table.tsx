@@ -56,7 +56,7 @@ const estimate = ({ cell, ...column }: AdsColumn): AdsColumn => ({
   cell: (row) => <Estimate row={row}>{cell(row)}</Estimate>,
 });
 const revenue = (title: string) => estimate(money(title, (row) => row.revenue));
-const ROAS = estimate(figure('ROAS', (row) => <Roas value={row.roas} />));
+const ROAS = estimate(figure('ROAS', (row) => <Roas row={row} />));
 
 type Shown = { level: AdsLevel; provider: AdsProvider; apps: readonly UserApp[] };
 

@@ -2,7 +2,7 @@
 
 import { useState } from 'react';
 import type { AdNetwork } from '#common/ad-connections.ts';
-import { isNamed } from '#common/ads-payloads.ts';
+import { type AdsPerformanceRow, isNamed } from '#common/ads-payloads.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { providerLabel } from '#common/providers.ts';
 import { FIRST_RANGE, RangePills } from '#renderer/app-stores/date-ranges.tsx';
@@ -42,9 +42,12 @@ export function NetworkAdsView({
   const [level, setLevel] = useAdsLevel(provider);
   const [filter, setFilter] = useState('');
   const query = useNetworkAds(network, level, isLive ? rangeDays : null);
-  const rows = (query.data?.rows ?? [])
+  const { data } = query;
+  // Amounts in other currencies than the totals can't be ranked among them.
+  const isForeign = ({ currency }: AdsPerformanceRow) => Number(currency !== data?.currency);
+  const rows = (data?.rows ?? [])
     .filter(isNamed(filter))
-    .sort((one, other) => other.spend - one.spend);
+    .sort((one, other) => isForeign(one) - isForeign(other) || other.spend - one.spend);
   useLocalDataRefresh(onRegisterRefresh);
   usePageHeaderExtension({
     inlineMeta: !isLive && <LocalBadge />,

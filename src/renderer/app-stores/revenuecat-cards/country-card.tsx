@@ -1,34 +1,37 @@
 import { useMemo } from 'react';
-import type { RevenueCatTransaction } from '#bridge/revenue.ts';
+import type { RevenueCatRevenuePayload } from '#bridge/revenue.ts';
+import { countryDisplayName } from '#renderer/data/countries.tsx';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { BarMeterList, Card, CardHeader } from '#renderer/ui/card-primitives.tsx';
+import { formatPercent } from '#renderer/ui/formatters.ts';
 import { colourOf } from '../metric-colours.ts';
 import { CARD_HEIGHT } from '../store-cards.tsx';
-import { countryRows, NO_COUNTRY } from './figures.ts';
 
-type CountryCardProps = { transactions: readonly RevenueCatTransaction[]; loading: boolean };
+type CountryCardProps = Pick<RevenueCatRevenuePayload, 'countries'>;
 
-export function CountryCard({ transactions, loading }: CountryCardProps) {
-  const rows = useMemo(
-    () =>
-      countryRows(transactions).map((row) => ({
-        ...row,
-        label:
-          row.key === NO_COUNTRY ? (
-            row.label
-          ) : (
-            <>
-              <CountryFlag code={row.key} />
-              <span title={row.label}>{row.label}</span>
-            </>
-          ),
-      })),
-    [transactions],
-  );
+/** The App Store tells all its sales by country; Google Play's aren't among them. */
+export function CountryCard({ countries }: CountryCardProps) {
+  const rows = useMemo(() => {
+    const total = countries.reduce((sum, { proceeds }) => sum + proceeds, 0);
+    return countries.map(({ country, proceeds }) => {
+      const name = countryDisplayName(country);
+      return {
+        key: country,
+        label: (
+          <>
+            <CountryFlag code={country} />
+            <span title={name}>{name}</span>
+          </>
+        ),
+        value: proceeds,
+        display: formatPercent(proceeds / total, 0),
+      };
+    });
+  }, [countries]);
   return (
     <Card className={CARD_HEIGHT}>
-      <CardHeader tabs="Country" />
-      <BarMeterList rows={rows} loading={loading} colour={colourOf('revenue')} />
+      <CardHeader tabs="App Store proceeds by country" />
+      <BarMeterList rows={rows} loading={false} colour={colourOf('revenue')} />
     </Card>
   );
 }

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import type { RevenueCatTransaction } from '#bridge/revenue.ts';
 import {
-  countryRows,
   epochRelative,
   maskCustomerId,
   productRows,
@@ -65,5 +64,4 @@ test('what was paid is shared out by store, product and country, largest first',
     'other Other 6%',
   ]);
   expect(read(productRows(transactions))).toEqual(['pro Pro 63%', 'unknown Unknown 38%']);
-  expect(read(countryRows(transactions))).toEqual(['DE Germany 56%', 'XX Unknown 44%']);
 });

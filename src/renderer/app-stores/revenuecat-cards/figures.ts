@@ -3,7 +3,6 @@
 import type { RevenueCatTransaction } from '#bridge/revenue.ts';
 import { rounded } from '#common/rounded.ts';
 import { DAY_MS } from '#common/times.ts';
-import { countryDisplayName } from '#renderer/data/countries.tsx';
 import { formatPercent, formatRelativeTime } from '#renderer/ui/formatters.ts';
 
 /** By RevenueCat's names, in the order in which the trend offers them. */
@@ -98,11 +97,3 @@ export const productRows = (transactions: Transactions): AmountRow[] =>
     key: productId || productName || 'unknown',
     label: productName || productId || 'Unknown',
   }));
-
-export const NO_COUNTRY = 'XX';
-
-export const countryRows = (transactions: Transactions): AmountRow[] =>
-  paidRows(transactions, ({ country }) => {
-    const key = country?.toUpperCase() || NO_COUNTRY;
-    return { key, label: key === NO_COUNTRY ? 'Unknown' : countryDisplayName(key) };
-  });
