@@ -131,6 +131,10 @@ export async function syncAscMetrics({
         (days) => `Active subscriptions of ${counted(days.length, 'day')}`,
         inAppleWords,
       ),
+      ...[...books.amounts.unsupported].map((currency) => ({
+        message: `Sales in ${currency} aren't among the proceeds: its exchange rate isn't known.`,
+        kind: null,
+      })),
     ],
   };
 }

@@ -1,6 +1,7 @@
 import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
+import { gunzipSync, gzipSync } from 'node:zlib';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { addDays } from '#common/days.ts';
 import type { ConnectorCredentials } from '#main/databases/credentials.ts';
@@ -126,6 +127,17 @@ test('only a day that never had figures is empty', async () => {
   await syncs.syncAscMetrics({ days: 4 });
   expect(lacking()).toEqual([]);
   expect(read()).toEqual(stored);
+});
+
+test('sales in a currency that nobody can convert are named', async () => {
+  const { downloadDailyReport } = await import('#integrations/app-store-connect/client/reports.ts');
+  const download: typeof downloadDailyReport = async (...asked) => {
+    const report = gunzipSync(await downloadDailyReport(...asked)).toString();
+    return gzipSync(report.replaceAll('\tEUR\t', '\tXTS\t'));
+  };
+  const { failures } = await syncs.syncAscMetrics({ days: 1, download });
+  expect(failures).toMatchObject([{ message: expect.stringContaining('Sales in XTS') }]);
+  expect((await syncs.syncAscMetrics({ days: 1 })).failures).toEqual([]);
 });
 
 test('Apple is asked for each report once', async () => {
