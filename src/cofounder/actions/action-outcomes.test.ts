@@ -14,7 +14,10 @@ import {
   getRecentActionOutcomes,
 } from './action-outcomes.ts';
 import { measureDueExperiments } from './experiment-measurement.ts';
-import { recordExperimentFromAppliedAction } from './experiments.ts';
+import {
+  recordExperimentFromAppliedAction,
+  recordExperimentFromLocalizationMission,
+} from './experiments.ts';
 
 const { client, clear } = await testDatabase();
 const company = createCompany({ days: 1 });
@@ -224,6 +227,28 @@ test('a text that comes with a release is measured from there on', async () => {
     .eq('source_id', id);
   await measureDueExperiments(ownerEmail);
   expect(await outcomeOf(id)).toMatchObject({ outcome: 'won', deltaPct: 50 });
+});
+
+test("a mission's languages are measured from the release on that brings them", async () => {
+  await sell((age) => (age > 16 ? 100 : 150));
+  const newest = store.listings.find((one) => one.id === appId)?.versions[0];
+  if (!newest) throw new Error('no version');
+  newest.day = isoDaysAgo(16);
+  const changedAt = isoDaysAgo(24);
+  await recordExperimentFromLocalizationMission({
+    ownerEmail,
+    appId,
+    missionId: 'mission',
+    title: 'Localize',
+    locales: ['fr-FR'],
+    countries: ['us'],
+    changedAt,
+    changeSummary: 'French',
+  });
+  await measureDueExperiments(ownerEmail);
+  const { data } = await client.from('cofounder_experiments').select('status, changed_at').single();
+  expect(data).toMatchObject({ status: 'won' });
+  expect(data.changed_at?.slice(0, 10)).toBe(isoDaysAgo(16));
 });
 
 test('a text on Google Play is judged there, whatever build it was proposed for', async () => {

@@ -5,7 +5,7 @@ import { resolveProviderId } from '#common/action-types.ts';
 import type { ExperimentOutcome } from '#common/api/actions.ts';
 import type { RowChanges, TableRow } from '#common/database.ts';
 import { isoDaysAgo } from '#common/days.ts';
-import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
+import { fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { pMap } from '#common/p-map.ts';
 import { rounded } from '#common/rounded.ts';
 import { DAY_MS, HOUR_MS } from '#common/times.ts';
@@ -100,10 +100,8 @@ async function measure(
 ): Promise<void> {
   const metric = action ? judgedBy(action.payload) : 'downloads';
   if (!metric) return update(recorded, { status: 'closed', next_check_at: null });
-  const experiment =
-    action && comesWithRelease(action.payload)
-      ? await sinceRelease(ownerEmail, recorded, action)
-      : recorded;
+  const sentAt = sentIntoVersionAt(recorded, action);
+  const experiment = sentAt ? await sinceRelease(ownerEmail, recorded, sentAt) : recorded;
   if (!experiment) return;
 
   const { changed_at, due_at } = experiment;
@@ -167,17 +165,23 @@ async function update(
 const checkAgain = (experiment: Experiment, time: number) =>
   update(experiment, { next_check_at: new Date(time).toISOString(), status: 'measuring' });
 
+/** Null for what the store shows without a release. */
+function sentIntoVersionAt({ baseline }: Experiment, action: Action | null): string | null {
+  if (action) return comesWithRelease(action.payload) ? action.applied_at : null;
+  return trimmedText(fieldsOf(baseline).sentIntoVersionAt);
+}
+
 /** From the release on that brought the change to the store; null while there is none. */
 async function sinceRelease(
   ownerEmail: string,
   experiment: Experiment,
-  { applied_at }: Action,
+  sentAt: string,
 ): Promise<Experiment | null> {
-  if (Date.parse(experiment.changed_at) > Date.parse(applied_at)) return experiment;
+  if (Date.parse(experiment.changed_at) > Date.parse(sentAt)) return experiment;
   const storeId = await storeIdOf(ownerEmail, experiment.app_id, 'apple');
   const listing = await lookupApp(storeId, experiment.countries?.[0]);
   const released = listing?.currentVersionReleaseDate ?? '';
-  if (Date.parse(released) > Date.parse(applied_at)) {
+  if (Date.parse(released) > Date.parse(sentAt)) {
     const checks = checksAfter(released);
     await update(experiment, { changed_at: released, ...checks });
     return { ...experiment, changed_at: released, due_at: checks.due_at };

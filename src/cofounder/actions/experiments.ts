@@ -234,7 +234,11 @@ export async function recordExperimentFromLocalizationMission(mission: {
     expected_metrics: LISTING_METRICS,
     countries: mission.countries,
     changed_at: mission.changedAt,
-    baseline: { locales, ...(keywordBaseline && { keywordRanks: keywordBaseline }) },
+    baseline: {
+      locales,
+      sentIntoVersionAt: mission.changedAt,
+      ...(keywordBaseline && { keywordRanks: keywordBaseline }),
+    },
   });
 }
 
