@@ -228,13 +228,14 @@ async function observe(
 
 /** As the scorecard and the reflection read them. */
 function weeksOf(figures: FiguresAround): { before: LooseRecord; after: LooseRecord } {
-  const downloads = perDay(figures.sales, (day) => day.downloads);
-  const revenue = perDay(figures.sales, (day) => day.revenue);
-  const impressions = perDay(figures.visits, (day) => day.impressions);
+  const downloads = perDay(figures, 'downloads');
+  const revenue = perDay(figures, 'revenue');
+  const impressions = perDay(figures, 'impressions');
+  const week = (daily: number | null, digits = 0) => daily && rounded(daily * 7, digits);
   const weekOf = (side: 'before' | 'after') => ({
-    downloads7d: Math.round(downloads[side] * 7),
-    revenue7d: rounded(revenue[side] * 7, 2),
-    impressions7d: Math.round(impressions[side] * 7),
+    downloads7d: week(downloads[side]),
+    revenue7d: week(revenue[side], 2),
+    impressions7d: week(impressions[side]),
   });
   return { before: weekOf('before'), after: { ...weekOf('after'), ...outcomeOf(figures) } };
 }

@@ -83,9 +83,7 @@ test('a change is seen against the last earlier day, and measured once it is old
   const old = await detectMetadataChange(...place, await current());
   expect(old).toMatchObject({ daysSinceChange: 20, scheduleFollowUp: false });
   const impact = old?.measuredImpact;
-  expect(impact && formatMeasuredImpact(impact)).toBe(
-    '14d window: impressions/day 0→0 (+0); downloads/day 10→12 (+2)',
-  );
+  expect(impact && formatMeasuredImpact(impact)).toBe('14d window: downloads/day 10→12 (+2)');
   if (old) await recordExperimentFromMetadataChange({ ownerEmail, appId, country: 'us', ...old });
   const memory = formatExperimentsForContext(
     await getRecentExperimentsForContext(ownerEmail, appId),

@@ -178,18 +178,21 @@ export async function onMetadataActionApplied(params: {
   await storeSnapshot(ownerEmail, appId, country, changed);
 }
 
+/** Without what no report tells. */
 export function formatMeasuredImpact(impact: MetadataImpact): string {
-  const change = (before: number, after: number) =>
-    `${before}→${after} (${after >= before ? '+' : ''}${after - before})`;
-  const { conversionBefore, conversionAfter } = impact;
+  const { impressionsBeforePerDay, downloadsBeforePerDay, conversionBefore } = impact;
+  const change = (what: string, before: number | null, after: number | null) =>
+    before === null || after === null
+      ? []
+      : `${what} ${before}→${after} (${after >= before ? '+' : ''}${after - before})`;
   const parts = [
-    `14d window: impressions/day ${change(impact.impressionsBeforePerDay, impact.impressionsAfterPerDay)}`,
-    `downloads/day ${change(impact.downloadsBeforePerDay, impact.downloadsAfterPerDay)}`,
-    ...(conversionBefore !== null && conversionAfter !== null
-      ? [`conversion ${conversionBefore}%→${conversionAfter}%`]
-      : []),
-  ];
-  return parts.join('; ');
+    change('impressions/day', impressionsBeforePerDay, impact.impressionsAfterPerDay),
+    change('downloads/day', downloadsBeforePerDay, impact.downloadsAfterPerDay),
+    conversionBefore === null || impact.conversionAfter === null
+      ? []
+      : `conversion ${conversionBefore}%→${impact.conversionAfter}%`,
+  ].flat();
+  return parts.length > 0 ? `14d window: ${parts.join('; ')}` : '';
 }
 
 const MAX_SHOWN_CHARS = 100;
@@ -198,6 +201,7 @@ const MAX_SHOWN_CHARS = 100;
 export function formatMetadataChange(signal: MetadataChangeSignal | null): string {
   if (!signal) return '';
   const { appVersion, daysSinceChange, changedFields, measuredImpact: impact } = signal;
+  const known = (value: number | null) => value ?? '?';
   const quoted = (text: string | null) => `"${cutText(text ?? '(empty)', MAX_SHOWN_CHARS)}"`;
   const version = appVersion ? `, v${appVersion}` : '';
   return [
@@ -209,9 +213,9 @@ export function formatMetadataChange(signal: MetadataChangeSignal | null): strin
       ? [
           '',
           'Measured impact (14d window):',
-          `  Impressions/day: ${impact.impressionsBeforePerDay} → ${impact.impressionsAfterPerDay}`,
-          `  Conversion:      ${impact.conversionBefore ?? '?'}% → ${impact.conversionAfter ?? '?'}%`,
-          `  Downloads/day:   ${impact.downloadsBeforePerDay} → ${impact.downloadsAfterPerDay}`,
+          `  Impressions/day: ${known(impact.impressionsBeforePerDay)} → ${known(impact.impressionsAfterPerDay)}`,
+          `  Conversion:      ${known(impact.conversionBefore)}% → ${known(impact.conversionAfter)}%`,
+          `  Downloads/day:   ${known(impact.downloadsBeforePerDay)} → ${known(impact.downloadsAfterPerDay)}`,
         ]
       : []),
     ...(!impact && signal.scheduleFollowUp

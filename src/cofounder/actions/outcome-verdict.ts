@@ -35,12 +35,9 @@ export const NO_VERDICT: Verdict = {
   isOpen: true,
 };
 
-export function verdictOn(
-  { sales }: Pick<FiguresAround, 'sales'>,
-  metric: keyof typeof AMOUNTS,
-): Verdict {
-  const before = sales.before.map((day) => day[metric]);
-  const after = sales.after.map((day) => day[metric]);
+export function verdictOn(figures: FiguresAround, metric: keyof typeof AMOUNTS): Verdict {
+  const known = (side: 'before' | 'after') => figures[side].flatMap((day) => day[metric] ?? []);
+  const [before, after] = [known('before'), known('after')];
   if (Math.min(before.length, after.length) < MIN_DAYS) return NO_VERDICT;
   const [from, to] = [meanOf(before) ?? 0, meanOf(after) ?? 0];
   const change = to - from;

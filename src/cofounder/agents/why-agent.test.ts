@@ -95,7 +95,7 @@ test('a refused key ends the analysis at its first call', async () => {
   expect(models.conversations.length).toBeLessThanOrEqual(1);
 });
 
-test('a history leaves out unknown days, and of the snapshots only changes are listed', async () => {
+test('a history says which days are unknown, and of the snapshots only changes are listed', async () => {
   const day = { user_id: userId, app_apple_id: appId };
   await client.from('asc_subscription_metrics_daily').insert([
     { ...day, metric_date: isoDaysAgo(3), churn_rate: 0.0534 },
@@ -103,7 +103,12 @@ test('a history leaves out unknown days, and of the snapshots only changes are l
   ]);
   expect(await loadMetricHistory({ ...context, metricPath: 'asc.churn' }, 30)).toEqual({
     metricPath: 'asc.churn',
-    points: [{ date: isoDaysAgo(3), value: 5.3 }],
+    from: isoDaysAgo(3),
+    to: isoDaysAgo(2),
+    points: [
+      { date: isoDaysAgo(3), value: 5.3 },
+      { date: isoDaysAgo(2), value: null },
+    ],
   });
   expect(await loadMetricHistory({ ...context, metricPath: 'mau' }, 30)).toEqual({
     error: 'Unsupported metricPath: mau',

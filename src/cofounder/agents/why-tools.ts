@@ -2,15 +2,16 @@
 
 import { type ToolSet, tool } from 'ai';
 import { z } from 'zod';
-import { isoDaysAgo } from '#common/days.ts';
 import { fieldsOf } from '#common/loose-values.ts';
+import { type DailyFigure, newestDays, overlapOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
+import { knownDaysIn } from '#server/known-days.ts';
 import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { tryGetWebSupabase } from '#server/web-database.ts';
-import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../figures/google-play-days.ts';
+import { readStoreHistory } from '../figures/store-history.ts';
 import { searchEpisodes } from '../memory/facts-and-episodes/episodes.ts';
 import { searchFacts } from '../memory/facts-and-episodes/facts.ts';
 import { openHypothesis } from '../memory/hypotheses.ts';
@@ -24,7 +25,6 @@ export type WhyToolContext = {
   openedHypothesisId: string | null;
 };
 
-type Point = { date: string; value: number };
 type Change = { at: string; type: string; summary: string };
 
 const MAX_CHANGES = 40;
@@ -40,7 +40,7 @@ export function buildWhyTools(context: WhyToolContext): ToolSet {
   return {
     get_metric_history: tool({
       description:
-        'The metric day by day over the last N days (30 by default). Use it first, to see when and how the metric moved.',
+        'The metric day by day over the newest N days that are known (30 by default). Use it first, to see when and how the metric moved.',
       inputSchema: z.object({ days: z.number().min(7).max(120).default(30) }),
       execute: ({ days }) => loadMetricHistory(context, days),
     }),
@@ -113,86 +113,51 @@ export function buildWhyTools(context: WhyToolContext): ToolSet {
   };
 }
 
+/** Of the newest days that are known; one that could not be read is null. */
 export async function loadMetricHistory(context: WhyToolContext, days: number) {
-  const { metricPath } = context;
+  const { metricPath, userId } = context;
   const read = HISTORIES[metricPath];
   if (!read) return { error: `Unsupported metricPath: ${metricPath}` };
-  const reading = context.userId ? read(context, context.userId, isoDaysAgo(days)) : [];
-  return { metricPath, points: await optional('the history', [], Promise.resolve(reading)) };
+  const history = userId ? read(context, userId, days) : Promise.resolve(null);
+  const known = await optional('the history', null, history);
+  if (!known) return { metricPath, points: [], note: 'No report has told of this metric.' };
+  const { from, to, series: points } = known;
+  return { metricPath, from, to, points };
 }
 
-type History = (context: WhyToolContext, userId: string, from: string) => Promise<Point[]>;
+type History = Pick<DailyFigure, 'from' | 'to' | 'series'> | null;
 
-const HISTORIES: Readonly<Record<string, History>> = {
-  'asc.downloads': (context, userId, from) =>
-    storeHistory(context, userId, from, {
-      apple: ({ downloads }) => downloads,
-      google: reportedInstalls,
-    }),
-  'asc.revenue': (context, userId, from) =>
-    storeHistory(context, userId, from, {
-      apple: ({ revenue }) => revenue,
-      google: ({ estimated_revenue }) => estimated_revenue,
-    }),
-  'asc.churn': async ({ ownerEmail, appId }, userId, from) => {
+const storeHistory =
+  (name: 'downloads' | 'revenue') =>
+  async ({ ownerEmail, appId }: WhyToolContext, userId: string, days: number): Promise<History> => {
+    const listing = await resolveAppListing(ownerEmail, appId);
+    return (await readStoreHistory({ ownerEmail, userId, ...listing }, days))[name];
+  };
+
+const HISTORIES: Readonly<
+  Record<string, (context: WhyToolContext, userId: string, days: number) => Promise<History>>
+> = {
+  'asc.downloads': storeHistory('downloads'),
+  'asc.revenue': storeHistory('revenue'),
+  'asc.churn': async ({ ownerEmail, appId }, userId, days) => {
     const { storeAppId } = await resolveAppListing(ownerEmail, appId);
+    const of = { user_id: userId, app_apple_id: storeAppId };
+    const known = await knownDaysIn('asc_subscription_metrics_daily', of);
+    if (!known) return null;
+    const window = overlapOf(known, newestDays(known, days)) ?? known;
     const { data } = await supabase
       .from('asc_subscription_metrics_daily')
       .select('metric_date, churn_rate')
-      .eq('user_id', userId)
-      .eq('app_apple_id', storeAppId)
-      .gte('metric_date', from)
+      .match(of)
+      .gte('metric_date', window.from)
       .order('metric_date');
     const percent = (rate: number | null) => rate && rounded(rate * 100, 1);
-    return pointsOf(data.map((row) => [row.metric_date, percent(row.churn_rate)]));
+    return {
+      ...window,
+      series: data.map((row) => ({ date: row.metric_date, value: percent(row.churn_rate) })),
+    };
   },
 };
-
-type FigureOf = {
-  apple: (day: Awaited<ReturnType<typeof salesDays>>[number]) => number | null;
-  google: (day: Awaited<ReturnType<typeof playDays>>[number]) => number | null;
-};
-
-async function storeHistory(
-  { ownerEmail, appId }: WhyToolContext,
-  userId: string,
-  from: string,
-  figureOf: FigureOf,
-): Promise<Point[]> {
-  const { platform, storeAppId } = await resolveAppListing(ownerEmail, appId);
-  if (platform === 'google') {
-    const days = await playDays(ownerEmail, storeAppId, from);
-    return pointsOf(days.map((day) => [day.metric_date, figureOf.google(day)]));
-  }
-  const days = await salesDays(userId, storeAppId, from);
-  return pointsOf(days.map((day) => [day.metric_date, figureOf.apple(day)]));
-}
-
-async function salesDays(userId: string, storeAppId: string, from: string) {
-  const { data } = await supabase
-    .from('asc_daily_metrics')
-    .select('metric_date, downloads, revenue')
-    .eq('user_id', userId)
-    .eq('app_apple_id', storeAppId)
-    .gte('metric_date', from)
-    .order('metric_date');
-  return data;
-}
-
-async function playDays(ownerEmail: string, storeAppId: string, from: string) {
-  const { data } = await supabase
-    .from('google_play_daily_metrics')
-    .select(`metric_date, estimated_revenue, ${PLAY_INSTALL_COLUMNS}`)
-    .eq('owner_email', ownerEmail)
-    .eq('package_name', storeAppId)
-    .gte('metric_date', from)
-    .order('metric_date');
-  return data;
-}
-
-/** A day without a figure is unknown: as a 0 it would look like the very drop that is asked about. */
-const pointsOf = (days: readonly [date: string, value: number | null][]): Point[] =>
-  days.flatMap(([date, value]) => (value === null ? [] : { date, value }));
 
 export async function listChangesInWindow(context: WhyToolContext, from: string, to: string) {
   const changes = await Promise.all([

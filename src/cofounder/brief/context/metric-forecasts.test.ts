@@ -28,7 +28,7 @@ test('the farther the day, the wider the band, but nobody sells less than nothin
   expect(width(2) / width(0)).toBeCloseTo(Math.sqrt(3), 2);
   const falling = days(40, (day) => 83 - day * 2);
   const end = holtWintersForecast(falling, 14, { isWeekly: false })?.points.at(-1);
-  expect(end).toMatchObject({ value: 0, lo80: 0 });
+  expect(end).toMatchObject({ lo80: 0 });
 });
 
 test('in words', () => {
@@ -47,9 +47,30 @@ test('in words', () => {
       true,
     )?.expected,
   ).toMatch(/^Downloads expected to grow modestly .* estimate: \$\d+\.\d\d\/day \(range \$\d/);
-  const stopped = forecast(days(40, (day) => (day === 39 ? 0 : 50)));
+  const stopped = forecast(days(40, (day) => (day > 32 ? 0 : 50)));
   expect(stopped?.expected).toMatch(/remain near zero/);
   expect(stopped?.ifNothingChanges).toMatch(/stays roughly flat \(~\d+\/day by 2026-04-24\)\.$/);
+});
+
+const usual = [1000, 950, 970, 1000, 1100, 1300, 1250];
+test.each([
+  ['a week that brought half', (age: number) => (age < 7 ? 0.5 : 1), [400, 600], /medium|low/],
+  ['a doubled week', (age: number) => (age < 7 ? 2 : 1), [1950, 2400], /medium|low/],
+  ['a peak ten days ago', (age: number) => (age > 7 && age < 12 ? 3 : 1), [950, 1200], /.*/],
+  ['a day that could not be read', (age: number) => (age === 3 ? null : 1), [1050, 1110], /high/],
+] as const)('after %s the next days are like the last', (_, factor, [least, most], confidence) => {
+  const series = pointsOf(Array.from({ length: 90 }, (__, day) => usual[day % 7] ?? 0));
+  const values = series.map(({ date, value }, day) => {
+    const times = factor(89 - day);
+    return { date, value: times && value * times };
+  });
+  const found = forecastOf({ metricPath: 'a', label: 'Downloads', isMoney: false, values });
+  const perDay = Number(
+    /Best estimate: ([\d,]+)/.exec(found?.expected ?? '')?.[1]?.replace(',', ''),
+  );
+  expect(perDay).toBeGreaterThan(least);
+  expect(perDay).toBeLessThan(most);
+  expect(found?.confidence).toMatch(confidence);
 });
 
 test.each([

@@ -1,11 +1,10 @@
 /** Where an app's downloads and revenue are heading if nothing changes. */
 
 import type { Forecast } from '#common/daily-report-schemas.ts';
-import { isoDaysAgo } from '#common/days.ts';
-import { moneyText } from '#common/figures.ts';
-import { supabase } from '#server/database/client.ts';
-import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../../figures/google-play-days.ts';
-import { type DailyPoint, holtWintersForecast } from './daily-series-models.ts';
+import { meanOf, meanOfKnown, moneyText } from '#common/figures.ts';
+import { changeOf } from '#common/periods.ts';
+import { type AppInItsStore, readStoreHistory } from '../../figures/store-history.ts';
+import { type DailyPoint, holtWintersForecast, WEEK } from './daily-series-models.ts';
 
 export type MetricSeries = {
   metricPath: string;
@@ -16,10 +15,6 @@ export type MetricSeries = {
   values: DailyPoint[];
 };
 
-type ForecastTarget =
-  | { platform: 'google'; ownerEmail: string; packageName: string }
-  | { platform: 'apple'; userId: string; appId: string };
-
 const HORIZON_DAYS = 14;
 const LOOK_BACK_DAYS = 90;
 
@@ -29,98 +24,53 @@ const MIN_REVENUE_COVERAGE = 0.6;
 /** Three weeks show which of their days repeat themselves. */
 const DAYS_WITH_A_WEEK = 21;
 
-export const loadMetricSeries = (target: ForecastTarget): Promise<MetricSeries[]> =>
-  target.platform === 'google'
-    ? loadGooglePlaySeries(target)
-    : loadDownloadAndRevenueSeries(target);
+/** Of the newest days that the store has told of. */
+export async function loadMetricSeries(app: AppInItsStore): Promise<MetricSeries[]> {
+  const { downloads, revenue } = await readStoreHistory(app, LOOK_BACK_DAYS);
+  const isGoogle = app.platform === 'google';
+  const isRevenueKnown = (revenue?.days ?? 0) >= (downloads?.days ?? 0) * MIN_REVENUE_COVERAGE;
+  return [
+    {
+      metricPath: isGoogle ? 'play.installs' : 'asc.downloads',
+      label: isGoogle ? 'Installs' : 'Downloads',
+      isMoney: false,
+      values: downloads?.series ?? [],
+    },
+    {
+      metricPath: isGoogle ? 'play.revenue' : 'asc.revenue',
+      label: 'Revenue',
+      isMoney: true,
+      values: (isRevenueKnown && revenue?.series) || [],
+    },
+  ];
+}
 
 export const projectionOf = (values: readonly DailyPoint[], days: number) =>
   holtWintersForecast(values, days, { isWeekly: values.length >= DAYS_WITH_A_WEEK });
 
-async function loadDownloadAndRevenueSeries({
-  userId,
-  appId,
-}: {
-  userId: string;
-  appId: string;
-}): Promise<MetricSeries[]> {
-  const { data } = await supabase
-    .from('asc_daily_metrics')
-    .select('metric_date, downloads, revenue')
-    .eq('user_id', userId)
-    .eq('app_apple_id', appId)
-    .gte('metric_date', isoDaysAgo(LOOK_BACK_DAYS))
-    .order('metric_date');
-  const valuesOf = (column: 'downloads' | 'revenue') =>
-    data.map((row) => ({ date: row.metric_date, value: row[column] ?? 0 }));
-  return [
-    {
-      metricPath: 'asc.downloads',
-      label: 'Downloads',
-      isMoney: false,
-      values: valuesOf('downloads'),
-    },
-    { metricPath: 'asc.revenue', label: 'Revenue', isMoney: true, values: valuesOf('revenue') },
-  ];
-}
-
-async function loadGooglePlaySeries({
-  ownerEmail,
-  packageName,
-}: {
-  ownerEmail: string;
-  packageName: string;
-}): Promise<MetricSeries[]> {
-  const { data } = await supabase
-    .from('google_play_daily_metrics')
-    .select(`metric_date, ${PLAY_INSTALL_COLUMNS}, estimated_revenue`)
-    .eq('owner_email', ownerEmail)
-    .eq('package_name', packageName)
-    .gte('metric_date', isoDaysAgo(LOOK_BACK_DAYS))
-    .order('metric_date');
-  const valuesOf = (read: (row: (typeof data)[number]) => number | null) =>
-    data.flatMap((row) => {
-      const value = read(row);
-      return value === null ? [] : { date: row.metric_date, value };
-    });
-  const revenue = valuesOf((row) => row.estimated_revenue);
-  const isRevenueKnown = revenue.length >= data.length * MIN_REVENUE_COVERAGE;
-  return [
-    {
-      metricPath: 'play.installs',
-      label: 'Installs',
-      isMoney: false,
-      values: valuesOf(reportedInstalls),
-    },
-    {
-      metricPath: 'play.revenue',
-      label: 'Revenue',
-      isMoney: true,
-      values: isRevenueKnown ? revenue : [],
-    },
-  ];
-}
-
-/** Null where the figures follow no pattern. */
+/** Its last week against the newest known one. Null where the figures follow no pattern. */
 export function forecastOf({ metricPath, label, isMoney, values }: MetricSeries): Forecast | null {
   const projection = projectionOf(values, HORIZON_DAYS);
-  const [baseline, end] = [values.at(-1)?.value ?? 0, projection?.points.at(-1)];
-  if (!projection?.isConfident || !end) return null;
-  const change = baseline === 0 ? null : ((end.value - baseline) / baseline) * 100;
+  const last = projection?.points.at(-1);
+  if (!projection?.isConfident || !last) return null;
+  const foretold = (name: 'value' | 'lo80' | 'hi80') =>
+    meanOf(projection.points.slice(-WEEK).map((point) => point[name])) ?? 0;
+  const end = { value: foretold('value'), lo80: foretold('lo80'), hi80: foretold('hi80') };
+  const change = changeOf(meanOfKnown(values.slice(-WEEK).map(({ value }) => value)), end.value);
   const perDay = (value: number) => `${isMoney ? moneyText(value) : number(value)}/day`;
   const range = `${isMoney ? moneyText(end.lo80) : number(end.lo80)}–${perDay(end.hi80)}`;
   const course =
     change === null
       ? 'stays roughly flat (~'
       : `${change >= 0 ? 'rises' : 'falls'} ~${Math.abs(Math.round(change))}% to ~`;
-  const { fitMape } = projection;
+  const offBy = Math.max(projection.fitMape, projection.lastWeekMape);
   return {
     metricPath,
     label,
     horizonDays: HORIZON_DAYS,
     expected: `${label} expected to ${describeDirection(change)} over the next ${HORIZON_DAYS}d. Best estimate: ${perDay(end.value)} (range ${range}; daily values, not a 7d total).`,
-    ifNothingChanges: `If nothing changes, ${label.toLowerCase()} ${course}${perDay(end.value)} by ${end.date}${change === null ? ')' : ''}.`,
-    confidence: fitMape < 10 ? 'high' : fitMape < 20 ? 'medium' : 'low',
+    ifNothingChanges: `If nothing changes, ${label.toLowerCase()} ${course}${perDay(end.value)} by ${last.date}${change === null ? ')' : ''}.`,
+    confidence: offBy < 10 ? 'high' : offBy < 20 ? 'medium' : 'low',
   };
 }
 

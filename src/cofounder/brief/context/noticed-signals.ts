@@ -1,7 +1,7 @@
 /** What a briefing notices in the figures and in its own claims, for the workflows that wait for it. */
 
 import { addDays } from '#common/days.ts';
-import { grouped, meanOf, medianOf, moneyText } from '#common/figures.ts';
+import { grouped, meanOf, meanOfKnown, medianOf, moneyText } from '#common/figures.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { rounded } from '#common/rounded.ts';
 import { DAY_MS } from '#common/times.ts';
@@ -59,11 +59,13 @@ export async function recordNoticed(
   }
 }
 
-type UnusualDay = DailyPoint & { direction: Direction; usual: number };
+type UnusualDay = { date: string; value: number } & { direction: Direction; usual: number };
 
 /** Of the newest days. Some weekdays are always slow: a drop is one beside the same day a week ago, too. */
 export function unusualDays(series: readonly DailyPoint[]): UnusualDay[] {
-  const known = series.slice(-USUAL_DAYS);
+  const known = series
+    .slice(-USUAL_DAYS)
+    .flatMap(({ date, value }) => (value === null ? [] : { date, value }));
   if (known.length < MIN_DAYS) return [];
   const usual = medianOf(known.map(({ value }) => value));
   const valueOn = new Map(known.map(({ date, value }) => [date, value]));
@@ -112,7 +114,7 @@ async function recordBreach(app: App, series: MetricSeries): Promise<void> {
   const { metricPath, label, values } = series;
   const week = values.slice(-WEEK);
   const foretold = projectionOf(values.slice(0, -WEEK), WEEK);
-  const came = meanOf(week.map(({ value }) => value));
+  const came = meanOfKnown(week.map(({ value }) => value));
   if (!foretold?.isConfident || came === null) return;
   const mean = (name: 'value' | 'lo80' | 'hi80') =>
     meanOf(foretold.points.map((point) => point[name])) ?? 0;

@@ -1,12 +1,13 @@
 /** What came together with an unusual day of downloads, so that nobody has to guess its cause. */
 
 import type { TableRow } from '#common/database.ts';
-import { addDays, isoDaysAgo } from '#common/days.ts';
+import { addDays } from '#common/days.ts';
 import { medianOf, moneyText, sumOf } from '#common/figures.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { tryGetWebSupabase } from '#server/web-database.ts';
+import { readStoreHistory } from '../../figures/store-history.ts';
 import { type BriefedApp, section } from './owner-conversations.ts';
 
 type DownloadDay = { date: string; downloads: number };
@@ -33,15 +34,12 @@ export function loadSpikeChecks(app: BriefedApp): Promise<string> {
 }
 
 async function checkSpikes(app: BriefedApp): Promise<string> {
-  const { data } = await supabase
-    .from('asc_daily_metrics')
-    .select('metric_date, downloads')
-    .eq('user_id', app.userId)
-    .eq('app_apple_id', app.appId)
-    .gte('metric_date', isoDaysAgo(SERIES_DAYS))
-    .order('metric_date');
+  const listing = { ...app, platform: 'apple' as const, storeAppId: app.appId };
+  const { downloads: known } = await readStoreHistory(listing, SERIES_DAYS);
   const spikes = findSpikeDays(
-    data.map((row) => ({ date: row.metric_date, downloads: row.downloads ?? 0 })),
+    (known?.series ?? []).flatMap(({ date, value }) =>
+      value === null ? [] : { date, downloads: value },
+    ),
   );
   const texts = await Promise.all(
     spikes.map(async (spike) => {

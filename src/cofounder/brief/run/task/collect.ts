@@ -92,15 +92,7 @@ export function collect(app: BriefedListing, since: Date) {
     );
   const product = loadProductScope(ownerEmail, appId, storeAppId);
   const readPrices = async () => buildPricingSignal(app, await subscriptions);
-  const series = collected(
-    'the figures of each day',
-    [],
-    loadMetricSeries(
-      isGoogle
-        ? { platform, ownerEmail, packageName: storeAppId }
-        : { platform, userId, appId: storeAppId },
-    ),
-  );
+  const series = collected('the figures of each day', [], loadMetricSeries(app));
   return membersOf({
     own: collected(
       "the store's figures",
