@@ -453,7 +453,8 @@ async function fillKeywordRanks(company: Company): Promise<void> {
 /** What doesn't grow with the company. */
 const STEADY = /rate|rating|bid|budget|arpu|average|avg/;
 
-function repeatWeeks(db: DatabaseSync, company: Company): void {
+async function repeatWeeks(db: DatabaseSync, company: Company): Promise<void> {
+  const { watchWrittenDays } = await import('#main/databases/written-days.ts');
   const tables = db
     .prepare(
       `SELECT m.name FROM sqlite_master AS m JOIN pragma_table_info(m.name) AS c
@@ -463,6 +464,8 @@ function repeatWeeks(db: DatabaseSync, company: Company): void {
   const parts = Math.ceil(company.days.length / TOLD_DAYS);
   // What fails here is made anew, so nothing need be written twice.
   db.exec('PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF; BEGIN');
+  const triggers = db.prepare("SELECT name FROM sqlite_master WHERE type = 'trigger'").all();
+  for (const { name } of triggers) db.exec(`DROP TRIGGER ${name}`);
   for (const { name: table } of tables) {
     const columns = db.prepare(`SELECT name, type FROM pragma_table_info('${table}')`).all();
     const values = columns.map(({ name, type }) => {
@@ -482,6 +485,7 @@ function repeatWeeks(db: DatabaseSync, company: Company): void {
     db.exec('DROP TABLE told');
   }
   db.exec('COMMIT; PRAGMA journal_mode = WAL');
+  watchWrittenDays(db);
 }
 
 if (import.meta.main) {
@@ -489,6 +493,6 @@ if (import.meta.main) {
   const { closeConnectorStore, getDb } = await import('#main/databases/connector-store.ts');
   const domain = process.argv[2] as keyof typeof FILLED;
   await FILLED[domain](company);
-  repeatWeeks(getDb(domain), company);
+  await repeatWeeks(getDb(domain), company);
   closeConnectorStore();
 }

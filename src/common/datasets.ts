@@ -20,6 +20,16 @@ export const STORE_DOMAINS = {
 
 export type DbDomain = keyof typeof STORE_DOMAINS;
 
+/** In each of these files: when the rows of a table's day were last written, and how many there are. */
+export const WRITTEN_DAYS = 'written_days';
+
+/** As SQL: the day that a row of the store belongs to. Rows of tables without days have the empty one. */
+export function storedDay(columns: readonly string[], row: '' | 'new.' | 'old.' = ''): string {
+  if (columns.includes('metric_date')) return `${row}metric_date`;
+  const written = 'review_last_modified_at';
+  return columns.includes(written) ? `COALESCE(substr(${row}${written}, 1, 10), '')` : "''";
+}
+
 type DatasetSync = {
   capability: string;
   /** What it brings, in a few words. */

@@ -2335,15 +2335,15 @@ export type DatabaseSchema = {
       never,
       []
     >;
-    imported_figures: Table<
+    imported_days: Table<
       {
         user_id: string;
-        source_table: string;
-        position: number;
+        target: string;
+        day: string;
+        stamp: string | null;
         digest: string;
-        rows: number;
       },
-      'user_id' | 'source_table' | 'position' | 'digest' | 'rows',
+      'user_id' | 'target' | 'day' | 'digest',
       never,
       []
     >;

@@ -1,11 +1,13 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { copyFileSync, mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { afterAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { isoDaysAgo } from '#common/days.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
-import { importConnector, importConnectorRows } from './connector-import.ts';
+import { beginImport } from './connector-import.ts';
+import { type ImportPlan, planImport } from './import-statement.ts';
 import { seedLocalOwner } from './owner-seed.ts';
 
 const { db, clear } = await testDatabase();
@@ -16,6 +18,12 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 const id = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, '0')}`;
 const owner = { userId: id(1), email: 'ida@example.com' };
+
+async function importConnector(_: typeof db, files: string[], as: typeof owner) {
+  const { finish, ...result } = await beginImport(db, files, as);
+  await finish();
+  return result;
+}
 
 async function valuesOf(sql: string): Promise<unknown[][]> {
   return (await db.query(sql)).rows.map((row) => Object.values(row));
@@ -82,17 +90,26 @@ test('corrections arrive also where a table takes several statements', async () 
     metric_date: new Date(Date.UTC(2026, 0, 1 + Math.floor(n / 13))).toISOString().slice(0, 10),
     downloads: n,
   }));
-  const importRows = (some: typeof rows) =>
-    importConnectorRows(db, 'asc_daily_metrics', some, owner);
+  const file = path.join(folder, 'several.db');
+  const source = new DatabaseSync(file);
+  source.exec(
+    'create table asc_daily_metrics (app_apple_id text, metric_date text, downloads real)',
+  );
+  const importRows = (some: typeof rows) => {
+    source.exec('begin; delete from asc_daily_metrics');
+    const insert = source.prepare('insert into asc_daily_metrics values (?, ?, ?)');
+    for (const row of some) insert.run(...Object.values(row));
+    source.exec('commit');
+    return importConnector(db, [file], owner);
+  };
   expect(await importRows(rows)).toMatchObject({ rows: 1300 });
   const [first] = rows as [(typeof rows)[0]];
   const doubled = { ...first, downloads: 77 };
-  const corrected = [
+  await importRows([
     first,
     doubled,
     ...rows.slice(1).filter(({ downloads }) => downloads % 10 > 0),
-  ];
-  expect(await importRows(corrected)).toMatchObject({ rows: 1171 });
+  ]);
   expect(
     await valuesOf(
       'select count(*) as n, min(downloads)::integer, count(*) filter (where downloads = 77) as same from asc_daily_metrics',
@@ -104,9 +121,56 @@ test('corrections arrive also where a table takes several statements', async () 
     valuesOf('select app_apple_id, downloads::integer from asc_daily_metrics order by 2');
   const original = rows.map(({ app_apple_id, downloads }) => [app_apple_id, downloads]);
   for (let round = 0; round < 2; round += 1) {
-    expect(await importRows(rows)).toMatchObject({ rows: 1300 });
+    await importRows(rows);
     expect(await copy()).toEqual(original);
   }
+  source.close();
+});
+
+test('days that nobody has written since stay unread, the newest come first, and a file of yesterday counts again', async () => {
+  vi.stubEnv('HOME', mkdtempSync(path.join(tmpdir(), 'orvanta-import-')));
+  const { closeConnectorStore, DB_PATHS } = await import('#main/databases/connector-store.ts');
+  const { appStoreDb } = await import('#main/datasets/app-store-connect/tables.ts');
+  const file = DB_PATHS.app_store_connect;
+  const write = (day: string, downloads: number) =>
+    appStoreDb().exec(`insert or replace into asc_daily_metrics (app_apple_id, metric_date, downloads)
+      values ('7', '${day}', ${downloads})`);
+  const [old, recent] = [isoDaysAgo(200), isoDaysAgo(2)];
+  const copy = () =>
+    valuesOf('select metric_date, downloads::integer from asc_daily_metrics order by 1');
+  write(old, 1);
+  write(recent, 2);
+  const { finish, rows } = await beginImport(db, [file], owner);
+  expect(rows).toBe(2);
+  expect(await copy()).toEqual([[recent, 2]]);
+  await finish();
+  expect(await copy()).toEqual([
+    [old, 1],
+    [recent, 2],
+  ]);
+
+  // Only a day that is read again is put right.
+  await db.exec('update asc_daily_metrics set downloads = 0');
+  await importConnector(db, [file], owner);
+  expect(await copy()).toEqual([
+    [old, 0],
+    [recent, 0],
+  ]);
+  closeConnectorStore();
+  copyFileSync(file, `${file}.yesterday`);
+  write(recent, 3);
+  await importConnector(db, [file], owner);
+  expect(await copy()).toEqual([
+    [old, 0],
+    [recent, 3],
+  ]);
+  closeConnectorStore();
+  copyFileSync(`${file}.yesterday`, file);
+  await importConnector(db, [file], owner);
+  expect(await copy()).toEqual([
+    [old, 0],
+    [recent, 2],
+  ]);
 });
 
 test("the copies of RevenueCat's figures hold what the last sync could reach, and no more", async () => {
@@ -158,14 +222,16 @@ test('values take the form of the local columns', async () => {
       words text[] not null, unique (owner_email, key));
     create table import_keyless (id uuid primary key, key text)`);
   const row = { id: 'theirs', key: 'a', flag: 1, list: '[1, 2]', note: 'plain', word: null };
-  expect(await importConnectorRows(db, 'import_target', [row], owner)).toMatchObject({ rows: 1 });
+  const planFor = (table: string) =>
+    planImport(db, table, Object.keys(row), { owner, isWhole: false });
+  const plan = (await planFor('import_target')) as ImportPlan;
+  const records = JSON.stringify(plan.recordsOf([row]));
+  await db.query(plan.sql, [owner.userId, 'import_target', '[]', records]);
   expect(await valuesOf('select flag, list, note, amount, word, words from import_target')).toEqual(
     [[true, [1, 2], 'plain', 0, '', []]],
   );
-  const skipped = async (table: string) =>
-    (await importConnectorRows(db, table, [row], owner)).skipped;
-  expect(await skipped('import_keyless')).toBe('no unique key covered by the connector columns');
-  expect(await skipped('import_nowhere')).toBe('table not in local schema');
+  expect(await planFor('import_keyless')).toBe('no unique key covered by the connector columns');
+  expect(await planFor('import_nowhere')).toBe('table not in local schema');
   await db.exec('drop table import_target, import_keyless');
 });
 

@@ -18,6 +18,7 @@ import {
 } from '#shell/keychain.ts';
 import { quoted, tableColumns } from './columns.ts';
 import type { ConnectorCredentials } from './credentials.ts';
+import { watchWrittenDays } from './written-days.ts';
 
 const log = createLogger('connector-store');
 
@@ -97,6 +98,7 @@ export function getDb(
   const { db, created } = handles.getOrInsertComputed(domain, openDomain);
   if (createTables && !created.has(createTables)) {
     createTables(db);
+    watchWrittenDays(db);
     created.add(createTables);
   }
   return db;
@@ -134,12 +136,18 @@ const LOCK_WAIT_MS = 15_000;
 /** In kB. Rows of many days and keywords land all over a table: with less, writing takes twice as long. */
 const CACHE_SIZE = 8000;
 
+/**
+ * Triggers hear of a row that `INSERT OR REPLACE` removes only when they may call each other. What a
+ * statement with triggers would need to take itself back is kept in memory: a file for it makes each row five
+ * times as slow. So large deletions go day by day.
+ */
 function openStoreFile(file: string): DatabaseSync {
   makeDatabasePrivate(file);
   const db = new DatabaseSync(file, { timeout: LOCK_WAIT_MS });
   try {
     db.exec(
-      `PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA cache_size = -${CACHE_SIZE}`,
+      `PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA cache_size = -${CACHE_SIZE};
+       PRAGMA recursive_triggers = ON; PRAGMA temp_store = MEMORY`,
     );
   } catch (error) {
     db.close();

@@ -11,6 +11,7 @@ import {
   openStoreReadOnly,
   stateOfStoreFile,
 } from './connector-store.ts';
+import { countWrittenRows, listDataTables } from './written-days.ts';
 
 /** While a sync writes; counting reads whole tables, and every overview and tray refresh asks. */
 const LIFETIME_MS = 30_000;
@@ -64,17 +65,8 @@ function countTables(domain: DbDomain): TableStat[] {
   let db: DatabaseSync | null = null;
   try {
     db = openStoreReadOnly(domain);
-    const names = db
-      ?.prepare(
-        `SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT IN ('local_meta', 'missing_days')
-           AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\' ORDER BY name`,
-      )
-      .all();
-    for (const { name } of names ?? []) {
-      tables.push({
-        name: String(name),
-        rows: readLocalDataRowCount(db as DatabaseSync, `${name}`),
-      });
+    for (const name of db ? listDataTables(db) : []) {
+      tables.push({ name, rows: readLocalDataRowCount(db as DatabaseSync, name) });
     }
   } catch {
     // A file that can't be read to its end is shown with what was counted.
@@ -85,7 +77,10 @@ function countTables(domain: DbDomain): TableStat[] {
 }
 
 export function readLocalDataRowCount(db: DatabaseSync, tableName: string): number {
-  const count = SNAPSHOT_TABLES.includes(tableName)
+  const isSnapshot = SNAPSHOT_TABLES.includes(tableName);
+  const written = isSnapshot ? null : countWrittenRows(db, tableName);
+  if (written !== null) return written;
+  const count = isSnapshot
     ? `sum(CASE WHEN json_valid(payload_json) AND json_type(payload_json, '$.rows') = 'array'
          THEN json_array_length(payload_json, '$.rows') END)`
     : 'count(*)';

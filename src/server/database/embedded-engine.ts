@@ -24,6 +24,9 @@ const ONE_CONNECTION = [
   ...['-c', 'max_locks_per_transaction=1024'],
 ];
 
+/** Files of the log that are done with are used again, up to so many. */
+const SHORT_LOG = [...['-c', 'max_wal_size=64MB'], ...['-c', 'min_wal_size=32MB']];
+
 export async function connectEmbedded(folder: string): Promise<Connection> {
   const [{ PGlite, parse, protocol }, { vector }, { DURABLE_PARAMETERS, durableFiles }] =
     await Promise.all([
@@ -41,6 +44,7 @@ export async function connectEmbedded(folder: string): Promise<Connection> {
       ...PGlite.defaultStartParams,
       ...DURABLE_PARAMETERS,
       ...ONE_CONNECTION,
+      ...SHORT_LOG,
       ...['-c', `shared_buffers=${PAGE_MEMORY}`],
       ...['-c', `log_line_prefix=${LINE_PREFIX}`],
     ],

@@ -2,12 +2,15 @@
 
 import type { CofounderStorage } from '#common/cofounder-messages.ts';
 import { waitForLock } from '#node/lock-file.ts';
+import { createLogger } from '#node/logger.ts';
 import { type LocalDb, shareConnection } from './connection.ts';
 import { createDataFolder, flushNewFolder, holdsDatabase } from './data-folder.ts';
 import { connectEmbedded } from './embedded-engine.ts';
 import { applyMigrations, type LocalMigration, type MigrationReport } from './migrations.ts';
 import { connectServer } from './postgres-server.ts';
 import { explained } from './unusable.ts';
+
+const log = createLogger('cofounder:local-db');
 
 type OpenedDatabase = { db: LocalDb; migrations: MigrationReport };
 
@@ -36,8 +39,13 @@ export async function openEmbeddedDatabase(
     const db = await shareConnection(() => connectEmbedded(dataDir));
     void flushNewFolder(dataDir);
     const opened = await migrate(db, migrations);
+    const stopClearing = clearLog(db);
+    const close = () => {
+      stopClearing();
+      return db.close().finally(release);
+    };
     return {
-      db: { ...db, close: () => db.close().finally(release) },
+      db: { ...db, close },
       migrations: isNew ? await firstReport(db) : opened.migrations,
       isNew,
     };
@@ -45,6 +53,28 @@ export async function openEmbeddedDatabase(
     release();
     throw explained(dataDir, error);
   }
+}
+
+const LOG_LOOK_MS = 10_000;
+const LONGEST_LOG_BYTES = 64 * 1024 * 1024;
+
+/** A server has a process that moves what was written from its log into its files; this engine has none. */
+function clearLog(db: LocalDb): () => void {
+  let clearedAt = 0;
+  const look = async () => {
+    const { rows } = await db.query<{ position: number }>(
+      "select pg_wal_lsn_diff(pg_current_wal_lsn(), '0/0')::bigint as position",
+    );
+    const position = rows[0]?.position ?? 0;
+    if (clearedAt > 0 && position - clearedAt < LONGEST_LOG_BYTES) return;
+    await db.exec('checkpoint');
+    clearedAt = position;
+  };
+  const timer = setInterval(() => {
+    look().catch((error) => log.warn('the log of the database stays as it is', error));
+  }, LOG_LOOK_MS);
+  timer.unref();
+  return () => clearInterval(timer);
 }
 
 /** A connection to a server as it stands: without extension and schema. */

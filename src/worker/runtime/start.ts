@@ -34,12 +34,12 @@ import { optional } from '#server/optional.ts';
 import { runningWorkDone } from '#server/running-work.ts';
 import { type OrvantaApiTransport, setOrvantaApiTransport } from '#server/web-api.ts';
 import { setWebSupabaseClient } from '#server/web-database.ts';
-import { type ConnectorImportResult, importConnector } from '../connector-import.ts';
+import type { ConnectorImportResult } from '../connector-import.ts';
 import { createConnectorRefresher } from '../connector-refresher.ts';
+import { createFiguresImport } from '../figures-import.ts';
 import { createLocalJobRunner, type LocalJob, type LocalJobRunner } from '../job-runner.ts';
 import { seedLocalOwner } from '../owner-seed.ts';
 import { createLocalScheduler } from '../scheduler.ts';
-import { sharedRuns } from '../shared-runs.ts';
 import { createSyncRecords } from '../sync-records.ts';
 import { createApp } from './app.ts';
 
@@ -90,7 +90,7 @@ export async function startLocalCofounder(
   const token = randomBytes(32).toString('hex');
   const jobs = createLocalJobRunner(options.onJob);
   const owner = { userId: user.id, email: user.email };
-  const importFigures = sharedRuns(() => importConnector(db, connectorDbPaths, owner));
+  const figures = createFiguresImport(db, connectorDbPaths, owner);
   setSupabaseClient(client);
   setWebSupabaseClient(client);
   setLocalIdentity({ user, token });
@@ -99,7 +99,7 @@ export async function startLocalCofounder(
   setPreRunDataRefresher(
     createConnectorRefresher({
       syncConnectors,
-      importConnector: importFigures,
+      importConnector: figures.whole,
       recordSyncs: createSyncRecords(user.email),
     }),
   );
@@ -120,6 +120,7 @@ export async function startLocalCofounder(
     jobs.close();
     await stopTelegram();
     await stopListening(server);
+    await figures.stop();
     await runningWorkDone(FINISHING_MS);
     setCofounderJobRunner(null);
     setPreRunDataRefresher(null);
@@ -164,7 +165,7 @@ export async function startLocalCofounder(
       isSeeded = true;
       return seeded;
     },
-    importConnector: importFigures,
+    importConnector: figures.newest,
     close,
   };
 }

@@ -222,9 +222,8 @@ function replaceDays(
   const apps = appIds ? [JSON.stringify(appIds)] : [];
   inTransaction(db, () => {
     for (const table of tables) {
-      db.prepare(
-        `DELETE FROM ${table} WHERE metric_date IN (SELECT value FROM json_each(?)) ${ofApps}`,
-      ).run(JSON.stringify(dates), ...apps);
+      const remove = db.prepare(`DELETE FROM ${table} WHERE metric_date = ? ${ofApps}`);
+      for (const day of dates) remove.run(day, ...apps);
     }
     insert(db);
   });

@@ -3,6 +3,7 @@
  * replaces the days that it read, all at once.
  */
 
+import { daysBetween } from '#common/days.ts';
 import {
   appleAdsInstallBreakdownDbFields,
   EMPTY_APPLE_ADS_INSTALL_BREAKDOWN,
@@ -106,11 +107,8 @@ export function replaceProfitabilityCache(scope: AdsScope, cache: AdsCache): voi
   inTransaction(db, () => {
     for (const [member, table] of Object.entries(TABLES) as [keyof typeof TABLES, string][]) {
       const rows = cache[member];
-      db.prepare(`DELETE FROM ${table} WHERE metric_date BETWEEN ? AND ? ${inScope}`).run(
-        from,
-        to,
-        ...campaigns,
-      );
+      const remove = db.prepare(`DELETE FROM ${table} WHERE metric_date = ? ${inScope}`);
+      for (const day of daysBetween(from, to)) remove.run(day, ...campaigns);
       if (rows[0]) replaceRows(db, table, Object.keys(rows[0]), rows);
     }
     for (const [projectId, { rows }] of cache.revenue) writeAttribution(db, projectId, scope, rows);

@@ -1,0 +1,75 @@
+/**
+ * Each file of the store notes when the rows of a day were last written, and how many there are: nobody need
+ * read them to learn what is new, or to count them. Triggers do it, whoever writes.
+ */
+
+import type { DatabaseSync } from 'node:sqlite';
+import { storedDay, WRITTEN_DAYS } from '#common/datasets.ts';
+import { quoted, tableColumns } from './columns.ts';
+
+/** A stamp never comes back, also not with an older copy of the file. */
+const TABLE = `
+CREATE TABLE IF NOT EXISTS ${WRITTEN_DAYS} (
+  source_table TEXT NOT NULL,
+  day TEXT NOT NULL,
+  stamp INTEGER NOT NULL,
+  row_count INTEGER NOT NULL,
+  PRIMARY KEY (source_table, day)
+) WITHOUT ROWID`;
+
+/** What the store keeps for itself. */
+const OWN_TABLES = [WRITTEN_DAYS, 'local_meta', 'missing_days'];
+
+/** Those that hold the user's data. */
+export function listDataTables(db: DatabaseSync): string[] {
+  const tables = db
+    .prepare(
+      `SELECT name FROM sqlite_master
+       WHERE type = 'table' AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\'
+         AND name NOT IN (SELECT value FROM json_each(?)) ORDER BY name`,
+    )
+    .all(JSON.stringify(OWN_TABLES));
+  return tables.map(({ name }) => String(name));
+}
+
+/** From now on, for every table that isn't watched yet. */
+export function watchWrittenDays(db: DatabaseSync): void {
+  const unwatched = listDataTables(db).filter((table) => !isWatched(db, table));
+  if (unwatched.length === 0) return;
+  db.exec(`BEGIN IMMEDIATE; ${TABLE}`);
+  for (const table of unwatched) watch(db, table);
+  db.exec('COMMIT');
+}
+
+/** Null for a table that nobody watches yet. */
+export function countWrittenRows(db: DatabaseSync, table: string): number | null {
+  if (!isWatched(db, table)) return null;
+  const sum = `SELECT sum(row_count) AS "rows" FROM ${WRITTEN_DAYS} WHERE source_table = ?`;
+  return Number(db.prepare(sum).get(table)?.rows ?? 0);
+}
+
+const triggerOf = (table: string, event: string) => `${table}_after_${event}`;
+
+const isWatched = (db: DatabaseSync, table: string): boolean =>
+  db
+    .prepare("SELECT 1 FROM sqlite_master WHERE type = 'trigger' AND name = ?")
+    .get(triggerOf(table, 'delete')) !== undefined;
+
+function watch(db: DatabaseSync, table: string): void {
+  const columns = tableColumns(db, table);
+  const name = `'${table.replaceAll("'", "''")}'`;
+  // An UPDATE would take five times as long.
+  const count = (row: 'new.' | 'old.', change: 1 | -1) => `
+    INSERT INTO ${WRITTEN_DAYS} VALUES (${name}, ${storedDay(columns, row)}, random(), ${change})
+    ON CONFLICT DO UPDATE SET stamp = excluded.stamp, row_count = row_count + (${change});`;
+  const after = (event: string, steps: string) =>
+    `CREATE TRIGGER ${quoted(triggerOf(table, event))} AFTER ${event} ON ${quoted(table)}
+     BEGIN ${steps} END;`;
+  db.exec(`
+    DELETE FROM ${WRITTEN_DAYS} WHERE source_table = ${name};
+    INSERT INTO ${WRITTEN_DAYS}
+      SELECT ${name}, ${storedDay(columns)} AS day, random(), count(*) FROM ${quoted(table)} GROUP BY day;
+    ${after('insert', count('new.', 1))}
+    ${after('update', count('old.', -1) + count('new.', 1))}
+    ${after('delete', count('old.', -1))}`);
+}

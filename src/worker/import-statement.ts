@@ -1,0 +1,166 @@
+/** The statement that writes rows of the store into a table here, whatever the two have in common. */
+
+import { createHash } from 'node:crypto';
+import type { LocalDb } from '#server/database/connection.ts';
+import { type ColumnInfo, describeTable } from './table-description.ts';
+
+export type SourceRow = Record<string, unknown>;
+
+export type ImportPlan = {
+  /** Its parameters are those of `MARK_SQL`, and the records. */
+  sql: string;
+  /** Changes when the same rows would be written otherwise. */
+  way: string;
+  recordsOf: (rows: readonly SourceRow[]) => SourceRow[];
+  /** Removes the owner's rows of all other days between those two, or wherever they lie. */
+  removeOthers: (
+    days: readonly string[],
+    ends: { from: string | undefined; to: string | undefined } | null,
+  ) => Promise<void>;
+};
+
+type Owner = { userId: string; email: string };
+
+/** Takes note that a table's days are here. */
+export const MARK_SQL = `
+  insert into public.imported_days (user_id, target, day, stamp, digest)
+  select $1::uuid, $2::text, day, stamp, digest
+  from json_to_recordset($3::json) as marks (day text, stamp text, digest text)
+  on conflict (user_id, target, day) do update
+    set stamp = excluded.stamp, digest = excluded.digest`;
+
+/** The reason in words when the table can't take the rows. */
+export async function planImport(
+  db: Pick<LocalDb, 'query'>,
+  table: string,
+  sourceColumns: readonly string[],
+  { owner, isWhole }: { owner: Owner; isWhole: boolean },
+): Promise<ImportPlan | string> {
+  const description = await describeTable(db, table);
+  if (!description) return 'table not in local schema';
+  const columns = [...description.columns.values()];
+  const ownerValues: SourceRow = { user_id: owner.userId, owner_email: owner.email };
+  const isWritable = (name: string) =>
+    Object.hasOwn(ownerValues, name) || (name !== 'id' && sourceColumns.includes(name));
+
+  const key = description.uniqueKeys.find((names) => names.every(isWritable));
+  if (!key) return 'no unique key covered by the connector columns';
+
+  const written = columns.filter(
+    ({ name, notNull, hasDefault }) => isWritable(name) || (notNull && !hasDefault),
+  );
+  const converters = written.map((column) => [column.name, converterOf(column)] as const);
+  const recordOf = (row: SourceRow) => {
+    const record: SourceRow = {};
+    for (const [name, convert] of converters)
+      record[name] = convert(ownerValues[name] ?? row[name]);
+    return record;
+  };
+  const followsDays = key.includes('metric_date');
+  const names = written.map(({ name }) => name);
+  const sql = importSql(table, { key, columns: names, followsDays, isWhole });
+  const owners = names.filter((name) => Object.hasOwn(ownerValues, name));
+  const isOwned = owners.map((name, place) => `"${name}" = $${place + 1}`).join(' and ');
+  const owned = owners.map((name) => ownerValues[name]);
+  return {
+    sql,
+    // Some tables know their owner by the e-mail address, which may change.
+    way: createHash('sha256')
+      .update(sql + owner.email)
+      .digest('base64')
+      .slice(0, 12),
+    removeOthers: async (days, ends) => {
+      if (!followsDays) {
+        if (!isWhole || days.length > 0) return;
+        await db.query(`delete from public."${table}" where ${isOwned}`, owned);
+        return;
+      }
+      const { from = '', to = '' } = ends ?? { from: '-infinity', to: 'infinity' };
+      if (!from || !to) return;
+      const [first, last, all] = [1, 2, 3].map((place) => `$${owners.length + place}`);
+      await db.query(
+        `delete from public."${table}" where ${isOwned} and metric_date between ${first} and ${last}
+           and metric_date <> all(${all}::date[])`,
+        [...owned, from, to, days],
+      );
+    },
+    recordsOf: (batch) => {
+      const byKey = new Map<string, SourceRow>();
+      for (const record of batch.map(recordOf)) {
+        byKey.set(JSON.stringify(key.map((name) => record[name])), record);
+      }
+      return [...byKey.values()];
+    },
+  };
+}
+
+/**
+ * One statement, so that readers see a day as it was or as it is. Rows that are the same already stay
+ * untouched: nothing clears away the space of replaced rows in an embedded database.
+ */
+function importSql(
+  table: string,
+  {
+    key,
+    columns,
+    followsDays,
+    isWhole,
+  }: { key: string[]; columns: string[]; followsDays: boolean; isWhole: boolean },
+): string {
+  const list = (names: readonly string[], prefix = '') =>
+    names.map((name) => `${prefix}"${name}"`).join(', ');
+  const values = columns.filter((name) => !key.includes(name));
+  const assignments = values.map((name) => `"${name}" = excluded."${name}"`).join(', ');
+  const isOwner = columns
+    .filter((name) => name === 'user_id' || name === 'owner_email')
+    .map((name) => `old."${name}" = (select "${name}" from incoming limit 1) and`);
+  // With the ends an index finds them.
+  const itsDays = `old.metric_date >= (select min(metric_date) from incoming)
+      and old.metric_date <= (select max(metric_date) from incoming)
+      and old.metric_date in (select metric_date from incoming) and`;
+  const removal = `, removed as (
+    delete from public."${table}" old
+    where ${isOwner.join(' ')} ${followsDays ? itsDays : ''}
+      (${list(key, 'old.')}) not in (select ${list(key)} from incoming)
+  )`;
+  return `
+    with incoming as materialized (
+      select ${list(columns)} from json_populate_recordset(null::public."${table}", $4::json)
+    ), marked as (${MARK_SQL})${followsDays || isWhole ? removal : ''}
+    insert into public."${table}" as old (${list(columns)})
+    select ${list(columns)} from incoming
+    on conflict (${list(key)}) ${
+      values.length === 0
+        ? 'do nothing'
+        : `do update set ${assignments}
+           where (${list(values, 'old.')}) is distinct from (${list(values, 'excluded.')})`
+    }`;
+}
+
+/** From SQLite's few types to the column's own; the database reads the rest by itself. */
+function converterOf({ dataType, notNull }: ColumnInfo): (value: unknown) => unknown {
+  const empty = notNull ? emptyValue(dataType) : null;
+  if (dataType === 'boolean') {
+    return (value) => (typeof value === 'number' ? value !== 0 : (value ?? empty));
+  }
+  if (/^jsonb?$/.test(dataType)) {
+    return (value) => (typeof value === 'string' ? parsed(value) : (value ?? empty));
+  }
+  return (value) => value ?? empty;
+}
+
+/** For columns that want a value where the source has none. */
+function emptyValue(dataType: string): unknown {
+  if (/int|numeric|double|real/.test(dataType)) return 0;
+  if (dataType === 'boolean') return false;
+  if (/^jsonb?$/.test(dataType)) return {};
+  return dataType === 'ARRAY' ? [] : '';
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
