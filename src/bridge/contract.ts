@@ -88,6 +88,7 @@ export const REQUEST_CHANNELS: Readonly<Record<keyof BridgeRequests, string>> = 
   replyToOwnedReview: 'desktop:reply-to-owned-review',
 
   getKeywordRankData: 'desktop:get-keyword-rank-data',
+  getTrackedKeyword: 'desktop:get-tracked-keyword',
   addTrackedKeyword: 'desktop:add-tracked-keyword',
   removeTrackedKeyword: 'desktop:remove-tracked-keyword',
   refreshKeywordRanks: 'desktop:refresh-keyword-ranks',

@@ -28,12 +28,14 @@ export type LocalKeywordRow = {
   appName: string | null;
   keyword: string;
   country: string;
-  createdAt: string;
   /** These three are of the latest check. */
   currentRank: number | null;
   resultCount: number | null;
   lastCheckedAt: string | null;
   previousRank: number | null;
+};
+
+export type LocalKeywordDetails = LocalKeywordRow & {
   /** Of the newest checks, the oldest first. */
   history: RankCheck[];
   /** Of the latest successful check. */
@@ -41,8 +43,10 @@ export type LocalKeywordRow = {
 };
 
 export type KeywordRankData = {
-  /** The newest keyword first. */
-  rows: LocalKeywordRow[];
+  /** The newest keyword first, with its app's picture where the store's search shows the app. */
+  rows: (LocalKeywordRow & { iconUrl: string | null })[];
+  /** How many are tracked, of which `rows` are a part. */
+  rowCount: number;
   lastRefreshedAt: string | null;
   /** How far a refresh of many keywords has come; null while none runs. */
   refresh: { done: number; total: number } | null;
@@ -65,7 +69,10 @@ export type KeywordRefresh = {
 };
 
 export type KeywordTrackerRequests = {
-  getKeywordRankData: () => Promise<KeywordRankData>;
+  /** A page of the list, from the first keyword unless it says otherwise. */
+  getKeywordRankData: (page?: { offset: number }) => Promise<KeywordRankData>;
+  /** Null for one that has been removed. */
+  getTrackedKeyword: (id: string) => Promise<LocalKeywordDetails | null>;
   /** Fails for an empty keyword; one that is tracked already stays as it is. */
   addTrackedKeyword: (keyword: NewTrackedKeyword) => Promise<void>;
   /** With its checks; whether it was there. */

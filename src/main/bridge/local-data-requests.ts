@@ -15,6 +15,7 @@ import { readElsewhere } from '#main/heavy-reads/pool.ts';
 import {
   addTrackedKeyword,
   getKeywordRankData,
+  getTrackedKeyword,
   refreshKeywordRanks,
   refreshTrackedKeyword,
   removeTrackedKeyword,
@@ -39,6 +40,7 @@ export function localDataRequests(database: DesktopDatabase) {
     getTikTokAdsIntelligenceLocal: async ({ level }) =>
       readSnapshot('tiktok_ads_level_snapshots', level),
     getKeywordRankData,
+    getTrackedKeyword,
     addTrackedKeyword,
     removeTrackedKeyword,
     refreshKeywordRanks,

@@ -14,7 +14,7 @@ import {
   getKeywordIntelligencePayload,
   resolveAdsAnalyticsWindow,
 } from '#main/datasets/apple-ads/keyword-intelligence.ts';
-import { getKeywordRankData } from '#main/lookups/keyword-tracker.ts';
+import { readKeywordRanks } from '#main/lookups/keyword-tracker.ts';
 import { getOwnedReviewsPayload } from '#main/lookups/owned-reviews.ts';
 import { amountIn, compactNumber, markdownMetricTable, paragraphs } from './figures.ts';
 import {
@@ -97,7 +97,7 @@ const LISTED_KEYWORDS = 40;
 
 export const keywordRowsOf = (app: App): LocalKeywordRow[] => {
   const ids = [app?.appStoreId, app?.packageName];
-  return getKeywordRankData().rows.filter((row) => !app || ids.includes(row.appStoreId));
+  return readKeywordRanks(app ? ids.filter((id) => typeof id === 'string') : null);
 };
 
 export function rankMovement({ previousRank, currentRank }: LocalKeywordRow): string {

@@ -41,7 +41,8 @@ afterEach(() => {
 });
 afterAll(() => Promise.all([appStore.close(), playStore.close()]));
 
-const rows = () => tracker.getKeywordRankData().rows;
+const rows = () =>
+  tracker.getKeywordRankData().rows.flatMap(({ id }) => tracker.getTrackedKeyword(id) ?? []);
 
 test('a keyword is tracked once for an app, a store and a country', () => {
   tracker.addTrackedKeyword({ ...apple, keyword: ' Tide  Chart', country: 'US' });

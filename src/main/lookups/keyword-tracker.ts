@@ -8,6 +8,7 @@ import type { DatabaseSync } from 'node:sqlite';
 import type {
   KeywordRankData,
   KeywordRefresh,
+  LocalKeywordDetails,
   LocalKeywordRow,
   NewTrackedKeyword,
   RankCheck,
@@ -46,6 +47,7 @@ CREATE TABLE IF NOT EXISTS local_keyword_rank_snapshots (
 );
 CREATE INDEX IF NOT EXISTS idx_local_kw_snapshots_tracked
   ON local_keyword_rank_snapshots (tracked_id, checked_at DESC);
+CREATE INDEX IF NOT EXISTS idx_local_kw_snapshots_checked ON local_keyword_rank_snapshots (checked_at);
 CREATE TABLE IF NOT EXISTS local_keyword_ranked_apps (
   tracked_id TEXT NOT NULL,
   rank INTEGER NOT NULL,
@@ -63,11 +65,11 @@ const trackerDb = () => getDb('keyword', createTables);
 
 type TrackedKeyword = Pick<
   LocalKeywordRow,
-  'id' | 'appStoreId' | 'platform' | 'appName' | 'keyword' | 'country' | 'createdAt'
+  'id' | 'appStoreId' | 'platform' | 'appName' | 'keyword' | 'country'
 >;
 
-const TRACKED = `SELECT id, app_store_id AS appStoreId, platform, app_name AS appName, keyword, country,
-  created_at AS createdAt FROM local_tracked_keywords`;
+const TRACKED = `SELECT id, app_store_id AS appStoreId, platform, app_name AS appName, keyword, country
+  FROM local_tracked_keywords`;
 
 export function addTrackedKeyword(input: NewTrackedKeyword): void {
   const keyword = normalizeKeyword(input.keyword);
@@ -182,30 +184,64 @@ export async function refreshTrackedKeyword(id: string): Promise<void> {
   if (tracked) await check(tracked, new Date().toISOString(), 'now');
 }
 
-export function getKeywordRankData(): KeywordRankData {
-  const db = trackerDb();
-  const tracked = db.prepare(`${TRACKED} ORDER BY created_at DESC, rowid DESC`).all();
-  const checks = db.prepare(
-    `SELECT checked_at AS checkedAt, rank, result_count AS resultCount
-     FROM local_keyword_rank_snapshots WHERE tracked_id = ? ORDER BY checked_at DESC LIMIT ?`,
+const CHECKS_OF = `FROM local_keyword_rank_snapshots WHERE tracked_id = tracked.id
+  ORDER BY checked_at DESC LIMIT 1`;
+
+const RANKS = `
+  SELECT tracked.id, app_store_id AS appStoreId, platform, app_name AS appName, keyword, country,
+    latest.rank AS currentRank, latest.result_count AS resultCount, checked_at AS lastCheckedAt,
+    (SELECT rank ${CHECKS_OF} OFFSET 1) AS previousRank
+  FROM local_tracked_keywords AS tracked
+  LEFT JOIN local_keyword_rank_snapshots AS latest ON latest.id = (SELECT id ${CHECKS_OF})`;
+
+/** The newest keyword first; of all apps unless some are named. */
+export function readKeywordRanks(
+  appStoreIds: readonly string[] | null,
+  { offset = 0, limit = -1 } = {},
+): LocalKeywordRow[] {
+  return trackerDb()
+    .prepare(
+      `${RANKS} WHERE :ids IS NULL OR app_store_id IN (SELECT value FROM json_each(:ids))
+       ORDER BY created_at DESC, tracked.rowid DESC LIMIT :limit OFFSET :offset`,
+    )
+    .all({ ids: appStoreIds && JSON.stringify(appStoreIds), limit, offset }) as LocalKeywordRow[];
+}
+
+const PAGE_ROWS = 100;
+
+export function getKeywordRankData({ offset } = { offset: 0 }): KeywordRankData {
+  const { rowCount, lastRefreshedAt } = trackerDb()
+    .prepare(
+      `SELECT (SELECT count(*) FROM local_tracked_keywords) AS rowCount,
+         (SELECT max(checked_at) FROM local_keyword_rank_snapshots) AS lastRefreshedAt`,
+    )
+    .get() as Pick<KeywordRankData, 'rowCount' | 'lastRefreshedAt'>;
+  const icon = trackerDb().prepare(
+    `SELECT icon_url AS iconUrl FROM local_keyword_ranked_apps
+     WHERE tracked_id = ? AND store_app_id = ?`,
   );
-  const ranked = db.prepare(
-    `SELECT rank, store_app_id AS storeAppId, title, developer, icon_url AS iconUrl, rating, reviews
-     FROM local_keyword_ranked_apps WHERE tracked_id = ? ORDER BY rank`,
-  );
-  const rows = (tracked as TrackedKeyword[]).map((keyword): LocalKeywordRow => {
-    const newest = checks.all(keyword.id, HISTORY_LIMIT) as RankCheck[];
-    const [latest, before] = newest;
-    return {
-      ...keyword,
-      currentRank: latest?.rank ?? null,
-      resultCount: latest?.resultCount ?? null,
-      lastCheckedAt: latest?.checkedAt ?? null,
-      previousRank: before?.rank ?? null,
-      history: newest.toReversed(),
-      rankedApps: ranked.all(keyword.id) as RankedApp[],
-    };
+  const rows = readKeywordRanks(null, { offset, limit: PAGE_ROWS }).map((row) => {
+    const found = icon.get(row.id, row.appStoreId) as { iconUrl: string | null } | undefined;
+    return { ...row, iconUrl: found?.iconUrl ?? null };
   });
-  const times = rows.flatMap(({ lastCheckedAt }) => lastCheckedAt ?? []);
-  return { rows, lastRefreshedAt: times.sort().at(-1) ?? null, refresh: progress };
+  return { rows, rowCount, lastRefreshedAt, refresh: progress };
+}
+
+export function getTrackedKeyword(id: string): LocalKeywordDetails | null {
+  const db = trackerDb();
+  const row = db.prepare(`${RANKS} WHERE tracked.id = ?`).get(id) as LocalKeywordRow | undefined;
+  if (!row) return null;
+  const newest = db
+    .prepare(
+      `SELECT checked_at AS checkedAt, rank, result_count AS resultCount
+       FROM local_keyword_rank_snapshots WHERE tracked_id = ? ORDER BY checked_at DESC LIMIT ?`,
+    )
+    .all(id, HISTORY_LIMIT) as RankCheck[];
+  const rankedApps = db
+    .prepare(
+      `SELECT rank, store_app_id AS storeAppId, title, developer, icon_url AS iconUrl, rating, reviews
+       FROM local_keyword_ranked_apps WHERE tracked_id = ? ORDER BY rank`,
+    )
+    .all(id) as RankedApp[];
+  return { ...row, history: newest.toReversed(), rankedApps };
 }

@@ -1,7 +1,7 @@
 /** One keyword: where its app stands, how that changed, and who else is there. */
 
 import { lazy, Suspense, useEffect } from 'react';
-import type { LocalKeywordRow } from '#bridge/keyword-tracker.ts';
+import type { LocalKeywordDetails } from '#bridge/keyword-tracker.ts';
 import { counted } from '#common/counted.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { formatDate, formatNumber } from '#renderer/ui/formatters.ts';
@@ -16,7 +16,7 @@ import { RankedAppsList } from './ranked-apps-list.tsx';
 /** Brings the chart library along. */
 const RankHistoryChart = lazy(() => import('./rank-history-chart.tsx'));
 
-type LocalKeywordDetailViewProps = { row: LocalKeywordRow; onBack: () => void };
+type LocalKeywordDetailViewProps = { row: LocalKeywordDetails; onBack: () => void };
 
 export function LocalKeywordDetailView({ row, onBack }: LocalKeywordDetailViewProps) {
   const { keyword, country, platform, appName, currentRank, previousRank } = row;
@@ -70,13 +70,16 @@ export function LocalKeywordDetailView({ row, onBack }: LocalKeywordDetailViewPr
   );
 }
 
-function rankTile({ appStoreId, currentRank }: LocalKeywordRow): { value: string; meta: string } {
+function rankTile({ appStoreId, currentRank }: LocalKeywordDetails): {
+  value: string;
+  meta: string;
+} {
   if (!appStoreId) return { value: '—', meta: 'no app tracked' };
   if (currentRank === null) return { value: '—', meta: 'not in top 200' };
   return { value: `#${currentRank}`, meta: 'current position' };
 }
 
-function RankHistory({ row }: { row: LocalKeywordRow }) {
+function RankHistory({ row }: { row: LocalKeywordDetails }) {
   const missing = whyNoChart(row);
   if (missing) return <p className="py-6 text-center text-muted">{missing}</p>;
   return (
@@ -88,7 +91,7 @@ function RankHistory({ row }: { row: LocalKeywordRow }) {
 
 /** Null once there are two ranks to join with a line. */
 export function whyNoChart(
-  row: Pick<LocalKeywordRow, 'appStoreId' | 'keyword' | 'country' | 'history'>,
+  row: Pick<LocalKeywordDetails, 'appStoreId' | 'keyword' | 'country' | 'history'>,
 ): string | null {
   const { appStoreId, keyword, country, history } = row;
   if (!appStoreId) {

@@ -2,7 +2,7 @@
 
 import { ChevronRight, RefreshCw, Trash2 } from 'lucide-react';
 import type { MouseEvent } from 'react';
-import type { LocalKeywordRow } from '#bridge/keyword-tracker.ts';
+import type { KeywordRankData, LocalKeywordRow } from '#bridge/keyword-tracker.ts';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatDate, formatNumber } from '#renderer/ui/formatters.ts';
@@ -10,6 +10,7 @@ import {
   Table,
   TableBody,
   TableCell,
+  TableEmpty,
   TableHead,
   TableHeader,
   TableRow,
@@ -18,7 +19,10 @@ import { AppPicture, RankDelta, StoreLabel } from './marks.tsx';
 import { iconOf, type TrackableApp } from './trackable-apps.ts';
 
 type KeywordTableProps = {
-  rows: readonly LocalKeywordRow[];
+  rows: KeywordRankData['rows'];
+  /** With those that aren't read yet. */
+  rowCount: number;
+  onMore: () => void;
   apps: readonly TrackableApp[];
   /** The row that is being checked. */
   refreshingId: string | null;
@@ -28,7 +32,7 @@ type KeywordTableProps = {
   onRemove: (id: string) => void;
 };
 
-export function KeywordTable({ rows, ...table }: KeywordTableProps) {
+export function KeywordTable({ rows, rowCount, onMore, ...table }: KeywordTableProps) {
   return (
     <Table className="ui-table-bleed" aria-label="Tracked keywords">
       <TableHeader>
@@ -52,6 +56,13 @@ export function KeywordTable({ rows, ...table }: KeywordTableProps) {
         {rows.map((row) => (
           <KeywordLine key={row.id} row={row} {...table} />
         ))}
+        {rowCount > rows.length && (
+          <TableEmpty colSpan={9} className="py-3">
+            <Button variant="ghost" size="sm" onClick={onMore}>
+              Show more of {formatNumber(rowCount)}
+            </Button>
+          </TableEmpty>
+        )}
       </TableBody>
     </Table>
   );
@@ -65,7 +76,9 @@ function KeywordLine({
   onOpen,
   onRefresh,
   onRemove,
-}: Omit<KeywordTableProps, 'rows'> & { row: LocalKeywordRow }) {
+}: Omit<KeywordTableProps, 'rows' | 'rowCount' | 'onMore'> & {
+  row: KeywordRankData['rows'][number];
+}) {
   const isRefreshing = refreshingId === row.id;
   /** The row itself opens at a press. */
   const alone = (act: (id: string) => void) => (event: MouseEvent) => {

@@ -13,7 +13,7 @@ import { EmptyState } from '#renderer/ui/states.tsx';
 import { AddKeyword, RefreshAll } from './add-keyword.tsx';
 import { LocalKeywordDetailView } from './keyword-detail.tsx';
 import { KeywordTable } from './keyword-table.tsx';
-import { useKeywordRanks, useRefreshOne, useRemoveKeyword } from './queries.ts';
+import { useKeywordRanks, useRefreshOne, useRemoveKeyword, useTrackedKeyword } from './queries.ts';
 import { toTrackableApps } from './trackable-apps.ts';
 
 type LocalKeywordTrackerProps = {
@@ -49,8 +49,7 @@ export function LocalKeywordTracker({
     extraActions: data && data.rows.length > 0 && <RefreshAll progress={data.refresh} />,
   });
 
-  const open = data?.rows.find(({ id }) => id === openId);
-  if (open) return <LocalKeywordDetailView row={open} onBack={close} />;
+  if (openId) return <OpenKeyword id={openId} onBack={close} />;
   const failure = refreshing.error ?? removing.error;
   return (
     <div className="ui-fill">
@@ -72,10 +71,10 @@ export function LocalKeywordTracker({
           />
         }
       >
-        {({ rows, refresh }) => (
+        {({ rows, rowCount, refresh }) => (
           <KeywordTable
-            rows={rows}
-            apps={apps}
+            {...{ rows, rowCount, apps }}
+            onMore={query.fetchNextPage}
             refreshingId={refreshing.isPending ? refreshing.variables : null}
             isRefreshingAll={refresh !== null}
             onOpen={setOpenId}
@@ -85,5 +84,13 @@ export function LocalKeywordTracker({
         )}
       </QueryView>
     </div>
+  );
+}
+
+function OpenKeyword({ id, onBack }: { id: string; onBack: () => void }) {
+  return (
+    <QueryView query={useTrackedKeyword(id)} failure="The keyword did not load" className="m-6">
+      {(row) => row && <LocalKeywordDetailView row={row} onBack={onBack} />}
+    </QueryView>
   );
 }

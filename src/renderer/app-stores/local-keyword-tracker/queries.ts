@@ -1,6 +1,7 @@
 /** The tracked keywords with their checks, and what changes them. */
 
-import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { useInfiniteQuery, useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { sumOf } from '#common/figures.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 
 const KEY = ['keyword-ranks'];
@@ -9,12 +10,21 @@ const KEY = ['keyword-ranks'];
 const POLL_MS = 2000;
 
 export function useKeywordRanks() {
-  return useQuery({
+  return useInfiniteQuery({
     queryKey: KEY,
-    queryFn: () => desktop().getKeywordRankData(),
-    refetchInterval: ({ state }) => (state.data?.refresh ? POLL_MS : false),
+    queryFn: ({ pageParam: offset }) => desktop().getKeywordRankData({ offset }),
+    initialPageParam: 0,
+    getNextPageParam: ({ rowCount }, pages) => {
+      const loaded = sumOf(pages.map(({ rows }) => rows.length));
+      return loaded < rowCount ? loaded : undefined;
+    },
+    select: ({ pages }) => pages[0] && { ...pages[0], rows: pages.flatMap(({ rows }) => rows) },
+    refetchInterval: ({ state }) => (state.data?.pages[0]?.refresh ? POLL_MS : false),
   });
 }
+
+export const useTrackedKeyword = (id: string) =>
+  useQuery({ queryKey: [...KEY, id], queryFn: () => desktop().getTrackedKeyword(id) });
 
 function useChange<Input, Result>(change: (input: Input) => Promise<Result>) {
   const queryClient = useQueryClient();

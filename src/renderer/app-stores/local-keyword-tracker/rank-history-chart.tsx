@@ -1,5 +1,5 @@
 import { Area, AreaChart, CartesianGrid, XAxis, YAxis } from 'recharts';
-import type { LocalKeywordRow } from '#bridge/keyword-tracker.ts';
+import type { LocalKeywordDetails } from '#bridge/keyword-tracker.ts';
 import {
   CHART_AXIS,
   CHART_GRID,
@@ -11,9 +11,9 @@ import {
 import { formatDate, formatDay } from '#renderer/ui/formatters.ts';
 
 type RankHistoryChartProps = {
-  row: Pick<LocalKeywordRow, 'keyword'> & {
+  row: Pick<LocalKeywordDetails, 'keyword'> & {
     /** A check is known by its time, or by its day alone. */
-    history: readonly Pick<LocalKeywordRow['history'][number], 'checkedAt' | 'rank'>[];
+    history: readonly Pick<LocalKeywordDetails['history'][number], 'checkedAt' | 'rank'>[];
   };
   className?: string;
 };

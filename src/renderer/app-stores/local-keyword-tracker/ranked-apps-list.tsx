@@ -1,6 +1,6 @@
 /** The apps that a store's search shows first for a keyword. */
 
-import type { LocalKeywordRow, RankedApp } from '#bridge/keyword-tracker.ts';
+import type { LocalKeywordDetails, RankedApp } from '#bridge/keyword-tracker.ts';
 import { platformLabel } from '#common/store-platform.ts';
 import { formatNumber } from '#renderer/ui/formatters.ts';
 import {
@@ -16,7 +16,7 @@ import { Badge, FeedbackBanner } from '#renderer/ui/states.tsx';
 import { AppPicture, RankSquare } from './marks.tsx';
 
 type RankedAppsListProps = {
-  row: Pick<LocalKeywordRow, 'keyword' | 'rankedApps' | 'appStoreId' | 'appName' | 'platform'>;
+  row: Pick<LocalKeywordDetails, 'keyword' | 'rankedApps' | 'appStoreId' | 'appName' | 'platform'>;
 };
 
 export function RankedAppsList({ row }: RankedAppsListProps) {

@@ -1,6 +1,6 @@
 /** The owner's apps that a keyword can be tied to: one a store and store id. */
 
-import type { LocalKeywordRow } from '#bridge/keyword-tracker.ts';
+import type { KeywordRankData } from '#bridge/keyword-tracker.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 
@@ -32,10 +32,9 @@ export function toTrackableApps(apps: readonly Listed[]): TrackableApp[] {
 
 /** Of the owner's list, else as the store's search showed it. */
 export function iconOf(
-  { platform, appStoreId, rankedApps }: LocalKeywordRow,
+  { platform, appStoreId, iconUrl }: KeywordRankData['rows'][number],
   apps: readonly TrackableApp[],
 ): string | null {
   const own = apps.find(({ key }) => key === keyOf(platform, appStoreId));
-  const ranked = rankedApps.find(({ storeAppId }) => storeAppId === appStoreId);
-  return own?.iconUrl ?? ranked?.iconUrl ?? null;
+  return own?.iconUrl ?? iconUrl;
 }
