@@ -2,7 +2,6 @@
 
 import { type ReactNode, useState } from 'react';
 import { Area, AreaChart, CartesianGrid, XAxis, YAxis } from 'recharts';
-import { isoDaysAgo } from '#common/days.ts';
 import type { DayRow } from '#common/periods.ts';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
@@ -264,22 +263,7 @@ function TrendChart<Key extends ColouredMetric>({ series, metric }: TrendChartPr
   const { key, label, formatTick = formatCompact } = metric;
   const colour = colourOf(key);
   const ticks = axisTicks(Math.max(...series.map((day) => day[key] ?? 0)));
-  const last = series.length - 1;
-  const isGrowing = series[last]?.date === isoDaysAgo(0);
-  const points = series.map((day, place) => ({
-    day: formatDay(day.date),
-    value: day[key],
-    whole: isGrowing && place === last ? null : day[key],
-    growing: isGrowing && place >= last - 1 ? day[key] : null,
-  }));
-  const line = {
-    type: 'monotone',
-    stroke: colour,
-    strokeWidth: 1.5,
-    isAnimationActive: false,
-  } as const;
-  // Of the area and its lines only one speaks in the tooltip.
-  const silent = { fill: 'none', tooltipType: 'none', activeDot: false } as const;
+  const points = series.map((day) => ({ day: formatDay(day.date), value: day[key] }));
   return (
     <ChartContainer config={{ value: { label, color: colour } }} className="aspect-auto h-60 px-2">
       <AreaChart data={points} margin={{ top: 8, right: 8, bottom: 0, left: 0 }}>
@@ -303,9 +287,15 @@ function TrendChart<Key extends ColouredMetric>({ series, metric }: TrendChartPr
           tickFormatter={formatTick}
         />
         <ChartTooltip content={<ChartTooltipContent className="w-45" />} />
-        <Area {...line} dataKey="value" strokeOpacity={0} fill={colour} fillOpacity={0.12} />
-        <Area {...line} {...silent} dataKey="whole" />
-        {isGrowing && <Area {...line} {...silent} dataKey="growing" strokeDasharray="4 4" />}
+        <Area
+          dataKey="value"
+          type="monotone"
+          stroke={colour}
+          strokeWidth={1.5}
+          fill={colour}
+          fillOpacity={0.12}
+          isAnimationActive={false}
+        />
       </AreaChart>
     </ChartContainer>
   );

@@ -1,8 +1,9 @@
 /** Where an app's downloads and revenue are heading if nothing changes. */
 
 import type { Forecast } from '#common/daily-report-schemas.ts';
+import { isoDaysAgo } from '#common/days.ts';
 import { meanOf, meanOfKnown, moneyText } from '#common/figures.ts';
-import { changeOf } from '#common/periods.ts';
+import { changeOf, type DailyFigure } from '#common/periods.ts';
 import { type AppInItsStore, readStoreHistory } from '../../figures/store-history.ts';
 import { type DailyPoint, holtWintersForecast, WEEK } from './daily-series-models.ts';
 
@@ -24,7 +25,7 @@ const MIN_REVENUE_COVERAGE = 0.6;
 /** Three weeks show which of their days repeat themselves. */
 const DAYS_WITH_A_WEEK = 21;
 
-/** Of the newest days that the store has told of. */
+/** Of the newest days that the store has told of; none where a forecast from them would be over by now. */
 export async function loadMetricSeries(app: AppInItsStore): Promise<MetricSeries[]> {
   const { downloads, revenue } = await readStoreHistory(app, LOOK_BACK_DAYS);
   const isGoogle = app.platform === 'google';
@@ -34,16 +35,19 @@ export async function loadMetricSeries(app: AppInItsStore): Promise<MetricSeries
       metricPath: isGoogle ? 'play.installs' : 'asc.downloads',
       label: isGoogle ? 'Installs' : 'Downloads',
       isMoney: false,
-      values: downloads?.series ?? [],
+      values: currentDays(downloads),
     },
     {
       metricPath: isGoogle ? 'play.revenue' : 'asc.revenue',
       label: 'Revenue',
       isMoney: true,
-      values: (isRevenueKnown && revenue?.series) || [],
+      values: isRevenueKnown ? currentDays(revenue) : [],
     },
   ];
 }
+
+const currentDays = (figure: DailyFigure | null) =>
+  figure && figure.to > isoDaysAgo(HORIZON_DAYS) ? figure.series : [];
 
 export const projectionOf = (values: readonly DailyPoint[], days: number) =>
   holtWintersForecast(values, days, { isWeekly: values.length >= DAYS_WITH_A_WEEK });

@@ -30,7 +30,7 @@ test.each([
   ],
   [
     'crash_rate',
-    [0, ...Array(7).fill(0.02)],
+    [...Array(7).fill(0), ...Array(7).fill(0.02)],
     '- Crash rate: latest 2.00% | 7d avg 2.00% vs prior 7d 0.00%',
   ],
 ])('%s', (column, rates, line) => {

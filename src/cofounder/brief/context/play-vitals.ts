@@ -4,15 +4,17 @@ import { capitalized } from '#common/capitalized.ts';
 import type { TableRow } from '#common/database.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { meanOf, percentChange } from '#common/figures.ts';
+import { newestDays } from '#common/periods.ts';
 import { getOtherPlatformSiblingListing } from '#server/app-lookup.ts';
 import { supabase } from '#server/database/client.ts';
+import { knownDaysIn } from '#server/known-days.ts';
 
 /** Rates in per cent. */
 type VitalsMetric = {
   label: string;
   latestPct: number;
   avg7dPct: number;
-  /** Of the seven days before, or what there is of them. */
+  /** Of the seven days before; null unless all of them are known. */
   prior7dPct: number | null;
   /** Google judges what users notice, not the raw rate. */
   thresholdPct: number | null;
@@ -40,7 +42,9 @@ type VitalsDay = Pick<
 const CRASH_THRESHOLD_PCT = 1.09;
 const ANR_THRESHOLD_PCT = 0.47;
 
-const LOOK_BACK_DAYS = 30;
+/** Older ones say nothing of the app as it is now. */
+const MAX_AGE_DAYS = 30;
+const WEEK = 7;
 
 /** Null for a product that isn't on Google Play, and for one without vitals. */
 export async function collectPlayVitalsSummary(app: {
@@ -54,12 +58,14 @@ export async function collectPlayVitalsSummary(app: {
   const sibling = isSibling && (await getOtherPlatformSiblingListing(ownerEmail, appId, 'apple'));
   const packageName = sibling ? sibling.storeAppId : isSibling ? null : storeAppId;
   if (!packageName) return null;
+  const of = { owner_email: ownerEmail, package_name: packageName };
+  const known = await knownDaysIn('google_play_vitals_daily', of);
+  if (!known || known.to < isoDaysAgo(MAX_AGE_DAYS)) return null;
   const { data } = await supabase
     .from('google_play_vitals_daily')
     .select('metric_date, crash_rate, user_perceived_crash_rate, anr_rate, user_perceived_anr_rate')
-    .eq('owner_email', ownerEmail)
-    .eq('package_name', packageName)
-    .gte('metric_date', isoDaysAgo(LOOK_BACK_DAYS))
+    .match(of)
+    .gte('metric_date', newestDays(known, 2 * WEEK).from)
     .order('metric_date');
   return summarizePlayVitals(packageName, data, isSibling);
 }
@@ -88,13 +94,14 @@ function summarizeMetric(
   const perceived = ratesOf(`user_perceived_${column}`);
   const isPerceived = perceived.length > 0;
   const rates = isPerceived ? perceived : ratesOf(column);
-  const [latest, average] = [rates.at(-1), meanOf(rates.slice(-7))];
+  const [latest, average] = [rates.at(-1), meanOf(rates.slice(-WEEK))];
   if (latest === undefined || average === null) return null;
+  const before = rates.slice(-2 * WEEK, -WEEK);
   return {
     label: isPerceived ? `user-perceived ${name}` : name,
     latestPct: latest,
     avg7dPct: average,
-    prior7dPct: meanOf(rates.slice(-14, -7)),
+    prior7dPct: before.length === WEEK ? meanOf(before) : null,
     thresholdPct: isPerceived ? threshold : null,
   };
 }

@@ -1,8 +1,9 @@
 /** What the stores' figures and reviews did around the releases of an app's GitHub repository. */
 
-import { addDays, isoDay } from '#common/days.ts';
+import { addDays, type DayWindow, isoDay } from '#common/days.ts';
 import { meanOf, percentChange } from '#common/figures.ts';
 import { fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
+import { dailyRows } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { DAY_MS } from '#common/times.ts';
@@ -12,7 +13,7 @@ import { optional } from '#server/optional.ts';
 import { recordExperimentFromGithubRelease } from '../../actions/experiments.ts';
 import { githubTokenOf } from '../../actions/github-app/access-token.ts';
 import { resolveGithubExecution } from '../../actions/github-app/execution.ts';
-import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../../figures/google-play-days.ts';
+import { readStoreHistory } from '../../figures/store-history.ts';
 import { loadIntegrations } from '../run/actor/integrations.ts';
 import type { BriefedApp } from './owner-conversations.ts';
 
@@ -92,9 +93,9 @@ async function reportOn(
   const { ownerEmail, appId } = app;
   const { tag_name: tagName, published_at: publishedAt, html_url: releaseUrl } = release;
   const day = isoDay(Date.parse(publishedAt));
-  const [from, to] = [addDays(day, -WINDOW_DAYS), addDays(day, WINDOW_DAYS)];
+  const window = { from: addDays(day, -WINDOW_DAYS), to: addDays(day, WINDOW_DAYS - 1) };
   const [figures, written] = await Promise.all([
-    app.platform === 'google' ? readPlayFigures(app, from, to) : readAscFigures(app, from, to),
+    readFigures(app, window),
     readReviews(app, publishedAt),
   ]);
   const metrics = changesAround(figures, day);
@@ -141,71 +142,34 @@ const figuresOf = (day: string, values: Partial<Record<Measure, number | null>>)
     value === null ? [] : [{ day, measure: measure as Measure, value }],
   );
 
-async function readAscFigures(
-  { userId, storeAppId }: ReleasedApp,
-  from: string,
-  to: string,
-): Promise<DayFigure[]> {
-  const own = { user_id: userId, app_apple_id: storeAppId };
-  const [{ data: sales }, { data: visits }] = await Promise.all([
-    supabase
-      .from('asc_daily_metrics')
-      .select('metric_date, downloads, revenue')
-      .match(own)
-      .gte('metric_date', from)
-      .lt('metric_date', to),
-    supabase
-      .from('asc_analytics_daily_metrics')
-      .select('metric_date, impressions_unique')
-      .match(own)
-      .gte('metric_date', from)
-      .lt('metric_date', to),
+async function readFigures(app: ReleasedApp, window: DayWindow): Promise<DayFigure[]> {
+  const [history, vitals] = await Promise.all([
+    readStoreHistory(app, window),
+    app.platform === 'google' ? readVitals(app, window) : [],
   ]);
-  return [
-    ...sales.flatMap(({ metric_date: day, downloads, revenue }) =>
-      figuresOf(day, { downloads, revenue }),
-    ),
-    ...visits.flatMap((row) => figuresOf(row.metric_date, { impressions: row.impressions_unique })),
-  ];
+  const sales = dailyRows(history).flatMap(({ date, downloads, revenue, impressions }) =>
+    figuresOf(date, { downloads, revenue, impressions }),
+  );
+  return [...sales, ...vitals];
 }
 
-async function readPlayFigures(
+async function readVitals(
   { ownerEmail, storeAppId }: ReleasedApp,
-  from: string,
-  to: string,
+  { from, to }: DayWindow,
 ): Promise<DayFigure[]> {
-  const own = { owner_email: ownerEmail, package_name: storeAppId };
-  const [{ data: days }, { data: vitals }] = await Promise.all([
-    supabase
-      .from('google_play_daily_metrics')
-      .select(`metric_date, ${PLAY_INSTALL_COLUMNS}, estimated_revenue`)
-      .match(own)
-      .gte('metric_date', from)
-      .lt('metric_date', to),
-    supabase
-      .from('google_play_vitals_daily')
-      .select(
-        'metric_date, crash_rate, user_perceived_crash_rate, anr_rate, user_perceived_anr_rate',
-      )
-      .match(own)
-      .gte('metric_date', from)
-      .lt('metric_date', to),
-  ]);
+  const { data } = await supabase
+    .from('google_play_vitals_daily')
+    .select('metric_date, crash_rate, user_perceived_crash_rate, anr_rate, user_perceived_anr_rate')
+    .match({ owner_email: ownerEmail, package_name: storeAppId })
+    .gte('metric_date', from)
+    .lte('metric_date', to);
   const percent = (rate: number | null) => (rate === null ? null : rate * 100);
-  return [
-    ...days.flatMap((row) =>
-      figuresOf(row.metric_date, {
-        downloads: reportedInstalls(row),
-        revenue: row.estimated_revenue,
-      }),
-    ),
-    ...vitals.flatMap((row) =>
-      figuresOf(row.metric_date, {
-        'crash rate': percent(row.user_perceived_crash_rate ?? row.crash_rate),
-        'ANR rate': percent(row.user_perceived_anr_rate ?? row.anr_rate),
-      }),
-    ),
-  ];
+  return data.flatMap((row) =>
+    figuresOf(row.metric_date, {
+      'crash rate': percent(row.user_perceived_crash_rate ?? row.crash_rate),
+      'ANR rate': percent(row.user_perceived_anr_rate ?? row.anr_rate),
+    }),
+  );
 }
 
 async function readReviews(app: ReleasedApp, publishedAt: string): Promise<ReviewAt[]> {

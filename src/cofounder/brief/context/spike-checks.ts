@@ -1,7 +1,7 @@
 /** What came together with an unusual day of downloads, so that nobody has to guess its cause. */
 
 import type { TableRow } from '#common/database.ts';
-import { addDays } from '#common/days.ts';
+import { addDays, isoDaysAgo } from '#common/days.ts';
 import { medianOf, moneyText, sumOf } from '#common/figures.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
@@ -36,10 +36,9 @@ export function loadSpikeChecks(app: BriefedApp): Promise<string> {
 async function checkSpikes(app: BriefedApp): Promise<string> {
   const listing = { ...app, platform: 'apple' as const, storeAppId: app.appId };
   const { downloads: known } = await readStoreHistory(listing, SERIES_DAYS);
+  if (!known || known.to < isoDaysAgo(RECENT_DAYS)) return '';
   const spikes = findSpikeDays(
-    (known?.series ?? []).flatMap(({ date, value }) =>
-      value === null ? [] : { date, downloads: value },
-    ),
+    known.series.flatMap(({ date, value }) => (value === null ? [] : { date, downloads: value })),
   );
   const texts = await Promise.all(
     spikes.map(async (spike) => {

@@ -1,13 +1,14 @@
 /** Which storefront a briefing is about: the app's own market, as far as the owner's data tells. */
 
-import { isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
+import { newestDays } from '#common/periods.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { HOUR_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import { getTrackedKeywordsForApp } from '#server/app-lookup.ts';
 import { cache } from '#server/cache.ts';
 import { supabase } from '#server/database/client.ts';
+import { knownDaysIn } from '#server/known-days.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
 import { getCompanyProfile } from '../../knowledge/profiles.ts';
 
@@ -172,12 +173,14 @@ async function loadAndPick(app: App): Promise<RunCountry & { hadError: boolean }
 }
 
 async function readSales(userId: string, appId: string) {
+  const of = { user_id: userId, app_apple_id: appId };
+  const known = await knownDaysIn('asc_country_metrics', of);
+  if (!known) return [];
   const { data } = await supabase
     .from('asc_country_metrics')
     .select('country, downloads, revenue')
-    .eq('user_id', userId)
-    .eq('app_apple_id', appId)
-    .gte('metric_date', isoDaysAgo(SALES_WINDOW_DAYS))
+    .match(of)
+    .gte('metric_date', newestDays(known, SALES_WINDOW_DAYS).from)
     .limit(5000);
   return data;
 }
