@@ -112,7 +112,6 @@ const TEXTS: readonly (readonly [name: RegExp, value: () => string])[] = [
   [/title|name|label|headline|theme/i, () => 'Small and useful'],
   [/reason|rationale|why|evidence/i, () => 'Several reviews of the last weeks say so.'],
   [/action|suggest|recommend|next|fix/i, () => 'Ask three customers what they miss most.'],
-  [/keywords/i, () => 'simple,daily,planner,widget'],
   [/query|question|keyword|search/i, () => 'daily planner'],
   [/email/i, () => 'maya@lanternrow.example'],
   [/ur[il]$/i, () => 'https://lanternrow.example/'],
