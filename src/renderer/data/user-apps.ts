@@ -1,6 +1,7 @@
 /** The owner's apps as the screens read and change them. */
 
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import { parseRecord } from '#common/parse-record.ts';
 import { dedupeUserAppsByProduct } from '#common/products.ts';
 import { parseStorePlatform, platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { supabase } from './session.ts';
@@ -49,10 +50,31 @@ export const updateUserApp = (
 export const removeUserAppByRowId = (userId: string, rowId: string): Promise<void> =>
   removeUserApp(supabase, userId, rowId);
 
+/** The last list, so that the window's first picture has the apps already. */
+const REMEMBERED_KEY = 'orvanta-desktop:apps';
+
+function rememberedApps(userId: string | null | undefined): UserApp[] | undefined {
+  const remembered = parseRecord(localStorage.getItem(REMEMBERED_KEY) ?? '');
+  const isTheirs = userId && remembered?.userId === userId && Array.isArray(remembered.apps);
+  return isTheirs ? (remembered.apps as UserApp[]) : undefined;
+}
+
+async function readApps(userId: string): Promise<UserApp[]> {
+  const apps = await getUserApps(userId);
+  try {
+    localStorage.setItem(REMEMBERED_KEY, JSON.stringify({ userId, apps }));
+  } catch {
+    // There is no room for a list with large pictures; the next start waits for it.
+  }
+  return apps;
+}
+
 const appsQueryOf = (userId: string | null | undefined) => ({
   queryKey: userAppsKeys.all,
-  queryFn: () => getUserApps(userId as string),
+  queryFn: () => readApps(userId as string),
   enabled: Boolean(userId),
+  initialData: () => rememberedApps(userId),
+  initialDataUpdatedAt: 0,
 });
 
 /** Every store build. */
