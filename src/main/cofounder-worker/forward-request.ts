@@ -9,23 +9,25 @@ export async function forwardRequest(
   { url, token, tokenHeader }: RunningWorker,
   { method, path, body }: AuthenticatedRequest,
 ): Promise<ApiProxyResult> {
-  const hasBody = body !== undefined && method.toUpperCase() !== 'GET';
+  const text =
+    body !== undefined && method.toUpperCase() !== 'GET' ? JSON.stringify(body) : undefined;
   const headers = {
     Accept: 'application/json',
     [tokenHeader]: token,
-    ...(hasBody && { 'Content-Type': 'application/json' }),
+    ...(text !== undefined && {
+      'Content-Type': 'application/json',
+      // Nobody adds it to a deletion, and what follows that would be taken for another request.
+      'Content-Length': String(Buffer.byteLength(text)),
+    }),
   };
   const address = new URL(`${url}${path.startsWith('/') ? '' : '/'}${path}`);
-  const { status, text } = await send(
-    address,
-    { method, headers },
-    hasBody ? JSON.stringify(body) : undefined,
-  ).catch((cause) => {
+  const reply = await send(address, { method, headers }, text).catch((cause) => {
     throw new Error('The local co-founder stopped before it answered. Please try again.', {
       cause,
     });
   });
-  const data = parseBody(text);
+  const { status } = reply;
+  const data = parseBody(reply.text);
   if (data === undefined) {
     throw new Error(`The local co-founder's answer (${status}) could not be read.`);
   }
