@@ -82,8 +82,7 @@ test('one approval brings an app’s store page into a new language', async () =
   await button('Approve & run').click();
   await main()
     .getByText(/^Sent 1 locale\(s\) to App Store Connect: de-DE/)
-    // For a minute it searches the store for terms of the new language.
-    .waitFor({ timeout: 100_000 });
+    .waitFor({ timeout: 60_000 });
   const texts = running.outside.appStoreConnect.resources.all('appInfoLocalizations');
   expect(texts.some(({ attributes }) => attributes.locale === 'de-DE')).toBe(true);
   expect(running.instance.problems).toEqual([]);
