@@ -31,6 +31,8 @@ export type SeoProject = {
   dailyProviderBudgetCents: number;
   lastScannedAt: string | null;
   lastManualScanAt: string | null;
+  /** Why the latest scan ended before it had reached every keyword; null where it went through. */
+  scanFailure: string | null;
   lastLinkDiscoveryAt: string | null;
   lastBacklinkVerifyAt: string | null;
   /** Some active keyword has been checked. */
@@ -55,6 +57,9 @@ export type SeoKeywordMover = {
   delta: number;
   searchVolume: number | null;
 };
+
+/** So long a check tells where a keyword stands: none is checked less often than every week, but some fail. */
+export const CHECK_COUNTS_DAYS = 21;
 
 export type SeoKeywordMovers = { gainers: SeoKeywordMover[]; losers: SeoKeywordMover[] };
 

@@ -30,6 +30,7 @@ CREATE TABLE IF NOT EXISTS seo_projects (
   last_scanned_at TEXT,
   round_began_at TEXT, -- in which every keyword has its turn
   last_manual_scan_at TEXT,
+  scan_failure TEXT, -- of the latest one, where it was cut short
   last_link_discovery_at TEXT,
   last_backlink_verify_at TEXT,
   created_at TEXT NOT NULL,
@@ -88,8 +89,6 @@ CREATE TABLE IF NOT EXISTS seo_rank_checks (
   snapshot_id TEXT,
   check_source TEXT NOT NULL DEFAULT 'scheduled'
 );
-CREATE INDEX IF NOT EXISTS seo_rank_checks_project_idx
-  ON seo_rank_checks (project_id, checked_at DESC);
 
 CREATE TABLE IF NOT EXISTS seo_serp_snapshots (
   id TEXT PRIMARY KEY,
@@ -244,6 +243,7 @@ const LATE_COLUMNS: readonly LateColumn[] = [
     definition: 'TEXT',
     backfill: 'UPDATE seo_projects SET round_began_at = last_scanned_at',
   },
+  { table: 'seo_projects', column: 'scan_failure', definition: 'TEXT' },
   { table: 'seo_rank_checks', column: 'country', definition: 'TEXT' },
   { table: 'seo_rank_checks', column: 'language_code', definition: 'TEXT' },
   {
@@ -270,11 +270,14 @@ const LATE_COLUMNS: readonly LateColumn[] = [
   },
 ];
 
-/** Over columns that came late. What the figures of a whole project need stands in it. */
+/** Over columns that came late. A project's curve is read from its index alone. */
 const LATE_INDEXES = `
   DROP INDEX IF EXISTS seo_rank_checks_keyword_idx;
-  CREATE INDEX IF NOT EXISTS seo_rank_checks_market_idx ON seo_rank_checks
-    (keyword_id, country, language_code, device, checked_at, website_position);`;
+  DROP INDEX IF EXISTS seo_rank_checks_project_idx;
+  CREATE INDEX IF NOT EXISTS seo_rank_checks_of_keyword ON seo_rank_checks
+    (keyword_id, country, language_code, device, checked_at);
+  CREATE INDEX IF NOT EXISTS seo_rank_checks_of_project ON seo_rank_checks
+    (project_id, country, language_code, device, checked_at, keyword_id, website_position);`;
 
 function ensureColumns(db: DatabaseSync): void {
   for (const { table, column, definition, backfill } of LATE_COLUMNS) {

@@ -1,8 +1,11 @@
 /** Where a project stands as a whole: figures over its keywords, day by day, and what moved most. */
 
+import { isoDaysAgo } from '#common/days.ts';
+import { meanOfKnown } from '#common/figures.ts';
 import { rounded } from '#common/rounded.ts';
 import {
   biggestMoves,
+  CHECK_COUNTS_DAYS,
   type FollowedKeyword,
   keywordStats,
   MOVER_DAYS,
@@ -16,7 +19,7 @@ import { timeDaysAgo } from '#common/times.ts';
 import { seoDb } from './database.ts';
 import { getBudgetState, getUsageTotals } from './provider-budget.ts';
 import { WITH_METRICS } from './store/keyword-metrics.ts';
-import { IS_OWN_CHECK, WITH_CHECKS } from './store/rank-checks.ts';
+import { IS_OWN_CHECK } from './store/rank-checks.ts';
 import { heldBetween, recordOf } from './store/rows.ts';
 
 /** The outreach and the links are the hosted service's. */
@@ -47,26 +50,40 @@ export function getProjectStats(project: SeoProject, windowDays = 30): SeoProjec
   };
 }
 
-/** The days that have checks, the oldest first. Of several checks a day the last counts. */
+type PlacedCheck = { day: string; keywordId: string; position: number | null };
+
+/** The days that have checks, the oldest first. A keyword without one that day stands where it last was. */
 export function getVisibilityTrend(projectId: string, days = 30): SeoVisibilityPoint[] {
-  const points = seoDb()
+  const checks = seoDb()
     .prepare(
-      `SELECT day, avg(position) AS avgPosition, count(*) AS tracked,
-         count(*) FILTER (WHERE position <= 3) AS top3,
-         count(*) FILTER (WHERE position <= 10) AS top10,
-         count(*) FILTER (WHERE position <= 100) AS top100
-       FROM (
-         SELECT substr(checked_at, 1, 10) AS day, website_position AS position, max(checked_at)
-         FROM seo_keywords k ${WITH_CHECKS}
-         WHERE k.project_id = ? AND c.checked_at >= ? GROUP BY k.id, day
-       )
-       GROUP BY day ORDER BY day`,
+      `SELECT substr(checked_at, 1, 10) AS day, keyword_id AS keywordId, website_position AS position
+       FROM seo_rank_checks
+       WHERE (project_id, country, language_code, device) =
+           (SELECT id, country, language_code, device FROM seo_projects WHERE id = ?)
+         AND checked_at >= ?
+       ORDER BY checked_at`,
     )
-    .all(projectId, timeDaysAgo(days)) as SeoVisibilityPoint[];
-  return points.map(({ avgPosition, ...point }) => ({
-    ...point,
-    avgPosition: avgPosition === null ? null : rounded(avgPosition, 1),
-  }));
+    .all(projectId, timeDaysAgo(days + CHECK_COUNTS_DAYS)) as PlacedCheck[];
+  const positions = new Map<string, number | null>();
+  const points = [...Map.groupBy(checks, ({ day }) => day)].map(([day, found]) => {
+    for (const { keywordId, position } of found) positions.set(keywordId, position);
+    return pointOf(day, [...positions.values()]);
+  });
+  return points.filter(({ day }) => day >= isoDaysAgo(days));
+}
+
+function pointOf(day: string, positions: readonly (number | null)[]): SeoVisibilityPoint {
+  const known = positions.filter((position) => position !== null);
+  const within = (last: number) => known.filter((position) => position <= last).length;
+  const mean = meanOfKnown(known);
+  return {
+    day,
+    avgPosition: mean === null ? null : rounded(mean, 1),
+    tracked: positions.length,
+    top3: within(3),
+    top10: within(10),
+    top100: within(100),
+  };
 }
 
 /**

@@ -17,6 +17,7 @@ import {
   beginRound,
   claimManualScanSlot,
   markScanned,
+  noteScanFailure,
   releaseManualScanSlot,
   requireProject,
 } from './store/projects.ts';
@@ -101,6 +102,7 @@ async function scan(
       if (moved === 'improved' || moved === 'declined') summary[moved] += 1;
     }
   });
+  noteScanFailure(project.id, refusals >= MAX_REFUSALS ? (summary.failure ?? null) : null);
   if (summary.checked === 0) {
     log.info('complete with no ranks written', summary);
     return summary;

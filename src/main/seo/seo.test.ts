@@ -286,6 +286,14 @@ test('what is new changes neither visibility nor the average place', async () =>
     keywords: { improved: 0, declined: 1 },
     visibility: { scorePct: 62, previousScorePct: 81, avgPosition: 2, previousAvgPosition: 1.5 },
   });
+
+  // Nor does the curve jump on a day on which only some were checked.
+  await followed('wind map', project, [[3, 11]]);
+  const { series } = await get('GET', `/projects/${project.id}/visibility`);
+  expect(series).toMatchObject([
+    { avgPosition: 6, tracked: 2 },
+    { avgPosition: 5, tracked: 3 },
+  ]);
 });
 
 test('each country, language and device has its own places, which are there again on return', async () => {
@@ -464,11 +472,14 @@ test('regular scans begin with a sync, and what was cut short goes on without pa
   provider.setBalance(0);
   expect(await scanDueProjects(owner)).toBe(1);
   expect(await runSeoGrowthSync(owner)).toMatchObject({ rowsImported: length });
+  const failure = async () => (await get('GET', `/projects/${project.id}`)).project.scanFailure;
+  expect(await failure()).toContain('no credit left');
   provider.setBalance(40);
   expect(searched()).toHaveLength(length);
 
   expect(await scanDueProjects(owner)).toBe(1);
   expect(searched().toSorted()).toEqual(keywords);
+  expect(await failure()).toBeNull();
   expect(await scanDueProjects(owner)).toBe(0);
 });
 

@@ -17,7 +17,7 @@ import {
 } from './workspace/context.tsx';
 import { NewSeoProjectPanel } from './workspace/new-project.tsx';
 import { ProviderKeyNotice } from './workspace/notices.tsx';
-import { FirstScanNotice, ScanButton, ScanOutcome } from './workspace/scan.tsx';
+import { ScanButton, ScanNotice, ScanOutcome } from './workspace/scan.tsx';
 import { ShownScreen } from './workspace/shown-screen.tsx';
 import { useSeoTabs } from './workspace/tabs.ts';
 
@@ -108,7 +108,7 @@ function AppSeoTabBody({ project, apps, onOpenSeo }: AppSeoTabBodyProps) {
       </header>
       <ScanOutcome projectId={id} className="mx-6 mt-4" />
       {screen !== 'settings' && <ProviderKeyNotice className="mx-6 mt-4" />}
-      <FirstScanNotice project={project} className="mx-6 mt-4" />
+      <ScanNotice project={project} className="mx-6 mt-4" />
       <Tabs value={screen} onValueChange={(next) => navigate(next as SeoScreen)}>
         <TabsList aria-label="SEO" className="mx-6 my-3">
           {useSeoTabs()

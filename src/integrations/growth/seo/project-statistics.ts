@@ -13,6 +13,7 @@ import { sumOf } from '#common/figures.ts';
 import { rounded } from '#common/rounded.ts';
 import {
   biggestMoves,
+  CHECK_COUNTS_DAYS,
   type FollowedKeyword,
   keywordStats,
   MOVER_DAYS,
@@ -26,9 +27,6 @@ import { supabase } from '#server/database/client.ts';
 import { ownerSeo } from '#server/owner-seo.ts';
 
 const MICROS_PER_CENT = 10_000;
-
-/** No project is checked less often than every week, unless checks fail. */
-const LONGEST_PAUSE_DAYS = 21;
 
 type ProjectFilter = { enabled?: boolean; userAppId?: string };
 
@@ -100,7 +98,11 @@ async function storedProjects(ownerEmail: string): Promise<SeoProject[]> {
       .range(from, to),
   );
   const withChecks = new Set(checked.map(({ project_id: id }) => id));
-  return rows.map((row) => ({ ...camelCased(row), hasCheckedKeywords: withChecks.has(row.id) }));
+  return rows.map((row) => ({
+    ...camelCased(row),
+    scanFailure: null,
+    hasCheckedKeywords: withChecks.has(row.id),
+  }));
 }
 
 const loadKeywords = (projectId: string) =>
@@ -174,7 +176,7 @@ async function storedMovers(
         .select('keyword_id, website_position, checked_at')
         .eq('owner_email', ownerEmail)
         .eq('project_id', projectId)
-        .gte('checked_at', timeDaysAgo(days + LONGEST_PAUSE_DAYS))
+        .gte('checked_at', timeDaysAgo(days + CHECK_COUNTS_DAYS))
         .order('checked_at')
         .order('id')
         .range(from, to),

@@ -145,6 +145,10 @@ export function markScanned(projectId: string): void {
     .run(new Date().toISOString(), projectId);
 }
 
+export function noteScanFailure(projectId: string, failure: string | null): void {
+  seoDb().prepare('UPDATE seo_projects SET scan_failure = ? WHERE id = ?').run(failure, projectId);
+}
+
 /** From now on every keyword has its turn once, however often that is interrupted. */
 export function beginRound(projectId: string): void {
   seoDb()

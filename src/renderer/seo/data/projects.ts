@@ -20,7 +20,7 @@ import {
 import { ALL_SEO, KEPT_FRESH } from './outdated.ts';
 
 export const useSeoProjects = () =>
-  useApiQuery(routes.listProjects, {}, { select: ({ projects }) => projects });
+  useApiQuery(routes.listProjects, {}, { ...KEPT_FRESH, select: ({ projects }) => projects });
 
 export const useSeoStats = (id: string, days = 30) =>
   useApiQuery(routes.getStats, { id, days }, { ...KEPT_FRESH, select: ({ stats }) => stats });

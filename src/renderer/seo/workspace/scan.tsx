@@ -45,10 +45,23 @@ export function ScanOutcome({ projectId, className }: { projectId: string; class
   );
 }
 
-type FirstScanNoticeProps = { project: SeoProject; className?: string };
+type ScanNoticeProps = { project: SeoProject; className?: string };
+
+/** Why positions aren't as new as their owner expects. */
+export function ScanNotice({ project, className }: ScanNoticeProps) {
+  const { scan } = useLatestScan(project.id);
+  if (!project.scanFailure) return <FirstScanNotice project={project} className={className} />;
+  // One that was started here tells its own outcome.
+  if (scan) return null;
+  return (
+    <FeedbackBanner tone="warning" className={className}>
+      The latest scan was cut short. {project.scanFailure}
+    </FeedbackBanner>
+  );
+}
 
 /** On this machine nobody pays unasked, so imported positions would stay as they are for ever. */
-export function FirstScanNotice({ project, className }: FirstScanNoticeProps) {
+function FirstScanNotice({ project, className }: ScanNoticeProps) {
   const { screen } = useSeoProjectContext();
   const isLocal = useIsLocalSeo();
   const { data: provider } = useSeoProviderStatus();

@@ -15,7 +15,7 @@ import { useIsLocalSeo } from '../mode.ts';
 import { type SeoScreen, useSeoProjectContext } from './context.tsx';
 import { ProviderKeyNotice } from './notices.tsx';
 import { matchUserAppForSeoProject } from './project-app.ts';
-import { FirstScanNotice, ScanButton, ScanOutcome } from './scan.tsx';
+import { ScanButton, ScanNotice, ScanOutcome } from './scan.tsx';
 import { useSeoTabs } from './tabs.ts';
 
 type SeoShellProps = { apps: readonly UserApp[]; children: ReactNode };
@@ -65,7 +65,7 @@ export function SeoShell({ apps, children }: SeoShellProps) {
       </Tabs>
       {project && <ScanOutcome projectId={project.id} className={BANNER_STRIP} />}
       {screen !== 'settings' && <ProviderKeyNotice className={BANNER_STRIP} />}
-      {project && <FirstScanNotice project={project} className={BANNER_STRIP} />}
+      {project && <ScanNotice project={project} className={BANNER_STRIP} />}
       {/* Another screen begins at its top. */}
       <div key={screen} className="flex min-h-0 flex-1 flex-col overflow-y-auto">
         {children}
