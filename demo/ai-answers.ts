@@ -45,6 +45,10 @@ export function assistantAnswer(
     lines.length > 0
       ? `These apps are worth a look:\n\n${lines.join('\n')}\n\nTry one or two of them for a week.`
       : 'I can’t recommend a particular app for that.';
+  const reasoning = isReasoning(String(model)) && {
+    type: 'reasoning',
+    sections: [{ type: 'summary_text', text: thoughtsOn(company), annotations: null }],
+  };
   return {
     model_name: model,
     input_tokens: 24,
@@ -52,6 +56,7 @@ export function assistantAnswer(
     web_search: isSearching,
     money_spent: 0.0012,
     items: [
+      ...(reasoning ? [reasoning] : []),
       {
         type: 'message',
         sections: [
@@ -70,6 +75,15 @@ export function assistantAnswer(
     ],
   };
 }
+
+/** Their thoughts come first, and cost as much as the answer. */
+export const isReasoning = (model: string): boolean => /^(gpt-5|gemini-3)/.test(model);
+
+/** Every app that came to mind, whether the answer names it or not. */
+const thoughtsOn = (company: Company): string =>
+  company.apps
+    .map(({ name }, place) => `${place + 1}. **${spoken(name)}** – fits, but may be too special.`)
+    .join('\n');
 
 function recommended(company: Company, topic: string, key: string, day: string): StoreListing[] {
   const listed = listingsOf(company);

@@ -7,7 +7,7 @@ import { ISO_COUNTRIES } from '#common/iso-countries.ts';
 import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { APP_STORE_STOREFRONTS } from '#common/storefronts.ts';
 import { addressVariables } from '#node/service-addresses.ts';
-import { ASSISTANTS, assistantAnswer } from './ai-answers.ts';
+import { ASSISTANTS, assistantAnswer, isReasoning } from './ai-answers.ts';
 import type { Company } from './company.ts';
 import { between, noise } from './noise.ts';
 import { type DemoService, startService } from './service.ts';
@@ -290,7 +290,7 @@ export async function startDataForSeo(company: Company): Promise<DataForSeoServi
 
   for (const [assistant, { models }] of Object.entries(ASSISTANTS)) {
     const responses = `/v3/ai_optimization/${assistant}/llm_responses`;
-    const listed = models.map((name) => ({ model_name: name, reasoning: false }));
+    const listed = models.map((name) => ({ model_name: name, reasoning: isReasoning(name) }));
     app.get(`${responses}/models`, (c) =>
       c.json(reply(c.req.path, {}, { cost: 0, result: listed })),
     );
@@ -298,6 +298,9 @@ export async function startDataForSeo(company: Company): Promise<DataForSeoServi
       if (!models.includes(String(task.model_name))) return invalid('model_name');
       const question = String(task.user_prompt ?? '');
       if (!question || question.length > 500) return invalid('user_prompt');
+      const country = task.web_search_country_iso_code;
+      const isCountry = assistant !== 'gemini' && /^[A-Z]{2}$/.test(String(country));
+      if (country !== undefined && !isCountry) return invalid('web_search_country_iso_code');
       const result = [assistantAnswer({ company, websites }, assistant, task)];
       return { cost: 0.0018, result };
     });

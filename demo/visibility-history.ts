@@ -91,7 +91,7 @@ export async function fillAiVisibility(
         const path = PATHS[model];
         const task = { user_prompt: prompt.text, model_name: ASSISTANTS[path]?.models.at(-1) };
         const { model_name, items } = assistantAnswer(places, path, task, day);
-        const [section] = items[0]?.sections ?? [];
+        const [section] = items.find(({ type }) => type === 'message')?.sections ?? [];
         const text = section?.text ?? '';
         const mentions = appsIn(text).apps.map(({ appName: name, ...mention }) => {
           return { ...mention, name, trackId: trackIdOf(name), isOwnerApp: name === app.name };

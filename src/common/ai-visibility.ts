@@ -4,6 +4,8 @@
  * fits has no `trackId`.
  */
 
+import { sumOf } from './figures.ts';
+
 /** In the order in which they are listed everywhere. */
 export const AI_VISIBILITY_MODEL_SLUGS = ['chatgpt', 'claude', 'gemini', 'perplexity'] as const;
 
@@ -32,6 +34,16 @@ export const PROMPT_STYLES = ['branded', 'unbranded', 'problem', 'use_case', 'co
 export type PromptStyle = (typeof PROMPT_STYLES)[number];
 
 export type TrackedStatus = 'active' | 'paused' | 'archived';
+
+/** The first place counts whole, each further one a tenth less, and from the eighth on it stays. */
+const weightOf = (place: number): number => Math.max(1 - 0.1 * (place - 1), 0.3);
+
+/**
+ * The one measure of how visible an app is, for any app in any answers: by its place in each answer that
+ * names it, of so many. From 0 to 100.
+ */
+export const visibilityOf = (places: readonly number[], answers: number): number =>
+  answers > 0 ? (100 * sumOf(places.map(weightOf))) / answers : 0;
 
 export type AiVisibilityGrade = 'excellent' | 'good' | 'fair' | 'poor';
 
@@ -77,6 +89,11 @@ export type AiVisibilityRun = {
   /** Answers that failed, by assistant; lists of runs have it. */
   failuresByModel?: Partial<Record<AiVisibilityModel, number>>;
 };
+
+/** It stopped before it had asked everything: the next scan of that day goes on with it. */
+export const isCutShort = (
+  run: Pick<AiVisibilityRun, 'status' | 'promptsTotal' | 'answersOk' | 'answersFailed'>,
+): boolean => run.status === 'partial' && run.answersOk + run.answersFailed < run.promptsTotal;
 
 export type ModelHealth = { status: 'ok' | 'degraded' | 'down' };
 
@@ -215,7 +232,7 @@ export type AiVisibilityOpportunity = {
   status: 'missing' | 'weak' | 'winning' | 'no_data';
   ownerVisibilityPct: number | null;
   byModel: Partial<Record<AiVisibilityModel, { visibilityPct: number; promptsTotal: number }>>;
-  /** Who is recommended instead, with the share of answers that name the app. */
+  /** Who is recommended instead, with how visible that app is. */
   winners: { trackId: string | null; name: string; iconUrl: string | null; sharePct: number }[];
 };
 
@@ -240,8 +257,8 @@ export type AiVisibilitySources = {
   sources: AiVisibilitySource[];
 };
 
+/** At the last scan, as everything but the trends. */
 export type AiVisibilityOpportunities = {
-  days: number;
   summary: { missing: number; weak: number; winning: number };
   intents: AiVisibilityOpportunity[];
   sources: AiVisibilitySources;

@@ -15,7 +15,6 @@ import { loadScannedApp } from './scanned-app.ts';
 import { GeneratedFixListSchema } from './schemas.ts';
 import { describe } from './set-up.ts';
 
-const WINDOW_DAYS = 30;
 const SOURCES = 15;
 
 /** So long search engines and assistants need to find a new page. */
@@ -35,8 +34,8 @@ export async function generateFixes(
   ]);
   if (!detail || !listed) return null;
   const [{ sources }, { intents }, known] = await Promise.all([
-    getIntentSources(app, intentId, WINDOW_DAYS, null),
-    getOpportunities(app, WINDOW_DAYS, null),
+    getIntentSources(app, intentId, null),
+    getOpportunities(app, null),
     listFixes(app, intentId),
   ]);
   const winners = intents.find((one) => one.intentId === intentId)?.winners ?? [];

@@ -5,13 +5,13 @@ import { allRows } from '#common/all-rows.ts';
 import { type NewRow, type RowChanges, type TableRow, unlessRefused } from '#common/database.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { parseNumber } from '#common/loose-values.ts';
-import { mentionsOf } from '#integrations/growth/ai-visibility/answers.ts';
 import type { AssistantAnswer } from '#integrations/growth/ai-visibility/assistants.ts';
 import {
   type AppInCountry,
-  GIVEN_ANSWER_STATUSES,
+  FAILED_ANSWER_STATUSES,
   scopeOf,
 } from '#integrations/growth/ai-visibility/data-model.ts';
+import { mentionsOf } from '#integrations/growth/ai-visibility/given-answers.ts';
 import { supabase } from '#server/database/client.ts';
 import type { ScoredMention, VisibilityScore } from './scores.ts';
 
@@ -103,20 +103,21 @@ export async function keepMentions(
   );
 }
 
-export type ReadAnswer = {
-  /** Null where no answer could be had, or none that can be read. */
-  mentions: FoundMention[] | null;
-  failure: string | null;
-};
-
 export const answerKey = (promptId: string | null, model: string): string => `${promptId} ${model}`;
 
-/** What a scan had brought before its process ended, by `answerKey`. */
-export async function loadMentions(runId: string): Promise<ReadonlyMap<string, ReadAnswer>> {
+/** What a scan had brought before it was interrupted, by `answerKey`; what had failed is asked again. */
+export async function takeUpAnswers(
+  runId: string,
+): Promise<ReadonlyMap<string, readonly FoundMention[]>> {
+  await supabase
+    .from('ai_visibility_answers')
+    .delete()
+    .eq('run_id', runId)
+    .in('status', FAILED_ANSWER_STATUSES);
   const answers = await allRows((from, to) =>
     supabase
       .from('ai_visibility_answers')
-      .select('id, prompt_id, model_slug, status')
+      .select('id, prompt_id, model_slug')
       .eq('run_id', runId)
       .order('id')
       .range(from, to),
@@ -124,17 +125,12 @@ export async function loadMentions(runId: string): Promise<ReadonlyMap<string, R
   const mentions = await mentionsOf(answers.map(({ id }) => id));
   const named = Map.groupBy(mentions, ({ answer_id: id }) => id);
   return new Map(
-    answers.map(({ id, prompt_id: promptId, model_slug: model, status }) => [
+    answers.map(({ id, prompt_id: promptId, model_slug: model }) => [
       answerKey(promptId, model),
-      {
-        failure: null,
-        mentions: isGiven(status) ? (named.get(id) ?? []).map(foundMention) : null,
-      },
+      (named.get(id) ?? []).map(foundMention),
     ]),
   );
 }
-
-const isGiven = (status: string) => GIVEN_ANSWER_STATUSES.some((given) => given === status);
 
 const foundMention = (row: TableRow<'ai_visibility_app_mentions'>): FoundMention => ({
   name: row.app_name_raw,

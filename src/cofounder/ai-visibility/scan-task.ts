@@ -1,8 +1,14 @@
 /** How scans begin; the scan itself loads with the first one. */
 
+import { isCutShort } from '#common/ai-visibility.ts';
 import { inTurn } from '#common/in-turn.ts';
 import { DAY_MS } from '#common/times.ts';
-import { type AppInCountry, scopeOf } from '#integrations/growth/ai-visibility/data-model.ts';
+import {
+  type AppInCountry,
+  mapRunRow,
+  RUN_SELECT,
+  scopeOf,
+} from '#integrations/growth/ai-visibility/data-model.ts';
 import { supabase } from '#server/database/client.ts';
 import { cofounderJobs } from '#server/jobs.ts';
 
@@ -11,7 +17,7 @@ export const SCAN_TASK = 'ai-visibility-scan';
 export type ScanTrigger = 'schedule' | 'manual' | 'bootstrap';
 
 /** Later the first answers would be of another day than the last. */
-const RESUMED_MS = DAY_MS;
+const isOfToday = (startedAt: string) => Date.now() - Date.parse(startedAt) < DAY_MS;
 
 const scans = () => supabase.from('ai_visibility_runs');
 const settings = () => supabase.from('ai_visibility_app_settings');
@@ -22,19 +28,26 @@ const inOrder = inTurn();
 /**
  * Answers the scan's id once it stands; the answers come in over the next minutes. Where it can't be
  * written nothing is asked: the answers would be paid for and lost. While a scan of the app runs, no
- * second one begins.
+ * second one begins, and one that was cut short goes on.
  */
 export const startScan = (
   app: AppInCountry,
   trigger: ScanTrigger,
 ): Promise<{ runId: string; isNew: boolean }> =>
   inOrder(async () => {
-    const { data: running } = await scans()
-      .select('id')
-      .match({ ...scopeOf(app), status: 'running' })
+    const { data: row } = await scans()
+      .select(RUN_SELECT)
+      .match(scopeOf(app))
+      .order('started_at', { ascending: false })
       .limit(1)
       .maybeSingle();
-    if (running) return { runId: running.id, isNew: false };
+    const last = row && mapRunRow(row);
+    if (last?.status === 'running') return { runId: last.id, isNew: false };
+    if (last && isCutShort(last) && isOfToday(last.startedAt)) {
+      await scans().update({ status: 'running', degraded_reason: null }).eq('id', last.id);
+      await begin(app.ownerEmail, last.id);
+      return { runId: last.id, isNew: true };
+    }
     const { data } = await scans()
       .insert({ ...scopeOf(app), trigger_source: trigger, status: 'running' })
       .select('id')
@@ -55,7 +68,7 @@ export async function resumeScans(ownerEmail: string): Promise<void> {
     .lt('started_at', now())
     .order('started_at');
   for (const { id, started_at: startedAt } of data) {
-    if (Date.now() - Date.parse(startedAt) < RESUMED_MS) await begin(ownerEmail, id);
+    if (isOfToday(startedAt)) await begin(ownerEmail, id);
     else {
       const degraded_reason = 'Orvanta was closed before this scan had ended.';
       await scans().update({ status: 'failed', completed_at: now(), degraded_reason }).eq('id', id);

@@ -2,6 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { AI_VISIBILITY_MODEL_SLUGS } from '#common/ai-visibility.ts';
 import {
   getAnswer,
   getIntentDetail,
@@ -161,10 +162,13 @@ test('the first scan writes the prompts, asks all four assistants and scores the
   expect(answer?.answer).toMatchObject({ modelId: 'sonar', status: 'ok' });
   expect(answer?.mentions[0]).toMatchObject({ position: 1, citationIndex: 0 });
   expect(await getAnswer({ ...app, ownerEmail: 'max@example.com' }, answerId)).toBeNull();
-  expect((await getAiVisibilityRunDetail(app, runId))?.answers).toHaveLength(96);
+  const { answers = [] } = (await getAiVisibilityRunDetail(app, runId)) ?? {};
+  expect(answers).toHaveLength(96);
+  // What a model has only thought of isn't its answer.
+  expect(answers.filter(({ excerpt }) => !/^(These apps|I can’t)/.test(excerpt))).toEqual([]);
   expect(await getAiVisibilityRunDetail({ ...app, country: 'de' }, runId)).toBeNull();
 
-  const { summary, sources } = await getOpportunities(app, 30, 'tidewatch.example');
+  const { summary, sources } = await getOpportunities(app, 'tidewatch.example');
   expect(summary.missing + summary.weak + summary.winning).toBe(6);
   expect(sources).toMatchObject({ answersTotal: 96, answersWithCitations: 24 });
 });
@@ -225,6 +229,51 @@ test('an account that refuses everything is asked no more than a few times', asy
   const [run] = await listAiVisibilityRuns(app);
   expect(run).toMatchObject({ status: 'failed', promptsTotal: 96, answersOk: 0 });
   expect(assistants.tasks.length).toBeLessThan(20);
+});
+
+test('a scan whose account runs dry scores what it has, and the next one asks only the rest', async () => {
+  await trackOneIntent(10);
+  assistants.setBalance(20 * 0.0018);
+  const first = await scanned('schedule');
+  const [run] = await listAiVisibilityRuns(app);
+  expect(run).toMatchObject({
+    status: 'partial',
+    answersOk: 20,
+    degradedReason: expect.stringContaining('no credit left'),
+  });
+  expect((await getOverview(app, 'chatgpt')).scoredAt).not.toBeNull();
+
+  assistants.setBalance(20);
+  expect(await scanned('manual')).toBe(first);
+  expect(await listAiVisibilityRuns(app)).toMatchObject([
+    { status: 'completed', answersOk: 40, degradedReason: null },
+  ]);
+  expect(assistants.tasks).toHaveLength(40);
+  expect(await scanned('manual')).not.toBe(first);
+});
+
+test('a page has one measure: score, competitors, intents and gaps tell the same', async () => {
+  const intentId = await trackOneIntent(12);
+  await scanned('schedule');
+  // Where one assistant is down, its earlier answers stay.
+  assistants.failTasks({ on: 'claude', code: 50_000, message: 'Internal Error.', times: 500 });
+  await scanned('schedule');
+  const { intents } = await getOpportunities(app, null);
+  for (const model of AI_VISIBILITY_MODEL_SLUGS) {
+    const [overview, [intent], apps] = await Promise.all([
+      getOverview(app, model),
+      listIntentsWithMetrics(app, model),
+      listCompetitorBenchmark(app, model),
+    ]);
+    const own = apps.find(({ isOwnerApp }) => isOwnerApp)?.visibilityPct ?? 0;
+    expect(own).toBe(intent?.visibilityPct);
+    expect(Math.round(own)).toBe(overview.visibilityScore.score);
+    const gap = intents.find((one) => one.intentId === intentId)?.byModel[model];
+    expect(gap?.visibilityPct).toBeCloseTo(own, 1);
+    expect(apps.length).toBeGreaterThan(1);
+  }
+  const asked = assistants.tasks.find(({ path }) => String(path).includes('perplexity'));
+  expect(asked).toMatchObject({ web_search_country_iso_code: 'US' });
 });
 
 test('a scan that ended with its process goes on, and asks nothing twice', async () => {

@@ -43,11 +43,10 @@ import {
   keepMentions,
   keepScores,
   keepTrackIds,
-  loadMentions,
   loadPrompts,
-  type ReadAnswer,
   type Scan,
   type ScannedPrompt,
+  takeUpAnswers,
 } from './scan-store.ts';
 import { loadScannedApp, type ScannedApp, scanLogin } from './scanned-app.ts';
 import { type AnswerExtraction, AnswerExtractionSchema } from './schemas.ts';
@@ -58,8 +57,10 @@ import { resolveApps } from './store-apps.ts';
 const QUESTIONS_AT_ONCE = 8;
 const CADENCE_DAYS = 7;
 
-/** After so many failures in a row the account is empty or a key refused: the rest would be paid for and lost. */
+/** After so many failures in a row the account is empty or a key refused: the rest waits for the next scan. */
 const HOPELESS = 8;
+/** While that one still goes on with the same answers. */
+const RETRY_MS = DAY_MS / 2;
 
 /** The store answers few searches a minute. Its ids may come late, the figures may not. */
 const LONGEST_NAMING_MS = 10_000;
@@ -93,7 +94,17 @@ export async function runScan(
 
 const now = () => new Date().toISOString();
 
-type Given = { prompt: ScannedPrompt; model: AiVisibilityModel; mentions: FoundMention[] };
+type Given = {
+  prompt: ScannedPrompt;
+  model: AiVisibilityModel;
+  mentions: readonly FoundMention[];
+};
+
+type ReadAnswer = {
+  /** Null where no answer could be had, or none that can be read. */
+  mentions: FoundMention[] | null;
+  failure: string | null;
+};
 
 async function scan(
   of: Scan,
@@ -123,7 +134,7 @@ async function scan(
         : [...chosen];
   const questions = prompts.flatMap((prompt) => models.map((model) => ({ prompt, model })));
   await changeRun(runId, { models, prompts_total: questions.length });
-  const known = await loadMentions(runId);
+  const known = await takeUpAnswers(runId);
 
   const given: Given[] = [];
   let failed = 0;
@@ -133,17 +144,20 @@ async function scan(
   await pMap(questions, QUESTIONS_AT_ONCE, async ({ prompt, model }) => {
     if (signal.aborted || isHopeless) return;
     const before = known.get(answerKey(prompt.id, model));
-    const { mentions, failure } = before ?? (await ask(of, listed, auth, prompt, model));
+    if (before) {
+      given.push({ prompt, model, mentions: before });
+      return;
+    }
+    const { mentions, failure } = await ask(of, listed, auth, prompt, model);
     if (mentions) given.push({ prompt, model, mentions });
     else failed += 1;
-    if (before) return;
     failedInARow = mentions ? 0 : failedInARow + 1;
     reason = failure ?? reason;
     await changeRun(runId, { answers_ok: given.length, answers_failed: failed });
     isHopeless ||= failedInARow >= HOPELESS;
   });
   signal.throwIfAborted();
-  if (isHopeless || given.length === 0) throw new Error(reason ?? 'No assistant has answered.');
+  if (given.length === 0) throw new Error(reason ?? 'No assistant has answered.');
 
   const naming = optional('the ids of the apps', undefined, nameApps(app, given));
   const isNamed = await Promise.race([
@@ -154,14 +168,19 @@ async function scan(
   const scannedAt = now();
   await changeSettings(app, {
     last_scan_at: scannedAt,
-    next_scan_at: nextScanAfter(scannedAt, settings.scanCadenceDays ?? CADENCE_DAYS),
+    next_scan_at: isHopeless
+      ? new Date(Date.now() + RETRY_MS).toISOString()
+      : nextScanAfter(scannedAt, settings.scanCadenceDays ?? CADENCE_DAYS),
   });
   await changeRun(runId, {
     status: failed > 0 ? 'partial' : 'completed',
     completed_at: scannedAt,
     degraded_reason: reason,
   });
-  await optional('the measurement of fixes', undefined, measureShippedFixes(app));
+  // Intents that weren't reached would seem not to have moved.
+  if (!isHopeless) {
+    await optional('the measurement of fixes', undefined, measureShippedFixes(app));
+  }
   if (isNamed) return;
   await naming;
   await optional('the late ids of the apps', undefined, keepScores(app, scoresOf(given)));
@@ -189,7 +208,7 @@ async function ask(
   let read: AnswerExtraction | null = null;
   let failure: string | null = null;
   try {
-    answer = await askAssistant(model, prompt.text, auth);
+    answer = await askAssistant(model, prompt.text, of.country, auth);
     read = await readAnswer(of.ownerEmail, prompt.text, answer);
   } catch (error) {
     const said = errorMessage(error);

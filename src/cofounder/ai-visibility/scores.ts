@@ -1,7 +1,7 @@
 /** How visible an app was in one assistant's answers: over one intent, or over all. */
 
-import { type AiVisibilityGrade, gradeForScore } from '#common/ai-visibility.ts';
-import { meanOf, meanOfKnown, sumOf } from '#common/figures.ts';
+import { type AiVisibilityGrade, gradeForScore, visibilityOf } from '#common/ai-visibility.ts';
+import { meanOfKnown, sumOf } from '#common/figures.ts';
 import { rounded } from '#common/rounded.ts';
 
 export type ScoredMention = {
@@ -28,9 +28,6 @@ export type VisibilityScore = {
 
 const TOP_COMPETITORS = 5;
 
-/** The first place counts whole, each further one a tenth less, and from the eighth on it stays. */
-const weightOf = (position: number): number => Math.max(1 - 0.1 * (position - 1), 0.3);
-
 /** Where an answer was no list, its order stands for the places. */
 function ownPlace({ mentions }: ScoredAnswer): number | null {
   const order = mentions.findIndex(({ isOwnerApp }) => isOwnerApp);
@@ -39,7 +36,10 @@ function ownPlace({ mentions }: ScoredAnswer): number | null {
 
 export function scoreAnswers(answers: readonly ScoredAnswer[]): VisibilityScore {
   const places = answers.map(ownPlace);
-  const visibility = 100 * (meanOf(places.map((place) => (place ? weightOf(place) : 0))) ?? 0);
+  const visibility = visibilityOf(
+    places.filter((place) => place !== null),
+    answers.length,
+  );
   const score = Math.round(visibility);
   const own = answers.flatMap(
     ({ mentions }) => mentions.find(({ isOwnerApp }) => isOwnerApp) ?? [],

@@ -35,7 +35,6 @@ const ofAssistant = {
   ...scope,
   model: z.enum(AI_VISIBILITY_MODEL_SLUGS).default('chatgpt').describe('The AI assistant.'),
 };
-const windowDays = (usual: number) => z.number().min(1).max(90).default(usual);
 
 type Scope = { appId?: string | undefined; country?: string | undefined };
 
@@ -92,11 +91,11 @@ export function buildAiVisibilityReadTools(
     ai_visibility_competitors: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "Which apps an AI assistant names most for the app's intents, and how the app ranks against them. For questions about who dominates AI answers in the category.",
-      inputSchema: z.object({ ...ofAssistant, windowDays: windowDays(14) }),
-      execute: ({ model, windowDays: days, ...of }) =>
+        "Which apps an AI assistant named most for the app's intents at its last scan, and how the app ranks against them. For questions about who dominates AI answers in the category.",
+      inputSchema: z.object(ofAssistant),
+      execute: ({ model, ...of }) =>
         about(of, async (app) => {
-          const competitors = await listCompetitorBenchmark(app, model, days);
+          const competitors = await listCompetitorBenchmark(app, model);
           return { country: app.country, count: competitors.length, competitors };
         }),
     }),
@@ -106,7 +105,7 @@ export function buildAiVisibilityReadTools(
         "The app's visibility in one AI assistant's answers over time, of the whole app or of one intent: whether it improves or declines.",
       inputSchema: z.object({
         ...ofAssistant,
-        windowDays: windowDays(30),
+        windowDays: z.number().min(1).max(90).default(30).describe('Days back from the last scan.'),
         intentId: z.string().optional().describe('Of ai_visibility_intents.'),
       }),
       execute: ({ model, windowDays: days, intentId, ...of }) =>

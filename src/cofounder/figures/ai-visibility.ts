@@ -39,7 +39,6 @@ export type AiVisibilitySnapshot = {
 
 const TOP_COMPETITORS = 5;
 const TOP_INTENTS = 3;
-const COMPETITOR_DAYS = 14;
 
 /** One an assistant that the app was scanned with, in their order. */
 export async function getAiVisibility(
@@ -55,14 +54,14 @@ async function snapshotOf(
   model: string,
   lastScanAt: string | null,
 ): Promise<AiVisibilitySnapshot | null> {
-  const ask = (what: string, more = {}) =>
+  const ask = (what: string) =>
     orvantaApiFetch(`/ai-visibility/${encodeURIComponent(appId)}/${what}`, ownerEmail, {
-      query: { country, model, ...more },
+      query: { country, model },
     });
   const [reply, allIntents, competitors] = await Promise.all([
     ask('overview'),
     ask('intents'),
-    ask('competitors', { windowDays: COMPETITOR_DAYS }),
+    ask('competitors'),
   ]);
   const overview = asRecord(reply) as Partial<AiVisibilityOverview> | null;
   // "0, poor" of an app that was never scored would pass for a finding.

@@ -51,7 +51,7 @@ export const aiVisibilityRoutes = {
   ),
 
   getOverview: webRoute<ByModel, AiVisibilityOverview>()('GET', '/ai-visibility/:appId/overview'),
-  listCompetitors: webRoute<ByModel & { windowDays: number }, AiVisibilityCompetitor[]>()(
+  listCompetitors: webRoute<ByModel, AiVisibilityCompetitor[]>()(
     'GET',
     '/ai-visibility/:appId/competitors',
   ),
@@ -60,7 +60,7 @@ export const aiVisibilityRoutes = {
     ByModel & { windowDays: number; intentId?: string },
     AiVisibilityTrendPoint[]
   >()('GET', '/ai-visibility/:appId/trend'),
-  getOpportunities: webRoute<InCountry & { days: number }, AiVisibilityOpportunities>()(
+  getOpportunities: webRoute<InCountry, AiVisibilityOpportunities>()(
     'GET',
     '/ai-visibility/:appId/opportunities',
   ),
@@ -84,7 +84,7 @@ export const aiVisibilityRoutes = {
     'GET',
     '/ai-visibility/:appId/intents/:intentId',
   ),
-  getIntentSources: webRoute<InCountry & { intentId: string; days: number }, AiVisibilitySources>()(
+  getIntentSources: webRoute<InCountry & { intentId: string }, AiVisibilitySources>()(
     'GET',
     '/ai-visibility/:appId/intents/:intentId/sources',
   ),

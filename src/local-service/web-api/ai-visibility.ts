@@ -55,8 +55,7 @@ import type { OwnerApp } from '#server/owner-apps.ts';
 import { ownAppOf } from './requests.ts';
 import { languagesOf } from './store-apps.ts';
 
-const INSIGHT_DAYS = 30;
-const BENCHMARK_DAYS = 14;
+const TREND_DAYS = 30;
 const MAX_CADENCE_DAYS = 90;
 const MAX_LABEL_CHARS = 80;
 const MAX_DESCRIPTION_CHARS = 500;
@@ -80,19 +79,17 @@ export const aiVisibility: Handlers<typeof aiVisibilityRoutes> = {
   },
   listCompetitors: async (c, given) => {
     const { app } = await scopeIn(c, given);
-    const days = daysIn(given.windowDays, BENCHMARK_DAYS);
-    return ok(c, await listCompetitorBenchmark(app, modelIn(given), days));
+    return ok(c, await listCompetitorBenchmark(app, modelIn(given)));
   },
   getTrend: async (c, given) => {
     const { app } = await scopeIn(c, given);
-    const days = daysIn(given.windowDays, INSIGHT_DAYS);
+    const days = limitOf(given.windowDays, TREND_DAYS, 365);
     const intentId = asText(given.intentId) ?? undefined;
     return ok(c, await listVisibilityTrend(app, modelIn(given), days, intentId));
   },
   getOpportunities: async (c, given) => {
     const { app, listed } = await scopeIn(c, given);
-    const days = daysIn(given.days, INSIGHT_DAYS);
-    return ok(c, await getOpportunities(app, days, await ownDomainOf(app, listed)));
+    return ok(c, await getOpportunities(app, await ownDomainOf(app, listed)));
   },
 
   listRuns: async (c, given) => {
@@ -121,9 +118,8 @@ export const aiVisibility: Handlers<typeof aiVisibilityRoutes> = {
   },
   getIntentSources: async (c, given) => {
     const { app, listed } = await scopeIn(c, given);
-    const days = daysIn(given.days, INSIGHT_DAYS);
     const domain = await ownDomainOf(app, listed);
-    return ok(c, await getIntentSources(app, String(given.intentId), days, domain));
+    return ok(c, await getIntentSources(app, String(given.intentId), domain));
   },
   createIntent: async (c, given) => {
     const { app } = await scopeIn(c, given);
@@ -198,8 +194,6 @@ async function ownDomainOf({ ownerEmail }: AppInCountry, { id }: OwnerApp): Prom
 
 const modelIn = ({ model }: LooseRecord): AiVisibilityModel =>
   isAssistant(model) ? model : 'chatgpt';
-
-const daysIn = (days: unknown, usual: number): number => limitOf(days, usual, 365);
 
 const textIn = (value: unknown, maxChars: number): string | null =>
   cutText(storableText(asText(value) ?? '').trim(), maxChars) || null;

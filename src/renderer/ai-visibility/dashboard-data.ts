@@ -15,7 +15,7 @@ export type DashboardCompetitor = {
   trackId: string | null;
   name: string;
   iconUrl: string | null;
-  /** The highest that any assistant gives it. */
+  /** The mean of all assistants, as the owner's score is. */
   visibilityPct: number;
   /** From 1. */
   rank: number;
@@ -60,11 +60,14 @@ export function buildDashboardData(
   intents: readonly AiVisibilityIntent[] | undefined,
   ownerTrackId: string | null,
 ): DashboardData {
-  const competitors = mergeCompetitors(competitorsByModel, ownerTrackId);
   const scored = AI_VISIBILITY_MODEL_SLUGS.flatMap((model) => overviewsByModel[model] ?? []).filter(
     ({ scoredAt }) => scoredAt !== null,
   );
   const score = Math.round(meanOf(scored.map((one) => one.visibilityScore.score)) ?? 0);
+  const competitors = mergeCompetitors(competitorsByModel, ownerTrackId, {
+    assistants: scored.length,
+    ownerScore: score,
+  });
   const before = meanOf(scored.flatMap(({ trend }) => trend.visibilityScorePrev ?? []));
   return {
     competitors,
@@ -88,6 +91,7 @@ export function buildDashboardData(
 function mergeCompetitors(
   byModel: ByModel<readonly AiVisibilityCompetitor[]>,
   ownerTrackId: string | null,
+  { assistants, ownerScore }: { assistants: number; ownerScore: number },
 ): DashboardCompetitor[] {
   const merged = new Map<string, Omit<DashboardCompetitor, 'rank' | 'totalAppearances'>>();
   for (const model of AI_VISIBILITY_MODEL_SLUGS) {
@@ -103,18 +107,22 @@ function mergeCompetitors(
         appearancesByModel: { chatgpt: 0, claude: 0, gemini: 0, perplexity: 0 },
       }));
       app.appearancesByModel[model] = row.appearancesTotal;
-      app.visibilityPct = Math.max(app.visibilityPct, row.visibilityPct);
+      app.visibilityPct += row.visibilityPct / Math.max(assistants, 1);
       app.iconUrl ??= row.iconUrl;
       app.isOwner ||= row.isOwnerApp === true;
     }
   }
-  return [...merged.values()]
-    .sort((one, other) => other.visibilityPct - one.visibilityPct)
-    .map((app, place) => ({
-      ...app,
-      rank: place + 1,
-      totalAppearances: sumOf(Object.values(app.appearancesByModel)),
-    }));
+  return (
+    [...merged.values()]
+      // It is rounded where it is stored.
+      .map((app) => (app.isOwner ? { ...app, visibilityPct: ownerScore } : app))
+      .sort((one, other) => other.visibilityPct - one.visibilityPct)
+      .map((app, place) => ({
+        ...app,
+        rank: place + 1,
+        totalAppearances: sumOf(Object.values(app.appearancesByModel)),
+      }))
+  );
 }
 
 function sharesOf(byModel: ByModel<readonly AiVisibilityCompetitor[]>): PlatformShare[] {

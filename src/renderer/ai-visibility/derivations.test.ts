@@ -115,10 +115,10 @@ const overview = (score: number, before: number | null) =>
 test('all assistants make one ranking, in which the owner’s app is one', () => {
   const data = buildDashboardData(
     {
-      claude: [competitor('Harbor', 3, 40), competitor('Own', 1, 10)],
+      claude: [competitor('Harbor', 3, 40), competitor('Own', 1, 9)],
       gemini: [competitor('Harbor', 5, 25), competitor('Swell', 9, 30)],
     },
-    { claude: overview(70, 60), gemini: overview(81, null) },
+    { claude: overview(9, 2), gemini: overview(0, null) },
     undefined,
     'own',
   );
@@ -130,15 +130,17 @@ test('all assistants make one ranking, in which the owner’s app is one', () =>
   expect(data.competitors[0]).toMatchObject({
     appearancesByModel: { chatgpt: 0, claude: 3, gemini: 5, perplexity: 0 },
     totalAppearances: 8,
-    visibilityPct: 40,
+    visibilityPct: 32.5,
   });
+  // The owner's place in the ranking has the owner's score.
+  expect(data.competitors[2]?.visibilityPct).toBe(data.kpis.yourVisibilityScore);
   expect(data.leaderboard[0]?.name).toBe('Swell');
   expect(data.kpis).toMatchObject({
     totalCompetitors: 2,
     yourRank: 3,
     rankTotal: 3,
-    yourVisibilityScore: 76,
-    visibilityScoreDelta: 16,
+    yourVisibilityScore: 5,
+    visibilityScoreDelta: 3,
   });
 });
 

@@ -63,10 +63,13 @@ export const resolveCadenceDays = (days: number | null): number =>
 export function resolveManualScanGate({
   lastScanAt,
   scanCadenceDays,
+  isCutShort = false,
   now = Date.now(),
 }: {
   lastScanAt: string | null;
   scanCadenceDays: number | null;
+  /** What is missing of the last scan can be had at once. */
+  isCutShort?: boolean;
   now?: Date | number;
 }): ManualScanGate {
   const cadenceDays = resolveCadenceDays(scanCadenceDays);
@@ -75,7 +78,7 @@ export function resolveManualScanGate({
   if (Number.isNaN(next)) return { ...open, nextScanAt: null };
   const nextScanAt = new Date(next).toISOString();
   const remaining = next - Number(now);
-  if (remaining <= 0) return { ...open, nextScanAt };
+  if (remaining <= 0 || isCutShort) return { ...open, nextScanAt };
   const daysRemaining = Math.max(Math.ceil(remaining / DAY_MS), 1);
   const when = formatDate(next);
   const nextScan =

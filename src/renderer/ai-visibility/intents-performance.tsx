@@ -5,7 +5,7 @@ import { Plus, Search } from 'lucide-react';
 import { useState } from 'react';
 import type { AiVisibilityIntent, AiVisibilityModel } from '#common/ai-visibility.ts';
 import { AI_VISIBILITY_MODEL_LABELS } from '#common/ai-visibility.ts';
-import { meanOf, sumOf } from '#common/figures.ts';
+import { sumOf } from '#common/figures.ts';
 import { Button, Input, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { formatDateLong, formatNumber } from '#renderer/ui/formatters.ts';
 import { FrameHeading } from '#renderer/ui/layout/panel.tsx';
@@ -28,7 +28,11 @@ const FILTERS: readonly {
 }[] = [
   { value: 'all', label: 'All', keeps: () => true },
   { value: 'mentioned', label: 'Mentioned', keeps: ({ visibilityPct }) => visibilityPct > 0 },
-  { value: 'gaps', label: 'Gaps', keeps: ({ visibilityPct }) => visibilityPct <= 0 },
+  {
+    value: 'gaps',
+    label: 'Gaps',
+    keeps: ({ visibilityPct, promptsTotal }) => promptsTotal > 0 && visibilityPct <= 0,
+  },
   { value: 'strong', label: 'Strong', keeps: ({ visibilityPct }) => visibilityPct >= STRONG_PCT },
 ];
 
@@ -167,16 +171,17 @@ function emptyMessage(search: string, filter: Filter): string {
 }
 
 function Summary({ intents }: { intents: readonly AiVisibilityIntent[] | undefined }) {
-  const all = intents ?? [];
+  // Of one that is new nothing is known.
+  const all = (intents ?? []).filter(({ promptsTotal }) => promptsTotal > 0);
+  const prompts = sumOf(all.map(({ promptsTotal }) => promptsTotal));
+  const average =
+    sumOf(all.map(({ visibilityPct, promptsTotal }) => visibilityPct * promptsTotal)) /
+    Math.max(prompts, 1);
   const mentioned = all.filter(({ visibilityPct }) => visibilityPct > 0).length;
   const shown = (value: string | number) => (intents ? value : '—');
   return (
     <MetricStrip>
-      <KpiTile
-        label="Avg visibility"
-        value={shown(wholePct(meanOf(all.map(({ visibilityPct }) => visibilityPct)) ?? 0))}
-        meta="Across all intents"
-      />
+      <KpiTile label="Avg visibility" value={shown(wholePct(average))} meta="Across all intents" />
       <KpiTile
         label="Intents mentioned"
         value={shown(`${mentioned} / ${all.length}`)}
@@ -184,7 +189,7 @@ function Summary({ intents }: { intents: readonly AiVisibilityIntent[] | undefin
       />
       <KpiTile
         label="Prompts tracked"
-        value={shown(formatNumber(sumOf(all.map(({ promptsTotal }) => promptsTotal))))}
+        value={shown(formatNumber(prompts))}
         meta="Latest score window"
       />
       <KpiTile

@@ -7,6 +7,7 @@ import { resolveManualScanGate } from './gate.ts';
 type RunScanButtonProps = {
   lastScanAt: string | null;
   scanCadenceDays: number | null;
+  isCutShort: boolean;
   isPending?: boolean;
   disabled?: boolean;
   onClick: () => void;
@@ -17,12 +18,13 @@ type RunScanButtonProps = {
 export function RunScanButton({
   lastScanAt,
   scanCadenceDays,
+  isCutShort,
   isPending = false,
   disabled = false,
   onClick,
   compactLabel = false,
 }: RunScanButtonProps) {
-  const { canScan, tooltip } = resolveManualScanGate({ lastScanAt, scanCadenceDays });
+  const { canScan, tooltip } = resolveManualScanGate({ lastScanAt, scanCadenceDays, isCutShort });
   const button = (
     <Button
       size="sm"

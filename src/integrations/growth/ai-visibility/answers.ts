@@ -10,24 +10,30 @@ import {
   type AiVisibilityOpportunity,
   type AiVisibilitySources,
   type AnswerStatus,
-  type Citation,
   type PromptStyle,
   type TrackedStatus,
+  visibilityOf,
 } from '#common/ai-visibility.ts';
-import { allRows } from '#common/all-rows.ts';
-import { type TableRow, unlessRefused } from '#common/database.ts';
+import { unlessRefused } from '#common/database.ts';
 import { domainMatches, normalizeDomain } from '#common/domains.ts';
-import { asArray, asText, fieldsOf, parseNumber } from '#common/loose-values.ts';
-import { timeDaysAgo } from '#common/times.ts';
+import { meanOf } from '#common/figures.ts';
+import { parseNumber } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 import { getIconUrlsForTrackIds } from './app-icons.ts';
 import {
   type AppInCountry,
+  assistantsOf,
   GIVEN_ANSWER_STATUSES,
   listIntents,
   type OfAssistant,
-  scopeOf,
 } from './data-model.ts';
+import {
+  appsInAnswers,
+  citationsOf,
+  type GivenAnswer,
+  lastAnswersOf,
+  mentionsOf,
+} from './given-answers.ts';
 import { labelsOfIntents, textsOfPrompts } from './reports.ts';
 
 const LATEST_ANSWERS = 3;
@@ -36,13 +42,8 @@ const WINNERS = 4;
 /** Beyond these are sites that one answer cites. */
 const SOURCES_OF_APP = 12;
 
-/** From this share of answers on, the assistants recommend the app as a matter of course. */
+/** So visible an app is recommended as a matter of course. */
 const WINNING_PCT = 40;
-
-const citationsOf = (value: unknown): Citation[] =>
-  asArray(value)
-    .map(fieldsOf)
-    .map(({ url, title }) => ({ url: asText(url) ?? '', title: asText(title) }));
 
 /** Null for an answer that isn't this app's. */
 export async function getAnswer(
@@ -87,21 +88,6 @@ export async function getAnswer(
       citationIndex: mention.citation_index,
     })),
   };
-}
-
-/** In the order in which the answers name the apps. */
-export async function mentionsOf(
-  answerIds: readonly number[],
-): Promise<TableRow<'ai_visibility_app_mentions'>[]> {
-  if (answerIds.length === 0) return [];
-  return allRows((from, to) =>
-    supabase
-      .from('ai_visibility_app_mentions')
-      .select()
-      .in('answer_id', answerIds)
-      .order('id')
-      .range(from, to),
-  );
 }
 
 /** Null for an intent that isn't this app's, or was archived. */
@@ -154,58 +140,17 @@ export async function getIntentDetail(
   };
 }
 
-type GivenAnswer = {
-  intentId: string | null;
-  promptId: string | null;
-  model: AiVisibilityModel;
-  citations: Citation[];
-  apps: { trackId: string | null; name: string; isOwnerApp: boolean }[];
-};
-
-async function answersSince(app: AppInCountry, days: number): Promise<GivenAnswer[]> {
-  const since = timeDaysAgo(days);
-  const [answers, mentions] = await Promise.all([
-    allRows((from, to) =>
-      supabase
-        .from('ai_visibility_answers')
-        .select('id, intent_id, prompt_id, model_slug, citations')
-        .match(scopeOf(app))
-        .gte('fetched_at', since)
-        .in('status', GIVEN_ANSWER_STATUSES)
-        .order('id')
-        .range(from, to)
-        .overrideTypes<OfAssistant>(),
-    ),
-    allRows((from, to) =>
-      supabase
-        .from('ai_visibility_app_mentions')
-        .select('answer_id, app_name_raw, resolved_track_id, is_owner_app')
-        .match(scopeOf(app))
-        .gte('fetched_at', since)
-        .order('id')
-        .range(from, to),
-    ),
-  ]);
-  const named = Map.groupBy(mentions, ({ answer_id: id }) => id);
-  return answers.map((answer) => ({
-    intentId: answer.intent_id,
-    promptId: answer.prompt_id,
-    model: answer.model_slug,
-    citations: citationsOf(answer.citations),
-    apps: (named.get(answer.id) ?? []).map((mention) => ({
-      trackId: mention.resolved_track_id,
-      name: mention.app_name_raw,
-      isOwnerApp: mention.is_owner_app,
-    })),
-  }));
+/** Of all assistants that the scans ask. */
+async function allLastAnswers(app: AppInCountry): Promise<GivenAnswer[]> {
+  const models = await assistantsOf(app);
+  return (await Promise.all(models.map((model) => lastAnswersOf(app, model)))).flat();
 }
 
 export async function getOpportunities(
   app: AppInCountry,
-  days: number,
   ownerDomain: string | null,
 ): Promise<AiVisibilityOpportunities> {
-  const [intents, answers] = await Promise.all([listIntents(app), answersSince(app, days)]);
+  const [intents, answers] = await Promise.all([listIntents(app), allLastAnswers(app)]);
   const answersTo = Map.groupBy(answers, ({ intentId }) => intentId);
   const rated = intents
     .filter(({ status }) => status === 'active')
@@ -220,7 +165,6 @@ export async function getOpportunities(
   const counted = (status: AiVisibilityOpportunity['status']) =>
     rated.filter((one) => one.status === status).length;
   return {
-    days,
     summary: { missing: counted('missing'), weak: counted('weak'), winning: counted('winning') },
     intents: rated
       .map((one) => ({
@@ -235,76 +179,50 @@ export async function getOpportunities(
   };
 }
 
-const isOwnerNamed = ({ apps }: GivenAnswer) => apps.some(({ isOwnerApp }) => isOwnerApp);
-
-const shareOf = (part: number, all: number) => (100 * part) / Math.max(all, 1);
-
 function opportunityOf(
   intentId: string,
   label: string,
   answers: readonly GivenAnswer[],
 ): AiVisibilityOpportunity {
-  const named = answers.filter(isOwnerNamed).length;
-  const share = answers.length > 0 ? shareOf(named, answers.length) : null;
-  const byModel = Map.groupBy(answers, ({ model }) => model);
+  const byModel = [...Map.groupBy(answers, ({ model }) => model)].map(([model, own]) => ({
+    model,
+    visibilityPct: visibilityOf(ownerIn(own)?.places ?? [], own.length),
+    promptsTotal: new Set(own.map(({ promptId }) => promptId)).size,
+  }));
+  const visibility = meanOf(byModel.map(({ visibilityPct }) => visibilityPct));
   return {
     intentId,
     label,
-    status:
-      share === null
-        ? 'no_data'
-        : share === 0
-          ? 'missing'
-          : share < WINNING_PCT
-            ? 'weak'
-            : 'winning',
-    ownerVisibilityPct: share,
-    byModel: Object.fromEntries(
-      [...byModel].map(([model, own]) => [
-        model,
-        {
-          visibilityPct: shareOf(own.filter(isOwnerNamed).length, own.length),
-          promptsTotal: new Set(own.map(({ promptId }) => promptId)).size,
-        },
-      ]),
-    ),
-    winners: winnersOf(answers),
+    status: statusOf(visibility),
+    ownerVisibilityPct: visibility,
+    byModel: Object.fromEntries(byModel.map(({ model, ...seen }) => [model, seen])),
+    winners: appsInAnswers(answers)
+      .filter(({ isOwnerApp }) => !isOwnerApp)
+      .slice(0, WINNERS)
+      .map(({ trackId, name, places }) => ({
+        trackId,
+        name,
+        iconUrl: null,
+        sharePct: visibilityOf(places, answers.length),
+      })),
   };
 }
 
-/** Other apps, by the number of answers that name each. */
-function winnersOf(answers: readonly GivenAnswer[]): AiVisibilityOpportunity['winners'] {
-  const found = new Map<string, { trackId: string | null; name: string; answers: Set<object> }>();
-  for (const answer of answers) {
-    for (const { trackId, name, isOwnerApp } of answer.apps) {
-      if (isOwnerApp) continue;
-      found
-        .getOrInsertComputed(trackId ?? name.toLowerCase(), () => ({
-          trackId,
-          name,
-          answers: new Set(),
-        }))
-        .answers.add(answer);
-    }
-  }
-  return [...found.values()]
-    .sort((one, other) => other.answers.size - one.answers.size)
-    .slice(0, WINNERS)
-    .map(({ trackId, name, answers: naming }) => ({
-      trackId,
-      name,
-      iconUrl: null,
-      sharePct: shareOf(naming.size, answers.length),
-    }));
+const ownerIn = (answers: readonly GivenAnswer[]) =>
+  appsInAnswers(answers).find(({ isOwnerApp }) => isOwnerApp);
+
+function statusOf(visibility: number | null): AiVisibilityOpportunity['status'] {
+  if (visibility === null) return 'no_data';
+  if (visibility === 0) return 'missing';
+  return visibility < WINNING_PCT ? 'weak' : 'winning';
 }
 
 export async function getIntentSources(
   app: AppInCountry,
   intentId: string,
-  days: number,
   ownerDomain: string | null,
 ): Promise<AiVisibilitySources> {
-  const answers = await answersSince(app, days);
+  const answers = await allLastAnswers(app);
   return summariseSources(
     answers.filter((answer) => answer.intentId === intentId),
     ownerDomain,

@@ -56,18 +56,27 @@ async function modelOfAssistant(
   return name;
 }
 
-/** Each question is paid for. */
+/** As somebody asks in the country. Each question is paid for. */
 export async function askAssistant(
   assistant: AiVisibilityModel,
   question: string,
+  country: string,
   auth: DataForSeoAuth,
 ): Promise<AssistantAnswer> {
   const model = await modelOfAssistant(assistant, auth);
-  const task = { user_prompt: question.slice(0, MAX_QUESTION_CHARS), model_name: model };
+  const task = {
+    user_prompt: question.slice(0, MAX_QUESTION_CHARS),
+    model_name: model,
+    // The others answer from memory.
+    ...(assistant === 'perplexity' && { web_search_country_iso_code: country.toUpperCase() }),
+  };
   const { results } = await dfsPost(`${pathOf(assistant)}/live`, task, auth, TIMEOUT_MS);
   const result = fieldsOf(results[0]);
   const sections = asArray(result.items)
-    .flatMap((item) => asArray(fieldsOf(item).sections))
+    .map(fieldsOf)
+    // What a model thinks before it answers comes as an item, too.
+    .filter(({ type }) => type === 'message')
+    .flatMap((item) => asArray(item.sections))
     .map(fieldsOf);
   const citations = sections
     .flatMap(({ annotations }) => asArray(annotations))

@@ -1,6 +1,7 @@
 /** What is kept of AI visibility: an app's settings, its intents, and the scans. */
 
 import {
+  AI_VISIBILITY_MODEL_SLUGS,
   type AiVisibilityModel,
   type AiVisibilityRun,
   type AiVisibilitySettings,
@@ -62,6 +63,12 @@ export async function getAppSettings(app: AppInCountry): Promise<AiVisibilitySet
       settings.select(SETTINGS_COLUMNS).match(scopeOf(app)).maybeSingle(),
     )) ?? (await settings.select(SETTINGS_COLUMNS_BASE).match(scopeOf(app)).maybeSingle());
   return answer.data && rowToSettings(answer.data);
+}
+
+/** Those that its scans ask. */
+export async function assistantsOf(app: AppInCountry): Promise<readonly AiVisibilityModel[]> {
+  const settings = await getAppSettings(app);
+  return settings?.models.length ? settings.models : AI_VISIBILITY_MODEL_SLUGS;
 }
 
 /** All but the archived ones, newest first. */

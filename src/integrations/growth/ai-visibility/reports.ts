@@ -12,27 +12,27 @@ import {
   type AiVisibilityTrendPoint,
   type AnswerStatus,
   gradeForScore,
+  visibilityOf,
 } from '#common/ai-visibility.ts';
 import { allRows } from '#common/all-rows.ts';
 import { unlessRefused } from '#common/database.ts';
-import { isoDaysAgo } from '#common/days.ts';
+import { addDays } from '#common/days.ts';
 import { meanOf } from '#common/figures.ts';
 import { asArray, asRecord, asText, parseNumber } from '#common/loose-values.ts';
 import { rounded } from '#common/rounded.ts';
 import { clipText } from '#common/short-text.ts';
-import { timeDaysAgo } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { getIconUrlsForTrackIds } from './app-icons.ts';
 import {
   type AppInCountry,
   FAILED_ANSWER_STATUSES,
-  GIVEN_ANSWER_STATUSES,
   listIntents,
   mapRunRow,
   type OfAssistant,
   RUN_SELECT,
   scopeOf,
 } from './data-model.ts';
+import { appsInAnswers, lastAnswersOf } from './given-answers.ts';
 
 const COMPETITORS = 20;
 const TOP_APPS = 3;
@@ -175,89 +175,28 @@ function namedApp(value: unknown): Omit<AiVisibilityApp, 'iconUrl'>[] {
   return name ? [{ name, trackId: asText(record?.trackId), isOwnerApp: false }] : [];
 }
 
-type Tally = {
-  trackId: string | null;
-  name: string;
-  count: number;
-  intents: Set<string | null>;
-  prompts: Set<string | null>;
-  positions: number[];
-};
-
-/** The apps that the assistant has named most, and the owner's wherever it stands. */
+/** The apps that the assistant has named most at its last scan, and the owner's wherever it stands. */
 export async function listCompetitorBenchmark(
   app: AppInCountry,
   model: AiVisibilityModel,
-  windowDays = 14,
 ): Promise<AiVisibilityCompetitor[]> {
-  const since = timeDaysAgo(windowDays);
-  const [mentions, answers] = await Promise.all([
-    allRows((from, to) =>
-      supabase
-        .from('ai_visibility_app_mentions')
-        .select('intent_id, prompt_id, position, app_name_raw, resolved_track_id, is_owner_app')
-        .match(ofAssistant(app, model))
-        .gte('fetched_at', since)
-        .order('id')
-        .range(from, to),
-    ),
-    allRows((from, to) =>
-      supabase
-        .from('ai_visibility_answers')
-        .select('prompt_id')
-        .match(ofAssistant(app, model))
-        .gte('fetched_at', since)
-        .in('status', GIVEN_ANSWER_STATUSES)
-        .order('id')
-        .range(from, to),
-    ),
-  ]);
-  const prompts = new Set([...answers, ...mentions].map(({ prompt_id }) => prompt_id)).size;
-  const tallies = new Map<string, Tally>();
-  for (const mention of mentions) {
-    const { resolved_track_id: trackId, app_name_raw: name } = mention;
-    const key = mention.is_owner_app ? OWNER : (trackId ?? `name:${name.toLowerCase()}`);
-    const tally = tallies.getOrInsertComputed(key, () => ({
-      trackId,
-      name,
-      count: 0,
-      intents: new Set<string | null>(),
-      prompts: new Set<string | null>(),
-      positions: [],
-    }));
-    tally.trackId ??= trackId;
-    tally.count += 1;
-    tally.intents.add(mention.intent_id);
-    tally.prompts.add(mention.prompt_id);
-    if (mention.position !== null) tally.positions.push(mention.position);
-  }
-  const own = tallies.get(OWNER);
-  if (own) own.trackId ??= app.appId;
-  tallies.delete(OWNER);
-  const byCount = (one: Tally, other: Tally) => other.count - one.count;
-  const others = [...tallies.values()].sort(byCount).slice(0, COMPETITORS);
-  const ranked = own ? [...others, own].sort(byCount) : others;
-  const icons = await getIconUrlsForTrackIds(ranked.map(({ trackId }) => trackId));
-  return ranked.map((tally) => ({
-    trackId: tally.trackId,
-    name: tally.name,
-    iconUrl: tally.trackId ? (icons.get(tally.trackId) ?? null) : null,
-    appearancesTotal: tally.count,
-    intentsCovered: tally.intents.size,
-    positionAvg: roundedMean(tally.positions),
-    visibilityPct: rounded((100 * tally.prompts.size) / Math.max(prompts, 1), 1),
-    ...(tally === own && { isOwnerApp: true as const }),
+  const answers = await lastAnswersOf(app, model);
+  const apps = appsInAnswers(answers);
+  const shown = apps.filter(({ isOwnerApp }, place) => isOwnerApp || place < COMPETITORS);
+  const icons = await getIconUrlsForTrackIds(shown.map(({ trackId }) => trackId));
+  return shown.map(({ trackId, name, isOwnerApp, places, intents }) => ({
+    trackId: trackId ?? (isOwnerApp ? app.appId : null),
+    name,
+    iconUrl: trackId ? (icons.get(trackId) ?? null) : null,
+    appearancesTotal: places.length,
+    intentsCovered: intents.size,
+    positionAvg: rounded(meanOf(places) ?? 0, 2),
+    visibilityPct: rounded(visibilityOf(places, answers.length), 1),
+    ...(isOwnerApp && { isOwnerApp: true as const }),
   }));
 }
 
-const OWNER = 'owner';
-
-const roundedMean = (values: readonly number[]): number | null => {
-  const mean = meanOf(values);
-  return mean === null ? null : rounded(mean, 2);
-};
-
-/** Oldest first; of the whole app unless an intent is named. */
+/** Back from the last scan, the oldest first; of the whole app unless an intent is named. */
 export async function listVisibilityTrend(
   app: AppInCountry,
   model: AiVisibilityModel,
@@ -265,13 +204,21 @@ export async function listVisibilityTrend(
   intentId: string | null = null,
 ): Promise<AiVisibilityTrendPoint[]> {
   const days = Math.min(Math.max(Math.floor(windowDays), 1), 365);
+  const { data: newest } = await supabase
+    .from('ai_visibility_scores_daily')
+    .select('date')
+    .match(ofAssistant(app, model))
+    .order('date', { ascending: false })
+    .limit(1)
+    .maybeSingle();
+  if (!newest) return [];
   const scores = supabase
     .from('ai_visibility_scores_daily')
     .select(
       'date, ai_visibility_score, visibility_pct, sentiment_avg, position_avg, prompts_total, prompts_with_owner',
     )
     .match(ofAssistant(app, model))
-    .gte('date', isoDaysAgo(days))
+    .gt('date', addDays(newest.date, -days))
     .order('date');
   const answer = await unlessRefused(
     'no such value',

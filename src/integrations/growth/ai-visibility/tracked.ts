@@ -12,12 +12,11 @@ import type {
   PromptStyle,
   TrackedStatus,
 } from '#common/ai-visibility.ts';
-import { AI_VISIBILITY_MODEL_SLUGS } from '#common/ai-visibility.ts';
 import { type RowChanges, type TableRow, unlessRefused } from '#common/database.ts';
 import { meanOf, meanOfKnown } from '#common/figures.ts';
 import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
-import { type AppInCountry, getAppSettings, scopeOf } from './data-model.ts';
+import { type AppInCountry, assistantsOf, getAppSettings, scopeOf } from './data-model.ts';
 import { listAiVisibilityRuns, listIntentsWithMetrics } from './reports.ts';
 
 /** Above this share of failed answers an assistant counts as degraded. */
@@ -208,8 +207,7 @@ export async function listFixes(
 
 /** How the assistants see the app for an intent now, all of them together. */
 export async function measureIntent(app: AppInCountry, intentId: string): Promise<FixMeasure> {
-  const settings = await getAppSettings(app);
-  const models = settings?.models.length ? settings.models : AI_VISIBILITY_MODEL_SLUGS;
+  const models = await assistantsOf(app);
   const intents = await Promise.all(models.map((model) => listIntentsWithMetrics(app, model)));
   const scored = intents.flat().filter((one) => one.intentId === intentId && one.promptsTotal > 0);
   return {

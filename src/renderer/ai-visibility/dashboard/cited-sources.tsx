@@ -10,15 +10,13 @@ import { ModelMark } from '../reference/marks.tsx';
 
 const SHOWN_APPS = 4;
 
-type CitedSourcesPanelProps = { sources: AiVisibilitySources; days: number };
-
-export function CitedSourcesPanel({ sources: found, days }: CitedSourcesPanelProps) {
+export function CitedSourcesPanel({ sources: found }: { sources: AiVisibilitySources }) {
   const { answersTotal, answersWithCitations, ownerDomain, sources } = found;
   if (answersTotal === 0) return null;
   return (
     <DashboardSection
       title="Sources AI assistants cite"
-      description={`Sites the assistants used to answer your tracked queries in the last ${days} days. Getting listed on them is the most direct way into their answers.`}
+      description="Sites the assistants used to answer your tracked queries at the last scan. Getting listed on them is the most direct way into their answers."
       action={
         <span className="text-label text-muted">
           {answersWithCitations}/{answersTotal} answers cited a source

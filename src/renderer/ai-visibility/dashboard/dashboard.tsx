@@ -24,14 +24,14 @@ import {
 } from '#renderer/ui/layout/table.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { QueryView, useLoadError } from '#renderer/ui/query-view.tsx';
-import { EmptyState, Skeleton } from '#renderer/ui/states.tsx';
+import { Delta, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import type { DashboardCompetitor, DashboardKpis } from '../dashboard-data.ts';
 import { useAiVisibilityDashboard, useAiVisibilityIntentMatrix } from '../data/composite.ts';
 import { useAiVisibilityStatus } from '../data/queries.ts';
 import { IntentModelHeatmap } from '../intent-tables/heatmap.tsx';
 import { IntentTable } from '../intent-tables/intent-table.tsx';
 import { ModelMark } from '../reference/marks.tsx';
-import { AppTile, Grade, TrendBadge, wholePct, YouBadge } from '../reference/pieces.tsx';
+import { AppTile, Grade, wholePct, YouBadge } from '../reference/pieces.tsx';
 import { heatGrayMix } from '../reference/tints.ts';
 import { CitedSourcesPanel } from './cited-sources.tsx';
 import { OpportunitiesPanel } from './opportunities.tsx';
@@ -54,7 +54,7 @@ export function AiVisibilityDashboard(props: AiVisibilityDashboardProps) {
   const { figures, intents, intentsModel } = useAiVisibilityDashboard(appId, country, ownerTrackId);
   const opportunities = useApiQuery(
     aiVisibilityRoutes.getOpportunities,
-    { appId, country, days: 30 },
+    { appId, country },
     { staleTime: MINUTE_MS },
   );
   const { models, matrix } = useAiVisibilityIntentMatrix(appId, country);
@@ -101,7 +101,7 @@ export function AiVisibilityDashboard(props: AiVisibilityDashboardProps) {
                   overallScore={data?.kpis.yourVisibilityScore ?? null}
                   data={found}
                 />
-                <CitedSourcesPanel sources={found.sources} days={found.days} />
+                <CitedSourcesPanel sources={found.sources} />
               </>
             )}
           </QueryView>
@@ -178,7 +178,9 @@ function Kpis({ kpis }: { kpis: DashboardKpis }) {
         footer={
           <span className="flex items-center justify-between">
             <Grade score={score} />
-            <TrendBadge delta={kpis.visibilityScoreDelta} />
+            {kpis.visibilityScoreDelta !== null && (
+              <Delta value={kpis.visibilityScoreDelta} unit=" pt" />
+            )}
           </span>
         }
       />
@@ -208,7 +210,7 @@ function CompetitorOverview({ competitors, action }: CompetitorOverviewProps) {
   return (
     <DashboardTablePanel
       title="Competitor overview"
-      description="Share of prompts for which its best assistant names an app, last 14 days."
+      description="How visible each app was at the last scan, as your own score counts it."
       action={action}
     >
       <DataTable
@@ -219,7 +221,7 @@ function CompetitorOverview({ competitors, action }: CompetitorOverviewProps) {
         ]}
         rows={competitors.slice(0, OVERVIEW_ROWS)}
         keyOf={(app) => app.key}
-        empty="No app was recommended in the last 14 days."
+        empty="No app was recommended at the last scan."
       />
     </DashboardTablePanel>
   );
@@ -231,7 +233,7 @@ function CompetitorLeaderboard({ leaderboard }: { leaderboard: readonly Dashboar
   return (
     <DashboardTablePanel
       title="Competitor leaderboard"
-      description="How often each assistant has named an app, last 14 days."
+      description="In how many answers of the last scan each assistant named an app."
     >
       <TableHeader>
         <TableRow>
@@ -248,7 +250,7 @@ function CompetitorLeaderboard({ leaderboard }: { leaderboard: readonly Dashboar
       </TableHeader>
       <TableBody>
         {leaderboard.length === 0 && (
-          <TableEmpty colSpan={5}>No app was recommended in the last 14 days.</TableEmpty>
+          <TableEmpty colSpan={5}>No app was recommended at the last scan.</TableEmpty>
         )}
         {leaderboard.map((app) => (
           <TableRow key={app.key}>

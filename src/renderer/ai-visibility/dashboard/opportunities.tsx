@@ -48,7 +48,7 @@ export function OpportunitiesPanel(props: OpportunitiesPanelProps) {
   return (
     <DashboardSection
       title="Where AI doesn't recommend you"
-      description={`Tracked queries across all assistants in the last ${data.days} days, and who gets recommended instead.`}
+      description="Tracked queries across all assistants at the last scan, and who gets recommended instead."
       action={
         <>
           <Status tone="destructive">{missing} missing</Status>
@@ -126,7 +126,7 @@ function OpportunityRow(props: OpportunityRowProps) {
             </span>
             {ownerVisibilityPct !== null && (
               <span className="shrink-0 text-label text-muted">
-                You appear in {wholePct(ownerVisibilityPct)} of answers
+                Visibility {wholePct(ownerVisibilityPct)}
               </span>
             )}
           </p>
@@ -161,7 +161,7 @@ function ModelChips({ byModel }: Pick<AiVisibilityOpportunity, 'byModel'>) {
       {chips.map(({ model, visibilityPct, promptsTotal }) => (
         <span
           key={model}
-          title={`${assistantLabel(model)}: ${wholePct(visibilityPct)} of ${promptsTotal} prompts`}
+          title={`${assistantLabel(model)}: visibility ${wholePct(visibilityPct)} over ${promptsTotal} prompts`}
           className={cx(
             'flex items-center gap-1',
             visibilityPct > 0 ? 'font-medium' : 'text-muted',
@@ -182,7 +182,7 @@ function Winners({ winners }: Pick<AiVisibilityOpportunity, 'winners'>) {
       {winners.map((winner) => (
         <span
           key={winner.trackId ?? winner.name}
-          title={`${winner.name} appears in ${wholePct(winner.sharePct)} of answers`}
+          title={`${winner.name}: visibility ${wholePct(winner.sharePct)}`}
           className="flex items-center gap-1.5"
         >
           <AppTile app={winner} className="size-5" />

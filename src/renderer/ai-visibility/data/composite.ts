@@ -71,7 +71,7 @@ export function useAiVisibilityDashboard(
     queries: models.map((model) => ({
       ...apiQuery(
         aiVisibilityRoutes.listCompetitors,
-        { appId: app, country, model, windowDays: 14 },
+        { appId: app, country, model },
         { staleTime: MINUTE_MS },
       ),
       enabled: ready,

@@ -18,7 +18,7 @@ const FIRST_SOURCES = 8;
 export function IntentSourcesSection({ appId, intentId, country }: IntentSectionProps) {
   const query = useApiQuery(
     aiVisibilityRoutes.getIntentSources,
-    { appId, intentId, country, days: 30 },
+    { appId, intentId, country },
     { staleTime: MINUTE_MS },
   );
   const { data } = query;

@@ -88,7 +88,7 @@ export function IntentModelHeatmap(props: IntentModelHeatmapProps) {
                   title={
                     value === null
                       ? `No ${label} data yet`
-                      : `${label}: ${formatPercent(value / 100, 1)} of prompts recommend you`
+                      : `${label}: visibility ${formatPercent(value / 100, 1)}`
                   }
                   onClick={() => onIntentClick(row.intentId, model)}
                 />

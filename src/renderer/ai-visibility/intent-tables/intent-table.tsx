@@ -76,7 +76,8 @@ export function IntentTable(props: IntentTableProps) {
               numeric: true,
               sortKey: 'visibilityPct',
               startsDescending: true,
-              cell: ({ visibilityPct }) => wholePct(visibilityPct),
+              cell: ({ visibilityPct, promptsTotal }) =>
+                promptsTotal > 0 ? wholePct(visibilityPct) : <Unknown />,
             },
             {
               title: 'Sentiment',

@@ -5,16 +5,7 @@ import { gradeForScore } from '#common/ai-visibility.ts';
 import { capitalized } from '#common/capitalized.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatPercent } from '#renderer/ui/formatters.ts';
-import { Badge, DeltaBadge } from '#renderer/ui/states.tsx';
-
-const formatTrend = (absolute: number, signed: number): string =>
-  `${signed > 0 ? '+' : signed < 0 ? '-' : ''}${formatPercent(absolute / 100)}`;
-
-/** Nothing for a change too small to tell. */
-export function TrendBadge({ delta }: { delta: number | null }) {
-  if (delta === null || Math.abs(delta) < 0.05) return null;
-  return <DeltaBadge size="sm" value={delta} format={formatTrend} />;
-}
+import { Badge } from '#renderer/ui/states.tsx';
 
 const GRADE_TONE = {
   excellent: 'text-success',

@@ -3,7 +3,11 @@
 import { useQuery, useQueryClient } from '@tanstack/react-query';
 import { ArrowLeft, Settings2 } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import type { AiVisibilityModel, AiVisibilityStatus } from '#common/ai-visibility.ts';
+import {
+  type AiVisibilityModel,
+  type AiVisibilityStatus,
+  isCutShort,
+} from '#common/ai-visibility.ts';
 import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
 import { MINUTE_MS } from '#common/times.ts';
 import { isRefusal } from '#renderer/data/api/error.ts';
@@ -286,6 +290,7 @@ function Sections(props: SectionsProps) {
       )}
       <RunScanButton
         {...{ lastScanAt, scanCadenceDays }}
+        isCutShort={status?.latestRun ? isCutShort(status.latestRun) : false}
         isPending={isScanning}
         // Only they say whether it is time for one.
         disabled={settingsFailure !== null}

@@ -3,6 +3,7 @@ import {
   type AiVisibilityModel,
   type AiVisibilityStatus,
   assistantLabel,
+  isCutShort,
 } from '#common/ai-visibility.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { formatList, formatRelativeTime } from '#renderer/ui/formatters.ts';
@@ -12,7 +13,7 @@ import { Spinner } from '#renderer/ui/spinner.tsx';
 const listLabels = (models: readonly AiVisibilityModel[]): string =>
   formatList(models.map(assistantLabel));
 
-export type StatusWarning = { key: 'failed' | 'down' | 'degraded'; text: string };
+export type StatusWarning = { key: 'failed' | 'cut short' | 'down' | 'degraded'; text: string };
 
 /** `isWatched` where somebody else hears of it too. */
 export function buildStatusWarnings(
@@ -28,6 +29,11 @@ export function buildStatusWarnings(
   if (latestRun?.status === 'failed') {
     const text = `The latest scan has failed. ${latestRun.degradedReason ?? ''}`;
     warnings.push({ key: 'failed', text });
+  }
+  if (latestRun && isCutShort(latestRun)) {
+    const { answersOk, promptsTotal, degradedReason } = latestRun;
+    const text = `The latest scan stopped after ${answersOk} of ${promptsTotal} answers. ${degradedReason ?? ''}`;
+    warnings.push({ key: 'cut short', text });
   }
   if (down.length > 0) {
     const [are, their] = down.length === 1 ? ['is', 'its'] : ['are', 'their'];

@@ -3,13 +3,16 @@
 import { FileText, Sparkles } from 'lucide-react';
 import type { OnboardingResult } from '#common/api/onboarding.ts';
 import { counted } from '#common/counted.ts';
+import { useAiVisibilityBootstrapPending } from '#renderer/ai-visibility/data/bootstrap-queued.ts';
 import { useBootstrapAiVisibility } from '#renderer/ai-visibility/data/changes.ts';
+import { useAiVisibilityStatus } from '#renderer/ai-visibility/data/queries.ts';
 import { scanCosts } from '#renderer/ai-visibility/scan-costs.ts';
 import { useCompetitors, useNewsOfScans } from '#renderer/app-stores/competitors/queries.ts';
 import { nameOf } from '#renderer/app-stores/competitors/timeline-panel.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
+import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Spinner } from '#renderer/ui/spinner.tsx';
@@ -38,6 +41,7 @@ export function ResultStep({
   const appId = String(added.app_id);
   const run = useTriggerRun();
   const setUp = useBootstrapAiVisibility();
+  const scan = useFirstScan(appId, country);
   const { data } = useRuns({ appId, limit: 1 });
   // The first briefing may begin by itself.
   const newest = data?.runs[0];
@@ -77,11 +81,11 @@ export function ResultStep({
           .filter(Boolean)
           .join(' ')}
         step={steps.aiVisibility}
-        outcome={setUp.isSuccess ? 'Scanning… (~5 min)' : null}
+        outcome={scan.outcome}
         action={{ label: 'Enable', isPending: setUp.isPending }}
         onStart={() => setUp.mutate({ appId, country, language: 'en' })}
       />
-      <Failure error={setUp.error} otherwise="Failed to enable AI Visibility." />
+      <Failure error={setUp.error ?? scan.failure} otherwise="Failed to enable AI Visibility." />
       <FollowUp
         icon={FileText}
         title="Run first briefing"
@@ -92,7 +96,7 @@ export function ResultStep({
         onStart={() => run.mutate({ appId, country })}
       />
       {!isRunning && !isWritten && <CofounderErrorMessage error={failure ?? null} />}
-      {(isRunning || setUp.isSuccess) && (
+      {(isRunning || scan.isRunning) && (
         <p className="text-label text-muted">
           These run in the background and take a few minutes. Results appear on the AI Visibility
           and Co-founder pages once they finish — no need to wait here.
@@ -106,6 +110,23 @@ export function ResultStep({
       </footer>
     </>
   );
+}
+
+/** Another device, or an earlier set-up, may have begun it. */
+function useFirstScan(appId: string, country: string) {
+  const { data: status } = useAiVisibilityStatus(appId, country);
+  const latest = status?.latestRun;
+  const isQueued = useAiVisibilityBootstrapPending(appId, country, (id) =>
+    Boolean(latest?.id === id && latest.status !== 'running'),
+  );
+  const isRunning = isQueued || latest?.status === 'running';
+  const { lastScanAt = null, nextScanAt = null, enabled = false } = status?.setup ?? {};
+  const next = enabled && nextScanAt ? `, next scan ${formatRelativeTime(nextScanAt)}` : '';
+  return {
+    isRunning,
+    outcome: isRunning ? 'Scanning… (~5 min)' : lastScanAt ? `Already on${next}` : null,
+    failure: !isRunning && latest?.status === 'failed' ? latest.degradedReason : null,
+  };
 }
 
 type FollowUpProps = {
