@@ -147,6 +147,18 @@ test('an offer waits for a go-ahead, and the change that follows waits for appro
   expect(models.conversations.at(-1)?.question).toBe('Do it');
 });
 
+test('a follow-up of any length keeps the tools of its subject', async () => {
+  const enabled_integrations = ['apple_search_ads', 'revenuecat'];
+  await client
+    .from('cofounder_preferences')
+    .insert({ owner_email: ownerEmail, enabled_integrations });
+  const offered = () => models.conversations.at(-1)?.tools.map(({ name }) => name);
+  await ask('How much did Apple Ads cost last month?');
+  await ask('And how does that compare with the month before that one?');
+  expect(offered()).toContain('apple_ads_campaigns');
+  expect(offered()).not.toContain('revenuecat_chart');
+});
+
 test('what the company never does stands in every prompt', async () => {
   const rule = 'Never lower the price';
   await client

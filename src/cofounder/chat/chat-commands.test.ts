@@ -49,6 +49,14 @@ async function queue(action: ExternalAction, appId = '1'): Promise<string> {
 const say = (question: string, recentContext = '') =>
   maybeHandleChatActionCommand({ route, question, sourceChannel: 'telegram', recentContext });
 
+/** As the channel does, which keeps each reply for the next message. */
+async function converse(question: string): Promise<string | null> {
+  const answer = await say(question);
+  const turn = { owner_email: ownerEmail, app_id: '1', source_channel: 'telegram' };
+  await client.from('cofounder_ask_threads').insert({ ...turn, question, answer: answer ?? '' });
+  return answer;
+}
+
 const answered = (actionIds: string[], minutesAgo = 1) =>
   client.from('cofounder_ask_threads').insert({
     owner_email: ownerEmail,
@@ -76,14 +84,16 @@ test('a go-ahead approves what the last reply queued, all of it only when all is
   expect(executed).toHaveLength(2);
 });
 
-test('out of the blue a mere "ok" decides nothing, an order does', async () => {
+test('out of the blue a mere "ok" decides nothing, and an order is asked about', async () => {
   await queue(issue('Crash'));
   await answered([], 120);
   for (const text of ['ok', 'yes', '👍', 'Downloads decline since Monday', 'approve this?']) {
     expect(await say(text)).toBeNull();
   }
   expect(await statuses()).toEqual(['proposed']);
-  expect(await say('approve this')).toContain('*Done:* Crash');
+  expect(await converse('approve this')).toMatch(/^Do you mean this one\?.*\n- `\w{8}` .* Crash/);
+  expect(await statuses()).toEqual(['proposed']);
+  expect(await converse('yes')).toContain('*Done:* Crash');
 });
 
 test('an id reaches one action of this app alone', async () => {
@@ -112,7 +122,8 @@ test.each([
 
 test('what is ignored for ever is not proposed again', async () => {
   await queue(issue('Crash'));
-  expect(await say('Ignore this forever')).toMatch(/Rejected:\* Crash[\s\S]*anti-pattern/);
+  expect(await converse('Ignore this forever')).toContain('Do you mean this one?');
+  expect(await converse('yes')).toMatch(/Rejected:\* Crash[\s\S]*anti-pattern/);
   expect(await queue(issue('Crash'))).toBe('');
 });
 

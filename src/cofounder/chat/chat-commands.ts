@@ -27,6 +27,7 @@ import { loadCofounderPreferences } from '../preferences/preferences.ts';
 import { queueChatProposal, suppressionKey } from './ask-tools-proposals.ts';
 import {
   actionIdsIn,
+  decides,
   extractExplicitActionRef,
   hasApprovingVerb,
   isExecuteIntent,
@@ -79,10 +80,17 @@ export async function maybeHandleChatActionCommand(command: ChatCommand): Promis
   const metricPath = metricAskedWhy(text);
   if (metricPath) return runRcaFromChat(route, metricPath, question);
   if (wantsLinearIssue(text)) return createLinearIssueFromChat(route, question);
-  if (question.includes('?')) return null;
-  if (isIgnoreForeverIntent(text)) return decideOnOne(command, ignorePendingActionForever);
-  if (isRejectIntent(text)) return decideOnOne(command, rejectPendingAction);
-  return isExecuteIntent(question) ? approveFromGoAhead(command) : null;
+  if (question.includes('?') || !decides(question)) return null;
+  const turn = await loadLatestChatTurn(command);
+  const isConfirmed = isExecuteIntent(question) && turn?.asksForWord && isRecent(turn);
+  return decide(isConfirmed ? { ...command, question: turn.question } : command, turn);
+}
+
+function decide(command: ChatCommand, turn: ChatTurn | null): Promise<string | null> {
+  const text = normalizeIntentText(command.question);
+  if (isIgnoreForeverIntent(text)) return decideOnOne(command, turn, ignorePendingActionForever);
+  if (isRejectIntent(text)) return decideOnOne(command, turn, rejectPendingAction);
+  return approveFromGoAhead(command, turn);
 }
 
 async function runRcaFromChat(
@@ -119,10 +127,11 @@ async function runRcaFromChat(
 
 async function decideOnOne(
   command: ChatCommand,
-  decide: (route: ChatRoute, action: PendingActionRow) => Promise<string>,
+  turn: ChatTurn | null,
+  decideOn: (route: ChatRoute, action: PendingActionRow) => Promise<string>,
 ): Promise<string | null> {
-  const { action, reply } = await resolvePendingActionCandidate(command, OPEN);
-  return action ? decide(command.route, action) : (reply ?? null);
+  const { action, reply } = await resolvePendingActionCandidate(command, turn, OPEN);
+  return action ? decideOn(command.route, action) : (reply ?? null);
 }
 
 export async function approvePendingAction(
@@ -180,39 +189,33 @@ type CandidateResolution = {
   reply?: string;
   /** There is none at all. */
   empty?: boolean;
-  /** Those among which the owner must choose. */
-  candidates?: PendingActionRow[];
 };
 
+/** What the last turn didn't show is named first: nobody decides on what they haven't seen. */
 async function resolvePendingActionCandidate(
-  { route, question, sourceChannel, recentContext }: ChatCommand,
+  { route, question, recentContext }: ChatCommand,
+  turn: ChatTurn | null,
   statuses: Statuses,
 ): Promise<CandidateResolution> {
   const text = normalizeIntentText(question);
-  const types = [
-    ...new Set([
-      ...actionTypesMeantBy(text),
-      ...actionTypesMeantBy(normalizeIntentText(recentContext)),
-    ]),
-  ];
   const ref = extractExplicitActionRef(question);
   if (ref) return resolveRef(route, ref, statuses);
 
-  const turn = await loadLatestChatTurn(route.ownerEmail, sourceChannel);
-  const named = turn ? await loadActionsById(route, turn.actionIds, statuses) : [];
-  const fitting = named.find(
-    ({ action_type }) => types.length === 0 || types.some((type) => type === action_type),
+  const wanted = actionTypesMeantBy(text);
+  const shown = turn ? await loadActionsById(route, turn.actionIds, statuses) : [];
+  const [action, ...others] = shown.filter(
+    ({ action_type }) => wanted.length === 0 || wanted.some((type) => type === action_type),
   );
-  if (fitting) return { action: fitting };
+  if (action) return others.length === 0 ? { action } : { reply: askWhich([action, ...others]) };
 
+  const said = actionTypesMeantBy(normalizeIntentText(recentContext));
+  const types = [...new Set([...wanted, ...said])];
   const candidates = await listCandidateActions(route, types, statuses);
-  const [newest, ...others] = candidates;
-  if (!newest) {
+  if (candidates.length === 0) {
     const hint = types.length > 0 ? ` (${types.join(', ')})` : '';
     return { reply: `No pending actions for this app${hint}.`, empty: true };
   }
-  if (others.length === 0 || meansLatest(text)) return { action: newest };
-  return { reply: ambiguityList(candidates), candidates };
+  return { reply: askWhich(meansLatest(text) ? candidates.slice(0, 1) : candidates) };
 }
 
 async function resolveRef(
@@ -226,10 +229,17 @@ async function resolveRef(
 
 const shortActionId = (id: string) => id.slice(0, 8);
 
-const ambiguityList = (actions: readonly PendingActionRow[]) =>
+/** A "yes" to it carries out what the owner said before. */
+const IS_IT_THIS = 'Do you mean this one? Reply `yes` if so:';
+
+const askWhich = (actions: readonly PendingActionRow[]) =>
   [
-    'There are several pending actions — which one do you mean?',
-    'Reply with `approve <short-id>` or `reject <short-id>`:',
+    ...(actions.length === 1
+      ? [IS_IT_THIS]
+      : [
+          'There are several pending actions — which one do you mean?',
+          'Reply with `approve <short-id>` or `reject <short-id>`:',
+        ]),
     ...actions
       .slice(0, MAX_CANDIDATES)
       .map(({ id, action_type, payload }) =>
@@ -240,38 +250,33 @@ const ambiguityList = (actions: readonly PendingActionRow[]) =>
       ),
   ].join('\n');
 
-async function approveFromGoAhead(command: ChatCommand): Promise<string | null> {
-  const { route, question, sourceChannel } = command;
+async function approveFromGoAhead(
+  command: ChatCommand,
+  turn: ChatTurn | null,
+): Promise<string | null> {
+  const { route, question } = command;
   const text = normalizeIntentText(question);
-  const approveAll = async (actions: readonly PendingActionRow[]) => {
-    const replies: string[] = [];
-    for (const action of actions) replies.push(await approvePendingAction(route, action));
-    return replies.join('\n');
-  };
-
   const ref = extractExplicitActionRef(question);
   if (ref) {
     const { action, reply } = await resolveRef(route, ref, UNDECIDED);
     return action ? approvePendingAction(route, action) : (reply ?? null);
   }
-  const turn = await loadLatestChatTurn(route.ownerEmail, sourceChannel);
-  if (turn && Date.now() - Date.parse(turn.createdAt) < GO_AHEAD_WINDOW_MS) {
+  if (turn && isRecent(turn)) {
     // It answers something that the model asked.
     if (turn.actionIds.length === 0) return null;
     const waiting = await loadActionsById(route, turn.actionIds, UNDECIDED);
     if (waiting.length === 0) {
       return 'Already handled — nothing from my last message is still waiting.';
     }
-    return waiting.length === 1 || meansAll(text) ? approveAll(waiting) : ambiguityList(waiting);
+    if (waiting.length > 1 && !meansAll(text)) return askWhich(waiting);
+    const replies: string[] = [];
+    for (const action of waiting) replies.push(await approvePendingAction(route, action));
+    return replies.join('\n');
   }
   // Out of the blue a mere "ok" approves nothing.
   if (!hasApprovingVerb(text)) return null;
-  const { action, reply, empty, candidates } = await resolvePendingActionCandidate(
-    command,
-    UNDECIDED,
-  );
+  const { action, reply, empty } = await resolvePendingActionCandidate(command, turn, UNDECIDED);
   if (empty) return null;
-  if (candidates && meansAll(text)) return approveAll(candidates);
   return action ? approvePendingAction(route, action) : (reply ?? null);
 }
 
@@ -320,14 +325,26 @@ async function loadActionsById(
   return data.filter(({ id }) => ids.some((start) => id.startsWith(start)));
 }
 
-/** What the last turn on a channel queued or named. */
-async function loadLatestChatTurn(
-  ownerEmail: string,
-  sourceChannel: string,
-): Promise<{ createdAt: string; actionIds: string[] } | null> {
+type ChatTurn = {
+  question: string;
+  createdAt: string;
+  /** What it queued or named. */
+  actionIds: string[];
+  /** The owner was asked whether that is what they mean. */
+  asksForWord: boolean;
+};
+
+const isRecent = ({ createdAt }: ChatTurn) =>
+  Date.now() - Date.parse(createdAt) < GO_AHEAD_WINDOW_MS;
+
+/** The last one on the channel. */
+async function loadLatestChatTurn({
+  route: { ownerEmail },
+  sourceChannel,
+}: ChatCommand): Promise<ChatTurn | null> {
   const { data } = await supabase
     .from('cofounder_ask_threads')
-    .select('answer, context_used, created_at')
+    .select('question, answer, context_used, created_at')
     .eq('owner_email', ownerEmail)
     .eq('source_channel', sourceChannel)
     .order('created_at', { ascending: false })
@@ -337,8 +354,10 @@ async function loadLatestChatTurn(
   const queued = asArray(fieldsOf(turn.context_used).proposed_action_ids).filter(
     (id) => typeof id === 'string',
   );
-  const actionIds = [...new Set([...queued, ...actionIdsIn(turn.answer ?? '')])];
-  return { createdAt: turn.created_at, actionIds };
+  const { question, created_at: createdAt } = turn;
+  const answer = turn.answer ?? '';
+  const actionIds = [...new Set([...queued, ...actionIdsIn(answer)])];
+  return { question, createdAt, actionIds, asksForWord: answer.startsWith(IS_IT_THIS) };
 }
 
 /** The text without the command that it begins with. */

@@ -165,5 +165,5 @@ test.each([
   ],
   [{ metrics: [figure('active_subscriptions', 7)] }, '\nactive subscriptions 7\n'],
 ])('the totals of a product %#', (summary, told) => {
-  expect(formatBusinessTotals(summary)).toContain(told);
+  expect(formatBusinessTotals(summary, 'Tidewatch')).toContain(told);
 });

@@ -26,6 +26,9 @@ const AUTONOMOUS_TOOL_STEPS = 8;
 /** Of each earlier message: one pasted document must not fill the model for the turns after it. */
 const MAX_HISTORY_CHARS = 8000;
 
+/** Of the owner's earlier questions: a later one may be about their subject without naming it. */
+const ROUTED_QUESTIONS = 2;
+
 /** Raises when there is no answer, with the sentence for the owner. */
 export async function askCofounder(params: AskParams): Promise<AskResult> {
   const { ownerEmail, appId, appIds, role, question, autonomous, dryRun } = params;
@@ -33,10 +36,11 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
   const newStyle = autonomous ? null : detectReplyStyleFeedback(question);
   if (newStyle && !dryRun) await saveReplyStyle(ownerEmail, newStyle);
   const isGoAhead = acceptsOffer(question, conversationHistory);
-  const theme = buildAskTheme(
-    question,
-    conversationHistory.filter(({ role }) => role === 'user').map(({ content }) => content),
-  );
+  const earlier = conversationHistory
+    .filter(({ role }) => role === 'user')
+    .map(({ content }) => content);
+  const theme = buildAskTheme(question, earlier);
+  const subject = [question, ...earlier.slice(-ROUTED_QUESTIONS)].join(' ');
 
   await optional('the integrations of stores', undefined, ensureStoreIntegrations(ownerEmail));
   const saved =
@@ -44,7 +48,7 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
   // What no owner started may come from a review or a web page: it changes nothing by itself.
   const prefs = autonomous ? { ...saved, agentMode: 'read' as const } : saved;
   const [prompt, builds, sources] = await Promise.all([
-    buildTurnPrompt(params, { prefs, theme, newStyle }),
+    buildTurnPrompt(params, { prefs, theme, subject, newStyle }),
     optional('the stores of the app', null, storeBuildsOf(ownerEmail, appId)),
     knownSources(ownerEmail),
   ]);
@@ -61,7 +65,7 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
     dryRun,
   };
   // What a "Do it" is about stands in the answer before it.
-  const routingText = isGoAhead ? `${theme} ${conversationHistory.at(-1)?.content}` : theme;
+  const routingText = isGoAhead ? `${subject} ${conversationHistory.at(-1)?.content}` : subject;
   const notes = [params.note, newStyle && STYLE_SAVED_NOTE, isGoAhead && EXECUTE_NOTE];
   const { steps, ...reply } = await writeAnswer({
     chain: resolveLlmChain(prefs),

@@ -8,6 +8,7 @@ import {
   type RevenueCatSummary,
 } from '#integrations/revenuecat/summary.ts';
 import { optional } from '#server/optional.ts';
+import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { MONEY_TOPIC } from '../tool-routing/topics.ts';
 
 /** RevenueCat may have to be asked first; its tools answer whoever goes without. */
@@ -16,16 +17,25 @@ const PATIENCE_MS = 2000;
 const STORE_RULE =
   "Figures of the App Store or Google Play alone cover one store: name it, and never give them as the product's total.";
 
-/** Empty for a question about something else. */
+/** Of one app's product, or of the whole company. Empty where the last questions are about something else. */
 export async function businessTotalsFor(
-  theme: string,
+  subject: string,
   ownerEmail: string,
   appId: string | null,
 ): Promise<string> {
-  if (!MONEY_TOPIC.test(normalizeIntentText(theme))) return '';
-  const totals = collectRevenueCatSummary(ownerEmail, appId).then(formatBusinessTotals);
-  return (await optional('the totals of RevenueCat', null, within(PATIENCE_MS, totals))) ?? '';
+  if (!MONEY_TOPIC.test(normalizeIntentText(subject))) return '';
+  const totals = async () => {
+    const [summary, apps] = await Promise.all([
+      collectRevenueCatSummary(ownerEmail, appId),
+      appId ? loadOwnerApps(ownerEmail) : [],
+    ]);
+    const app = appId && (findOwnerApp(apps, appId)?.app_name ?? appId);
+    return formatBusinessTotals(summary, app || ALL_APPS);
+  };
+  return (await optional('the totals of RevenueCat', null, within(PATIENCE_MS, totals()))) ?? '';
 }
+
+const ALL_APPS = 'all apps together';
 
 type Totals = Partial<
   Pick<
@@ -34,7 +44,7 @@ type Totals = Partial<
   >
 > & { metrics?: readonly { id: string; value: number }[] };
 
-export function formatBusinessTotals(summary: Totals | null): string {
+export function formatBusinessTotals(summary: Totals | null, whose: string): string {
   const { metrics = [], revenue30d, monthlyChurnPct, netSubscribers30d } = summary ?? {};
   const { leftOut = [] } = summary ?? {};
   const figure = (id: string) => metrics.find((metric) => metric.id === id)?.value ?? null;
@@ -52,7 +62,7 @@ export function formatBusinessTotals(summary: Totals | null): string {
     ...told(netSubscribers30d, (value) => `net subscribers 30d ${value >= 0 ? '+' : ''}${value}`),
     ...(leftOut.length > 0 ? [`without ${leftOut.join(', ')}, whose figures have stopped`] : []),
   ];
-  return `\n\n## 💰 Product totals (RevenueCat, all stores — authoritative)
+  return `\n\n## 💰 Product totals of ${whose} (RevenueCat, all stores — authoritative)
 ${parts.join(' · ')}
-Use these for "MRR", "subscribers", churn and trials. ${STORE_RULE}`;
+Use these for "MRR", "subscribers", churn and trials of ${whose}, and for nothing else: other apps' are in revenuecat_overview. ${STORE_RULE}`;
 }

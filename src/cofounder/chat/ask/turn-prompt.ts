@@ -44,8 +44,16 @@ export async function buildTurnPrompt(
   {
     prefs,
     theme,
+    subject,
     newStyle,
-  }: { prefs: CofounderPreferences; theme: string; newStyle: ReplyStyle | null },
+  }: {
+    prefs: CofounderPreferences;
+    /** For the search in the owner's documents. */
+    theme: string;
+    /** What the last questions say it is about. */
+    subject: string;
+    newStyle: ReplyStyle | null;
+  },
 ): Promise<TurnPrompt> {
   const { ownerEmail, appId, appIds, appName, scope } = params;
   const unread: string[] = [];
@@ -70,7 +78,7 @@ export async function buildTurnPrompt(
         loadCompanyContext(ownerEmail, appId),
       ),
       // The company's money is no matter of a member of some apps.
-      appIds ? '' : businessTotalsFor(theme, ownerEmail, scope === 'portfolio' ? null : appId),
+      appIds ? '' : businessTotalsFor(subject, ownerEmail, scope === 'portfolio' ? null : appId),
     ]);
   const apps = appIds ? ownerApps.filter((app) => appIds.includes(app.appId)) : ownerApps;
   const instructions = [
