@@ -10,7 +10,7 @@ import {
   updateAppleSearchAdsCampaign,
   updateAppleSearchAdsTargetingKeywords,
 } from '#integrations/apple-ads/search-ads-writes.ts';
-import { resolveCampaignCurrency } from '#integrations/apple-ads/synced-campaigns.ts';
+import { noteStatus, resolveCampaignCurrency } from '#integrations/apple-ads/synced-campaigns.ts';
 import { withAppleAds } from './apple-ads-account.ts';
 import { rights } from './tool-rights.ts';
 
@@ -53,6 +53,7 @@ export function buildAppleAdsWriteTools({ ownerEmail }: { ownerEmail: string }) 
             status,
             ...(dailyBudgetAmount && { dailyBudgetAmount }),
           });
+          if (status) await noteStatus(ownerEmail, { campaign_id: campaignId }, status);
           return {
             ok: true,
             campaignId,
@@ -81,6 +82,7 @@ export function buildAppleAdsWriteTools({ ownerEmail }: { ownerEmail: string }) 
           await updateAppleSearchAdsTargetingKeywords(credentials, [
             { id: keywordId, status, ...(bidAmount && { bidAmount }) },
           ]);
+          if (status) await noteStatus(ownerEmail, { keyword_id: keywordId }, status);
           return { ok: true, keywordId, status: status ?? UNCHANGED, bid: inWords(bidAmount) };
         });
       },

@@ -153,6 +153,13 @@ test('campaigns and keywords are changed at once', async () => {
   const [keyword] = brand?.adGroups[0]?.keywords ?? [];
   const bid = { campaignId, keywordId: keyword?.id, bidAmount: 9 };
   expect(await call('apple_ads_set_keyword_bid', bid)).toMatchObject({ bid: '9 USD' });
+
+  const synced =
+    "update apple_ads_campaign_daily_metrics set campaign_id = $1 where campaign_id = '2'";
+  await db.query(synced, [campaignId]);
+  await call('apple_ads_set_campaign', { campaignId, status: 'PAUSED' });
+  const { campaigns } = await call('apple_ads_campaigns', { appId: 'all' });
+  expect(campaigns).toContainEqual(expect.objectContaining({ campaignId, status: 'PAUSED' }));
 });
 
 // Approved actions

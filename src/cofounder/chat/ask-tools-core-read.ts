@@ -50,7 +50,7 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
     list_tracked_keywords: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'The keywords that the owner tracks, newest first. Use appId "all" whenever the owner speaks of our keywords, of all apps, or asks which app has any.',
+        'The keywords that the owner tracks, newest first, and others that find the app, each with its rank and the places gained in 7 days. A rank of null: not found, or not measured yet. Use appId "all" for all apps, or which app has any.',
       inputSchema: z.object({
         appId: z.string().optional().describe('An app_id or "all"; the current app when left out.'),
       }),
@@ -82,11 +82,7 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
       execute: async ({ appId: target = appId }) => {
         const competitors = await getCompetitors(ownerEmail, target);
         if (!competitors) return { error: "The owner's competitors can't be read just now." };
-        return {
-          appId: target,
-          count: competitors.length,
-          competitors: competitors.map(({ icon: _, ...competitor }) => competitor),
-        };
+        return { appId: target, count: competitors.length, competitors };
       },
     }),
 

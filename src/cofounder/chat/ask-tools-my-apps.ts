@@ -73,7 +73,7 @@ export function buildMyAppsReadTools({ ownerEmail, appId: currentAppId, appIds }
 
     my_apps_keywords_list: tool({
       metadata: rights({ autonomous: true }),
-      description: 'Lists the keywords that are tracked for an app, with the id of each.',
+      description: 'Lists the keywords that are tracked for an app, with the id and rank of each.',
       inputSchema: z.object({ app_id: anyAppInput }),
       execute: ({ app_id }) => listOf(app_id, 'keywords'),
     }),

@@ -354,8 +354,8 @@ async function loadLatestChatTurn({
   const queued = asArray(fieldsOf(turn.context_used).proposed_action_ids).filter(
     (id) => typeof id === 'string',
   );
-  const { question, created_at: createdAt } = turn;
-  const answer = turn.answer ?? '';
+  const { created_at: createdAt } = turn;
+  const [question, answer] = [turn.question ?? '', turn.answer ?? ''];
   const actionIds = [...new Set([...queued, ...actionIdsIn(answer)])];
   return { question, createdAt, actionIds, asksForWord: answer.startsWith(IS_IT_THIS) };
 }

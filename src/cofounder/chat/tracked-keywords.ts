@@ -1,12 +1,12 @@
-/** The keywords that the owner tracks, as the dashboard lists them. */
+/** The keywords that the owner tracks, as the dashboard lists them, and where the apps stand for them. */
 
+import { listedPlaces } from '#integrations/store-data/followed.ts';
 import { findOwnerApp, loadAppsOfUser } from '#server/owner-apps.ts';
 import { getWebSupabase } from '#server/web-database.ts';
 
 /** Of one app: some owners track thousands, and a model reads no more than it must. */
 const MAX_LISTED = 200;
-
-type Listed = { keyword: string; country: string | null; addedAt: string };
+const MAX_OTHERS = 25;
 
 /** Of every app where none is named; `appIds` are those that whoever asks may see. */
 export async function listTrackedKeywords(
@@ -26,24 +26,25 @@ export async function listTrackedKeywords(
     data.filter(({ is_active }) => is_active !== false),
     (row) => row.user_app_id,
   );
+  const app = appId === null ? null : findOwnerApp(apps, appId);
+  if (appId !== null && !app) return { error: `App ${appId} is not connected.`, keywords: [] };
+  const wanted = app ? [app] : apps.filter((one) => appIds?.includes(one.app_id) ?? true);
+  const { placeOf, besides } = await listedPlaces(wanted.map(({ id }) => id));
   const keywordsOf = (id: string) => {
     const rows = ofApp.get(id) ?? [];
-    const keywords = rows.slice(0, MAX_LISTED).map(
-      ({ keyword, country, created_at }): Listed => ({
-        keyword,
-        country,
-        addedAt: created_at,
-      }),
-    );
+    const keywords = rows.slice(0, MAX_LISTED).map(({ keyword, country, created_at }) => ({
+      keyword,
+      country,
+      addedAt: created_at,
+      ...placeOf(id, { keyword, country }),
+    }));
     return { count: rows.length, keywords };
   };
-  if (appId !== null) {
-    const app = findOwnerApp(apps, appId);
-    if (!app) return { error: `App ${appId} is not connected.`, keywords: [] };
-    return { mode: 'single', appId, ...keywordsOf(app.id) };
+  if (app) {
+    const untracked = besides(app.id, ofApp.get(app.id) ?? []).slice(0, MAX_OTHERS);
+    return { mode: 'single', appId, ...keywordsOf(app.id), untracked };
   }
-  const listed = apps
-    .filter((app) => appIds?.includes(app.app_id) ?? true)
+  const listed = wanted
     .map((app) => ({
       appId: app.app_id,
       appName: app.app_name,

@@ -1,6 +1,7 @@
 /** What the last sync knows of the owner's campaigns, for whoever changes one. */
 
 import { supabase } from '#server/database/client.ts';
+import { optional } from '#server/optional.ts';
 
 const MAX_ROWS = 200;
 
@@ -48,4 +49,18 @@ export async function resolveCampaignCurrency(
     .limit(1)
     .maybeSingle();
   return data?.currency?.trim() || 'USD';
+}
+
+/** The next sync may be a day away: until then, too, what was just paused is to read as paused. */
+export function noteStatus(
+  ownerEmail: string,
+  changed: { campaign_id: string } | { keyword_id: string },
+  status: 'ENABLED' | 'PAUSED',
+): Promise<unknown> {
+  const rows = { owner_email: ownerEmail, ...changed };
+  const written =
+    'campaign_id' in rows
+      ? supabase.from('apple_ads_campaign_daily_metrics').update({ status }).match(rows)
+      : supabase.from('apple_ads_keyword_daily_metrics').update({ status }).match(rows);
+  return optional<unknown>('the new status of an ad', null, written);
 }

@@ -1,5 +1,6 @@
 /** What an owner follows in the stores beside an app: search terms, and competitors. */
 
+import { allRows } from '#common/all-rows.ts';
 import { unlessRefused } from '#common/database.ts';
 import { normalizeKeyword } from '#common/keyword.ts';
 import { isGooglePackageAppId, normalizeStoreCountry } from '#common/store-platform.ts';
@@ -50,6 +51,49 @@ export async function untrackKeyword({ id, user_id }: OwnApp, keyword: string): 
       wanted.map((row) => row.id),
     );
   return wanted.length;
+}
+
+type Place = {
+  /** Null for a term under which the app isn't found, or hasn't been looked for yet. */
+  rank: number | null;
+  placesGained7d: number | null;
+};
+
+type Term = { keyword: string; country: string | null };
+
+/** Where the owner's apps stand in their stores' search, as the pages show it; best first. */
+export async function listedPlaces(userAppIds: readonly string[]) {
+  const rows = await allRows((from, to) =>
+    getWebSupabase()
+      .from('app_keyword_rankings')
+      .select('user_app_id, keyword, country, rank, rank_change_7d')
+      .in('user_app_id', userAppIds)
+      .eq('is_dismissed', false)
+      .order('rank')
+      .order('id')
+      .range(from, to),
+  );
+  const keyOf = (userAppId: string | null, { keyword, country }: Term) =>
+    [userAppId, normalizeStoreCountry(country, 'apple'), cleanKeyword(keyword)].join(' ');
+  const places = new Map(
+    rows.map((row) => [
+      keyOf(row.user_app_id, row),
+      { rank: row.rank, placesGained7d: row.rank_change_7d },
+    ]),
+  );
+  return {
+    placeOf: (userAppId: string | null, term: Term): Place =>
+      places.get(keyOf(userAppId, term)) ?? { rank: null, placesGained7d: null },
+    /** Those under which an app is found without their being in the list. */
+    besides(userAppId: string, listed: readonly Term[]): (Term & Place)[] {
+      const known = new Set(listed.map((term) => keyOf(userAppId, term)));
+      return rows
+        .filter((row) => row.user_app_id === userAppId && !known.has(keyOf(userAppId, row)))
+        .map(({ keyword, country, rank, rank_change_7d: placesGained7d }) => ({
+          ...{ keyword, country, rank, placesGained7d },
+        }));
+    },
+  };
 }
 
 type NewCompetitor = {

@@ -41,8 +41,13 @@ test('an app’s lists are its owner’s alone', async () => {
   expect(added).toMatchObject({ alreadyTracked: false });
   const again = await call('POST', keywords, { keyword: 'tide charts', country: 'de' });
   expect(again).toMatchObject({ alreadyTracked: true });
+  const { data } = await client.from('user_apps').select('id').eq('app_id', 7).single();
+  const place = { keyword: 'tide charts', country: 'de', rank: 4, rank_change_7d: 2 };
+  await client.from('app_keyword_rankings').insert({ ...place, user_app_id: data?.id });
   const [tracked] = await call('GET', keywords);
-  expect(tracked).toMatchObject({ keyword: 'tide charts', country: 'de' });
+  expect(tracked).toMatchObject({
+    ...{ keyword: 'tide charts', country: 'de', rank: 4, placesGained7d: 2 },
+  });
   expect(await call('DELETE', `/user/apps/4711/keywords/${tracked.id}`)).toBe(404);
   expect(await call('DELETE', `${keywords}/${tracked.id}`)).toEqual({ removed: true });
   expect(await call('DELETE', `${keywords}/none`)).toBe(404);

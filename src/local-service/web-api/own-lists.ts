@@ -7,7 +7,7 @@ import { Hono } from 'hono';
 import { unlessRefused } from '#common/database.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { trimmedText } from '#common/loose-values.ts';
-import { addCompetitor, trackKeyword } from '#integrations/store-data/followed.ts';
+import { addCompetitor, listedPlaces, trackKeyword } from '#integrations/store-data/followed.ts';
 import { supabase } from '#server/database/client.ts';
 import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
 import { optional } from '#server/optional.ts';
@@ -111,7 +111,11 @@ export const ownListRoutes = new Hono<ServerEnv>()
         .select('id, keyword, country, is_active, created_at')
         .eq('user_app_id', id)
         .order('created_at', { ascending: false });
-      return ok(c, data);
+      const { placeOf } = await listedPlaces([id]);
+      return ok(
+        c,
+        data.map((row) => ({ ...row, ...placeOf(id, row) })),
+      );
     }),
   )
   .post(

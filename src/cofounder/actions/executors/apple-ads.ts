@@ -10,6 +10,7 @@ import {
   updateAppleSearchAdsTargetingKeywords,
 } from '#integrations/apple-ads/search-ads-writes.ts';
 import {
+  noteStatus,
   resolveCampaignCurrency,
   resolveCampaignId,
 } from '#integrations/apple-ads/synced-campaigns.ts';
@@ -61,6 +62,7 @@ async function changeCampaign(
   } else {
     const status = operation === 'pause' ? 'PAUSED' : 'ENABLED';
     await updateAppleSearchAdsCampaign(credentials, campaignId, { status });
+    await noteStatus(ownerEmail, { campaign_id: campaignId }, status);
   }
   return { success: true, externalId: campaignId };
 }

@@ -7,6 +7,7 @@ import type { AskToolContext } from '../ask/types.ts';
 import { decides } from '../chat-intents.ts';
 import { toolsFor, unlessToldByOthers } from '../tool-rights.ts';
 import { limitToApps } from './app-limit.ts';
+import { withoutIcons } from './lean-replies.ts';
 import { selectAskTools } from './select-tools.ts';
 import { withFailures } from './tool-failures.ts';
 import { buildAskToolGroups } from './tool-groups.ts';
@@ -26,10 +27,10 @@ export function buildAskTools(
     isDryRun: ctx.dryRun === true,
     role: ctx.role ?? 'owner',
   };
-  const groups = buildAskToolGroups({ ...ctx, isDecision: decides(question) }).map((group) => ({
-    ...group,
-    tools: toolsFor(turn, group.tools),
-  }));
+  const groups = buildAskToolGroups({ ...ctx, isDecision: decides(question) }).map((group) => {
+    const tools = toolsFor(turn, group.tools);
+    return { ...group, tools: group.namesPictures ? tools : withoutIcons(tools) };
+  });
   const text = normalizeIntentText(routingText ?? '');
   const { tools, trimmed } = selectAskTools(groups, {
     enabledIntegrations: ctx.prefs.enabledIntegrations,

@@ -10,6 +10,8 @@ export type AskToolGroup = {
   topic?: RegExp;
   /** May be left out for want of room, though last when the message matches. */
   trimmable?: RegExp;
+  /** Where icons and pictures are is what its tools are asked for. */
+  namesPictures?: true;
   tools: ToolSet;
 };
 

@@ -106,7 +106,12 @@ export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
       tools: buildKeywordIntelReadTools(ctx),
     },
     { id: 'web', topic: WEB_TOPIC, tools: buildExaSearchTools() },
-    { id: 'screenshots', topic: SCREENSHOT_TOPIC, tools: buildScreenshotReadTools(ctx) },
+    {
+      id: 'screenshots',
+      topic: SCREENSHOT_TOPIC,
+      namesPictures: true,
+      tools: buildScreenshotReadTools(ctx),
+    },
     {
       id: 'revenuecat',
       integration: 'revenuecat',

@@ -17,21 +17,23 @@ export type PatchPreferences = <Field extends keyof PreferencesPatch>(
   value: PreferencesPatch[Field],
 ) => void;
 
-const draftOf = (stored: ApiPreferences | null) =>
+const storedDraft = (stored: ApiPreferences | null) =>
   stored ? preferencesApiToPatch(stored) : defaultPreferencesPatch();
+
+type Edits = Partial<PreferencesPatch>;
 
 export function usePreferencesDraft() {
   const preferences = usePreferences();
   const { data: stored, isPending, isFetching, refetch } = preferences;
-  const [draft, setDraft] = useState<PreferencesPatch | null>(null);
+  // The chat, Telegram and other screens change settings too, so only the owner's own edits are kept here.
+  const [edits, setEdits] = useState<Edits>({});
   // Loading anew means another co-founder with settings of its own; a mere refresh keeps the edits.
-  if (!draft && stored !== undefined) setDraft(draftOf(stored));
-  if (draft && isPending) setDraft(null);
+  if (isPending && Object.keys(edits).length > 0) setEdits({});
+  const draft = stored === undefined ? null : { ...storedDraft(stored), ...edits };
 
   const update = useUpdatePreferences();
   const [isSaved, showSaved] = useSavedMark();
-  const patch: PatchPreferences = (field, value) =>
-    setDraft((now) => now && { ...now, [field]: value });
+  const patch: PatchPreferences = (field, value) => setEdits((now) => ({ ...now, [field]: value }));
 
   return {
     draft,
@@ -43,11 +45,23 @@ export function usePreferencesDraft() {
     isSaving: update.isPending,
     isSaved,
     saveError: update.error && (getErrorMessage(update.error) ?? 'Save failed'),
-    save: () => {
-      if (draft) update.mutate(draft, { onSuccess: showSaved });
+    save() {
+      if (!draft) return;
+      update.mutate(stored ? edits : draft, {
+        onSuccess() {
+          setEdits((now) => withoutSaved(now, edits));
+          showSaved();
+        },
+      });
     },
   };
 }
+
+/** What was edited while the rest was being saved stays. */
+const withoutSaved = (now: Edits, saved: Edits): Edits =>
+  Object.fromEntries(
+    Object.entries(now).filter(([field, value]) => value !== saved[field as keyof Edits]),
+  );
 
 const sorted = (texts: readonly string[] | undefined) => [...(texts ?? [])].sort();
 
