@@ -80,6 +80,7 @@ test('from a RevenueCat key to its data: refused, added, synced, seen', async ()
   await section('Connections');
   await button(/^RevenueCat/).click();
   await button('Remove key').click();
+  await button('Remove key', page.getByRole('alertdialog')).click();
   await text('No RevenueCat keys yet').waitFor();
   await button('RevenueCat Not connected').waitFor();
 });

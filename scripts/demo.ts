@@ -81,7 +81,9 @@ function ownKeys({ secrets, revenueCatKeys, models }: OutsideServices): string[]
   const accounts = secrets.map(({ provider, secretKind, value, metadata = {} }) => {
     const fields = Object.entries(metadata).map(([name, field]) => `${name} ${field}`);
     if (!value.includes('\n') && !value.startsWith('{')) return [provider, value, ...fields];
-    const file = path.join(keys, `${provider}.${secretKind === 'private_key' ? 'p8' : 'json'}`);
+    // Apple names the file after the key.
+    const name = secretKind === 'private_key' ? `AuthKey_${metadata.keyId}.p8` : `${provider}.json`;
+    const file = path.join(keys, name);
     writeFileSync(file, value);
     return [provider, ...fields, file];
   });

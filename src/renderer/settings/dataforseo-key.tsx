@@ -9,14 +9,19 @@ import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { LoadFailure } from '#renderer/ui/query-view.tsx';
 import { FeedbackBanner } from '#renderer/ui/states.tsx';
+import { OpenPage } from './connections/service-page.tsx';
 
 const routes = {
   getProvider: onThisMachine(seoProviderRoutes.getProvider),
   setProvider: onThisMachine(seoProviderRoutes.setProvider),
   removeProvider: onThisMachine(seoProviderRoutes.removeProvider),
 };
+
+/** Login and password of the interface aren't those of the website. */
+const DATAFORSEO = { name: 'DataForSEO', address: 'https://app.dataforseo.com/api-dashboard' };
 
 type Change = 'save' | 'remove';
 
@@ -61,7 +66,8 @@ export function DataForSeoKeySection({ onSaved }: { onSaved: () => Promise<void>
           : 'Used when SEO routing is set to local.'}{' '}
         Login and password stay in the keychain of {THIS_MACHINE}; every scan bills your DataForSEO
         account.
-        {!hostedService().isLocal && ' For cloud SEO, save a key under SEO → Settings instead.'}
+        {!hostedService().isLocal && ' For cloud SEO, save a key under SEO → Settings instead.'}{' '}
+        <OpenPage page={DATAFORSEO} />
       </p>
       <LoadFailure query={provider} what="the login" />
       {status?.configured && (
@@ -98,14 +104,17 @@ export function DataForSeoKeySection({ onSaved }: { onSaved: () => Promise<void>
           Save
         </Button>
         {status?.configured && (
-          <Button
-            variant="ghost"
-            disabled={running !== null}
-            isBusy={running === 'remove'}
-            onClick={() => change.mutate('remove')}
-          >
-            Remove
-          </Button>
+          <ConfirmDialog
+            title="Remove the login of DataForSEO?"
+            description="Ranks, keywords and scans of AI answers stop until you save one again."
+            confirmLabel="Remove"
+            run={() => change.mutateAsync('remove')}
+            trigger={
+              <Button variant="ghost" disabled={running !== null}>
+                Remove
+              </Button>
+            }
+          />
         )}
       </div>
       <Failure error={change.error} otherwise="Save failed" />

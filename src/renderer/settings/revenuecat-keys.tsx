@@ -7,10 +7,14 @@ import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { RevenueCat } from '#renderer/ui/brand-marks.tsx';
 import { Button, Input, Label } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
+import { OpenPage } from './connections/service-page.tsx';
 
 const KEYS = ['revenuecat-keys'];
+
+const REVENUECAT = { name: 'RevenueCat', address: 'https://app.revenuecat.com' };
 
 type Change = { add: string } | { remove: string };
 
@@ -46,7 +50,7 @@ export function RevenueCatKeysSection({ onSaved }: { onSaved: () => Promise<void
         RevenueCat secret keys are per project. In RevenueCat, open each project's{' '}
         <strong className="text-foreground">Project settings → API keys</strong> and create a{' '}
         <strong className="text-foreground">v2 secret key</strong> (sk_…). Add one key per project;
-        Sync pulls every project into the local cache.
+        Sync pulls every project into the local cache. <OpenPage page={REVENUECAT} />
       </p>
       <QueryView
         query={query}
@@ -70,8 +74,7 @@ export function RevenueCatKeysSection({ onSaved }: { onSaved: () => Promise<void
                 key={one.keyId}
                 summary={one}
                 isBusy={running !== null}
-                isRemoving={running !== null && 'remove' in running && running.remove === one.keyId}
-                onRemove={() => change.mutate({ remove: one.keyId })}
+                onRemove={() => change.mutateAsync({ remove: one.keyId })}
               />
             ))}
           </ul>
@@ -114,11 +117,10 @@ export function RevenueCatKeysSection({ onSaved }: { onSaved: () => Promise<void
 type KeyRowProps = {
   summary: RevenueCatKeySummary;
   isBusy: boolean;
-  isRemoving: boolean;
-  onRemove: () => void;
+  onRemove: () => Promise<unknown>;
 };
 
-function KeyRow({ summary, isBusy, isRemoving, onRemove }: KeyRowProps) {
+function KeyRow({ summary, isBusy, onRemove }: KeyRowProps) {
   const { projects, preview, primary, error } = summary;
   const icon = projects[0]?.iconUrl;
   const names = projects.map(({ projectName }) => projectName).join(', ');
@@ -143,16 +145,17 @@ function KeyRow({ summary, isBusy, isRemoving, onRemove }: KeyRowProps) {
           </p>
         )}
       </div>
-      <Button
-        variant="ghost"
-        size="icon-sm"
-        aria-label="Remove key"
-        disabled={isBusy}
-        isBusy={isRemoving}
-        onClick={onRemove}
-      >
-        <Trash2 aria-hidden />
-      </Button>
+      <ConfirmDialog
+        title={names ? `Remove the key of ${names}?` : 'Remove this key?'}
+        description="The figures of its project leave with the next sync."
+        confirmLabel="Remove key"
+        run={onRemove}
+        trigger={
+          <Button variant="ghost" size="icon-sm" aria-label="Remove key" disabled={isBusy}>
+            <Trash2 aria-hidden />
+          </Button>
+        }
+      />
     </li>
   );
 }

@@ -1,5 +1,5 @@
 import { type ComponentProps, type ReactNode, useId } from 'react';
-import { Input, Label, Textarea } from './controls.tsx';
+import { Button, Input, Label, Textarea } from './controls.tsx';
 
 type FieldProps = {
   label: ReactNode;
@@ -76,4 +76,29 @@ export const TextAreaField = ({
       />
     )}
   </Field>
+);
+
+type ChooseFileProps = {
+  /** As the attribute of the same name: '.json,application/json'. */
+  accept: string;
+  onChoose: (file: File) => void;
+};
+
+/** Beside the label of a text that can also come from a file. */
+export const ChooseFile = ({ accept, onChoose }: ChooseFileProps) => (
+  <Button asChild variant="ghost" size="xs">
+    <label>
+      Choose a file
+      <input
+        type="file"
+        accept={accept}
+        className="sr-only"
+        onChange={({ target }) => {
+          const [file] = target.files ?? [];
+          if (file) onChoose(file);
+          target.value = '';
+        }}
+      />
+    </label>
+  </Button>
 );

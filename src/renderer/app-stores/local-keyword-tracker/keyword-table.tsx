@@ -29,7 +29,7 @@ type KeywordTableProps = {
   isRefreshingAll: boolean;
   onOpen: (id: string) => void;
   onRefresh: (id: string) => void;
-  onRemove: (id: string) => void;
+  onRemove: (row: LocalKeywordRow) => void;
 };
 
 export function KeywordTable({ rows, rowCount, onMore, ...table }: KeywordTableProps) {
@@ -81,9 +81,9 @@ function KeywordLine({
 }) {
   const isRefreshing = refreshingId === row.id;
   /** The row itself opens at a press. */
-  const alone = (act: (id: string) => void) => (event: MouseEvent) => {
+  const alone = (act: () => void) => (event: MouseEvent) => {
     event.stopPropagation();
-    act(row.id);
+    act();
   };
   return (
     <TableRow onClick={() => onOpen(row.id)}>
@@ -125,7 +125,7 @@ function KeywordLine({
           aria-label="Refresh this keyword"
           disabled={isRefreshingAll}
           isBusy={isRefreshing}
-          onClick={alone(onRefresh)}
+          onClick={alone(() => onRefresh(row.id))}
         >
           <RefreshCw aria-hidden />
         </Button>
@@ -134,7 +134,7 @@ function KeywordLine({
           size="icon-sm"
           title="Remove keyword"
           aria-label="Remove keyword"
-          onClick={alone(onRemove)}
+          onClick={alone(() => onRemove(row))}
         >
           <Trash2 aria-hidden />
         </Button>

@@ -2,12 +2,14 @@
 
 import { TextSearch } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
+import type { LocalKeywordRow } from '#bridge/keyword-tracker.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
 import { type RefreshHandler, usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState } from '#renderer/ui/states.tsx';
 import { AddKeyword, RefreshAll } from './add-keyword.tsx';
@@ -36,6 +38,7 @@ export function LocalKeywordTracker({
   const close = useCallback(() => setOpenId(null), []);
   const refreshing = useRefreshOne();
   const removing = useRemoveKeyword();
+  const [toRemove, setToRemove] = useState<LocalKeywordRow | null>(null);
   useEffect(() => {
     registerRefresh(async () => {
       await refetch();
@@ -50,13 +53,12 @@ export function LocalKeywordTracker({
   });
 
   if (openId) return <OpenKeyword id={openId} onBack={close} />;
-  const failure = refreshing.error ?? removing.error;
   return (
     <div className="ui-fill">
       <PageBar>
         <AddKeyword apps={apps} onAdded={onListChange} />
       </PageBar>
-      <Failure error={failure} className="mx-6 mt-4" />
+      <Failure error={refreshing.error} className="mx-6 mt-4" />
       <QueryView
         query={query}
         failure="Your keywords did not load"
@@ -79,10 +81,18 @@ export function LocalKeywordTracker({
             isRefreshingAll={refresh !== null}
             onOpen={setOpenId}
             onRefresh={refreshing.mutate}
-            onRemove={(id) => removing.mutate(id, { onSuccess: onListChange })}
+            onRemove={setToRemove}
           />
         )}
       </QueryView>
+      <ConfirmDialog
+        title={`Stop tracking “${toRemove?.keyword}”?`}
+        description="Its rank history goes too."
+        confirmLabel="Remove keyword"
+        isOpen={toRemove !== null}
+        onClose={() => setToRemove(null)}
+        run={() => toRemove && removing.mutateAsync(toRemove.id, { onSuccess: onListChange })}
+      />
     </div>
   );
 }

@@ -1,11 +1,13 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { Eye, EyeOff } from 'lucide-react';
-import { useState } from 'react';
+import { type DragEvent, useState } from 'react';
 import type { ConnectionFormState } from '#bridge/connections.ts';
+import { providerLabel } from '#common/providers.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { TextAreaField, TextField } from '#renderer/ui/field.tsx';
+import { ChooseFile, TextAreaField, TextField } from '#renderer/ui/field.tsx';
+import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import {
   ErrorState,
   FeedbackBanner,
@@ -13,7 +15,8 @@ import {
   getErrorMessage,
   LoadingState,
 } from '#renderer/ui/states.tsx';
-import type { CredentialFieldName, CredentialForm } from './credential-forms.ts';
+import { type CredentialFieldName, type CredentialForm, keyIdOf } from './credential-forms.ts';
+import { OpenPage } from './service-page.tsx';
 
 type CredentialSettingsProps = {
   provider: string;
@@ -85,6 +88,11 @@ function CredentialFields({ form, saved, onSaved }: CredentialFieldsProps) {
   const change = useMutation({
     mutationFn: (kind: 'save' | 'remove') => (kind === 'save' ? save() : remove()),
   });
+  const takeFile = async (file: File) => {
+    setSecret(await file.text());
+    const keyId = keyIdOf(file.name);
+    if (keyId) setEdits((now) => ({ ...now, keyId }));
+  };
   const running = change.isPending ? change.variables : null;
   const outcome: Outcome | null | undefined = change.error
     ? { tone: 'error', text: getErrorMessage(change.error) ?? 'Save failed' }
@@ -98,13 +106,17 @@ function CredentialFields({ form, saved, onSaved }: CredentialFieldsProps) {
         if (!running) change.mutate('save');
       }}
     >
+      <p className="text-muted">
+        {form.advice} <OpenPage page={form.page} />
+      </p>
       {form.fields.length > 0 && (
         <div className="grid items-start gap-x-4 gap-y-4 sm:grid-cols-2">
-          {form.fields.map(({ name, label, hint, placeholder }) => (
+          {form.fields.map(({ name, label, hint, placeholder, page }) => (
             <TextField
               key={name}
               label={label}
               hint={hint}
+              action={page && <OpenPage page={page} />}
               value={edits[name] ?? saved[name]}
               readOnly={running !== null}
               onChange={(text) => setEdits((now) => ({ ...now, [name]: text }))}
@@ -122,6 +134,7 @@ function CredentialFields({ form, saved, onSaved }: CredentialFieldsProps) {
         savedPreview={saved.hasSecret ? saved.keyPreview : null}
         value={secret}
         onChange={setSecret}
+        onFile={takeFile}
         readOnly={running !== null}
       />
       <div className="flex gap-2">
@@ -134,14 +147,17 @@ function CredentialFields({ form, saved, onSaved }: CredentialFieldsProps) {
           Save
         </Button>
         {saved.hasSecret && (
-          <Button
-            isBusy={running === 'remove'}
-            variant="ghost"
-            aria-disabled={running !== null}
-            onClick={() => !running && change.mutate('remove')}
-          >
-            Remove key
-          </Button>
+          <ConfirmDialog
+            title={`Remove the key of ${providerLabel(saved.provider)}?`}
+            description="Its syncs stop until you save one again. Figures that are here already stay."
+            confirmLabel="Remove key"
+            run={() => change.mutateAsync('remove')}
+            trigger={
+              <Button variant="ghost" disabled={running !== null}>
+                Remove key
+              </Button>
+            }
+          />
         )}
       </div>
       {outcome && <FeedbackBanner tone={outcome.tone}>{outcome.text}</FeedbackBanner>}
@@ -154,11 +170,18 @@ type SecretFieldProps = {
   savedPreview: string | null;
   value: string;
   onChange: (value: string) => void;
+  onFile: (file: File) => void;
   readOnly: boolean;
 };
 
-function SecretField({ look, savedPreview, value, onChange, readOnly }: SecretFieldProps) {
+function SecretField({ look, savedPreview, value, onChange, onFile, readOnly }: SecretFieldProps) {
   const [isShown, setIsShown] = useState(false);
+  const drop = (event: DragEvent) => {
+    const [file] = event.dataTransfer.files;
+    if (!file || readOnly) return;
+    event.preventDefault();
+    onFile(file);
+  };
   // What is typed next starts hidden again.
   if (isShown && !value) setIsShown(false);
   return (
@@ -166,13 +189,16 @@ function SecretField({ look, savedPreview, value, onChange, readOnly }: SecretFi
       label={look.label}
       hint={look.hint}
       action={
-        value && (
+        value ? (
           <Button variant="ghost" size="xs" onClick={() => setIsShown(!isShown)}>
             {isShown ? <EyeOff aria-hidden /> : <Eye aria-hidden />}
             {isShown ? 'Hide' : 'Show'}
           </Button>
+        ) : (
+          look.files && <ChooseFile accept={look.files} onChoose={onFile} />
         )
       }
+      onDrop={look.files ? drop : undefined}
       rows={4}
       value={value}
       readOnly={readOnly}

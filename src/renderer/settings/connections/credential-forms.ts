@@ -2,6 +2,7 @@
 
 import type { ConnectionFormState } from '#bridge/connections.ts';
 import { parseRecord } from '#common/parse-record.ts';
+import type { ServicePage } from './service-page.tsx';
 
 export type CredentialFieldName =
   'issuerId' | 'keyId' | 'vendorNumber' | 'reportsBucket' | 'clientId' | 'teamId' | 'orgId';
@@ -9,8 +10,10 @@ export type CredentialFieldName =
 type CredentialField = {
   name: CredentialFieldName;
   label: string;
+  /** Where it stands. */
   hint?: string;
   placeholder?: string;
+  page?: ServicePage;
 };
 
 export type TypedCredentials = Partial<Record<CredentialFieldName, string>> & {
@@ -19,8 +22,17 @@ export type TypedCredentials = Partial<Record<CredentialFieldName, string>> & {
 };
 
 export type CredentialForm = {
+  /** How one comes by a key, and what it must be allowed to do. */
+  advice: string;
+  page: ServicePage;
   fields: readonly CredentialField[];
-  secret: { label: string; hint: string; placeholder: string };
+  secret: {
+    label: string;
+    hint: string;
+    placeholder: string;
+    /** The kinds of files in which services hand it out. */
+    files?: string;
+  };
   /** Why this can't be saved, or null. */
   refuse?: (typed: TypedCredentials, saved: ConnectionFormState) => string | null;
   /** Without these a key is saved but of no use. */
@@ -33,35 +45,58 @@ const KEY_FILE = '-----BEGIN PRIVATE KEY-----';
 
 export const CREDENTIAL_FORMS: Readonly<Record<string, CredentialForm>> = {
   app_store_connect: {
+    advice:
+      'Make a team key under Users and Access → Integrations. It needs the Admin role: only with it does Apple start the analytics reports.',
+    page: {
+      name: 'App Store Connect',
+      address: 'https://appstoreconnect.apple.com/access/integrations/api',
+    },
     fields: [
-      { name: 'issuerId', label: 'Issuer ID' },
-      { name: 'keyId', label: 'Key ID' },
+      { name: 'issuerId', label: 'Issuer ID', hint: 'Above the list of team keys.' },
+      {
+        name: 'keyId',
+        label: 'Key ID',
+        hint: 'In the row of the key, and in the name of its file.',
+      },
       {
         name: 'vendorNumber',
         label: 'Vendor number',
-        hint: 'Needed for sales reports.',
+        hint: 'At the top of Payments and Financial Reports. Sales reports need it.',
+        page: {
+          name: 'the reports',
+          address: 'https://appstoreconnect.apple.com/itc/payments_and_financial_reports',
+        },
       },
     ],
     secret: {
       label: 'Private key',
-      hint: 'The .p8 file of an API key: Users and Access → Integrations in App Store Connect.',
+      hint: 'The .p8 file, which Apple hands out once. Drop it here, or paste what is in it.',
       placeholder: KEY_FILE,
+      files: '.p8',
     },
     needed: ['issuerId', 'keyId', 'vendorNumber'],
   },
   google_play: {
+    advice:
+      'Make a service account in Google Cloud and a JSON key for it. Then invite its email address in Play Console under Users and permissions, to view app information, reply to reviews and manage the store presence.',
+    page: {
+      name: 'Google Cloud',
+      address: 'https://console.cloud.google.com/iam-admin/serviceaccounts',
+    },
     fields: [
       {
         name: 'reportsBucket',
         label: 'Reports bucket',
-        hint: 'The Cloud Storage URI under Download reports → Statistics in Play Console.',
+        hint: 'The Cloud Storage URI under Download reports → Statistics.',
         placeholder: 'pubsite_prod_…',
+        page: { name: 'Play Console', address: 'https://play.google.com/console/developers' },
       },
     ],
     secret: {
       label: 'Service account JSON',
-      hint: 'The whole JSON file of the service account, from Google Cloud.',
+      hint: 'The whole JSON file of the key. Drop it here, or paste what is in it.',
       placeholder: '{ "type": "service_account", … }',
+      files: '.json,application/json',
     },
     refuse: ({ secret }) => {
       if (!secret) return null;
@@ -74,6 +109,9 @@ export const CREDENTIAL_FORMS: Readonly<Record<string, CredentialForm>> = {
     needed: ['reportsBucket'],
   },
   apple_search_ads: {
+    advice:
+      'Invite a user with the role API Account Manager. Signed in as that user, save a public key under Account Settings → API: the IDs then stand above it.',
+    page: { name: 'Apple Ads', address: 'https://app-ads.apple.com' },
     fields: [
       { name: 'clientId', label: 'Client ID', placeholder: 'SEARCHADS.…' },
       { name: 'keyId', label: 'Key ID' },
@@ -87,8 +125,9 @@ export const CREDENTIAL_FORMS: Readonly<Record<string, CredentialForm>> = {
     ],
     secret: {
       label: 'Private key',
-      hint: 'The key in PEM form, made for the API user: Account Settings → API in Apple Ads.',
+      hint: 'The .pem file that belongs to the public key. Drop it here, or paste what is in it.',
       placeholder: KEY_FILE,
+      files: '.pem,.p8,.key',
     },
     refuse: ({ clientId, keyId, secret }, { hasSecret }) =>
       clientId && keyId && (secret || hasSecret)
@@ -96,13 +135,19 @@ export const CREDENTIAL_FORMS: Readonly<Record<string, CredentialForm>> = {
         : 'Client ID, Key ID, and private key are required.',
   },
   superwall: {
+    advice: 'Make a key for your organization under Settings → API Keys.',
+    page: { name: 'Superwall', address: 'https://superwall.com/dashboard' },
     fields: [],
     secret: {
       label: 'API key',
-      hint: 'Made for your organization under Settings → API Keys in Superwall. It is checked before it is saved.',
+      hint: 'It is checked before it is saved.',
       placeholder: 'sk_…',
     },
     refuse: ({ secret }, { hasSecret }) => (secret || hasSecret ? null : 'Paste an API key.'),
     saved: 'Saved. The co-founder can read what your paywalls earn.',
   },
 };
+
+/** Apple names the file of a key after the key. */
+export const keyIdOf = (fileName: string): string | undefined =>
+  /^AuthKey_(\w+)\.p8$/.exec(fileName)?.[1];

@@ -1,10 +1,10 @@
-import { type ChangeEvent, type ClipboardEvent, useMemo, useState } from 'react';
+import { type ClipboardEvent, useMemo, useState } from 'react';
 import type { ImportPreview, ImportResult, MemoryImport } from '#common/api/memory.ts';
 import { counted } from '#common/counted.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button, SegmentedControl, Textarea } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
-import { Field } from '#renderer/ui/field.tsx';
+import { ChooseFile, Field } from '#renderer/ui/field.tsx';
 import { formatBytes } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import {
@@ -50,10 +50,7 @@ export function ImportDialog({ apps, onClose }: ImportDialogProps) {
     changing(setText)(content);
     setFileName(name);
   };
-  const readFile = async ({ target: { files } }: ChangeEvent<HTMLInputElement>) => {
-    const file = files?.[0];
-    if (file) take(await file.text(), file.name);
-  };
+  const readFile = async (file: File) => take(await file.text(), file.name);
   const readPasted = (event: ClipboardEvent) => {
     const pasted = event.clipboardData.getData('text');
     if (pasted.length <= MOST_IN_FIELD) return;
@@ -73,19 +70,7 @@ export function ImportDialog({ apps, onClose }: ImportDialogProps) {
         </DialogHeader>
         <Field
           label="JSON pack"
-          action={
-            <Button asChild variant="ghost" size="xs">
-              <label>
-                Choose a file
-                <input
-                  type="file"
-                  accept=".json,application/json"
-                  className="sr-only"
-                  onChange={readFile}
-                />
-              </label>
-            </Button>
-          }
+          action={<ChooseFile accept=".json,application/json" onChoose={readFile} />}
         >
           {(described) =>
             fileName ? (
