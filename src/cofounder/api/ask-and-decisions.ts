@@ -18,6 +18,8 @@ import { loadRecentAskHistory, selectThreads } from '../chat/ask/threads.ts';
 import { loadOpenProposals } from '../chat/ask-tools-proposals.ts';
 import { loadDecisionLog } from '../ledger/decision-log.ts';
 import { isKeyMissing } from '../models/llm-providers.ts';
+import { canonicalizeSpecialistAgentId } from '../preferences/specialist-agents.ts';
+import { SPECIALIST_AGENT_REGISTRY } from '../preferences/specialist-registry.ts';
 
 const CHANNELS = ['web', 'slack', 'telegram', 'api', 'desktop'] as const;
 const HISTORY_TURNS = 4;
@@ -41,6 +43,7 @@ export const askQuestion: Handler<typeof askRoutes.askQuestion> = async (c, give
       appIds,
       role: c.get('workspace').role,
       question,
+      specialistId: canonicalizeSpecialistAgentId(given.specialistId) ?? undefined,
       reportId: given.reportId ? String(given.reportId) : undefined,
       sourceChannel,
       conversationHistory: isConversation
@@ -80,7 +83,7 @@ export const listAskThreads: Handler<typeof askRoutes.listAskThreads> = async (c
     .limit(pageOf(given).limit)
     .overrideTypes<{ question: string }>();
   const threads = data.map(({ context_used, ...thread }) => ({
-    thread,
+    thread: { ...thread, specialist: specialistOf(context_used) },
     actionIds: asArray(fieldsOf(context_used).proposed_action_ids).map(String),
   }));
   const open = await loadOpenProposals(
@@ -95,6 +98,11 @@ export const listAskThreads: Handler<typeof askRoutes.listAskThreads> = async (c
     })),
   });
 };
+
+function specialistOf(context: unknown): string | undefined {
+  const id = canonicalizeSpecialistAgentId(fieldsOf(context).specialist_id);
+  return id ? SPECIALIST_AGENT_REGISTRY[id].title : undefined;
+}
 
 const LOG_DAYS = { default: 60, max: 365 };
 const LOG_ENTRIES = 100;

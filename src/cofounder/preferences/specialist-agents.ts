@@ -1,7 +1,8 @@
 /** Which specialists an owner has installed, and which of them take part in a run. */
 
 import type { SpecialistAgentId, SpecialistAgentInstall } from '#common/cofounder-preferences.ts';
-import { asRecord, type LooseRecord } from '#common/loose-values.ts';
+import { asArray, asRecord, type LooseRecord, trimmedText } from '#common/loose-values.ts';
+import { providerLabel } from '#common/providers.ts';
 import {
   LEGACY_AGENT_ID_MAP,
   SPECIALIST_AGENT_REGISTRY,
@@ -98,4 +99,26 @@ export function formatSpecialistAgentWorkerBrief({
     `Autopilot cap for this specialist: Level ${maxAutopilotLevel}.`,
     `Guardrails:${bullets(definition.guardrails)}`,
   ].join('\n');
+}
+
+/** What the owner wrote to a specialist, and the services that it is to prefer; empty for neither. */
+export function formatOwnersWishes({ config }: Pick<SpecialistAgentInstall, 'config'>): string {
+  const instructions = trimmedText(config?.instructions);
+  const services = asArray(config?.connectors).map((id) => providerLabel(String(id)));
+  return [
+    ...(instructions ? [`## What the owner told you\n${instructions}`] : []),
+    ...(services.length > 0
+      ? [`Where one of these services fits, the owner wants you to use it: ${services.join(', ')}.`]
+      : []),
+  ].join('\n\n');
+}
+
+/** Goes with a question that the owner asks one specialist. */
+export function formatSpecialistTurn(
+  id: SpecialistAgentId,
+  installs: readonly SpecialistAgentInstall[],
+): string {
+  const { title, summary } = SPECIALIST_AGENT_REGISTRY[id];
+  const wishes = formatOwnersWishes(installs.find((install) => install.id === id) ?? {});
+  return [`[The owner asks you as the ${title}: ${summary}]`, wishes].filter(Boolean).join('\n\n');
 }

@@ -29,6 +29,8 @@ export type AskThread = {
   question: string;
   answer: string | null;
   created_at: string;
+  /** The specialist that was asked. */
+  specialist?: string | undefined;
   /** Those that still wait for a decision; a service may not tell. */
   proposedActions?: ProposedAction[];
 };
@@ -39,6 +41,8 @@ type Question = {
   /** The briefing that it refers to. */
   reportId?: string;
   sourceChannel: 'desktop' | 'web' | 'slack' | 'telegram' | 'api';
+  /** The specialist that answers in the co-founder's place, by its id. */
+  specialistId?: string;
   /** Every app of the owner is in scope. */
   scope?: 'portfolio';
 };

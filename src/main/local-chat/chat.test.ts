@@ -100,7 +100,7 @@ test('what is on this machine answers at once', async () => {
 });
 
 test('a model reads all of the local data, and its reasoning stays apart', async () => {
-  const { answer, said, thread } = await ask('Tell me the exact downloads figure, please', {
+  const { answer, said, thread } = await ask('Explain the downloads figure, please', {
     ...attached,
     model: 'qwen3:4b',
   });
@@ -112,7 +112,7 @@ test('a model reads all of the local data, and its reasoning stays apart', async
 
   await ask('Why is it so low?', { threadId: thread?.id ?? null });
   const [, question, earlier] = ollama.read.at(-1) ?? [];
-  expect(question?.content).toContain('exact downloads');
+  expect(question?.content).toContain('Explain the downloads');
   expect(earlier?.content).toBe('**Downloads** stands at **1.24K**.');
   expect(ollama.read.at(-1)?.[0]?.content).not.toContain('## Active app');
 });

@@ -76,7 +76,7 @@ async function runLocalChatMessage(
     throw error;
   }
 
-  function askModel(): Promise<string> {
+  async function askModel(): Promise<string> {
     const context = includeLocalContext
       ? { database, connector: connectorStatus(), app, prompt }
       : null;
@@ -86,7 +86,7 @@ async function runLocalChatMessage(
     return callOllamaChatStream(
       model,
       [
-        { role: 'system', content: buildLocalSystemPrompt(context, earlier) },
+        { role: 'system', content: await buildLocalSystemPrompt(context, earlier) },
         ...said,
         { role: 'user', content: prompt },
       ],

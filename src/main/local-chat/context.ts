@@ -3,6 +3,7 @@
 import type { ConnectorStatus } from '#bridge/connector.ts';
 import type { LocalChatAppContext, LocalChatMessage } from '#bridge/local-chat.ts';
 import { meanOf } from '#common/figures.ts';
+import { normalizeIntentText } from '#common/intent-text.ts';
 import { missingDaysInWords } from '#common/missing-days.ts';
 import { clipText, cutText } from '#common/short-text.ts';
 import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
@@ -13,10 +14,16 @@ import {
 } from '#main/datasets/apple-ads/keyword-intelligence.ts';
 import { getKeywordRankData } from '#main/lookups/keyword-tracker.ts';
 import { amountIn, compactNumber, dollars, paragraphs, percent } from './figures.ts';
-import { periodAskedFor } from './intents.ts';
-import { readMonetization } from './revenue-tool.ts';
+import { isReviewsToolIntent, parseAnalyticsTimeRange, periodAskedFor } from './intents.ts';
+import { activeTrials, readMonetization } from './revenue-tool.ts';
 import { figureLabel, type StoreSection } from './store-figures.ts';
-import { analyticsWindowNote, keywordRowsOf, rankMovement, readStoreSections } from './tools.ts';
+import {
+  analyticsWindowNote,
+  keywordRowsOf,
+  rankMovement,
+  readStoreSections,
+  runReviewsTool,
+} from './tools.ts';
 
 type LocalContext = {
   database: DesktopDatabase;
@@ -43,10 +50,10 @@ const holdsData = ({ role, content }: LocalChatMessage) =>
   role === 'assistant' && content.length > SHORTEST_DATA && SUBJECTS_OF_DATA.test(content);
 
 /** `context` is null where the user attached no local data. */
-export function buildLocalSystemPrompt(
+export async function buildLocalSystemPrompt(
   context: LocalContext | null,
   earlier: readonly LocalChatMessage[],
-): string {
+): Promise<string> {
   const memory = earlier.some(holdsData) && MEMORY;
   if (!context) {
     return [
@@ -68,7 +75,7 @@ export function buildLocalSystemPrompt(
     memory,
     'Use only the local context below and this chat. Never claim to have accessed cloud data. When a dataset is missing, say which local sync or cache seems to be missing.',
     RULES.map((rule) => `- ${rule}`).join('\n'),
-    buildLocalContext(context),
+    await buildLocalContext(context),
   );
 }
 
@@ -89,14 +96,13 @@ const RULES = [
 /** A part of the context, and what warns against reading too much into it. */
 type Part = { text: string | null; notes: string[] };
 
-function buildLocalContext({ database, connector, app, prompt }: LocalContext): string {
+async function buildLocalContext(context: LocalContext): Promise<string> {
+  const { database, connector, app, prompt } = context;
   const parts = [
     ...(app ? [storePart(app, prompt), monetizationPart(app, prompt)] : []),
-    ...(app?.packageName
-      ? [{ text: readGooglePlayReviewContext(app.packageName), notes: [] }]
-      : []),
+    ...(app ? [{ text: await readReviewContext(app, prompt), notes: [] }] : []),
     { text: readKeywordContext(app), notes: [] },
-    adsPart(),
+    adsPart(app, prompt),
   ];
   const notes = parts.flatMap((part) => part.notes);
   const sections = [
@@ -190,19 +196,30 @@ function monetizationPart(app: LocalChatAppContext, prompt: string): Part {
         `Paying subscribers: ${compactNumber(subscriptions.totals.paying_subscribers)}`,
         `Churn: ${percent(subscriptions.totals.monthly_churn_rate)} a month`,
         `Trial conversion: ${percent(subscriptions.totals.trial_conversion_rate)}`,
+        `Trials started: ${compactNumber(subscriptions.totals.trial_starts)}`,
       ),
     revenueCat &&
       lines(
         `## RevenueCat local revenue (${revenueCat.from} to ${revenueCat.to})`,
         `Revenue: ${amountIn(revenueCat.currency, revenueCat.totals.revenue)}`,
-        `Rows: ${compactNumber(revenueCat.totals.rows)}`,
-        `Segments: ${compactNumber(revenueCat.totals.segments)}`,
+        `Active trials: ${compactNumber(activeTrials({ subscriptions, revenueCat }))}`,
       ),
   );
   return { text: text || null, notes };
 }
 
 // Reviews and keywords
+
+/** Long enough to be answered or translated. */
+const WHOLE_REVIEW = 600;
+
+/** Asking the App Store takes a moment, so its reviews are read when they are spoken of. */
+async function readReviewContext(app: LocalChatAppContext, prompt: string): Promise<string | null> {
+  if (isReviewsToolIntent(normalizeIntentText(prompt))) {
+    return lines('## Reviews, newest first', await runReviewsTool(app, WHOLE_REVIEW));
+  }
+  return app.packageName && readGooglePlayReviewContext(app.packageName);
+}
 
 const READ_REVIEWS = 20;
 const QUOTED_REVIEWS = 8;
@@ -265,9 +282,10 @@ function readKeywordContext(app: LocalChatAppContext | null): string | null {
 const TOP_CAMPAIGNS = 5;
 const LITTLE_SPEND = 20;
 
-function adsPart(): Part {
-  const { from, to } = resolveAdsAnalyticsWindow({});
-  const payload = getKeywordIntelligencePayload({ level: 'campaign', from, to });
+function adsPart(app: LocalChatAppContext | null, prompt: string): Part {
+  const { from, to } = resolveAdsAnalyticsWindow(parseAnalyticsTimeRange(prompt));
+  const appId = app?.appStoreId ?? app?.packageName ?? null;
+  const payload = getKeywordIntelligencePayload({ appId, level: 'campaign', from, to });
   if (!payload.cacheAvailable) return { text: null, notes: [] };
   const { currency, totals, rows } = payload;
   const { spend, installs, taps, impressions, roas } = totals;
@@ -293,7 +311,7 @@ function adsPart(): Part {
   }
   return {
     text: lines(
-      `## Apple Ads local campaign cache (${payload.from} to ${payload.to})`,
+      `## Apple Ads of ${app?.appName ?? 'all apps'} (${payload.from} to ${payload.to})`,
       `Spend: ${amountIn(currency, spend)}`,
       `Installs: ${compactNumber(installs)}`,
       `Taps: ${compactNumber(taps)}`,

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import {
+  asksForFigures,
   isAnalyticsTimeRangeIntent,
   isAnalyticsToolIntent,
   isCountryBreakdownIntent,
@@ -11,6 +12,7 @@ import {
   isSubscriberCountIntent,
   parseAnalyticsTimeRange,
   prefersTurkish,
+  wantsWords,
 } from './intents.ts';
 
 test.each([
@@ -38,10 +40,31 @@ test.each([
   ['Geçen hafta kaç indirme', { allTime: false, days: 7 }],
   ['revenue last month', { allTime: false, from: '2025-12-01', to: '2025-12-31' }],
   ['What did I earn in November?', { allTime: false, from: '2025-11-01', to: '2025-11-30' }],
+  ['Downloads on 2026-01-05', { allTime: false, from: '2026-01-05', to: '2026-01-05' }],
+  ['revenue on December 24th', { allTime: false, from: '2025-12-24', to: '2025-12-24' }],
+  ['Installs on Monday?', { allTime: false, from: '2026-01-19', to: '2026-01-19' }],
   ['February 2024', { allTime: false, from: '2024-02-01', to: '2024-02-29' }],
   ['May I see my downloads?', { allTime: false }],
 ])('"%s" asks for %o', (prompt, range) => {
   expect(parseAnalyticsTimeRange(prompt, new Date('2026-01-20'))).toEqual(range);
+});
+
+test.each([
+  ['How many downloads did I get yesterday?', true],
+  ['revenue last week', true],
+  ['Can you show me my trials?', true],
+  ['Kaç indirme var, son durum', true],
+  ['How can I raise my revenue?', false],
+  ['Write a push notification that wins back subscribers', false],
+  ['Translate my latest review into English', false],
+  ['How do I ask users for a rating in Swift?', false],
+  ['Should I show ads in my free version?', false],
+  ['Why is my churn so high and what can I do about it?', false],
+  ['Is my churn normal?', false],
+  ['Wie viele Downloads hatte ich gestern?', false],
+])('"%s" is answered with figures: %s', (prompt, expected) => {
+  const text = normalizeIntentText(prompt);
+  expect(asksForFigures(text) && !wantsWords(text)).toBe(expected);
 });
 
 type Intent = (text: string, prompt: string) => boolean;
@@ -51,7 +74,7 @@ test.each<[Intent, string[], string[]]>([
   [
     isAnalyticsToolIntent,
     ['What do the analytics say?', 'İndirme sayısı', 'page views please'],
-    ['Why so few page views?', 'analytics'],
+    ['analytics'],
   ],
   [isMetaAdsIntent, ['Facebook ads spend', 'Meta reklamları'], ['metadata of my ads', 'meta']],
   [isReviewsToolIntent, ['any bad reviews?', 'Yorumlar'], ['is it generating revenue']],

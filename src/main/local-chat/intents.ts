@@ -49,6 +49,46 @@ export function isFollowUpQuestion(prompt: string): boolean {
   );
 }
 
+// Figures or words
+
+/** What no table answers: a text to be written, advice, an opinion. */
+const WANTS_WORDS = new RegExp(
+  [
+    'writ\\w*|draft\\w*|rewrite|translat\\w*|repl(?:y|ies)|respond|summar(?:y|ize) of (?:what|why)',
+    'notifications?|texts?|messages?|e ?mails?|posts?|tweets?|titles?|subtitles?|descriptions?|slogans?',
+    'suggest\\w*|recommend\\w*|ideas?|advice|tips?|help|explain|improve|increase|raise|grow|reduce|fix',
+    'why|should|can (?:i|we)|could (?:i|we)|how (?:can|could|to|do (?:i|we|you))|what if|what (?:to|would)',
+    'whats? (?:is )?(?:an?|good|normal)|tell me (?:an?|how|about how)',
+    'yaz(?:ar|ip|in|i)?|cevir\\w*|yanitla\\w*|oner\\w*|fikir\\w*|acikla\\w*|yardim\\w*|artir\\w*|azalt\\w*|iyilestir\\w*',
+    'nasil (?:artir|azalt|yap|iyilestir)\\w*|neden|niye|ne yap\\w*',
+  ]
+    .map((words) => `\\b(?:${words})\\b`)
+    .join('|'),
+);
+
+const ASKS_FOR_FIGURES = new RegExp(
+  [
+    '^(?:(?:and|so|ok|hey|please|can you|could you) )*(?:show|list|get|give|tell|whats?|which|any|count)\\b',
+    '\\bhow (?:many|much)\\b',
+    '\\b(?:kac|ne kadar|hangi|goster\\w*|listele\\w*|ne durumda|durum|ozet\\w*|sayisi|toplam|nedir)\\b',
+  ].join('|'),
+);
+
+/** The finished answers are in English and Turkish, and the days that others name aren't understood. */
+const OTHER_LANGUAGE =
+  /\b(?:wie|viele?|mir|meine?|unsere?|gestern|heute|letzte\w*|woche|monat|cuant[oa]s|ayer|semana|ultim[oa]s?|combien|hier|semaine|mois|derniers?|quant[ei]|ieri|settimana|mijn|hoeveel|gisteren)\b/;
+
+const OPENS_A_QUESTION = /^(?:do|does|did|is|are|am|was|were|will|has|have)\b/;
+const MAX_BARE_WORDS = 5;
+
+export const wantsWords = (text: string): boolean => WANTS_WORDS.test(text);
+
+/** "Show my revenue", or just "revenue last week". */
+export const asksForFigures = (text: string): boolean =>
+  !OTHER_LANGUAGE.test(text) &&
+  (ASKS_FOR_FIGURES.test(text) ||
+    (text.split(' ').length <= MAX_BARE_WORDS && !OPENS_A_QUESTION.test(text)));
+
 // Subjects
 
 const META = /\b(meta|facebook|instagram|fb)\b/;
@@ -62,7 +102,7 @@ export const isReviewsToolIntent = (text: string) =>
   /\b(reviews?|ratings?|stars|yorum\w*|puan\w*|yildiz\w*|degerlendirme\w*)\b/.test(text);
 
 export const isRevenueToolIntent = (text: string) =>
-  /\b(revenue\w*|subscri\w*|subs|mrr|arr|churn|gelir\w*|kazan[cd]\w*|abone\w*|monetiz\w*)\b/.test(
+  /\b(revenue\w*|earn\w*|subscri\w*|subs|trials?|mrr|arr|churn|deneme\w*|gelir\w*|kazan[cd]\w*|abone\w*|monetiz\w*)\b/.test(
     text,
   );
 
@@ -92,6 +132,8 @@ const KEYWORD_COMPANY = [
 
 export const isKeywordToolIntent = (text: string) =>
   holds(text, KEYWORD_PHRASES) || (/\bkeywords?\b/.test(text) && holds(text, KEYWORD_COMPANY));
+
+const STORE_FIGURES = /\b(?:downloads?|installs?|impressions?)\b/;
 
 const ANALYTICS_PHRASES = [
   'store analytics',
@@ -124,12 +166,10 @@ const ANALYTICS_COMPANY = [
   'how',
 ];
 
-export function isAnalyticsToolIntent(text: string, prompt: string): boolean {
-  if (isFollowUpQuestion(prompt)) return false;
-  return (
-    holds(text, ANALYTICS_PHRASES) || (/\banalytics\b/.test(text) && holds(text, ANALYTICS_COMPANY))
-  );
-}
+export const isAnalyticsToolIntent = (text: string): boolean =>
+  STORE_FIGURES.test(text) ||
+  holds(text, ANALYTICS_PHRASES) ||
+  (/\banalytics\b/.test(text) && holds(text, ANALYTICS_COMPANY));
 
 const ANALYTICS_TRACES = [
   'store analytics',
@@ -154,7 +194,7 @@ export function isAnalyticsTimeRangeIntent(
   const { allTime, days, from } = parseAnalyticsTimeRange(prompt);
   if (!allTime && !days && !from) return false;
   const said = earlier.slice(-REMEMBERED_MESSAGES).map(({ content }) => content.toLowerCase());
-  return isAnalyticsToolIntent(text, prompt) || holds(said.join('\n'), ANALYTICS_TRACES);
+  return isAnalyticsToolIntent(text) || holds(said.join('\n'), ANALYTICS_TRACES);
 }
 
 // Periods
@@ -207,6 +247,32 @@ function monthOf(year: number, month: number): DayWindow {
   };
 }
 
+const WEEKDAYS = [
+  'sunday|pazar gunu',
+  'monday|pazartesi',
+  'tuesday|sali',
+  'wednesday|carsamba',
+  'thursday|persembe',
+  'friday|cuma',
+  'saturday|cumartesi',
+].map((names) => new RegExp(`\\b(?:${names})\\b`));
+
+/** Each is the last one of its name, today among them. */
+function namedDay(text: string, now: Date): string | null {
+  const today = isoDay(now.getTime());
+  const [, ...date] = /\b(20\d\d) (\d\d) (\d\d)\b/.exec(text) ?? [];
+  if (date.length > 0) return date.join('-');
+  if (/\b(?:today|bugun)\b/.test(text)) return today;
+  const weekday = WEEKDAYS.findIndex((name) => name.test(text));
+  if (weekday >= 0) return addDays(today, -((now.getUTCDay() - weekday + 7) % 7 || 7));
+  const month = MONTHS.findIndex((name) => name.test(text));
+  const day = /\b([0-3]?\d)(?:st|nd|rd|th)?\b(?! \d)/.exec(text.replace(/\b20\d\d\b/g, ''))?.[1];
+  if (month < 0 || !day || Number(day) === 0 || Number(day) > 31) return null;
+  const { from } = namedMonth(text, now) ?? { from: today };
+  const found = addDays(from, Number(day) - 1);
+  return found <= today ? found : `${Number(found.slice(0, 4)) - 1}${found.slice(4)}`;
+}
+
 /** A month without a year is the last one of that name. */
 function namedMonth(text: string, now: Date): DayWindow | null {
   for (const [month, name] of MONTHS.entries()) {
@@ -226,6 +292,8 @@ export function parseAnalyticsTimeRange(prompt: string, now = new Date()): TimeR
     const count = pattern.exec(text)?.[1];
     if (count) return { ...some, days: Number(count) * days };
   }
+  const day = namedDay(text, now);
+  if (day) return { ...some, from: day, to: day };
   if (YESTERDAY.test(text)) return { ...some, days: 1 };
   if (WEEK.test(text)) return { ...some, days: 7 };
   const [year, month] = [now.getUTCFullYear(), now.getUTCMonth()];

@@ -59,6 +59,10 @@ const payingSubscribers = ({ subscriptions, revenueCat }: Monetization): number 
   revenueCat?.overviewMetrics.find(({ metricId }) => metricId === 'active_subscriptions')?.value ??
   0;
 
+/** RevenueCat alone counts those that run now. */
+export const activeTrials = ({ revenueCat }: Monetization): number | null =>
+  revenueCat?.overviewMetrics.find(({ metricId }) => metricId === 'active_trials')?.value ?? null;
+
 export function formatRevenueToolAnswer(
   prompt: string,
   appName: string | null,
@@ -115,7 +119,7 @@ export function formatRevenueToolAnswer(
             `**${first}** için yerel önbellekte **${count} ödeme yapan abone** var${period}.`,
           );
     }
-    return inLanguage('### Subscriptions & revenue', '### Abonelik & gelir');
+    return inLanguage('### Subscriptions & revenue', '### Abonelik & gelir') + period;
   }
 
   function subscriptionTable({ totals }: SubscriptionMetricsPayload): string {
@@ -156,14 +160,16 @@ export function formatRevenueToolAnswer(
     );
   }
 
-  function revenueCatPart({ totals, currency }: RevenueCatRevenuePayload): string {
+  function revenueCatPart({ totals, currency, from, to }: RevenueCatRevenuePayload): string {
+    const trials = activeTrials(found);
     const rows: Row[] = [
       [inLanguage('Revenue', 'Gelir'), amountIn(currency, totals.revenue)],
-      [inLanguage('Rows', 'Satır'), compactNumber(totals.rows)],
-      [inLanguage('Segments', 'Segment'), compactNumber(totals.segments)],
+      ...(trials === null
+        ? []
+        : [[inLanguage('Active trials', 'Aktif deneme'), compactNumber(trials)] as const]),
       ...(projects ? [[inLanguage('Project', 'Proje'), projects] as const] : []),
     ];
-    return paragraphs('#### RevenueCat', markdownMetricTable(rows, isTurkish));
+    return paragraphs(`#### RevenueCat (${from} – ${to})`, markdownMetricTable(rows, isTurkish));
   }
 
   const hasNoRevenue = revenueCat !== null && revenueCat.totals.revenue <= 0;

@@ -3,6 +3,7 @@
 import type { LocalChatAppContext, LocalChatMessage } from '#bridge/local-chat.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import {
+  asksForFigures,
   isAdsToolIntent,
   isAnalyticsTimeRangeIntent,
   isAnalyticsToolIntent,
@@ -12,6 +13,7 @@ import {
   isMetaAdsIntent,
   isRevenueToolIntent,
   isReviewsToolIntent,
+  wantsWords,
 } from './intents.ts';
 import { runRevenueSummaryTool } from './revenue-tool.ts';
 import {
@@ -28,13 +30,16 @@ export async function routeLocalTools(
   app: LocalChatAppContext | null,
   earlier: readonly LocalChatMessage[],
 ): Promise<string | null> {
-  const text = normalizeIntentText(prompt);
-  const isOtherPeriod = isAnalyticsTimeRangeIntent(text, prompt, earlier);
+  const asked = normalizeIntentText(prompt);
+  if (wantsWords(asked)) return null;
+  const isOtherPeriod = isAnalyticsTimeRangeIntent(asked, prompt, earlier);
+  if (!isOtherPeriod && !asksForFigures(asked)) return null;
   if (earlier.length > 0 && isFollowUpQuestion(prompt) && !isOtherPeriod) return null;
-  if (isMetaAdsIntent(text)) return META_ADS_UNAVAILABLE;
 
+  const text = hasSubject(asked) || !isOtherPeriod ? asked : lastSubject(earlier);
+  if (isMetaAdsIntent(text)) return META_ADS_UNAVAILABLE;
   const isAds = isAdsToolIntent(text);
-  const isAnalytics = isAnalyticsToolIntent(text, prompt) || isOtherPeriod;
+  const isAnalytics = isAnalyticsToolIntent(text) || (isOtherPeriod && !hasSubject(text));
   const answers = [
     isKeywordToolIntent(text) && runKeywordListTool(app),
     isAnalytics && !isAds && runAnalyticsSummaryTool(app, prompt),
@@ -47,3 +52,20 @@ export async function routeLocalTools(
   }
   return answers.length > 0 ? answers.join('\n\n') : null;
 }
+
+const SUBJECTS = [
+  isKeywordToolIntent,
+  isAnalyticsToolIntent,
+  isReviewsToolIntent,
+  isAdsToolIntent,
+  isRevenueToolIntent,
+];
+
+const hasSubject = (text: string) => SUBJECTS.some((isIt) => isIt(text));
+
+/** "And in November?" is about what was asked before. */
+const lastSubject = (earlier: readonly LocalChatMessage[]): string =>
+  earlier
+    .filter(({ role }) => role === 'user')
+    .map(({ content }) => normalizeIntentText(content))
+    .findLast(hasSubject) ?? '';

@@ -2,7 +2,12 @@
 
 import type { DayWindow } from '#common/days.ts';
 import type { MissingDays } from '#common/missing-days.ts';
-import { coverageInWords, type Figure, type PeriodQuery } from '#common/periods.ts';
+import {
+  coverageInWords,
+  type DailyFigure,
+  type Figure,
+  type PeriodQuery,
+} from '#common/periods.ts';
 import {
   getGooglePlayAnalyticsPayload,
   getPlayVitalsPayload,
@@ -39,6 +44,14 @@ export const figureLabel = (name: keyof typeof LABELS, isTurkish: boolean): stri
   LABELS[name][isTurkish ? 1 : 0];
 
 const TOP_COUNTRIES = 5;
+const TOLD_DAYS = 31;
+
+/** The newest days one by one, for questions about a single one. */
+function byDay(name: string, figure: DailyFigure | null): string[] {
+  const days = (figure?.series ?? []).slice(-TOLD_DAYS);
+  const told = days.map(({ date, value }) => `${date} ${value ?? 'n/a'}`);
+  return told.length > 1 ? [`${name} by day: ${told.join(', ')}`] : [];
+}
 
 /** With its days where they aren't those of the section. */
 function figureText(
@@ -72,7 +85,11 @@ export function readAppStoreSection(appId: string, period: PeriodQuery): StoreSe
       ['pageViews', figureText(pageViews, days)],
       ['conversion', percent(data.conversion_rate)],
     ],
-    details: [`Top countries: ${inWords.join(', ') || 'n/a'}`],
+    details: [
+      `Top countries: ${inWords.join(', ') || 'n/a'}`,
+      ...byDay('Downloads', downloads),
+      ...byDay('Proceeds in dollars', data.proceeds),
+    ],
     missing,
     newcomers: downloads?.value ?? null,
     pageViews: pageViews?.value ?? null,
@@ -98,7 +115,7 @@ export function readGooglePlaySections(packageName: string, period: PeriodQuery)
               ['acquisitions', figureText(listing_acquisitions, days)],
               ['conversion', percent(data.conversion_rate)],
             ],
-            details: [],
+            details: byDay('Installs', installs),
             missing: data.missing,
             newcomers: installs?.value ?? null,
             pageViews: listing_visitors?.value ?? null,

@@ -52,7 +52,11 @@ const EARLY_STAGE_BELOW = 50;
 export function runAnalyticsSummaryTool(app: App, prompt: string): string {
   if (!app) return NEEDS_APP;
   const sections = readStoreSections(app, prompt);
-  if (sections.length === 0) return `No local analytics cache found for ${app.appName}.`;
+  if (sections.length === 0) {
+    const { from, to } = periodAskedFor(prompt);
+    const days = from ? ` of ${[...new Set([from, to])].join(' – ')}` : '';
+    return `No local analytics cache${days} found for ${app.appName}.`;
+  }
   const isTurkish = prefersTurkish(prompt);
   const isOverview = isLocalOverviewIntent(normalizeIntentText(prompt));
   const newcomers = sections.find((section) => section.newcomers !== null)?.newcomers;
@@ -138,7 +142,7 @@ function keywordLine(row: LocalKeywordRow): string {
 const READ_REVIEWS = 20;
 const REVIEW_LENGTH = 220;
 
-export async function runReviewsTool(app: App): Promise<string> {
+export async function runReviewsTool(app: App, length = REVIEW_LENGTH): Promise<string> {
   const appId = app?.packageName ?? app?.appStoreId;
   if (!app || !appId) return NEEDS_APP;
   try {
@@ -154,7 +158,7 @@ export async function runReviewsTool(app: App): Promise<string> {
     const average = meanOf(read.map((review) => review.rating));
     return paragraphs(
       `I found ${counted(read.length, 'recent local review')} for ${app.appName}. Average rating in this sample: ${compactNumber(average)}.`,
-      read.map(reviewLine).join('\n'),
+      read.map((review) => reviewLine(review, length)).join('\n'),
     );
   } catch (error) {
     const reason = errorMessage(error) || 'Local reviews could not be read.';
@@ -162,7 +166,7 @@ export async function runReviewsTool(app: App): Promise<string> {
   }
 }
 
-function reviewLine(review: OwnedReview): string {
+function reviewLine(review: OwnedReview, length: number): string {
   const { rating, createdAt, appVersion, territory, body, title } = review;
   const facts = [
     `${rating} star`,
@@ -170,7 +174,7 @@ function reviewLine(review: OwnedReview): string {
     appVersion && `v${appVersion}`,
     territory,
   ];
-  const text = clipText(body || title || '', REVIEW_LENGTH) || '(empty review)';
+  const text = clipText(body || title || '', length) || '(empty review)';
   return `- ${facts.filter(Boolean).join(', ')}: ${text}`;
 }
 

@@ -198,21 +198,23 @@ const PROVIDER_RULES: readonly ProviderRule[] = [
 const MODEL_KEY_REFUSED = /^Your (.+) API key was rejected\b(.*)/;
 const UNPAID = /balance|credit|quota|billing/i;
 
-export function parseProviderError(raw: string): FormattedCofounderError | null {
+export function parseModelKeyError(raw: string): FormattedCofounderError | null {
   const technical = raw.trim();
   const [, provider, reason = ''] = MODEL_KEY_REFUSED.exec(technical) ?? [];
-  if (provider) {
-    const [summary, detail] = UNPAID.test(reason)
-      ? [
-          `Your account with ${provider} has no credit left.`,
-          'Top it up, then run the analysis again.',
-        ]
-      : [
-          `${provider} refused your API key.`,
-          'Save another one under Settings → Models, then run the analysis again.',
-        ];
-    return { summary, detail, technical };
-  }
+  if (!provider) return null;
+  const [summary, detail] = UNPAID.test(reason)
+    ? [`Your account with ${provider} has no credit left.`, 'Top it up, then try again.']
+    : [
+        `${provider} refused your API key.`,
+        'Save another one under Settings → Models, then try again.',
+      ];
+  return { summary, detail, technical };
+}
+
+export function parseProviderError(raw: string): FormattedCofounderError | null {
+  const technical = raw.trim();
+  const keyError = parseModelKeyError(technical);
+  if (keyError) return keyError;
   const rule = PROVIDER_RULES.find(({ when }) => when.test(technical));
   return rule ? { summary: rule.summary, detail: rule.detail, technical } : null;
 }

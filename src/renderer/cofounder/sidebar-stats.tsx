@@ -30,10 +30,10 @@ export function CofounderSidebarStats({ collapsed, onOpenActions }: CofounderSid
   const count = data && (data.total ?? data.actions.length);
   const isCountUnknown = count === undefined && hasFailed;
   const pending = `${count ?? WAITING} pending`;
-  const status = isStatusUnknown ? NO_STATUS : statusOf(preferences);
 
   const isSetUp = Boolean(preferences);
   const newest = useRuns({ limit: 1, enabled: isSetUp }).data?.runs[0];
+  const status = isStatusUnknown ? NO_STATUS : statusOf(preferences, newest);
   const reports = useReports({ limit: 1, enabled: isSetUp }).data?.total;
   const summary = [
     status.value,
@@ -65,13 +65,12 @@ const outcomeOf = ({ status }: CofounderRun) => (status === 'failed' ? ' (failed
 const NO_STATUS = { value: 'Settings not loaded', tone: 'text-warning' } as const;
 
 /** Undefined while they load, null for an owner who hasn't saved any. */
-function statusOf(preferences: { enabled: boolean } | null | undefined): {
-  value: string;
-  tone: Tone;
-} {
+function statusOf(
+  preferences: { enabled: boolean } | null | undefined,
+  newest: CofounderRun | undefined,
+): { value: string; tone: Tone } {
   if (preferences === undefined) return { value: WAITING, tone: 'text-muted' };
   if (preferences === null) return { value: 'Setup', tone: 'text-muted' };
-  return preferences.enabled
-    ? { value: 'Active', tone: 'text-success' }
-    : { value: 'Paused', tone: 'text-warning' };
+  if (!preferences.enabled) return { value: 'Paused', tone: 'text-warning' };
+  return { value: 'Active', tone: newest?.status === 'failed' ? 'text-warning' : 'text-success' };
 }

@@ -9,6 +9,7 @@ import { buildAskTheme } from '../../knowledge/library-context.ts';
 import { resolveLlmChain } from '../../models/llm-providers.ts';
 import { mapPreferences } from '../../preferences/preference-fields.ts';
 import { loadCofounderPreferences } from '../../preferences/preferences.ts';
+import { formatSpecialistTurn } from '../../preferences/specialist-agents.ts';
 import { loadOpenProposals, queuedActionIds } from '../ask-tools-proposals.ts';
 import { knownSources } from '../known-sources.ts';
 import { buildAskTools } from '../tool-routing/ask-tools.ts';
@@ -32,7 +33,7 @@ const ROUTED_QUESTIONS = 2;
 /** Raises when there is no answer, with the sentence for the owner. */
 export async function askCofounder(params: AskParams): Promise<AskResult> {
   const { ownerEmail, appId, appIds, role, question, autonomous, dryRun } = params;
-  const { conversationHistory = [] } = params;
+  const { conversationHistory = [], specialistId } = params;
   const newStyle = autonomous ? null : detectReplyStyleFeedback(question);
   if (newStyle && !dryRun) await saveReplyStyle(ownerEmail, newStyle);
   const isGoAhead = acceptsOffer(question, conversationHistory);
@@ -40,13 +41,14 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
     .filter(({ role }) => role === 'user')
     .map(({ content }) => content);
   const theme = buildAskTheme(question, earlier);
-  const subject = [question, ...earlier.slice(-ROUTED_QUESTIONS)].join(' ');
 
   await optional('the integrations of stores', undefined, ensureStoreIntegrations(ownerEmail));
   const saved =
     (await loadCofounderPreferences(ownerEmail)) ?? mapPreferences({ owner_email: ownerEmail });
   // What no owner started may come from a review or a web page: it changes nothing by itself.
   const prefs = autonomous ? { ...saved, agentMode: 'read' as const } : saved;
+  const asSpecialist = specialistId && formatSpecialistTurn(specialistId, prefs.specialistAgents);
+  const subject = [question, asSpecialist, ...earlier.slice(-ROUTED_QUESTIONS)].join(' ');
   const [prompt, builds, sources] = await Promise.all([
     buildTurnPrompt(params, { prefs, theme, subject, newStyle }),
     optional('the stores of the app', null, storeBuildsOf(ownerEmail, appId)),
@@ -66,7 +68,12 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
   };
   // What a "Do it" is about stands in the answer before it.
   const routingText = isGoAhead ? `${subject} ${conversationHistory.at(-1)?.content}` : subject;
-  const notes = [params.note, newStyle && STYLE_SAVED_NOTE, isGoAhead && EXECUTE_NOTE];
+  const notes = [
+    asSpecialist,
+    params.note,
+    newStyle && STYLE_SAVED_NOTE,
+    isGoAhead && EXECUTE_NOTE,
+  ];
   const { steps, ...reply } = await writeAnswer({
     chain: resolveLlmChain(prefs),
     instructions: prompt.instructions,

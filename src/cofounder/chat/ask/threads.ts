@@ -19,9 +19,11 @@ type AnsweredTurn = {
 
 /** The turn's id; null when it can't be stored, since the owner gets the answer all the same. */
 export async function storeThread(
-  { ownerEmail, appId, appIds, scope, question, sourceChannel, autonomous }: AskParams,
+  params: AskParams,
   { answer, tokens, costUsd, proposedActions, reportId }: AnsweredTurn,
 ): Promise<string | null> {
+  const { ownerEmail, appId, appIds, scope, question, sourceChannel } = params;
+  const { autonomous, specialistId } = params;
   const insertion = supabase
     .from('cofounder_ask_threads')
     .insert({
@@ -34,6 +36,7 @@ export async function storeThread(
       context_used: {
         proposed_action_ids: proposedActions.map(({ id }) => id),
         ...(autonomous && { autonomous }),
+        ...(specialistId && { specialist_id: specialistId }),
         ...(appIds && { app_ids: appIds }),
       },
       llm_tokens: tokens,

@@ -1,6 +1,6 @@
 /** The records of a chat turn that its tools and callers share. */
 
-import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
+import type { CofounderPreferences, SpecialistAgentId } from '#common/cofounder-preferences.ts';
 import type { WorkspaceRole } from '#common/workspace-roles.ts';
 import type { PortfolioApp } from '../app-context.ts';
 
@@ -33,6 +33,8 @@ export type AskParams = Seat & {
   question: string;
   /** Goes to the model with the question, and nowhere else. */
   note?: string | undefined;
+  /** In whose place the co-founder answers. */
+  specialistId?: SpecialistAgentId | undefined;
   /** The briefing that the question refers to; otherwise the app's latest. */
   reportId?: string | undefined;
   sourceChannel: AskSourceChannel;

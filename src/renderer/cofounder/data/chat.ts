@@ -14,7 +14,7 @@ export const useAskThreads = (appId?: string | null, limit = 30) =>
 
 export const useAskCofounder = () =>
   useCofounderChange(
-    (question: { appId: string; question: string }) =>
+    (question: { appId: string; question: string; specialistId?: string }) =>
       callCofounder(askRoutes.askQuestion)({ ...question, sourceChannel: 'desktop' }),
     cofounderKeys.askThreads,
     // The answer may have queued some, and written down what the owner told.

@@ -4,6 +4,7 @@ import { cutText } from '#common/short-text.ts';
 import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { isWorkerDown } from '#renderer/data/api/error.ts';
 import { AppPicker } from '#renderer/data/app-labels.tsx';
+import { hostedService } from '#renderer/data/bridge.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { ConversationScroller } from '#renderer/ui/chat/conversation-scroller.tsx';
 import { Button, buttonVariants } from '#renderer/ui/controls.tsx';
@@ -20,7 +21,18 @@ import { TurnBlock } from './turn-block.tsx';
 import { useChat } from './use-chat.ts';
 
 /** To start with: each can be answered from what the co-founder's tools read. */
-const SUGGESTIONS = ['How did my apps do last week?', "What's pending in my action queue?"];
+const starterQuestions = () => [
+  'What changed since the last briefing?',
+  'Which keyword should I go after this week?',
+  'Any localization drafts I need to publish?',
+  'What did competitors change recently?',
+  // Only the hosted service has an inbox of Reddit's threads.
+  hostedService().isLocal
+    ? 'How did my apps do last week?'
+    : 'Show high-intent Reddit opportunities in my inbox',
+  'How is Google Play performing vs last month?',
+  "What's pending in my action queue?",
+];
 
 const MAX_PROMPT_CHARS = 600;
 
@@ -59,7 +71,10 @@ type ChatConversationProps = {
 };
 
 /** The chat itself, wherever it is shown. */
-export function ChatConversation({ chat, suggestions = SUGGESTIONS }: ChatConversationProps) {
+export function ChatConversation({
+  chat,
+  suggestions = starterQuestions(),
+}: ChatConversationProps) {
   const { appId, turns, followUp, isAsking } = chat;
   const input = useRef<HTMLTextAreaElement>(null);
   const hasApp = appId !== null;

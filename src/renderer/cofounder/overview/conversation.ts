@@ -12,6 +12,8 @@ export type Turn = {
   question: string;
   answer: string | null;
   createdAt: string;
+  /** Who was asked, if not the co-founder itself. */
+  specialist?: string | undefined;
   pending?: boolean;
   error?: string;
   /** Only a key for a model helps. */
@@ -162,11 +164,12 @@ const isAfter = (one: string, other: string) => Date.parse(one) > Date.parse(oth
 
 /** Oldest first. Questions that failed stand where they were asked, the latest one at the end. */
 export function turnsToShow(threads: readonly AskThread[], own: readonly Turn[]): Turn[] {
-  const stored = threads.map(({ id, question, answer, created_at }) => ({
+  const stored = threads.map(({ id, question, answer, created_at, specialist }) => ({
     id,
     question,
     answer,
     createdAt: created_at,
+    specialist,
   }));
   const open = own.filter((turn) => !isStored(turn, threads));
   const before = [...stored, ...open.filter(({ error }) => error !== undefined)].sort(

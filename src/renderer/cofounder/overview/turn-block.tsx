@@ -4,6 +4,7 @@ import { Button, buttonVariants } from '#renderer/ui/controls.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { Spinner } from '#renderer/ui/spinner.tsx';
 import { FeedbackBanner } from '#renderer/ui/states.tsx';
+import { parseModelKeyError } from '../error-and-action-text.ts';
 import { CofounderLink } from '../navigation.tsx';
 import type { Turn } from './conversation.ts';
 
@@ -21,6 +22,9 @@ export function TurnBlock({ turn, canRetry, onRetry, onEdit, children }: TurnBlo
     <li className="grid gap-4">
       <Message className="justify-end">
         <MessageContent className="max-h-60 max-w-[85%] overflow-y-auto bg-muted px-3 py-2 whitespace-pre-wrap">
+          {turn.specialist && (
+            <span className="block text-caption text-muted">To the {turn.specialist}</span>
+          )}
           {turn.question}
         </MessageContent>
       </Message>
@@ -32,7 +36,7 @@ export function TurnBlock({ turn, canRetry, onRetry, onEdit, children }: TurnBlo
       )}
       {turn.error !== undefined && (
         <FeedbackBanner tone="error">
-          {turn.error}
+          {modelKeyProblem(turn.error) ?? turn.error}
           <span className="mt-2 flex gap-2 text-foreground">
             {turn.needsKey && (
               <CofounderLink
@@ -67,4 +71,9 @@ export function TurnBlock({ turn, canRetry, onRetry, onEdit, children }: TurnBlo
       )}
     </li>
   );
+}
+
+function modelKeyProblem(error: string): string | null {
+  const known = parseModelKeyError(error);
+  return known && `${known.summary} ${known.detail}`;
 }

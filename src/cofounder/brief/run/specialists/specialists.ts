@@ -8,7 +8,6 @@ import {
 } from '#common/daily-report-schemas.ts';
 import { isoDay, isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
-import { trimmedText } from '#common/loose-values.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
 import { platformLabel } from '#common/store-platform.ts';
@@ -22,6 +21,7 @@ import { summarizeNoObjectIssues } from '../../../models/unusable-answer.ts';
 import { formatExcludedTopicsDirective } from '../../../preferences/brief-topics.ts';
 import {
   type EnabledSpecialistAgent,
+  formatOwnersWishes,
   formatSpecialistAgentWorkerBrief,
   getEnabledSpecialistAgents,
 } from '../../../preferences/specialist-agents.ts';
@@ -179,10 +179,9 @@ async function promptFor(
       describeOwnDocuments(app.ownerEmail, app.appId, agent.id),
     ),
   ]);
-  const instructions = trimmedText(agent.config?.instructions);
   return [
     formatSpecialistAgentWorkerBrief(agent),
-    instructions && `## What the owner told you\n${instructions}`,
+    formatOwnersWishes(agent),
     formatCompanyContextForContext(memory.company).trim(),
     buildMemoryContext(memory.facts).trim(),
     documents,

@@ -13,10 +13,8 @@ import { TurnBlock } from '../../overview/turn-block.tsx';
 import { SpecialistAgentAvatar } from '../agent-avatar.tsx';
 import { findAgent } from '../agent-catalog.tsx';
 
-type AgentChatProps = { agentId: string; instructions: string };
-
 /** Its turns are gone when the page is left; the co-founder's own chat keeps them. */
-export function AgentChat({ agentId, instructions }: AgentChatProps) {
+export function AgentChat({ agentId }: { agentId: string }) {
   const agent = findAgent(agentId);
   const { userId } = useSession();
   const apps = useProductApps(userId).data ?? [];
@@ -47,8 +45,7 @@ export function AgentChat({ agentId, instructions }: AgentChatProps) {
     setInput('');
     setTurns((now) => [...now, turn]);
     try {
-      const asked = questionTo(agent?.title ?? agentId, instructions, question);
-      const { answer } = await ask({ appId, question: asked });
+      const { answer } = await ask({ appId, question, specialistId: agentId });
       finish({ answer });
     } catch (error) {
       finish({ error: getErrorMessage(error) ?? 'Ask failed', needsKey: needsModelKey(error) });
@@ -102,14 +99,4 @@ export function AgentChat({ agentId, instructions }: AgentChatProps) {
       </div>
     </section>
   );
-}
-
-/** The co-founder answers in the agent's place, from what the question says of it. */
-function questionTo(title: string, instructions: string, question: string): string {
-  const told = instructions.trim();
-  return [
-    `[Specialist agent: ${title}]`,
-    ...(told ? [`Instructions:\n${told}`] : []),
-    `User question:\n${question}`,
-  ].join('\n\n');
 }

@@ -1,16 +1,15 @@
 import type { SpecialistAgentId, SpecialistAgentInstall } from '#common/cofounder-preferences.ts';
 import { INTEGRATIONS } from '#common/integrations.ts';
 import { providerLabel } from '#common/providers.ts';
-import { hostedService } from '#renderer/data/bridge.ts';
 import { Button, Checkbox, Label, Switch } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { TextAreaField } from '#renderer/ui/field.tsx';
 import { Pane } from '#renderer/ui/layout/bar.tsx';
 import { Status } from '#renderer/ui/states.tsx';
-import { useCofounderRuntime } from '../../settings/runtime.ts';
 import { findAgent } from '../agent-catalog.tsx';
 import { newInstall, readAgentConnectors } from './installs.ts';
 import { ShareTemplateButton } from './share-template.tsx';
+import { useSharing } from './sharing.ts';
 
 type AgentSettingsProps = {
   agentId: SpecialistAgentId;
@@ -36,7 +35,7 @@ export function AgentSettings({
 }: AgentSettingsProps) {
   const agent = findAgent(agentId);
   const connectors = readAgentConnectors(install?.config);
-  const mode = useCofounderRuntime().data?.mode;
+  const canShare = useSharing();
   /** What is being written goes along with every change. */
   const save = (changes: { enabled?: boolean; connectors?: string[] } = {}) => {
     const { config, ...known } = install ?? newInstall(agentId);
@@ -72,7 +71,7 @@ export function AgentSettings({
         <div className="grid gap-2">
           <TextAreaField
             label="Instructions"
-            hint="They go with every question you ask it here, and into its report for each briefing."
+            hint="Once saved, they go with every question you ask it here, and into its report for each briefing."
             className="min-h-36"
             placeholder="What should it look after, and what should it leave alone?"
             value={instructions}
@@ -114,8 +113,7 @@ export function AgentSettings({
             <p className="text-muted">{agent.requirements.join(', ')}</p>
           </section>
         )}
-        {/* Nobody else reads what a co-founder on this machine shares. */}
-        {mode === 'cloud' && !hostedService().isLocal && (
+        {canShare && (
           <ShareTemplateButton
             agentId={agentId}
             instructions={instructions}

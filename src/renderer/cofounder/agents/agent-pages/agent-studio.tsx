@@ -39,7 +39,7 @@ function AgentStudioPage({ agentId }: { agentId: string }) {
     >
       {() => (
         <div className="flex h-full">
-          <AgentChat agentId={agentId} instructions={instructions} />
+          <AgentChat agentId={agentId} />
           <AgentSettings
             // The server refuses an id that it doesn't know.
             agentId={agentId as SpecialistAgentId}

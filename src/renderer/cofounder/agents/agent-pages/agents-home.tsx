@@ -20,18 +20,20 @@ import { SpecialistAgentAvatar } from '../agent-avatar.tsx';
 import { SPECIALIST_AGENT_CATALOG, type SpecialistAgent } from '../agent-catalog.tsx';
 import { AgentsGate } from './agents-gate.tsx';
 import { installAgain, useAgentInstalls } from './installs.ts';
+import { useSharing } from './sharing.ts';
 
 export function AgentsHomeView() {
   useCofounderBreadcrumb([{ label: 'Agents' }]);
+  const hasTemplates = useSharing();
   return (
     <AgentsGate>
       <DashboardPageContent maxWidth="5xl" className="grid content-start gap-6">
         <PageMeta>
-          Chat-first specialists with instructions, triggers, and connectors — separate from
-          deterministic Workflows playbooks.
+          Chat-first specialists with instructions and connectors — separate from deterministic
+          Workflows playbooks.
         </PageMeta>
         <YourAgents />
-        <Templates />
+        {hasTemplates && <Templates />}
       </DashboardPageContent>
     </AgentsGate>
   );
