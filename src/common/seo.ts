@@ -44,6 +44,12 @@ export type SeoProject = {
 /** Places beyond it aren't looked for; when places are compared, not being found is the one behind it. */
 export const TRACKED_DEPTH = 100;
 
+/**
+ * What DataForSEO takes for a search to that depth, in US dollars: ten pages of results, and the AI overview
+ * that Google loads after them.
+ */
+export const SEARCH_PRICE = 0.022;
+
 export type SeoKeywordMover = {
   keywordId: string;
   keyword: string;

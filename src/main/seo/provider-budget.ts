@@ -3,7 +3,7 @@
 import { isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { rounded } from '#common/rounded.ts';
-import type { SeoProject } from '#common/seo.ts';
+import { SEARCH_PRICE, type SeoProject } from '#common/seo.ts';
 import { createLogger } from '#node/logger.ts';
 import { seoDb } from './database.ts';
 import { LocalSeoError } from './errors.ts';
@@ -91,6 +91,21 @@ export function getBudgetState({
     exhausted: budget > 0 && cents >= budget,
     poolHitsToday: poolHits,
   };
+}
+
+/** Searches of each project that have begun: what they cost is booked at their end. */
+const underWay = new Map<string, number>();
+
+/** Null where the rest of the day's budget is needed for what is under way. */
+export function searchWithinBudget<Found>(
+  project: SeoProject,
+  search: () => Promise<Found>,
+): Promise<Found> | null {
+  const { id } = project;
+  const others = underWay.get(id) ?? 0;
+  if (getBudgetState(project).remainingCents <= others * SEARCH_PRICE * 100) return null;
+  underWay.set(id, others + 1);
+  return search().finally(() => underWay.set(id, (underWay.get(id) ?? 1) - 1));
 }
 
 export function getUsageTotals(projectId: string) {

@@ -5,7 +5,7 @@ import { ServiceError, type ServiceFailureKind } from '#common/service-error.ts'
 import { ProviderUnavailableError } from '#integrations/dataforseo.ts';
 import { createLogger } from '#node/logger.ts';
 import { reasonOf } from './errors.ts';
-import { getBudgetState, recordSpend } from './provider-budget.ts';
+import { recordSpend, searchWithinBudget } from './provider-budget.ts';
 import { atProvider } from './provider-tasks.ts';
 import { extractProjectPositions, fetchSerp } from './search-results.ts';
 import { recordRankCheck } from './store/rank-checks.ts';
@@ -79,7 +79,9 @@ async function findSerp({
     recordSpend({ projectId, ownerEmail, provider, step: 'pool_hit', costMicros: 0 });
     return { ...cached, fromCache: true };
   }
-  if (!isForced && getBudgetState(project).exhausted) return null;
-  const { result: serp } = await atProvider(project, 'serp', (send) => fetchSerp(send, keyword));
+  const search = () => atProvider(project, 'serp', (send) => fetchSerp(send, keyword));
+  const found = await (isForced ? search() : searchWithinBudget(project, search));
+  if (!found) return null;
+  const { result: serp } = found;
   return { serp, snapshotId: storeSerpSnapshot(serp), fromCache: false };
 }

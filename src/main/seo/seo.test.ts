@@ -203,7 +203,7 @@ test.each([
 });
 
 test('a scan finds the places, its second run the same day is free, and a spent budget ends it', async () => {
-  const project = await newProject({ dailyProviderBudgetCents: 4 });
+  const project = await newProject({ dailyProviderBudgetCents: 6 });
   const keywords = ['tide chart', 'wind map', 'surf + swell 100%', 'moon phases', 'low tide'];
   await get('POST', '/keywords', { projectId: project.id, keywords: keywords.slice(0, 3) });
   const scan = () => get('POST', `/projects/${project.id}/scan`);
@@ -460,22 +460,22 @@ test('regular scans begin with a sync, and what was cut short goes on without pa
   const searched = () =>
     provider.tasks.map(({ keyword }) => String(keyword)).filter((text) => keywords.includes(text));
   expect((await runSeoGrowthSync(owner)).rowsImported).toBe(searched().length);
-  expect(searched().length).toBeLessThan(10);
+  expect(searched()).toHaveLength(2);
   expect(await scanDueProjects(owner)).toBe(0);
 
   await get('PATCH', `/projects/${project.id}`, { dailyProviderBudgetCents: 0 });
-  const { length } = searched();
   const { ORVANTA_URL_DATAFORSEO: address } = provider.variables;
   vi.stubEnv('ORVANTA_URL_DATAFORSEO', 'http://127.0.0.1:9');
   expect(await scanDueProjects(owner)).toBe(1);
   vi.stubEnv('ORVANTA_URL_DATAFORSEO', address);
   provider.setBalance(0);
   expect(await scanDueProjects(owner)).toBe(1);
-  expect(await runSeoGrowthSync(owner)).toMatchObject({ rowsImported: length });
+  const noCredit = expect.stringContaining('no credit left');
+  expect(await runSeoGrowthSync(owner)).toMatchObject({ status: 'error', message: noCredit });
   const failure = async () => (await get('GET', `/projects/${project.id}`)).project.scanFailure;
-  expect(await failure()).toContain('no credit left');
+  expect(await failure()).toEqual(noCredit);
   provider.setBalance(40);
-  expect(searched()).toHaveLength(length);
+  expect(searched()).toHaveLength(2);
 
   expect(await scanDueProjects(owner)).toBe(1);
   expect(searched().toSorted()).toEqual(keywords);

@@ -2,14 +2,14 @@
 
 import { counted } from '#common/counted.ts';
 import { grouped } from '#common/figures.ts';
-import type { SeoProjectStats } from '#common/seo.ts';
+import { SEARCH_PRICE, type SeoProjectStats } from '#common/seo.ts';
 import { formatUsd } from '#renderer/ui/formatters.ts';
 import { useIsLocalSeo } from './mode.ts';
 
 /** In US dollars: the list prices for as many results as are asked for. */
 export const PRICES = {
-  /** Of one keyword, at each scan: ten pages of results, and the AI overview that Google loads after them. */
-  check: 0.022,
+  /** Of one keyword, at each scan. */
+  check: SEARCH_PRICE,
   ideas: 0.04,
   import: 0.04,
   competitor: 0.04,
