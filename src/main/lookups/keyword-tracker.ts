@@ -187,12 +187,14 @@ export async function refreshTrackedKeyword(id: string): Promise<void> {
 const CHECKS_OF = `FROM local_keyword_rank_snapshots WHERE tracked_id = tracked.id
   ORDER BY checked_at DESC LIMIT 1`;
 
-const RANKS = `
+/** Only those that `condition` leaves are looked up. */
+const ranksOf = (condition: string) => `
   SELECT tracked.id, app_store_id AS appStoreId, platform, app_name AS appName, keyword, country,
     latest.rank AS currentRank, latest.result_count AS resultCount, checked_at AS lastCheckedAt,
     (SELECT rank ${CHECKS_OF} OFFSET 1) AS previousRank
-  FROM local_tracked_keywords AS tracked
-  LEFT JOIN local_keyword_rank_snapshots AS latest ON latest.id = (SELECT id ${CHECKS_OF})`;
+  FROM (SELECT rowid AS place, * FROM local_tracked_keywords ${condition}) AS tracked
+  LEFT JOIN local_keyword_rank_snapshots AS latest ON latest.id = (SELECT id ${CHECKS_OF})
+  ORDER BY created_at DESC, place DESC`;
 
 /** The newest keyword first; of all apps unless some are named. */
 export function readKeywordRanks(
@@ -201,13 +203,13 @@ export function readKeywordRanks(
 ): LocalKeywordRow[] {
   return trackerDb()
     .prepare(
-      `${RANKS} WHERE :ids IS NULL OR app_store_id IN (SELECT value FROM json_each(:ids))
-       ORDER BY created_at DESC, tracked.rowid DESC LIMIT :limit OFFSET :offset`,
+      ranksOf(`WHERE :ids IS NULL OR app_store_id IN (SELECT value FROM json_each(:ids))
+        ORDER BY created_at DESC, rowid DESC LIMIT :limit OFFSET :offset`),
     )
     .all({ ids: appStoreIds && JSON.stringify(appStoreIds), limit, offset }) as LocalKeywordRow[];
 }
 
-const PAGE_ROWS = 100;
+const PAGE_ROWS = 60;
 
 export function getKeywordRankData({ offset } = { offset: 0 }): KeywordRankData {
   const { rowCount, lastRefreshedAt } = trackerDb()
@@ -229,7 +231,7 @@ export function getKeywordRankData({ offset } = { offset: 0 }): KeywordRankData 
 
 export function getTrackedKeyword(id: string): LocalKeywordDetails | null {
   const db = trackerDb();
-  const row = db.prepare(`${RANKS} WHERE tracked.id = ?`).get(id) as LocalKeywordRow | undefined;
+  const row = db.prepare(ranksOf('WHERE id = ?')).get(id) as LocalKeywordRow | undefined;
   if (!row) return null;
   const newest = db
     .prepare(

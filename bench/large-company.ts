@@ -1,0 +1,123 @@
+/**
+ * An agency with 60 apps and years of figures against one with 8: what a start, the screens with the most rows
+ * and the co-founder's import take. Processor time and bytes, which a busy machine changes least.
+ */
+
+import { execFileSync } from 'node:child_process';
+import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import path from 'node:path';
+import { DAY_MS } from '#common/times.ts';
+import { createLargeCompany, fillLargeCompany } from '../demo/large-company.ts';
+import { startOutsideServices } from '../demo/outside-services.ts';
+import { fillOwnerAccount } from '../demo/owner-account.ts';
+import { type Instance, instanceEnvironment, startInstance } from '../e2e/harness.ts';
+import type { Figure } from '../scripts/bench.ts';
+
+const SIZES = [8, 60];
+const KEPT_FOLDER = path.resolve(import.meta.dirname, '../.cache/bench');
+
+export default async function largeCompany(): Promise<Figure[]> {
+  const figures: Figure[] = [];
+  const starts: number[] = [];
+  for (const apps of SIZES) {
+    const folder = await companyFolder(apps);
+    const instance = await startInstance({ folder });
+    try {
+      await instance.page.getByText('Your apps').waitFor({ timeout: 60_000 });
+      starts.push(processorTime(instance));
+      figures.push(...(await requests(instance, apps)), ...(await screens(instance, apps)));
+    } finally {
+      await instance.stop();
+    }
+    figures.push(importOfNothingNew(folder, apps));
+  }
+  const [small = Number.NaN, large = Number.NaN] = starts;
+  const ratio = { name: 'start with 60 apps, against 8', unit: 'times', limit: 1.1 };
+  return [{ ...ratio, value: large / small }, ...figures];
+}
+
+/** Made once a week: later its newest figures would be too old for the screens. */
+async function companyFolder(apps: number): Promise<string> {
+  const folder = path.join(KEPT_FOLDER, `${apps}-apps`);
+  const filled = path.join(folder, 'filled');
+  const madeAt = statSync(filled, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  if (Date.now() - madeAt < 7 * DAY_MS) return folder;
+  rmSync(folder, { recursive: true, force: true });
+  mkdirSync(folder, { recursive: true });
+  const company = createLargeCompany(apps);
+  const outside = await startOutsideServices({ company, customersPerProject: 5 });
+  const environment = await instanceEnvironment(folder, { outside });
+  await fillOwnerAccount(outside, environment);
+  await fillLargeCompany(company, environment);
+  await outside.close();
+  writeFileSync(filled, '');
+  return folder;
+}
+
+/** Of the main process since it began, in ms. */
+function processorTime({ process: { pid } }: Instance): number {
+  const times = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1]?.split(' ') ?? [];
+  return (Number(times[11]) + Number(times[12])) * 10;
+}
+
+const ROUNDS = 10;
+
+/** What the main process does for one request, and how much it sends. */
+async function requests(instance: Instance, apps: number): Promise<Figure[]> {
+  const asked = {
+    'search terms of 28 days': () =>
+      instance.call('getKeywordIntelligence', { level: 'search_term', days: 28 }),
+    'tracked keywords': () => instance.call('getKeywordRankData'),
+    'the overview': () => instance.call('getDesktopOverview'),
+  };
+  const figures: Figure[] = [];
+  for (const [name, ask] of Object.entries(asked)) {
+    const bytes = JSON.stringify(await ask()).length;
+    const before = processorTime(instance);
+    for (let round = 0; round < ROUNDS; round += 1) await ask();
+    const value = (processorTime(instance) - before) / ROUNDS;
+    const title = `${name}, ${apps} apps`;
+    figures.push({ name: title, value, unit: 'ms', limit: 20 });
+    figures.push({ name: title, value: bytes / 1e6, unit: 'MB', limit: 1 });
+  }
+  return figures;
+}
+
+/** By their buttons, with a column of the table that each draws. */
+const SCREENS = { Overview: 'Category', 'Local Keyword': 'Pool', 'Apple Search Ads': 'Spend' };
+
+async function screens({ page }: Instance, apps: number): Promise<Figure[]> {
+  const figures: Figure[] = [];
+  for (const [name, column] of Object.entries(SCREENS)) {
+    await page.getByRole('button', { name }).first().click();
+    await page.getByRole('columnheader', { name: column }).first().waitFor({ timeout: 60_000 });
+    const value = await page.locator('main *').count();
+    figures.push({ name: `${name}, ${apps} apps`, value, unit: 'nodes', limit: 3000 });
+  }
+  return figures;
+}
+
+/** The second import of a process that has just begun, as before its first answer. */
+function importOfNothingNew(folder: string, apps: number): Figure {
+  const program = `
+    const { readdirSync } = await import('node:fs');
+    const { openEmbeddedDatabase } = await import('#server/database/local-database.ts');
+    const { loadLocalSchema } = await import('#server/database/migrations.ts');
+    const { beginImport } = await import('#worker/connector-import.ts');
+    const [folder] = process.argv.slice(1);
+    const store = folder + '/home/.orvanta/';
+    const files = readdirSync(store).filter((name) => name.endsWith('.db')).map((name) => store + name);
+    const owner = { userId: '00000000-0000-4000-8000-000000000001', email: 'maya@lanternrow.example' };
+    const { db } = await openEmbeddedDatabase(folder + '/import', loadLocalSchema());
+    await (await beginImport(db, files, owner)).finish();
+    const before = process.cpuUsage();
+    await (await beginImport(db, files, owner)).finish();
+    const { user, system } = process.cpuUsage(before);
+    console.log((user + system) / 1e6);
+    await db.close();
+    process.exit();`;
+  const options = ['--input-type=module', '-e', program, folder];
+  const cwd = path.resolve(import.meta.dirname, '..');
+  const value = Number(execFileSync(process.execPath, options, { cwd, encoding: 'utf8' }));
+  return { name: `import of nothing new, ${apps} apps`, value, unit: 's', limit: 1 };
+}
