@@ -6,8 +6,8 @@
 import { lazy, type ReactNode } from 'react';
 import { onboardingRoutes } from '#common/api/onboarding.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
-import { callCofounder } from '#renderer/cofounder/data/calls.ts';
 import type { CofounderNav } from '#renderer/cofounder/navigation.tsx';
+import { callApi } from '#renderer/data/api/call.ts';
 import type { StoreListing } from '#renderer/data/store-listings.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import type { SeoPlace } from '#renderer/seo/workspace/context.tsx';
@@ -98,8 +98,6 @@ const AppSettingsTab = lazy(async () => ({
   default: (await import('#renderer/app-stores/app-settings/app-settings-tab.tsx')).AppSettingsTab,
 }));
 
-const trackCompetitor = callCofounder(onboardingRoutes.trackCompetitor);
-
 const OVERVIEW: AppTab = {
   id: 'overview',
   page: 'Overview',
@@ -170,7 +168,9 @@ export const APP_TABS: readonly AppTab[] = [
         country={page.storeCountry}
         countryPicker={page.countryPicker}
         onPlatformChange={page.onPlatformChange}
-        onTrack={(competitorId, country) => trackCompetitor({ competitorId, country })}
+        onTrack={(competitorId, country) =>
+          callApi(onboardingRoutes.trackCompetitor, { competitorId, country })
+        }
       />
     ),
   },

@@ -2,10 +2,12 @@
 
 import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useRef } from 'react';
+import { runRoutes } from '#common/api/runs.ts';
+import { apiKey } from '#renderer/data/api/hooks.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { useSession } from '#renderer/data/session.ts';
 import { type UserApp, useUserApps } from '#renderer/data/user-apps.ts';
-import { cofounderKeys } from './data/keys.ts';
+import { COFOUNDER_ANSWERS } from './data/everything.ts';
 import { LOCAL_JOBS_KEY } from './data/runs.ts';
 import { RUNTIME_KEY, useCofounderRuntime, useDatabaseCount } from './settings/runtime.ts';
 
@@ -85,8 +87,9 @@ export function useCofounderLocalSync(): void {
       if (isOver) jobs.delete(id);
       else jobs.add(id);
       note();
-      const queryKey = isOver ? cofounderKeys.all : cofounderKeys.runs;
-      void queryClient.invalidateQueries({ queryKey });
+      void queryClient.invalidateQueries(
+        isOver ? COFOUNDER_ANSWERS : { queryKey: apiKey(runRoutes.listRuns) },
+      );
     });
   }, [isLocal, running, queryClient]);
 }

@@ -2,8 +2,7 @@ import { QueryClient, QueryClientProvider } from '@tanstack/react-query';
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
 import { actionRoutes } from '#common/api/actions.ts';
-import { cofounderKeys } from '../data/keys.ts';
-import { queryKeyOf } from '../data/requests.ts';
+import { apiQuery } from '#renderer/data/api/hooks.ts';
 import { PendingActions, usePendingActions } from './pending-actions.tsx';
 
 function Waiting() {
@@ -21,7 +20,7 @@ test.each([
 ])('$name', async ({ answer, shown }) => {
   const client = new QueryClient({ defaultOptions: { queries: { retryOnMount: false } } });
   const filter = { status: 'proposed', limit: 5 } as const;
-  const queryKey = queryKeyOf(cofounderKeys.actions, actionRoutes.listActions, filter);
+  const { queryKey } = apiQuery(actionRoutes.listActions, filter);
   await client.prefetchQuery({ queryKey, queryFn: answer });
   const markup = renderToStaticMarkup(
     <QueryClientProvider client={client}>

@@ -1,65 +1,55 @@
 import { type ActionFilter, actionRoutes } from '#common/api/actions.ts';
-import { pollWhile } from '#renderer/data/api/hooks.ts';
-import { callCofounder } from './calls.ts';
-import { cofounderKeys } from './keys.ts';
-import { useCofounderChange, useCofounderQuery, useShownChange } from './requests.ts';
+import { askRoutes } from '#common/api/ask.ts';
+import { decisionRoutes } from '#common/api/decisions.ts';
+import { integrationHealthRoutes, integrationRoutes } from '#common/api/integrations.ts';
+import { memoryRoutes } from '#common/api/memory.ts';
+import { pollWhile, useApiChange, useApiQuery } from '#renderer/data/api/hooks.ts';
 
 export const useActions = ({
   limit = 50,
-  enabled,
+  enabled = true,
   ...filter
 }: ActionFilter & { enabled?: boolean } = {}) =>
-  useCofounderQuery(
-    cofounderKeys.actions,
-    actionRoutes.listActions,
-    { ...filter, limit },
-    {
-      enabled,
-      retries: 1,
-      refetchInterval: pollWhile(20_000, ({ actions }) =>
-        actions.some(
-          ({ status, lastError, run_status }) =>
-            (status === 'approved' && !lastError) ||
-            run_status === 'queued' ||
-            run_status === 'running',
-        ),
+  useApiQuery(actionRoutes.listActions, enabled ? { ...filter, limit } : null, {
+    retries: 1,
+    refetchInterval: pollWhile(20_000, ({ actions }) =>
+      actions.some(
+        ({ status, lastError, run_status }) =>
+          (status === 'approved' && !lastError) ||
+          run_status === 'queued' ||
+          run_status === 'running',
       ),
-    },
-  );
+    ),
+  });
 
 export const useReviewAction = () =>
-  useShownChange(
-    callCofounder(actionRoutes.reviewAction),
-    cofounderKeys.actions,
-    cofounderKeys.decisions,
-    cofounderKeys.scorecard,
+  useApiChange(
+    actionRoutes.reviewAction,
+    actionRoutes.listActions,
+    decisionRoutes,
     // They tell which of their proposals are still open.
-    cofounderKeys.askThreads,
+    askRoutes.listAskThreads,
     // An execution finds out whether a connection works.
-    cofounderKeys.integrations,
-    cofounderKeys.integrationHealth,
+    integrationRoutes.listIntegrations,
+    integrationHealthRoutes,
     // What was done is remembered.
-    cofounderKeys.memoryEpisodes,
+    memoryRoutes.listMemoryEpisodes,
   );
 
 export const useBulkReviewActions = () =>
-  useCofounderChange(
-    callCofounder(actionRoutes.bulkReviewActions),
-    cofounderKeys.actions,
-    cofounderKeys.decisions,
-    cofounderKeys.memoryEpisodes,
+  useApiChange(
+    actionRoutes.bulkReviewActions,
+    actionRoutes.listActions,
+    decisionRoutes.getDecisionLog,
+    memoryRoutes.listMemoryEpisodes,
   );
 
 export const useDeleteAction = () =>
-  useShownChange(
-    callCofounder(actionRoutes.deleteAction),
-    cofounderKeys.actions,
-    cofounderKeys.decisions,
-  );
+  useApiChange(actionRoutes.deleteAction, actionRoutes.listActions, decisionRoutes.getDecisionLog);
 
 export const useRestoreAction = () =>
-  useShownChange(callCofounder(actionRoutes.restoreAction), cofounderKeys.actions);
+  useApiChange(actionRoutes.restoreAction, actionRoutes.listActions);
 
 /** The fresh state comes with the list. */
 export const useRefreshDelegationRun = () =>
-  useShownChange(callCofounder(actionRoutes.refreshDelegationRun), cofounderKeys.actions);
+  useApiChange(actionRoutes.refreshDelegationRun, actionRoutes.listActions);

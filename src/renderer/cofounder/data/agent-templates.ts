@@ -1,20 +1,10 @@
-import { agentTemplateRoutes } from '#common/api/agent-templates.ts';
-import { callCofounder } from './calls.ts';
-import { cofounderKeys } from './keys.ts';
-import { useCofounderChange, useCofounderQuery, useShownChange } from './requests.ts';
+import { agentTemplateRoutes as routes } from '#common/api/agent-templates.ts';
+import { preferenceRoutes } from '#common/api/preferences.ts';
+import { useApiChange, useApiQuery } from '#renderer/data/api/hooks.ts';
 
-export const useAgentTemplates = () =>
-  useCofounderQuery(cofounderKeys.agentTemplates, agentTemplateRoutes.listAgentTemplates, {});
+export const useAgentTemplates = () => useApiQuery(routes.listAgentTemplates, {});
 
 export const useInstallAgentTemplate = () =>
-  useShownChange(
-    callCofounder(agentTemplateRoutes.installAgentTemplate),
-    cofounderKeys.preferences,
-    cofounderKeys.agentTemplates,
-  );
+  useApiChange(routes.installAgentTemplate, preferenceRoutes.getPreferences, routes);
 
-export const usePublishAgentTemplate = () =>
-  useCofounderChange(
-    callCofounder(agentTemplateRoutes.publishAgentTemplate),
-    cofounderKeys.agentTemplates,
-  );
+export const usePublishAgentTemplate = () => useApiChange(routes.publishAgentTemplate, routes);

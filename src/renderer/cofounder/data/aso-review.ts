@@ -1,27 +1,18 @@
-import { asoReviewRoutes } from '#common/api/aso-review.ts';
-import { callCofounder } from './calls.ts';
-import { cofounderKeys } from './keys.ts';
-import { useCofounderQuery, useShownChange } from './requests.ts';
+import { actionRoutes } from '#common/api/actions.ts';
+import { asoReviewRoutes as routes } from '#common/api/aso-review.ts';
+import { memoryRoutes } from '#common/api/memory.ts';
+import { useApiChange, useApiQuery } from '#renderer/data/api/hooks.ts';
 
 export const useAsoReview = (appId: string) =>
-  useCofounderQuery(
-    cofounderKeys.asoReview,
-    asoReviewRoutes.getAsoReview,
-    { appId },
-    { retries: 1 },
-  );
+  useApiQuery(routes.getAsoReview, { appId }, { retries: 1 });
 
 export const useApplyAsoReview = () =>
-  useShownChange(
-    callCofounder(asoReviewRoutes.applyAsoReviewSelection),
-    cofounderKeys.asoReview,
-    cofounderKeys.actions,
-    cofounderKeys.memoryEpisodes,
+  useApiChange(
+    routes.applyAsoReviewSelection,
+    routes,
+    actionRoutes.listActions,
+    memoryRoutes.listMemoryEpisodes,
   );
 
 export const useDismissAsoKeyword = () =>
-  useShownChange(
-    callCofounder(asoReviewRoutes.dismissAsoReviewKeyword),
-    cofounderKeys.asoReview,
-    cofounderKeys.memoryFacts,
-  );
+  useApiChange(routes.dismissAsoReviewKeyword, routes, memoryRoutes.listMemoryFacts);

@@ -1,24 +1,15 @@
-import { companyRoutes } from '#common/api/company.ts';
-import { callCofounder } from './calls.ts';
-import { cofounderKeys } from './keys.ts';
-import { useCofounderQuery, useShownChange } from './requests.ts';
+import { companyRoutes as routes } from '#common/api/company.ts';
+import { knowledgePatchRoutes } from '#common/api/knowledge-patches.ts';
+import { useApiChange, useApiQuery } from '#renderer/data/api/hooks.ts';
 
-export const useCompanyProfile = () =>
-  useCofounderQuery(cofounderKeys.company, companyRoutes.getCompanyProfile, {});
+export const useCompanyProfile = () => useApiQuery(routes.getCompanyProfile, {});
 
-export const useUpdateCompanyProfile = () =>
-  useShownChange(callCofounder(companyRoutes.updateCompanyProfile), cofounderKeys.company);
+export const useUpdateCompanyProfile = () => useApiChange(routes.updateCompanyProfile, routes);
 
-export const useUpdateAppProfile = () =>
-  useShownChange(callCofounder(companyRoutes.updateAppProfile), cofounderKeys.company);
+export const useUpdateAppProfile = () => useApiChange(routes.updateAppProfile, routes);
 
-export const useConfirmCompanyProfile = () =>
-  useShownChange(callCofounder(companyRoutes.confirmCompanyProfile), cofounderKeys.company);
+export const useConfirmCompanyProfile = () => useApiChange(routes.confirmCompanyProfile, routes);
 
 /** Fills empty fields, and suggests changes to the others. */
 export const useExtractCompanyProfile = () =>
-  useShownChange(
-    callCofounder(companyRoutes.extractCompanyProfile),
-    cofounderKeys.company,
-    cofounderKeys.patches,
-  );
+  useApiChange(routes.extractCompanyProfile, routes, knowledgePatchRoutes);

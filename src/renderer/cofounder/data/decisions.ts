@@ -1,20 +1,9 @@
 import { decisionRoutes } from '#common/api/decisions.ts';
-import { cofounderKeys } from './keys.ts';
-import { useCofounderQuery } from './requests.ts';
+import { useApiQuery } from '#renderer/data/api/hooks.ts';
 
 export const useDecisionLog = (appId: string | null, lookbackDays: number) =>
-  useCofounderQuery(
-    cofounderKeys.decisions,
-    decisionRoutes.getDecisionLog,
-    { appId: appId ?? '', lookbackDays },
-    { enabled: appId !== null },
-  );
+  useApiQuery(decisionRoutes.getDecisionLog, appId === null ? null : { appId, lookbackDays });
 
 /** Of all apps without an id. */
 export const useScorecard = (appId: string | null, days: number) =>
-  useCofounderQuery(
-    cofounderKeys.scorecard,
-    decisionRoutes.getScorecard,
-    { appId, days },
-    { staleTime: 30_000 },
-  );
+  useApiQuery(decisionRoutes.getScorecard, { appId, days }, { staleTime: 30_000 });

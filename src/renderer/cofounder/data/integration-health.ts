@@ -1,26 +1,12 @@
-import { integrationHealthRoutes } from '#common/api/integrations.ts';
-import { callCofounder } from './calls.ts';
-import { cofounderKeys } from './keys.ts';
-import { useCofounderQuery, useShownChange } from './requests.ts';
+import { integrationRoutes, integrationHealthRoutes as routes } from '#common/api/integrations.ts';
+import { useApiChange, useApiQuery } from '#renderer/data/api/hooks.ts';
 
 /** Connections that need the owner. */
 export const useIntegrationHealth = () =>
-  useCofounderQuery(
-    cofounderKeys.integrationHealth,
-    integrationHealthRoutes.listIntegrationHealth,
-    {},
-    { staleTime: 30_000 },
-  );
+  useApiQuery(routes.listIntegrationHealth, {}, { staleTime: 30_000 });
 
 export const useSnoozeIntegrationHealth = () =>
-  useShownChange(
-    callCofounder(integrationHealthRoutes.snoozeIntegrationHealth),
-    cofounderKeys.integrationHealth,
-  );
+  useApiChange(routes.snoozeIntegrationHealth, routes);
 
 export const useResolveIntegrationHealth = () =>
-  useShownChange(
-    callCofounder(integrationHealthRoutes.resolveIntegrationHealth),
-    cofounderKeys.integrationHealth,
-    cofounderKeys.integrations,
-  );
+  useApiChange(routes.resolveIntegrationHealth, routes, integrationRoutes.listIntegrations);

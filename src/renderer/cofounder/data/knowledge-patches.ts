@@ -1,24 +1,13 @@
-import { knowledgePatchRoutes } from '#common/api/knowledge-patches.ts';
-import { callCofounder } from './calls.ts';
-import { cofounderKeys } from './keys.ts';
-import { useCofounderQuery, useShownChange } from './requests.ts';
+import { companyRoutes } from '#common/api/company.ts';
+import { documentRoutes } from '#common/api/documents.ts';
+import { knowledgePatchRoutes as routes } from '#common/api/knowledge-patches.ts';
+import { useApiChange, useApiQuery } from '#renderer/data/api/hooks.ts';
 
 /** Those that wait for the owner: the app's, and the company's. */
 export const useKnowledgePatches = (appId: string | null) =>
-  useCofounderQuery(
-    cofounderKeys.patches,
-    knowledgePatchRoutes.listKnowledgePatches,
-    { status: 'open', appId },
-    { staleTime: 30_000 },
-  );
+  useApiQuery(routes.listKnowledgePatches, { status: 'open', appId }, { staleTime: 30_000 });
 
 export const useApplyKnowledgePatch = () =>
-  useShownChange(
-    callCofounder(knowledgePatchRoutes.applyKnowledgePatch),
-    cofounderKeys.patches,
-    cofounderKeys.company,
-    cofounderKeys.documents,
-  );
+  useApiChange(routes.applyKnowledgePatch, routes, companyRoutes, documentRoutes);
 
-export const useRejectKnowledgePatch = () =>
-  useShownChange(callCofounder(knowledgePatchRoutes.rejectKnowledgePatch), cofounderKeys.patches);
+export const useRejectKnowledgePatch = () => useApiChange(routes.rejectKnowledgePatch, routes);

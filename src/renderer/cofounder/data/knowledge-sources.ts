@@ -1,18 +1,14 @@
-import { knowledgeSourceRoutes, type SyncKind } from '#common/api/knowledge-sources.ts';
-import { callCofounder } from './calls.ts';
-import { cofounderKeys } from './keys.ts';
+import { knowledgeSourceRoutes as routes, type SyncKind } from '#common/api/knowledge-sources.ts';
+import { memoryRoutes } from '#common/api/memory.ts';
+import { signalRoutes } from '#common/api/signals.ts';
+import { callApi } from '#renderer/data/api/call.ts';
+import { useApiChange, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { readKnowledgeFile } from './knowledge-file.ts';
-import { useCofounderQuery, useShownChange } from './requests.ts';
 
 /** What a new source brings along. */
-const LEARNED = [cofounderKeys.memoryFacts, cofounderKeys.memoryLinks];
+const LEARNED = [memoryRoutes.listMemoryFacts, memoryRoutes.listMemoryLinks];
 
-export const useKnowledgeSources = () =>
-  useCofounderQuery(cofounderKeys.memorySources, knowledgeSourceRoutes.listKnowledgeSources, {});
-
-const ingest = callCofounder(knowledgeSourceRoutes.ingestKnowledge);
-const ingestNotion = callCofounder(knowledgeSourceRoutes.ingestNotionPageController);
-const subscribe = callCofounder(knowledgeSourceRoutes.subscribeKnowledgeSync);
+export const useKnowledgeSources = () => useApiQuery(routes.listKnowledgeSources, {});
 
 export type Material =
   | { kind: 'text'; text: string }
@@ -25,15 +21,20 @@ export type Reading = { material: Material; appId: string | null; title: string 
 async function read({ material, ...placed }: Reading) {
   switch (material.kind) {
     case 'text':
-      return ingest({ ...placed, ...material });
+      return callApi(routes.ingestKnowledge, { ...placed, ...material });
     case 'file': {
       const { text, title } = await readKnowledgeFile(material.file);
-      return ingest({ kind: 'file', text, ...placed, title: placed.title ?? title });
+      return callApi(routes.ingestKnowledge, {
+        kind: 'file',
+        text,
+        ...placed,
+        title: placed.title ?? title,
+      });
     }
     case 'url':
-      return ingest({ ...placed, kind: 'url', url: material.url });
+      return callApi(routes.ingestKnowledge, { ...placed, kind: 'url', url: material.url });
     case 'notion':
-      return ingestNotion({ ...placed, pageId: material.pageId });
+      return callApi(routes.ingestNotionPageController, { ...placed, pageId: material.pageId });
   }
 }
 
@@ -47,33 +48,24 @@ async function ingestMaterial(reading: Reading) {
   const { material, ...placed } = reading;
   const result = await read(reading);
   const place = 'isWatched' in material && material.isWatched ? placeOf(material) : null;
-  if (place) await subscribe({ ...placed, ...place });
+  if (place) await callApi(routes.subscribeKnowledgeSync, { ...placed, ...place });
   return result;
 }
 
 export const useIngestKnowledge = () =>
-  useShownChange(ingestMaterial, cofounderKeys.memorySources, ...LEARNED);
+  useApiChange(ingestMaterial, routes.listKnowledgeSources, ...LEARNED);
 
 /** The last edited first; those whose title has the words. */
 export const useNotionPages = (query: string) =>
-  useCofounderQuery(
-    cofounderKeys.notionPages,
-    knowledgeSourceRoutes.listNotionPagesController,
-    { query },
-    { retries: 0, staleTime: 30_000 },
-  );
+  useApiQuery(routes.listNotionPagesController, { query }, { retries: 0, staleTime: 30_000 });
 
 export const useDeleteKnowledgeSource = () =>
-  useShownChange(
-    callCofounder(knowledgeSourceRoutes.deleteKnowledgeSource),
-    cofounderKeys.memorySources,
-    ...LEARNED,
-  );
+  useApiChange(routes.deleteKnowledgeSource, routes.listKnowledgeSources, ...LEARNED);
 
 export const useAuditKnowledgeSource = () =>
-  useShownChange(
-    callCofounder(knowledgeSourceRoutes.auditKnowledgeSource),
-    cofounderKeys.memorySources,
-    cofounderKeys.memoryLinks,
-    cofounderKeys.signals,
+  useApiChange(
+    routes.auditKnowledgeSource,
+    routes.listKnowledgeSources,
+    memoryRoutes.listMemoryLinks,
+    signalRoutes,
   );

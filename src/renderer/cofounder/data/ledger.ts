@@ -1,47 +1,33 @@
-import { ledgerRoutes } from '#common/api/ledger.ts';
-import { callCofounder } from './calls.ts';
-import { cofounderKeys } from './keys.ts';
-import { useCofounderQuery, useShownChange } from './requests.ts';
+import { ledgerRoutes as routes } from '#common/api/ledger.ts';
+import { useApiChange, useApiQuery } from '#renderer/data/api/hooks.ts';
 
-export const useActiveGoals = () =>
-  useCofounderQuery(cofounderKeys.goals, ledgerRoutes.listGoals, { status: 'active' });
+export const useActiveGoals = () => useApiQuery(routes.listGoals, { status: 'active' });
 
-export const useCreateGoal = () =>
-  useShownChange(callCofounder(ledgerRoutes.createGoal), cofounderKeys.goals);
+export const useCreateGoal = () => useApiChange(routes.createGoal, routes.listGoals);
 
-export const useUpdateGoal = () =>
-  useShownChange(callCofounder(ledgerRoutes.updateGoal), cofounderKeys.goals);
+export const useUpdateGoal = () => useApiChange(routes.updateGoal, routes.listGoals);
 
-export const useArchiveGoal = () =>
-  useShownChange(callCofounder(ledgerRoutes.deleteGoal), cofounderKeys.goals);
+export const useArchiveGoal = () => useApiChange(routes.deleteGoal, routes.listGoals);
 
 /** Of one app, or of all. */
 export const useOpenCommitments = (appId?: string) =>
-  useCofounderQuery(cofounderKeys.commitments, ledgerRoutes.listCommitments, {
-    ...(appId && { appId }),
-    status: 'open',
-  });
+  useApiQuery(routes.listCommitments, { ...(appId && { appId }), status: 'open' });
 
 export const useCreateCommitment = () =>
-  useShownChange(callCofounder(ledgerRoutes.createCommitment), cofounderKeys.commitments);
+  useApiChange(routes.createCommitment, routes.listCommitments);
 
 export const useUpdateCommitment = () =>
-  useShownChange(callCofounder(ledgerRoutes.updateCommitment), cofounderKeys.commitments);
+  useApiChange(routes.updateCommitment, routes.listCommitments);
 
 export const useDeleteCommitment = () =>
-  useShownChange(callCofounder(ledgerRoutes.deleteCommitment), cofounderKeys.commitments);
+  useApiChange(routes.deleteCommitment, routes.listCommitments);
 
-export const useFinance = () =>
-  useCofounderQuery(cofounderKeys.finance, ledgerRoutes.getFinance, {});
+export const useFinance = () => useApiQuery(routes.getFinance, {});
 
-export const useUpdateFinance = () =>
-  useShownChange(callCofounder(ledgerRoutes.updateFinance), cofounderKeys.finance);
+export const useUpdateFinance = () => useApiChange(routes.updateFinance, routes.getFinance);
 
-export const useCreateCost = () =>
-  useShownChange(callCofounder(ledgerRoutes.createCost), cofounderKeys.finance);
+export const useCreateCost = () => useApiChange(routes.createCost, routes.getFinance);
 
-export const useUpdateCost = () =>
-  useShownChange(callCofounder(ledgerRoutes.updateCost), cofounderKeys.finance);
+export const useUpdateCost = () => useApiChange(routes.updateCost, routes.getFinance);
 
-export const useDeleteCost = () =>
-  useShownChange(callCofounder(ledgerRoutes.deleteCost), cofounderKeys.finance);
+export const useDeleteCost = () => useApiChange(routes.deleteCost, routes.getFinance);

@@ -1,8 +1,6 @@
 import { keepPreviousData } from '@tanstack/react-query';
-import { memoryRoutes, memoryTransferRoutes } from '#common/api/memory.ts';
-import { callCofounder } from './calls.ts';
-import { cofounderKeys } from './keys.ts';
-import { useCofounderChange, useCofounderQuery, useShownChange } from './requests.ts';
+import { memoryTransferRoutes, memoryRoutes as routes } from '#common/api/memory.ts';
+import { useApiChange, useApiQuery } from '#renderer/data/api/hooks.ts';
 
 /** The most that one answer holds: the newest. */
 export const MOST_MEMORIES = 1000;
@@ -14,53 +12,41 @@ type AppFilter = { appId?: string };
 
 /** Those that wait for approval and those that were superseded too. */
 export const useMemoryFacts = (filter: AppFilter) =>
-  useCofounderQuery(
-    cofounderKeys.memoryFacts,
-    memoryRoutes.listMemoryFacts,
+  useApiQuery(
+    routes.listMemoryFacts,
     { ...filter, limit: MOST_MEMORIES, includeSuperseded: true },
     KEPT,
   );
 
 export const useMemoryEpisodes = (filter: AppFilter) =>
-  useCofounderQuery(
-    cofounderKeys.memoryEpisodes,
-    memoryRoutes.listMemoryEpisodes,
-    { ...filter, limit: MOST_MEMORIES },
-    KEPT,
-  );
+  useApiQuery(routes.listMemoryEpisodes, { ...filter, limit: MOST_MEMORIES }, KEPT);
 
-export const useMemoryLinks = () =>
-  useCofounderQuery(cofounderKeys.memoryLinks, memoryRoutes.listMemoryLinks, {}, KEPT);
+export const useMemoryLinks = () => useApiQuery(routes.listMemoryLinks, {}, KEPT);
 
 export const useCreateMemoryFact = () =>
-  useShownChange(callCofounder(memoryRoutes.createMemoryFact), cofounderKeys.memoryFacts);
+  useApiChange(routes.createMemoryFact, routes.listMemoryFacts);
 
 export const useApproveMemoryFact = () =>
-  useShownChange(callCofounder(memoryRoutes.approveMemoryFact), cofounderKeys.memoryFacts);
+  useApiChange(routes.approveMemoryFact, routes.listMemoryFacts);
 
 export const useSupersedeMemoryFact = () =>
-  useShownChange(callCofounder(memoryRoutes.supersedeMemoryFact), cofounderKeys.memoryFacts);
+  useApiChange(routes.supersedeMemoryFact, routes.listMemoryFacts);
 
 export const useTriggerReflection = () =>
-  useShownChange(
-    callCofounder(memoryRoutes.triggerReflection),
-    cofounderKeys.memoryFacts,
-    cofounderKeys.memoryLinks,
-  );
+  useApiChange(routes.triggerReflection, routes.listMemoryFacts, routes.listMemoryLinks);
 
-export const useExportMemory = () =>
-  useCofounderChange(callCofounder(memoryTransferRoutes.exportMemory));
+export const useExportMemory = () => useApiChange(memoryTransferRoutes.exportMemory);
 
 export const useImportMemory = () =>
-  useShownChange(
-    callCofounder(memoryTransferRoutes.importMemory),
-    cofounderKeys.memoryFacts,
-    cofounderKeys.memoryEpisodes,
+  useApiChange(
+    memoryTransferRoutes.importMemory,
+    routes.listMemoryFacts,
+    routes.listMemoryEpisodes,
   );
 
 export const useUndoMemoryImport = () =>
-  useShownChange(
-    callCofounder(memoryTransferRoutes.undoMemoryImport),
-    cofounderKeys.memoryFacts,
-    cofounderKeys.memoryEpisodes,
+  useApiChange(
+    memoryTransferRoutes.undoMemoryImport,
+    routes.listMemoryFacts,
+    routes.listMemoryEpisodes,
   );

@@ -1,16 +1,12 @@
-import { missionRoutes } from '#common/api/missions.ts';
-import { pollWhile } from '#renderer/data/api/hooks.ts';
-import { callCofounder } from './calls.ts';
-import { cofounderKeys } from './keys.ts';
-import { useCofounderQuery, useShownChange } from './requests.ts';
+import { missionRoutes as routes } from '#common/api/missions.ts';
+import { pollWhile, useApiChange, useApiQuery } from '#renderer/data/api/hooks.ts';
 
 const POLL_MS = 10_000;
 
 /** Of all apps without one. */
 export const useMissions = (appId?: string) =>
-  useCofounderQuery(
-    cofounderKeys.missions,
-    missionRoutes.listMissions,
+  useApiQuery(
+    routes.listMissions,
     { appId },
     {
       retries: 1,
@@ -20,11 +16,8 @@ export const useMissions = (appId?: string) =>
     },
   );
 
-export const useCreateMission = () =>
-  useShownChange(callCofounder(missionRoutes.createMission), cofounderKeys.missions);
+export const useCreateMission = () => useApiChange(routes.createMission, routes);
 
-export const useApproveMission = () =>
-  useShownChange(callCofounder(missionRoutes.approveMission), cofounderKeys.missions);
+export const useApproveMission = () => useApiChange(routes.approveMission, routes);
 
-export const useCancelMission = () =>
-  useShownChange(callCofounder(missionRoutes.cancelMission), cofounderKeys.missions);
+export const useCancelMission = () => useApiChange(routes.cancelMission, routes);

@@ -1,14 +1,12 @@
 import { observationRoutes } from '#common/api/observations.ts';
-import { cofounderKeys } from './keys.ts';
-import { useCofounderQuery } from './requests.ts';
+import { useApiQuery } from '#renderer/data/api/hooks.ts';
 
 /** The open ones. */
 export const useHypotheses = (appId: string) =>
-  useCofounderQuery(cofounderKeys.hypotheses, observationRoutes.listHypotheses, { appId });
+  useApiQuery(observationRoutes.listHypotheses, { appId });
 
 /** What was changed in the last 90 days, and what came of it. */
-export const useEvals = (appId: string) =>
-  useCofounderQuery(cofounderKeys.experiments, observationRoutes.getEvals, { appId });
+export const useEvals = (appId: string) => useApiQuery(observationRoutes.getEvals, { appId });
 
 export const useReleases = (appId: string) =>
-  useCofounderQuery(cofounderKeys.releases, observationRoutes.listReleaseIntelligence, { appId });
+  useApiQuery(observationRoutes.listReleaseIntelligence, { appId });

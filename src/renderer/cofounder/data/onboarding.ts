@@ -1,11 +1,7 @@
 import { onboardingRoutes } from '#common/api/onboarding.ts';
-import { callCofounder } from './calls.ts';
-import { cofounderKeys } from './keys.ts';
-import { useCofounderChange } from './requests.ts';
+import { preferenceRoutes } from '#common/api/preferences.ts';
+import { runRoutes } from '#common/api/runs.ts';
+import { useApiChange } from '#renderer/data/api/hooks.ts';
 
 export const useCofounderOnboard = () =>
-  useCofounderChange(
-    callCofounder(onboardingRoutes.onboardApp),
-    cofounderKeys.preferences,
-    cofounderKeys.runs,
-  );
+  useApiChange(onboardingRoutes.onboardApp, preferenceRoutes.getPreferences, runRoutes.listRuns);

@@ -1,9 +1,6 @@
 import { keepPreviousData, skipToken, useQuery } from '@tanstack/react-query';
 import { type CofounderRun, runRoutes } from '#common/api/runs.ts';
-import { pollWhile } from '#renderer/data/api/hooks.ts';
-import { callCofounder } from './calls.ts';
-import { cofounderKeys } from './keys.ts';
-import { useCofounderQuery, useShownChange } from './requests.ts';
+import { pollWhile, useApiChange, useApiQuery } from '#renderer/data/api/hooks.ts';
 
 /** Quick enough to follow a run's steps. */
 const POLL_MS = 1000;
@@ -23,21 +20,13 @@ export const isUnfinished = ({ status }: Pick<CofounderRun, 'status'>): boolean 
 /** Newest first. */
 export function useRuns({ appId, limit = 30, enabled = true }: RunFilter = {}) {
   const { data: jobs = 0 } = useQuery<number>({ queryKey: LOCAL_JOBS_KEY, queryFn: skipToken });
-  return useCofounderQuery(
-    cofounderKeys.runs,
-    runRoutes.listRuns,
-    { appId, limit },
-    {
-      retries: 1,
-      enabled,
-      refetchInterval:
-        jobs > 0 ? POLL_MS : pollWhile(POLL_MS, ({ runs }) => runs.some(isUnfinished)),
-    },
-  );
+  return useApiQuery(runRoutes.listRuns, enabled ? { appId, limit } : null, {
+    retries: 1,
+    refetchInterval: jobs > 0 ? POLL_MS : pollWhile(POLL_MS, ({ runs }) => runs.some(isUnfinished)),
+  });
 }
 
-export const useTriggerRun = () =>
-  useShownChange(callCofounder(runRoutes.triggerRun), cofounderKeys.runs);
+export const useTriggerRun = () => useApiChange(runRoutes.triggerRun, runRoutes.listRuns);
 
 type ReportFilter = {
   appId?: string | undefined;
@@ -47,17 +36,10 @@ type ReportFilter = {
 };
 
 export const useReports = ({ appId, limit = 30, offset = 0, enabled = true }: ReportFilter = {}) =>
-  useCofounderQuery(
-    cofounderKeys.reports,
-    runRoutes.listReports,
-    { appId, limit, offset },
-    { retries: 1, enabled, placeholderData: keepPreviousData },
-  );
+  useApiQuery(runRoutes.listReports, enabled ? { appId, limit, offset } : null, {
+    retries: 1,
+    placeholderData: keepPreviousData,
+  });
 
 export const useReport = (reportId: string | null) =>
-  useCofounderQuery(
-    cofounderKeys.reports,
-    runRoutes.getReport,
-    { reportId: reportId ?? '' },
-    { retries: 1, enabled: Boolean(reportId) },
-  );
+  useApiQuery(runRoutes.getReport, reportId ? { reportId } : null, { retries: 1 });

@@ -1,11 +1,7 @@
 import { signalRoutes } from '#common/api/signals.ts';
-import { callCofounder } from './calls.ts';
-import { cofounderKeys } from './keys.ts';
-import { useCofounderQuery, useShownChange } from './requests.ts';
+import { useApiChange, useApiQuery } from '#renderer/data/api/hooks.ts';
 
 /** The open ones of every app. */
-export const useOpenSignals = () =>
-  useCofounderQuery(cofounderKeys.signals, signalRoutes.listSignals, { limit: 200 });
+export const useOpenSignals = () => useApiQuery(signalRoutes.listSignals, { limit: 200 });
 
-export const useDismissSignal = () =>
-  useShownChange(callCofounder(signalRoutes.dismissSignal), cofounderKeys.signals);
+export const useDismissSignal = () => useApiChange(signalRoutes.dismissSignal, signalRoutes);

@@ -3,11 +3,10 @@ import { useState } from 'react';
 import { type RcaReportEntry, WHY_TASK, whyRoutes } from '#common/api/why.ts';
 import type { CofounderJobNotice } from '#common/cofounder-messages.ts';
 import { HOUR_MS, timeDaysAgo } from '#common/times.ts';
+import { callApi } from '#renderer/data/api/call.ts';
+import { reload, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { wait } from '#renderer/ui/wait.ts';
-import { callCofounder } from './calls.ts';
-import { cofounderKeys } from './keys.ts';
-import { useCofounderQuery } from './requests.ts';
 
 const REPORTS = 20;
 const NOTICE_MS = 500;
@@ -18,15 +17,9 @@ const HOSTED_WAIT_MS = 3 * 60_000;
 const LOCAL_WAIT_MS = HOUR_MS;
 
 export const useRcaReports = (appId: string | null) =>
-  useCofounderQuery(
-    cofounderKeys.rcaReports,
-    whyRoutes.listRcaReports,
-    { appId: appId ?? '', limit: REPORTS },
-    { enabled: appId !== null },
-  );
+  useApiQuery(whyRoutes.listRcaReports, appId === null ? null : { appId, limit: REPORTS });
 
-export const useRcaReport = (id: string) =>
-  useCofounderQuery(cofounderKeys.rcaReports, whyRoutes.getRcaReport, { id });
+export const useRcaReport = (id: string) => useApiQuery(whyRoutes.getRcaReport, { id });
 
 export type Analysis = { appId: string; metricPath: string; days: number; question: string };
 
@@ -39,7 +32,7 @@ export function useWhyAnalysis(onReport: (id: string | null) => void) {
   const [isQueued, setIsQueued] = useState(false);
   const mutation = useMutation({
     mutationFn: (analysis: Analysis) => analyse(analysis, setIsQueued),
-    onSettled: () => queryClient.invalidateQueries({ queryKey: cofounderKeys.rcaReports }),
+    onSettled: () => reload(queryClient, whyRoutes),
   });
   return {
     ...mutation,
@@ -54,7 +47,7 @@ async function analyse(
   onQueued: (isQueued: boolean) => void,
 ): Promise<string | null> {
   const list = async () => {
-    const { reports } = await callCofounder(whyRoutes.listRcaReports)({ appId, limit: REPORTS });
+    const { reports } = await callApi(whyRoutes.listRcaReports, { appId, limit: REPORTS });
     return reports;
   };
   const userQuestion = question.trim() || undefined;
@@ -71,7 +64,7 @@ async function analyse(
       from: timeDaysAgo(days, now),
       to: new Date(now).toISOString(),
     };
-    const { triggerRunId } = await callCofounder(whyRoutes.triggerWhyAgent)({
+    const { triggerRunId } = await callApi(whyRoutes.triggerWhyAgent, {
       appId,
       metricPath,
       timeRange,

@@ -4,8 +4,7 @@ import { useEffect } from 'react';
 import type { AskThread } from '#common/api/ask.ts';
 import { type UserApp, useProductApps } from '#renderer/data/user-apps.ts';
 import { getErrorMessage } from '#renderer/ui/states.tsx';
-import { needsModelKey } from '../data/calls.ts';
-import { useAskCofounder, useAskThreads } from '../data/chat.ts';
+import { needsModelKey, useAskCofounder, useAskThreads } from '../data/chat.ts';
 import {
   type AskedTurn,
   answered,

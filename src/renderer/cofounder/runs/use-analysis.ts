@@ -4,7 +4,7 @@ import { useQueryClient } from '@tanstack/react-query';
 import { useEffect, useRef } from 'react';
 import type { CofounderRun } from '#common/api/runs.ts';
 import { isRefusal } from '#renderer/data/api/error.ts';
-import { cofounderKeys } from '../data/keys.ts';
+import { COFOUNDER_ANSWERS } from '../data/everything.ts';
 import { isUnfinished, useRuns, useTriggerRun } from '../data/runs.ts';
 
 export type Analysis = {
@@ -41,9 +41,7 @@ function useNewsOf(newest: string | undefined, isOver: boolean): void {
   useEffect(() => {
     const isNew = seen.current !== undefined && newest !== seen.current;
     seen.current = newest;
-    if (isNew && isOver) {
-      void queryClient.invalidateQueries({ queryKey: cofounderKeys.all });
-    }
+    if (isNew && isOver) void queryClient.invalidateQueries(COFOUNDER_ANSWERS);
   }, [newest, isOver, queryClient]);
 }
 

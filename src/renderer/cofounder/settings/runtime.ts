@@ -5,7 +5,7 @@ import { create } from 'zustand';
 import type { CofounderRuntimeStatus, CofounderRuntimeUpdate } from '#bridge/cofounder.ts';
 import { desktop } from '#renderer/data/bridge.ts';
 import { getAccessToken } from '#renderer/data/session.ts';
-import { cofounderKeys } from '../data/keys.ts';
+import { COFOUNDER_ANSWERS } from '../data/everything.ts';
 
 export const RUNTIME_KEY = ['cofounder-runtime'];
 
@@ -36,7 +36,7 @@ export function useUpdateCofounderRuntime() {
       if (postgresUrl) useDatabaseCount.setState(({ count }) => ({ count: count + 1 }));
       // Another co-founder has a history of its own, so nothing of the former one may stay.
       const reload = mode || storage || postgresUrl ? 'resetQueries' : 'invalidateQueries';
-      void queryClient[reload]({ queryKey: cofounderKeys.all });
+      void queryClient[reload](COFOUNDER_ANSWERS);
     },
   });
 }
@@ -48,7 +48,7 @@ export function useRenewCofounder() {
     onSuccess: (status) => {
       queryClient.setQueryData(RUNTIME_KEY, status);
       useDatabaseCount.setState(({ count }) => ({ count: count + 1 }));
-      void queryClient.resetQueries({ queryKey: cofounderKeys.all });
+      void queryClient.resetQueries(COFOUNDER_ANSWERS);
     },
   });
 }
@@ -62,8 +62,8 @@ export function useImportLocalCofounderData() {
       return desktop().cofounderRuntimeImport(accessToken);
     },
     onSuccess: () => {
-      for (const queryKey of [RUNTIME_KEY, cofounderKeys.all]) {
-        void queryClient.invalidateQueries({ queryKey });
+      for (const outdated of [{ queryKey: RUNTIME_KEY }, COFOUNDER_ANSWERS]) {
+        void queryClient.invalidateQueries(outdated);
       }
     },
   });

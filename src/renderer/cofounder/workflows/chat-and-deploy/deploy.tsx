@@ -3,6 +3,7 @@
 import { Rocket } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { type WorkflowRun, type WorkflowStatus, workflowRoutes } from '#common/api/workflows.ts';
+import { callApi } from '#renderer/data/api/call.ts';
 import { isRefusal } from '#renderer/data/api/error.ts';
 import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
@@ -19,7 +20,6 @@ import {
   DialogTitle,
 } from '#renderer/ui/overlays/dialog.tsx';
 import { FeedbackBanner, getErrorMessage } from '#renderer/ui/states.tsx';
-import { callCofounder } from '../../data/calls.ts';
 import { useCofounderRuntime } from '../../settings/runtime.ts';
 import { formatOutputJson } from '../side-panel/output-text.ts';
 import { useWorkflowStore } from '../store.ts';
@@ -44,8 +44,6 @@ const WORKFLOW_SIGNAL_OPTIONS = [
 ] as const;
 
 const RUN_LOOK_MS = 60_000;
-
-const upsertWorkflow = callCofounder(workflowRoutes.upsertWorkflow);
 
 export function WorkflowDeployButton() {
   const isDeployed = useWorkflowStore(({ deploy }) => deploy.status === 'deployed');
@@ -88,12 +86,13 @@ function useSave(onDone: () => void) {
     setFailure(null);
     setSaving(true);
     try {
-      const graph = { nodes, edges };
-      const wanted = { ...settings, name, appId: appId.trim(), status, graph };
-      const { workflow } = await upsertWorkflow({ ...wanted, id: workflowId }).catch((error) => {
+      const wanted = { ...settings, name, appId: appId.trim(), status, graph: { nodes, edges } };
+      const upsert = (id: string | null) =>
+        callApi(workflowRoutes.upsertWorkflow, { ...wanted, id });
+      const { workflow } = await upsert(workflowId).catch((error) => {
         // It belongs to the account that was signed in here before.
         if (!workflowId || !isMissing(error)) throw error;
-        return upsertWorkflow({ ...wanted, id: null });
+        return upsert(null);
       });
       setDeploy({ workflowId: workflow.id, status });
       onDone();
