@@ -73,6 +73,15 @@ test('a forwarded call carries the token and the workspace, and replies whatever
   );
 });
 
+test('a request that never arrives fails with a sentence of its own for the co-founder', async () => {
+  const away = { ...service, coreApi: 'http://127.0.0.1:1/v1' };
+  const authStorage = { authStorageGet: async () => null, authStorageSet: async () => undefined };
+  const api = createHostedApi({ hostedService: away, authStorage });
+  const ask = (path: string) => api.callAuthenticatedApi({ ...call, path, apiBase: 'api' });
+  await expect(ask('/cofounder/runs')).rejects.toThrow("Couldn't reach the Co-founder API");
+  await expect(ask('/social/posts')).rejects.toThrow('Orvanta could not be reached: ');
+});
+
 test('a co-founder on this machine that cannot start is a reply', async () => {
   const api = hostedApi({}, [
     {

@@ -231,7 +231,12 @@ async function send(url: string, init: RequestInit): Promise<{ response: Respons
       });
       throw Object.assign(late, { code: 'TIMEOUT' });
     }
-    throw new Error(`Orvanta could not be reached: ${requestFailure(error)}`, { cause: error });
+    throw new Error(
+      url.includes('/cofounder/')
+        ? "Couldn't reach the Co-founder API — the request never completed. Try again in a moment."
+        : `Orvanta could not be reached: ${requestFailure(error)}`,
+      { cause: error },
+    );
   }
 }
 
