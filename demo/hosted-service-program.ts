@@ -93,7 +93,7 @@ listenToParent<StartHostedService>(
         ? (await readAsMember)(user.id, c.req.raw)
         : error(c, 'AUTH_REQUIRED', 'Please sign in again.', 401);
     });
-    app.route('/v1/workspaces', teamRoutes(accounts.database(), userOf));
+    app.route('/v1', teamRoutes(accounts.database(), userOf));
     const social = hostedSocial({
       address: SUPABASE_URL ?? '',
       inner: accounts.address,
