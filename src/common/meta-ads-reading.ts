@@ -1,6 +1,6 @@
 /** What Meta ads cost, as the core API tells it page by page: for syncs and for the screens. */
 
-import type { MetaAdAccount, MetaAdsConnectionStatus } from './ad-connections.ts';
+import type { MetaAdAccount } from './ad-connections.ts';
 import {
   type AdsIntelligencePayload,
   inDollars,
@@ -8,20 +8,21 @@ import {
   mapMetaObjectsToAdsPayload,
   mergeMetaAdsPayloads,
 } from './ads-payloads.ts';
+import { type MetaInsightsLevel, type MetaPage, metaAdsRoutes } from './api/ad-networks.ts';
+import type { AskApi } from './api/route.ts';
 import { addDays, type DayWindow } from './days.ts';
-import { asArray, fieldsOf, type LooseRecord, trimmedText } from './loose-values.ts';
+import { fieldsOf, type LooseRecord, trimmedText } from './loose-values.ts';
 import { localDay } from './time-zones.ts';
 
-const LISTS = { campaign: '/campaigns', adset: '/adsets', ad: '/ads' } as const;
+export type MetaLevel = MetaInsightsLevel;
 
-export type MetaLevel = keyof typeof LISTS;
+const LISTS = {
+  campaign: metaAdsRoutes.listCampaigns,
+  adset: metaAdsRoutes.listAdSets,
+  ad: metaAdsRoutes.listAds,
+} as const;
 
 export const META_LEVELS = Object.keys(LISTS) as MetaLevel[];
-
-type Query = Record<string, string | undefined>;
-
-/** Answers what the API's envelope holds. */
-export type AskMetaApi = <Answer>(path: string, query?: Query) => Promise<Answer>;
 
 export type MetaAccount = Pick<MetaAdAccount, 'id' | 'name' | 'currency'> &
   Partial<Pick<MetaAdAccount, 'timezone_name' | 'unitsPerDollar'>>;
@@ -33,8 +34,8 @@ export const lastDaysIn = (timeZone: string | null | undefined, days: number): D
 };
 
 /** Those that the owner works with. */
-export async function readMetaAccounts(ask: AskMetaApi): Promise<MetaAccount[]> {
-  const status = await ask<MetaAdsConnectionStatus>('/credentials/status');
+export async function readMetaAccounts(ask: AskApi): Promise<MetaAccount[]> {
+  const status = await ask(metaAdsRoutes.getStatus, {});
   if (!status.connected) throw new Error('Meta Ads is not connected.');
   const { selectedAdAccounts: chosen, defaultAdAccountId: id } = status;
   const accounts = chosen.length > 0 || !id ? chosen : [{ id, name: status.defaultAdAccountName }];
@@ -43,7 +44,7 @@ export async function readMetaAccounts(ask: AskMetaApi): Promise<MetaAccount[]> 
       'Meta Ads is connected, but no ad accounts are selected. Pick one or more ad accounts in Ads integrations.',
     );
   }
-  const stored = await ask<MetaAdAccount[]>('/ad-accounts/stored');
+  const stored = await ask(metaAdsRoutes.listStoredAdAccounts, {});
   return accounts.map(
     (account) => stored.find((one) => one.id === account.id) ?? { ...account, currency: null },
   );
@@ -56,7 +57,7 @@ type MetaLevelReading = {
 };
 
 export async function readMetaLevel(
-  ask: AskMetaApi,
+  ask: AskApi,
   level: MetaLevel,
   days: number,
   { id, currency, timezone_name: timeZone, unitsPerDollar }: MetaAccount,
@@ -64,8 +65,12 @@ export async function readMetaLevel(
   const window = lastDaysIn(timeZone, days);
   const range = { since: window.from, until: window.to };
   const [insights, objects] = await Promise.allSettled([
-    readAll(ask, '/insights', { targetType: 'ad_account', level, ...range, adAccountId: id }),
-    readAll(ask, LISTS[level], { adAccountId: id }),
+    readAll((page) =>
+      ask(metaAdsRoutes.getInsights, {
+        ...{ targetType: 'ad_account', level, ...range, adAccountId: id, ...page },
+      }),
+    ),
+    readAll((page) => ask(LISTS[level], { adAccountId: id, ...page })),
   ]);
   if (insights.status === 'rejected') throw insights.reason;
   const figures = mapMetaInsightsToAdsPayload(insights.value, level, window);
@@ -77,18 +82,16 @@ export async function readMetaLevel(
   return { payload: inDollars(payload, unitsPerDollar), listError: null };
 }
 
-const PAGE = '200';
+const PAGE_SIZE = 200;
 
 async function readAll(
-  ask: AskMetaApi,
-  path: string,
-  query: Query,
+  read: (page: { limit: number; after: string | undefined }) => Promise<MetaPage>,
 ): Promise<{ data: LooseRecord[] }> {
   const rows: LooseRecord[] = [];
   let after: string | undefined;
   do {
-    const page = await ask<LooseRecord>(path, { limit: PAGE, ...query, after });
-    rows.push(...asArray(page.data).map(fieldsOf));
+    const page = await read({ limit: PAGE_SIZE, after });
+    rows.push(...page.data);
     const { next, cursors } = fieldsOf(page.paging);
     after = next ? (trimmedText(fieldsOf(cursors).after) ?? undefined) : undefined;
   } while (after);

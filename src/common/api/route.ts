@@ -25,6 +25,12 @@ export type Page<Row> = { data: Row[]; meta: { page: number; limit: number; tota
 
 export type SomeRoute = Route<object, unknown>;
 
+/** Sends a request and answers what came back, whatever way it goes. */
+export type AskApi = <Input extends object, Reply>(
+  route: Route<Input, Reply>,
+  input: NoInfer<Input>,
+) => Promise<Reply>;
+
 export type MembersOf<Input> = Input extends unknown ? keyof Input & string : never;
 
 type NamesInQuery<Query extends string> = Query extends `${infer Name}&${infer Rest}`

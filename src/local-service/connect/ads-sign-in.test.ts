@@ -11,7 +11,8 @@ import { createCompany } from '../../../demo/company.ts';
 import { startMetaGraph } from '../../../demo/meta-graph.ts';
 import { startRevenueCat } from '../../../demo/revenuecat.ts';
 import { startTikTokBusiness } from '../../../demo/tiktok-business.ts';
-import { adsCallbackRoutes, adsSignInRoutes } from './ads-sign-in.ts';
+import { adsCallbackRoutes } from './ads-sign-in.ts';
+import { connectApi } from './routes.ts';
 
 await testDatabase('hosted');
 const ownerEmail = 'maya@lanternrow.example';
@@ -23,7 +24,7 @@ api.use(async (c, next) => {
   c.set('workspace', { role: 'owner' } as WorkspaceContext);
   await next();
 });
-api.route('/v1/connect', adsSignInRoutes);
+api.route('/v1', connectApi);
 
 test.each([
   {

@@ -2,6 +2,7 @@
 
 import { Hono } from 'hono';
 import { showCallbackPage } from '#cofounder/api/oauth/callback-page.ts';
+import type { adsSignInRoutes } from '#common/api/ad-networks.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { ownerOfOAuthState, type StateTable } from '#integrations/ad-connections.ts';
@@ -36,9 +37,10 @@ import {
   getTikTokAdvertiserInfo,
 } from '#integrations/tiktok-ads/marketing-client.ts';
 import { createLogger } from '#node/logger.ts';
-import { ownAddress, ownerOf, refuseBelow } from '#server/api/requests.ts';
+import type { Handlers } from '#server/api/area.ts';
+import { missing, ownAddress, ownerOf, refuseBelow } from '#server/api/requests.ts';
 import { config } from '#server/config/config.ts';
-import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
+import { error, ok, type ServerEnv } from '#server/http.ts';
 import { optional } from '#server/optional.ts';
 import { connectMetaAds } from './meta-ads.ts';
 
@@ -118,26 +120,26 @@ const NETWORKS: Readonly<Record<string, Network>> = {
   },
 };
 
-const PATH = '/:network{meta-ads|tiktok-ads|revenuecat}/oauth';
+function networkOf(id: unknown): Network {
+  const [, network] = Object.entries(NETWORKS).find(([one]) => one === id) ?? [];
+  return network ?? missing('Sign-in');
+}
 
-const networkOf = (c: ServerContext): [id: string, network: Network] => {
-  const id = c.req.param('network') ?? '';
-  return [id, NETWORKS[id] as Network];
+export const adsSignIn: Handlers<typeof adsSignInRoutes> = {
+  startSignIn: async (c, { network: id }) => {
+    const network = networkOf(id);
+    if (!network.isConfigured()) {
+      const message = `${network.name} OAuth client is not configured on the server.`;
+      return error(c, 'OAUTH_NOT_CONFIGURED', message, 503);
+    }
+    const refusal = refuseBelow(c, 'admin');
+    if (refusal) return refusal;
+    void optional('old OAuth states', undefined, network.forgetOldStates());
+    const redirectUri = `${ownAddress(c)}/v1/connect/${id}/oauth/callback`;
+    const { state } = await network.createState({ ownerEmail: ownerOf(c), redirectUri });
+    return ok(c, { authorizeUrl: network.buildAuthorizeUrl({ state, redirectUri }) });
+  },
 };
-
-export const adsSignInRoutes = new Hono<ServerEnv>().get(`${PATH}/start`, async (c) => {
-  const [id, network] = networkOf(c);
-  if (!network.isConfigured()) {
-    const message = `${network.name} OAuth client is not configured on the server.`;
-    return error(c, 'OAUTH_NOT_CONFIGURED', message, 503);
-  }
-  const refusal = refuseBelow(c, 'admin');
-  if (refusal) return refusal;
-  void optional('old OAuth states', undefined, network.forgetOldStates());
-  const redirectUri = `${ownAddress(c)}/v1/connect/${id}/oauth/callback`;
-  const { state } = await network.createState({ ownerEmail: ownerOf(c), redirectUri });
-  return ok(c, { authorizeUrl: network.buildAuthorizeUrl({ state, redirectUri }) });
-});
 
 /**
  * Nobody is signed in here: the state says for whom the browser comes back. A stranger may have started
@@ -145,9 +147,9 @@ export const adsSignInRoutes = new Hono<ServerEnv>().get(`${PATH}/start`, async 
  */
 export const adsCallbackRoutes = new Hono<ServerEnv>().on(
   ['GET', 'POST'],
-  `${PATH}/callback`,
+  '/:network/oauth/callback',
   async (c) => {
-    const [, network] = networkOf(c);
+    const network = networkOf(c.req.param('network'));
     const {
       state = '',
       error: refused,

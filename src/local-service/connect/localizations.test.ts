@@ -10,7 +10,7 @@ import {
   startAppStoreConnect,
 } from '../../../demo/app-store-connect.ts';
 import { createCompany } from '../../../demo/company.ts';
-import { storeTextApi } from './localizations.ts';
+import { connectApi } from './routes.ts';
 
 const { client, db } = await testDatabase('hosted');
 const owner = 'maya@lanternrow.example';
@@ -44,7 +44,7 @@ const api = new Hono<ServerEnv>()
     c.set('workspace', { storeAppIds: null } as WorkspaceContext);
     await next();
   })
-  .route('/', storeTextApi);
+  .route('/', connectApi);
 
 async function call(what: string, body: object = {}) {
   const reply = await api.request(`/connect/localizations/${what}`, {

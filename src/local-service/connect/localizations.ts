@@ -1,20 +1,18 @@
 /** An app's texts in its store, language by language: taken over from there, and sent there. */
 
-import { Hono } from 'hono';
-import { storeTextRoutes } from '#common/api/store-texts.ts';
+import type { storeTextRoutes } from '#common/api/store-texts.ts';
 import { asArray, trimmedText } from '#common/loose-values.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import { getAscCredentialStatus } from '#integrations/app-store-connect/credentials.ts';
 import { hasGooglePlayCredentials } from '#integrations/google-play/credentials.ts';
 import { importStorePages, type StorePage } from '#integrations/growth/localization/store-pages.ts';
 import { publishStoreTexts } from '#integrations/growth/localization/store-texts.ts';
-import { area, type Handlers, serve } from '#server/api/area.ts';
-import { outsideErrorHandler } from '#server/api/errors.ts';
+import type { Handlers } from '#server/api/area.ts';
 import { isAppOfSeat, missing, ownerOf, refusal, seatRefusal } from '#server/api/requests.ts';
-import { ok, type ServerContext, type ServerEnv } from '#server/http.ts';
+import { ok, type ServerContext } from '#server/http.ts';
 import { loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
 
-const storeTexts: Handlers<typeof storeTextRoutes> = {
+export const storeTexts: Handlers<typeof storeTextRoutes> = {
   pullTexts: async (c, { userAppId, locales }) => {
     const app = await storeAppOf(c, userAppId);
     const wanted = asArray(locales).map((locale) => String(locale).toLowerCase());
@@ -34,12 +32,6 @@ const storeTexts: Handlers<typeof storeTextRoutes> = {
     return ok(c, await publishStoreTexts(ownerOf(c), app, trimmedText(locale) ?? ''));
   },
 };
-
-export const storeTextApi = new Hono<ServerEnv>().onError(outsideErrorHandler);
-serve(
-  storeTextApi,
-  area(storeTextRoutes, async () => storeTexts),
-);
 
 /** The owner's app of that row, where its store is connected. */
 async function storeAppOf(c: ServerContext, id: unknown): Promise<OwnerApp> {

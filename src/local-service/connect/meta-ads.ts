@@ -1,7 +1,7 @@
 /** Connecting Meta with a token of the owner's own, and what the ads that it reaches cost. */
 
-import { Hono } from 'hono';
 import type { MetaAdsConnection } from '#common/ad-connections.ts';
+import type { MetaInsightsLevel, metaAdsRoutes } from '#common/api/ad-networks.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { asArray, trimmedText } from '#common/loose-values.ts';
 import { getUsdRatesForSync } from '#integrations/exchange-rates.ts';
@@ -21,33 +21,41 @@ import {
   listMetaAdSets,
   listMetaAds,
   listMetaCampaigns,
-  type MetaTargetType,
   readMetaUser,
 } from '#integrations/meta-ads/graph-operations.ts';
-import { type GraphPage, invalidInput, readAllPages } from '#integrations/meta-ads/transport.ts';
+import {
+  type GraphPage,
+  invalidInput,
+  type PageOptions,
+  readAllPages,
+} from '#integrations/meta-ads/transport.ts';
+import type { Handlers } from '#server/api/area.ts';
 import { ownerOf } from '#server/api/requests.ts';
-import { ok, type ServerContext, type ServerEnv } from '#server/http.ts';
+import { ok, type ServerContext } from '#server/http.ts';
 
-export const metaAdsRoutes = new Hono<ServerEnv>()
-  .get('/credentials/status', async (c) => ok(c, await getMetaAdsConnectionStatus(ownerOf(c))))
-  .post('/credentials', async (c) => {
+export const metaAds: Handlers<typeof metaAdsRoutes> = {
+  getStatus: async (c) => ok(c, await getMetaAdsConnectionStatus(ownerOf(c))),
+  saveToken: async (c, given) => {
     const ownerEmail = ownerOf(c);
-    const accessToken = trimmedText(c.get('body').accessToken);
+    const accessToken = trimmedText(given.accessToken);
     if (!accessToken) throw invalidInput('META_TOKEN_REQUIRED', 'Paste an access token.');
     await connectMetaAds({ ownerEmail, accessToken });
     return ok(c, await getMetaAdsConnectionStatus(ownerEmail));
-  })
-  .delete('/credentials', async (c) => {
+  },
+  disconnect: async (c) => {
     await deleteMetaAdsConnection(ownerOf(c));
     return ok(c, null);
-  })
-  .get('/ad-accounts', async (c) => {
+  },
+  listAdAccounts: async (c) => {
     const connection = await requireMetaAds(ownerOf(c));
-    const data = await readAllPages((page) => listMetaAdAccounts(connection, page));
-    await upsertMetaAdAccounts(connection.ownerEmail, data);
+    const accounts = await readAllPages((page) => listMetaAdAccounts(connection, page));
+    await upsertMetaAdAccounts(connection.ownerEmail, accounts);
+    const data = accounts.map(({ id, name, currency }) => ({
+      ...{ id: String(id), name: trimmedText(name), currency: trimmedText(currency) },
+    }));
     return ok(c, { data });
-  })
-  .get('/ad-accounts/stored', async (c) => {
+  },
+  listStoredAdAccounts: async (c) => {
     const accounts = await getStoredMetaAdAccounts(ownerOf(c));
     const isForeign = accounts.some(({ currency }) => currency && currency !== 'USD');
     const rates = isForeign ? await getUsdRatesForSync(isoDaysAgo(1)) : { USD: 1 };
@@ -56,29 +64,27 @@ export const metaAdsRoutes = new Hono<ServerEnv>()
       c,
       accounts.map((account) => ({ ...account, unitsPerDollar: rateOf(account.currency) })),
     );
-  })
-  .put('/ad-accounts/selection', async (c) => {
-    const { adAccountIds, preferredDefaultId } = c.get('body');
-    const preferred = trimmedText(preferredDefaultId) ?? undefined;
+  },
+  selectAdAccounts: async (c, { adAccountIds, preferredDefaultId }) => {
     const ids = asArray(adAccountIds).map(String);
-    return ok(
-      c,
-      await setSelectedMetaAdAccounts(ownerOf(c), ids, { preferredDefaultId: preferred }),
-    );
-  })
-  .get('/campaigns', listOf(listMetaCampaigns))
-  .get('/adsets', listOf(listMetaAdSets))
-  .get('/ads', listOf(listMetaAds))
-  .get('/insights', async (c) => {
+    const preferred = { preferredDefaultId: trimmedText(preferredDefaultId) ?? undefined };
+    return ok(c, await setSelectedMetaAdAccounts(ownerOf(c), ids, preferred));
+  },
+  listCampaigns: listOf(listMetaCampaigns),
+  listAdSets: listOf(listMetaAdSets),
+  listAds: listOf(listMetaAds),
+  getInsights: async (c, { adAccountId, level, since, until, ...page }) => {
     const connection = await requireMetaAds(ownerOf(c));
-    const { targetType = 'ad_account', targetId, ...options } = c.req.query();
-    const target = targetId || accountOf(c, connection);
-    const answer = await getMetaInsights(connection, targetType as MetaTargetType, target, {
-      ...options,
-      limit: Number(options.limit ?? 0),
+    const account = accountOf(connection, adAccountId);
+    const insights = await getMetaInsights(connection, 'ad_account', account, {
+      level: level as MetaInsightsLevel,
+      since: String(since),
+      until: String(until),
+      ...pageOf(page),
     });
-    return ok(c, answer);
-  });
+    return ok(c, insights);
+  },
+};
 
 /** Keeps a token that reaches an ad account. */
 export async function connectMetaAds(
@@ -108,23 +114,24 @@ export async function connectMetaAds(
   await upsertMetaAdAccounts(ownerEmail, accounts);
 }
 
-type List = (
-  token: MetaAdsConnection,
-  adAccountId: string,
-  page: { limit: number; after?: string | undefined },
-) => Promise<GraphPage>;
+type Place = { adAccountId?: unknown; limit?: unknown; after?: unknown };
 
-function listOf(list: List) {
-  return async (c: ServerContext) => {
+const pageOf = ({ limit, after }: Place): PageOptions => ({
+  limit: Number(limit ?? 0),
+  after: trimmedText(after) ?? undefined,
+});
+
+function listOf(
+  list: (token: MetaAdsConnection, account: string, page: PageOptions) => Promise<GraphPage>,
+) {
+  return async (c: ServerContext, { adAccountId, ...page }: Place) => {
     const connection = await requireMetaAds(ownerOf(c));
-    const { limit, after } = c.req.query();
-    const page = { limit: Number(limit ?? 0), after };
-    return ok(c, await list(connection, accountOf(c, connection), page));
+    return ok(c, await list(connection, accountOf(connection, adAccountId), pageOf(page)));
   };
 }
 
-function accountOf(c: ServerContext, { defaultAdAccountId }: MetaAdsConnection): string {
-  const id = c.req.query('adAccountId') || defaultAdAccountId;
+function accountOf({ defaultAdAccountId }: MetaAdsConnection, asked: unknown): string {
+  const id = trimmedText(asked) ?? defaultAdAccountId;
   if (id) return id;
   throw invalidInput('META_AD_ACCOUNT_REQUIRED', 'Select at least one Meta ad account.');
 }

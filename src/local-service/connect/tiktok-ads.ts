@@ -1,6 +1,6 @@
 /** Connecting TikTok with a token of the owner's own, and what the advertiser's ads cost. */
 
-import { Hono } from 'hono';
+import type { tiktokAdsRoutes } from '#common/api/ad-networks.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import {
   deleteTikTokAdsConnection,
@@ -16,16 +16,16 @@ import {
   TikTokMarketingError,
 } from '#integrations/tiktok-ads/marketing-client.ts';
 import { getTikTokAdsPerformance, type TikTokLevel } from '#integrations/tiktok-ads/performance.ts';
+import type { Handlers } from '#server/api/area.ts';
 import { ownerOf } from '#server/api/requests.ts';
-import { ok, type ServerEnv } from '#server/http.ts';
+import { ok } from '#server/http.ts';
 
-export const tiktokAdsRoutes = new Hono<ServerEnv>()
-  .get('/credentials/status', async (c) => ok(c, await getTikTokAdsConnectionStatus(ownerOf(c))))
-  .post('/credentials', async (c) => {
+export const tiktokAds: Handlers<typeof tiktokAdsRoutes> = {
+  getStatus: async (c) => ok(c, await getTikTokAdsConnectionStatus(ownerOf(c))),
+  saveToken: async (c, given) => {
     const ownerEmail = ownerOf(c);
-    const body = c.get('body');
-    const accessToken = trimmedText(body.accessToken);
-    const advertiserId = trimmedText(body.advertiserId);
+    const accessToken = trimmedText(given.accessToken);
+    const advertiserId = trimmedText(given.advertiserId);
     if (!accessToken || !advertiserId) {
       throw invalidInput('TIKTOK_TOKEN_REQUIRED', 'Access token and advertiser ID are required.');
     }
@@ -42,33 +42,34 @@ export const tiktokAdsRoutes = new Hono<ServerEnv>()
     });
     await upsertTikTokAdvertisers(ownerEmail, advertisers);
     return ok(c, await getTikTokAdsConnectionStatus(ownerEmail));
-  })
-  .delete('/credentials', async (c) => {
+  },
+  disconnect: async (c) => {
     await deleteTikTokAdsConnection(ownerOf(c));
     return ok(c, null);
-  })
-  .get('/advertisers', async (c) => {
+  },
+  listAdvertisers: async (c) => {
     const connection = await requireTikTokAds(ownerOf(c));
     const stored = await getStoredTikTokAdvertisers(connection.ownerEmail);
     const ids = stored.map((advertiser) => advertiser.advertiser_id);
     const advertisers = await getTikTokAdvertiserInfo(connection, ids);
     await upsertTikTokAdvertisers(connection.ownerEmail, advertisers);
     return ok(c, advertisers);
-  })
-  .get('/performance', async (c) => {
+  },
+  getPerformance: async (c, { level, from, to, advertiserId }) => {
     const connection = await requireTikTokAds(ownerOf(c));
-    const { level, from, to, days, advertiserId } = c.req.query();
-    const advertiser = await resolveTikTokAdvertiser(connection, advertiserId);
+    const asked = trimmedText(advertiserId) ?? undefined;
+    const advertiser = await resolveTikTokAdvertiser(connection, asked);
     const performance = await getTikTokAdsPerformance({
       token: connection,
       advertiserId: advertiser.advertiser_id,
-      level: (level ?? 'campaign') as TikTokLevel,
-      ...(from && to && { from, to }),
-      ...(days && { days: Number(days) }),
+      level: level as TikTokLevel,
+      from: String(from),
+      to: String(to),
       currency: advertiser.currency,
     });
     return ok(c, performance);
-  });
+  },
+};
 
 const invalidInput = (code: string, message: string) =>
   new TikTokMarketingError(400, code, message);

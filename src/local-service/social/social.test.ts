@@ -11,7 +11,7 @@ import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';
 import { type LinkedInService, startLinkedIn } from '../../../demo/linkedin.ts';
 import { startX, type XService } from '../../../demo/x.ts';
-import { connectRoutes } from '../connect/routes.ts';
+import { connectApi } from '../connect/routes.ts';
 import { failCutOffPosts, sendDuePosts } from './publishing.ts';
 import { socialRoutes } from './routes.ts';
 
@@ -37,7 +37,7 @@ beforeAll(async () => {
       c.set('workspace', { storeAppIds: null } as WorkspaceContext);
       await next();
     })
-    .route('/connect', connectRoutes)
+    .route('/', connectApi)
     .route('/', socialRoutes(folder))
     .onError(errorHandler);
 });

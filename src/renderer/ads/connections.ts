@@ -3,12 +3,14 @@
 import { type QueryClient, useQuery } from '@tanstack/react-query';
 import type {
   AdNetwork,
-  MetaAdAccount,
   MetaAdsConnectionStatus,
   TikTokAdsConnectionStatus,
 } from '#common/ad-connections.ts';
+import { adsSignInRoutes, metaAdsRoutes, tiktokAdsRoutes } from '#common/api/ad-networks.ts';
+import type { Route } from '#common/api/route.ts';
+import { callApi } from '#renderer/data/api/call.ts';
+import { apiKey, reload } from '#renderer/data/api/hooks.ts';
 import { desktop } from '#renderer/data/bridge.ts';
-import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
 import { wait } from '#renderer/ui/wait.ts';
 
 export type AdsConnectStatus = {
@@ -16,28 +18,23 @@ export type AdsConnectStatus = {
   tiktok_ads: TikTokAdsConnectionStatus;
 };
 
-const PATHS: Readonly<Record<AdNetwork, string>> = {
-  meta_ads: '/connect/meta-ads',
-  tiktok_ads: '/connect/tiktok-ads',
+/** What both have. */
+type ConnectionRoutes<Status> = {
+  getStatus: Route<object, Status>;
+  saveToken: Route<{ accessToken: string; advertiserId?: string }, unknown>;
+  disconnect: Route<object, null>;
 };
 
-export const connectApi = <Payload = unknown>(
-  network: AdNetwork,
-  method: string,
-  path: string,
-  body?: object,
-): Promise<Payload> => callOrvantaApi(method, PATHS[network] + path, body, 'api');
+const ROUTES: { [Network in AdNetwork]: ConnectionRoutes<AdsConnectStatus[Network]> } = {
+  meta_ads: metaAdsRoutes,
+  tiktok_ads: tiktokAdsRoutes,
+};
 
 const FRESH_MS = 60_000;
 
-const adsConnectKeys = {
-  status: (network: AdNetwork) => ['ads-connect', network],
-  accounts: ['ads-connect', 'meta_ads', 'accounts'],
-};
-
 export function useAdsConnectStatus<Network extends AdNetwork>(network: Network, enabled = true) {
   return useQuery({
-    queryKey: adsConnectKeys.status(network),
+    queryKey: apiKey(ROUTES[network].getStatus),
     queryFn: () => readStatus(network),
     staleTime: FRESH_MS,
     retry: 1,
@@ -49,7 +46,7 @@ export function useAdsConnectStatus<Network extends AdNetwork>(network: Network,
 async function readStatus<Network extends AdNetwork>(
   network: Network,
 ): Promise<AdsConnectStatus[Network]> {
-  const status = await connectApi<AdsConnectStatus[Network]>(network, 'GET', '/credentials/status');
+  const status = await callApi(ROUTES[network].getStatus, {});
   await noteConnection(network, status);
   return status;
 }
@@ -70,16 +67,10 @@ async function noteConnection(
 /** As Meta lists them now, else as they were last seen. */
 export function useMetaAdAccounts() {
   return useQuery({
-    queryKey: adsConnectKeys.accounts,
+    queryKey: apiKey(metaAdsRoutes.listAdAccounts),
     queryFn: async () => {
-      const listed = await connectApi<{ data: MetaAdAccount[] }>(
-        'meta_ads',
-        'GET',
-        '/ad-accounts?limit=200',
-      ).catch(() => null);
-      return listed?.data.length
-        ? listed.data
-        : connectApi<MetaAdAccount[]>('meta_ads', 'GET', '/ad-accounts/stored');
+      const listed = await callApi(metaAdsRoutes.listAdAccounts, {}).catch(() => null);
+      return listed?.data.length ? listed.data : callApi(metaAdsRoutes.listStoredAdAccounts, {});
     },
     staleTime: FRESH_MS,
     retry: 1,
@@ -92,7 +83,7 @@ export function useMetaAdAccounts() {
 export const saveAdsToken = (
   network: AdNetwork,
   token: { accessToken: string; advertiserId?: string },
-): Promise<unknown> => connectApi(network, 'POST', '/credentials', token);
+): Promise<unknown> => callApi(ROUTES[network].saveToken, token);
 
 const POLL_MS = 5000;
 const MAX_POLLS = 60;
@@ -103,8 +94,9 @@ export async function connectInBrowser(
   name: string,
   isLeft: () => boolean,
 ): Promise<void> {
-  type Start = { authorizeUrl?: string; connected?: boolean; alreadyConnected?: boolean };
-  const start = await connectApi<Start>(network, 'GET', '/oauth/start');
+  const start = await callApi(adsSignInRoutes.startSignIn, {
+    network: network === 'meta_ads' ? 'meta-ads' : 'tiktok-ads',
+  });
   if (start.connected || start.alreadyConnected) return;
   const address = start.authorizeUrl?.trim();
   if (!address) throw new Error(`${name} did not return a connect URL.`);
@@ -116,20 +108,11 @@ export async function connectInBrowser(
 }
 
 export const disconnectAds = (network: AdNetwork): Promise<unknown> =>
-  connectApi(network, 'DELETE', '/credentials');
+  callApi(ROUTES[network].disconnect, {});
 
-export const setMetaAdAccountSelection = (
-  adAccountIds: readonly string[],
-  preferredDefaultId: string | undefined,
-): Promise<unknown> =>
-  connectApi('meta_ads', 'PUT', '/ad-accounts/selection', { adAccountIds, preferredDefaultId });
-
-export const refreshTikTokAdsAdvertisers = (): Promise<unknown> =>
-  connectApi('tiktok_ads', 'GET', '/advertisers');
+/** Answered by the network itself, over several requests. */
+export const LIVE_ADS_KEY = ['live-ads'];
 
 /** After a change of the connection everything that stands on it is read again. */
-export const reloadAds = (queryClient: QueryClient): Promise<unknown> =>
-  Promise.all([
-    queryClient.invalidateQueries({ queryKey: ['ads-connect'] }),
-    queryClient.invalidateQueries({ queryKey: ['ads-intelligence'] }),
-  ]);
+export const reloadAds = (queryClient: QueryClient): Promise<void> =>
+  reload(queryClient, metaAdsRoutes, tiktokAdsRoutes, LIVE_ADS_KEY);

@@ -7,21 +7,16 @@ import {
   type AdsPerformanceRow,
   mapTikTokPerformanceToAdsPayload,
   mergeAccountPayloads,
-  type TikTokPerformance,
 } from '#common/ads-payloads.ts';
+import { metaAdsRoutes, tiktokAdsRoutes } from '#common/api/ad-networks.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { sumOf } from '#common/figures.ts';
-import {
-  type AskMetaApi,
-  type MetaLevel,
-  readMetaAccounts,
-  readMetaLevel,
-} from '#common/meta-ads-reading.ts';
+import { type MetaLevel, readMetaAccounts, readMetaLevel } from '#common/meta-ads-reading.ts';
 import { localDataKeys } from '#renderer/app-stores/store-analytics/queries.ts';
+import { callApi } from '#renderer/data/api/call.ts';
 import { desktop } from '#renderer/data/bridge.ts';
-import { withQuery } from '#renderer/data/orvanta-client.ts';
-import { connectApi } from './connections.ts';
+import { LIVE_ADS_KEY } from './connections.ts';
 import type { AdsLevel } from './levels.ts';
 
 type AppleAds = { appId: string | null; days: number; level: AdsLevel; search: string };
@@ -76,7 +71,7 @@ export function useNetworkAds(network: AdNetwork, level: AdsLevel, rangeDays: nu
     queryKey:
       rangeDays === null
         ? localDataKeys.networkAds(network, level)
-        : ['ads-intelligence', network, level, rangeDays],
+        : [...LIVE_ADS_KEY, network, level, rangeDays],
     queryFn: () =>
       rangeDays === null ? readSynced(network, level) : readLive(network, level, rangeDays),
     placeholderData: keepPreviousData,
@@ -94,23 +89,19 @@ async function readLive(
   level: AdsLevel,
   days: number,
 ): Promise<AdsIntelligencePayload | null> {
-  const ask: AskMetaApi = (path, query) => connectApi(network, 'GET', withQuery(path, query));
-  const { connected } = await ask<{ connected: boolean }>('/credentials/status');
+  const { getStatus } = network === 'meta_ads' ? metaAdsRoutes : tiktokAdsRoutes;
+  const { connected } = await callApi<object, { connected: boolean }>(getStatus, {});
   if (!connected) return null;
-  if (network === 'meta_ads') return readMeta(ask, level as MetaLevel, days);
+  if (network === 'meta_ads') return readMeta(level as MetaLevel, days);
   const range = { from: isoDaysAgo(days), to: isoDaysAgo(1) };
-  const performance = await ask<TikTokPerformance>('/performance', { ...range, level });
+  const performance = await callApi(tiktokAdsRoutes.getPerformance, { ...range, level });
   return mapTikTokPerformanceToAdsPayload(performance, level);
 }
 
-async function readMeta(
-  ask: AskMetaApi,
-  level: MetaLevel,
-  days: number,
-): Promise<AdsIntelligencePayload> {
-  const accounts = await readMetaAccounts(ask);
+async function readMeta(level: MetaLevel, days: number): Promise<AdsIntelligencePayload> {
+  const accounts = await readMetaAccounts(callApi);
   const readings = await Promise.all(
-    accounts.map((account) => readMetaLevel(ask, level, days, account)),
+    accounts.map((account) => readMetaLevel(callApi, level, days, account)),
   );
   const payload = mergeAccountPayloads(readings.map((reading) => reading.payload));
   const errors = readings.flatMap(({ listError }) => (listError ? errorMessage(listError) : []));

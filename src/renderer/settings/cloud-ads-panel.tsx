@@ -3,18 +3,18 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { AdNetwork } from '#common/ad-connections.ts';
+import { metaAdsRoutes, tiktokAdsRoutes } from '#common/api/ad-networks.ts';
 import { providerLabel } from '#common/providers.ts';
 import {
   type AdsConnectStatus,
   connectInBrowser,
   disconnectAds,
-  refreshTikTokAdsAdvertisers,
   reloadAds,
   saveAdsToken,
-  setMetaAdAccountSelection,
   useAdsConnectStatus,
   useMetaAdAccounts,
 } from '#renderer/ads/connections.ts';
+import { callApi } from '#renderer/data/api/call.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Meta, TikTok } from '#renderer/ui/brand-marks.tsx';
@@ -321,7 +321,10 @@ function MetaAccounts({ status, change, buttons }: MetaAccountsProps) {
     const [first] = ticked;
     if (!first) throw new Error('Select at least one Meta ad account.');
     const known = status.defaultAdAccountId;
-    await setMetaAdAccountSelection(ticked, known && ticked.includes(known) ? known : first);
+    await callApi(metaAdsRoutes.selectAdAccounts, {
+      adAccountIds: ticked,
+      preferredDefaultId: known && ticked.includes(known) ? known : first,
+    });
     setEdited(null);
   };
   return (
@@ -394,7 +397,7 @@ function TikTokAdvertiser({ status, change, buttons }: TikTokAdvertiserProps) {
             what="Refresh advertisers"
             busy="Refreshing…"
             variant="outline"
-            run={refreshTikTokAdsAdvertisers}
+            run={() => callApi(tiktokAdsRoutes.listAdvertisers, {})}
           />
         )}
         {buttons}

@@ -1,5 +1,7 @@
 /** The core API's side of Meta and TikTok, which keeps their tokens. */
 
+import { requestOf } from '#common/api/request.ts';
+import type { AskApi, Route } from '#common/api/route.ts';
 import { asRecord, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import type { CoreApiReply } from '#common/main-process-questions.ts';
 import { ServiceError, type ServiceFailureKind } from '#common/service-error.ts';
@@ -8,26 +10,16 @@ import { askMainProcess } from '#node/parent-process.ts';
 /** How long a sync covers, and the most that the networks keep. */
 export const SYNC_DAYS = 90;
 
-export type Query = Record<string, string | undefined>;
-
 /** `service` is how messages call the network. */
-export async function askConnectApi<Answer>(
-  service: string,
-  path: string,
-  query: Query = {},
-  change?: { method: string; body: object },
-): Promise<Answer> {
-  const given = Object.entries(query).filter((entry): entry is [string, string] => !!entry[1]);
-  const parameters = new URLSearchParams(given);
-  const reply = await askMainProcess('coreApi', {
-    method: 'GET',
-    path: `/connect${path}${parameters.size > 0 ? `?${parameters}` : ''}`,
-    ...change,
-  });
-  if (!reply.ok) throw refusalOf(service, reply);
-  const body = asRecord(reply.data);
-  return (body && 'data' in body ? body.data : reply.data) as Answer;
-}
+export const askConnectApi =
+  (service: string): AskApi =>
+  async <Input extends object, Reply>(route: Route<Input, Reply>, input: NoInfer<Input>) => {
+    const { method, path, body } = requestOf(route, input);
+    const reply = await askMainProcess('coreApi', { method, path, ...(body && { body }) });
+    if (!reply.ok) throw refusalOf(service, reply);
+    const answer = asRecord(reply.data);
+    return (answer && 'data' in answer ? answer.data : reply.data) as Reply;
+  };
 
 function refusalOf(service: string, { status, data }: CoreApiReply): ServiceError {
   const { code, message, details } = fieldsOf(fieldsOf(data).error);

@@ -1,10 +1,9 @@
 /** Copies what the owner's Meta ads cost and brought into the local store, for all chosen accounts. */
 
 import { type AdsIntelligencePayload, mergeAccountPayloads } from '#common/ads-payloads.ts';
+import { metaAdsRoutes } from '#common/api/ad-networks.ts';
 import { counted } from '#common/counted.ts';
-import { asArray, fieldsOf, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import {
-  type AskMetaApi,
   META_LEVELS,
   type MetaAccount,
   type MetaLevel,
@@ -26,7 +25,7 @@ const LEVEL_NAMES: Readonly<Record<MetaLevel, string>> = {
   ad: 'Ads',
 };
 
-const ask: AskMetaApi = (path, query) => askConnectApi('Meta Ads', `/meta-ads${path}`, query);
+const ask = askConnectApi('Meta Ads');
 
 export async function syncMetaAds(): Promise<SyncResult> {
   const accounts = await accountsWithCampaigns(await readMetaAccounts(ask));
@@ -67,20 +66,15 @@ export async function syncMetaAds(): Promise<SyncResult> {
 async function accountsWithCampaigns(accounts: MetaAccount[]): Promise<MetaAccount[]> {
   const [only, ...others] = accounts;
   if (!only || others.length > 0 || (await hasCampaigns(only.id))) return accounts;
-  const listed = await ask<{ data: LooseRecord[] }>('/ad-accounts').catch(unread);
+  const listed = await ask(metaAdsRoutes.listAdAccounts, {}).catch(unread);
   for (const account of listed?.data ?? []) {
-    const id = trimmedText(account.id);
+    const { id } = account;
     // One that the token may no longer read says nothing of the others.
-    if (!id || id === only.id || !(await hasCampaigns(id).catch(unread))) continue;
+    if (id === only.id || !(await hasCampaigns(id).catch(unread))) continue;
     log.info('another ad account has the campaigns', { empty: only.id, id });
-    const body = { adAccountIds: [id], preferredDefaultId: id };
-    await askConnectApi(
-      'Meta Ads',
-      '/meta-ads/ad-accounts/selection',
-      {},
-      { method: 'PUT', body },
-    ).catch(unread);
-    return [{ id, name: trimmedText(account.name), currency: trimmedText(account.currency) }];
+    const selection = { adAccountIds: [id], preferredDefaultId: id };
+    await ask(metaAdsRoutes.selectAdAccounts, selection).catch(unread);
+    return [account];
   }
   return accounts;
 }
@@ -88,5 +82,5 @@ async function accountsWithCampaigns(accounts: MetaAccount[]): Promise<MetaAccou
 const unread = (error: unknown) => log.warn('no other ad account could be looked at', { error });
 
 async function hasCampaigns(adAccountId: string): Promise<boolean> {
-  return asArray(fieldsOf(await ask('/campaigns', { limit: '1', adAccountId })).data).length > 0;
+  return (await ask(metaAdsRoutes.listCampaigns, { limit: 1, adAccountId })).data.length > 0;
 }

@@ -5,7 +5,7 @@ import { Hono } from 'hono';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { CoreApiRequest } from '#common/main-process-questions.ts';
 import { lastDaysIn } from '#common/meta-ads-reading.ts';
-import { connectRoutes } from '#local-service/connect/routes.ts';
+import { connectApi } from '#local-service/connect/routes.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';
 import { createCompany } from '../../../../demo/company.ts';
@@ -25,7 +25,7 @@ const api = new Hono<ServerEnv>()
     c.set('orvantaWebUser', { id: '1', email: 'maya@lanternrow.example' });
     await next();
   })
-  .route('/connect', connectRoutes);
+  .route('/', connectApi);
 
 async function askApi(method: string, place: string, body?: unknown) {
   const headers = { 'content-type': 'application/json' };

@@ -1,21 +1,20 @@
 /** Copies what the advertiser's TikTok ads cost and brought into the local store. */
 
-import type { TikTokAdsConnectionStatus } from '#common/ad-connections.ts';
-import { mapTikTokPerformanceToAdsPayload, type TikTokPerformance } from '#common/ads-payloads.ts';
+import { mapTikTokPerformanceToAdsPayload } from '#common/ads-payloads.ts';
+import { tiktokAdsRoutes } from '#common/api/ad-networks.ts';
 import { counted } from '#common/counted.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { countProgress } from '#main/datasets/progress.ts';
 import type { SyncResult } from '#main/datasets/syncs.ts';
-import { askConnectApi, type Query, SYNC_DAYS } from './connect-api.ts';
+import { askConnectApi, SYNC_DAYS } from './connect-api.ts';
 import { writeSnapshot } from './snapshots.ts';
 
 const LEVELS = ['campaign', 'adgroup', 'ad'];
 
-const ask = <Answer>(path: string, query?: Query) =>
-  askConnectApi<Answer>('TikTok Ads', `/tiktok-ads${path}`, query);
+const ask = askConnectApi('TikTok Ads');
 
 export async function syncTikTokAds(): Promise<SyncResult> {
-  const status = await ask<TikTokAdsConnectionStatus>('/credentials/status');
+  const status = await ask(tiktokAdsRoutes.getStatus, {});
   const advertiserId = status.connected && status.defaultAdvertiserId;
   if (!advertiserId) {
     throw new Error(
@@ -26,7 +25,7 @@ export async function syncTikTokAds(): Promise<SyncResult> {
   const advance = countProgress('TikTok Ads', LEVELS.length, 'list');
   let rows = 0;
   for (const level of LEVELS) {
-    const performance = await ask<TikTokPerformance>('/performance', {
+    const performance = await ask(tiktokAdsRoutes.getPerformance, {
       ...range,
       level,
       advertiserId,
