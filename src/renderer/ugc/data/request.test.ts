@@ -41,7 +41,7 @@ test('each side is asked in its own way, and refuses in the same', async () => {
     local.mockResolvedValueOnce(reply);
     await expect(ugcFetch('GET ugc/personas')).rejects.toMatchObject({
       message: reply.error?.message ?? 'Request failed (404)',
-      code: reply.error?.code ?? 'ERROR',
+      code: reply.error?.code ?? 'UNKNOWN',
     });
   }
 });

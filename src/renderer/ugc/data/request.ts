@@ -14,18 +14,6 @@ import { getAccessToken } from '#renderer/data/session.ts';
 
 export type UgcMode = DataMode;
 
-class UgcApiError extends Error {
-  override readonly name = 'UgcApiError';
-  readonly code: string;
-  readonly status: number;
-
-  constructor(message: string, code: string, status: number) {
-    super(message);
-    this.code = code;
-    this.status = status;
-  }
-}
-
 let currentMode: UgcMode = 'cloud';
 
 export const getUgcMode = (): UgcMode => currentMode;
@@ -77,16 +65,7 @@ async function send<Reply>(route: UgcRoute, input: object): Promise<Reply> {
   const { method, path, body } = requestOf({ apiBase: 'api', method: verb, path: place }, input);
   return (await (currentMode === 'local'
     ? callLocal(method, path, body)
-    : callCloud(method, path, body))) as Reply;
-}
-
-async function callCloud(method: string, path: string, body?: object): Promise<unknown> {
-  try {
-    return await callOrvantaApi(method, `/${path}`, body, 'api');
-  } catch (error) {
-    if (!(error instanceof ApiError)) throw error;
-    throw new UgcApiError(error.message, error.code, error.status);
-  }
+    : callOrvantaApi(method, `/${path}`, body, 'api'))) as Reply;
 }
 
 /** Asks the engine on this machine, whatever was chosen. */
@@ -102,9 +81,5 @@ export async function callLocal(method: string, path: string, body?: object): Pr
 
 export function dataOf({ status, data, error }: UgcLocalReply): unknown {
   if (status < 400 && !error) return data;
-  throw new UgcApiError(
-    error?.message ?? `Request failed (${status})`,
-    error?.code ?? 'ERROR',
-    status,
-  );
+  throw new ApiError(error?.message ?? `Request failed (${status})`, status, error?.code);
 }
