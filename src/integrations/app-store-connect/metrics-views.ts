@@ -309,7 +309,8 @@ export function buildSubscriptionMetrics(input: {
     .map(([metric_date, ofDay]) => subscriptionDay(metric_date, ofDay));
   const priced = series.filter((day) => day.mrr_usd !== null);
   const last = priced.at(-1);
-  const unknown = series.length > 0 ? null : 0;
+  // An app of which a known period tells nothing has no subscriptions.
+  const unknown = series.length > 0 || !from ? null : 0;
   const mrr = last?.mrr_usd ?? unknown;
   const firstMrr = priced[0]?.mrr_usd ?? 0;
   const apps = [...Map.groupBy(rows, (row) => row.app_apple_id)].map(([id, ofApp]) => {

@@ -13,6 +13,8 @@ export type SyncResult = {
   failures: readonly SyncFailure[];
   /** A sentence on what it brought. */
   message: string;
+  /** What it is for did not come at all, whatever came beside it: the first failure says why. */
+  hasFailed?: boolean;
 };
 
 /** Throws, with a sentence for the user, when it could read nothing at all. */

@@ -49,6 +49,7 @@ const FIGURES: Part = {
       rangeDays={page.rangeDays}
       onRangeDaysChange={page.onRangeDaysChange}
       syncAction={(platform) => page.syncAction(DATASET[platform])}
+      onConnect={page.onConnect}
     />
   ),
 };

@@ -2,7 +2,11 @@ import { TriangleAlert } from 'lucide-react';
 import type { DayWindow } from '#common/days.ts';
 import { type MissingDays, missingDaysInWords } from '#common/missing-days.ts';
 import { coverageInWords, type Figure } from '#common/periods.ts';
-import { isProviderSyncRunning, useSyncRuns } from '#renderer/data/sync-activity.ts';
+import {
+  isProviderSyncRunning,
+  latestSyncRuns,
+  useSyncRuns,
+} from '#renderer/data/sync-activity.ts';
 import { formatDate, formatPeriod, formatTime } from '#renderer/ui/formatters.ts';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
 import { SyncProgress } from './local-data/sync-progress.tsx';
@@ -32,7 +36,9 @@ function periodInWords({ from, to, days = 0, asked = 0 }: Told): string {
 /** Which days the figures tell of, which may be fewer than were asked for, and which they lack. */
 export function PeriodNote({ provider, periods, missing }: PeriodNoteProps) {
   const synced = useLastSync(provider);
-  const isSyncing = isProviderSyncRunning(provider, useSyncRuns());
+  const runs = useSyncRuns();
+  const isSyncing = isProviderSyncRunning(provider, runs);
+  const hasFailed = latestSyncRuns(provider, runs).some(({ status }) => status === 'error');
   const told = periods.flatMap(({ of, days }) =>
     days ? [{ of, period: periodInWords(days) }] : [],
   );
@@ -50,18 +56,23 @@ export function PeriodNote({ provider, periods, missing }: PeriodNoteProps) {
           synced && <span title={synced.told}>synced {moment(synced.time)}</span>
         )}
       </p>
-      <MissingDaysNote missing={missing} />
+      <MissingDaysNote missing={missing} advice={hasFailed ? '' : ': sync again'} />
     </div>
   );
 }
 
+type MissingDaysNoteProps = Pick<PeriodNoteProps, 'missing'> & {
+  /** None where the sync itself has failed: its reason says what to do. */
+  advice: string;
+};
+
 /** Nothing when all days are there. */
-function MissingDaysNote({ missing }: Pick<PeriodNoteProps, 'missing'>) {
+function MissingDaysNote({ missing, advice }: MissingDaysNoteProps) {
   if (missing.length === 0) return null;
   return (
     <PageMeta className="flex items-start gap-1.5 text-warning">
       <TriangleAlert aria-hidden className="mt-0.5 size-3.5 shrink-0" />
-      {missingDaysInWords(missing)}. Totals are without them: sync again.
+      {missingDaysInWords(missing)}. Totals are without them{advice}.
     </PageMeta>
   );
 }

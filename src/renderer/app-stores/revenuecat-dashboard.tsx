@@ -251,6 +251,7 @@ const ProjectChoice = ({ app, projects, onChoose }: ProjectChoiceProps) => (
 export function RevenueCatLocalDataPanel({
   headerSyncAction,
   emptyAction,
+  onConnect,
   onRegisterRefresh,
 }: DatasetPanelProps) {
   const [rangeDays, setRangeDays] = useKeptChoice('revenuecat range', FIRST_RANGE);
@@ -285,7 +286,7 @@ export function RevenueCatLocalDataPanel({
   );
   return (
     <DashboardPageContent>
-      <SyncFailures provider="revenuecat" />
+      <SyncFailures provider="revenuecat" onConnect={onConnect} />
       <QueryView query={query} loading={dashboard(null)} failure={FAILURE}>
         {dashboard}
       </QueryView>

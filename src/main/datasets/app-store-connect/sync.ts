@@ -26,6 +26,8 @@ export const syncAppStoreConnect: RunSync = async () => {
     rows: steps.reduce((sum, { rows }) => sum + rows, 0),
     failures: steps.flatMap(({ failures }) => failures),
     message: `Synced the App Store figures of ${WINDOW.days} days.`,
+    // As with a mistyped vendor number: visits come all the same, but must not pass for "no sales".
+    hasFailed: sales.sales.error === sales.days,
   };
 };
 

@@ -91,6 +91,16 @@ test('a day that could not be had keeps its rows, whoever failed', async () => {
   expect(rows.readAscDaily(from, to)).toEqual(stored);
 });
 
+test('a sync whose sales are all refused has failed, whatever else came', async () => {
+  const { runRealLocalSync } = await import('#main/syncs/worker/local-sync.ts');
+  const refused = JSON.stringify(errorDocument(400, 'Invalid vendor number specified.'));
+  store.fail({ on: 'salesReports', status: 400, body: refused, times: 1000 });
+  expect(await runRealLocalSync(WHOLE_SYNC)).toMatchObject({
+    status: 'error',
+    message: expect.stringContaining('Apple rejected it'),
+  });
+});
+
 test('only a day that never had figures is empty', async () => {
   const { appStoreDb } = await import('./tables.ts');
   const { syncAppStoreConnect } = await import('./sync.ts');

@@ -26,10 +26,10 @@ export async function runRealLocalSync(request: LocalSyncRequest): Promise<SyncS
   }
   try {
     const run = await loading;
-    const { rows, failures, message } = await run(request);
+    const { rows, failures, message, hasFailed = rows === 0 } = await run(request);
     const [failure] = failures;
     // Nothing came because something failed: that is no success.
-    if (failure && rows === 0) return { ...failed(failure.message), failures };
+    if (failure && hasFailed) return { ...failed(failure.message), failures };
     return { status: 'success', rowsImported: storedRows(sync) || rows, message, failures };
   } catch (error) {
     log.warn(`${sync.id} failed`, error);

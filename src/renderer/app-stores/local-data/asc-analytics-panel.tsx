@@ -18,6 +18,7 @@ export function AscAnalyticsPanel({
   appsQuery,
   headerSyncAction,
   emptyAction,
+  onConnect,
   onRegisterRefresh,
 }: DatasetPanelProps) {
   const apps = allApps.filter(
@@ -41,7 +42,7 @@ export function AscAnalyticsPanel({
 
   return (
     <DashboardPageContent className="gap-2">
-      <SyncFailures provider="app_store_connect" />
+      <SyncFailures provider="app_store_connect" onConnect={onConnect} />
       {app ? (
         <AscStoreAnalyticsView
           storeAppId={app.store_app_id}

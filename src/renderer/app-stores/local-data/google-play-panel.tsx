@@ -25,6 +25,7 @@ export function GooglePlayLocalPanel({
   apps,
   headerSyncAction,
   emptyAction,
+  onConnect,
   onRegisterRefresh,
 }: DatasetPanelProps) {
   const query = usePlayVitalsPackages();
@@ -55,7 +56,7 @@ export function GooglePlayLocalPanel({
   const app = apps.find(({ store_app_id: id, bundle_id }) => id === chosen || bundle_id === chosen);
   return (
     <DashboardPageContent className="gap-2">
-      <SyncFailures provider="google_play" />
+      <SyncFailures provider="google_play" onConnect={onConnect} />
       <QueryView
         query={query}
         loading={<LoadingState size="page" />}

@@ -4,6 +4,7 @@ import { parseNumber } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { capabilityLabel } from '#common/providers.ts';
 import { latestSyncRuns, useSyncRuns } from '#renderer/data/sync-activity.ts';
+import { Button } from '#renderer/ui/controls.tsx';
 import { formatNumber } from '#renderer/ui/formatters.ts';
 import { PageMeta } from '#renderer/ui/layout/page.tsx';
 
@@ -35,11 +36,36 @@ export function useLastSync(provider: string): { time: string; told: string } | 
   return run ? { time: run.finishedAt ?? run.startedAt, told: describeRun(run) } : null;
 }
 
+type SyncFailuresProps = {
+  provider: string;
+  /** Opens the form for the provider's keys, where what is entered there may be wrong. */
+  onConnect?: (provider: string) => void;
+};
+
 /** What the figures of a provider lack. */
-export function SyncFailures({ provider }: { provider: string }) {
+export function SyncFailures({ provider, onConnect }: SyncFailuresProps) {
   const runs = latestSyncRuns(provider, useSyncRuns());
-  return <WhatIsMissing lines={runs.flatMap(missingOrFailed)} />;
+  const lines = runs.flatMap(missingOrFailed);
+  if (lines.length === 0) return null;
+  return (
+    <PageMeta className="flex items-start gap-1.5 text-warning">
+      <TriangleAlert aria-hidden className="mt-0.5 size-3.5 shrink-0" />
+      <span className="line-clamp-3 min-w-0" title={lines.join('\n')}>
+        {lines.join(' ')}
+      </span>
+      {onConnect && runs.some(isRefused) && (
+        <Button variant="outline" size="xs" onClick={() => onConnect(provider)}>
+          Check the connection
+        </Button>
+      )}
+    </PageMeta>
+  );
 }
+
+const REFUSALS: readonly unknown[] = ['auth', 'forbidden', 'rejected'];
+
+const isRefused = ({ status, failures }: SyncRun) =>
+  status === 'error' && failures.some(({ kind }) => REFUSALS.includes(kind));
 
 const missingIn = ({ status, failures }: SyncRun): string[] =>
   status === 'success' ? failures.map(({ message }) => message) : [];
@@ -48,15 +74,3 @@ const missingOrFailed = (run: SyncRun): string[] =>
   run.status === 'error'
     ? [`${capabilityLabel(run.capability)} could not be synced: ${run.message}`]
     : missingIn(run);
-
-function WhatIsMissing({ lines }: { lines: readonly string[] }) {
-  if (lines.length === 0) return null;
-  return (
-    <PageMeta className="flex items-center gap-1.5 text-warning">
-      <TriangleAlert aria-hidden className="size-3.5 shrink-0" />
-      <span className="truncate" title={lines.join('\n')}>
-        {lines.join(' ')}
-      </span>
-    </PageMeta>
-  );
-}

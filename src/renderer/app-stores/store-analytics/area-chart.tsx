@@ -110,7 +110,11 @@ export function AnalyticsAreaChart({
       <EmptyState
         tone="dashed"
         dense
-        title={`No ${emptyLabel} in this period`}
+        title={
+          points.some(({ value }) => value !== null)
+            ? `No ${emptyLabel} in this period`
+            : `Nothing is known of the ${emptyLabel} in this period`
+        }
         description="Try selecting a different metric or date range."
       />
     );

@@ -7,10 +7,13 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import { EmptyState } from '#renderer/ui/states.tsx';
 import { RangePills } from '../date-ranges.tsx';
+import { SyncFailures } from '../local-data/sync-run-note.tsx';
 import { AppStorePanel, GooglePlayPanel } from './store-panel.tsx';
 import { PlayVitalsAnalytics } from './vitals-panel.tsx';
 
 const STORES: readonly StorePlatform[] = ['apple', 'google'];
+
+const PROVIDERS = { apple: 'app_store_connect', google: 'google_play' };
 
 const NOT_LINKED = {
   google:
@@ -34,6 +37,8 @@ type StoreAnalyticsTabProps = {
   onRangeDaysChange: (days: number) => void;
   /** Fills the local store with a store's figures. */
   syncAction?: (platform: StorePlatform) => ReactNode;
+  /** Opens the form for a provider's keys. */
+  onConnect: (provider: string) => void;
 };
 
 export function StoreAnalyticsTab({
@@ -46,6 +51,7 @@ export function StoreAnalyticsTab({
   rangeDays,
   onRangeDaysChange,
   syncAction,
+  onConnect,
 }: StoreAnalyticsTabProps) {
   const builds = buildsByPlatform(siblings.length > 0 ? siblings : [app]);
   const build =
@@ -78,6 +84,7 @@ export function StoreAnalyticsTab({
       </div>
       {build ? (
         <>
+          <SyncFailures provider={PROVIDERS[activePlatform]} onConnect={onConnect} />
           <StorePanel
             key={build.id}
             app={build}
