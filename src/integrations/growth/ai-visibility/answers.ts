@@ -198,13 +198,14 @@ function opportunityOf(
     byModel: Object.fromEntries(byModel.map(({ model, ...seen }) => [model, seen])),
     winners: appsInAnswers(answers)
       .filter(({ isOwnerApp }) => !isOwnerApp)
-      .slice(0, WINNERS)
       .map(({ trackId, name, places }) => ({
         trackId,
         name,
         iconUrl: null,
         sharePct: visibilityOf(places, answers.length),
-      })),
+      }))
+      .sort((one, other) => other.sharePct - one.sharePct)
+      .slice(0, WINNERS),
   };
 }
 
