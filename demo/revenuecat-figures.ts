@@ -74,7 +74,7 @@ type Measure = {
   valueOn: (company: Company, app: CompanyApp, day: string) => number;
   /** How much there is, not what a day brought. */
   isLevel?: boolean;
-  /** What a rate is the share of. */
+  /** What a rate or a value for each is reckoned from. */
   of?: readonly [part: Measure, whole: Measure];
 };
 
@@ -85,10 +85,10 @@ export function valueIn(
   app: CompanyApp,
   days: readonly string[],
 ): number {
-  const { isLevel, of, valueOn } = measure;
+  const { isLevel, of, valueOn, unit } = measure;
   if (of) {
-    const [part, whole] = of.map((one) => valueIn(one, company, app, days));
-    return percent(part ?? 0, whole ?? 0);
+    const [part = 0, whole = 0] = of.map((one) => valueIn(one, company, app, days));
+    return percent(part, unit === '%' ? whole : whole * 100);
   }
   const counted = isLevel ? days.slice(-1) : days;
   return cents(counted.reduce((sum, day) => sum + valueOn(company, app, day), 0));
@@ -115,10 +115,40 @@ const rate = (name: string, part: Measure, whole: Measure): Measure => ({
   of: [part, whole],
 });
 
+const forEach = (name: string, part: Measure, whole: Measure): Measure => ({
+  ...rate(name, part, whole),
+  unit: '$',
+  valueOn: (...asked) => percent(part.valueOn(...asked), whole.valueOn(...asked) * 100),
+});
+
 const active = level('Active Subscriptions', 'active');
 const expired = count('Churned Actives', 'expired');
 const trialStarts = count('Trial Starts', 'trialStarts');
 const conversions = count('Conversions', 'trialConversions');
+
+const earned: Measure = { name: 'Revenue', unit: '$', valueOn: revenue };
+
+const newCustomers: Measure = {
+  name: 'New Customers',
+  unit: '#',
+  valueOn: (company, app, day) =>
+    company.countries.reduce((sum, country) => sum + storeDay(app, country, day).downloads, 0),
+};
+
+const transactions = (name: string, kind: 'charged' | 'refunded'): Measure => ({
+  name,
+  unit: '#',
+  valueOn: (company, app, day) =>
+    app.products
+      .flatMap((product) =>
+        company.countries.map((country) => appStoreCharges(app, product, country, day)[kind]),
+      )
+      .reduce((sum, count) => sum + count, 0),
+});
+const [charged, refunded] = [
+  transactions('Transactions', 'charged'),
+  transactions('Refunded Transactions', 'refunded'),
+];
 
 /** What RevenueCat counts as revenue, of what customers paid. */
 export const REVENUE_TYPES: Readonly<Record<string, number>> = {
@@ -129,9 +159,7 @@ export const REVENUE_TYPES: Readonly<Record<string, number>> = {
 
 export const CHARTS: Readonly<Record<string, Chart>> = {
   revenue: {
-    name: 'Revenue',
-    unit: '$',
-    valueOn: revenue,
+    ...earned,
     others: [
       {
         name: 'Transactions',
@@ -150,12 +178,26 @@ export const CHARTS: Readonly<Record<string, Chart>> = {
   actives: active,
   trials: level('Active Trials', 'activeTrials'),
   trials_new: trialStarts,
-  customers_new: {
-    name: 'New Customers',
+  customers_new: newCustomers,
+  customers_active: {
+    name: 'Active Customers',
     unit: '#',
-    valueOn: (company, app, day) =>
-      company.countries.reduce((sum, country) => sum + storeDay(app, country, day).downloads, 0),
+    valueOn: (...asked) => newCustomers.valueOn(...asked) + active.valueOn(...asked),
   },
+  actives_new: { ...conversions, name: 'New Actives' },
+  mrr_movement: {
+    name: 'Movement',
+    unit: '$',
+    valueOn: (company, app, day) =>
+      cents(monthlyRevenue(company, app, day) - monthlyRevenue(company, app, addDays(day, -1))),
+  },
+  refund_rate: { ...charged, others: [refunded, rate('Refund Rate', refunded, charged)] },
+  conversion_to_paying: {
+    ...newCustomers,
+    others: [conversions, rate('Conversion Rate', conversions, newCustomers)],
+  },
+  ltv_per_customer: forEach('Realized LTV per Customer', earned, newCustomers),
+  ltv_per_paying_customer: forEach('Realized LTV per Paying Customer', earned, conversions),
   churn: {
     ...active,
     name: 'Actives',

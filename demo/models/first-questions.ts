@@ -108,6 +108,21 @@ const TALKS: readonly Talk[] = [
         : 'Thank you, I will remember that.',
   },
   {
+    about: /\bkeywords\b.*\b(?:ranks?|moved)\b/i,
+    tool: 'list_tracked_keywords',
+    say: ({ keywords, untracked }) =>
+      [...asArray(keywords), ...asArray(untracked)]
+        .map(fieldsOf)
+        .filter(({ rank }) => rank)
+        .map(({ keyword, rank, placesGained7d: gained }) => {
+          const moved = gained
+            ? `, ${Number(gained) > 0 ? 'up' : 'down'} ${Math.abs(Number(gained))}`
+            : '';
+          return `- "${keyword}": number ${rank}${moved}`;
+        })
+        .join('\n') || "None of this app's keywords has been measured yet.",
+  },
+  {
     about: /\bkeywords?\b.*\btrack|\btrack.*\bkeywords?\b/i,
     tool: 'list_tracked_keywords',
     say: ({ keywords }) => {

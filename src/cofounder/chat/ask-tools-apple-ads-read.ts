@@ -6,7 +6,7 @@ import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
 import { DEFAULT_MIN_RATING } from '#common/ads-playbook.ts';
 import { type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { per } from '#common/per.ts';
-import { newestDays } from '#common/periods.ts';
+import { daysOf, overlapOf, type PeriodQuery, periodOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { getAppleAdsCredentialStatus } from '#integrations/apple-ads/access/credential-store.ts';
 import { getAppleAdsProfitability } from '#integrations/apple-ads/profitability.ts';
@@ -21,6 +21,7 @@ import { supabase } from '#server/database/client.ts';
 import { knownDaysIn } from '#server/known-days.ts';
 import { storeBuildsOf } from '#server/store-builds.ts';
 import { withAppleAds } from './apple-ads-account.ts';
+import { periodInputs } from './tool-figures.ts';
 import { rights } from './tool-rights.ts';
 
 type Context = { ownerEmail: string; appId: string };
@@ -38,10 +39,11 @@ const ratingInput = z.number().min(1).max(5).default(DEFAULT_MIN_RATING);
 const NO_REVENUECAT =
   'RevenueCat is not connected — ROAS needs revenue data. Ask the user to connect RevenueCat in Settings → Connections.';
 
-/** The newest days that the syncs have stored. */
-async function syncedDays(ownerEmail: string, days: number): Promise<DayWindow> {
+/** Of those that the syncs have stored. */
+async function syncedDays(ownerEmail: string, period: PeriodQuery): Promise<DayWindow> {
   const known = await knownDaysIn('apple_ads_campaign_daily_metrics', { owner_email: ownerEmail });
-  return newestDays(known ?? { from: '', to: isoDaysAgo(1) }, days);
+  const wanted = daysOf(known ?? { from: '', to: isoDaysAgo(1) }, periodOf(period));
+  return (known && overlapOf(known, wanted)) ?? wanted;
 }
 
 export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Context) {
@@ -55,10 +57,10 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
           .string()
           .optional()
           .describe('The app that they are for, or "all"; the current app when left out.'),
-        days: daysInput,
+        ...periodInputs(),
       }),
-      execute: async ({ appId: named = currentAppId, days }) => {
-        const window = await syncedDays(ownerEmail, days);
+      execute: async ({ appId: named = currentAppId, ...period }) => {
+        const window = await syncedDays(ownerEmail, period);
         const { data } = await supabase.rpc('apple_ads_campaign_sums', {
           p_owner_email: ownerEmail,
           p_from: window.from,
@@ -104,7 +106,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
           .describe('"cpi" lists the most expensive installs first.'),
       }),
       execute: async ({ campaignId, days, limit, sort }) => {
-        const window = await syncedDays(ownerEmail, days);
+        const window = await syncedDays(ownerEmail, { days });
         const { data } = await supabase.rpc('apple_ads_keyword_sums', {
           p_owner_email: ownerEmail,
           p_from: window.from,
@@ -145,7 +147,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
         onlyWasteful: z.boolean().default(false).describe('Only terms with spend and no installs.'),
       }),
       execute: async ({ campaignId, days, limit, onlyWasteful }) => {
-        const window = await syncedDays(ownerEmail, days);
+        const window = await syncedDays(ownerEmail, { days });
         const { data } = await supabase.rpc('apple_ads_search_term_sums', {
           p_owner_email: ownerEmail,
           p_from: window.from,

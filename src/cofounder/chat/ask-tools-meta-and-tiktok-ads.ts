@@ -8,10 +8,11 @@ import {
   type AdsTotals,
   mapMetaInsightsToAdsPayload,
 } from '#common/ads-payloads.ts';
-import { isoDaysAgo } from '#common/days.ts';
+import { type DayWindow, isoDaysAgo } from '#common/days.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import { metaBudgetText } from '#common/meta-budgets.ts';
 import { per } from '#common/per.ts';
+import { daysOf, type PeriodQuery, periodOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import {
   classifyMetaObjectForApp,
@@ -41,6 +42,7 @@ import {
   updateTikTokCampaignStatus,
 } from '#integrations/tiktok-ads/marketing-client.ts';
 import { getTikTokAdsPerformance } from '#integrations/tiktok-ads/performance.ts';
+import { periodInputs } from './tool-figures.ts';
 import { rights } from './tool-rights.ts';
 
 type Context = { ownerEmail: string; appId: string };
@@ -51,7 +53,11 @@ const appInput = z
   .string()
   .optional()
   .describe('The app that they promote, or "all"; the current app when left out.');
-const daysInput = z.number().int().min(1).max(90).default(30).describe('Up to yesterday.');
+
+/** Both platforms are asked themselves, which know every complete day. */
+const windowOf = (period: PeriodQuery): DayWindow =>
+  daysOf({ from: '', to: isoDaysAgo(1) }, periodOf(period));
+
 const limitInput = (most: number) => z.number().int().min(1).max(most).default(50);
 
 // Meta
@@ -123,11 +129,11 @@ export function buildMetaAdsReadTools({ ownerEmail, appId: currentAppId }: Conte
         appId: appInput,
         level: z.enum(['campaign', 'adset', 'ad']).default('campaign'),
         campaignId: z.string().optional().describe('Only what belongs to this campaign.'),
-        days: daysInput,
+        ...periodInputs(),
         limit: limitInput(200),
       }),
-      execute: async ({ appId, level, campaignId, days, limit }) => {
-        const window = { from: isoDaysAgo(days), to: isoDaysAgo(1) };
+      execute: async ({ appId, level, campaignId, limit, ...period }) => {
+        const window = windowOf(period);
         const range = { since: window.from, until: window.to };
         const adAccounts = await ofEachAccount(
           appId,
@@ -225,13 +231,13 @@ export function buildTikTokAdsReadTools({ ownerEmail }: { ownerEmail: string }) 
       inputSchema: z.object({
         advertiserId: advertiserInput,
         level: z.enum(['advertiser', 'campaign', 'adgroup', 'ad']).default('campaign'),
-        days: daysInput,
+        ...periodInputs(),
         limit: limitInput(500),
       }),
-      execute: async ({ advertiserId: named, level, days, limit }) => {
+      execute: async ({ advertiserId: named, level, limit, ...period }) => {
         const token = await requireTikTokAds(ownerEmail);
         const advertiser = await resolveTikTokAdvertiser(token, named);
-        const window = { from: isoDaysAgo(days), to: isoDaysAgo(1) };
+        const window = windowOf(period);
         const { advertiser_id: advertiserId, name: advertiserName, currency } = advertiser;
         const found = await getTikTokAdsPerformance({
           ...{ token, advertiserId, level, currency },

@@ -5,7 +5,7 @@
 
 import { tool } from 'ai';
 import { z } from 'zod';
-import { isoDaysAgo } from '#common/days.ts';
+import { addDays, isoDaysAgo } from '#common/days.ts';
 import { rounded } from '#common/rounded.ts';
 import { ServiceError } from '#common/service-error.ts';
 import { getAttributionSummary } from '#integrations/revenuecat/attribution.ts';
@@ -91,7 +91,7 @@ export function buildRevenueCatReadTools({ ownerEmail }: { ownerEmail: string })
 
     revenuecat_chart: tool({
       metadata: rights({ autonomous: true }),
-      description: `One figure of the subscription business over time, for trends of MRR, revenue, churn and the like; the running day, week or month is left out. ${SCOPE}`,
+      description: `One figure of the subscription business over time; the running day, week or month is left out. ${SCOPE}`,
       inputSchema: z.object({
         chart: z.enum(RC_CHARTS),
         startDate: z.string().optional().describe('YYYY-MM-DD; 90 days ago when left out.'),
@@ -122,7 +122,7 @@ export function buildRevenueCatReadTools({ ownerEmail }: { ownerEmail: string })
           const projectId = await resolveProjectId(account.secretKey, account.projectId);
           const { name: asked, selectors } = rcChartRequest(chart);
           const live = await getChartData(account.secretKey, projectId, asked, {
-            start_date: startDate,
+            start_date: startOfPeriod(startDate, resolution),
             resolution,
             selectors,
             ...(endDate && { end_date: endDate }),
@@ -175,6 +175,13 @@ export function buildRevenueCatReadTools({ ownerEmail }: { ownerEmail: string })
         }),
     }),
   };
+}
+
+/** Half a week or month at the beginning would read like a jump. */
+function startOfPeriod(day: string, resolution: 'day' | 'week' | 'month'): string {
+  if (resolution === 'month') return `${day.slice(0, 7)}-01`;
+  const daysSinceMonday = (new Date(day).getUTCDay() + 6) % 7;
+  return resolution === 'week' ? addDays(day, -daysSinceMonday) : day;
 }
 
 /** One project's trouble doesn't silence the others. */

@@ -9,7 +9,7 @@ import { rounded } from '#common/rounded.ts';
 const day = z.string().refine((text) => parseDay(text) === text, 'A day is written YYYY-MM-DD.');
 
 export const periodInputs = (days = 30) => ({
-  days: z.number().min(1).max(365).optional().describe(`The newest known; ${days} when left out.`),
+  days: z.number().min(1).max(365).optional().describe(`The newest; ${days} when left out.`),
   from: day.optional().describe('YYYY-MM-DD, instead of days'),
   to: day.optional(),
 });

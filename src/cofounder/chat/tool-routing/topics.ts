@@ -49,6 +49,7 @@ export const MONEY_TOPIC = anyOf(
     'mrr|arr|arpp?u|ltv|lifetime value|pric(?:e|es|ed|ing)|offerings?|fiyat\\w*',
     'subscri\\w*|renew\\w*|paying|purchas\\w*|refund\\w*|billing|abone\\w*|iade\\w*',
     'trials?|churn\\w*|cancel\\w*|paywalls?|deneme\\w*|iptal\\w*',
+    'customers?|worth|musteri\\w*|kund(?:e|en)|clientes?|clients?',
     '\\w*umsatz\\w*|\\w*einnahmen|eingenommen|erlose?|verdien\\w*|\\w*verkauf\\w*|geld|\\w*preise?',
     '\\w*abos?|[dl]?abonn\\w*|(?:ge)?kundig\\w*|erstatt\\w*|gekauft|\\w*kaufe?|testphasen?|zahlende\\w*',
     'ingresos?|gan(?:o|a|e|h)\\w*|receitas?|faturam\\w*|ventas?|vendas?|dinero|dinheiro|preci?os?',
@@ -56,7 +57,7 @@ export const MONEY_TOPIC = anyOf(
     'revenu\\w*|recettes?|chiffre daffaires|gagn\\w*|ventes?|[dl]?argent|prix|payants?',
     'desabonn\\w*|resili\\w*|annul\\w*|rembours\\w*|[dl]?achats?|[dl]?essais?',
   ),
-  '売上|売り上げ|収益|収入|稼|課金|価格|値段|料金|購読|サブスク|解約|返金|購入|トライアル|有料',
+  '売上|売り上げ|収益|収入|稼|課金|価格|値段|料金|購読|サブスク|解約|返金|購入|トライアル|有料|顧客',
 );
 
 /** What people do inside the app, and where they came from. */
