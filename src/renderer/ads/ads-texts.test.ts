@@ -12,7 +12,13 @@ vi.mock(import('#renderer/ui/csv.ts'), async (original) => ({
 }));
 
 test.each([
-  ['ENABLED', 'ON_HOLD', null, 'Active success'],
+  ['ENABLED', 'RUNNING', 'RUNNING', 'Active success'],
+  ['ENABLED', 'ON_HOLD', null, 'On hold warning'],
+  ['ENABLED', null, 'NOT_RUNNING', 'Not Running warning'],
+  ['ACTIVE', 'CAMPAIGN_PAUSED', null, 'Campaign Paused warning'],
+  ['ACTIVE', 'DISAPPROVED', null, 'Rejected destructive'],
+  ['ENABLE', 'CAMPAIGN_STATUS_ENABLE', null, 'Enabled success'],
+  ['ENABLE', 'AD_STATUS_AUDIT_DENY', null, 'Rejected destructive'],
   [null, null, 'NOT_RUNNING', 'Not Running warning'],
   [null, 'ENABLE', null, 'Enabled success'],
   ['ENABLED', 'PAUSED', 'RUNNING', 'Paused warning'],

@@ -13,25 +13,41 @@ const adsTitleCase = (text: string) =>
     .toLowerCase()
     .replace(/(^|\s)\S/g, (letter) => letter.toUpperCase());
 
+const RUNNING: Readonly<Record<string, string>> = {
+  ACTIVE: 'Active',
+  ENABLED: 'Active',
+  ENABLE: 'Enabled',
+  RUNNING: 'Running',
+  DELIVERY_OK: 'Running',
+};
+
+/** Those that the network's own word doesn't tell well enough. */
+const STOPPED: Readonly<Record<string, AdsStatus>> = {
+  PAUSE: { label: 'Paused', tone: 'warning' },
+  DISABLE: { label: 'Disabled', tone: 'warning' },
+  ON_HOLD: { label: 'On hold', tone: 'warning' },
+  DELETED: { label: 'Deleted', tone: 'muted' },
+  ARCHIVED: { label: 'Archived', tone: 'muted' },
+  DISAPPROVED: { label: 'Rejected', tone: 'destructive' },
+  AUDIT_DENY: { label: 'Rejected', tone: 'destructive' },
+  CAMPAIGN_DISABLE: { label: 'Campaign Paused', tone: 'warning' },
+  ADGROUP_DISABLE: { label: 'Ad Group Paused', tone: 'warning' },
+};
+
+/** TikTok names the level first. */
+const LEVEL = /^(CAMPAIGN|ADGROUP|AD)_STATUS_/;
+
+/** An ad runs when its own switch is on and the network says nothing else: whatever stops it is told. */
 export function adsDisplayStatus(
   row: Pick<AdsPerformanceRow, 'displayStatus' | 'servingStatus' | 'status'>,
 ): AdsStatus {
-  const [display, serving, status] = [row.displayStatus, row.servingStatus, row.status].map(
-    (text) => text?.toUpperCase() ?? '',
-  ) as [string, string, string];
-  if (display === 'PAUSED' || status === 'PAUSED' || status === 'PAUSE') {
-    return { label: 'Paused', tone: 'warning' };
-  }
-  if (display === 'ACTIVE' || status === 'ACTIVE' || status === 'ENABLED') {
-    return { label: 'Active', tone: 'success' };
-  }
-  if (display === 'DELETED' || status === 'DELETED') return { label: 'Deleted', tone: 'muted' };
-  if (display === 'ON_HOLD') return { label: 'On hold', tone: 'warning' };
-  if (display === 'RUNNING' || serving === 'RUNNING') return { label: 'Running', tone: 'success' };
-  if (status === 'ENABLE' || display === 'ENABLE') return { label: 'Enabled', tone: 'success' };
-  if (status === 'DISABLE' || display === 'DISABLE') return { label: 'Disabled', tone: 'warning' };
-  const other = display || serving;
-  return other ? { label: adsTitleCase(other), tone: 'warning' } : { label: '—', tone: 'muted' };
+  const told = [row.status, row.displayStatus, row.servingStatus].flatMap((text) =>
+    text ? text.toUpperCase().replace(LEVEL, '') : [],
+  );
+  const stopped = told.find((state) => !(state in RUNNING));
+  if (stopped) return STOPPED[stopped] ?? { label: adsTitleCase(stopped), tone: 'warning' };
+  const label = RUNNING[told[0] ?? ''];
+  return label ? { label, tone: 'success' } : { label: '—', tone: 'muted' };
 }
 
 type Budget = Pick<
