@@ -5,7 +5,8 @@
 
 import { userAppRoutes } from '#common/api/user-apps.ts';
 import type { TableRow } from '#common/database.ts';
-import { ASC_METADATA_LIMITS } from '#common/store-text-limits.ts';
+import type { StorePlatform } from '#common/store-platform.ts';
+import { PAGE_TEXT_LIMITS } from '#common/store-text-limits.ts';
 import { callApi } from '#renderer/data/api/call.ts';
 import { ApiError } from '#renderer/data/api/error.ts';
 import { getOwnerIdentity, supabase } from '#renderer/data/session.ts';
@@ -42,16 +43,24 @@ export type ReleaseProposalInput = {
   replacesWritten?: boolean;
 };
 
-export const FIELD_LIMITS: Record<VersionField, number> = ASC_METADATA_LIMITS;
+export type VersionFieldDef = { field: VersionField; label: string; limit: number };
 
-export const FIELD_LABELS: Record<VersionField, string> = {
-  title: 'app_name',
-  subtitle: 'subtitle',
-  keywords: 'keywords',
-  description: 'description',
+const FIELD_LABELS: Readonly<Record<StorePlatform, Partial<Record<VersionField, string>>>> = {
+  apple: {
+    title: 'app_name',
+    subtitle: 'subtitle',
+    keywords: 'keywords',
+    description: 'description',
+  },
+  google: { title: 'app_name', subtitle: 'short_description', description: 'description' },
 };
 
-export const VERSION_FIELDS = Object.keys(FIELD_LABELS) as VersionField[];
+/** Those that the store has. */
+export const versionFields = (platform: StorePlatform): VersionFieldDef[] =>
+  Object.entries(FIELD_LABELS[platform]).map(([name, label]) => {
+    const field = name as VersionField;
+    return { field, label, limit: PAGE_TEXT_LIMITS[platform][field] ?? 0 };
+  });
 
 export const DRAFT_COLOR = 'var(--color-warning)';
 export const SCHEDULED_COLOR = 'var(--color-info)';

@@ -190,7 +190,7 @@ async function audited(
     asoScore,
     scoreBreakdown,
     gradeLabel: getGradeLabel(asoScore),
-    recommendations: generateRecommendations(scoreBreakdown, facts),
+    recommendations: generateRecommendations(platform, scoreBreakdown, facts),
     keywords: {
       tracked: keywords.length,
       top10Count,

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AsoScores } from '#common/aso-audit.ts';
+import type { StorePlatform } from '#common/store-platform.ts';
 import {
   detectKeywordStuffing,
   generateRecommendations,
@@ -48,11 +49,13 @@ test.each([
 test('what helps most is said first, and nothing of what the store keeps to itself', () => {
   const listing = { title: 'T', description: '', rating: 3.2, reviews: 40, keywords: 0 };
   const scores = new Proxy({} as AsoScores, { get: () => 10 });
+  const advice = (platform: StorePlatform, languages: number | null) =>
+    generateRecommendations(platform, scores, { ...listing, screenshots: 2, languages });
   const said = (languages: number | null) =>
-    generateRecommendations(scores, { ...listing, screenshots: 2, languages }).map(
-      ({ category }) => category,
-    );
+    advice('apple', languages).map(({ category }) => category);
   const all = ['Title', 'Description', 'Rating', 'Keywords', 'Reviews', 'Screenshots'];
   expect(said(1)).toEqual([...all, 'Update Frequency', 'Localization']);
   expect(said(null)).toEqual([...all, 'Update Frequency']);
+  const onPlay = advice('google', null).map(({ suggestion }) => suggestion);
+  expect(onPlay.join()).not.toMatch(/Apple|iPad|Update keyword field/);
 });

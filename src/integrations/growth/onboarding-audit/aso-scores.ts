@@ -2,10 +2,15 @@
 
 import type { AsoAudit, AsoRecommendation, AsoScores } from '#common/aso-audit.ts';
 import { sumOf } from '#common/figures.ts';
+import type { StorePlatform } from '#common/store-platform.ts';
+import { PLAY_LISTING_LIMITS } from '#common/store-text-limits.ts';
 import { DAY_MS } from '#common/times.ts';
 
 export const APPLE_LIMITS = { title: 30 };
-export const GOOGLE_LIMITS = { title: 50, shortDescription: 80 };
+export const GOOGLE_LIMITS = {
+  title: PLAY_LISTING_LIMITS.title,
+  shortDescription: PLAY_LISTING_LIMITS.short_description,
+};
 
 const WEIGHTS: AsoScores = {
   titleScore: 0.15,
@@ -182,7 +187,8 @@ const RULES: readonly {
   priority: AsoRecommendation['priority'];
   category: string;
   issue: (listing: ListingFacts) => string;
-  suggestion: string;
+  /** In two forms where the stores differ. */
+  suggestion: string | Readonly<Record<StorePlatform, string>>;
 }[] = [
   {
     score: 'titleScore',
@@ -220,8 +226,12 @@ const RULES: readonly {
     priority: 'medium',
     category: 'Reviews',
     issue: ({ reviews }) => `Only ${reviews.toLocaleString()} reviews - need more social proof`,
-    suggestion:
-      "Use Apple's SKStoreReviewController to prompt reviews at strategic moments. Respond to existing reviews to boost engagement.",
+    suggestion: {
+      apple:
+        "Use Apple's SKStoreReviewController to prompt reviews at strategic moments. Respond to existing reviews to boost engagement.",
+      google:
+        "Use Google Play's in-app review API to prompt reviews at strategic moments. Respond to existing reviews to boost engagement.",
+    },
   },
   {
     score: 'keywordCoverageScore',
@@ -229,8 +239,12 @@ const RULES: readonly {
     priority: 'high',
     category: 'Keywords',
     issue: ({ keywords }) => `Only ranking for ${keywords} keywords with limited top-10 positions`,
-    suggestion:
-      'Research and target 15-25 keywords mixing high-volume (competitive) and long-tail (easier to rank) terms. Update keyword field regularly.',
+    suggestion: {
+      apple:
+        'Research and target 15-25 keywords mixing high-volume (competitive) and long-tail (easier to rank) terms. Update keyword field regularly.',
+      google:
+        'Research and target 15-25 keywords mixing high-volume (competitive) and long-tail (easier to rank) terms. Google Play has no keyword field: use them in the title, the short description and the description.',
+    },
   },
   {
     score: 'visualAssetsScore',
@@ -239,8 +253,12 @@ const RULES: readonly {
     category: 'Screenshots',
     issue: ({ screenshots }) =>
       `Only ${screenshots} screenshots - users decide to download based on visuals`,
-    suggestion:
-      'Add 8-10 screenshots showing key features with callout text. Include both iPhone and iPad screenshots. Consider adding an app preview video.',
+    suggestion: {
+      apple:
+        'Add 8-10 screenshots showing key features with callout text. Include both iPhone and iPad screenshots. Consider adding an app preview video.',
+      google:
+        'Add 8 screenshots, the most that Google Play shows, with key features and callout text, and others for tablets. Consider adding a preview video.',
+    },
   },
   {
     score: 'localizationScore',
@@ -257,8 +275,12 @@ const RULES: readonly {
     priority: 'medium',
     category: 'Update Frequency',
     issue: () => "App hasn't been updated recently",
-    suggestion:
-      'Apple favors regularly updated apps. Aim for updates every 2-4 weeks. Even minor improvements signal an active app to the algorithm.',
+    suggestion: {
+      apple:
+        'Apple favors regularly updated apps. Aim for updates every 2-4 weeks. Even minor improvements signal an active app to the algorithm.',
+      google:
+        'Aim for updates every 2-4 weeks. Even minor improvements show users that the app is looked after.',
+    },
   },
 ];
 
@@ -270,6 +292,7 @@ const byPriority = (
 ) => PRIORITIES.indexOf(one.priority) - PRIORITIES.indexOf(other.priority);
 
 export const generateRecommendations = (
+  platform: StorePlatform,
   scores: AsoScores,
   listing: ListingFacts,
 ): AsoRecommendation[] =>
@@ -280,6 +303,6 @@ export const generateRecommendations = (
       priority,
       category,
       issue: issue(listing),
-      suggestion,
+      suggestion: typeof suggestion === 'string' ? suggestion : suggestion[platform],
     }))
     .sort(byPriority);

@@ -1,6 +1,7 @@
 /** What one entry of the calendar is about. */
 
 import type { ReactNode } from 'react';
+import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatDateLong } from '#renderer/ui/formatters.ts';
 import { Eyebrow, Panel } from '#renderer/ui/layout/panel.tsx';
@@ -20,13 +21,19 @@ import { type CalendarFeature, formatAppVersionLabel } from './entries.ts';
 const inWords = (name: string) => name.replaceAll('_', ' ');
 
 type ReleaseEventDialogProps = {
+  platform: StorePlatform;
   feature: CalendarFeature | null;
   open: boolean;
   onOpenChange: (isOpen: boolean) => void;
   onOpenVersion: (version: AppVersion) => void;
 };
 
-export function ReleaseEventDialog({ feature, onOpenVersion, ...rest }: ReleaseEventDialogProps) {
+export function ReleaseEventDialog({
+  platform,
+  feature,
+  onOpenVersion,
+  ...rest
+}: ReleaseEventDialogProps) {
   if (!feature) return null;
   const { name, date, event, version, isStoreListingHint } = feature;
   return (
@@ -36,7 +43,7 @@ export function ReleaseEventDialog({ feature, onOpenVersion, ...rest }: ReleaseE
           <DialogTitle>{name}</DialogTitle>
           <DialogDescription>{formatDateLong(date)}</DialogDescription>
         </DialogHeader>
-        {isStoreListingHint && <StoreHint />}
+        {isStoreListingHint && <StoreHint platform={platform} />}
         {event && <EventDetails event={event} />}
         {version && (
           <>
@@ -57,15 +64,21 @@ const Badges = ({ children }: { children: ReactNode }) => (
   <div className="flex items-center gap-2 text-label text-muted">{children}</div>
 );
 
-const StoreHint = () => (
+const StoreHint = ({ platform }: { platform: StorePlatform }) => (
   <>
     <Badges>
       <Badge variant="muted">version release</Badge>
     </Badges>
     <p className="text-muted">
-      This date comes from your live App Store listing (Last Update). Run{' '}
-      <strong className="font-semibold text-foreground">Refresh release history</strong> to backfill
-      release notes and metadata change history.
+      This date comes from your live {platformLabel(platform)} listing (Last Update).{' '}
+      {platform === 'google' ? (
+        'Google Play does not tell of earlier releases: changes are noted from now on.'
+      ) : (
+        <>
+          Run <strong className="font-semibold text-foreground">Refresh history</strong> to backfill
+          release notes and metadata change history.
+        </>
+      )}
     </p>
   </>
 );

@@ -3,6 +3,7 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import { addDays } from '#common/days.ts';
+import type { StorePlatform } from '#common/store-platform.ts';
 import { useKeptChoice } from '#renderer/data/kept-choice.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { formatMonthLong, formatWeekday } from '#renderer/ui/formatters.ts';
@@ -28,6 +29,7 @@ const VIEWS = [
 ] as const;
 
 type ReleaseCalendarProps = {
+  platform: StorePlatform;
   events: readonly AppTimelineEvent[];
   versions: readonly AppVersion[];
   onOpenVersion: (version: AppVersion) => void;
@@ -37,6 +39,7 @@ type ReleaseCalendarProps = {
 };
 
 export function ReleaseCalendar({
+  platform,
   events,
   versions,
   onOpenVersion,
@@ -135,6 +138,7 @@ export function ReleaseCalendar({
         <ReleaseVersionsSidebar versions={versions} onOpenVersion={onOpenVersion} />
       </aside>
       <ReleaseEventDialog
+        platform={platform}
         feature={opened}
         open={opened !== null}
         onOpenChange={(isOpen) => !isOpen && setOpened(null)}

@@ -2,6 +2,7 @@
 
 import { CalendarDays } from 'lucide-react';
 import { useId, useState } from 'react';
+import type { StorePlatform } from '#common/store-platform.ts';
 import { Calendar } from '#renderer/ui/calendar.tsx';
 import { Checkbox, Label } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
@@ -18,8 +19,8 @@ import {
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import {
   type AppVersion,
-  FIELD_LABELS,
   type ReleaseProposalInput,
+  versionFields,
   writtenFields,
 } from '../app-versions-store.ts';
 import { dayKey } from '../calendar-days.ts';
@@ -27,6 +28,7 @@ import { dayKey } from '../calendar-days.ts';
 type NewReleaseDialogProps = {
   open: boolean;
   onOpenChange: (isOpen: boolean) => void;
+  platform: StorePlatform;
   /** The draft that a new release takes up again. */
   draft: AppVersion | undefined;
   busy: boolean;
@@ -38,6 +40,7 @@ type NewReleaseDialogProps = {
 export function NewReleaseDialog({
   open,
   onOpenChange,
+  platform,
   draft,
   busy,
   error,
@@ -45,7 +48,8 @@ export function NewReleaseDialog({
 }: NewReleaseDialogProps) {
   const [day, setDay] = useState<Date | undefined>(() => new Date());
   const [replacesWritten, setReplacesWritten] = useState(false);
-  const written = draft ? writtenFields(draft) : [];
+  const isWritten = new Set(draft && writtenFields(draft));
+  const written = versionFields(platform).filter(({ field }) => isWritten.has(field));
   const submit = async () => {
     if (!day) return;
     await onSubmit({ targetDate: dayKey(day), replacesWritten });
@@ -82,7 +86,7 @@ export function NewReleaseDialog({
             <p>v{draft.version_number} is still a draft: it moves to this day.</p>
             {written.length > 0 && (
               <ReplaceChoice
-                written={written.map((field) => FIELD_LABELS[field]).join(', ')}
+                written={written.map(({ label }) => label).join(', ')}
                 checked={replacesWritten}
                 onChange={setReplacesWritten}
               />

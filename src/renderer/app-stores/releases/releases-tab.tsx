@@ -3,7 +3,7 @@
 import { Plus, RefreshCw } from 'lucide-react';
 import { useState } from 'react';
 import type { StoreListing } from '#renderer/data/store-listings.ts';
-import type { UserApp } from '#renderer/data/user-apps.ts';
+import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatCompact, formatDateLong } from '#renderer/ui/formatters.ts';
@@ -29,6 +29,7 @@ type ReleasesTabProps = {
 };
 
 export function ReleasesTab({ userId, app, listing, storeCountry }: ReleasesTabProps) {
+  const platform = normalizePlatform(app.platform);
   const versionsQuery = useAppVersions(app.id);
   const timeline = useAppTimeline(userId, app.id, storeCountry);
   const loadError = useLoadError(versionsQuery);
@@ -98,6 +99,7 @@ export function ReleasesTab({ userId, app, listing, storeCountry }: ReleasesTabP
         <>
           <LoadFailure query={timeline} what="the store history" />
           <ReleaseCalendar
+            platform={platform}
             events={timeline.data ?? []}
             versions={versions}
             onOpenVersion={setSelected}
@@ -110,6 +112,7 @@ export function ReleasesTab({ userId, app, listing, storeCountry }: ReleasesTabP
       <NewReleaseDialog
         open={isPlanning}
         onOpenChange={setIsPlanning}
+        platform={platform}
         draft={openDraft(versions)}
         busy={create.isPending}
         error={createError}
@@ -118,6 +121,7 @@ export function ReleasesTab({ userId, app, listing, storeCountry }: ReleasesTabP
       {selected && (
         <VersionEditor
           userAppId={app.id}
+          platform={platform}
           liveAppId={app.is_live ? app.store_app_id : null}
           storeCountry={storeCountry}
           listing={listing}

@@ -1,16 +1,15 @@
 import { Badge, EmptyState } from '#renderer/ui/states.tsx';
-import {
-  FIELD_LABELS,
-  fieldsDiffer,
-  VERSION_FIELDS,
-  type VersionTexts,
-} from '../app-versions-store.ts';
+import { fieldsDiffer, type VersionFieldDef, type VersionTexts } from '../app-versions-store.ts';
 import { UnifiedDiff } from '../unified-diff.tsx';
 import type { ProductionMetadata } from './queries.ts';
 
 type VersionHistoryDiffProps = {
   versionNumber: number;
   statusLabel: string;
+  /** Those of the app's store. */
+  fields: readonly VersionFieldDef[];
+  /** What to do where none of the live texts is known. */
+  hint: string;
   texts: VersionTexts;
   production: ProductionMetadata;
 };
@@ -19,11 +18,13 @@ type VersionHistoryDiffProps = {
 export function VersionHistoryDiff({
   versionNumber,
   statusLabel,
+  fields,
+  hint,
   texts,
   production,
 }: VersionHistoryDiffProps) {
-  const known = VERSION_FIELDS.filter((field) => production[field]);
-  const changed = known.filter((field) => fieldsDiffer(texts[field], production[field]));
+  const known = fields.filter(({ field }) => production[field]);
+  const changed = known.filter(({ field }) => fieldsDiffer(texts[field], production[field]));
   return (
     <section className="grid gap-3">
       <header className="flex items-center gap-2">
@@ -37,21 +38,16 @@ export function VersionHistoryDiff({
         </Badge>
       </header>
       {known.length === 0 ? (
-        <EmptyState
-          dense
-          tone="dashed"
-          title="No production data available"
-          description="Mark this app as live to diff this version against App Store metadata."
-        />
+        <EmptyState dense tone="dashed" title="No production data available" description={hint} />
       ) : (
         changed.length === 0 && (
           <EmptyState dense tone="dashed" title="This version matches production" />
         )
       )}
-      {changed.map((field) => (
+      {changed.map(({ field, label }) => (
         <UnifiedDiff
           key={field}
-          fileName={FIELD_LABELS[field]}
+          fileName={label}
           oldText={production[field]}
           newText={texts[field]}
         />

@@ -1,6 +1,7 @@
 /** All metadata versions of an app: drafts are edited against the live texts, released or deleted. */
 
 import { useState } from 'react';
+import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import type { StoreListing } from '#renderer/data/store-listings.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
@@ -15,8 +16,8 @@ import {
   releaseVersion,
   revertVersion,
   updateVersion,
-  VERSION_FIELDS,
   type VersionField,
+  versionFields,
   versionStatusLabel,
 } from '../app-versions-store.ts';
 import { DraftsDialog } from '../drafts-dialog.tsx';
@@ -27,22 +28,19 @@ import { type VersionFieldProps, VersionFieldsPane } from './version-fields.tsx'
 type EditField = VersionField | 'notes';
 type Edits = Partial<Record<EditField, string>>;
 
-const EDIT_FIELDS: readonly EditField[] = [...VERSION_FIELDS, 'notes'];
 const ROWS: Partial<Record<VersionField, number>> = { keywords: 2, description: 8 };
 
 /** What differs from the stored texts. */
 const unsaved = (version: AppVersion, edits: Edits = {}): Edits =>
   Object.fromEntries(
-    EDIT_FIELDS.flatMap((field) => {
-      const text = edits[field];
-      return text === undefined || text === (version[field] ?? '') ? [] : [[field, text]];
-    }),
+    Object.entries(edits).filter(([field, text]) => text !== (version[field as EditField] ?? '')),
   );
 
 const isEmpty = (edits: Edits) => Object.keys(edits).length === 0;
 
 type VersionEditorProps = {
   userAppId: string;
+  platform: StorePlatform;
   /** Null while the app isn't in its store. */
   liveAppId: string | null;
   storeCountry: string;
@@ -54,6 +52,7 @@ type VersionEditorProps = {
 
 export function VersionEditor({
   userAppId,
+  platform,
   liveAppId,
   storeCountry,
   listing,
@@ -86,9 +85,11 @@ export function VersionEditor({
     change.reset();
     setEdits({ ...edits, [selected.id]: { ...edits[selected.id], [field]: text } });
   };
-  const fields = VERSION_FIELDS.map(
-    (field): VersionFieldProps => ({
+  const storeFields = versionFields(platform);
+  const fields = storeFields.map(
+    ({ field, ...look }): VersionFieldProps => ({
       field,
+      ...look,
       value: textOf(field),
       production: production[field],
       ...(isDraft && { onChange: edit(field), rows: ROWS[field] }),
@@ -99,7 +100,7 @@ export function VersionEditor({
   const hasUnsaved = versions.some((one) => !isEmpty(unsaved(one, edits[one.id])));
   const { label } = versionStatusLabel(selected);
   const shownTexts = Object.fromEntries(
-    VERSION_FIELDS.map((field) => [field, textOf(field)]),
+    storeFields.map(({ field }) => [field, textOf(field)]),
   ) as Record<VersionField, string>;
   return (
     <DraftsDialog
@@ -201,6 +202,12 @@ export function VersionEditor({
         <VersionHistoryDiff
           versionNumber={selected.version_number}
           statusLabel={label}
+          fields={storeFields}
+          hint={
+            liveAppId
+              ? `${platformLabel(platform)} could not be read. Try again later.`
+              : `Mark this app as live to diff this version against ${platformLabel(platform)} metadata.`
+          }
           texts={shownTexts}
           production={production}
         />

@@ -1,11 +1,10 @@
 /** The store texts of one version, beside their limits and what differs from the live ones. */
 
 import { Badge } from '#renderer/ui/states.tsx';
-import { FIELD_LABELS, FIELD_LIMITS, type VersionField } from '../app-versions-store.ts';
+import type { VersionFieldDef } from '../app-versions-store.ts';
 import { StoreTextField } from '../store-text-field.tsx';
 
-export type VersionFieldProps = {
-  field: VersionField;
+export type VersionFieldProps = VersionFieldDef & {
   value: string;
   /** Null where nobody knows the live text. */
   production: string | null;
@@ -39,13 +38,7 @@ export function VersionFieldsPane({
         </Badge>
       </header>
       {fields.map(({ field, ...text }) => (
-        <StoreTextField
-          key={field}
-          label={FIELD_LABELS[field]}
-          limit={FIELD_LIMITS[field]}
-          readOnly={readOnly}
-          {...text}
-        />
+        <StoreTextField key={field} readOnly={readOnly} {...text} />
       ))}
     </section>
   );
