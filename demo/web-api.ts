@@ -11,6 +11,7 @@ import type {
   AiVisibilityOverview,
 } from '#common/ai-visibility.ts';
 import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
+import { type KeywordIdea, storeAppRoutes } from '#common/api/store-apps.ts';
 import { area, serve } from '#server/api/area.ts';
 import { errorHandler } from '#server/api/errors.ts';
 import { missing } from '#server/api/requests.ts';
@@ -47,13 +48,6 @@ export async function startWebApi(company: Company): Promise<WebApiService> {
     '/keywords/visibility',
     withApp(({ index }) => ({ score: 40 - index, scoreChange: 2 })),
   );
-  app.get('/orvanta/apps/:id/keywords', (c) => {
-    const keywords = SEARCH_TERMS.map((keyword, place) => {
-      const rank = Math.floor(noise(`rank|${c.req.param('id')}|${keyword}`) * 40) + 1;
-      return { keyword, rank: place % 3 ? rank : null, volumeScore: 40, difficulty: 30 };
-    });
-    return c.json({ data: { keywords } });
-  });
   app.get(
     '/apps/:id/reviews',
     withApp((one, c) => ({
@@ -89,16 +83,18 @@ export async function startWebApi(company: Company): Promise<WebApiService> {
   );
   const { getOverview, listIntents, listCompetitors } = aiVisibilityRoutes;
   const appIn = (given: { appId?: unknown }) => appOf(String(given.appId)) ?? missing('App');
-  const visibility = new Hono<ServerEnv>().onError(errorHandler);
+  const { getKeywords } = storeAppRoutes;
+  const typed = new Hono<ServerEnv>().onError(errorHandler);
   serve(
-    visibility,
-    area({ getOverview, listIntents, listCompetitors }, async () => ({
+    typed,
+    area({ getKeywords, getOverview, listIntents, listCompetitors }, async () => ({
+      getKeywords: (c, { appId }) => ok(c, { keywords: keywordsOf(appId), discovering: false }),
       getOverview: (c, given) => ok(c, overview(appIn(given))),
       listIntents: (c, given) => ok(c, appIn(given) && intents()),
       listCompetitors: (c, given) => ok(c, appIn(given) && [HARBOUR_GLASS]),
     })),
   );
-  app.route('/', visibility);
+  app.route('/', typed);
   const service = await startService(app, errorBody);
   return {
     ...service,
@@ -110,6 +106,12 @@ export async function startWebApi(company: Company): Promise<WebApiService> {
 }
 
 const errorBody = (status: number) => ({ error: { code: `HTTP_${status}`, message: 'Refused.' } });
+
+const keywordsOf = (appId: unknown): KeywordIdea[] =>
+  SEARCH_TERMS.map((keyword, place) => ({
+    ...{ keyword, volumeScore: 40, difficulty: 30, opportunity: null, competitorRanks: {} },
+    rank: place % 3 ? Math.floor(noise(`rank|${appId}|${keyword}`) * 40) + 1 : null,
+  }));
 
 /** Every other term has gained places, and the last one is new. */
 function movers({ index }: CompanyApp, days: number) {

@@ -1,9 +1,9 @@
 /** Payloads that the main process builds from the local store, and store data looked up from here. */
 
+import type { AppReviewPage, CountryRankings } from '#common/api/store-apps.ts';
 import type { AppStoreFigures } from '#common/app-store-figures.ts';
 import type { DayWindow } from '#common/days.ts';
 import type { GooglePlayFigures } from '#common/google-play-figures.ts';
-import type { LooseRecord } from '#common/loose-values.ts';
 import type { MissingDays } from '#common/missing-days.ts';
 import type { PeriodQuery } from '#common/periods.ts';
 import type { ApiProxyResult } from './hosted-service.ts';
@@ -130,26 +130,6 @@ export type StoreSearchHit = {
   iconUrl: string | null;
 };
 
-export type AppReviewPage = {
-  reviews: { author: string; rating: number; title: string; content: string; date: string }[];
-  hasMore: boolean;
-  page: number;
-};
-
-export type CountryRanking = {
-  rank: number;
-  rankChange1D: number | null;
-  country: string;
-  countryCode: string;
-  reviewsCount: number | null;
-};
-
-export type CountryRankings = {
-  rankings: CountryRanking[];
-  /** The names of those whose charts could not be read. */
-  unreadCountries: string[];
-};
-
 export type AppLiveSnapshot = {
   intelligence: { app: { title: string; developer: string; icon: string | null } };
 };
@@ -187,15 +167,4 @@ export type LocalDataRequests = {
   getAscSubscriptions: (
     query: PeriodQuery & { appId?: string },
   ) => Promise<SubscriptionMetricsPayload>;
-};
-
-/** What a store's page tells of an app. */
-export type AppMetadata = {
-  iconUrl: string | null;
-  title: string | null;
-  developer: string | null;
-  averageUserRating: number | null;
-  userRatingCount: number | null;
-  /** Everything that the store says of it. */
-  metadata: LooseRecord;
 };

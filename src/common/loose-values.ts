@@ -5,6 +5,9 @@
 
 export type LooseRecord = Record<string, unknown>;
 
+/** A record from outside: its members are known by name, and may be missing or hold anything. */
+export type Unchecked<Known> = { readonly [Name in keyof Known]?: unknown };
+
 /** Records to search, in order of preference; missing ones are skipped. */
 type Sources = readonly (LooseRecord | null | undefined)[];
 

@@ -1,6 +1,6 @@
 /** From a route to a request and back. */
 
-import type { ApiBase, Route, SomeRoute } from './route.ts';
+import type { ApiBase, MembersOf, Route, SomeRoute } from './route.ts';
 
 export type ApiRequest = { apiBase: ApiBase; method: string; path: string; body?: object };
 
@@ -29,6 +29,23 @@ function withQuery(path: string, members: readonly [string, unknown][]): string 
     [value].flat().flatMap((one) => (one || one === 0 ? [[name, String(one)]] : [])),
   );
   return given.length > 0 ? `${path}?${new URLSearchParams(given)}` : path;
+}
+
+/** What the address of a read gives the route; null where it is another route's. */
+export function inputOf<Input extends object>(
+  route: Route<Input, unknown>,
+  address: string,
+): Partial<Record<MembersOf<Input>, string>> | null {
+  const [place = '', query] = address.split('?');
+  const parts = place.split('/');
+  const names = route.path.split('/');
+  const isFitting = (name: string, index: number) =>
+    name.startsWith(':') ? Boolean(parts[index]) : name === parts[index];
+  if (names.length !== parts.length || !names.every(isFitting)) return null;
+  const named = names.flatMap((name, index) =>
+    name.startsWith(':') ? [[name.slice(1), decodeURIComponent(parts[index] ?? '')]] : [],
+  );
+  return Object.fromEntries([...new URLSearchParams(query), ...named]);
 }
 
 /** Whether a request asks for one of the routes; its path may lack the first slash. */

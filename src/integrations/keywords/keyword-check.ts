@@ -3,6 +3,7 @@
  * term, how hard the term is, and who comes first.
  */
 
+import type { KeywordMetrics } from '#common/api/store-apps.ts';
 import {
   isValidStoreAppId,
   normalizeStoreCountry,
@@ -13,7 +14,7 @@ import type { StoreRequest } from '#integrations/store-data/store-access.ts';
 import { quotedValue } from '#server/database/filter-text.ts';
 import { getWebSupabase } from '#server/web-database.ts';
 import { type RankedApp, readKeywordRanks, recordKeywordRanks } from './app-store-keywords.ts';
-import { computeOpportunityScore, type KeywordMetrics, measureKeyword } from './keyword-metrics.ts';
+import { computeOpportunityScore, measureKeyword } from './keyword-metrics.ts';
 import { type KeywordSearch, rankIn } from './keyword-search.ts';
 import { rankChange } from './rank-change.ts';
 

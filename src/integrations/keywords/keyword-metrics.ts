@@ -1,5 +1,6 @@
 /** How much a term is searched for, and how hard it is to rank for it. */
 
+import type { KeywordMetrics } from '#common/api/store-apps.ts';
 import { mapChunks } from '#common/chunks.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
@@ -20,22 +21,6 @@ import {
   SEARCH_DEPTH,
   searchKeyword,
 } from './keyword-search.ts';
-
-/** Scores go from 0 to 100. */
-export type KeywordMetrics = {
-  volumeScore: number;
-  difficulty: number;
-  diversity: number | null;
-  volatility: number | null;
-  dominance: number | null;
-  opportunity: number | null;
-  resultCount: number | null;
-  topAppRating: number | null;
-  topAppReviews: number | null;
-  /** Measured by the hosted service, or estimated from the store's search. */
-  source: 'reference' | 'heuristic';
-  updatedAt: string;
-};
 
 type KeywordMetricsMap = Map<string, KeywordMetrics>;
 

@@ -1,5 +1,6 @@
 /** Any App Store app's listing, the apps beside it, and what the store suggests to those who search. */
 
+import type { NeighbourApp } from '#common/api/store-apps.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { normalizeStoreCountry } from '#common/store-platform.ts';
@@ -109,16 +110,6 @@ export function getKeywordSuggestions(term: string, country = 'us'): Promise<Key
 
 // The apps beside it
 
-export type SimilarApp = {
-  appId: string;
-  title: string;
-  icon: string | null;
-  developer: string;
-  rating: number | null;
-  /** Google Play's lists have none. */
-  reviewsCount: number | null;
-};
-
 const MIN_WORD_LENGTH = 3;
 const MAX_SEARCH_WORDS = 3;
 
@@ -130,7 +121,7 @@ export async function getSimilarApps(
   genre: string | null = null,
   title: string | null = null,
   developer: string | null = null,
-): Promise<SimilarApp[]> {
+): Promise<NeighbourApp[]> {
   const storefront = normalizeStoreCountry(country, 'apple');
   const key = `app-store-similar:${appId}:${storefront}:${maximum}`;
   try {
@@ -179,7 +170,7 @@ export const FILLERS: ReadonlySet<string> = new Set([
 const byRatings = (one: AppStoreLookupRecord, other: AppStoreLookupRecord) =>
   (other.userRatingCount ?? 0) - (one.userRatingCount ?? 0);
 
-const similarApp = (app: AppStoreLookupRecord): SimilarApp => ({
+const similarApp = (app: AppStoreLookupRecord): NeighbourApp => ({
   appId: String(app.trackId),
   title: app.trackName,
   icon: app.artworkUrl512 ?? app.artworkUrl100 ?? null,

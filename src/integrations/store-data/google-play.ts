@@ -1,5 +1,6 @@
 /** Any Google Play app's listing, the apps beside it, and what the store finds and suggests. */
 
+import type { NeighbourApp } from '#common/api/store-apps.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asArray } from '#common/loose-values.ts';
 import { normalizeStoreCountry } from '#common/store-platform.ts';
@@ -8,7 +9,7 @@ import { createLogger } from '#node/logger.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
 import { cache } from '#server/cache.ts';
 import { optional } from '#server/optional.ts';
-import type { CategoryApp, KeywordSuggestion, SimilarApp } from './app-store.ts';
+import type { CategoryApp, KeywordSuggestion } from './app-store.ts';
 import {
   askPlay,
   at,
@@ -169,7 +170,7 @@ export async function getSimilarApps(
   country = 'US',
   limit = 10,
   lang = 'en',
-): Promise<SimilarApp[]> {
+): Promise<NeighbourApp[]> {
   const locale = localeOf(country, lang);
   const key = `google-play-similar:${packageName}:${locale.country}:${lang}:${limit}`;
   try {

@@ -1,6 +1,8 @@
 /** Where an app stands in its store's search: as it was measured, or else as a search shows it now. */
 
 import { Hono } from 'hono';
+import type { KeywordIdea, storeAppRoutes } from '#common/api/store-apps.ts';
+import { trimmedText } from '#common/loose-values.ts';
 import { DAY_MS } from '#common/times.ts';
 import { readKeywordRanks, readRanksOfApps } from '#integrations/keywords/app-store-keywords.ts';
 import { checkKeyword, findWatchedApp } from '#integrations/keywords/keyword-check.ts';
@@ -12,6 +14,7 @@ import {
   readStoredPlaces,
 } from '#integrations/keywords/keyword-metrics.ts';
 import { rankChange } from '#integrations/keywords/rank-change.ts';
+import type { Handler } from '#server/api/area.ts';
 import { ok, type ServerEnv } from '#server/http.ts';
 import { discoveryOf, refreshed, startDiscovery } from './keyword-searches.ts';
 import { rankHistory } from './searched-keywords.ts';
@@ -24,18 +27,27 @@ import {
   storeOf,
 } from './store-query.ts';
 
-export const appKeywordRoutes = new Hono<ServerEnv>()
-  .get('/apps/:app/keywords', async (c) => {
-    const appId = c.req.param('app');
-    const store = storeOf(c, appId);
-    const { discover, theme, reason = 'manual' } = c.req.query();
-    if (discover === '1') {
-      const triggerReason = reason as DiscoveryReason;
-      startDiscovery(store, { appId, triggerReason, ...(theme && { themeHint: theme }) });
-    }
-    return ok(c, { keywords: await knownKeywords(appId, store), ...discoveryOf(appId, store) });
-  })
+export const appKeywords: Handler<typeof storeAppRoutes.getKeywords> = async (c, asked) => {
+  const appId = String(asked.appId);
+  const store = storeOf(c, appId);
+  if (asked.discover === '1') {
+    const triggerReason = (asked.reason ?? 'manual') as DiscoveryReason;
+    const themeHint = trimmedText(asked.theme);
+    startDiscovery(store, { appId, triggerReason, ...(themeHint && { themeHint }) });
+  }
+  return ok(c, { keywords: await knownKeywords(appId, store), ...discoveryOf(appId, store) });
+};
 
+export const keywordMetrics: Handler<typeof storeAppRoutes.getKeywordMetrics> = async (c) => {
+  const keyword = keywordOf(c);
+  if (!keyword) return keywordMissing(c);
+  const { platform, country } = storeOf(c);
+  const stored = await readStoredKeywordMetrics([keyword], country, platform);
+  const measure = () => measureKeyword(platform, keyword, country, { haste: 'now' });
+  return ok(c, stored.get(keyword) ?? (await measure()).metrics);
+};
+
+export const appKeywordRoutes = new Hono<ServerEnv>()
   .get('/apps/:app/keywords/trends', async (c) => {
     const keyword = keywordOf(c);
     if (!keyword) return keywordMissing(c);
@@ -63,19 +75,10 @@ export const appKeywordRoutes = new Hono<ServerEnv>()
     });
   })
 
-  .get('/keywords/metrics', async (c) => {
-    const keyword = keywordOf(c);
-    if (!keyword) return keywordMissing(c);
-    const { platform, country } = storeOf(c);
-    const stored = await readStoredKeywordMetrics([keyword], country, platform);
-    const measure = () => measureKeyword(platform, keyword, country, { haste: 'now' });
-    return ok(c, stored.get(keyword) ?? (await measure()).metrics);
-  })
-
   .get('/keywords/ranks/history', rankHistory);
 
 /** Best first; behind them those under which only competitors are found, or that are worth a try. */
-async function knownKeywords(appId: string, store: StoreQuery) {
+async function knownKeywords(appId: string, store: StoreQuery): Promise<KeywordIdea[]> {
   const { competitors } = await findWatchedApp(store.platform, appId, store.country);
   const competitorIds = competitors.map((one) => one.appId);
   const readings = await readRanksOfApps([appId, ...competitorIds], store, KNOWN_DAYS);
@@ -100,7 +103,6 @@ async function knownKeywords(appId: string, store: StoreQuery) {
         difficulty,
         opportunity: isKnown ? computeOpportunityScore(volumeScore, difficulty, own.rank) : null,
         rank: own.rank,
-        /** By the store's id of the competitor. */
         competitorRanks: Object.fromEntries(
           ranks.flatMap((one) => (one === own || !one.rank ? [] : [[one.appId, one.rank]])),
         ),

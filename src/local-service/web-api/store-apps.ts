@@ -1,6 +1,12 @@
 /** Any app as its store shows it, and the apps beside it. */
 
 import { Hono } from 'hono';
+import type {
+  AppMetadata,
+  ListedApp,
+  NeighbourApp,
+  storeAppRoutes,
+} from '#common/api/store-apps.ts';
 import { asArray, fieldsOf, parseNumber, trimmedText } from '#common/loose-values.ts';
 import { isGooglePackageAppId } from '#common/store-platform.ts';
 import { searchKeyword } from '#integrations/keywords/keyword-search.ts';
@@ -8,13 +14,15 @@ import * as appStore from '#integrations/store-data/app-store.ts';
 import { languageCodesFromApp, lookupApp } from '#integrations/store-data/app-store-lookup.ts';
 import * as googlePlay from '#integrations/store-data/google-play.ts';
 import type { StoreAppRecord } from '#integrations/store-data/stored-apps.ts';
-import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
+import type { Handlers } from '#server/api/area.ts';
+import { error, ok, type Reply, type ServerContext, type ServerEnv } from '#server/http.ts';
+import { appKeywords, keywordMetrics } from './app-keywords.ts';
 import { storeOf } from './store-query.ts';
 
 const SEARCH_HITS = 25;
 const SIMILAR_APPS = 12;
 
-export const storeAppRoutes = new Hono<ServerEnv>()
+export const storeLookups = new Hono<ServerEnv>()
   .get('/search', async (c) => {
     const { platform, country } = storeOf(c);
     const term = c.req.query('q')?.trim() ?? '';
@@ -31,38 +39,46 @@ export const storeAppRoutes = new Hono<ServerEnv>()
       })),
     });
   })
-
-  .get('/:app', async (c) => {
-    const app = await readApp(c);
-    return app ? c.json(metadataOf(app)) : notListed(c);
-  })
   .get('/:app/live-snapshot', async (c) => {
-    const app = await readApp(c);
+    const app = await readApp(c, c.req.param('app'));
     if (!app) return notListed(c);
     const { title, developer, iconUrl: icon } = app;
     return c.json({ intelligence: { app: { title, developer, icon } } });
-  })
-  .get('/:app/similar', async (c) => ok(c, await similarApps(c)))
-  // Without an estimate of the market, which nobody here can make.
-  .get('/:app/intelligence', async (c) => {
-    const [app, similar] = await Promise.all([readApp(c), similarApps(c)]);
-    if (!app) return notListed(c);
-    return c.json({ app: listingOf(app), metadata: app.metadata, similarApps: similar });
   });
+
+export const storeApps: Handlers<typeof storeAppRoutes> = {
+  getMetadata: async (c, { appId }) => {
+    const app = await readApp(c, appId);
+    return app ? bare(c, metadataOf(app)) : notListed(c);
+  },
+  // Without an estimate of the market, which nobody here can make.
+  getIntelligence: async (c, { appId }) => {
+    const [app, similar] = await Promise.all([readApp(c, appId), similarApps(c, appId)]);
+    if (!app) return notListed(c);
+    return bare(c, { app: listingOf(app), metadata: app.metadata, similarApps: similar });
+  },
+  listSimilar: async (c, { appId }) => ok(c, await similarApps(c, appId)),
+  getKeywords: appKeywords,
+  getKeywordMetrics: keywordMetrics,
+};
+
+/** As the hosted service answers it, without an envelope. */
+const bare = <Data extends object>(c: ServerContext, data: Data) =>
+  c.json(data) as Response as Reply<Data>;
 
 const notListed = (c: ServerContext) =>
   error(c, 'NOT_FOUND', 'The store shows no such app in this country.', 404);
 
-function readApp(c: ServerContext): Promise<StoreAppRecord | null> {
-  const appId = c.req.param('app') ?? '';
+function readApp(c: ServerContext, asked: unknown): Promise<StoreAppRecord | null> {
+  const appId = String(asked);
   const { platform, country } = storeOf(c, appId);
   return platform === 'google'
     ? googlePlay.getOrFetchApp(appId, country)
     : appStore.getOrFetchApp(appId, country);
 }
 
-async function similarApps(c: ServerContext): Promise<appStore.SimilarApp[]> {
-  const appId = c.req.param('app') ?? '';
+async function similarApps(c: ServerContext, asked: unknown): Promise<NeighbourApp[]> {
+  const appId = String(asked);
   const { platform, country } = storeOf(c, appId);
   if (platform === 'google') return googlePlay.getSimilarApps(appId, country, SIMILAR_APPS);
   const app = await lookupApp(appId, country);
@@ -76,7 +92,7 @@ async function similarApps(c: ServerContext): Promise<appStore.SimilarApp[]> {
   );
 }
 
-function metadataOf({ title, developer, iconUrl, metadata }: StoreAppRecord) {
+function metadataOf({ title, developer, iconUrl, metadata }: StoreAppRecord): AppMetadata {
   return {
     iconUrl,
     title,
@@ -87,12 +103,11 @@ function metadataOf({ title, developer, iconUrl, metadata }: StoreAppRecord) {
   };
 }
 
-/** What a store doesn't tell is left out. */
-function listingOf(record: StoreAppRecord) {
+function listingOf(record: StoreAppRecord): ListedApp {
   const { metadata } = record;
   const { averageUserRating: rating, userRatingCount: reviewsCount } = metadataOf(record);
   const price = parseNumber(metadata.price);
-  const listed = {
+  return {
     title: record.title,
     developer: record.developer,
     icon: record.iconUrl,
@@ -114,9 +129,6 @@ function listingOf(record: StoreAppRecord) {
       ? googlePlay.appAddress(record.appId)
       : trimmedText(metadata.trackViewUrl),
   };
-  return Object.fromEntries(
-    Object.entries(listed).filter(([, value]) => value !== null && value !== undefined),
-  );
 }
 
 type Metadata = StoreAppRecord['metadata'];

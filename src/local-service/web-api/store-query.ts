@@ -7,7 +7,7 @@ import {
   parseStorePlatform,
   type StorePlatform,
 } from '#common/store-platform.ts';
-import { error, type ServerContext } from '#server/http.ts';
+import { error, type Reply, type ServerContext } from '#server/http.ts';
 
 export type StoreQuery = { platform: StorePlatform; country: string };
 
@@ -30,5 +30,5 @@ export function daysOf(c: ServerContext): number {
 export const keywordOf = (c: ServerContext): string =>
   normalizeKeyword(c.req.query('keyword') ?? '');
 
-export const keywordMissing = (c: ServerContext): Response =>
+export const keywordMissing = (c: ServerContext): Reply<never> =>
   error(c, 'MISSING_PARAM', 'Name the keyword that you want to know about.', 400);

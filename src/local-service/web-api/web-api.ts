@@ -5,6 +5,7 @@
 
 import { Hono, type MiddlewareHandler } from 'hono';
 import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
+import { storeAppRoutes } from '#common/api/store-apps.ts';
 import { area, serve } from '#server/api/area.ts';
 import { outsideErrorHandler } from '#server/api/errors.ts';
 import { error, jsonBody, type RequestUser, type ServerEnv } from '#server/http.ts';
@@ -12,13 +13,13 @@ import { requestToken } from '../request-token.ts';
 import { appKeywordRoutes } from './app-keywords.ts';
 import { keywordRoutes } from './keywords.ts';
 import { ownListRoutes } from './own-lists.ts';
-import { storeAppRoutes } from './store-apps.ts';
+import { storeApps, storeLookups } from './store-apps.ts';
 import { storeListingRoutes } from './store-listings.ts';
 
 const AREAS = {
   '/user': ownListRoutes,
   '/keywords': keywordRoutes,
-  '/apps': storeAppRoutes,
+  '/apps': storeLookups,
   '/orvanta': appKeywordRoutes,
   '/user-apps': storeListingRoutes,
 };
@@ -39,11 +40,11 @@ export function webApi(userOf: (token: string) => Promise<RequestUser | null>): 
     api.use(`${path}/*`, signedIn);
     api.route(path, routes);
   }
-  serve(
-    api,
-    area(aiVisibilityRoutes, async () => (await import('./ai-visibility.ts')).aiVisibility),
-    signedIn,
-  );
+  const areas = [
+    ...area(aiVisibilityRoutes, async () => (await import('./ai-visibility.ts')).aiVisibility),
+    ...area(storeAppRoutes, async () => storeApps),
+  ];
+  serve(api, areas, signedIn);
   api.onError(outsideErrorHandler);
   return api;
 }

@@ -4,12 +4,17 @@
  */
 
 import type { ApiProxyResult } from '#bridge/hosted-service.ts';
-import type {
-  AppReviewPage,
-  CountryRanking,
-  CountryRankings,
-  StoreSearchHit,
-} from '#bridge/local-data.ts';
+import type { StoreSearchHit } from '#bridge/local-data.ts';
+import { inputOf } from '#common/api/request.ts';
+import type { MembersOf, Route } from '#common/api/route.ts';
+import {
+  type AppReviewPage,
+  adLibraryRoutes,
+  type CountryRanking,
+  type CountryRankings,
+  storeAppRoutes,
+  storePageRoutes,
+} from '#common/api/store-apps.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { ServiceError } from '#common/service-error.ts';
@@ -29,60 +34,44 @@ import {
 
 const log = createLogger('local-first');
 
-type LocalRoute = {
-  kind: string;
-  /** Matches the whole path; its first group is the id of the app or the ad. */
-  path: RegExp;
-  /** Null when nothing here can answer. */
-  answer: (id: string, query: URLSearchParams) => Promise<unknown>;
-};
+type Asked<Input> = Partial<Record<MembersOf<Input>, string>>;
 
-const LOCAL_ROUTES: readonly LocalRoute[] = [
-  {
-    kind: 'apple-ads',
-    path: /^\/apps\/(\d+)\/apple-ads$/,
-    answer: (appId, query) =>
-      getAppleAdIntelligence(appId, { datePreset: query.get('datePreset') ?? undefined }),
+type LocalAnswer = { path: string; answer: (address: string) => Promise<unknown> | null };
+
+/** `answer` gives null when nothing here can. */
+const from = <Input extends object, Reply>(
+  route: Route<Input, Reply>,
+  answer: (asked: Asked<Input>) => Promise<Reply | null> | null,
+): LocalAnswer => ({
+  path: route.path,
+  answer: (address) => {
+    const asked = inputOf(route, address);
+    return asked && answer(asked);
   },
-  {
-    kind: 'meta-ads',
-    path: /^\/apps\/([^/]+)\/meta-ads$/,
-    answer: (appId, query) =>
-      getMetaAdsLocal(decodeURIComponent(appId), {
-        country: query.get('country') ?? undefined,
-        status: query.get('status') ?? undefined,
-      }),
-  },
-  {
-    kind: 'apple-ad-detail',
-    path: /^\/ads\/apple\/([^/]+)$/,
-    answer: (adId, query) =>
-      getAppleAdVariations(decodeURIComponent(adId), query.get('datePreset') ?? undefined),
-  },
-  {
-    kind: 'metadata',
-    path: /^\/apps\/(\d+)$/,
-    answer: async (appId, query) => {
-      const app = await lookupAppMetadata(appId, query.get('country') ?? 'us');
-      return app && { ...app.metadata, ...app };
-    },
-  },
-  {
-    kind: 'country-rankings',
-    path: /^\/apps\/(\d+)\/country-rankings$/,
-    answer: (appId, query) => getCountryRankingsLocal(appId, query.get('chart') ?? 'top-free'),
-  },
-  {
-    kind: 'reviews',
-    path: /^\/orvanta\/apps\/(\d+)\/reviews$/,
-    answer: (appId, query) =>
-      fetchAppReviewsLocal(
-        appId,
-        query.get('country') ?? 'us',
-        Number(query.get('page') ?? 1) || 1,
-        query.get('sortBy') ?? 'mostRecent',
-      ),
-  },
+});
+
+const isAppStoreId = (appId = ''): boolean => /^\d+$/.test(appId);
+
+const LOCAL_ANSWERS: readonly LocalAnswer[] = [
+  from(adLibraryRoutes.getAppleAds, ({ appId = '', datePreset }) =>
+    isAppStoreId(appId) ? getAppleAdIntelligence(appId, { datePreset }) : null,
+  ),
+  from(adLibraryRoutes.getMetaAds, ({ appId = '', ...asked }) => getMetaAdsLocal(appId, asked)),
+  from(adLibraryRoutes.getAppleAd, ({ adId = '', datePreset }) =>
+    getAppleAdVariations(adId, datePreset),
+  ),
+  from(storeAppRoutes.getMetadata, async ({ appId = '', country }) => {
+    const app = await lookupAppMetadata(appId, country);
+    return app && { ...app.metadata, ...app };
+  }),
+  from(storePageRoutes.getCountryRankings, ({ appId = '', chart = 'top-free' }) =>
+    isAppStoreId(appId) ? getCountryRankingsLocal(appId, chart) : null,
+  ),
+  from(storePageRoutes.getReviews, ({ appId = '', country, page, sortBy = 'mostRecent' }) =>
+    isAppStoreId(appId)
+      ? fetchAppReviewsLocal(appId, country ?? 'us', Number(page ?? 1) || 1, sortBy)
+      : null,
+  ),
 ];
 
 type FetchWebApi = (path: string) => Promise<ApiProxyResult>;
@@ -183,19 +172,17 @@ async function attempt<Found>(
 }
 
 /** Nothing found when the hosted service has to answer. */
-async function tryLocalFetch(path: string): Promise<Attempt<unknown>> {
-  const { pathname, searchParams } = new URL(path, 'http://local');
-  for (const route of LOCAL_ROUTES) {
-    const id = route.path.exec(pathname)?.[1];
-    if (!id) continue;
+async function tryLocalFetch(address: string): Promise<Attempt<unknown>> {
+  for (const { path, answer } of LOCAL_ANSWERS) {
     const startedAt = performance.now();
     try {
-      const answer = await route.answer(id, searchParams);
+      const found = await answer(address);
+      if (found === null) continue;
       const ms = Math.round(performance.now() - startedAt);
-      log.debug(answer === null ? 'miss' : 'answered', { kind: route.kind, path, ms });
-      return { found: answer };
+      log.debug('answered', { path, address, ms });
+      return { found };
     } catch (error) {
-      log.warn('a local lookup failed', { path, error });
+      log.warn('a local lookup failed', { address, error });
       return { found: null, error };
     }
   }

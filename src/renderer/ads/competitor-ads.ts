@@ -3,15 +3,13 @@
 import { useQuery } from '@tanstack/react-query';
 import type {
   AppleAdAsset,
-  AppleAdIntelligence,
-  AppleAdVariationDetail,
   AppleRepositoryAd,
-  MetaAdIntelligence,
   MetaAdStatus,
   MetaLibraryAd,
 } from '#common/ad-libraries.ts';
+import { adLibraryRoutes } from '#common/api/store-apps.ts';
 import { MINUTE_MS } from '#common/times.ts';
-import { fetchPublicWebApi } from '#renderer/data/hosted-api/calls.ts';
+import { fetchPublicWebApi } from '#renderer/data/api/call.ts';
 
 /** The libraries change once a day and are slow to ask. */
 const LIBRARY_QUERY = {
@@ -30,7 +28,7 @@ export const useAppleAds = (appId: string) =>
   useQuery({
     ...LIBRARY_QUERY,
     queryKey: [KEY, 'apple', appId],
-    queryFn: () => fetchPublicWebApi<AppleAdIntelligence>(`/apps/${appId}/apple-ads`),
+    queryFn: () => fetchPublicWebApi(adLibraryRoutes.getAppleAds, { appId }),
     enabled: isAppStoreId(appId),
   });
 
@@ -38,8 +36,7 @@ export const useAppleAdVariations = (adId: string) =>
   useQuery({
     ...LIBRARY_QUERY,
     queryKey: [KEY, 'apple-variations', adId],
-    queryFn: () =>
-      fetchPublicWebApi<AppleAdVariationDetail>(`/ads/apple/${encodeURIComponent(adId)}`),
+    queryFn: () => fetchPublicWebApi(adLibraryRoutes.getAppleAd, { adId }),
   });
 
 const PLACEMENT_LABELS: Readonly<Record<string, string>> = {
@@ -77,11 +74,7 @@ export const useMetaAds = (appId: string, country: string, status: MetaAdStatus)
   useQuery({
     ...LIBRARY_QUERY,
     queryKey: [KEY, 'meta', appId, country, status],
-    queryFn: () => {
-      const query = new URLSearchParams({ country, status });
-      const path = `/apps/${encodeURIComponent(appId)}/meta-ads?${query}`;
-      return fetchPublicWebApi<MetaAdIntelligence>(path);
-    },
+    queryFn: () => fetchPublicWebApi(adLibraryRoutes.getMetaAds, { appId, country, status }),
     // Another status comes without the app's list going blank; another app must not show this one's.
     placeholderData: (shown, query) => (query?.queryKey[2] === appId ? shown : undefined),
     enabled: appId !== '',

@@ -1,10 +1,14 @@
 import type { Session } from '@supabase/supabase-js';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { ACTIVE_WORKSPACE_KEY, type ApiProxyResult } from '#bridge/hosted-service.ts';
+import { coreRoute } from '#common/api/route.ts';
+import { callApi, fetchPublicWebApi } from './api/call.ts';
 import { ApiError } from './api/error.ts';
-import { activeWorkspaceHeaders, callOrvantaApi, fetchPublicWebApi } from './hosted-api/calls.ts';
 import { resolveTrendsAppId, resolveTrendsCountry } from './hosted-api/store-data.ts';
 import { getOwnerIdentity, initSupabase, signOut, supabase, useSessionStore } from './session.ts';
+import { activeWorkspaceHeaders } from './workspaces.ts';
+
+const read = coreRoute<object, unknown>()('GET', '/x');
 
 const ME = crypto.randomUUID();
 const session = {
@@ -42,7 +46,7 @@ test('a restart finds the session and the workspace in use without asking anybod
 
 test('a call carries the token and answers what lies in the envelope, nothing included', async () => {
   callAuthenticatedApi.mockResolvedValueOnce({ ok: true, status: 200, data: { data: null } });
-  expect(await callOrvantaApi('POST', '/x', { a: 1 }, 'api')).toBeNull();
+  expect(await callApi(coreRoute<{ a: number }, null>()('POST', '/x'), { a: 1 })).toBeNull();
   expect(callAuthenticatedApi).toHaveBeenCalledWith({
     method: 'POST',
     path: '/x',
@@ -52,7 +56,7 @@ test('a call carries the token and answers what lies in the envelope, nothing in
     isOthersWorkspace: false,
   });
   callAuthenticatedApi.mockResolvedValueOnce({ ok: true, status: 200, data: { runs: [] } });
-  expect(await callOrvantaApi('GET', '/x')).toEqual({ runs: [] });
+  expect(await callApi(read, {})).toEqual({ runs: [] });
 });
 
 test.each([
@@ -64,15 +68,15 @@ test.each([
   [{ message: 'ignored here' }, { message: 'Request failed (502)' }],
 ])('the refusal %j raises its own words', async (data, expected) => {
   callAuthenticatedApi.mockResolvedValueOnce({ ok: false, status: 502, data });
-  const failure = await callOrvantaApi('GET', '/x').catch((error) => error);
+  const failure = await callApi(read, {}).catch((error) => error);
   expect(failure).toBeInstanceOf(ApiError);
   expect(failure).toMatchObject({ status: 502, ...expected });
 });
 
-test('public paths need no slash, and a bare message counts there', async () => {
+test('a bare message counts among public answers', async () => {
   fetchWebApi.mockResolvedValue({ ok: false, status: 404, data: { message: 'Unknown app' } });
-  await expect(fetchPublicWebApi('apps/1')).rejects.toMatchObject({ message: 'Unknown app' });
-  expect(fetchWebApi).toHaveBeenCalledWith('/apps/1');
+  await expect(fetchPublicWebApi(read, {})).rejects.toMatchObject({ message: 'Unknown app' });
+  expect(fetchWebApi).toHaveBeenCalledWith('/x');
 });
 
 test.each([

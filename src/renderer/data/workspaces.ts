@@ -37,6 +37,12 @@ const NONE: WorkspaceState = {
 
 export const useWorkspaceStore = create<WorkspaceState>()(() => NONE);
 
+/** For requests that a page sends itself, such as the upload of a file. */
+export function activeWorkspaceHeaders(): Record<string, string> {
+  const { active } = useWorkspaceStore.getState();
+  return active ? { 'X-Workspace-Id': active.id } : {};
+}
+
 export type Owner = { ownerUserId: string | null; ownerEmail: string | null };
 
 /** Whose apps and data the screens show and write. */

@@ -2,7 +2,6 @@
 
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useEffect, useRef } from 'react';
-import type { LooseRecord } from '#common/loose-values.ts';
 import {
   type ExplorerVisit,
   getAppExplorerHistory,
@@ -81,7 +80,7 @@ export const useAppIntelligence = (appId: string, country: string) =>
     queryKey: keyOf('listing', appId, country),
     queryFn: async () => {
       const [intelligence, metadata] = await Promise.all([
-        getAppIntelligence<LooseRecord>(appId, country).catch(sayWhatHelps),
+        getAppIntelligence(appId, country).catch(sayWhatHelps),
         getAppMetadata(appId, country).catch(() => null),
       ]);
       return { intelligence, metadata };

@@ -1,12 +1,13 @@
 /** What a store and the hosted service know of an app, put together; what neither tells is null. */
 
-import type { AppMetadata } from '#bridge/local-data.ts';
+import type { AppIntelligence, AppMarket, AppMetadata, ListedApp } from '#common/api/store-apps.ts';
 import {
   asArray,
   fieldsOf,
   type LooseRecord,
   parseNumber,
   trimmedText,
+  type Unchecked,
 } from '#common/loose-values.ts';
 import { type SimilarApp, similarAppsOf } from '../competitors/similar-apps.ts';
 
@@ -40,8 +41,12 @@ export type ShownApp = {
 
 const texts = (value: unknown): string[] => asArray(value).flatMap((one) => trimmedText(one) ?? []);
 
-export function shownApp(intelligence: LooseRecord, metadata: AppMetadata | null): ShownApp {
-  const [app, market] = [fieldsOf(intelligence.app), fieldsOf(intelligence.market)];
+export function shownApp(
+  intelligence: Unchecked<AppIntelligence>,
+  metadata: AppMetadata | null,
+): ShownApp {
+  const app: Unchecked<ListedApp> = fieldsOf(intelligence.app);
+  const market: Unchecked<AppMarket> = fieldsOf(intelligence.market);
   const store = fieldsOf(metadata?.metadata);
   const price = parseNumber(store.price);
   const isFree = app.isFree ?? (price === null ? null : price === 0);

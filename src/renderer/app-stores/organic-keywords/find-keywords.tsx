@@ -2,7 +2,7 @@
 
 import { Search } from 'lucide-react';
 import { useState } from 'react';
-import type { KeywordIdea } from '#renderer/data/hosted-api/store-data.ts';
+import type { KeywordIdea } from '#common/api/store-apps.ts';
 import {
   Button,
   Checkbox,

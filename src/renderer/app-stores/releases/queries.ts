@@ -1,8 +1,9 @@
 /** What the releases tab and its editor read and change. */
 
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
+import type { AppIntelligence } from '#common/api/store-apps.ts';
 import { userAppRoutes } from '#common/api/user-apps.ts';
-import { asRecord, trimmedText } from '#common/loose-values.ts';
+import { trimmedText } from '#common/loose-values.ts';
 import { callApi } from '#renderer/data/api/call.ts';
 import { fetchAppIntelligence } from '#renderer/data/hosted-api/store-data.ts';
 import type { StoreListing } from '#renderer/data/store-listings.ts';
@@ -62,11 +63,9 @@ const listedMetadata = (listing: StoreListing | null): ProductionMetadata => ({
 });
 
 function intelligenceMetadata(
-  record: { app?: unknown; metadata?: unknown },
+  { app, metadata }: AppIntelligence,
   listing: StoreListing | null,
 ): ProductionMetadata {
-  const app = asRecord(record.app);
-  const metadata = asRecord(record.metadata);
   const listed = listedMetadata(listing);
   return {
     title: trimmedText(app?.title) ?? trimmedText(metadata?.trackName) ?? listed.title,

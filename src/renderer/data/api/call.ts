@@ -19,6 +19,16 @@ export async function callApi<Input extends object, Reply>(
   return unwrapped(await send(requestOf(route, input))) as Reply;
 }
 
+/** Asks for what the stores tell anybody. A refusal's words may stand beside its error. */
+export async function fetchPublicWebApi<Input extends object, Reply>(
+  route: Route<Input, Reply>,
+  input: NoInfer<Input>,
+): Promise<Reply> {
+  const reply = await desktop().fetchWebApi(requestOf(route, input).path);
+  if (reply.ok) return unwrapped(reply.data) as Reply;
+  throw refusalOf(reply, trimmedText(asRecord(reply.data)?.message) ?? undefined);
+}
+
 export async function send({ apiBase, method, path, body }: ApiRequest): Promise<unknown> {
   const accessToken = (await getAccessToken()) ?? '';
   const call = desktop().callAuthenticatedApi;

@@ -2,20 +2,23 @@
 
 import { type UseQueryOptions, useQuery } from '@tanstack/react-query';
 import type { RankedApp } from '#bridge/keyword-tracker.ts';
-import type {
-  AppLiveSnapshot,
-  AppMetadata,
-  AppReviewPage,
-  CountryRankings,
-  StoreSearchHit,
-} from '#bridge/local-data.ts';
+import type { AppLiveSnapshot, StoreSearchHit } from '#bridge/local-data.ts';
+import {
+  type AppKeywords,
+  type AppMetadata,
+  type AppReviewPage,
+  type CountryRankings,
+  type KeywordIdea,
+  type KeywordMetrics,
+  storeAppRoutes,
+} from '#common/api/store-apps.ts';
 import {
   asArray,
   asRecord,
   fieldsOf,
-  type LooseRecord,
   parseNumber,
   trimmedText,
+  type Unchecked,
 } from '#common/loose-values.ts';
 import {
   isGooglePackageAppId,
@@ -23,23 +26,9 @@ import {
   normalizeStoreCountry,
   type StorePlatform,
 } from '#common/store-platform.ts';
-import { unwrapped } from '../api/call.ts';
+import { fetchPublicWebApi } from '../api/call.ts';
 import { desktop } from '../bridge.ts';
-import { createHttpTransport, createOrvantaClient, withQuery } from '../orvanta-client.ts';
 import { type UserApp, userAppsKeys } from '../user-apps.ts';
-import { fetchPublicWebApi } from './calls.ts';
-
-/** The client of the public store data. Its requests go through the main process. */
-export const client = createOrvantaClient(
-  createHttpTransport({
-    fetch: async (address) => {
-      const { status, data } = await desktop().fetchWebApi(address.slice('/api'.length));
-      return Response.json(data, { status });
-    },
-  }),
-);
-
-const appPath = (appId: string) => `/apps/${encodeURIComponent(appId)}`;
 
 /** The App Store's unless `platform` says otherwise. */
 export async function getCountryRankings(
@@ -58,12 +47,7 @@ export async function getAppReviews(
   sortBy = 'mostRecent',
   platform: StorePlatform = 'apple',
 ): Promise<AppReviewPage> {
-  // The main process reads the App Store's feed whatever it is asked for.
-  if (platform === 'apple') {
-    return desktop().getAppReviews({ appId, country, page, sortBy, platform });
-  }
-  const answer = await client.apps.reviews(appId, { country, page, sortBy, platform });
-  return answer as AppReviewPage;
+  return desktop().getAppReviews({ appId, country, page, sortBy, platform });
 }
 
 export async function searchApps(
@@ -75,7 +59,11 @@ export async function searchApps(
 }
 
 export const getSimilarApps = (appId: string, platform: StorePlatform, country = 'us') =>
-  client.apps.similar(appId, { platform, country });
+  fetchPublicWebApi(storeAppRoutes.listSimilar, {
+    ...{ appId, country, platform },
+    // Google Play answers in a language, the App Store in that of the country.
+    ...(platform === 'google' && { lang: 'en' }),
+  });
 
 export async function getAppLiveSnapshot(
   appId: string,
@@ -137,9 +125,9 @@ export async function getKeywordMetrics(
   keyword: string,
   platform: StorePlatform,
   country = 'us',
-): Promise<unknown> {
-  const query = { country: resolveTrendsCountry(country, platform), platform };
-  return (await client.keywords.metrics(keyword, query)).data;
+): Promise<KeywordMetrics | null> {
+  const query = { keyword, country: resolveTrendsCountry(country, platform), platform };
+  return fetchPublicWebApi(storeAppRoutes.getKeywordMetrics, query);
 }
 
 type KeywordRanks = { checkedAt: string | null; apps: RankedApp[] };
@@ -198,38 +186,15 @@ type SearchOptions = { platform?: StorePlatform } & Omit<
   'queryKey' | 'queryFn'
 >;
 
-/** A term under which an app is found, or could be. */
-export type KeywordIdea = {
-  keyword: string;
-  volumeScore: number | null;
-  difficulty: number | null;
-  opportunity: number | null;
-  /** Null where the app isn't found. */
-  rank: number | null;
-  /** By the store's id of the competitor. */
-  competitorRanks: Record<string, number>;
-};
-
-type AppKeywords = {
-  keywords: KeywordIdea[];
-  /** More are being looked for. */
-  discovering: boolean;
-  /** How many terms have been searched so far, and of how many; `total` is 0 while nobody knows. */
-  checked: number;
-  total: number;
-  /** Why the last search ended early. */
-  failure: string | null;
-};
-
 /** With `discover` a search for more begins, and goes on by itself. */
 export async function getAppKeywords(
   appId: string,
   country = 'us',
   discover = false,
-): Promise<AppKeywords> {
-  const query = { country, discover: discover ? 1 : 0 };
-  const reply = await fetchPublicWebApi(withQuery(`/orvanta${appPath(appId)}/keywords`, query));
-  const answer = fieldsOf(unwrapped(reply));
+): Promise<Required<AppKeywords>> {
+  const answer: Unchecked<AppKeywords> = await fetchPublicWebApi(storeAppRoutes.getKeywords, {
+    ...{ appId, country, discover: discover ? 1 : 0 },
+  });
   return {
     keywords: asArray(answer.keywords).map((one) => keywordIdea(fieldsOf(one))),
     discovering: answer.discovering === true,
@@ -239,7 +204,7 @@ export async function getAppKeywords(
   };
 }
 
-function keywordIdea(idea: LooseRecord): KeywordIdea {
+function keywordIdea(idea: Unchecked<KeywordIdea>): KeywordIdea {
   const ranks = Object.entries(fieldsOf(idea.competitorRanks));
   return {
     keyword: String(idea.keyword ?? ''),
@@ -253,20 +218,19 @@ function keywordIdea(idea: LooseRecord): KeywordIdea {
   };
 }
 
-/** What is known of an app in one country: `app`, `metadata`, `market`, `similarApps`. */
-export const getAppIntelligence = <Record = LooseRecord>(appId: string, country = 'us') =>
-  fetchPublicWebApi<Record>(withQuery(`${appPath(appId)}/intelligence`, { country }));
+/** What is known of an app in one country. */
+export const getAppIntelligence = (appId: string, country = 'us') =>
+  fetchPublicWebApi(storeAppRoutes.getIntelligence, { appId, country });
 
 export const fetchAppIntelligence = getAppIntelligence;
 
-export async function getAppMetadata(appId: string, country = 'us'): Promise<AppMetadata> {
-  return normalizeMetadata(await fetchPublicWebApi(withQuery(appPath(appId), { country })));
-}
+export const getAppMetadata = async (appId: string, country = 'us'): Promise<AppMetadata> =>
+  normalizeMetadata(await fetchPublicWebApi(storeAppRoutes.getMetadata, { appId, country }));
 
 export function normalizeMetadata(answer: unknown): AppMetadata {
   const raw = asRecord(answer) ?? {};
   const store = asRecord(raw.metadata) ?? raw;
-  const pick = <Value>(own: string, stored: string) =>
+  const pick = <Value>(own: keyof AppMetadata, stored: string) =>
     (raw[own] ?? store[stored] ?? null) as Value | null;
   return {
     iconUrl: pick('iconUrl', 'artworkUrl512'),

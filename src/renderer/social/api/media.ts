@@ -16,8 +16,8 @@ import { MINUTE_MS } from '#common/times.ts';
 import { callApi } from '#renderer/data/api/call.ts';
 import { apiKey, apiQuery, reload, useApiChange, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
-import { activeWorkspaceHeaders } from '#renderer/data/hosted-api/calls.ts';
 import { getAccessToken } from '#renderer/data/session.ts';
+import { activeWorkspaceHeaders } from '#renderer/data/workspaces.ts';
 import { pageOf } from './pages.ts';
 
 /** The hosted service writes some rows in one letter case, some in the other. */

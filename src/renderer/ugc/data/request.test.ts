@@ -2,7 +2,10 @@ import { expect, test, vi } from 'vitest';
 import { ApiError } from '#renderer/data/api/error.ts';
 
 const cloud = vi.fn();
-vi.mock('#renderer/data/hosted-api/calls.ts', () => ({ callOrvantaApi: cloud }));
+vi.mock('#renderer/data/api/call.ts', () => ({
+  send: cloud,
+  unwrapped: (reply: unknown) => reply,
+}));
 vi.mock('#renderer/data/session.ts', () => ({ getAccessToken: async () => 'token' }));
 const local = vi.fn();
 vi.stubGlobal('window', { orvantaDesktop: { ugcLocalRequest: local } });
@@ -11,12 +14,11 @@ const { keepUgcMode, ugcFetch, ugcQuote } = await import('./request.ts');
 test('each side is asked in its own way, and refuses in the same', async () => {
   cloud.mockResolvedValueOnce({ jobs: [] });
   await ugcFetch('GET media/jobs?personaId&limit', { personaId: 'p 1', limit: 60 });
-  expect(cloud).toHaveBeenLastCalledWith(
-    'GET',
-    '/media/jobs?personaId=p+1&limit=60',
-    undefined,
-    'api',
-  );
+  expect(cloud).toHaveBeenLastCalledWith({
+    apiBase: 'api',
+    method: 'GET',
+    path: '/media/jobs?personaId=p+1&limit=60',
+  });
   cloud.mockRejectedValueOnce(new ApiError('Busy', 409));
   await expect(ugcFetch('GET ugc/personas')).rejects.toMatchObject({
     code: 'UNKNOWN',

@@ -7,9 +7,9 @@ import type { UgcApi, UgcLocalReply, UgcRoute } from '#bridge/ugc.ts';
 import { requestOf } from '#common/api/request.ts';
 import type { Method } from '#common/api/route.ts';
 import type { DataMode } from '#common/providers.ts';
+import { send, unwrapped } from '#renderer/data/api/call.ts';
 import { ApiError } from '#renderer/data/api/error.ts';
 import { desktop } from '#renderer/data/bridge.ts';
-import { callOrvantaApi } from '#renderer/data/hosted-api/calls.ts';
 import { getAccessToken } from '#renderer/data/session.ts';
 
 export type UgcMode = DataMode;
@@ -52,20 +52,20 @@ type Given<Input> = Record<never, never> extends Input ? [input?: Input] : [inpu
 export const ugcFetch = <Route extends UgcRoute>(
   route: Route,
   ...[input]: Given<UgcInput<Route>>
-): Promise<UgcReply<Route>> => send(route, input ?? {});
+): Promise<UgcReply<Route>> => ask(route, input ?? {});
 
 /** What the same request would cost; nothing happens. */
 export const ugcQuote = <Route extends QuotedRoute>(
   route: Route,
   input: UgcInput<Route>,
-): Promise<UgcApi[Route]['quote']> => send(route, { ...input, dryRun: true });
+): Promise<UgcApi[Route]['quote']> => ask(route, { ...input, dryRun: true });
 
-async function send<Reply>(route: UgcRoute, input: object): Promise<Reply> {
+async function ask<Reply>(route: UgcRoute, input: object): Promise<Reply> {
   const [verb, place] = route.split(/[ ?]/) as [Method, string];
   const { method, path, body } = requestOf({ apiBase: 'api', method: verb, path: place }, input);
   return (await (currentMode === 'local'
     ? callLocal(method, path, body)
-    : callOrvantaApi(method, `/${path}`, body, 'api'))) as Reply;
+    : send({ apiBase: 'api', method, path: `/${path}`, body }).then(unwrapped))) as Reply;
 }
 
 /** Asks the engine on this machine, whatever was chosen. */
