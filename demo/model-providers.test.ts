@@ -72,6 +72,24 @@ test.each(LLM_PROVIDER_IDS)(
   },
 );
 
+test.each(LLM_PROVIDER_IDS)('%s goes on with what another model has begun', async (provider) => {
+  const { prompt, ...call } = callOf(provider, question);
+  const called = { toolCallId: 'call_0', toolName: 'get_reviews' };
+  const { text } = await generateText({
+    ...call,
+    tools,
+    messages: [
+      { role: 'user', content: prompt },
+      { role: 'assistant', content: [{ type: 'tool-call', ...called, input: { appId: '1' } }] },
+      {
+        role: 'tool',
+        content: [{ type: 'tool-result', ...called, output: { type: 'text', value: 'None.' } }],
+      },
+    ],
+  });
+  expect(text).toBe('- get reviews: None.');
+});
+
 const briefing = z.object({
   headline: z.string().max(40),
   confidence: z.number().min(0).max(1),

@@ -5,19 +5,27 @@ import {
   type Answer,
   type Conversation,
   callArguments,
+  ModelFailure,
   outputTokens,
   type Protocol,
   parsed,
   pieces,
   type StreamEvent,
+  THOUGHTS,
   type ToolCall,
   textOf,
+  thinksFirst,
   toolOf,
 } from './conversation.ts';
 
 export const chatCompletions: Protocol = {
   read(body) {
     const messages = asArray(body.messages).map(fieldsOf);
+    const unthought = messages.findIndex((one) => one.tool_calls && !one.reasoning_content);
+    if (unthought >= 0 && thinksFirst(String(body.model))) {
+      const message = `thinking is enabled but reasoning_content is missing in assistant tool call message at index ${unthought}`;
+      throw new ModelFailure(400, message);
+    }
     const isSystem = ({ role }: LooseRecord) => role === 'system' || role === 'developer';
     const system = messages
       .filter(isSystem)
@@ -63,6 +71,7 @@ export const chatCompletions: Protocol = {
         message: {
           role: 'assistant',
           content: answer.text ?? answer.refusal ?? null,
+          ...(thinksFirst(conversation.model) && { reasoning_content: THOUGHTS }),
           tool_calls: answer.calls?.map((call, index) => ({
             id: callId(call, index, conversation),
             type: 'function',
@@ -97,6 +106,9 @@ export const chatCompletions: Protocol = {
     });
     return [
       chunk({ role: 'assistant', content: '' }),
+      ...(thinksFirst(conversation.model) ? pieces(THOUGHTS) : []).map((thought) =>
+        chunk({ reasoning_content: thought }),
+      ),
       ...pieces(answer.text ?? answer.refusal ?? '').map((content) => chunk({ content })),
       ...calls,
       chunk({}, finishReason(answer)),

@@ -56,6 +56,13 @@ export class ModelFailure extends Error {
   }
 }
 
+/** Such models think unasked, and send their thoughts before the answer. */
+export const thinksFirst = (model: string): boolean =>
+  /^(gpt-5|o\d|kimi-k2|deepseek-(v4|reasoner))/.test(model);
+
+export const THOUGHTS =
+  'The user wants figures. I should look them up, or say that there are none.';
+
 /** One event of a streamed answer. */
 export type StreamEvent = { event?: string; data: unknown };
 

@@ -6,12 +6,15 @@ import {
   type Answer,
   type Conversation,
   callArguments,
+  ModelFailure,
   outputTokens,
   type Protocol,
   parsed,
   pieces,
   type StreamEvent,
+  THOUGHTS,
   textOf,
+  thinksFirst,
   toolOf,
 } from './conversation.ts';
 
@@ -21,6 +24,11 @@ export const openaiResponses: Protocol = {
       typeof body.input === 'string'
         ? [{ role: 'user', content: body.input }]
         : asArray(body.input).map(fieldsOf);
+    const lost = items.find((item) => item.type === 'reasoning' && !item.encrypted_content);
+    if (lost && body.store === false) {
+      const message = `Item with id '${lost.id}' not found. Items are not persisted when \`store\` is set to false.`;
+      throw new ModelFailure(404, message);
+    }
     const instructions = items.filter(({ role }) => role === 'system' || role === 'developer');
     const asked = items.findLastIndex(({ role }) => role === 'user');
     const calls = items.filter((item) => item.type === 'function_call');
@@ -64,8 +72,7 @@ export const openaiResponses: Protocol = {
     });
     const items = outputItems(answer, conversation).flatMap((item, output_index) => {
       const place = { item_id: item.id, output_index };
-      const parts =
-        item.type === 'function_call' ? callParts(item, place) : textParts(answer, place);
+      const parts = partsOf(item, answer, place);
       return [
         event('response.output_item.added', { output_index, item: started(item) }),
         ...parts.map(([type, data]) => event(type, data)),
@@ -82,6 +89,7 @@ export const openaiResponses: Protocol = {
 };
 
 type Item =
+  | { type: 'reasoning'; id: string; summary: object[]; encrypted_content: string }
   | { type: 'message'; id: string; role: 'assistant'; status: string; content: object[] }
   | {
       type: 'function_call';
@@ -94,7 +102,12 @@ type Item =
 
 type Part = readonly [type: string, data: object];
 
-function outputItems(answer: Answer, { results }: Conversation): Item[] {
+function partsOf(item: Item, answer: Answer, place: object): Part[] {
+  if (item.type === 'reasoning') return [];
+  return item.type === 'function_call' ? callParts(item, place) : textParts(answer, place);
+}
+
+function outputItems(answer: Answer, { results, model }: Conversation): Item[] {
   const status = 'completed';
   const content = answer.refusal
     ? { type: 'refusal', refusal: answer.refusal }
@@ -111,12 +124,28 @@ function outputItems(answer: Answer, { results }: Conversation): Item[] {
       status,
     };
   });
-  return says
-    ? [{ type: 'message', id: 'msg_0', role: 'assistant', status, content: [content] }, ...calls]
-    : calls;
+  const id = `rs_${results.length}`;
+  return [
+    ...(thinksFirst(model)
+      ? [{ type: 'reasoning' as const, id, summary: [], encrypted_content: btoa(THOUGHTS) }]
+      : []),
+    ...(says
+      ? [
+          {
+            type: 'message' as const,
+            id: 'msg_0',
+            role: 'assistant' as const,
+            status,
+            content: [content],
+          },
+        ]
+      : []),
+    ...calls,
+  ];
 }
 
 function started(item: Item): Item {
+  if (item.type === 'reasoning') return item;
   return item.type === 'message'
     ? { ...item, status: 'in_progress', content: [] }
     : { ...item, status: 'in_progress', arguments: '' };

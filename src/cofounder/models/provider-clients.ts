@@ -2,6 +2,7 @@
 
 import type { LanguageModelMiddleware, wrapLanguageModel } from 'ai';
 import type { LlmProviderId } from '#common/llm-providers.ts';
+import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { createLogger } from '#node/logger.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
 import { anthropicFetchWithoutSampling } from './anthropic-fetch.ts';
@@ -69,8 +70,24 @@ async function loadCompatibleClient(
     apiKey,
     baseURL: `${serviceAddress(provider)}/v1`,
     includeUsage: true,
+    transformRequestBody: withThoughts,
   });
   return (modelId) => wrapLanguageModel({ model: client(modelId), middleware: schemaInPrompt });
+}
+
+/**
+ * Their models think before they call a tool, and refuse a call without its thoughts, such as one that
+ * another provider's model made before it failed.
+ */
+function withThoughts(body: LooseRecord): LooseRecord {
+  const messages = asArray(body.messages)
+    .map(fieldsOf)
+    .map((message) =>
+      message.tool_calls && !message.reasoning_content
+        ? { ...message, reasoning_content: 'This was needed.' }
+        : message,
+    );
+  return { ...body, messages };
 }
 
 /** These providers know that an answer must be JSON but take no schema: it goes into the prompt. */
