@@ -108,6 +108,34 @@ const TALKS: readonly Talk[] = [
         : 'Thank you, I will remember that.',
   },
   {
+    about: /\bsince the last briefing\b/i,
+    tool: 'get_daily_downloads',
+    input: () => ({ days: 14 }),
+    say: downloadTrend,
+  },
+  {
+    about: /\blocali[sz]ation drafts?\b/i,
+    tool: 'list_localizations',
+    say: ({ localizations }) => {
+      const drafts = asArray(localizations)
+        .map(fieldsOf)
+        .filter(({ status }) => status === 'draft');
+      return drafts.length > 0
+        ? `These wait to be published: ${drafts.map(({ locale }) => locale).join(', ')}.`
+        : 'No. Every text that you have here is in the store.';
+    },
+  },
+  {
+    about: /\bkeywords?\b.*\bgo after\b/i,
+    tool: 'keyword_gap',
+    say: ({ gaps }) => {
+      const [best] = asArray(gaps).map(fieldsOf);
+      return best
+        ? `"${best.keyword}": a competitor is found for it, and you are not.`
+        : 'Add some competitors first: then I can tell which keywords they have and you lack.';
+    },
+  },
+  {
     about: /\bkeywords\b.*\b(?:ranks?|moved)\b/i,
     tool: 'list_tracked_keywords',
     say: ({ keywords, untracked }) =>

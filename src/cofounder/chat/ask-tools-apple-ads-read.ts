@@ -4,9 +4,9 @@ import { tool } from 'ai';
 import { z } from 'zod';
 import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
 import { DEFAULT_MIN_RATING } from '#common/ads-playbook.ts';
-import { type DayWindow, isoDaysAgo } from '#common/days.ts';
+import { isoDaysAgo } from '#common/days.ts';
 import { per } from '#common/per.ts';
-import { daysOf, overlapOf, type PeriodQuery, periodOf } from '#common/periods.ts';
+import type { PeriodQuery } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { getAppleAdsCredentialStatus } from '#integrations/apple-ads/access/credential-store.ts';
 import { getAppleAdsProfitability } from '#integrations/apple-ads/profitability.ts';
@@ -21,7 +21,7 @@ import { supabase } from '#server/database/client.ts';
 import { knownDaysIn } from '#server/known-days.ts';
 import { storeBuildsOf } from '#server/store-builds.ts';
 import { withAppleAds } from './apple-ads-account.ts';
-import { periodInputs } from './tool-figures.ts';
+import { knownPart, periodInputs } from './tool-figures.ts';
 import { rights } from './tool-rights.ts';
 
 type Context = { ownerEmail: string; appId: string };
@@ -40,10 +40,10 @@ const NO_REVENUECAT =
   'RevenueCat is not connected — ROAS needs revenue data. Ask the user to connect RevenueCat in Settings → Connections.';
 
 /** Of those that the syncs have stored. */
-async function syncedDays(ownerEmail: string, period: PeriodQuery): Promise<DayWindow> {
+async function syncedDays(ownerEmail: string, period: PeriodQuery) {
   const known = await knownDaysIn('apple_ads_campaign_daily_metrics', { owner_email: ownerEmail });
-  const wanted = daysOf(known ?? { from: '', to: isoDaysAgo(1) }, periodOf(period));
-  return (known && overlapOf(known, wanted)) ?? wanted;
+  const yesterday = isoDaysAgo(1);
+  return knownPart(known ?? { from: yesterday, to: yesterday }, period);
 }
 
 export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Context) {

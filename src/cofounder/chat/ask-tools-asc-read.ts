@@ -3,7 +3,7 @@
 import { tool } from 'ai';
 import { z } from 'zod';
 import { addDays } from '#common/days.ts';
-import { daysOf, overlapOf, periodOf } from '#common/periods.ts';
+import { periodOf } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { timeDaysAgo } from '#common/times.ts';
 import { listAppVersions } from '#integrations/app-store-connect/client/resources.ts';
@@ -16,7 +16,7 @@ import { noteOnMissingDays, readDailyDownloads } from './daily-downloads.ts';
 import { buildReviewReadTools } from './review-tools.ts';
 import { anyAppInput, resolveAppStoreApp } from './store-app.ts';
 import { summarizeSubscriptionDays } from './subscription-days.ts';
-import { periodInputs } from './tool-figures.ts';
+import { knownPart, periodInputs } from './tool-figures.ts';
 import { rights } from './tool-rights.ts';
 
 type Context = { ownerEmail: string; appId: string };
@@ -53,8 +53,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
         const table = 'asc_subscription_metrics_daily';
         const known = await knownDaysIn(table, { user_id: userId, app_apple_id: appId });
         if (!known) return { appId, ...summarizeSubscriptionDays([], ''), ...elsewhere };
-        const wanted = daysOf(known, periodOf(period));
-        const days = overlapOf(known, wanted) ?? wanted;
+        const { covers, ...days } = knownPart(known, period);
         const [{ data }, missing] = await Promise.all([
           supabase
             .from(table)
@@ -70,6 +69,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
         return {
           appId,
           ...days,
+          covers,
           ...summarizeSubscriptionDays(data, days.from),
           ...(gaps && { missing: gaps }),
           ...elsewhere,
@@ -92,8 +92,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
         const { userId, appId, elsewhere } = app;
         const known = await knownDaysIn('asc_daily_metrics', { user_id: userId });
         if (!known) return { appId, note: NO_SALES, countries: [], ...elsewhere };
-        const wanted = daysOf(known, periodOf(period));
-        const days = overlapOf(known, wanted) ?? wanted;
+        const { covers, ...days } = knownPart(known, period);
         const { data: rows } = await supabase.rpc('asc_country_summary', {
           p_user_id: userId,
           p_app_apple_id: appId,
@@ -107,6 +106,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
         return {
           appId,
           ...days,
+          covers,
           /** Of every country. */
           totals: {
             downloads: sum(rows.map(({ downloads }) => downloads)),

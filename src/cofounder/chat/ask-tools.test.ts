@@ -130,6 +130,7 @@ test('totals cover every country, not only those of the list', async () => {
   await client.from('asc_daily_metrics').insert([ofApp(1, {}), ofApp(9, {})]);
   expect(await call('get_country_breakdown', { topN: 2 })).toEqual({
     appId: '7',
+    covers: '9 of 30 days',
     from: isoDaysAgo(9),
     to: isoDaysAgo(1),
     totals: { downloads: 15, revenueUsd: 53.51 },

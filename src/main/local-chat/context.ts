@@ -202,7 +202,7 @@ function monetizationPart(app: LocalChatAppContext, prompt: string): Part {
       lines(
         `## RevenueCat local revenue (${revenueCat.from} to ${revenueCat.to})`,
         `Revenue: ${amountIn(revenueCat.currency, revenueCat.totals.revenue)}`,
-        `Active trials: ${compactNumber(activeTrials({ subscriptions, revenueCat }))}`,
+        `Active trials now: ${compactNumber(activeTrials({ subscriptions, revenueCat }))}`,
       ),
   );
   return { text: text || null, notes };

@@ -163,10 +163,16 @@ export function formatRevenueToolAnswer(
   function revenueCatPart({ totals, currency, from, to }: RevenueCatRevenuePayload): string {
     const trials = activeTrials(found);
     const rows: Row[] = [
-      [inLanguage('Revenue', 'Gelir'), amountIn(currency, totals.revenue)],
+      [
+        inLanguage('Revenue', 'Gelir'),
+        // Of days that no sync has told of, nothing is known.
+        totals.rows > 0 ? amountIn(currency, totals.revenue) : 'n/a',
+      ],
       ...(trials === null
         ? []
-        : [[inLanguage('Active trials', 'Aktif deneme'), compactNumber(trials)] as const]),
+        : [
+            [inLanguage('Active trials now', 'Şu an aktif deneme'), compactNumber(trials)] as const,
+          ]),
       ...(projects ? [[inLanguage('Project', 'Proje'), projects] as const] : []),
     ];
     return paragraphs(`#### RevenueCat (${from} – ${to})`, markdownMetricTable(rows, isTurkish));
