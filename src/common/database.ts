@@ -21,8 +21,13 @@ export interface Database extends Pick<SupabaseClient, 'auth'> {
   rpc<Name extends keyof Functions>(
     name: Name,
     values: Functions[Name]['Args'],
-  ): Query<RowOf<Functions[Name]['Returns']>, Functions[Name]['Returns']>;
+  ): Query<RowOf<Functions[Name]['Returns']>, Functions[Name]['Returns']> &
+    ColumnsOf<Name, RowOf<Functions[Name]['Returns']>>;
 }
+
+/** What a function answers can be narrowed down to some columns. */
+type ColumnsOf<Name extends string, Row> =
+  Row extends Record<string, unknown> ? Queries<Name, { Row: Row; Relationships: [] }> : unknown;
 
 /** `count` is null unless it was asked for. */
 export type Answer<Data> = { data: Data; count: number | null };

@@ -1152,9 +1152,10 @@ export type DatabaseSchema = {
         created_at: string;
         updated_at: string;
         deleted_at: string | null;
+        words: string | null;
       },
       'owner_email' | 'path',
-      never,
+      'words',
       []
     >;
     cofounder_experiment_observations: Table<
@@ -1451,9 +1452,10 @@ export type DatabaseSchema = {
         import_batch_id: string | null;
         embedding: string | null;
         created_at: string;
+        words: string | null;
       },
       'owner_email' | 'app_id' | 'summary',
-      never,
+      'words',
       []
     >;
     cofounder_memory_facts: Table<
@@ -1477,9 +1479,10 @@ export type DatabaseSchema = {
         embedding: string | null;
         created_at: string;
         updated_at: string;
+        words: string | null;
       },
       'owner_email' | 'key' | 'value',
-      never,
+      'words',
       []
     >;
     cofounder_memory_links: Table<
@@ -3168,6 +3171,10 @@ export type DatabaseSchema = {
   // Among the tables, so that all are asked alike.
   Views: {};
   Functions: {
+    any_word_of: {
+      Args: { content: string | null };
+      Returns: string | null;
+    };
     apple_ads_campaign_sums: {
       Args: { p_owner_email: string | null; p_from: string | null; p_to: string | null; p_app_id?: string | null };
       Returns: { campaign_id: string | null; campaign_name: string | null; app_adam_id: string | null; app_name: string | null; status: string | null; currency: string | null; impressions: number | null; taps: number | null; installs: number | null; spend: number | null }[];
@@ -3220,6 +3227,10 @@ export type DatabaseSchema = {
       Args: { p_owner_email: string | null; p_app_id?: string | null };
       Returns: { status: string | null; total: number | null; with_error: number | null }[];
     };
+    common_words: {
+      Args: { content: string | null; others: string[] | null };
+      Returns: number[] | null;
+    };
     compute_app_keyword_clusters: {
       Args: { p_app_id: string | null; p_country: string | null; p_device: string | null };
       Returns: { cluster_id: string | null; cluster_label: string | null; keywords_ranked: number | null; avg_rank: number | null; weighted_visibility: number | null; top_keywords: string[] | null }[];
@@ -3243,6 +3254,18 @@ export type DatabaseSchema = {
     delete_asc_secret_by_name: {
       Args: { p_name: string | null };
       Returns: null;
+    };
+    find_cofounder_documents: {
+      Args: { owner: string | null; wanted: string | null };
+      Returns: DatabaseSchema['Tables']['cofounder_documents']['Row'][];
+    };
+    find_memory_episodes: {
+      Args: { owner: string | null; wanted: string | null };
+      Returns: DatabaseSchema['Tables']['cofounder_memory_episodes']['Row'][];
+    };
+    find_memory_facts: {
+      Args: { owner: string | null; wanted: string | null };
+      Returns: DatabaseSchema['Tables']['cofounder_memory_facts']['Row'][];
     };
     get_user_id_by_email: {
       Args: { p_email: string | null };
@@ -3287,6 +3310,10 @@ export type DatabaseSchema = {
     upsert_google_play_report_import: {
       Args: { payload: unknown };
       Returns: null;
+    };
+    words_of: {
+      Args: { content: string | null };
+      Returns: string | null;
     };
   };
 };

@@ -115,6 +115,6 @@ test('a proposal that says the same as a recent one is left out', async () => {
   });
   const log = vi.spyOn(process.stderr, 'write').mockReturnValue(true);
   models.openai.fail({ status: 500, times: 3 });
-  expect((await filter()).skipped).toEqual([]);
+  expect((await filter()).skipped).toMatchObject([{ action: same }]);
   log.mockRestore();
 });

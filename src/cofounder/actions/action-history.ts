@@ -8,7 +8,7 @@ import { isDraftReference } from '#integrations/growth/localization/store-action
 import { supabase } from '#server/database/client.ts';
 import type { Decision } from '../ledger/decision-log.ts';
 import { joinedParts, metricChange } from '../ledger/metric-change.ts';
-import { embedMemoryTexts } from '../memory/facts-and-episodes/embeddings.ts';
+import { compareTexts } from '../memory/facts-and-episodes/alike-texts.ts';
 import type { SkippedAction } from './action-model/action-queue.ts';
 import { OUTCOME_WORD } from './action-outcomes.ts';
 
@@ -121,11 +121,10 @@ function classifyOutcome({
   return { direction, measuredOutcome };
 }
 
-const SIMILARITY_THRESHOLD = 0.88;
 const RECENT_WINDOW_DAYS = 30;
 const MAX_RECENT_CANDIDATES = 40;
 
-/** Drops only what it could compare. */
+/** Drops what says the same as another action of the last weeks. */
 export async function filterSemanticDuplicateActions({
   ownerEmail,
   appId,
@@ -153,23 +152,21 @@ export async function filterSemanticDuplicateActions({
   );
   if (recent.length === 0) return all;
   const textOf = (action: ExternalAction) => `${action.type}: ${getActionTitle(action)}`;
-  const vectors = await embedMemoryTexts([
-    ...actions.map(textOf),
-    ...recent.map(({ payload }) => textOf(payload)),
-  ]);
+  const { similarities, sameFrom } = await compareTexts(
+    ownerEmail,
+    actions.map(textOf),
+    recent.map(({ payload }) => textOf(payload)),
+  );
   const kept: ExternalAction[] = [];
   const skipped: SkippedAction[] = [];
   for (const [place, action] of actions.entries()) {
     const [closest] = recent
       .map((row, index) => ({
         row,
-        similarity:
-          row.action_type === action.type
-            ? cosineSimilarity(vectors[place], vectors[actions.length + index])
-            : 0,
+        similarity: row.action_type === action.type ? (similarities[place]?.[index] ?? 0) : 0,
       }))
       .sort((one, other) => other.similarity - one.similarity);
-    if (!closest || closest.similarity < SIMILARITY_THRESHOLD) {
+    if (!closest || closest.similarity < sameFrom) {
       kept.push(action);
       continue;
     }
@@ -181,15 +178,4 @@ export async function filterSemanticDuplicateActions({
     });
   }
   return { kept, skipped };
-}
-
-/** 0 where a text has no vector. */
-function cosineSimilarity(
-  one: readonly number[] | null | undefined,
-  other: readonly number[] | null | undefined,
-): number {
-  if (!one || !other) return 0;
-  const product = one.reduce((sum, value, place) => sum + value * (other[place] ?? 0), 0);
-  const lengths = Math.hypot(...one) * Math.hypot(...other);
-  return lengths === 0 ? 0 : product / lengths;
 }

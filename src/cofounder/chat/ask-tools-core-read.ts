@@ -4,7 +4,7 @@ import { tool } from 'ai';
 import { z } from 'zod';
 import { asRecord } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
-import { containing, ofAppOrGlobal } from '#server/database/filter-text.ts';
+import { ofAppOrGlobal } from '#server/database/filter-text.ts';
 import { loadAppsOfUser } from '#server/owner-apps.ts';
 import { tryGetWebSupabase } from '#server/web-database.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
@@ -138,16 +138,12 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
         limit: z.number().min(1).max(15).default(6),
       }),
       execute: async ({ query, limit }) => {
-        const text = containing(query.trim());
         const sources = supabase
-          .from('cofounder_knowledge_sources')
+          .rpc('find_knowledge_sources', { owner: ownerEmail, wanted: query })
           .select('id, title, url, summary, kind, facts_extracted, audit, created_at, app_id')
-          .eq('owner_email', ownerEmail)
           .eq('status', 'ingested')
-          .or(`title.ilike.${text},summary.ilike.${text}`);
-        const { data } = await (appIds ? sources.or(ofAppOrGlobal(appId)) : sources)
-          .order('created_at', { ascending: false })
           .limit(Math.trunc(limit));
+        const { data } = await (appIds ? sources.or(ofAppOrGlobal(appId)) : sources);
         return {
           count: data.length,
           sources: data.map((row) => ({

@@ -9,11 +9,7 @@ import {
 import { unlessRefused } from '#common/database.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
-import {
-  documentEmbedInput,
-  embedMemoryText,
-  toVectorLiteral,
-} from '../memory/facts-and-episodes/embeddings.ts';
+import { documentEmbedInput, embeddingOf } from '../memory/facts-and-episodes/embeddings.ts';
 import {
   defaultDepartment,
   defaultKind,
@@ -107,7 +103,7 @@ async function create(
       ...columns,
       ...contentColumns(content),
       author,
-      embedding: await embeddingOf(path, columns.title, content),
+      embedding: await embeddingOf(ownerEmail, documentEmbedInput(path, columns.title, content)),
     })
     .select(COLUMNS)
     .overrideTypes<DocumentRow>()
@@ -134,7 +130,10 @@ async function change(
       ...Object.fromEntries(changed),
       ...(isNewContent && { ...written, author, revision: stored.revision + 1 }),
       ...((isNewContent || columns.title !== stored.title) && {
-        embedding: await embeddingOf(stored.path, columns.title, content),
+        embedding: await embeddingOf(
+          stored.owner_email,
+          documentEmbedInput(stored.path, columns.title, content),
+        ),
       }),
       updated_at: new Date().toISOString(),
       deleted_at: null,
@@ -181,11 +180,6 @@ function contentColumns(content: string) {
     content_size: content.length,
     content_hash: createHash('sha256').update(content).digest('hex'),
   };
-}
-
-async function embeddingOf(path: string, title: string | null, content: string) {
-  const vector = await embedMemoryText(documentEmbedInput(path, title, content));
-  return vector && toVectorLiteral(vector);
 }
 
 /**

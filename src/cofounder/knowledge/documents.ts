@@ -7,8 +7,8 @@ import {
   type DocumentSummary,
 } from '#common/api/documents.ts';
 import { supabase } from '#server/database/client.ts';
-import { containing, ofAppOrGlobal, quotedValue } from '#server/database/filter-text.ts';
-import { searchByMeaning } from '../memory/facts-and-episodes/search-by-meaning.ts';
+import { ofAppOrGlobal, quotedValue } from '#server/database/filter-text.ts';
+import { findTexts } from '../memory/facts-and-episodes/find-texts.ts';
 import { normalizeDocumentPath } from './document-defaults.ts';
 import {
   COLUMNS,
@@ -60,22 +60,34 @@ export async function listDocuments(
   return data.map(toSummary);
 }
 
-/** What agents may read, nearest in meaning first, or else what contains the query. */
+/** What agents may read on a subject, best first. */
 export async function searchDocuments(
   ownerEmail: string,
   appId: string | null,
   query: string,
   limit = 6,
 ): Promise<DocumentMatch[]> {
-  const wanted = query.trim();
-  if (!wanted) return [];
-  const nearest = await searchByMeaning({ ownerEmail, appId, text: wanted, limit }, (meaning) =>
-    supabase
-      .rpc('match_cofounder_documents', meaning)
-      .overrideTypes<Omit<DocumentMatch, 'appId'>>(),
+  const found = await findTexts(
+    { ownerEmail, appId, text: query, limit },
+    {
+      byMeaning: (meaning) =>
+        supabase
+          .rpc('match_cofounder_documents', meaning)
+          .overrideTypes<Omit<DocumentMatch, 'appId'>>(),
+      byWords: (words) => {
+        const documents = supabase
+          .rpc('find_cofounder_documents', words)
+          .select(COLUMNS)
+          .is('deleted_at', null)
+          .neq('visibility', 'private')
+          .neq('content', '')
+          .limit(limit)
+          .overrideTypes<DocumentRow>();
+        return appId ? documents.or(ofAppOrGlobal(appId)) : documents;
+      },
+    },
   );
-  const rows = nearest.length > 0 ? nearest : await findWords(ownerEmail, appId, wanted, limit);
-  return rows.map((row) => ({
+  return found.map((row) => ({
     id: row.id,
     appId: row.app_id,
     path: row.path,
@@ -83,25 +95,8 @@ export async function searchDocuments(
     department: row.department,
     title: row.title,
     content: row.content,
-    similarity: row.similarity,
+    similarity: 'similarity' in row ? row.similarity : 0,
   }));
-}
-
-async function findWords(ownerEmail: string, appId: string | null, words: string, limit: number) {
-  const text = containing(words);
-  const documents = supabase
-    .from('cofounder_documents')
-    .select(COLUMNS)
-    .eq('owner_email', ownerEmail)
-    .is('deleted_at', null)
-    .neq('visibility', 'private')
-    .neq('content', '')
-    .or(`path.ilike.${text},title.ilike.${text},content.ilike.${text}`);
-  const { data } = await (appId ? documents.or(ofAppOrGlobal(appId)) : documents)
-    .order('updated_at', { ascending: false })
-    .limit(limit)
-    .overrideTypes<DocumentRow>();
-  return data.map((row) => ({ ...row, similarity: 0 }));
 }
 
 /** Newest first. */

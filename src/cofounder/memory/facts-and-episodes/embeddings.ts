@@ -1,74 +1,56 @@
 /** Texts as vectors, for finding what is alike in meaning. Without them searches go by the words. */
 
-import { errorMessage } from '#common/error-message.ts';
-import { asArray, asRecord } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
-import { createLogger } from '#node/logger.ts';
-import { requestJson } from '#node/request.ts';
-import { config } from '#server/config/config.ts';
+import { optional } from '#server/optional.ts';
+import { type Embedder, MEMORY_EMBED_DIM, resolveEmbedder } from '../../models/embedding-models.ts';
+import { loadCofounderPreferences } from '../../preferences/preferences.ts';
 
-/** The length of the vector columns. */
-export const MEMORY_EMBED_DIM = 1536;
-
-const EMBED_MODEL = 'text-embedding-3-small';
 const MAX_CHARS = 8000;
 const TIMEOUT_MS = 15_000;
 
-const log = createLogger('memory/embeddings');
+type Vector = number[];
 
-export async function embedMemoryText(text: string | null | undefined): Promise<number[] | null> {
-  const input = embeddable(text);
-  const [first] = input ? await requestEmbeddings(input, '') : [];
-  return vectorOf(first);
+/** Null where nobody's key pays for it. */
+export async function embedderOf(ownerEmail: string): Promise<Embedder | null> {
+  return resolveEmbedder(await loadCofounderPreferences(ownerEmail));
 }
 
-/** A vector or null for each text, in one request. */
-export async function embedMemoryTexts(texts: readonly string[]): Promise<(number[] | null)[]> {
-  const vectors: (number[] | null)[] = texts.map(() => null);
-  const inputs = texts
-    .map((text, position) => ({ input: embeddable(text), position }))
-    .filter(({ input }) => input);
-  if (inputs.length === 0) return vectors;
-  const answered = await requestEmbeddings(
-    inputs.map(({ input }) => input),
-    'batch ',
-  );
-  for (const item of answered) {
-    const position = inputs[Number(asRecord(item)?.index ?? -1)]?.position;
-    if (position !== undefined) vectors[position] = vectorOf(item);
-  }
-  return vectors;
+/** A vector for each text; null for an empty one, and for all when the provider fails. */
+export async function embedTexts(
+  { model, providerOptions }: Embedder,
+  texts: readonly string[],
+): Promise<(Vector | null)[]> {
+  const inputs = texts.map((text) => cutText(text.trim(), MAX_CHARS));
+  const values = inputs.filter(Boolean);
+  if (values.length === 0) return texts.map(() => null);
+  const { embedMany } = await import('ai');
+  const abortSignal = AbortSignal.timeout(TIMEOUT_MS);
+  const embedding = embedMany({ model, values, providerOptions, abortSignal });
+  const answer = await optional('vectors of texts', null, embedding);
+  const vectors = (answer?.embeddings ?? []).values();
+  return inputs.map((input) => {
+    const vector = input ? vectors.next().value : null;
+    return vector?.length === MEMORY_EMBED_DIM ? vector : null;
+  });
 }
 
-const embeddable = (text: string | null | undefined) => cutText((text ?? '').trim(), MAX_CHARS);
-
-function vectorOf(item: unknown): number[] | null {
-  const vector = asArray(asRecord(item)?.embedding);
-  return vector.length === MEMORY_EMBED_DIM ? vector.map(Number) : null;
+/** What the `embedding` columns of rows with these texts take. */
+export async function embeddingsOf(
+  ownerEmail: string,
+  texts: readonly string[],
+): Promise<(string | null)[]> {
+  const embedder = await embedderOf(ownerEmail);
+  const vectors = embedder ? await embedTexts(embedder, texts) : texts.map(() => null);
+  return vectors.map((vector) => vector && toVectorLiteral(vector));
 }
 
-async function requestEmbeddings(input: string | string[], kind: string): Promise<unknown[]> {
-  const { apiKey } = config.openai;
-  if (!apiKey) return [];
-  try {
-    const { data } = await requestJson('openai', '/v1/embeddings', {
-      method: 'POST',
-      isRead: true,
-      headers: { Authorization: `Bearer ${apiKey}` },
-      body: { model: EMBED_MODEL, input },
-      timeoutMs: TIMEOUT_MS,
-    });
-    return asArray(data);
-  } catch (error) {
-    log.warn(`${kind}embed failed: ${errorMessage(error)}`);
-    return [];
-  }
+export async function embeddingOf(ownerEmail: string, text: string): Promise<string | null> {
+  const [embedding = null] = await embeddingsOf(ownerEmail, [text]);
+  return embedding;
 }
 
 /** The form in which the database takes a vector. */
-export function toVectorLiteral(vector: readonly number[]): string {
-  return `[${vector.join(',')}]`;
-}
+const toVectorLiteral = (vector: Vector) => `[${vector.join(',')}]`;
 
 export function factEmbedInput(key: string, value: string): string {
   return `${key.replaceAll('_', ' ')}: ${value}`;

@@ -3,8 +3,8 @@
 import type { StoredEpisode } from '#common/api/memory.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
-import { embedMemoryText, episodeEmbedInput, toVectorLiteral } from './embeddings.ts';
-import { searchByMeaning } from './search-by-meaning.ts';
+import { embeddingOf, episodeEmbedInput } from './embeddings.ts';
+import { findTexts } from './find-texts.ts';
 
 export type MemoryEpisode = {
   id: string;
@@ -53,7 +53,6 @@ export async function insertEpisode(episode: {
   summary: string;
   metricBefore?: LooseRecord | null;
 }): Promise<MemoryEpisode> {
-  const vector = await embedMemoryText(episodeEmbedInput(episode.summary));
   const { data } = await supabase
     .from('cofounder_memory_episodes')
     .insert({
@@ -62,7 +61,7 @@ export async function insertEpisode(episode: {
       action_id: episode.actionId,
       summary: episode.summary,
       metric_before: episode.metricBefore ?? null,
-      ...(vector && { embedding: toVectorLiteral(vector) }),
+      embedding: await embeddingOf(episode.ownerEmail, episodeEmbedInput(episode.summary)),
     })
     .select(COLUMNS)
     .overrideTypes<EpisodeRow>()
@@ -87,7 +86,7 @@ export async function recordEpisodeOutcome(measured: {
     .limit(1)
     .maybeSingle();
   if (!episode) return;
-  const vector = await embedMemoryText(episodeEmbedInput(episode.summary, measured.outcome));
+  const told = episodeEmbedInput(episode.summary, measured.outcome);
   await supabase
     .from('cofounder_memory_episodes')
     .update({
@@ -95,7 +94,7 @@ export async function recordEpisodeOutcome(measured: {
       outcome_observed_at: new Date().toISOString(),
       metric_before: { ...fieldsOf(episode.metric_before), ...measured.before },
       metric_after: measured.after,
-      ...(vector && { embedding: toVectorLiteral(vector) }),
+      embedding: await embeddingOf(measured.ownerEmail, told),
     })
     .eq('id', episode.id);
 }
@@ -132,22 +131,32 @@ async function getRecentEpisodes(
   return data.map(toEpisode);
 }
 
-/** The app's episodes nearest in meaning, or else its latest ones. */
+/** The app's episodes on a subject, or else its latest ones. */
 export async function searchEpisodes(
   ownerEmail: string,
   appId: string,
   query: string,
   limit = 4,
 ): Promise<MemoryEpisode[]> {
-  const wanted = query.trim();
-  if (!wanted) return [];
-  const nearest = await searchByMeaning({ ownerEmail, appId, text: wanted, limit }, (meaning) =>
-    supabase
-      .rpc('match_memory_episodes', meaning)
-      .overrideTypes<Omit<EpisodeRow, keyof typeof WITHOUT_DETAILS | 'owner_email'>>(),
+  if (!query.trim()) return [];
+  const found = await findTexts(
+    { ownerEmail, appId, text: query, limit },
+    {
+      byMeaning: (meaning) =>
+        supabase
+          .rpc('match_memory_episodes', meaning)
+          .overrideTypes<Omit<EpisodeRow, keyof typeof WITHOUT_DETAILS | 'owner_email'>>(),
+      byWords: (words) =>
+        supabase
+          .rpc('find_memory_episodes', words)
+          .select(COLUMNS)
+          .eq('app_id', appId)
+          .limit(limit)
+          .overrideTypes<EpisodeRow>(),
+    },
   );
-  if (nearest.length === 0) return getRecentEpisodes(ownerEmail, appId, limit);
-  return nearest.map((row) => toEpisode({ ...WITHOUT_DETAILS, ...row, owner_email: ownerEmail }));
+  if (found.length === 0) return getRecentEpisodes(ownerEmail, appId, limit);
+  return found.map((row) => toEpisode({ ...WITHOUT_DETAILS, ...row, owner_email: ownerEmail }));
 }
 
 /** The prompt's block about what earlier actions brought; empty without a measured one. */

@@ -4,16 +4,16 @@ import type { FactKind, FactStatus, MemoryFact, StoredFact } from '#common/api/m
 import type { RowChanges } from '#common/database.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { supabase } from '#server/database/client.ts';
-import { containing, ofAppOrGlobal, quotedValue } from '#server/database/filter-text.ts';
+import { ofAppOrGlobal, quotedValue } from '#server/database/filter-text.ts';
 import {
   checkAgentFact,
   expiryForFact,
   type FactText,
   findSameDayDuplicate,
 } from './agent-notes.ts';
-import { embedMemoryText, factEmbedInput, toVectorLiteral } from './embeddings.ts';
+import { embeddingOf, factEmbedInput } from './embeddings.ts';
 import { rankFactsForContext } from './fact-ranking.ts';
-import { searchByMeaning } from './search-by-meaning.ts';
+import { findTexts } from './find-texts.ts';
 
 export type FactInput = {
   ownerEmail: string;
@@ -106,7 +106,6 @@ async function write(input: FactInput): Promise<FactRow> {
     .maybeSingle();
   const kind = input.kind ?? ruleKind(existing?.kind) ?? 'observation';
   const isNewText = existing?.value !== value;
-  const vector = isNewText ? await embedMemoryText(factEmbedInput(key, value)) : null;
   const row = {
     owner_email: ownerEmail,
     app_id: appId,
@@ -121,7 +120,7 @@ async function write(input: FactInput): Promise<FactRow> {
     // What somebody rewrites no longer goes with the import that it came from.
     ...(existing &&
       isNewText && { previous_value: existing.value, import_batch_id: null, before_import: null }),
-    ...(vector && { embedding: toVectorLiteral(vector) }),
+    ...(isNewText && { embedding: await embeddingOf(ownerEmail, factEmbedInput(key, value)) }),
     ...(input.importBatchId !== undefined && { import_batch_id: input.importBatchId }),
     ...(input.reflectionId !== undefined && { reflection_id: input.reflectionId }),
   };
@@ -211,35 +210,32 @@ function isStillAdmitted({ source, kind, reflectionId, key, value }: MemoryFact)
   return !isNote || checkAgentFact(key, value).ok;
 }
 
-/** The active facts nearest in meaning, or else those that contain the query. */
+/** The active facts on a subject, best first. */
 export async function searchFacts(
   ownerEmail: string,
   appId: string | null,
   query: string,
   limit = 5,
 ): Promise<MemoryFact[]> {
-  const wanted = query.trim();
-  if (!wanted) return [];
-  const nearest = await searchByMeaning({ ownerEmail, appId, text: wanted, limit }, (meaning) =>
-    supabase
-      .rpc('match_memory_facts', meaning)
-      .overrideTypes<Pick<FactRow, 'id' | 'key' | 'value' | 'source' | 'status' | 'kind'>>(),
+  const found = await findTexts(
+    { ownerEmail, appId, text: query, limit },
+    {
+      byMeaning: (meaning) =>
+        supabase
+          .rpc('match_memory_facts', meaning)
+          .overrideTypes<Pick<FactRow, 'id' | 'key' | 'value' | 'source' | 'status' | 'kind'>>(),
+      byWords: (words) => {
+        const facts = supabase
+          .rpc('find_memory_facts', words)
+          .select(COLUMNS)
+          .eq('status', 'active')
+          .limit(limit)
+          .overrideTypes<FactRow>();
+        return appId ? facts.or(ofAppOrGlobal(appId)) : facts;
+      },
+    },
   );
-  if (nearest.length > 0) {
-    return nearest.map((row) => toFact({ ...WITHOUT_DETAILS, ...row, owner_email: ownerEmail }));
-  }
-  const text = containing(wanted);
-  const facts = supabase
-    .from('cofounder_memory_facts')
-    .select(COLUMNS)
-    .eq('owner_email', ownerEmail)
-    .eq('status', 'active')
-    .or(`key.ilike.${text},value.ilike.${text}`);
-  const { data } = await (appId ? facts.or(ofAppOrGlobal(appId)) : facts)
-    .order('updated_at', { ascending: false })
-    .limit(limit)
-    .overrideTypes<FactRow>();
-  return data.map(toFact);
+  return found.map((row) => toFact({ ...WITHOUT_DETAILS, ...row, owner_email: ownerEmail }));
 }
 
 /** The owner approved it. */

@@ -7,8 +7,10 @@ vi.hoisted(() => {
 
 import { DatabaseError } from '#common/database.ts';
 import { testDatabase } from '#server/database/test-database.ts';
+import { encryptApiKey } from '#server/secret-vault.ts';
 import { startModelProviders } from '../../../../demo/model-providers.ts';
-import { embedMemoryTexts, MEMORY_EMBED_DIM } from './embeddings.ts';
+import { compareTexts } from './alike-texts.ts';
+import { embeddingsOf } from './embeddings.ts';
 import {
   formatEpisodesForContext,
   getEpisodesWithOutcomes,
@@ -28,6 +30,7 @@ const { client, db, clear } = await testDatabase();
 const models = await startModelProviders();
 for (const [name, address] of Object.entries(models.variables)) vi.stubEnv(name, address);
 const ownerEmail = 'maya@lanternrow.example';
+vi.stubEnv('COFOUNDER_CREDENTIALS_SECRET', 'secret');
 
 beforeEach(async () => {
   await clear();
@@ -118,19 +121,60 @@ test('the owner’s decisions move a fact in and out of use', async () => {
   await expect(activateFact('no id')).rejects.toThrow(DatabaseError);
 });
 
-test('facts are found by meaning, and by their words when that fails', async () => {
-  await remember({ key: 'theme', value: 'People ask for a dark theme', source: 'user' });
-  await remember({ key: 'discount', value: 'Sale (50%, summer)', source: 'user', appId: '1' });
+test('facts are found by meaning, and by any of their words without it', async () => {
+  const user = { source: 'user' };
+  await remember({ ...user, key: 'yearly_price', value: 'We raised the subscription to $39' });
+  await remember({ ...user, key: 'icon_test_won', value: 'The blue icon beat the red one' });
+  await remember({ ...user, key: 'preis', value: 'Preiserhöhung im Herbst', appId: '1' });
+  await remember({ ...user, key: 'jp', value: '潮汐アプリの値段' });
   const found = async (query: string, appId: string | null = '1') =>
-    valuesOf(await searchFacts(ownerEmail, appId, query));
-  expect(await found('a theme that is dark')).toEqual(['People ask for a dark theme']);
-  models.openai.fail({ status: 500, times: 100 });
-  expect(await found('a theme that is dark')).toEqual([]);
-  expect(await found(' SALE (50%, ')).toEqual(['Sale (50%, summer)']);
-  expect(await found('SALE (50%, ', '2')).toEqual([]);
-  expect(await found('5%')).toEqual([]);
-  expect(await found('" \\')).toEqual([]);
-  expect(await found(' ')).toEqual([]);
+    (await searchFacts(ownerEmail, appId, query)).map(({ key }) => key);
+  expect(await found('which blue icon beat the red one')).toEqual(['icon_test_won']);
+  models.openai.fail({ status: 401, times: 100 });
+  const questions: [string, string[]][] = [
+    ['What did we decide about the price of the yearly subscription?', ['yearly_price']],
+    ['which icon won', ['icon_test_won']],
+    ['red subscriptions, raised', ['yearly_price', 'icon_test_won']],
+    ['Preis', ['preis']],
+    ['値段', ['jp']],
+    ['the of', []],
+    ['" \\ :* & | \'', []],
+    [' ', []],
+  ];
+  for (const [query, keys] of questions) expect([query, await found(query)]).toEqual([query, keys]);
+  expect(await found('Preis', '2')).toEqual([]);
+});
+
+test('what was written before there was a key is found beside the rest', async () => {
+  models.openai.fail({ status: 401, times: 1 });
+  await remember({ key: 'before', value: 'Surfers want a widget', source: 'user' });
+  await remember({ key: 'since', value: 'Sailors want a widget', source: 'user' });
+  const found = await searchFacts(ownerEmail, null, 'who wants a widget');
+  expect(found.map(({ key }) => key).sort()).toEqual(['before', 'since']);
+});
+
+test('the owner’s own key pays for vectors where its provider makes them', async () => {
+  const google = { llm_provider: 'google', llm_api_key_encrypted: encryptApiKey(models.apiKey) };
+  await client.from('cofounder_preferences').insert({ owner_email: ownerEmail, ...google });
+  models.google.requests.length = 0;
+  await remember({ value: 'People ask for a dark theme', source: 'user' });
+  expect(valuesOf(await searchFacts(ownerEmail, null, 'dark theme'))).toHaveLength(1);
+  expect(models.google.requests).toHaveLength(2);
+  expect(models.openai.requests).toEqual([]);
+});
+
+test.each([
+  ['by meaning', 0],
+  ['by words', 100],
+])('what says the same again is recognized %s', async (_, times) => {
+  if (times > 0) models.openai.fail({ status: 401, times });
+  const known = ['Raise the yearly price to $39', 'Localize the texts into French'];
+  const asked = ['Raise yearly price to $39', 'Localize the texts into German'];
+  const { similarities, sameFrom } = await compareTexts(ownerEmail, asked, known);
+  expect(similarities.map((row) => row.map((one) => one >= sameFrom))).toEqual([
+    [true, false],
+    [false, false],
+  ]);
 });
 
 test('an action and what came of it', async () => {
@@ -157,16 +201,11 @@ test('an action and what came of it', async () => {
 });
 
 test('a list of texts costs one request and keeps its order', async () => {
-  const vectors = await embedMemoryTexts([' ', ' tides ', 'surf']);
-  expect(vectors.map((vector) => vector?.length)).toEqual([
-    undefined,
-    MEMORY_EMBED_DIM,
-    MEMORY_EMBED_DIM,
-  ]);
-  expect(vectors[1]).toEqual((await embedMemoryTexts(['tides']))[0]);
+  const [blank, tides, surf] = await embeddingsOf(ownerEmail, [' ', ' tides ', 'surf']);
+  expect([blank, surf === tides]).toEqual([null, false]);
+  expect(models.openai.requests).toHaveLength(1);
+  expect(await embeddingsOf(ownerEmail, ['tides'])).toEqual([tides]);
   models.openai.requests.length = 0;
-  expect(await embedMemoryTexts(['', ' '])).toEqual([null, null]);
+  expect(await embeddingsOf(ownerEmail, ['', ' '])).toEqual([null, null]);
   expect(models.openai.requests).toEqual([]);
-  models.openai.fail({ status: 429, times: 3 });
-  expect(await embedMemoryTexts(['tides'])).toEqual([null]);
 });

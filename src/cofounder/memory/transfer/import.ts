@@ -6,10 +6,9 @@ import { mapChunks } from '#common/chunks.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import {
-  embedMemoryTexts,
+  embeddingsOf,
   episodeEmbedInput,
   factEmbedInput,
-  toVectorLiteral,
 } from '../facts-and-episodes/embeddings.ts';
 import { changesBy, type FactChange, type ImportedRows } from './import-rows.ts';
 
@@ -136,7 +135,8 @@ async function write(
     return data;
   });
   await mapChunks(added, PART, async (part) => {
-    const vectors = await vectorsOf(
+    const vectors = await embeddingsOf(
+      ownerEmail,
       part.map((one) => episodeEmbedInput(one.summary, one.observedOutcome)),
     );
     await episodes().insert(
@@ -154,7 +154,7 @@ async function write(
     );
     return [];
   });
-  await embedFacts(written);
+  await embedFacts(ownerEmail, written);
   return { factsWritten: written.length, episodesWritten: added.length };
 }
 
@@ -166,9 +166,12 @@ const EMBEDDED = 'id, owner_email, key, value';
 type FactText = { id: string; owner_email: string; key: string; value: string };
 
 /** After the facts count already: texts are found by their words until then. */
-async function embedFacts(written: readonly FactText[]): Promise<void> {
+async function embedFacts(ownerEmail: string, written: readonly FactText[]): Promise<void> {
   await mapChunks(written, PART, async (part) => {
-    const vectors = await vectorsOf(part.map(({ key, value }) => factEmbedInput(key, value)));
+    const vectors = await embeddingsOf(
+      ownerEmail,
+      part.map(({ key, value }) => factEmbedInput(key, value)),
+    );
     const embedded = part.flatMap((fact, place) =>
       vectors[place] ? { ...fact, embedding: vectors[place] } : [],
     );
@@ -176,9 +179,6 @@ async function embedFacts(written: readonly FactText[]): Promise<void> {
     return [];
   });
 }
-
-const vectorsOf = async (texts: readonly string[]): Promise<(string | null)[]> =>
-  (await embedMemoryTexts(texts)).map((vector) => vector && toVectorLiteral(vector));
 
 type ImportUndo = { factsRestored: number; factsDeleted: number; episodesDeleted: number };
 
@@ -207,7 +207,7 @@ export async function undoImport(ownerEmail: string, batchId: string): Promise<I
       .select(EMBEDDED);
     return data;
   });
-  await embedFacts(restored);
+  await embedFacts(ownerEmail, restored);
   const created = await facts().delete({ count: 'exact' }).match(batch);
   const added = await episodes().delete({ count: 'exact' }).match(batch);
   const undone = {
