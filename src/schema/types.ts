@@ -3259,6 +3259,10 @@ export type DatabaseSchema = {
       Args: { owner: string | null; wanted: string | null };
       Returns: DatabaseSchema['Tables']['cofounder_documents']['Row'][];
     };
+    find_knowledge_sources: {
+      Args: { owner: string | null; wanted: string | null };
+      Returns: DatabaseSchema['Tables']['cofounder_knowledge_sources']['Row'][];
+    };
     find_memory_episodes: {
       Args: { owner: string | null; wanted: string | null };
       Returns: DatabaseSchema['Tables']['cofounder_memory_episodes']['Row'][];
