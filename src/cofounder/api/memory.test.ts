@@ -127,10 +127,33 @@ test('an import that fails in the middle changes nothing', async () => {
   expect(await told()).toEqual(['Plain']);
 });
 
+test('a rule holds until the owner has approved what would replace it', async () => {
+  await add('never_localize_to', 'ja, ko', { kind: 'constraint' });
+  const suggest = async (value: string) => {
+    const facts = [{ key: 'never_localize_to', value }];
+    const { batchId } = await call('POST', '/import', { facts });
+    expect(await told()).toEqual(['ja, ko']);
+    const listed = await call('GET', '/facts?includeSuperseded=true');
+    const waiting = listed.facts.find(({ status }: StoredFact) => status === 'pending');
+    expect(waiting).toMatchObject({ value, previous_value: 'ja, ko', kind: 'constraint' });
+    return { id: waiting.id, batchId };
+  };
+  const refused = await suggest('ja only');
+  await call('POST', `/facts/${refused.id}/supersede`);
+  const takenBack = await suggest('ko only');
+  await call('DELETE', `/imports/${takenBack.batchId}`);
+  expect(await told()).toEqual(['ja, ko']);
+  const approved = await suggest('zh only');
+  await call('POST', `/facts/${approved.id}/approve`);
+  expect(await told()).toEqual(['zh only']);
+});
+
 test('what was rewritten since an import stays when it is taken back', async () => {
   await add('tone', 'Plain');
-  const { batchId } = await call('POST', '/import', { facts: [{ key: 'tone', value: 'Loud' }] });
-  expect(await told()).toEqual([]);
+  const mode = 'active';
+  const facts = [{ key: 'tone', value: 'Loud' }];
+  const { batchId } = await call('POST', '/import', { facts, mode });
+  expect(await told()).toEqual(['Loud']);
   await add('tone', 'Warm');
   expect(await call('DELETE', `/imports/${batchId}`)).toMatchObject({ status: 404 });
   expect(await told()).toEqual(['Warm']);

@@ -94,17 +94,22 @@ export async function upsertFact(
   return toFact(await write(duplicate ? { ...given, key: duplicate.key } : given));
 }
 
+/** What waits for the owner stands beside the fact that holds until then. */
 async function write(input: FactInput): Promise<FactRow> {
-  const { ownerEmail, key, value, source = 'agent', status = 'active' } = input;
+  const { ownerEmail, key, value, source = 'agent' } = input;
   const appId = input.appId ?? null;
-  const { data: existing } = await supabase
+  const { data: known } = await supabase
     .from('cofounder_memory_facts')
-    .select('id, value, kind')
+    .select('id, value, kind, status, is_suggestion')
     .eq('owner_email', ownerEmail)
     .eq('key', key)
-    .filter(...isApp(appId))
-    .maybeSingle();
-  const kind = input.kind ?? ruleKind(existing?.kind) ?? 'observation';
+    .filter(...isApp(appId));
+  const standing = known.find((fact) => !fact.is_suggestion);
+  const isInUse = standing?.status === 'active';
+  const isSuggestion = input.status === 'pending' && isInUse && standing.value !== value;
+  const status = isInUse && !isSuggestion ? 'active' : (input.status ?? 'active');
+  const existing = isSuggestion ? known.find((fact) => fact.is_suggestion) : standing;
+  const kind = input.kind ?? ruleKind(standing?.kind) ?? 'observation';
   const isNewText = existing?.value !== value;
   const row = {
     owner_email: ownerEmail,
@@ -113,6 +118,7 @@ async function write(input: FactInput): Promise<FactRow> {
     value,
     source,
     status,
+    is_suggestion: isSuggestion,
     kind,
     confidence: input.confidence ?? CONFIDENCE_BY_SOURCE[source] ?? 0.5,
     importance: input.importance ?? 0.5,
@@ -120,6 +126,7 @@ async function write(input: FactInput): Promise<FactRow> {
     // What somebody rewrites no longer goes with the import that it came from.
     ...(existing &&
       isNewText && { previous_value: existing.value, import_batch_id: null, before_import: null }),
+    ...(isSuggestion && { previous_value: standing.value }),
     ...(isNewText && { embedding: await embeddingOf(ownerEmail, factEmbedInput(key, value)) }),
     ...(input.importBatchId !== undefined && { import_batch_id: input.importBatchId }),
     ...(input.reflectionId !== undefined && { reflection_id: input.reflectionId }),
@@ -127,7 +134,7 @@ async function write(input: FactInput): Promise<FactRow> {
   const facts = supabase.from('cofounder_memory_facts');
   const stored = existing
     ? facts.update(row).eq('id', existing.id)
-    : facts.upsert(row, { onConflict: 'owner_email,app_id,key' });
+    : facts.upsert(row, { onConflict: 'owner_email,app_id,key,is_suggestion' });
   const { data } = await stored.select(COLUMNS).overrideTypes<FactRow>().single();
   return data;
 }
@@ -238,9 +245,20 @@ export async function searchFacts(
   return found.map((row) => toFact({ ...WITHOUT_DETAILS, ...row, owner_email: ownerEmail }));
 }
 
-/** The owner approved it. */
+/** The owner approved it. A suggestion takes the place of the fact that held until now. */
 export async function activateFact(factId: string): Promise<void> {
-  await change(factId, { status: 'active', last_validated_at: new Date().toISOString() });
+  const facts = supabase.from('cofounder_memory_facts');
+  const { data: suggestion } = await facts
+    .select(COLUMNS)
+    .eq('id', factId)
+    .is('is_suggestion', true)
+    .overrideTypes<FactRow>()
+    .maybeSingle();
+  const { id } = suggestion
+    ? await write({ ...toFact(suggestion), status: 'active', importBatchId: null })
+    : { id: factId };
+  await change(id, { status: 'active', last_validated_at: new Date().toISOString() });
+  if (suggestion) await facts.delete().eq('id', factId);
 }
 
 /** It holds no longer. */

@@ -38,9 +38,7 @@ export async function findTexts<Near extends { id: string }, Worded extends { id
   if (!text.trim()) return [];
   const embedding = await embeddingOf(ownerEmail, text);
   const [near, worded] = await Promise.all([
-    embedding === null
-      ? null
-      : optional('meaning', null, byMeaning(meaningOf(embedding, search))),
+    embedding === null ? null : optional('meaning', null, byMeaning(meaningOf(embedding, search))),
     byWords({ owner: ownerEmail, wanted: text }),
   ]);
   return bestOfBoth(near?.data ?? [], worded.data).slice(0, limit);

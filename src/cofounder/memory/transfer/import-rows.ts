@@ -104,28 +104,47 @@ type KnownFact = {
   value: string;
   status: FactStatus;
   kind: FactKind;
+  /** Waits beside the active fact of the same place. */
+  is_suggestion: boolean;
 };
 
 export type FactChange<Known extends KnownFact = KnownFact> = {
   fact: ImportedFact;
+  /** What has held so far. */
+  standing: Known | null;
+  /** The row that is overwritten. */
   known: Known | null;
+  isSuggestion: boolean;
   action: ImportPreview['preview'][number]['action'];
 };
 
 const placeOf = (appId: string | null, key: string) => JSON.stringify([appId, key]);
 
-/** One for each app and key: of two facts in the same place the later counts. */
+/**
+ * One for each app and key: of two facts in the same place the later counts. What waits for approval leaves
+ * an active fact as it is, and is kept beside it.
+ */
 export function changesBy<Known extends KnownFact>(
   facts: readonly ImportedFact[],
   known: readonly Known[],
   status: FactStatus,
 ): FactChange<Known>[] {
-  const stored = new Map(known.map((one) => [placeOf(one.app_id, one.key), one]));
+  const storedWhere = (isSuggestion: boolean) =>
+    new Map(
+      known
+        .filter((one) => one.is_suggestion === isSuggestion)
+        .map((one) => [placeOf(one.app_id, one.key), one]),
+    );
+  const [stored, suggested] = [storedWhere(false), storedWhere(true)];
   const wanted = new Map(facts.map((fact) => [placeOf(fact.appId, fact.key), fact]));
   return [...wanted].map(([place, fact]) => {
-    const there = stored.get(place) ?? null;
+    const standing = stored.get(place) ?? null;
+    const isSuggestion =
+      status === 'pending' && standing?.status === 'active' && standing.value !== fact.value;
+    const there = (isSuggestion ? suggested.get(place) : standing) ?? null;
     const isKept =
       there?.value === fact.value && (there.status === 'active' || there.status === status);
-    return { fact, known: there, action: there ? (isKept ? 'noop' : 'update') : 'insert' };
+    const action = isKept ? 'noop' : standing ? 'update' : 'insert';
+    return { fact, standing, known: there, isSuggestion, action };
   });
 }

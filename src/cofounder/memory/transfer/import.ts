@@ -20,10 +20,11 @@ const PART = 200;
 
 /** All that an import overwrites; an undo puts it back. */
 const OVERWRITTEN =
-  'id, app_id, key, value, previous_value, source, status, kind, confidence, importance, import_batch_id, reflection_id, expires_at, last_validated_at, before_import';
+  'id, app_id, key, value, previous_value, source, status, kind, confidence, importance, import_batch_id, reflection_id, expires_at, last_validated_at, before_import, is_suggestion';
 
 type OverwrittenFact = Omit<StoredFact, 'owner_email' | 'created_at' | 'updated_at'> & {
   before_import: unknown;
+  is_suggestion: boolean;
 };
 
 type MemoryImportPlan = {
@@ -111,15 +112,16 @@ async function write(
   const written = await mapChunks(changed, PART, async (part) => {
     const { data } = await facts()
       .upsert(
-        part.map(({ fact, known }) => ({
+        part.map(({ fact, standing, known, isSuggestion }) => ({
           owner_email: ownerEmail,
           app_id: fact.appId,
           key: fact.key,
           value: fact.value,
-          previous_value: known?.value ?? null,
+          previous_value: standing?.value ?? null,
           source: 'user',
           status: mode,
-          kind: fact.kind ?? ruleKind(known) ?? 'observation',
+          is_suggestion: isSuggestion,
+          kind: fact.kind ?? ruleKind(standing) ?? 'observation',
           confidence: IMPORTED_CONFIDENCE,
           importance: fact.importance,
           import_batch_id: batchId,
@@ -129,7 +131,7 @@ async function write(
           before_import: known,
           embedding: null,
         })),
-        { onConflict: 'owner_email,app_id,key' },
+        { onConflict: 'owner_email,app_id,key,is_suggestion' },
       )
       .select(EMBEDDED);
     return data;
