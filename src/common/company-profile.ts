@@ -72,8 +72,10 @@ export type ProfileSource = 'user' | 'auto_draft';
 export type ProfileRecord = {
   ownerEmail: string;
   source: ProfileSource;
-  /** Null while what it says is a draft. */
+  /** Null while a part of it is a draft. */
   confirmedAt: string | null;
+  /** What the owner hasn't confirmed. */
+  draftedFields: ProfileField[];
   createdAt: string;
   updatedAt: string;
 };

@@ -1477,6 +1477,7 @@ export type DatabaseSchema = {
         last_validated_at: string | null;
         before_import: unknown;
         embedding: string | null;
+        is_suggestion: boolean;
         created_at: string;
         updated_at: string;
         words: string | null;

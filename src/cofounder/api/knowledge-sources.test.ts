@@ -161,6 +161,33 @@ test('a source is held against what is known', async () => {
   });
 });
 
+test('a Notion page that its owner removed stays away, and says meanwhile how its reading went', async () => {
+  await connect('notion', { token: notion.token });
+  const { pages: found } = await call('GET', '/memory/notion/pages');
+  const watch = async () => {
+    const pageId = found[0].id;
+    const { source } = await call('POST', '/memory/notion/ingest', { pageId });
+    const place = { kind: 'notion', externalId: pageId, sourceId: source.id };
+    await call('POST', '/knowledge-sync', place);
+    return source.id;
+  };
+  const listed = async () => (await call('GET', '/memory/sources')).sources;
+  await call('DELETE', `/memory/sources/${await watch()}`);
+  expect(await syncKnowledgeSources(ownerEmail)).toBe(0);
+  expect(await listed()).toEqual([]);
+
+  const again = await watch();
+  expect(await listed()).toMatchObject([{ id: again, sync: { enabled: true, lastError: null } }]);
+  await client.from('cofounder_integrations').delete().eq('provider', 'notion');
+  await client
+    .from('cofounder_knowledge_sync_sources')
+    .update({ last_synced_at: '2026-01-01T00:00:00Z' })
+    .eq('owner_email', ownerEmail);
+  expect(await syncKnowledgeSources(ownerEmail)).toBe(0);
+  const lastError = "Notion isn't connected. Connect it from the integrations page first.";
+  expect(await listed()).toMatchObject([{ id: again, sync: { enabled: true, lastError } }]);
+});
+
 test('a subscribed page is read once a day, and its news take the place of what it said', async () => {
   pages['/prices'] = () => html('<p>Pro costs 4 dollars');
   const externalId = `${site.address}/prices`;

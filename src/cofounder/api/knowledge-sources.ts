@@ -31,6 +31,7 @@ import {
   endSyncOf,
   setSyncEnabled,
   subscribeSyncSource,
+  syncsOfSources,
 } from '../knowledge/sources/sync-sources.ts';
 
 const SOURCES = 100;
@@ -102,8 +103,14 @@ export const listKnowledgeSources: Handler<
   typeof knowledgeSourceRoutes.listKnowledgeSources
 > = async (c, given) => {
   const limit = limitOf(given.limit, SOURCES, MAX_SOURCES);
-  const listed = await listSources(ownerOf(c), { appId: profileText(given.appId), limit });
-  return ok(c, { sources: listed.filter(({ appId }) => isReadableBySeat(c, appId)) });
+  const [listed, syncs] = await Promise.all([
+    listSources(ownerOf(c), { appId: profileText(given.appId), limit }),
+    syncsOfSources(ownerOf(c)),
+  ]);
+  const sources = listed
+    .filter(({ appId }) => isReadableBySeat(c, appId))
+    .map((source) => ({ ...source, sync: syncs.get(source.id) ?? null }));
+  return ok(c, { sources });
 };
 
 const notFound = (c: ServerContext) => error(c, 'NOT_FOUND', 'source not found', 404);
@@ -176,7 +183,9 @@ export const subscribeKnowledgeSync: Handler<
   }
   const [appId, title] = [profileText(given.appId), profileText(given.title, 200)];
   if (!isAppOfSeat(c, appId)) return refuseSeat(c);
-  return ok(c, await subscribeSyncSource(ownerOf(c), appId, kind, externalId, title));
+  const place = { ownerEmail: ownerOf(c), appId, kind, externalId, title };
+  const sourceId = profileText(given.sourceId);
+  return ok(c, await subscribeSyncSource({ ...place, sourceId }));
 };
 
 export const toggleKnowledgeSync: Handler<

@@ -12,7 +12,7 @@ beforeEach(async () => {
   caller.seat = null;
 });
 
-test('a save changes what it names, within its limits, and confirms the profile', async () => {
+test('a save changes and confirms what it names, within its limits', async () => {
   expect(await call('GET', '/company')).toEqual({
     company: null,
     appProfiles: [],
@@ -33,7 +33,9 @@ test('a save changes what it names, within its limits, and confirms the profile'
   expect(company).toMatchObject({ icp: 'Divers', teamSize: 4, constraints: [], mission: null });
   expect(company.companyName).toHaveLength(200);
   expect(company.primaryMarkets).toHaveLength(20);
-  expect(company.confirmedAt).toEqual(expect.any(String));
+  expect(company).toMatchObject({ confirmedAt: null, draftedFields: ['icp'] });
+  expect((await call('GET', '/company')).needsReview).toBe(true);
+  await call('PUT', '/company', { icp: 'Divers and surfers' });
   expect((await call('GET', '/company')).needsReview).toBe(false);
   const { appProfile } = await call('PUT', '/company/apps/1', { doNotTouch: ['The name'] });
   expect(appProfile).toMatchObject({ appId: '1', doNotTouch: ['The name'], source: 'user' });

@@ -35,7 +35,7 @@ const LABELS: Readonly<Record<Exclude<ProfileField, 'constraints' | 'doNotTouch'
 };
 
 const DRAFT_NOTE =
-  'An unreviewed draft: the owner has not confirmed it, so treat it as a guess where your data differs.';
+  'An unreviewed draft: the owner has not confirmed what follows here, so treat it as a guess where your data differs.';
 
 /** Empty when the owner told nothing. */
 export function formatCompanyContextForContext({ company, app }: CompanyContext): string {
@@ -55,13 +55,18 @@ function profileBlock(
   profile: CompanyProfile | AppProfile | null,
   fields: readonly ProfileField[],
 ): string | null {
-  const lines = fields.flatMap((field) => {
-    if (field === 'constraints' || field === 'doNotTouch') return [];
-    const text = profileFieldToText(profile, field).trim().replaceAll('\n', '; ');
-    return text ? `- ${LABELS[field]}: ${text}` : [];
-  });
-  if (lines.length === 0) return null;
-  return [heading, ...(profile?.confirmedAt ? [] : [DRAFT_NOTE]), ...lines].join('\n');
+  const linesOf = (isDrafted: boolean) =>
+    fields.flatMap((field) => {
+      if (field === 'constraints' || field === 'doNotTouch') return [];
+      if (profile?.draftedFields.includes(field) !== isDrafted) return [];
+      const text = profileFieldToText(profile, field).trim().replaceAll('\n', '; ');
+      return text ? `- ${LABELS[field]}: ${text}` : [];
+    });
+  const [confirmed, drafted] = [linesOf(false), linesOf(true)];
+  if (confirmed.length + drafted.length === 0) return null;
+  return [heading, ...confirmed, ...(drafted.length > 0 ? [DRAFT_NOTE, ...drafted] : [])].join(
+    '\n',
+  );
 }
 
 /** Roughly what a text costs in a prompt. */

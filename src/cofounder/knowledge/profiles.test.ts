@@ -35,7 +35,17 @@ test('only the given fields change, and a draft waits for the owner', async () =
     mission: 'Calm',
     source: 'auto_draft',
     confirmedAt: null,
+    draftedFields: ['mission'],
   });
+  // The owner saves another panel: nobody has read the draft yet.
+  const company = await upsertCompanyProfile(owner, { constraints: ['No ads', 'No Japan'] });
+  expect(company).toMatchObject({ confirmedAt: null, draftedFields: ['mission'] });
+  expect(formatCompanyContextForContext({ company, app: null })).toMatch(
+    /- Name: Lanternrow\n- Team size: 3\nAn unreviewed draft.+\n- Mission: Calm\n/,
+  );
+  const rewritten = await upsertCompanyProfile(owner, { mission: 'Calm seas' });
+  expect(rewritten).toMatchObject({ source: 'user', confirmedAt: expect.any(String) });
+  await upsertCompanyProfile(owner, { icp: 'Divers' }, { source: 'auto_draft' });
   await confirmCompanyProfile(owner);
   expect(await getCompanyProfile(owner)).toMatchObject({
     source: 'user',

@@ -13,7 +13,7 @@ import {
   type ProfileRecord,
   type ProfileSource,
 } from '#common/company-profile.ts';
-import type { LooseRecord } from '#common/loose-values.ts';
+import { asArray, type LooseRecord } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 
 export type CompanyContext = { company: CompanyProfile | null; app: AppProfile | null };
@@ -34,10 +34,17 @@ function fromRow<Field extends ProfileField>(
     ...(Object.fromEntries(values) as FieldValues<Field>),
     source: row.source === 'auto_draft' ? 'auto_draft' : 'user',
     confirmedAt: row.confirmed_at ? String(row.confirmed_at) : null,
+    draftedFields: draftedIn(row, fields),
     createdAt: String(row.created_at),
     updatedAt: String(row.updated_at),
   };
 }
+
+/** Drafts of earlier versions don't tell their fields. */
+const draftedIn = <Field extends ProfileField>(row: LooseRecord, fields: readonly Field[]) =>
+  row.confirmed_at
+    ? []
+    : fields.filter((field) => !row.drafted_fields || asArray(row.drafted_fields).includes(field));
 
 const toCompany = (row: LooseRecord): CompanyProfile => fromRow(row, COMPANY_PATCH_FIELDS);
 const toApp = (row: LooseRecord): AppProfile => ({
@@ -90,9 +97,10 @@ export async function upsertCompanyProfile(
   patch: Partial<FieldValues<CompanyField>>,
   { source = 'user' }: WriteOptions = {},
 ): Promise<CompanyProfile> {
+  const known = await getCompanyProfile(ownerEmail);
   const { data } = await companyRows()
     .upsert(
-      { owner_email: ownerEmail, ...columnsOf(patch, COMPANY_PATCH_FIELDS, source) },
+      { owner_email: ownerEmail, ...columnsOf(patch, COMPANY_PATCH_FIELDS, source, known) },
       { onConflict: 'owner_email' },
     )
     .select()
@@ -107,9 +115,11 @@ export async function upsertAppProfile(
   patch: Partial<FieldValues<AppField>>,
   { source = 'user' }: WriteOptions = {},
 ): Promise<AppProfile> {
+  const known = await getAppProfile(ownerEmail, appId);
+  const columns = columnsOf(patch, APP_PATCH_FIELDS, source, known);
   const { data } = await appRows()
     .upsert(
-      { owner_email: ownerEmail, app_id: appId, ...columnsOf(patch, APP_PATCH_FIELDS, source) },
+      { owner_email: ownerEmail, app_id: appId, ...columns },
       { onConflict: 'owner_email,app_id' },
     )
     .select()
@@ -121,18 +131,26 @@ function columnsOf<Field extends ProfileField>(
   patch: Partial<Record<Field, unknown>>,
   fields: readonly Field[],
   source: ProfileSource,
+  known: ProfileRecord | null,
 ): LooseRecord {
   const given = fields.filter((field) => patch[field] !== undefined);
   const values = given.map((field) => [
     columnOf(field),
     patch[field] ?? (isListField(field) ? [] : null),
   ]);
-  return { ...Object.fromEntries(values), ...stampOf(source) };
+  const others = (known?.draftedFields ?? []).filter(
+    (field) => !given.some((one) => one === field),
+  );
+  const drafted = source === 'user' ? others : [...others, ...given];
+  return { ...Object.fromEntries(values), ...stampOf(source, drafted) };
 }
 
-function stampOf(source: ProfileSource) {
+/** What the owner's own words leave out stays a draft. */
+function stampOf(writer: ProfileSource, drafted: readonly ProfileField[] = []) {
   const now = new Date().toISOString();
-  return { source, confirmed_at: source === 'user' ? now : null, updated_at: now };
+  const source = drafted.length > 0 ? 'auto_draft' : writer;
+  const confirmed_at = source === 'user' ? now : null;
+  return { source, confirmed_at, drafted_fields: [...drafted], updated_at: now };
 }
 
 /** The owner stands by what the draft says. */

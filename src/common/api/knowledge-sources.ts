@@ -87,6 +87,11 @@ export type KnowledgeSyncSource = {
   lastError: string | null;
 };
 
+/** `sync` is there for one that was to be read again every day. */
+export type ListedSource = KnowledgeSource & {
+  sync: Pick<KnowledgeSyncSource, 'id' | 'enabled' | 'lastSyncedAt' | 'lastError'> | null;
+};
+
 type Placed = { appId?: string | null; title?: string | null };
 
 export const knowledgeSourceRoutes = {
@@ -99,7 +104,7 @@ export const knowledgeSourceRoutes = {
   ingestKnowledgeFile: coreRoute<object, IngestResult>()('POST', '/cofounder/memory/ingest/file'),
   listKnowledgeSources: coreRoute<
     { appId?: string; limit?: number },
-    { sources: KnowledgeSource[] }
+    { sources: ListedSource[] }
   >()('GET', '/cofounder/memory/sources'),
   getKnowledgeSource: coreRoute<{ id: string }, { source: KnowledgeSource }>()(
     'GET',
@@ -122,8 +127,9 @@ export const knowledgeSourceRoutes = {
     'POST',
     '/cofounder/memory/notion/ingest',
   ),
+  /** `sourceId` is what was just read there. */
   subscribeKnowledgeSync: coreRoute<
-    Placed & { kind: SyncKind; externalId: string },
+    Placed & { kind: SyncKind; externalId: string; sourceId?: string },
     KnowledgeSyncSource | null
   >()('POST', '/cofounder/knowledge-sync'),
   toggleKnowledgeSync: coreRoute<

@@ -161,7 +161,7 @@ async function loadAndPick(app: App): Promise<RunCountry & { hadError: boolean }
     }),
     async () => {
       const profile = await read('company profile', getCompanyProfile(ownerEmail));
-      const isSure = profile?.source === 'user' || profile?.confirmedAt;
+      const isSure = !profile?.draftedFields.includes('primaryMarkets');
       return { primaryMarkets: isSure ? (profile?.primaryMarkets ?? []) : [] };
     },
   ];

@@ -3,6 +3,7 @@
 import type {
   KnowledgeSource,
   KnowledgeSyncSource,
+  ListedSource,
   SyncKind,
 } from '#common/api/knowledge-sources.ts';
 import { errorMessage } from '#common/error-message.ts';
@@ -12,7 +13,6 @@ import { createLogger } from '#node/logger.ts';
 import { requestJson } from '#node/request.ts';
 import { loadConnectedAccount } from '#server/connected-account.ts';
 import { supabase } from '#server/database/client.ts';
-import { quotedValue } from '#server/database/filter-text.ts';
 import { optional } from '#server/optional.ts';
 import { notionToken, readNotionPage } from '../notion-pages.ts';
 import type { IngestInput } from './sources.ts';
@@ -27,30 +27,66 @@ const READ_MESSAGES = 100;
 
 const subscriptions = () => supabase.from('cofounder_knowledge_sync_sources');
 
-export async function subscribeSyncSource(
-  ownerEmail: string,
-  appId: string | null,
-  kind: SyncKind,
-  externalId: string,
-  title: string | null,
-): Promise<KnowledgeSyncSource | null> {
+type Subscription = Pick<
+  KnowledgeSyncSource,
+  'ownerEmail' | 'appId' | 'kind' | 'externalId' | 'title'
+> & {
+  /** What was just read there: the next time is tomorrow. Null reads it at once. */
+  sourceId: string | null;
+};
+
+export async function subscribeSyncSource({
+  ownerEmail,
+  appId,
+  kind,
+  externalId,
+  title,
+  sourceId,
+}: Subscription): Promise<KnowledgeSyncSource | null> {
+  const place = { owner_email: ownerEmail, kind, external_id: externalId };
+  const { data: known } = await subscriptions().select('last_source_id').match(place).maybeSingle();
+  const now = new Date().toISOString();
   const { data } = await subscriptions()
     .upsert(
       {
-        owner_email: ownerEmail,
+        ...place,
         app_id: appId,
-        kind,
-        external_id: externalId,
         title,
         enabled: true,
-        updated_at: new Date().toISOString(),
+        updated_at: now,
+        ...(sourceId && { last_source_id: sourceId, last_synced_at: now, last_error: null }),
       },
       { onConflict: 'owner_email,kind,external_id' },
     )
     .select(COLUMNS)
     .overrideTypes<KnowledgeSyncSource>()
     .maybeSingle();
+  if (sourceId) await forgetFormer(ownerEmail, kind, known?.last_source_id ?? null, sourceId);
   return data;
+}
+
+/** What a page said before no longer holds; a channel only goes on. */
+async function forgetFormer(
+  ownerEmail: string,
+  kind: SyncKind,
+  formerId: string | null,
+  sourceId: string,
+): Promise<void> {
+  if (kind === 'slack_channel' || !formerId || formerId === sourceId) return;
+  const { deleteSource } = await import('./sources.ts');
+  await deleteSource(ownerEmail, formerId);
+}
+
+/** By the id of the source that each has read last. */
+export async function syncsOfSources(
+  ownerEmail: string,
+): Promise<ReadonlyMap<string | null, NonNullable<ListedSource['sync']>>> {
+  const { data } = await subscriptions()
+    .select(
+      'id, enabled, lastSyncedAt:last_synced_at, lastError:last_error, sourceId:last_source_id',
+    )
+    .eq('owner_email', ownerEmail);
+  return new Map(data.map(({ sourceId, ...sync }) => [sourceId, sync]));
 }
 
 export async function setSyncEnabled(
@@ -62,9 +98,8 @@ export async function setSyncEnabled(
 }
 
 /** For a source that its owner takes back. */
-export async function endSyncOf({ ownerEmail, id, url }: KnowledgeSource): Promise<void> {
-  const ends = [`last_source_id.eq.${id}`, ...(url ? [`external_id.eq.${quotedValue(url)}`] : [])];
-  await subscriptions().update({ enabled: false }).eq('owner_email', ownerEmail).or(ends.join(','));
+export async function endSyncOf({ ownerEmail, id }: KnowledgeSource): Promise<void> {
+  await subscriptions().delete().eq('owner_email', ownerEmail).eq('last_source_id', id);
 }
 
 /** How many were taken in anew. Never raises: each subscription keeps its own failure. */
@@ -103,7 +138,7 @@ async function keep({ id }: KnowledgeSyncSource, outcome: Outcome): Promise<void
 }
 
 async function sync(subscription: KnowledgeSyncSource): Promise<boolean> {
-  const { deleteSource, hashOf, ingestKnowledge } = await import('./sources.ts');
+  const { hashOf, ingestKnowledge } = await import('./sources.ts');
   const { ownerEmail, appId, kind, lastContentHash, lastSourceId } = subscription;
   const { text, ...told } = await READERS[kind](subscription);
   const hash = hashOf(text);
@@ -125,10 +160,7 @@ async function sync(subscription: KnowledgeSyncSource): Promise<boolean> {
     last_content_hash: hash,
     last_source_id: source.id,
   });
-  // What a page said before no longer holds; a channel only goes on.
-  if (kind !== 'slack_channel' && lastSourceId && lastSourceId !== source.id) {
-    await deleteSource(ownerEmail, lastSourceId);
-  }
+  await forgetFormer(ownerEmail, kind, lastSourceId, source.id);
   return !alreadyIngested;
 }
 

@@ -48,7 +48,8 @@ async function ingestMaterial(reading: Reading) {
   const { material, ...placed } = reading;
   const result = await read(reading);
   const place = 'isWatched' in material && material.isWatched ? placeOf(material) : null;
-  if (place) await callApi(routes.subscribeKnowledgeSync, { ...placed, ...place });
+  const sourceId = result.source.id;
+  if (place) await callApi(routes.subscribeKnowledgeSync, { ...placed, ...place, sourceId });
   return result;
 }
 
@@ -61,6 +62,9 @@ export const useNotionPages = (query: string) =>
 
 export const useDeleteKnowledgeSource = () =>
   useApiChange(routes.deleteKnowledgeSource, routes.listKnowledgeSources, ...LEARNED);
+
+export const useToggleKnowledgeSync = () =>
+  useApiChange(routes.toggleKnowledgeSync, routes.listKnowledgeSources);
 
 export const useAuditKnowledgeSource = () =>
   useApiChange(

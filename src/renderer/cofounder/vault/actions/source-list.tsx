@@ -1,8 +1,8 @@
 /** What was read before, to be checked against the memory or taken back. */
 
-import type { KnowledgeSource } from '#common/api/knowledge-sources.ts';
+import type { KnowledgeSource, ListedSource } from '#common/api/knowledge-sources.ts';
 import { counted } from '#common/counted.ts';
-import { Button } from '#renderer/ui/controls.tsx';
+import { Button, Label, Switch } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { SectionTitle } from '#renderer/ui/layout/panel.tsx';
@@ -10,6 +10,7 @@ import {
   useAuditKnowledgeSource,
   useDeleteKnowledgeSource,
   useKnowledgeSources,
+  useToggleKnowledgeSync,
 } from '../../data/knowledge-sources.ts';
 import { RemoveButton } from '../../remove-button.tsx';
 
@@ -39,8 +40,8 @@ function factsOf({ status, factsExtracted, error, updatedAt }: KnowledgeSource):
   return isLost ? 'Interrupted: add it again' : 'Is being read';
 }
 
-function SourceRow({ source }: { source: KnowledgeSource }) {
-  const { id, title, url, status, audit, createdAt } = source;
+function SourceRow({ source }: { source: ListedSource }) {
+  const { id, title, url, status, audit, createdAt, sync } = source;
   const check = useAuditKnowledgeSource();
   const remove = useDeleteKnowledgeSource();
   return (
@@ -71,6 +72,7 @@ function SourceRow({ source }: { source: KnowledgeSource }) {
           run={() => remove.mutateAsync({ id })}
         />
       </div>
+      {sync && <DailyReading sync={sync} />}
       {audit && (
         <div className="text-label">
           <p className={audit.verdict === 'holds' ? 'text-success' : 'text-warning'}>
@@ -88,5 +90,26 @@ function SourceRow({ source }: { source: KnowledgeSource }) {
       )}
       <Failure error={check.error} />
     </li>
+  );
+}
+
+function DailyReading({ sync }: { sync: NonNullable<ListedSource['sync']> }) {
+  const { id, enabled, lastSyncedAt, lastError } = sync;
+  const toggle = useToggleKnowledgeSync();
+  return (
+    <>
+      <Label className="text-label text-muted">
+        <Switch
+          size="sm"
+          checked={enabled}
+          disabled={toggle.isPending}
+          onCheckedChange={(isOn) => toggle.mutate({ id, enabled: isOn })}
+        />
+        Read again every day
+        {lastSyncedAt &&
+          ` · last ${lastError ? 'tried' : 'read'} ${formatRelativeTime(lastSyncedAt)}`}
+      </Label>
+      <Failure error={toggle.error ?? lastError} className="text-label" />
+    </>
   );
 }
