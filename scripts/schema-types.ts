@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { LocalDb } from '#server/database/connection.ts';
 import { openEmbeddedDatabase } from '#server/database/local-database.ts';
-import { checksum, loadHostedSchema } from '#server/database/migrations.ts';
+import { checksum, type LocalMigration, loadHostedSchema } from '#server/database/migrations.ts';
 
 const root = path.resolve(import.meta.dirname, '..');
 const TYPES_FILE = path.join(root, 'src', 'schema', 'types.ts');
@@ -14,15 +14,17 @@ const TYPES_FILE = path.join(root, 'src', 'schema', 'types.ts');
 const STATE_FILE = path.join(root, '.cache', 'schema-types');
 
 export async function updateSchemaTypes(): Promise<void> {
-  if (readText(STATE_FILE) === stateOf(readText(TYPES_FILE))) return;
-  const types = await schemaTypes();
+  // Read once: somebody may go on writing it meanwhile.
+  const schema = loadHostedSchema();
+  if (readText(STATE_FILE) === stateOf(schema, readText(TYPES_FILE))) return;
+  const types = await schemaTypes(schema);
   if (types !== readText(TYPES_FILE)) writeWhole(TYPES_FILE, types);
-  writeWhole(STATE_FILE, stateOf(types));
+  writeWhole(STATE_FILE, stateOf(schema, types));
 }
 
 /** Changes with the schema, with this script and when somebody edits the types by hand. */
-function stateOf(types: string): string {
-  const scripts = loadHostedSchema().map(({ sql }) => sql);
+function stateOf(schema: readonly LocalMigration[], types: string): string {
+  const scripts = schema.map(({ sql }) => sql);
   return checksum([...scripts, readText(import.meta.filename), types].join('\n'));
 }
 
@@ -43,10 +45,10 @@ function writeWhole(file: string, text: string): void {
   renameSync(draft, file);
 }
 
-async function schemaTypes(): Promise<string> {
+async function schemaTypes(schema: readonly LocalMigration[]): Promise<string> {
   const folder = await mkdtemp(path.join(tmpdir(), 'orvanta-schema-'));
   try {
-    const opened = await openEmbeddedDatabase(path.join(folder, 'data'), loadHostedSchema());
+    const opened = await openEmbeddedDatabase(path.join(folder, 'data'), schema);
     try {
       const [failure] = opened.migrations.failed;
       if (failure) throw new Error(`The schema's SQL fails: ${failure.error}`);

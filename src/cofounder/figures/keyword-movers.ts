@@ -2,7 +2,11 @@
 
 import type { KeywordMover, KeywordMovers } from '#common/keyword-movers.ts';
 import { asArray, fieldsOf, type LooseRecord, parseNumber } from '#common/loose-values.ts';
-import { getGoogleKeywordMovers } from '#integrations/keywords/google-play-keywords.ts';
+import {
+  buildGoogleVisibility,
+  getGoogleKeywordMovers,
+  loadGoogleKeywordRankWindow,
+} from '#integrations/keywords/google-play-keywords.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
 import { orvantaApiFetch } from '#server/web-api.ts';
 
@@ -55,6 +59,15 @@ function moverOf(entry: LooseRecord): KeywordMover {
   };
 }
 
-/** The app's visibility as the service tells it. */
-export const getVisibility = ({ ownerEmail, ...query }: AppInStore) =>
-  orvantaApiFetch('/keywords/visibility', ownerEmail, { query });
+const VISIBILITY_DAYS = 7;
+
+/** How visible its places make the app, as the service or the newest readings tell it. */
+export async function getVisibility({ ownerEmail, appId, country }: AppInStore): Promise<unknown> {
+  const { platform, storeAppId } = await resolveAppListing(ownerEmail, appId);
+  if (platform === 'google') {
+    return buildGoogleVisibility(
+      await loadGoogleKeywordRankWindow(storeAppId, country, VISIBILITY_DAYS),
+    );
+  }
+  return orvantaApiFetch('/keywords/visibility', ownerEmail, { query: { appId, country } });
+}

@@ -74,7 +74,6 @@ export async function getGoogleKeywordMovers(
 type KeywordVisibility = {
   /** From 0 to 100. */
   score: number;
-  scoreChange: number;
   topContributors: KeywordRank[];
   /** How many terms stand among the first so many. */
   breakdown: Record<'top3' | 'top10' | 'top30' | 'top100', number>;
@@ -89,7 +88,6 @@ export function buildGoogleVisibility(rows: readonly KeywordRank[]): KeywordVisi
   const { top3, top10, top30, top100 } = breakdown;
   return {
     score: Math.min(100, Math.round(12 * top3 + 4 * top10 + 1.5 * top30 + 0.3 * top100)),
-    scoreChange: 0,
     topContributors: newest.sort((one, other) => one.rank - other.rank).slice(0, 5),
     breakdown,
   };

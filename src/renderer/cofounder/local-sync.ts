@@ -49,7 +49,7 @@ export function useCofounderLocalSync(): void {
     if (apps.some((app) => app.user_id !== sessionUserId)) return;
     const database = `${sessionUserId}:${storage}:${count}`;
     // It works while nobody looks at a page, and a token is only good for an hour.
-    const seed = [database, accessToken, JSON.stringify(apps.map(seededState))].join();
+    const seed = [database, accessToken, JSON.stringify(apps)].join();
     if (seed === taken.current.seed) return;
     taken.current.seed = seed;
 
@@ -93,10 +93,3 @@ export function useCofounderLocalSync(): void {
     });
   }, [isLocal, running, queryClient]);
 }
-
-/** What of an app decides how the co-founder treats it. */
-const seededState = ({ id, is_live, cofounder_enabled }: UserApp) => [
-  id,
-  is_live,
-  cofounder_enabled,
-];

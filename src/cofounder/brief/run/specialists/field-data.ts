@@ -92,7 +92,7 @@ const SECTIONS: Readonly<Partial<Record<SpecialistAgentId, readonly Section[]>>>
       'Tracked keywords',
       async ({ app }) => formatTrackedKeywords(await loadTrackedKeywords(app), app.country),
     ],
-    ['Visibility in search', forAppStore(({ app }) => getVisibility(app))],
+    ['Visibility in search', ({ app }) => getVisibility(app)],
     competitors,
     ["Icon and screenshots, beside two competitors'", critiquePictures, CRITIQUE_MS],
     ['Texts of the listing', forAppStore(readListing)],
