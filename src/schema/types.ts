@@ -978,6 +978,7 @@ export type DatabaseSchema = {
         confirmed_at: string | null;
         created_at: string;
         updated_at: string;
+        drafted_fields: string[] | null;
       },
       'owner_email' | 'app_id',
       never,
@@ -1053,6 +1054,7 @@ export type DatabaseSchema = {
         confirmed_at: string | null;
         created_at: string;
         updated_at: string;
+        drafted_fields: string[] | null;
       },
       'owner_email',
       never,
