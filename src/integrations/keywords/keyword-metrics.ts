@@ -9,7 +9,8 @@ import { normalizeKeyword } from '#common/keyword.ts';
 import { pMap } from '#common/p-map.ts';
 import { normalizeStoreCountry, type StorePlatform } from '#common/store-platform.ts';
 import { DAY_MS } from '#common/times.ts';
-import { getKeywordSuggestions } from '#integrations/store-data/google-play.ts';
+import * as appStore from '#integrations/store-data/app-store.ts';
+import * as googlePlay from '#integrations/store-data/google-play.ts';
 import type { StoreRequest } from '#integrations/store-data/store-access.ts';
 import { createLogger } from '#node/logger.ts';
 import { cache } from '#server/cache.ts';
@@ -60,22 +61,26 @@ export function keywordDifficulty(measured: number | null, volumeScore: number):
 const suggestedFame = (place: number | null) => (place === null ? 0.15 : 0.9 - 0.07 * (place - 1));
 
 /**
- * A term that no known app answers is hardly searched for. Where the store doesn't tell how known its apps
- * are, the term's place among its suggestions stands for that.
+ * A term is searched for as far as the store suggests it, and as far as known apps answer it. Google Play
+ * doesn't tell how known its apps are. Without `suggestRank` nobody could ask for suggestions; with null the
+ * term isn't among them.
  */
 export function estimateMetrics(
   keyword: string,
   { resultCount, apps }: KeywordSearch,
-  suggestRank: number | null = null,
+  suggestRank?: number | null,
 ): KeywordMetrics {
   const top = apps.slice(0, 10);
   const knownness = top.flatMap(({ reviews }) =>
     reviews === null ? [] : Math.min(Math.log10(reviews + 1) / 6, 1),
   );
-  const fame = meanOf(knownness) ?? suggestedFame(suggestRank);
+  const suggested = suggestRank === undefined ? [] : [suggestedFame(suggestRank)];
+  const known = meanOf(knownness);
+  const demand = meanOf([...suggested, ...(known === null ? [] : [known])]) ?? suggestedFame(null);
+  const fame = known ?? demand;
   const named = top.filter(({ title }) => normalizeKeyword(title ?? '').includes(keyword));
   const ratings = meanOf(top.flatMap(({ rating }) => rating ?? [])) ?? 0;
-  const volumeScore = scoreOf(100 * fame * Math.sqrt(Math.min(resultCount / SEARCH_DEPTH, 1)));
+  const volumeScore = scoreOf(100 * demand * Math.sqrt(Math.min(resultCount / SEARCH_DEPTH, 1)));
   const difficulty = scoreOf(60 * fame + 25 * (named.length / 10) + 15 * (ratings / 5));
   return {
     volumeScore,
@@ -106,7 +111,7 @@ export async function measureKeyword(
 ): Promise<MeasuredKeyword> {
   const [search, suggestRank] = await Promise.all([
     searchKeyword(platform, keyword, country, request),
-    platform === 'google' ? suggestRankOf(keyword, country) : null,
+    suggestRankOf(platform, keyword, country),
   ]);
   const metrics = estimateMetrics(keyword, search, suggestRank);
   const key = { platform, country: normalizeStoreCountry(country, platform), keyword };
@@ -137,11 +142,26 @@ export async function measureKeyword(
   return { search, metrics };
 }
 
-/** Where Google Play offers the term to somebody who has typed more than half of it. */
-async function suggestRankOf(keyword: string, country: string): Promise<number | null> {
-  const typed = keyword.slice(0, Math.max(Math.ceil(keyword.length * 0.6), 3));
-  const suggested = await optional('search suggestions', [], getKeywordSuggestions(typed, country));
-  return suggested.find(({ term }) => term === keyword)?.suggestRank ?? null;
+const SUGGESTIONS = {
+  apple: appStore.getKeywordSuggestions,
+  google: googlePlay.getKeywordSuggestions,
+} satisfies Record<StorePlatform, unknown>;
+
+/**
+ * Where the store offers the term to somebody who has typed its first word. A term of one word is offered
+ * by whatever begins with it.
+ */
+async function suggestRankOf(
+  platform: StorePlatform,
+  keyword: string,
+  country: string,
+): Promise<number | null | undefined> {
+  const [word = keyword] = keyword.split(' ');
+  const reading = SUGGESTIONS[platform](word, country);
+  const suggested = await optional('search suggestions', undefined, reading);
+  const isOffered = (term: string) =>
+    term === keyword || (word === keyword && term.startsWith(`${keyword} `));
+  return suggested && (suggested.find(({ term }) => isOffered(term))?.suggestRank ?? null);
 }
 
 type StoredSearch = { checkedAt: string; resultCount: number | null; apps: FoundApp[] };

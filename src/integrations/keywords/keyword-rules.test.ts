@@ -112,7 +112,7 @@ test('many results of known apps mean volume, and their titles difficulty', () =
     resultCount: number,
     reviews: number | null,
     title: string,
-    suggested?: number,
+    suggested?: number | null,
   ) => {
     const app = { title, reviews, rating: 4.5, developer: null, iconUrl: null };
     const apps = Array.from({ length: 10 }, (_, place) => ({ ...app, appId: String(place) }));
@@ -125,6 +125,10 @@ test('many results of known apps mean volume, and their titles difficulty', () =
   // Google Play tells no reviews, but what it suggests.
   const [suggested, never] = [search(200, null, 'Tide', 1), search(200, null, 'Tide')];
   expect(suggested.volumeScore).toBeGreaterThan(never.volumeScore + 50);
+  // The same apps answer what hardly anybody searches for.
+  const [wanted, rare] = [search(200, 9000, 'Tide', 2), search(200, 9000, 'Tide', null)];
+  expect(wanted.volumeScore).toBeGreaterThan(rare.volumeScore + 30);
+  expect(wanted.difficulty).toBe(rare.difficulty);
   expect([2, 8, 30, 80, null].map((rank) => computeOpportunityScore(80, 50, rank))).toEqual([
     8, 24, 40, 28, 20,
   ]);

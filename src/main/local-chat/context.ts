@@ -269,7 +269,7 @@ function readKeywordContext(app: LocalChatAppContext | null): string | null {
     '## Local keyword tracker',
     `Last refreshed: ${getKeywordRankData().lastRefreshedAt ?? 'unknown'}`,
     ...rows.slice(0, SHOWN_KEYWORDS).map((row) => {
-      const rank = `rank ${row.currentRank ?? 'not ranked'}`;
+      const rank = `rank ${row.currentRank ?? (row.lastCheckedAt ? 'not ranked' : 'not checked yet')}`;
       const results = `results ${compactNumber(row.resultCount)}`;
       const place = `${row.keyword} (${row.country}, ${row.platform})`;
       return `- ${place}: ${[rank, rankMovement(row), results].join('; ')}`;

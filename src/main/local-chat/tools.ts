@@ -129,7 +129,7 @@ function keywordLine(row: LocalKeywordRow): string {
     row.appName,
     row.platform,
     row.country.toUpperCase(),
-    row.currentRank === null ? 'not ranked' : `rank #${row.currentRank}`,
+    row.currentRank === null ? row.lastCheckedAt && 'not ranked' : `rank #${row.currentRank}`,
     rankMovement(row),
     `results ${compactNumber(row.resultCount)}`,
     `last checked ${row.lastCheckedAt ?? 'never'}`,

@@ -50,7 +50,7 @@ export function AppAdsTab({ userId, app, builds, country }: AppAdsTabProps) {
         const apps = [
           ...watched.map((one) => ({
             value: one.competitor_store_app_id,
-            label: one.competitor_name ?? `App ${one.competitor_app_id}`,
+            label: one.name,
           })),
           ...builds.map((build) => ({
             value: resolveTrendsAppId(build, normalizePlatform(build.platform)),

@@ -103,4 +103,9 @@ test('a command waits for the prompt of a new shell, and goes into an open one a
     [id, 'make test\n'],
   ]);
   expect(now().tabs).toHaveLength(1);
+
+  // A program that runs there would take it for its own.
+  now().setBusy(id, 'vim');
+  runCommand('make');
+  expect(now().tabs).toHaveLength(2);
 });

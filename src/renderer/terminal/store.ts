@@ -162,11 +162,11 @@ const FIRST_PROMPT_MS = 450;
 /** For one that has no prompt. */
 const LONGEST_START_MS = 10_000;
 
-/** In the open tab, as if it were typed there; in a new one where no shell listens. */
+/** In the open tab, as if it were typed there; in a new one where no shell listens, or a program would. */
 export function runCommand(command: string): void {
   const text = command.endsWith('\n') ? command : `${command}\r`;
-  const { activeId, setOpen } = useTerminalStore.getState();
-  if (activeId && shells.has(activeId)) {
+  const { activeId, busy, setOpen } = useTerminalStore.getState();
+  if (activeId && shells.has(activeId) && !busy[activeId]) {
     setOpen(true);
     desktop().terminalWrite(activeId, text);
   } else {

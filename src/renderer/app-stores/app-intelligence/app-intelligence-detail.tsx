@@ -34,7 +34,7 @@ import { useSimilarApps } from '../competitors/queries.ts';
 import type { SimilarApp } from '../competitors/similar-apps.ts';
 import { Stars } from '../competitors/stars.tsx';
 import { AppPicture, RankSquare } from '../local-keyword-tracker/marks.tsx';
-import { difficultyTone, ScoreBar } from '../organic-keywords/score-bar.tsx';
+import { difficultyTone, POPULARITY, ScoreBar } from '../organic-keywords/score-bar.tsx';
 import {
   useAppIntelligence,
   useAppKeywords,
@@ -362,7 +362,7 @@ function Keywords({ appId, country }: { appId: string; country: string }) {
                   cell: ({ keyword }) => <span className="text-body font-medium">{keyword}</span>,
                 },
                 {
-                  title: 'Popularity',
+                  ...POPULARITY,
                   cell: ({ volumeScore }) =>
                     volumeScore === null ? '—' : <ScoreBar value={volumeScore} />,
                 },

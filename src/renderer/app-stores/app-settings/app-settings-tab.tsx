@@ -3,7 +3,7 @@
 import { useMutation } from '@tanstack/react-query';
 import { type FormEvent, useState } from 'react';
 import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
-import { useSearchApps } from '#renderer/data/hosted-api/store-data.ts';
+import { useSubmittedSearch } from '#renderer/data/hosted-api/store-data.ts';
 import { type StoreHit, StoreHitRow } from '#renderer/data/store-hits.tsx';
 import {
   appTitle,
@@ -133,10 +133,9 @@ function leadingAppleId(text: string): number | null {
 
 function GoLivePanel({ app, storeCountry, update }: ChangeProps & { storeCountry: string }) {
   const [text, setText] = useState('');
-  const [query, setQuery] = useState('');
   const [appleId, setAppleId] = useState('');
   const platform = normalizePlatform(app.platform);
-  const search = useSearchApps(query, storeCountry, { platform, retry: false });
+  const { submitted, submit, search } = useSubmittedSearch(storeCountry, { platform });
   const markLive = useMutation({
     mutationFn: async (hit: StoreHit | null) => {
       if (hit) return update(publishedAs(hit, app));
@@ -148,10 +147,10 @@ function GoLivePanel({ app, storeCountry, update }: ChangeProps & { storeCountry
     },
   });
   const error = markLive.error ?? search.error;
-  const submit = (event: FormEvent) => {
+  const submitName = (event: FormEvent) => {
     event.preventDefault();
     markLive.reset();
-    if (text.trim().length >= MIN_QUERY_LENGTH) setQuery(text.trim());
+    if (text.trim().length >= MIN_QUERY_LENGTH) submit(text.trim());
   };
   const submitId = (event: FormEvent) => {
     event.preventDefault();
@@ -164,7 +163,7 @@ function GoLivePanel({ app, storeCountry, update }: ChangeProps & { storeCountry
       className="bg-card"
       bodyClassName="grid gap-3 p-4"
     >
-      <form onSubmit={submit} className="flex gap-2">
+      <form onSubmit={submitName} className="flex gap-2">
         <Input
           aria-label="Published app"
           placeholder="Name in the store"
@@ -175,7 +174,7 @@ function GoLivePanel({ app, storeCountry, update }: ChangeProps & { storeCountry
           {search.isFetching ? 'Searching…' : 'Search'}
         </Button>
       </form>
-      {search.data?.length === 0 && <p className="text-muted">No apps found for "{query}".</p>}
+      {search.data?.length === 0 && <p className="text-muted">No apps found for "{submitted}".</p>}
       {search.data && search.data.length > 0 && (
         <ul className="max-h-72 overflow-y-auto">
           {search.data.map((hit) => (

@@ -4,7 +4,7 @@ import { useMutation } from '@tanstack/react-query';
 import { type FormEvent, type ReactNode, useState } from 'react';
 import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { CountryCombobox } from '#renderer/data/countries.tsx';
-import { useSearchApps } from '#renderer/data/hosted-api/store-data.ts';
+import { useSubmittedSearch } from '#renderer/data/hosted-api/store-data.ts';
 import {
   appAlreadyExists,
   liveApp,
@@ -83,24 +83,22 @@ type BuildSearchProps = Pick<
 function BuildSearch({ country, setCountry, ...product }: BuildSearchProps) {
   const { targetPlatform, onLinked } = product;
   const [text, setText] = useState('');
-  const [submitted, setSubmitted] = useState('');
   const isGoogle = targetPlatform === 'google';
-  const named = isGoogle ? parsePlayStoreUrl(submitted) : parseAppStoreUrl(submitted);
-  const search = useSearchApps(submitted, country, {
+  const idIn = isGoogle ? parsePlayStoreUrl : parseAppStoreUrl;
+  const { submitted, submit, search } = useSubmittedSearch(country, {
     platform: targetPlatform,
-    enabled: submitted !== '' && !named,
-    retry: false,
+    isSearch: (words) => !idIn(words),
   });
+  const named = idIn(submitted);
   const linking = useMutation({
     mutationFn: (hit: StoreHit) => linkBuild(hit, product),
     onSuccess: onLinked,
   });
 
-  const submit = (event: FormEvent) => {
+  const submitText = (event: FormEvent) => {
     event.preventDefault();
     linking.reset();
-    if (submitted === text.trim() && !named) void search.refetch();
-    setSubmitted(text.trim());
+    submit(text.trim());
   };
   const rowOf = (hit: StoreHit) => {
     const isLinking = linking.isPending && linking.variables.id === hit.id;
@@ -125,7 +123,7 @@ function BuildSearch({ country, setCountry, ...product }: BuildSearchProps) {
   };
   return (
     <>
-      <form onSubmit={submit}>
+      <form onSubmit={submitText}>
         <Panel tone="muted" className="grid gap-3">
           <Field label="Storefront">
             {() => <CountryCombobox value={country} onValueChange={setCountry} />}

@@ -3,13 +3,13 @@
 import { Search, Telescope } from 'lucide-react';
 import { type FormEvent, type ReactNode, useState } from 'react';
 import type { StorePlatform } from '#common/store-platform.ts';
-import { resolveTrendsAppId, useSearchApps } from '#renderer/data/hosted-api/store-data.ts';
+import { resolveTrendsAppId, useSubmittedSearch } from '#renderer/data/hosted-api/store-data.ts';
 import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
-import { QueryView } from '#renderer/ui/query-view.tsx';
+import { LoadFailure, QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, FeedbackBanner, Skeleton } from '#renderer/ui/states.tsx';
 import { SearchResults, SimilarAppsTable } from './found-apps.tsx';
 import {
@@ -19,7 +19,7 @@ import {
   useSimilarApps,
   useWatchListChange,
 } from './queries.ts';
-import { CompetitorTimelinePanel, nameOf } from './timeline-panel.tsx';
+import { CompetitorTimelinePanel } from './timeline-panel.tsx';
 import {
   addCompetitor,
   type Competitor,
@@ -57,15 +57,17 @@ export function CompetitorsTab({
   const platform = normalizePlatform(targetApp.platform);
   const inStore = { platform, country };
   const [input, setInput] = useState('');
-  const [term, setTerm] = useState('');
   const [asked, setAsked] = useState<Competitor | null>(null);
   const [unread, setUnread] = useState<string | null>(null);
   const list = useCompetitors({ userId, appId: app.id });
   const timeline = useCompetitorTimeline({ userId, appId: app.id });
   const ownStoreId = resolveTrendsAppId(targetApp, platform);
-  const found = useSearchApps(term, country, {
+  const {
+    submitted: term,
+    submit,
+    search: found,
+  } = useSubmittedSearch(country, {
     platform,
-    retry: false,
     select: (hits) => hits.filter(({ storeAppId }) => storeAppId !== ownStoreId),
   });
   const similar = useSimilarApps(ownStoreId, inStore);
@@ -87,7 +89,7 @@ export function CompetitorsTab({
   const search = (event: FormEvent) => {
     event.preventDefault();
     const wanted = input.trim();
-    if (wanted.length >= 2) setTerm(wanted);
+    if (wanted.length >= 2) submit(wanted);
   };
   return (
     <div className="flex flex-col gap-4">
@@ -133,6 +135,7 @@ export function CompetitorsTab({
           {(hits) => <SearchResults hits={hits} {...choice} />}
         </QueryView>
       )}
+      <LoadFailure query={timeline} what="what they changed" />
       <QueryView
         query={list}
         loading={<Skeleton className="h-60" />}
@@ -150,7 +153,9 @@ export function CompetitorsTab({
         {(rows) => (
           <CompetitorTimelinePanel
             competitors={rows}
-            events={Map.groupBy(timeline.data ?? [], (event) => event.user_app_competitor_id)}
+            events={
+              timeline.data && Map.groupBy(timeline.data, (event) => event.user_app_competitor_id)
+            }
             onRemoveCompetitor={(id) => setAsked(rows.find((one) => one.id === id) ?? null)}
             isRemovingCompetitor={removing.isPending}
           />
@@ -167,7 +172,7 @@ export function CompetitorsTab({
       <ConfirmDialog
         isOpen={asked !== null}
         onClose={() => setAsked(null)}
-        title={`Remove ${asked && nameOf(asked)}?`}
+        title={`Remove ${asked?.name}?`}
         description="What was noted of its store page goes with it."
         confirmLabel="Remove"
         run={() => asked && removing.mutateAsync(asked)}

@@ -12,9 +12,6 @@ import { AppPicture } from '../local-keyword-tracker/marks.tsx';
 import { eventBadgeLabel, eventTone, monthMarks, placeEvents, TIMELINE_WIDTH } from './timeline.ts';
 import type { Competitor, CompetitorTimelineEvent } from './watch-list.ts';
 
-export const nameOf = ({ competitor_name, competitor_app_id }: Competitor): string =>
-  competitor_name ?? `App ${competitor_app_id}`;
-
 /** Row and lane line up. */
 const ROW = 'h-14 border-t border-border';
 
@@ -28,8 +25,8 @@ const BADGE_LOOK: Record<StatusTone, string> = {
 
 type CompetitorTimelinePanelProps = {
   competitors: readonly Competitor[];
-  /** By the competitor's row id. */
-  events: ReadonlyMap<string, readonly CompetitorTimelineEvent[]>;
+  /** By the competitor's row id; none while they aren't read. */
+  events: ReadonlyMap<string, readonly CompetitorTimelineEvent[]> | undefined;
   onRemoveCompetitor: (competitorId: string) => void;
   isRemovingCompetitor: boolean;
 };
@@ -51,7 +48,7 @@ export function CompetitorTimelinePanel({
             <CompetitorRow
               key={competitor.id}
               competitor={competitor}
-              eventCount={events.get(competitor.id)?.length ?? 0}
+              eventCount={events && (events.get(competitor.id)?.length ?? 0)}
               isRemoving={isRemovingCompetitor}
               onRemove={() => onRemoveCompetitor(competitor.id)}
             />
@@ -76,7 +73,7 @@ export function CompetitorTimelinePanel({
             ))}
             {competitors.map(({ id }) => (
               <div key={id} className={cx('relative', ROW)}>
-                {placeEvents(events.get(id) ?? [], now).map(({ event, x, level }) => (
+                {placeEvents(events?.get(id) ?? [], now).map(({ event, x, level }) => (
                   <EventBadge
                     key={event.id}
                     event={event}
@@ -97,15 +94,15 @@ export function CompetitorTimelinePanel({
 
 type CompetitorRowProps = {
   competitor: Competitor;
-  eventCount: number;
+  eventCount: number | undefined;
   isRemoving: boolean;
   onRemove: () => void;
 };
 
 function CompetitorRow({ competitor, eventCount, isRemoving, onRemove }: CompetitorRowProps) {
-  const name = nameOf(competitor);
-  const { competitor_icon_url: icon, lastError, isScanned } = competitor;
+  const { name, competitor_icon_url: icon, lastError, isScanned } = competitor;
   const withoutEvents = isScanned ? 'No changes yet' : 'Awaiting scan';
+  const changes = eventCount ? counted(eventCount, 'event') : withoutEvents;
   return (
     <div className={cx('flex items-center gap-2.5 px-4', ROW)}>
       {icon ? (
@@ -127,9 +124,7 @@ function CompetitorRow({ competitor, eventCount, isRemoving, onRemove }: Competi
             Scan failed
           </span>
         ) : (
-          <span className="text-label text-muted">
-            {eventCount === 0 ? withoutEvents : counted(eventCount, 'event')}
-          </span>
+          <span className="text-label text-muted">{eventCount === undefined ? '—' : changes}</span>
         )}
       </span>
       <Button

@@ -1,8 +1,9 @@
 /** The apps that an owner watches beside an own one, and what has changed in their store pages. */
 
 import { type TableRow, unlessRefused } from '#common/database.ts';
-import { type StorePlatform, toPersistPlatform } from '#common/store-platform.ts';
+import { platformLabel, type StorePlatform, toPersistPlatform } from '#common/store-platform.ts';
 import { supabase } from '#renderer/data/session.ts';
+import { normalizePlatform } from '#renderer/data/user-apps.ts';
 
 export type Competitor = Omit<
   TableRow<'user_app_competitors'>,
@@ -11,6 +12,8 @@ export type Competitor = Omit<
   /** The App Store id, or the Google Play package name. */
   competitor_store_app_id: string;
   competitor_platform: 'ios' | 'android';
+  /** With its store where the same app is watched in both. */
+  name: string;
   /** Why the last look at its store page failed; null where it didn't. */
   lastError: string | null;
   /** Its store page has been read at least once. */
@@ -36,8 +39,16 @@ export async function getCompetitors(userId: string, userAppId: string): Promise
     .eq('user_id', userId)
     .eq('user_app_id', userAppId)
     .order('created_at');
+  const nameOf = (row: TableRow<'user_app_competitors'>) =>
+    row.competitor_name ?? `App ${row.competitor_app_id}`;
+  const named = Map.groupBy(data, nameOf);
+  const isInBoth = (name: string) =>
+    new Set(named.get(name)?.map((row) => row.competitor_platform)).size > 1;
   return data.map(({ competitor_track_state: states, ...row }) => ({
     ...row,
+    name: isInBoth(nameOf(row))
+      ? `${nameOf(row)} (${platformLabel(normalizePlatform(row.competitor_platform))})`
+      : nameOf(row),
     competitor_store_app_id: row.competitor_store_app_id ?? String(row.competitor_app_id),
     competitor_platform: row.competitor_platform === 'android' ? 'android' : 'ios',
     lastError: states.find((state) => state.last_error)?.last_error ?? null,

@@ -70,11 +70,12 @@ export function LocalKeywordDetailView({ row, onBack }: LocalKeywordDetailViewPr
   );
 }
 
-function rankTile({ appStoreId, currentRank }: LocalKeywordDetails): {
+function rankTile({ appStoreId, currentRank, lastCheckedAt }: LocalKeywordDetails): {
   value: string;
   meta: string;
 } {
   if (!appStoreId) return { value: '—', meta: 'no app tracked' };
+  if (!lastCheckedAt) return { value: '—', meta: 'not checked yet' };
   if (currentRank === null) return { value: '—', meta: 'not in top 200' };
   return { value: `#${currentRank}`, meta: 'current position' };
 }

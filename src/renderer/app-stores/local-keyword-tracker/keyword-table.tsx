@@ -146,9 +146,9 @@ function KeywordLine({
 function Rank({ row }: { row: LocalKeywordRow }) {
   if (!row.appStoreId) return <span title="No app tracked — pool only">—</span>;
   if (row.currentRank !== null) return `#${row.currentRank}`;
-  const yet = row.lastCheckedAt ? '' : ' yet';
+  if (!row.lastCheckedAt) return <span className="text-muted">Not checked yet</span>;
   return (
-    <span title={`Not in the top 200 results for this keyword${yet}`} className="text-muted">
+    <span title="Not in the top 200 results for this keyword" className="text-muted">
       Not in top 200
     </span>
   );

@@ -26,7 +26,7 @@ import {
 import { Badge } from '#renderer/ui/states.tsx';
 import type { Competitor } from '../competitors/watch-list.ts';
 import { AppPicture } from '../local-keyword-tracker/marks.tsx';
-import { difficultyTone, ScoreBar } from './score-bar.tsx';
+import { difficultyTone, POPULARITY, ScoreBar } from './score-bar.tsx';
 
 export type FindKeywordRow = {
   keyword: string;
@@ -167,7 +167,7 @@ function CompetitorChoice({ competitors, chosenId, onChoose }: CompetitorChoiceP
   return (
     <fieldset aria-label="Competitor" className="flex w-52 shrink-0 flex-col gap-0.5">
       {competitors.map((one, place) => {
-        const name = one.competitor_name ?? `App ${one.competitor_app_id}`;
+        const { name } = one;
         return (
           <Button
             key={one.id}
@@ -202,7 +202,7 @@ function CompetitorMark({ competitor }: { competitor: Competitor }) {
       aria-hidden
       className="grid size-7 shrink-0 place-items-center rounded-[4px] bg-muted text-muted"
     >
-      {(competitor.competitor_name ?? 'A').charAt(0).toUpperCase()}
+      {competitor.name.charAt(0).toUpperCase()}
     </span>
   );
 }
@@ -307,7 +307,9 @@ function FindKeywordTable({
             <span className="sr-only">Pick</span>
           </TableHead>
           <TableHead>Keyword</TableHead>
-          <TableHead className="max-sm:hidden">Popularity</TableHead>
+          <TableHead title={POPULARITY.hint} className="max-sm:hidden">
+            {POPULARITY.title}
+          </TableHead>
           <TableHead className="max-sm:hidden">Difficulty</TableHead>
           {showCompetitorRank && <TableHead numeric>Them</TableHead>}
           <TableHead numeric>You</TableHead>

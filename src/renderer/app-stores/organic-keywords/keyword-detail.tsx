@@ -19,7 +19,7 @@ import type { KeywordRanking, TrackedKeyword } from '../keyword-store.ts';
 import { StoreLabel } from '../local-keyword-tracker/marks.tsx';
 import { RankedAppsList } from '../local-keyword-tracker/ranked-apps-list.tsx';
 import { useKeywordTrend, useRankedApps } from './queries.ts';
-import { difficultyTone, ScoreRow } from './score-bar.tsx';
+import { difficultyTone, POPULARITY, ScoreRow } from './score-bar.tsx';
 
 /** Brings the chart library along. */
 const RankHistoryChart = lazy(() => import('../local-keyword-tracker/rank-history-chart.tsx'));
@@ -124,7 +124,11 @@ export function KeywordTrackingDetailView({ detail, onClose }: KeywordTrackingDe
             </div>
             {ranking && (
               <div className="grid gap-1.5">
-                <ScoreRow label="Popularity" value={ranking.volume_score} tone="blue" />
+                <ScoreRow
+                  label={<span title={POPULARITY.hint}>{POPULARITY.title}</span>}
+                  value={ranking.volume_score}
+                  tone="blue"
+                />
                 <ScoreRow
                   label="Difficulty"
                   value={ranking.difficulty}

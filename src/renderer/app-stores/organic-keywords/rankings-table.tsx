@@ -14,7 +14,7 @@ import {
 import { Badge, DeltaBadge } from '#renderer/ui/states.tsx';
 import type { KeywordRanking } from '../keyword-store.ts';
 import { RankSquare, StoreLabel } from '../local-keyword-tracker/marks.tsx';
-import { difficultyTone, ScoreBar } from './score-bar.tsx';
+import { difficultyTone, POPULARITY, ScoreBar } from './score-bar.tsx';
 
 type RankingsTableProps = {
   rankings: readonly KeywordRanking[];
@@ -49,7 +49,7 @@ export function RankingsTable({ rankings, selected, onSelect, ...table }: Rankin
           <TableHead className="w-0">Rank</TableHead>
           <TableHead>Keyword</TableHead>
           <TableHead className="max-lg:hidden">Store</TableHead>
-          <TableHead>Popularity</TableHead>
+          <TableHead title={POPULARITY.hint}>{POPULARITY.title}</TableHead>
           <TableHead>Difficulty</TableHead>
           <TableHead className="max-lg:hidden">Opportunity</TableHead>
           <TableHead numeric>7 days</TableHead>

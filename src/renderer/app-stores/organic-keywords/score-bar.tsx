@@ -16,6 +16,11 @@ const HARD = 70;
 export const difficultyTone = (difficulty: number | null): ScoreTone =>
   (difficulty ?? 0) >= HARD ? 'amber' : 'green';
 
+export const POPULARITY = {
+  title: 'Est. popularity',
+  hint: "No store tells how often a term is searched for. This is estimated from the store's search suggestions, and from how many people have rated the apps that rank.",
+};
+
 type ScoreBarProps = { value: unknown; tone?: ScoreTone; className?: string };
 
 /** What is no number counts as 0. */
@@ -43,7 +48,7 @@ export function ScoreRow({
 }) {
   return (
     <div className="flex items-center gap-3 text-label">
-      <span className="w-20 shrink-0 text-muted">{label}</span>
+      <span className="w-24 shrink-0 text-muted">{label}</span>
       {value === null ? '—' : <ScoreBar value={value} tone={tone} className="w-40" />}
     </div>
   );

@@ -8,7 +8,6 @@ import { useBootstrapAiVisibility } from '#renderer/ai-visibility/data/changes.t
 import { useAiVisibilityStatus } from '#renderer/ai-visibility/data/queries.ts';
 import { scanCosts } from '#renderer/ai-visibility/scan-costs.ts';
 import { useCompetitors, useNewsOfScans } from '#renderer/app-stores/competitors/queries.ts';
-import { nameOf } from '#renderer/app-stores/competitors/timeline-panel.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
@@ -166,7 +165,10 @@ const NAMED = 3;
 function CompetitorLine({ added, isLooking }: { added: UserApp; isLooking: boolean }) {
   useNewsOfScans();
   const { data: found = [] } = useCompetitors({ userId: added.user_id, appId: added.id });
-  const names = found.slice(0, NAMED).map(nameOf).join(', ');
+  const names = found
+    .slice(0, NAMED)
+    .map(({ name }) => name)
+    .join(', ');
   const more = found.length > NAMED ? '…' : '';
   const waiting = isLooking
     ? 'No competitors discovered yet — the agent will keep looking.'

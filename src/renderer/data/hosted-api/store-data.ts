@@ -1,6 +1,7 @@
 /** Data of any store app. */
 
 import { type UseQueryOptions, useQuery } from '@tanstack/react-query';
+import { useState } from 'react';
 import type { RankedApp } from '#bridge/keyword-tracker.ts';
 import type { AppLiveSnapshot, StoreSearchHit } from '#bridge/local-data.ts';
 import {
@@ -180,6 +181,29 @@ export const useSearchApps = (
     staleTime: 60_000,
     ...options,
   });
+
+/** Searches when it is told to, also again for the same words: a store may have refused them before. */
+export function useSubmittedSearch(
+  country: string,
+  { isSearch = () => true, ...options }: SubmittedSearchOptions,
+) {
+  const [submitted, setSubmitted] = useState('');
+  const search = useSearchApps(submitted, country, {
+    ...options,
+    retry: false,
+    enabled: submitted.length >= 2 && isSearch(submitted),
+  });
+  const submit = (words: string) => {
+    if (words === submitted && isSearch(words)) void search.refetch();
+    setSubmitted(words);
+  };
+  return { submitted, submit, search };
+}
+
+type SubmittedSearchOptions = Pick<SearchOptions, 'platform' | 'select'> & {
+  /** False for what needs no search, such as an address. */
+  isSearch?: (words: string) => boolean;
+};
 
 type SearchOptions = { platform?: StorePlatform } & Omit<
   UseQueryOptions<StoreSearchHit[]>,
