@@ -40,7 +40,7 @@ const NO_REVENUECAT =
   'RevenueCat is not connected — ROAS needs revenue data. Ask the user to connect RevenueCat in Settings → Connections.';
 
 /** Of those that the syncs have stored. */
-async function syncedDays(ownerEmail: string, period: PeriodQuery) {
+export async function syncedDays(ownerEmail: string, period: PeriodQuery) {
   const known = await knownDaysIn('apple_ads_campaign_daily_metrics', { owner_email: ownerEmail });
   const yesterday = isoDaysAgo(1);
   return knownPart(known ?? { from: yesterday, to: yesterday }, period);

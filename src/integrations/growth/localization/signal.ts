@@ -1,7 +1,6 @@
 /** Where an app's downloads of the last 30 days came from, and which countries lack a page in their language. */
 
 import { allRows } from '#common/all-rows.ts';
-import { isoDaysAgo } from '#common/days.ts';
 import { normalizeEmail } from '#common/email.ts';
 import { sumOf } from '#common/figures.ts';
 import { newestDays } from '#common/periods.ts';
@@ -184,10 +183,12 @@ function playTotalsOf(counts: readonly { country: string; count: number }[]): To
 /** The installs, or else what the store page's own report counts. */
 async function playTotals(ownerEmail: string, packageName: string): Promise<Totals> {
   const ofPackage = { owner_email: ownerEmail, package_name: packageName };
-  const counted = await knownDaysIn('google_play_daily_metrics', ofPackage);
-  const days = counted
-    ? newestDays(counted, WINDOW_DAYS)
-    : { from: isoDaysAgo(WINDOW_DAYS), to: isoDaysAgo(1) };
+  const known =
+    (await knownDaysIn('google_play_daily_metrics', ofPackage)) ??
+    (await knownDaysIn('google_play_country_metrics', ofPackage)) ??
+    (await knownDaysIn('google_play_store_performance_breakdowns', ofPackage));
+  if (!known) return new Map();
+  const days = newestDays(known, WINDOW_DAYS);
   const installs = await allRows((from, to) =>
     supabase
       .from('google_play_country_metrics')

@@ -1,14 +1,14 @@
 /** What one app's Apple Ads cost and brought, keyword by keyword, for the specialist of ads. */
 
 import type { AdsPerformanceRow } from '#common/ads-payloads.ts';
-import { isoDaysAgo } from '#common/days.ts';
+import type { DayWindow } from '#common/days.ts';
 import { getAppleAdsCredentialsFull } from '#integrations/apple-ads/access/credential-store.ts';
 import { getAppleAdsProfitability } from '#integrations/apple-ads/profitability.ts';
 import { getRoaspilotRecommendations } from '#integrations/apple-ads/roaspilot-playbook.ts';
 import { getAllRevenueCatCredentialsFull } from '#integrations/revenuecat/credentials.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
-import { deriveMetrics } from '../../../chat/ask-tools-apple-ads-read.ts';
+import { deriveMetrics, syncedDays } from '../../../chat/ask-tools-apple-ads-read.ts';
 import type { BriefedListing } from '../task/collect.ts';
 
 type Advertised = { app: BriefedListing };
@@ -23,14 +23,15 @@ const COUNTRIES = 20;
 const READ_ROWS = 1000;
 
 export async function readAppleAdsKeywords({ app }: Advertised) {
+  const days = await syncedDays(app.ownerEmail, { days: DAYS });
   const { data } = await supabase.rpc('apple_ads_keyword_sums', {
     p_owner_email: app.ownerEmail,
-    p_from: isoDaysAgo(DAYS),
+    p_from: days.from,
     p_campaign_id: null,
     p_sort: 'spend',
     p_limit: READ_ROWS,
   });
-  const own = await ofApp(app, data);
+  const own = await ofApp(app, days, data);
   return own.slice(0, KEYWORDS).map((row) => ({
     campaign: row.campaign_name,
     keyword: row.keyword_text,
@@ -41,14 +42,15 @@ export async function readAppleAdsKeywords({ app }: Advertised) {
 }
 
 export async function readAppleAdsTerms({ app }: Advertised) {
+  const days = await syncedDays(app.ownerEmail, { days: DAYS });
   const { data } = await supabase.rpc('apple_ads_search_term_sums', {
     p_owner_email: app.ownerEmail,
-    p_from: isoDaysAgo(DAYS),
+    p_from: days.from,
     p_campaign_id: null,
     p_is_wasteful: false,
     p_limit: READ_ROWS,
   });
-  const own = await ofApp(app, data);
+  const own = await ofApp(app, days, data);
   return own.slice(0, TERMS).map((row) => ({
     campaign: row.campaign_name,
     searchTerm: row.search_term,
@@ -61,12 +63,13 @@ export async function readAppleAdsTerms({ app }: Advertised) {
 
 async function ofApp<Row extends { campaign_id: string | null }>(
   { ownerEmail, storeAppId }: BriefedListing,
+  days: DayWindow,
   rows: readonly Row[],
 ): Promise<Row[]> {
   const { data: campaigns } = await supabase.rpc('apple_ads_campaign_sums', {
     p_owner_email: ownerEmail,
-    p_from: isoDaysAgo(DAYS),
-    p_to: isoDaysAgo(0),
+    p_from: days.from,
+    p_to: days.to,
     p_app_id: storeAppId,
   });
   const ids = new Set(campaigns.map((campaign) => campaign.campaign_id));
