@@ -42,7 +42,8 @@ export const TOO_MANY_REQUESTS = JSON.stringify({
 });
 
 const OBJECTIVE = 'OUTCOME_APP_PROMOTION';
-const MAX_PAGE = 500;
+/** Meta weighs what it answers, and finds less than its own limit too much. */
+const MAX_PAGE = 80;
 
 export async function startMetaGraph(company: Company): Promise<MetaGraphService> {
   const accessToken = 'EAAGlanternrow0123456789';
@@ -142,7 +143,8 @@ export async function startMetaGraph(company: Company): Promise<MetaGraphService
   root.route('/:version{v[0-9]+\\.[0-9]+}', graph);
   root.notFound((c) => c.json(graphErrorBody(new GraphError(2500, 'Unknown path.')), 404));
   root.onError((error, c) => {
-    if (error instanceof GraphError) return c.json(graphErrorBody(error), 400);
+    if (error instanceof GraphError)
+      return c.json(graphErrorBody(error), error.code === 1 ? 500 : 400);
     throw error;
   });
   const service = await startService(root, () =>

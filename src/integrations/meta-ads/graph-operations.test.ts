@@ -59,6 +59,15 @@ test('lists are read to their last page, of which a failure is no shorter list',
   await expect(read()).rejects.toMatchObject({ kind: 'unreadable' });
 });
 
+test('where Meta finds a page too large, it is asked for half of it', async () => {
+  const page = await listMetaAdSets(token(), dollars(), { limit: 200 });
+  expect(page.data.length).toBeGreaterThan(5);
+  const limits = () => meta.requests.map((request) => /limit=(\d+)/.exec(request)?.[1]);
+  expect(limits()).toEqual(['200', '100', '50']);
+  await listMetaAdSets(token(), dollars(), { limit: 200 });
+  expect(limits().slice(3)).toEqual(['50']);
+});
+
 test('no answer carries a token', async () => {
   const answers = [
     await listMetaCampaigns(token(), dollars(), { limit: 2 }),

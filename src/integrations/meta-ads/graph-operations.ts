@@ -96,7 +96,7 @@ export async function listMetaAdSets(
   if (isPartner(token)) {
     return partnerReads.listMetaAdSets(token, adAccountId, { campaignId, ...page });
   }
-  const fields = `${STATE_FIELDS},campaign_id,daily_budget,lifetime_budget,bid_strategy,billing_event,optimization_goal,targeting,promoted_object,start_time,end_time,${TIME_FIELDS}`;
+  const fields = `${STATE_FIELDS},campaign_id,daily_budget,lifetime_budget,bid_strategy,billing_event,optimization_goal,promoted_object,start_time,end_time,${TIME_FIELDS}`;
   const parent = campaignId ? objectPath(campaignId) : accountPath(adAccountId);
   return readPage(token, `${parent}/adsets`, { fields }, page);
 }
@@ -110,7 +110,7 @@ export async function listMetaAds(
   if (isPartner(token)) {
     return partnerReads.listMetaAds(token, adAccountId, { adsetId, campaignId, ...page });
   }
-  const fields = `${STATE_FIELDS},campaign_id,adset_id,creative{id,name,object_story_spec,asset_feed_spec,thumbnail_url,image_url,video_id},preview_shareable_link,${TIME_FIELDS}`;
+  const fields = `${STATE_FIELDS},campaign_id,adset_id,${TIME_FIELDS}`;
   const parent = adsetId ?? campaignId;
   const path = parent ? objectPath(parent) : accountPath(adAccountId);
   return readPage(token, `${path}/ads`, { fields }, page);

@@ -1,5 +1,6 @@
 /** Requests to Meta's Graph API, each with the token of whose ads it reads or changes. */
 
+import { errorMessage } from '#common/error-message.ts';
 import {
   asArray,
   asRecord,
@@ -106,8 +107,12 @@ const KINDS: Readonly<Record<number, ServiceFailureKind>> = {
 };
 const NOT_FOUND = 33;
 
-function kindOf({ code, error_subcode: subcode }: LooseRecord): ServiceFailureKind | null {
+/** Meta calls this a trouble of its own, but the same question never gets another answer. */
+const TOO_LARGE = /reduce the amount of data/i;
+
+function kindOf({ code, error_subcode: subcode, message }: LooseRecord): ServiceFailureKind | null {
   if (typeof code !== 'number') return null;
+  if (TOO_LARGE.test(String(message))) return 'rejected';
   if (subcode === NOT_FOUND) return 'not_found';
   if (code >= 200 && code < 300) return 'forbidden';
   return code >= 80_000 && code < 80_100 ? 'rate_limit' : (KINDS[code] ?? null);
@@ -184,15 +189,36 @@ function pageSize(limit = 0): number {
   return limit >= 1 ? Math.min(Math.trunc(limit), MAX_PAGE_SIZE) : PAGE_SIZE;
 }
 
+/** How many rows of a list Meta has last answered at once, where it found more too many. */
+const fittingSizes = new Map<string, number>();
+
+/** Meta weighs what it answers: where it finds a page of the list too large, half of it is asked for. */
+export async function readFitting<Answer>(
+  list: string,
+  limit: number | undefined,
+  read: (limit: number) => Promise<Answer>,
+): Promise<Answer> {
+  let size = Math.min(pageSize(limit), fittingSizes.get(list) ?? MAX_PAGE_SIZE);
+  while (true) {
+    try {
+      return await read(size);
+    } catch (error) {
+      if (size === 1 || !TOO_LARGE.test(errorMessage(error))) throw error;
+      size = Math.floor(size / 2);
+      fittingSizes.set(list, size);
+    }
+  }
+}
+
 export async function readPage(
   { accessToken }: MetaAdsToken,
   path: string,
   query: LooseRecord,
   { limit, after }: PageOptions = {},
 ): Promise<GraphPage> {
-  const answer = await graphFetch(accessToken, path, {
-    query: { ...query, limit: pageSize(limit), after },
-  });
+  const answer = await readFitting(path, limit, (size) =>
+    graphFetch(accessToken, path, { query: { ...query, limit: size, after } }),
+  );
   if (!Array.isArray(answer.data)) throw incomplete();
   return { ...answer, data: answer.data.map(fieldsOf) };
 }

@@ -98,13 +98,26 @@ async function readLive(
   return mapTikTokPerformanceToAdsPayload(performance, level);
 }
 
+/** An account that refuses, such as a closed one, is named; the others are shown. */
 async function readMeta(level: MetaLevel, days: number): Promise<AdsIntelligencePayload> {
   const accounts = await readMetaAccounts(callApi);
-  const readings = await Promise.all(
-    accounts.map((account) => readMetaLevel(callApi, level, days, account)),
+  const failures: unknown[] = [];
+  const warnings = new Set<string>();
+  const payloads = await Promise.all(
+    accounts.map(async (account) => {
+      try {
+        const { payload, listError } = await readMetaLevel(callApi, level, days, account);
+        if (listError) warnings.add(`Budgets and states are missing: ${errorMessage(listError)}`);
+        return payload;
+      } catch (error) {
+        failures.push(error);
+        warnings.add(`Without ${account.name ?? account.id}: ${errorMessage(error)}`);
+        return null;
+      }
+    }),
   );
-  const payload = mergeAccountPayloads(readings.map((reading) => reading.payload));
-  const errors = readings.flatMap(({ listError }) => (listError ? errorMessage(listError) : []));
-  const missing = errors.map((error) => `Budgets and states are missing: ${error}`);
-  return { ...payload, warnings: [...payload.warnings, ...new Set(missing)] };
+  const known = payloads.filter((payload) => payload !== null);
+  if (known.length === 0) throw failures[0];
+  const payload = mergeAccountPayloads(known);
+  return { ...payload, warnings: [...payload.warnings, ...warnings] };
 }

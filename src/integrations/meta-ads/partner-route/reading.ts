@@ -11,6 +11,7 @@ import {
   normalizeMetaAdAccountId,
   objectPath,
   type PageOptions,
+  readFitting,
 } from '../transport.ts';
 import {
   findZernioFacebookAccount,
@@ -132,14 +133,16 @@ export async function getMetaInsights(
   options: MetaInsightsOptions & { fields: string },
 ): Promise<GraphPage> {
   const { id: accountId } = await loadZernioMetaAdsAccount(token);
-  const { since, until, datePreset = 'last_30d', breakdowns, ...others } = options;
+  const { since, until, datePreset = 'last_30d', breakdowns, limit, ...others } = options;
   const isAccount = targetType === 'ad_account';
   const range = since && until ? { fromDate: since, toDate: until } : { datePreset };
   const objectId = isAccount
     ? normalizeMetaAdAccountId(targetId)
     : objectPath(targetId).replace('/', '');
   const query = { accountId, objectId, ...others, ...range, breakdowns: breakdowns?.join() };
-  const answer = await zernioFetch('/ads/insights', { query }).catch((error) => {
+  const answer = await readFitting(`${objectId}/insights`, limit, (size) =>
+    zernioFetch('/ads/insights', { query: { ...query, limit: size } }),
+  ).catch((error) => {
     if (error instanceof MetaMarketingError && error.kind === 'not_found') return {};
     throw error;
   });

@@ -10,6 +10,7 @@ import {
   readMetaAccounts,
   readMetaLevel,
 } from '#common/meta-ads-reading.ts';
+import { isPassingFailure } from '#common/service-error.ts';
 import { SyncErrors } from '#main/datasets/failures.ts';
 import { countProgress } from '#main/datasets/progress.ts';
 import type { SyncResult } from '#main/datasets/syncs.ts';
@@ -34,6 +35,7 @@ export async function syncMetaAds(): Promise<SyncResult> {
   let rows = 0;
   for (const level of META_LEVELS) {
     const payloads: AdsIntelligencePayload[] = [];
+    let isWhole = true;
     for (const account of accounts) {
       const what = `${LEVEL_NAMES[level]} of ${account.name ?? account.id}`;
       try {
@@ -42,13 +44,14 @@ export async function syncMetaAds(): Promise<SyncResult> {
         payloads.push(payload);
       } catch (error) {
         errors.add(what, error);
+        // One that refuses for good, such as a closed account, would keep the others' figures for ever.
+        if (isPassingFailure(error)) isWhole = false;
       }
       advance();
     }
     // Some of the accounts would pass for all of them: the last whole payload stays.
-    const isWhole = payloads.length === accounts.length;
     log.info('level read', { level, accounts: accounts.length, isWhole });
-    if (!isWhole) continue;
+    if (!isWhole || payloads.length === 0) continue;
     const payload = mergeAccountPayloads(payloads);
     writeSnapshot('meta_ads_level_snapshots', SYNC_DAYS, payload);
     rows += payload.rows.length;

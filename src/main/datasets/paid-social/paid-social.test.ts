@@ -91,6 +91,15 @@ test('the synced spend is the account’s to the cent, and part of the accounts 
   meta.fail({ on: `act_${yen.id}/insights`, status: 500, times: 99 });
   await expect(syncMetaAds()).rejects.toThrow('Service temporarily unavailable');
   expect(syncedSpend('meta')).toBeCloseTo(costOf(dollars, lastDaysIn('America/New_York', 90)));
+
+  // A closed account tells nothing more, whenever it is asked.
+  meta.recover();
+  const closed = JSON.stringify({ error: { message: '(#200) No permission.', code: 200 } });
+  meta.fail({ on: `act_${yen.id}/insights`, status: 403, body: closed, times: 99 });
+  expect((await syncMetaAds()).failures).toMatchObject([
+    { message: expect.stringContaining('No permission') },
+  ]);
+  expect(syncedSpend('meta')).toBeCloseTo(costOf(dollars, lastDaysIn('America/New_York', 90)));
 });
 
 test('TikTok’s figures are synced for the advertiser that its token was saved with', async () => {
