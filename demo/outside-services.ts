@@ -45,12 +45,15 @@ type Options = {
   customersPerProject?: number;
   /** RevenueCat takes only so many requests a minute, as the real one does. */
   hasLimits?: boolean;
+  /** The installation brings none along: the owner has to add one. */
+  hasNoModelKeys?: boolean;
   /** Milliseconds between the pieces of a model's answer. */
   paceMs?: number;
 };
 
 export async function startOutsideServices(options: Options = {}) {
   const { company = createCompany(), customersPerProject, hasLimits, paceMs = 0 } = options;
+  const modelKeyNames = options.hasNoModelKeys ? [] : Object.values(LLM_PLATFORM_KEY_VARIABLES);
   const limitedMs = hasLimits ? 60_000 : undefined;
   const github = await startGitHub(company);
   const metaAds = await startMetaGraph(company);
@@ -89,10 +92,7 @@ export async function startOutsideServices(options: Options = {}) {
     x: await startX(),
     linkedIn: await startLinkedIn(),
   };
-  const modelKeys = Object.values(LLM_PLATFORM_KEY_VARIABLES).map((name) => [
-    name,
-    services.models.apiKey,
-  ]);
+  const modelKeys = modelKeyNames.map((name) => [name, services.models.apiKey]);
   const variables: Record<string, string> = Object.assign(
     {
       ...Object.fromEntries(modelKeys),

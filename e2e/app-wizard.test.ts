@@ -12,6 +12,7 @@ test('a new app is set up, and its keywords and competitors come by themselves',
   await button('Launchmate').click();
   await button('Get started').click();
   const wizard = running.instance.page.getByRole('dialog', { name: 'Launchmate setup wizard' });
+  await wizard.getByRole('button', { name: 'Choose another' }).click();
   await wizard.getByRole('textbox').fill('harbor tides');
   await running.instance.page.keyboard.press('Enter');
   await wizard.getByRole('button', { name: 'Choose Harbor Tides' }).click();

@@ -10,7 +10,6 @@ import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
-import { LLM_PLATFORM_KEY_VARIABLES } from '#common/llm-providers.ts';
 import { takeLock } from '#node/lock-file.ts';
 import { activateFirstInstance } from '#shell/single-instance.ts';
 import { createCompany } from '../demo/company.ts';
@@ -41,7 +40,12 @@ else console.log(await activateFirstInstance(path.join(folder, 'user-data')));
 async function run(end: () => void): Promise<void> {
   console.log('Preparing the made-up company…');
   const company = isLarge ? createLargeCompany() : createCompany();
-  const outside = await startOutsideServices({ company, paceMs: 30, hasLimits: true });
+  const outside = await startOutsideServices({
+    company,
+    paceMs: 30,
+    hasLimits: true,
+    hasNoModelKeys: isEmpty,
+  });
   const hosted = isHosted
     ? await startHostedService(path.join(folder, 'hosted-service'), outside)
     : null;
@@ -50,7 +54,6 @@ async function run(end: () => void): Promise<void> {
     environment: { ...ownScreen(), ...hosted?.variables },
   });
   if (isEmpty) {
-    for (const name of Object.values(LLM_PLATFORM_KEY_VARIABLES)) delete environment[name];
     console.log(['For the connections:', ...ownKeys(outside)].join('\n  '));
   } else await fillOwnerAccount(outside, environment, { hasStudio: true });
   const filled = path.join(folder, 'filled');

@@ -15,6 +15,15 @@ export const LLM_PROVIDER_LABELS: Readonly<Record<LlmProviderId, string>> = {
   deepseek: 'DeepSeek',
 };
 
+/** Where their websites hand out keys. */
+export const LLM_KEY_PAGES: Readonly<Record<LlmProviderId, string>> = {
+  openai: 'https://platform.openai.com/api-keys',
+  anthropic: 'https://console.anthropic.com/settings/keys',
+  google: 'https://aistudio.google.com/apikey',
+  moonshot: 'https://platform.moonshot.ai/console/api-keys',
+  deepseek: 'https://platform.deepseek.com/api_keys',
+};
+
 /** The environment variables of the operator's own keys. */
 export const LLM_PLATFORM_KEY_VARIABLES: Readonly<Record<LlmProviderId, string>> = {
   openai: 'OPENAI_API_KEY',

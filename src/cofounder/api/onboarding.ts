@@ -1,6 +1,12 @@
 /** Sets the co-founder up for a new app: everything slow goes on in the background. */
 
-import type { OnboardingResult, OnboardingStep, onboardingRoutes } from '#common/api/onboarding.ts';
+import type {
+  NextStep,
+  NextSteps,
+  OnboardingResult,
+  OnboardingStep,
+  onboardingRoutes,
+} from '#common/api/onboarding.ts';
 import { unlessRefused } from '#common/database.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
@@ -18,7 +24,9 @@ import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { getWebSupabase } from '#server/web-database.ts';
 import { queueCompetitorTrack } from '../agents/competitor-tracking/due-tracks.ts';
 import { discoverAndAddCompetitors } from '../agents/competitor-tracking/watch-list.ts';
+import { scanLogin } from '../ai-visibility/scanned-app.ts';
 import { queueCompanyContext } from '../knowledge/company-context-queue.ts';
+import { isKeyMissing } from '../models/llm-providers.ts';
 import { ensureCofounderPreferences } from '../preferences/preferences.ts';
 import { computeCofounderRunEligibility } from './runs-and-reports.ts';
 
@@ -79,9 +87,29 @@ async function onboardAppForCofounder(
     competitors: isApple ? 'queued' : [],
     audit,
     companyContext,
-    aiVisibility: { eligible: true, reason: 'Ready to enable AI Visibility.' },
-    cofounderRun: await computeCofounderRunEligibility(ownerEmail, appId),
+    ...(await nextStepsOf(ownerEmail, appId)),
   };
+}
+
+export const getNextSteps: Handler<typeof onboardingRoutes.getNextSteps> = async (c, { appId }) =>
+  ok(c, await nextStepsOf(ownerOf(c), String(appId)));
+
+async function nextStepsOf(ownerEmail: string, appId: string): Promise<NextSteps> {
+  const [aiVisibility, cofounderRun] = await Promise.all([
+    aiVisibilityStep(ownerEmail),
+    computeCofounderRunEligibility(ownerEmail, appId),
+  ]);
+  return { aiVisibility, cofounderRun };
+}
+
+async function aiVisibilityStep(ownerEmail: string): Promise<NextStep> {
+  try {
+    await scanLogin(ownerEmail);
+    return { eligible: true, reason: 'Ready to enable AI Visibility.', needs: null };
+  } catch (missing) {
+    const needs = isKeyMissing(missing) ? 'model-key' : 'dataforseo';
+    return { eligible: false, reason: errorMessage(missing), needs };
+  }
 }
 
 async function persistStoreAppId(

@@ -120,7 +120,7 @@ test('an analysis is refused with its reason', async () => {
     error: { code: 'APP_NOT_LIVE', message: expect.stringMatching(/^Draft is marked as Dev/) },
   });
   expect(await computeCofounderRunEligibility(email, '4')).toMatchObject({ eligible: false });
-  expect(await computeCofounderRunEligibility(email, '1')).toMatchObject({ eligible: true });
+  expect(await computeCofounderRunEligibility(email, '1')).toMatchObject({ needs: 'model-key' });
   refusal = new JobRunnerError('TRIGGER_ERROR', 'busy');
   expect(await call('POST', '/runs', { appId: '3' })).toMatchObject({
     status: 502,

@@ -1,5 +1,6 @@
 /** Starting the runs that write briefings, following them, and reading what they wrote. */
 
+import type { NextStep } from '#common/api/onboarding.ts';
 import type { runRoutes } from '#common/api/runs.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { unlessRefused } from '#common/database.ts';
@@ -19,6 +20,7 @@ import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.t
 import { askForBriefing } from '../automation/asked-briefings.ts';
 import { DIGESTS } from '../automation/passes.ts';
 import { isGood } from '../automation/runs-of-today.ts';
+import { answeringModel } from '../models/llm-providers.ts';
 import { withoutExcludedFigures } from '../preferences/brief-topics.ts';
 import { loadCofounderPreferences } from '../preferences/preferences.ts';
 
@@ -231,14 +233,17 @@ async function findAppInDevelopment(ownerEmail: string, appId: string): Promise<
 export async function computeCofounderRunEligibility(
   ownerEmail: string,
   appId: string,
-): Promise<{ eligible: boolean; reason: string }> {
+): Promise<NextStep> {
   const app = await findAppInDevelopment(ownerEmail, appId);
-  return app
-    ? {
-        eligible: false,
-        reason: `${app.app_name ?? `App ${appId}`} is marked as Development. Mark it Live to run a briefing — ${NO_DATA}`,
-      }
-    : { eligible: true, reason: 'Ready to run the first briefing.' };
+  if (app) {
+    const reason = `${app.app_name ?? `App ${appId}`} is marked as Development. Mark it Live to run a briefing — ${NO_DATA}`;
+    return { eligible: false, reason, needs: null };
+  }
+  if (!answeringModel((await loadCofounderPreferences(ownerEmail)) ?? {})) {
+    const reason = 'It is written by a language model, on a key of yours.';
+    return { eligible: false, reason, needs: 'model-key' };
+  }
+  return { eligible: true, reason: 'Ready to run the first briefing.', needs: null };
 }
 
 export const listReports: Handler<typeof runRoutes.listReports> = async (c, given) => {

@@ -4,6 +4,16 @@ import { coreRoute } from './route.ts';
 
 export type OnboardingStep = 'queued' | 'skipped';
 
+/** Something that the owner can start for the app, or why not yet. */
+export type NextStep = {
+  eligible: boolean;
+  reason: string;
+  /** What only the owner can add. */
+  needs: 'model-key' | 'dataforseo' | null;
+};
+
+export type NextSteps = { aiVisibility: NextStep; cofounderRun: NextStep };
+
 export type OnboardingResult = {
   appId: number;
   steps: {
@@ -13,9 +23,7 @@ export type OnboardingResult = {
     competitors: 'queued' | [];
     audit: OnboardingStep;
     companyContext: OnboardingStep;
-    aiVisibility: { eligible: boolean; reason: string };
-    cofounderRun: { eligible: boolean; reason: string };
-  };
+  } & NextSteps;
 };
 
 export const onboardingRoutes = {
@@ -23,6 +31,8 @@ export const onboardingRoutes = {
     { appId: number; country?: string; platform?: string; storeAppId?: string },
     OnboardingResult
   >()('POST', '/cofounder/onboard'),
+  /** Anew, once the owner has added what was missing. */
+  getNextSteps: coreRoute<{ appId: string }, NextSteps>()('GET', '/cofounder/onboard/:appId'),
   /** Reads a competitor's store page in the background. */
   trackCompetitor: coreRoute<{ competitorId: string; country?: string }, { queued: true }>()(
     'POST',

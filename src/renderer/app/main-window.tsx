@@ -111,6 +111,8 @@ export function MainWindow({ userId }: { userId: string }) {
               userId={userId}
               existingApps={shell.allApps}
               onAppAdded={() => shell.reloadApps()}
+              connections={shell.overview?.connections ?? []}
+              onConnect={(provider) => shell.openSettings('connections', provider)}
             />
           </>
         )}

@@ -64,7 +64,7 @@ type ListedApp = { id: string; app_id: number; store_app_id: string };
 export function followLink(place: Place, link: AreaLink, apps: readonly ListedApp[]): Place | null {
   if (link.kind === 'reviews') return navigated(place, 'reviews');
   if (link.kind === 'connections') {
-    return { ...place, settings: { section: 'connections', item: null } };
+    return { ...place, settings: { section: 'connections', item: link.provider ?? null } };
   }
   const app = apps.find(
     ({ app_id, store_app_id }) => String(app_id) === link.appId || store_app_id === link.appId,

@@ -13,6 +13,9 @@ import { LOCAL_SYNCS } from '#common/datasets.ts';
 import { providerLabel } from '#common/providers.ts';
 import { platformLabel } from '#common/store-platform.ts';
 import { isConnected } from '#renderer/app-stores/local-data/sync-action.tsx';
+import { usePreferences } from '#renderer/cofounder/data/preferences.ts';
+import type { CofounderNav } from '#renderer/cofounder/navigation.tsx';
+import { SetupBanner } from '#renderer/cofounder/overview/setup-banners.tsx';
 import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { AppMark } from '#renderer/data/app-mark.tsx';
 import {
@@ -42,12 +45,20 @@ type OverviewHomeProps = {
   appsQuery: AppsQuery;
   onSelectApp?: (rowId: string) => void;
   onOpenSettings: (section: string) => void;
+  onOpenCofounder: (nav: CofounderNav) => void;
 };
 
-export function OverviewHome({ overview, onOpenSettings, ...apps }: OverviewHomeProps) {
+export function OverviewHome({
+  overview,
+  onOpenSettings,
+  onOpenCofounder,
+  ...apps
+}: OverviewHomeProps) {
   const { domains } = overview.connectorStorage;
+  const { data: preferences } = usePreferences();
   return (
     <DashboardPageContent>
+      {preferences === null && apps.apps.length > 0 && <SetupBanner onNavigate={onOpenCofounder} />}
       <StateTiles overview={overview} />
       {domains.length > 0 && (
         <DashboardTablePanel title="Local cache by source">
@@ -93,7 +104,7 @@ function StateTiles({ overview }: { overview: DesktopOverview }) {
   );
 }
 
-type AppsProps = Omit<OverviewHomeProps, 'overview' | 'onOpenSettings'>;
+type AppsProps = Pick<OverviewHomeProps, 'apps' | 'appsQuery' | 'onSelectApp'>;
 
 function YourApps({ apps, appsQuery, onSelectApp }: AppsProps) {
   if (apps.length === 0) {

@@ -82,6 +82,7 @@ export const VIEWS: readonly ViewEntry[] = [
           appsQuery: shell.appsQuery,
           onSelectApp: hasView('app') ? selectApp : undefined,
           onOpenSettings: shell.openSettings,
+          onOpenCofounder: openInCofounder,
         },
     ),
   },
@@ -256,7 +257,12 @@ export const VIEWS: readonly ViewEntry[] = [
 /** Takes the whole window while it is open. */
 export const SETTINGS: Screen = lazyScreen(
   async () => (await import('#renderer/settings/settings-screen.tsx')).SettingsScreen,
-  (shell) => ({ shell }),
+  (shell) => ({
+    shell: {
+      ...shell,
+      openDataset: (localDataset) => shell.navigate('local-data', { localDataset }),
+    },
+  }),
 );
 
 export function hasView(id: DashboardView): boolean {

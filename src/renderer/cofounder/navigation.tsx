@@ -20,8 +20,8 @@ import { useSetBreadcrumb } from '#renderer/ui/layout/breadcrumb.ts';
 export type AreaLink =
   | { kind: 'app'; appId: string; tab?: string }
   | { kind: 'reviews' }
-  /** The settings, where the accounts of stores lie. */
-  | { kind: 'connections' };
+  /** The settings, where the accounts of stores and services lie. */
+  | { kind: 'connections'; provider?: string };
 
 export type CofounderSection =
   | 'overview'

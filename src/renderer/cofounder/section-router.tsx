@@ -1,5 +1,5 @@
 import { ErrorBoundary } from '#renderer/ui/error-boundary.tsx';
-import { AppWizardProvider } from './app-wizard/context.tsx';
+import { AppWizard } from './app-wizard/lazy-wizard.tsx';
 import {
   type AreaLink,
   type CofounderNav,
@@ -35,17 +35,12 @@ export function CofounderView({ nav, onNavigate, onOpenLink }: CofounderViewProp
       hasPage={hasPage}
       onOpenLink={onOpenLink}
     >
-      <AppWizardProvider>
-        <CofounderShell>
-          <ErrorBoundary resetKey={shown.section} className="min-h-full">
-            {isDamaged && shown.section !== 'settings' ? (
-              <DamagedDatabase />
-            ) : (
-              pageOf(shown)?.(shown)
-            )}
-          </ErrorBoundary>
-        </CofounderShell>
-      </AppWizardProvider>
+      <CofounderShell>
+        <ErrorBoundary resetKey={shown.section} className="min-h-full">
+          {isDamaged && shown.section !== 'settings' ? <DamagedDatabase /> : pageOf(shown)?.(shown)}
+        </ErrorBoundary>
+      </CofounderShell>
+      <AppWizard />
     </CofounderNavProvider>
   );
 }

@@ -1,8 +1,8 @@
 import { ChevronDown, ChevronRight, KeyRound } from 'lucide-react';
 import { type ReactNode, useMemo, useState } from 'react';
 import type { LocalConnection } from '#bridge/connections.ts';
-import type { DesktopOverview } from '#bridge/sync.ts';
-import { providerLabel } from '#common/providers.ts';
+import type { DesktopOverview, SyncRun } from '#bridge/sync.ts';
+import { providerLabel, type SyncTarget } from '#common/providers.ts';
 import {
   Apple,
   AppStore,
@@ -20,6 +20,7 @@ import {
 } from './connections/connection-list.ts';
 import { CredentialSettings } from './connections/credential-form.tsx';
 import { CREDENTIAL_FORMS } from './connections/credential-forms.ts';
+import { FirstSync, firstSyncOf } from './connections/first-sync.tsx';
 import { sectionOfProvider } from './connections/provider-section.ts';
 import { DataForSeoKeySection } from './dataforseo-key.tsx';
 import { RevenueCatKeysSection } from './revenuecat-keys.tsx';
@@ -32,6 +33,8 @@ type ConnectionsPanelProps = {
   onSaved: () => Promise<void>;
   /** For accounts that another section keeps. */
   onOpenSection: (section: string) => void;
+  onSync: (target: SyncTarget) => Promise<SyncRun>;
+  onOpenFigures: (datasetId: string) => void;
 };
 
 /** A list of providers, each of which opens to its form. */
@@ -40,6 +43,8 @@ export function ConnectionsPanel({
   firstOpen,
   onSaved,
   onOpenSection,
+  onSync,
+  onOpenFigures,
 }: ConnectionsPanelProps) {
   const [selected, setSelected] = useState(firstOpen);
   const connections = useMemo(
@@ -54,16 +59,29 @@ export function ConnectionsPanel({
         const section = sectionOfProvider(provider);
         const leadsElsewhere = section !== 'connections';
         const toggle = () => setSelected(isOpen ? null : provider);
+        const state = connectionState(connection, overview.syncRuns);
+        const form = formOf(provider, {
+          onSaved,
+          // A refusal shows where the progress would.
+          onConnected: () => {
+            const first = firstSyncOf(provider, overview.syncRuns);
+            if (first) onSync(first).catch(console.warn);
+          },
+        });
         return (
           <ConnectionRow
             key={provider}
             connection={connection}
-            state={connectionState(connection, overview.syncRuns)}
+            state={state}
             isOpen={isOpen}
             leadsElsewhere={leadsElsewhere}
+            hasForm={form !== null}
             onClick={leadsElsewhere ? () => onOpenSection(section) : toggle}
           >
-            {formOf(provider, onSaved)}
+            {form}
+            {form && (state === 'connected' || state === 'refused') && (
+              <FirstSync {...{ provider, onSync, onOpenFigures }} />
+            )}
           </ConnectionRow>
         );
       })}
@@ -71,12 +89,19 @@ export function ConnectionsPanel({
   );
 }
 
+type Changes = {
+  onSaved: () => Promise<void>;
+  /** A key was saved with all that it needs. */
+  onConnected: () => void;
+};
+
 /** Null for a provider whose account is kept elsewhere. */
-function formOf(provider: string, onSaved: () => Promise<void>): ReactNode {
-  if (provider === 'revenuecat') return <RevenueCatKeysSection onSaved={onSaved} />;
-  if (provider === 'dataforseo') return <DataForSeoKeySection onSaved={onSaved} />;
+function formOf(provider: string, changes: Changes): ReactNode {
+  // Who has several projects adds all their keys before the first sync.
+  if (provider === 'revenuecat') return <RevenueCatKeysSection onSaved={changes.onSaved} />;
+  if (provider === 'dataforseo') return <DataForSeoKeySection onSaved={changes.onSaved} />;
   const form = CREDENTIAL_FORMS[provider];
-  return form ? <CredentialSettings provider={provider} form={form} onSaved={onSaved} /> : null;
+  return form ? <CredentialSettings provider={provider} form={form} {...changes} /> : null;
 }
 
 const STATES = {
@@ -93,6 +118,7 @@ type ConnectionRowProps = {
   isOpen: boolean;
   /** To the section that keeps the account. */
   leadsElsewhere: boolean;
+  hasForm: boolean;
   onClick: () => void;
   children: ReactNode;
 };
@@ -102,6 +128,7 @@ function ConnectionRow({
   state,
   isOpen,
   leadsElsewhere,
+  hasForm,
   onClick,
   children,
 }: ConnectionRowProps) {
@@ -112,7 +139,7 @@ function ConnectionRow({
       <button
         type="button"
         aria-expanded={leadsElsewhere ? undefined : isOpen}
-        disabled={!children && !leadsElsewhere}
+        disabled={!hasForm && !leadsElsewhere}
         onClick={onClick}
         className="flex min-h-14 w-full items-center gap-3 px-4 py-2 text-left transition-colors -outline-offset-2 not-disabled:hover:bg-muted/50 aria-expanded:bg-muted/50 in-[li:first-child]:rounded-t-panel in-[li:last-child]:not-aria-expanded:rounded-b-panel"
       >
@@ -127,14 +154,14 @@ function ConnectionRow({
         </span>
         <span className={`shrink-0 text-label ${look.colour}`}>{look.word}</span>
         {leadsElsewhere && <ChevronRight aria-hidden className="size-4 shrink-0 text-muted" />}
-        {children && (
+        {hasForm && (
           <ChevronDown
             aria-hidden
             className={`size-4 shrink-0 text-muted transition-transform ${isOpen ? 'rotate-180' : ''}`}
           />
         )}
       </button>
-      {isOpen && <div className="border-t border-border p-4">{children}</div>}
+      {isOpen && <div className="grid gap-4 border-t border-border p-4">{children}</div>}
     </li>
   );
 }

@@ -55,6 +55,8 @@ export type SettingsWindow = {
   settingsItem: string | null;
   openSettings: (section: string) => void;
   closeSettings: () => void;
+  /** Leaves the settings for synced figures. */
+  openDataset: (datasetId: string) => void;
 };
 
 /** What a section may take. */
@@ -123,6 +125,8 @@ export const settingsGroups: readonly SettingsGroup[] = [
             firstOpen={shell.settingsItem}
             onSaved={shell.refresh}
             onOpenSection={shell.openSettings}
+            onSync={shell.runLocalSync}
+            onOpenFigures={shell.openDataset}
           />
         ),
       },

@@ -1,5 +1,9 @@
 import { ArrowLeft, CircleCheck, PencilRuler, Store } from 'lucide-react';
 import { useState } from 'react';
+import type { LocalConnection } from '#bridge/connections.ts';
+import { providerLabel } from '#common/providers.ts';
+import { parseStorePlatform } from '#common/store-platform.ts';
+import { isConnected } from '#renderer/app-stores/local-data/sync-action.tsx';
 import { useAddAppDialog } from '#renderer/data/add-app-context.tsx';
 import {
   appTitle,
@@ -30,9 +34,18 @@ type AddAppDialogProps = {
   existingApps: readonly UserApp[];
   /** Called once, when the dialog closes after an add. */
   onAppAdded: (app: UserApp, options: { navigate: boolean }) => void;
+  connections: readonly LocalConnection[];
+  /** Opens the form for the provider's keys. */
+  onConnect: (provider: string) => void;
 };
 
-export function AddAppDialog({ userId, existingApps, onAppAdded }: AddAppDialogProps) {
+export function AddAppDialog({
+  userId,
+  existingApps,
+  onAppAdded,
+  connections,
+  onConnect,
+}: AddAppDialogProps) {
   const dialog = useAddAppDialog();
   const [addedApp, setAddedApp] = useState<UserApp | null>(null);
   if (!dialog) return null;
@@ -55,6 +68,11 @@ export function AddAppDialog({ userId, existingApps, onAppAdded }: AddAppDialogP
           existingApps={existingApps}
           addedApp={addedApp}
           onAdded={setAddedApp}
+          connections={connections}
+          onConnect={(provider) => {
+            close();
+            onConnect(provider);
+          }}
           onClose={close}
         />
       </DialogContent>
@@ -62,13 +80,13 @@ export function AddAppDialog({ userId, existingApps, onAppAdded }: AddAppDialogP
   );
 }
 
-type StepsProps = Pick<AddAppDialogProps, 'userId' | 'existingApps'> & {
+type StepsProps = Omit<AddAppDialogProps, 'onAppAdded'> & {
   addedApp: UserApp | null;
   onAdded: (app: UserApp) => void;
   onClose: () => void;
 };
 
-function Steps({ userId, existingApps, addedApp, onAdded, onClose }: StepsProps) {
+function Steps({ userId, existingApps, addedApp, onAdded, ...next }: StepsProps) {
   const [isLive, setIsLive] = useState<boolean | null>(null);
   const [isChoosing, setIsChoosing] = useState(true);
   const [error, setError] = useState<string | null>(null);
@@ -130,7 +148,7 @@ function Steps({ userId, existingApps, addedApp, onAdded, onClose }: StepsProps)
           back={back}
         />
       )}
-      {addedApp && <Done app={addedApp} onClose={onClose} />}
+      {addedApp && <Done app={addedApp} {...next} />}
     </>
   );
 }
@@ -191,7 +209,13 @@ function ModeChoice({ isLive, onChoose }: ModeChoiceProps) {
   );
 }
 
-function Done({ app, onClose }: { app: UserApp; onClose: () => void }) {
+type DoneProps = Pick<StepsProps, 'connections' | 'onConnect' | 'onClose'> & { app: UserApp };
+
+/** Leads on to the store's account, where the app's figures come from. */
+function Done({ app, connections, onConnect, onClose }: DoneProps) {
+  const provider =
+    parseStorePlatform(app.platform) === 'google' ? 'google_play' : 'app_store_connect';
+  const isStoreMissing = app.is_live !== false && !isConnected(provider, connections);
   return (
     <div role="status" className="grid justify-items-center gap-2 py-6 text-center">
       <span className="relative">
@@ -202,10 +226,25 @@ function Done({ app, onClose }: { app: UserApp; onClose: () => void }) {
         />
       </span>
       <h3 className="mt-1 text-section">{appTitle(app)} is in your list</h3>
-      <p className="text-muted">You find it at the top of the sidebar.</p>
-      <Button autoFocus onClick={onClose} className="mt-3">
-        Done
-      </Button>
+      <p className="text-muted">
+        {isStoreMissing
+          ? `Its downloads, proceeds and reviews come from ${providerLabel(provider)}.`
+          : 'You find it at the top of the sidebar.'}
+      </p>
+      <div className="mt-3 flex gap-2">
+        {isStoreMissing && (
+          <Button autoFocus onClick={() => onConnect(provider)}>
+            Connect {providerLabel(provider)}
+          </Button>
+        )}
+        <Button
+          variant={isStoreMissing ? 'ghost' : 'default'}
+          autoFocus={!isStoreMissing}
+          onClick={onClose}
+        >
+          Done
+        </Button>
+      </div>
     </div>
   );
 }

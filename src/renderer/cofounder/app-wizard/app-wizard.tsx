@@ -4,29 +4,28 @@ import { ChevronRight, X } from 'lucide-react';
 import { Dialog } from 'radix-ui';
 import { type ReactNode, useState } from 'react';
 import { platformLabel } from '#common/store-platform.ts';
+import { useSession } from '#renderer/data/session.ts';
 import { StoreAppFinder, type StorePlace } from '#renderer/data/store-app-finder.tsx';
 import { type StoreHit, StoreHitRow } from '#renderer/data/store-hits.tsx';
+import { useLiveApps } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Badge, Progress } from '#renderer/ui/states.tsx';
 import { HOME_NAV, useCofounderNav } from '../navigation.tsx';
 import { ResultStep } from './result-step.tsx';
-import { type PickedApp, type SetUpApp, useSetup } from './use-setup.ts';
+import { type PickedApp, pickedApp, type SetUpApp, useSetup } from './use-setup.ts';
 
 const TOTAL_STEPS = 3;
 
-type AppWizardOverlayProps = { open: boolean; onClose: () => void };
-
-/** What it holds goes when it closes, so that it always begins anew. */
-export const AppWizardOverlay = ({ open, onClose }: AppWizardOverlayProps) => (
-  <Dialog.Root open={open} onOpenChange={(isOpen) => !isOpen && onClose()}>
+export const AppWizardOverlay = ({ onClose }: { onClose: () => void }) => (
+  <Dialog.Root open onOpenChange={(isOpen) => !isOpen && onClose()}>
     <Dialog.Portal>
       <Dialog.Content
         aria-describedby={undefined}
         aria-labelledby={undefined}
         aria-label="Launchmate setup wizard"
-        className="fixed inset-0 z-70 flex flex-col bg-window transition-opacity duration-200 outline-none starting:opacity-0"
+        className="fixed inset-0 z-50 flex flex-col bg-window transition-opacity duration-200 outline-none starting:opacity-0"
       >
         <header className="flex h-12 shrink-0 items-center justify-between border-b border-border pr-3 pl-6">
           <Dialog.Title className="text-title">App Wizard</Dialog.Title>
@@ -49,7 +48,12 @@ export const AppWizardOverlay = ({ open, onClose }: AppWizardOverlayProps) => (
 function WizardFlow({ onClose }: { onClose: () => void }) {
   const { navigate } = useCofounderNav();
   const [place, setPlace] = useState<StorePlace>({ platform: 'apple', country: 'us' });
-  const [picked, setPicked] = useState<PickedApp | null>(null);
+  const { userId } = useSession();
+  const { data: apps = [] } = useLiveApps(userId);
+  /** Until the owner chooses another one, the app that was added last. */
+  const [chosen, setPicked] = useState<PickedApp | null>();
+  const newest = apps.at(-1);
+  const picked = chosen === undefined && newest ? pickedApp(newest) : chosen;
   const [done, setDone] = useState<SetUpApp | null>(null);
   const setup = useSetup();
   const startAgain = () => {

@@ -1,7 +1,7 @@
 /** What was begun for the new app, and what could come next. */
 
 import { FileText, Sparkles } from 'lucide-react';
-import type { OnboardingResult } from '#common/api/onboarding.ts';
+import type { NextStep, OnboardingResult } from '#common/api/onboarding.ts';
 import { counted } from '#common/counted.ts';
 import { useAiVisibilityBootstrapPending } from '#renderer/ai-visibility/data/bootstrap-queued.ts';
 import { useBootstrapAiVisibility } from '#renderer/ai-visibility/data/changes.ts';
@@ -9,7 +9,7 @@ import { useAiVisibilityStatus } from '#renderer/ai-visibility/data/queries.ts';
 import { scanCosts } from '#renderer/ai-visibility/scan-costs.ts';
 import { useCompetitors, useNewsOfScans } from '#renderer/app-stores/competitors/queries.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
-import { Button } from '#renderer/ui/controls.tsx';
+import { Button, type ButtonVariant } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import type { Icon } from '#renderer/ui/icon.ts';
@@ -17,7 +17,10 @@ import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { Spinner } from '#renderer/ui/spinner.tsx';
 import { Status } from '#renderer/ui/states.tsx';
 import { CofounderErrorMessage } from '../cofounder-error.tsx';
+import { useNextSteps } from '../data/onboarding.ts';
 import { isUnfinished, useRuns, useTriggerRun } from '../data/runs.ts';
+import { useCofounderNav } from '../navigation.tsx';
+import { AddModelKey } from '../settings/add-model-key.tsx';
 import { StepHeading } from './app-wizard.tsx';
 import type { PickedApp } from './use-setup.ts';
 
@@ -38,6 +41,7 @@ export function ResultStep({
   onAddAnother,
 }: ResultStepProps) {
   const appId = String(added.app_id);
+  const { aiVisibility, cofounderRun } = useNextSteps(appId, steps);
   const run = useTriggerRun();
   const setUp = useBootstrapAiVisibility();
   const scan = useFirstScan(appId, country);
@@ -75,11 +79,11 @@ export function ResultStep({
         title="Enable AI Visibility"
         description={[
           'Track how AI assistants (ChatGPT, Claude, Gemini) recommend your app.',
-          scanCosts(),
+          aiVisibility.eligible && scanCosts(),
         ]
           .filter(Boolean)
           .join(' ')}
-        step={steps.aiVisibility}
+        step={aiVisibility}
         outcome={scan.outcome}
         action={{ label: 'Enable', isPending: setUp.isPending }}
         onStart={() => setUp.mutate({ appId, country, language: 'en' })}
@@ -89,9 +93,9 @@ export function ResultStep({
         icon={FileText}
         title="Run first briefing"
         description="Kick off the first co-founder analysis for a full growth briefing."
-        step={steps.cofounderRun}
+        step={cofounderRun}
         outcome={isRunning ? 'Running… (~3 min)' : isWritten ? 'Done' : null}
-        action={{ label: 'Run now', isPending: run.isPending }}
+        action={{ label: 'Run now', isPending: run.isPending, variant: 'default' }}
         onStart={() => run.mutate({ appId, country })}
       />
       {!isRunning && !isWritten && <CofounderErrorMessage error={failure ?? null} />}
@@ -102,7 +106,9 @@ export function ResultStep({
         </p>
       )}
       <footer className="flex gap-2">
-        <Button onClick={onDone}>Go to co-founder</Button>
+        <Button variant={isRunning || isWritten ? 'default' : 'outline'} onClick={onDone}>
+          Go to co-founder
+        </Button>
         <Button variant="ghost" onClick={onAddAnother}>
           Set up another app
         </Button>
@@ -132,15 +138,15 @@ type FollowUpProps = {
   icon: Icon;
   title: string;
   description: string;
-  step: { eligible: boolean; reason: string };
+  step: NextStep;
   /** In the button's place, once it was started. */
   outcome: string | null;
-  action: { label: string; isPending: boolean };
+  action: { label: string; isPending: boolean; variant?: ButtonVariant };
   onStart: () => void;
 };
 
 function FollowUp({ icon: Mark, title, description, step, outcome, ...start }: FollowUpProps) {
-  const { label, isPending } = start.action;
+  const { label, isPending, variant = 'soft' } = start.action;
   return (
     <Panel tone="default" className="flex flex-row items-center gap-4">
       <Mark aria-hidden className="size-4 shrink-0 text-muted" />
@@ -151,11 +157,28 @@ function FollowUp({ icon: Mark, title, description, step, outcome, ...start }: F
       </div>
       {outcome && <Status tone="success">{outcome}</Status>}
       {step.eligible && !outcome && (
-        <Button variant="soft" size="sm" isBusy={isPending} onClick={() => start.onStart()}>
+        <Button variant={variant} size="sm" isBusy={isPending} onClick={() => start.onStart()}>
           {isPending ? 'Starting…' : label}
         </Button>
       )}
+      {!outcome && <MissingPart needs={step.needs} />}
     </Panel>
+  );
+}
+
+/** Leads to it; the wizard stays as it is meanwhile. */
+function MissingPart({ needs }: Pick<NextStep, 'needs'>) {
+  const { openLink } = useCofounderNav();
+  if (needs === 'model-key') return <AddModelKey />;
+  if (needs !== 'dataforseo' || !openLink) return null;
+  return (
+    <Button
+      variant="soft"
+      size="sm"
+      onClick={() => openLink({ kind: 'connections', provider: 'dataforseo' })}
+    >
+      Connect DataForSEO
+    </Button>
   );
 }
 

@@ -2,11 +2,12 @@
 
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import type { OnboardingResult } from '#common/api/onboarding.ts';
-import { toPersistPlatform } from '#common/store-platform.ts';
+import { parseStorePlatform, toPersistPlatform } from '#common/store-platform.ts';
 import { useSession } from '#renderer/data/session.ts';
 import type { StorePlace } from '#renderer/data/store-app-finder.tsx';
 import { liveApp, type StoreHit } from '#renderer/data/store-hits.tsx';
 import {
+  appTitle,
   getUserApps,
   normalizePlatform,
   type UserApp,
@@ -17,6 +18,20 @@ import { handOverApps } from '../local-sync.ts';
 import { useCofounderRuntime } from '../settings/runtime.ts';
 
 export type PickedApp = StorePlace & { hit: StoreHit };
+
+/** One that the owner has in the list already. */
+export const pickedApp = (app: UserApp): PickedApp => ({
+  platform: parseStorePlatform(app.platform),
+  country: 'us',
+  hit: {
+    id: app.app_id,
+    appId: app.app_id,
+    storeAppId: app.store_app_id,
+    title: appTitle(app),
+    developer: app.developer_name ?? '',
+    iconUrl: app.app_icon_url,
+  },
+});
 
 export type SetUpApp = { added: UserApp; result: OnboardingResult };
 

@@ -1,7 +1,15 @@
-import { onboardingRoutes } from '#common/api/onboarding.ts';
+import { type NextSteps, onboardingRoutes } from '#common/api/onboarding.ts';
 import { preferenceRoutes } from '#common/api/preferences.ts';
 import { runRoutes } from '#common/api/runs.ts';
-import { useApiChange } from '#renderer/data/api/hooks.ts';
+import { useApiChange, useApiQuery } from '#renderer/data/api/hooks.ts';
 
 export const useCofounderOnboard = () =>
   useApiChange(onboardingRoutes.onboardApp, preferenceRoutes.getPreferences, runRoutes.listRuns);
+
+/** `known` is what the set-up has answered. The owner may add what is missing in other places. */
+export const useNextSteps = (appId: string, known: NextSteps): NextSteps =>
+  useApiQuery(
+    onboardingRoutes.getNextSteps,
+    { appId },
+    { placeholderData: known, staleTime: 0 },
+  ).data ?? known;

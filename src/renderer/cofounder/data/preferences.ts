@@ -1,4 +1,5 @@
 import { useMutation, useQueryClient } from '@tanstack/react-query';
+import { onboardingRoutes } from '#common/api/onboarding.ts';
 import { preferenceRoutes as routes } from '#common/api/preferences.ts';
 import type { Route } from '#common/api/route.ts';
 import type { ApiPreferences } from '#common/cofounder-preferences.ts';
@@ -24,7 +25,7 @@ function usePreferencesChange<Changes extends object>(route: Route<Changes, ApiP
       // An answer that is still on its way may be older than the change.
       await queryClient.cancelQueries({ queryKey });
       queryClient.setQueryData(queryKey, stored);
-      void reload(queryClient, routes.getLlmModels);
+      void reload(queryClient, routes.getLlmModels, onboardingRoutes.getNextSteps);
     },
   });
 }

@@ -16,7 +16,7 @@ import {
 } from '#renderer/ui/layout/table.tsx';
 import { Delta } from '#renderer/ui/states.tsx';
 import { PendingActions, usePendingActions } from '../actions/pending-actions.tsx';
-import { AppWizardProvider } from '../app-wizard/context.tsx';
+import { AppWizard } from '../app-wizard/lazy-wizard.tsx';
 import { BriefingsView } from '../briefings/briefings-view.tsx';
 import { HealthStrip } from '../briefings/figures.tsx';
 import { usePreferences } from '../data/preferences.ts';
@@ -27,6 +27,7 @@ import {
   CofounderNavProvider,
   cofounderPath,
   HOME_NAV,
+  useCofounderNav,
 } from '../navigation.tsx';
 import { AnalysisProgress, RunAnalysis } from '../runs/run-analysis.tsx';
 import { useAnalysis } from '../runs/use-analysis.ts';
@@ -39,14 +40,14 @@ type AppCofounderTabProps = { app: UserApp; onOpenCofounder: (nav: CofounderNav)
 
 export const AppCofounderTab = ({ app, onOpenCofounder }: AppCofounderTabProps) => (
   <CofounderNavProvider nav={HOME_NAV} onNavigate={onOpenCofounder} hasPage={() => true}>
-    <AppWizardProvider>
-      <TabContent app={app} />
-    </AppWizardProvider>
+    <TabContent app={app} />
+    <AppWizard />
   </CofounderNavProvider>
 );
 
 function TabContent({ app }: { app: UserApp }) {
   const appId = String(app.app_id);
+  const { navigate } = useCofounderNav();
   const { data: preferences } = usePreferences();
   const analysis = useAnalysis(appId);
   const reports = useReports({ appId, limit: BRIEFINGS });
@@ -57,7 +58,7 @@ function TabContent({ app }: { app: UserApp }) {
   );
   return (
     <div className="grid content-start gap-6">
-      {preferences === null && <SetupBanner />}
+      {preferences === null && <SetupBanner onNavigate={navigate} />}
       {preferences?.enabled === false && <PausedBanner />}
       <AnalysisProgress analysis={analysis} apps={new Map([[appId, app]])} />
       {newest && <HealthStrip health={newest.report.health} />}

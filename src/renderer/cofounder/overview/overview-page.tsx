@@ -12,9 +12,10 @@ import { BriefingList, BriefingsView } from '../briefings/briefings-view.tsx';
 import { economicsTiles, FigureStrip, retentionTiles } from '../briefings/figures.tsx';
 import { usePreferences } from '../data/preferences.ts';
 import { useReport, useReports } from '../data/runs.ts';
-import { cofounderPath, useCofounderBreadcrumb } from '../navigation.tsx';
+import { cofounderPath, useCofounderBreadcrumb, useCofounderNav } from '../navigation.tsx';
 import { AnalysisProgress, RunAnalysis } from '../runs/run-analysis.tsx';
 import { useAnalysis } from '../runs/use-analysis.ts';
+import { useIsModelKeyMissing } from '../settings/add-model-key.tsx';
 import { useCofounderRuntime } from '../settings/runtime.ts';
 import { scheduleLine } from '../settings/schedule-line.ts';
 import { CommitmentsPanel, GoalsProgressPanel, HeadingLink, ManageLink } from './ledger-panels.tsx';
@@ -25,6 +26,7 @@ const ACTIONS_PREVIEW_LIMIT = 5;
 
 export function CofounderOverviewPage() {
   useCofounderBreadcrumb([]);
+  const { navigate } = useCofounderNav();
   const { userId } = useSession();
   const apps = useProductApps(userId).data ?? [];
   const known = appsById(apps);
@@ -42,7 +44,7 @@ export function CofounderOverviewPage() {
   });
   return (
     <DashboardPageContent maxWidth="5xl" className="content-start gap-6">
-      {preferences === null && <SetupBanner />}
+      {preferences === null && <SetupBanner onNavigate={navigate} />}
       {preferences?.enabled === false && <PausedBanner />}
       <AnalysisProgress analysis={analysis} apps={known} />
       {!pending.isEmpty && (
@@ -75,7 +77,8 @@ export function CofounderOverviewPage() {
 /** Known where the co-founder runs on this machine. */
 function NextBriefing() {
   const { data: runtime } = useCofounderRuntime({ isWatched: true });
-  return runtime?.mode === 'local' ? scheduleLine(runtime.scheduler) : null;
+  const isKeyMissing = useIsModelKeyMissing();
+  return runtime?.mode === 'local' && !isKeyMissing ? scheduleLine(runtime.scheduler) : null;
 }
 
 /** Of the newest briefing; nothing while its figures tell nothing. */

@@ -3,11 +3,17 @@
 import { TriangleAlert } from 'lucide-react';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
-import { useAppWizard } from '../app-wizard/context.tsx';
-import { CofounderLink, cofounderPath } from '../navigation.tsx';
+import { setAppWizardOpen } from '../app-wizard/store.ts';
+import { CofounderLink, type CofounderNav, cofounderPath, HOME_NAV } from '../navigation.tsx';
 
-export function SetupBanner() {
-  const wizard = useAppWizard();
+const MODELS: CofounderNav = { section: 'settings', search: { tab: 'models' } };
+
+/** `onNavigate` leads to the co-founder's pages, where the wizard opens. */
+export function SetupBanner({ onNavigate }: { onNavigate: (nav: CofounderNav) => void }) {
+  const begin = () => {
+    setAppWizardOpen(true);
+    onNavigate(HOME_NAV);
+  };
   return (
     <Panel tone="success" className="flex flex-row flex-wrap items-center gap-x-6 gap-y-3">
       <div className="grid min-w-60 flex-1 gap-1">
@@ -18,12 +24,10 @@ export function SetupBanner() {
         </p>
       </div>
       <span className="flex gap-2">
-        <Button asChild variant="outline" size="sm">
-          <CofounderLink href={cofounderPath({ section: 'settings', search: { tab: 'models' } })}>
-            Manual setup
-          </CofounderLink>
+        <Button variant="outline" size="sm" onClick={() => onNavigate(MODELS)}>
+          Manual setup
         </Button>
-        <Button size="sm" onClick={() => wizard?.open()}>
+        <Button size="sm" onClick={begin}>
           Get started
         </Button>
       </span>

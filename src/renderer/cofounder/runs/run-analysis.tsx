@@ -12,6 +12,7 @@ import {
 } from '#renderer/ui/overlays/menu.tsx';
 import { Spinner } from '#renderer/ui/spinner.tsx';
 import { CofounderErrorMessage } from '../cofounder-error.tsx';
+import { AddModelKey, useIsModelKeyMissing } from '../settings/add-model-key.tsx';
 import type { Analysis } from './use-analysis.ts';
 
 type RunAnalysisButtonProps = {
@@ -50,7 +51,9 @@ type RunAnalysisProps = {
 
 export function RunAnalysis({ analysis, apps, variant }: RunAnalysisProps) {
   const [app, ...others] = apps;
+  const isKeyMissing = useIsModelKeyMissing();
   if (!app) return null;
+  if (isKeyMissing) return <AddModelKey variant={variant ?? 'outline'} />;
   const start = (chosen: UserApp) => analysis.start(String(chosen.app_id));
   const look = { pending: isBusy(analysis), variant };
   if (others.length === 0) return <RunAnalysisButton {...look} onClick={() => start(app)} />;

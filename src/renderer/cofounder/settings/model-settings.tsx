@@ -3,6 +3,7 @@
 import { CircleHelp } from 'lucide-react';
 import { type ReactNode, useId, useState } from 'react';
 import type { LlmCatalogReply } from '#common/api/preferences.ts';
+import { isLlmProviderId, LLM_KEY_PAGES } from '#common/llm-providers.ts';
 import {
   Button,
   Checkbox,
@@ -24,26 +25,40 @@ import { currentLlmSettings, type LlmSettings, llmProviderLabel } from '../prefe
 import { SavedMark, useSavedMark } from './saved-mark.tsx';
 
 /** Saves by itself, apart from the other settings. */
-export function LlmSettingsSection() {
+export const LlmSettingsSection = () => (
+  <SettingsGroup
+    title="Model settings"
+    description="The provider and the models that your co-founder thinks with."
+    plain
+  >
+    <ModelSettings />
+  </SettingsGroup>
+);
+
+type ModelSettingsProps = {
+  /** Asks for provider and key alone: the models are then its usual ones. */
+  isFirstKey?: boolean;
+  onSaved?: () => void;
+};
+
+export function ModelSettings(form: ModelSettingsProps) {
   const preferences = usePreferences();
   const catalog = useLlmCatalog();
   const failure = "Couldn't load the model settings";
   return (
-    <SettingsGroup
-      title="Model settings"
-      description="The provider and the models that your co-founder thinks with."
-      plain
-    >
-      <QueryView query={preferences} loading={<Skeleton className="h-48" />} failure={failure}>
-        {(stored) => (
-          <QueryView query={catalog} loading={<Skeleton className="h-48" />} failure={failure}>
-            {(offered) => (
-              <LlmSettingsForm stored={currentLlmSettings(stored, offered)} catalog={offered} />
-            )}
-          </QueryView>
-        )}
-      </QueryView>
-    </SettingsGroup>
+    <QueryView query={preferences} loading={<Skeleton className="h-48" />} failure={failure}>
+      {(stored) => (
+        <QueryView query={catalog} loading={<Skeleton className="h-48" />} failure={failure}>
+          {(offered) => (
+            <LlmSettingsForm
+              stored={currentLlmSettings(stored, offered)}
+              catalog={offered}
+              {...form}
+            />
+          )}
+        </QueryView>
+      )}
+    </QueryView>
   );
 }
 
@@ -55,7 +70,9 @@ type Draft = Pick<LlmSettings, 'llmProvider' | 'researchModel' | 'synthesisModel
 
 const NO_KEY_CHANGE = { apiKey: '', clearApiKey: false };
 
-function LlmSettingsForm({ stored, catalog }: { stored: LlmSettings; catalog: LlmCatalogReply }) {
+type LlmSettingsFormProps = ModelSettingsProps & { stored: LlmSettings; catalog: LlmCatalogReply };
+
+function LlmSettingsForm({ stored, catalog, isFirstKey, onSaved }: LlmSettingsFormProps) {
   const { llmProvider, researchModel, synthesisModel } = stored;
   const [draft, setDraft] = useState<Draft>({
     llmProvider,
@@ -82,6 +99,7 @@ function LlmSettingsForm({ stored, catalog }: { stored: LlmSettings; catalog: Ll
     });
     change(NO_KEY_CHANGE);
     showSaved();
+    onSaved?.();
   }
 
   const models = catalog.catalog[draft.llmProvider] ?? [];
@@ -109,24 +127,27 @@ function LlmSettingsForm({ stored, catalog }: { stored: LlmSettings; catalog: Ll
           });
         }}
       />
-      <div className="grid gap-4 sm:grid-cols-2">
-        <ModelSelect
-          label="Research model"
-          hint="Reads your data and answers in the chat."
-          value={draft.researchModel}
-          models={models}
-          onChange={(id) => change({ researchModel: id })}
-        />
-        <ModelSelect
-          label="Synthesis model"
-          hint="For long texts, where quality counts more than speed."
-          value={draft.synthesisModel}
-          models={models}
-          onChange={(id) => change({ synthesisModel: id })}
-        />
-      </div>
+      {!isFirstKey && (
+        <div className="grid gap-4 sm:grid-cols-2">
+          <ModelSelect
+            label="Research model"
+            hint="Reads your data and answers in the chat."
+            value={draft.researchModel}
+            models={models}
+            onChange={(id) => change({ researchModel: id })}
+          />
+          <ModelSelect
+            label="Synthesis model"
+            hint="For long texts, where quality counts more than speed."
+            value={draft.synthesisModel}
+            models={models}
+            onChange={(id) => change({ synthesisModel: id })}
+          />
+        </div>
+      )}
       <KeyField
         provider={llmProviderLabel(catalog, draft.llmProvider)}
+        keyPage={isLlmProviderId(draft.llmProvider) ? LLM_KEY_PAGES[draft.llmProvider] : null}
         hasKey={hasKey}
         isIncluded={catalog.platformAvailable[draft.llmProvider] ?? false}
         draft={draft}
@@ -210,6 +231,8 @@ export function ModelSelect({ label, hint, value, models, onChange }: ModelSelec
 
 type KeyFieldProps = {
   provider: string;
+  /** Where its website hands out keys. */
+  keyPage: string | null;
   hasKey: boolean;
   /** The provider also works without one. */
   isIncluded: boolean;
@@ -217,7 +240,7 @@ type KeyFieldProps = {
   onChange: (part: Partial<Draft>) => void;
 };
 
-function KeyField({ provider, hasKey, isIncluded, draft, onChange }: KeyFieldProps) {
+function KeyField({ provider, keyPage, hasKey, isIncluded, draft, onChange }: KeyFieldProps) {
   const id = useId();
   return (
     <SettingsFieldStack
@@ -237,6 +260,13 @@ function KeyField({ provider, hasKey, isIncluded, draft, onChange }: KeyFieldPro
         value={draft.apiKey}
         onChange={(event) => onChange({ apiKey: event.target.value })}
       />
+      {keyPage && !hasKey && (
+        <Button asChild variant="link" size="xs" className="self-start justify-self-start px-0">
+          <a href={keyPage} target="_blank" rel="noreferrer">
+            Get a key from {provider}
+          </a>
+        </Button>
+      )}
       {hasKey && (
         <Label htmlFor={id}>
           <Checkbox

@@ -10,6 +10,7 @@ import { QueryView } from '#renderer/ui/query-view.tsx';
 import { RadioGrid, SettingsGroup, SettingsRow } from '#renderer/ui/settings-page.tsx';
 import { Spinner } from '#renderer/ui/spinner.tsx';
 import { getErrorMessage } from '#renderer/ui/states.tsx';
+import { useIsModelKeyMissing } from './add-model-key.tsx';
 import { LocalModelRow } from './model-row.tsx';
 import {
   useCofounderRuntime,
@@ -216,6 +217,7 @@ type StatusLineProps = {
 };
 
 function StatusLine({ status, isUpdating, updateError }: StatusLineProps) {
+  const isKeyMissing = useIsModelKeyMissing();
   const failure = getErrorMessage(updateError) ?? status.error;
   if (failure) return <Line icon={<CircleAlert className="text-destructive" />}>{failure}</Line>;
   if (isUpdating || status.starting) {
@@ -240,7 +242,10 @@ function StatusLine({ status, isUpdating, updateError }: StatusLineProps) {
   return (
     <Line icon={<CircleCheck className="text-success" />}>
       {status.running
-        ? [`Running on ${THIS_MACHINE}.`, status.scheduler && scheduleLine(status.scheduler)]
+        ? [
+            `Running on ${THIS_MACHINE}.`,
+            status.scheduler && !isKeyMissing && scheduleLine(status.scheduler),
+          ]
             .filter(Boolean)
             .join(' ')
         : 'Starts with Orvanta when you are signed in.'}

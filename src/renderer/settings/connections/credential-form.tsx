@@ -22,9 +22,16 @@ type CredentialSettingsProps = {
   provider: string;
   form: CredentialForm;
   onSaved: () => Promise<void>;
+  /** A key was saved with all that it needs. */
+  onConnected: () => void;
 };
 
-export function CredentialSettings({ provider, form, onSaved }: CredentialSettingsProps) {
+export function CredentialSettings({
+  provider,
+  form,
+  onSaved,
+  onConnected,
+}: CredentialSettingsProps) {
   const queryClient = useQueryClient();
   const { data, error, refetch, isFetching } = useQuery({
     queryKey: ['connection-form', provider],
@@ -39,21 +46,19 @@ export function CredentialSettings({ provider, form, onSaved }: CredentialSettin
       void queryClient.invalidateQueries();
       await refetch();
     };
-    return <CredentialFields form={form} saved={data} onSaved={reload} />;
+    return <CredentialFields form={form} saved={data} onSaved={reload} onConnected={onConnected} />;
   }
   if (!error) return <LoadingState size="sm" />;
   return <ErrorState dense error={error} onRetry={refetch} retrying={isFetching} />;
 }
 
-type CredentialFieldsProps = {
-  form: CredentialForm;
+type CredentialFieldsProps = Omit<CredentialSettingsProps, 'provider'> & {
   saved: ConnectionFormState;
-  onSaved: () => Promise<void>;
 };
 
 type Outcome = { tone: FeedbackTone; text: string };
 
-function CredentialFields({ form, saved, onSaved }: CredentialFieldsProps) {
+function CredentialFields({ form, saved, onSaved, onConnected }: CredentialFieldsProps) {
   const [secret, setSecret] = useState('');
   /** What was typed since the form was last loaded. */
   const [edits, setEdits] = useState<Partial<Record<CredentialFieldName, string>>>({});
@@ -76,6 +81,7 @@ function CredentialFields({ form, saved, onSaved }: CredentialFieldsProps) {
       const labels = lacking.map(({ label }) => label).join(' and ');
       return { tone: 'warning', text: `Saved. Syncs also need the ${labels}.` };
     }
+    onConnected();
     const isChanged = value || form.fields.some(({ name }) => metadata[name] !== saved[name]);
     const text = isChanged ? (form.saved ?? `Saved on ${THIS_MACHINE}.`) : 'Nothing has changed.';
     return { tone: 'success', text };
