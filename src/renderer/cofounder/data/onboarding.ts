@@ -8,8 +8,5 @@ export const useCofounderOnboard = () =>
 
 /** `known` is what the set-up has answered. The owner may add what is missing in other places. */
 export const useNextSteps = (appId: string, known: NextSteps): NextSteps =>
-  useApiQuery(
-    onboardingRoutes.getNextSteps,
-    { appId },
-    { placeholderData: known, staleTime: 0 },
-  ).data ?? known;
+  useApiQuery(onboardingRoutes.getNextSteps, { appId }, { placeholderData: known, staleTime: 0 })
+    .data ?? known;
