@@ -62,8 +62,14 @@ export async function startModelProviders({
         `The prompt is too long: ${inputTokens} tokens > ${contextTokens} maximum.`,
       );
     }
-    for (const rule of [...rules, ...DEFAULT_RULES]) {
+    for (const rule of rules) {
       const answered = await rule(conversation);
+      if (answered) return answered;
+    }
+    // What the application adds to the owner's words is no part of the question.
+    const question = conversation.question.replace(/\n\n\[The owner[\s\S]*$/, '');
+    for (const rule of DEFAULT_RULES) {
+      const answered = await rule({ ...conversation, question });
       if (answered) return answered;
     }
     return { text: '' };

@@ -107,14 +107,14 @@ test('a question that a revoked key has stopped waits until the key is mended', 
   await saveGoodKey();
   running.outside.models.openai.fail({ status: 401, times: 100 });
   await ask('How are my apps?');
-  await text(/^Your OpenAI API key was rejected/).waitFor();
+  await text(/^OpenAI refused your API key/).waitFor();
 
   const box = running.instance.page.getByRole('textbox', { name: 'Question' });
   await box.fill('And what about');
   await running.instance.page.reload();
   expect(await box.inputValue()).toBe('And what about');
   await box.fill('');
-  await text(/^Your OpenAI API key was rejected/).waitFor();
+  await text(/^OpenAI refused your API key/).waitFor();
 
   // It fails again while its owner looks at another app, and is there when they come back.
   running.outside.models.openai.recover();
@@ -126,7 +126,7 @@ test('a question that a revoked key has stopped waits until the key is mended', 
   expect(await button('Try again').count()).toBe(0);
   await box.fill('');
   await pickApp(orchard.name);
-  await text(/^Your OpenAI API key was rejected/).waitFor();
+  await text(/^OpenAI refused your API key/).waitFor();
   running.outside.models.openai.recover();
   await saveGoodKey();
   await button('Try again').click();
