@@ -43,7 +43,7 @@ export async function readStoredApp(
   );
 }
 
-/** Never raises: the listing itself was read. */
+/** Never raises, also where a process has no such database: the listing itself was read. */
 export async function storeApp(
   platform: StorePlatform,
   country: string,
@@ -58,6 +58,6 @@ export async function storeApp(
     updated_at: new Date().toISOString(),
   };
   const onConflict = 'platform,app_id,country,device';
-  const written = supabase.from('app_store_apps').upsert(row, { onConflict });
-  await optional(`the stored listing of ${record.appId}`, null, written);
+  const write = async () => supabase.from('app_store_apps').upsert(row, { onConflict });
+  await optional(`the stored listing of ${record.appId}`, null, write());
 }

@@ -19,7 +19,9 @@ export async function getMetaAdsLocal(
 ): Promise<MetaAdIntelligence> {
   const isApple = /^\d+$/.test(appId);
   const app = await (isApple ? lookupAppMetadata(appId, country) : getOrFetchApp(appId, country));
-  const advertiser = { title: app?.title ?? appId, developer: app?.developer ?? null };
+  // Under an id nobody advertises, which would pass for "no ads".
+  if (!app?.title) throw new Error("The store doesn't tell whose app this is. Try again later.");
+  const advertiser = { title: app.title, developer: app.developer };
   const place = country.toUpperCase();
   const page = await findPage(advertiser, place);
   if (!page) return { pageName: null, ads: [] };
