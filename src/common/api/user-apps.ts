@@ -5,7 +5,7 @@ import { webRoute } from './route.ts';
 
 export const userAppRoutes = {
   /** Has the store listing read now, and what changed in it recorded. */
-  trackApp: webRoute<{ rowId: string; country: string }, unknown>()(
+  trackApp: webRoute<{ rowId: string; country: string }, { eventsCreated: number }>()(
     'POST',
     '/user-apps/:rowId/track?country',
   ),

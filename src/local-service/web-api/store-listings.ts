@@ -11,9 +11,12 @@ import {
   type SnapshotFields,
   scrapeCompetitorListing,
 } from '#cofounder/agents/competitor-tracking/store-listing.ts';
+import type { userAppRoutes } from '#common/api/user-apps.ts';
 import { inTurn } from '#common/in-turn.ts';
 import { fieldsOf, parseNumber } from '#common/loose-values.ts';
 import { parseStorePlatform, storeDevice } from '#common/store-platform.ts';
+import type { Handler } from '#server/api/area.ts';
+import { missing } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
 import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
 import { loadAppsOfUser, type OwnerApp } from '#server/owner-apps.ts';
@@ -27,30 +30,29 @@ type KeptListing = SnapshotFields & {
   languageCodes: string[];
 };
 
-export const storeListingRoutes = new Hono<ServerEnv>()
-  .get('/:app/store-listing', async (c) => {
-    const app = await ownApp(c);
-    if (!app) return notFound(c, 'App');
-    const country = countryOf(c);
-    const known = c.req.query('refresh') === '1' ? null : await newestListing(app, country);
-    const listing = known ?? (await look(app, country))?.listing;
-    return listing ? c.json({ listing }) : notListed(c);
-  })
-  .post('/:app/track', async (c) => {
-    const app = await ownApp(c);
-    if (!app) return notFound(c, 'App');
-    // A second look at the same time would note the same changes once more.
-    const tracked = await takeTurn(() => track(app, countryOf(c)));
-    return tracked ? ok(c, tracked) : notListed(c);
-  });
+export const storeListingRoutes = new Hono<ServerEnv>().get('/:app/store-listing', async (c) => {
+  const app = await ownApp(c, c.req.param('app'));
+  if (!app) return notFound(c, 'App');
+  const country = countryOf(c);
+  const known = c.req.query('refresh') === '1' ? null : await newestListing(app, country);
+  const listing = known ?? (await look(app, country))?.listing;
+  return listing ? c.json({ listing }) : notListed(c);
+});
+
+export const trackApp: Handler<typeof userAppRoutes.trackApp> = async (c, { rowId }) => {
+  const app = (await ownApp(c, rowId)) ?? missing('App');
+  // A second look at the same time would note the same changes once more.
+  const tracked = await takeTurn(() => track(app, countryOf(c)));
+  return tracked ? ok(c, tracked) : notListed(c);
+};
 
 const takeTurn = inTurn();
 
 const countryOf = (c: ServerContext) => (c.req.query('country') || 'us').toLowerCase();
 
-async function ownApp(c: ServerContext): Promise<OwnerApp | undefined> {
+async function ownApp(c: ServerContext, rowId: unknown): Promise<OwnerApp | undefined> {
   const apps = await loadAppsOfUser(c.get('orvantaWebUser').id);
-  return apps.find(({ id }) => id === c.req.param('app'));
+  return apps.find(({ id }) => id === rowId);
 }
 
 const notListed = (c: ServerContext) =>

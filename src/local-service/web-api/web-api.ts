@@ -6,6 +6,7 @@
 import { Hono, type MiddlewareHandler } from 'hono';
 import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
 import { storeAppRoutes } from '#common/api/store-apps.ts';
+import { userAppRoutes } from '#common/api/user-apps.ts';
 import { area, serve } from '#server/api/area.ts';
 import { outsideErrorHandler } from '#server/api/errors.ts';
 import { error, jsonBody, type RequestUser, type ServerEnv } from '#server/http.ts';
@@ -14,7 +15,7 @@ import { appKeywordRoutes } from './app-keywords.ts';
 import { keywordRoutes } from './keywords.ts';
 import { ownListRoutes } from './own-lists.ts';
 import { storeApps, storeLookups } from './store-apps.ts';
-import { storeListingRoutes } from './store-listings.ts';
+import { storeListingRoutes, trackApp } from './store-listings.ts';
 
 const AREAS = {
   '/user': ownListRoutes,
@@ -43,6 +44,7 @@ export function webApi(userOf: (token: string) => Promise<RequestUser | null>): 
   const areas = [
     ...area(aiVisibilityRoutes, async () => (await import('./ai-visibility.ts')).aiVisibility),
     ...area(storeAppRoutes, async () => storeApps),
+    ...area({ trackApp: userAppRoutes.trackApp }, async () => ({ trackApp })),
   ];
   serve(api, areas, signedIn);
   api.onError(outsideErrorHandler);
