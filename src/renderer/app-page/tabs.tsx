@@ -53,6 +53,8 @@ type AppTab = {
   id: string;
   /** What the bar calls it. */
   page: string;
+  /** For the window's search: what owners call what is there. */
+  search: string;
   /** The one store that it tells of, whichever the user looks at elsewhere. */
   platform?: StorePlatform;
   content: (page: AppPage) => ReactNode;
@@ -101,6 +103,7 @@ const AppSettingsTab = lazy(async () => ({
 const OVERVIEW: AppTab = {
   id: 'overview',
   page: 'Overview',
+  search: 'downloads proceeds revenue',
   content: (page) => <OverviewTab {...page} />,
 };
 
@@ -109,6 +112,7 @@ export const APP_TABS: readonly AppTab[] = [
   {
     id: 'cofounder',
     page: 'Co-founder',
+    search: 'briefings',
     content: ({ app, onOpenCofounder }) => (
       <AppCofounderTab app={app} onOpenCofounder={onOpenCofounder} />
     ),
@@ -116,6 +120,7 @@ export const APP_TABS: readonly AppTab[] = [
   {
     id: 'monetization',
     page: 'RevenueCat',
+    search: 'mrr subscriptions churn revenue',
     content: ({ app, syncAction }) => (
       <RevenueCatAppDetailTab
         appName={app.app_name}
@@ -127,6 +132,7 @@ export const APP_TABS: readonly AppTab[] = [
   {
     id: 'keywords',
     page: 'ASO',
+    search: 'keywords ranks subtitle title',
     content: ({ userId, app, build, siblings, ...page }) => (
       <OrganicKeywordsTab
         {...{ userId, app }}
@@ -142,11 +148,13 @@ export const APP_TABS: readonly AppTab[] = [
   {
     id: 'analytics',
     page: 'Analytics',
+    search: 'users events funnel retention sdk',
     content: (page) => <AnalyticsTab {...page} />,
   },
   {
     id: 'ai-visibility',
     page: 'AI Visibility',
+    search: 'chatgpt claude gemini',
     content: ({ app, storeCountry, countryPicker, onConnect, onOpenCofounder }) => (
       <AiVisibilityTab
         app={app}
@@ -160,6 +168,7 @@ export const APP_TABS: readonly AppTab[] = [
   {
     id: 'competitors',
     page: 'Competitors',
+    search: 'rivals',
     content: ({ userId, app, build, siblings, ...page }) => (
       <CompetitorsTab
         {...{ userId, app }}
@@ -177,6 +186,7 @@ export const APP_TABS: readonly AppTab[] = [
   {
     id: 'ads',
     page: 'Ads',
+    search: 'competitor ads',
     content: ({ userId, app, siblings, storeCountry }) => (
       <AppAdsTab
         {...{ userId, app }}
@@ -188,6 +198,7 @@ export const APP_TABS: readonly AppTab[] = [
   {
     id: 'seo',
     page: 'SEO',
+    search: 'google website',
     content: ({ app, siblings, ...page }) => (
       <AppSeoTab
         app={app}
@@ -200,6 +211,7 @@ export const APP_TABS: readonly AppTab[] = [
   {
     id: 'versions',
     page: 'Releases',
+    search: 'versions updates',
     platform: 'apple',
     content: ({ userId, build, listing, storeCountry }) => (
       <ReleasesTab key={build.id} app={build} {...{ userId, listing, storeCountry }} />
@@ -208,6 +220,7 @@ export const APP_TABS: readonly AppTab[] = [
   {
     id: 'localizations',
     page: 'Localizations',
+    search: 'languages translations texts screenshots',
     content: ({ userId, app, build, siblings, onPlatformChange }) => (
       <LocalizationsTab
         key={build.id}
@@ -220,6 +233,7 @@ export const APP_TABS: readonly AppTab[] = [
   {
     id: 'settings',
     page: 'Settings',
+    search: 'remove delete merge',
     content: ({ app, siblings, ...page }) => (
       <AppSettingsTab
         app={app}

@@ -51,3 +51,23 @@ test('everything is found by its name, as it stands here and in the sidebar', ()
   }
   for (const { label } of navItems) expect(found(label)).not.toEqual([]);
 });
+
+test.each([
+  ['mrr', 'RevenueCat'],
+  ['approve', 'Co-founder actions'],
+  ['pending', 'Co-founder actions'],
+  ['briefing', 'Co-founder settings: Briefings'],
+  ['daily brief', 'Co-founder reports'],
+  ['localization', 'Tidewatch: Localizations'],
+  ['languages', 'Tidewatch: Localizations'],
+  ['release', 'Tidewatch: Releases'],
+  ['download', 'ASC Store Analytics'],
+  ['goals', 'Co-founder settings: Goals'],
+  ['api key', 'Co-founder settings: Models'],
+  ['api key', 'Connections'],
+])('who types "%s" is offered "%s" in one of the first groups', (typed, wanted) => {
+  const apps = [{ id: 'tidewatch', app_name: 'Tidewatch' }];
+  const offered = matchingGroups(groupsOf({ apps: apps as unknown } as Shell), typed);
+  const first = offered.slice(0, 3).flatMap(({ entries }) => entries.slice(0, 3));
+  expect(first.map(({ text }) => text)).toContain(wanted);
+});

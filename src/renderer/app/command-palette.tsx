@@ -4,14 +4,17 @@ import {
   Plus,
   ScanSearch,
   Settings,
+  Settings2,
   Sparkles,
   SquareTerminal,
 } from 'lucide-react';
 import { Fragment, type ReactNode, useState } from 'react';
 import { LOCAL_SYNCS } from '#common/datasets.ts';
 import { capabilityLabel, providerLabel } from '#common/providers.ts';
+import { APP_TABS } from '#renderer/app-page/tabs.tsx';
 import { isConnected } from '#renderer/app-stores/local-data/sync-action.tsx';
 import { SECTIONS } from '#renderer/cofounder/sections.tsx';
+import { SETTINGS_TABS } from '#renderer/cofounder/settings/page/settings-page.tsx';
 import { AppMark } from '#renderer/data/app-mark.tsx';
 import { LocalDatasetIcon } from '#renderer/data/beta-and-brands.tsx';
 import { hostedService } from '#renderer/data/bridge.ts';
@@ -28,7 +31,6 @@ import {
   CommandItem,
   CommandList,
   CommandSeparator,
-  matchQuality,
 } from '#renderer/ui/overlays/command.tsx';
 import { openAskWindow } from './ask-window-store.ts';
 import { OFFERED_DATASETS } from './local-data/panels.ts';
@@ -96,7 +98,12 @@ function commandsOf({ id, label, isUnlisted }: ViewEntry): ViewCommand[] {
 }
 
 type Entry = { key: string; search: string; icon?: ReactNode; text: string; run: () => void };
-type Group = { heading: string; entries: Entry[] };
+type Group = {
+  heading: string;
+  entries: Entry[];
+  /** Too many to list: only so many of those that answer to what was typed. */
+  most?: number;
+};
 
 export function groupsOf(shell: Shell): Group[] {
   const groups: Group[] = [
@@ -111,6 +118,19 @@ export function groupsOf(shell: Shell): Group[] {
             run: () => shell.navigate('app', { appId: app.id }),
           }))
         : [],
+    },
+    {
+      heading: 'In Your Apps',
+      most: 6,
+      entries: shell.apps.flatMap((app) =>
+        APP_TABS.map(({ id, page, search }) => ({
+          key: `${app.id}-${id}`,
+          search,
+          icon: <AppMark app={app} className="size-4 rounded-[4px] text-caption" />,
+          text: `${appTitle(app)}: ${page}`,
+          run: () => shell.navigate('app', { appId: app.id, appTab: id }),
+        })),
+      ),
     },
     {
       heading: 'Navigation',
@@ -130,10 +150,21 @@ export function groupsOf(shell: Shell): Group[] {
       heading: 'Co-founder',
       entries: SECTIONS.filter(({ section }) => section !== 'chat').map((one) => ({
         key: `cofounder-${one.section}`,
-        search: `launchmate co-founder ${one.label}`,
+        search: `launchmate cofounder ${one.search}`,
         icon: <one.icon aria-hidden />,
         text: `Co-founder ${one.label.toLowerCase()}`,
         run: () => shell.navigate('cofounder', { cofounderSection: one.section }),
+      })),
+    },
+    {
+      heading: 'Co-founder Settings',
+      most: SETTINGS_TABS.length,
+      entries: SETTINGS_TABS.map(({ id, label, search }) => ({
+        key: `cofounder-settings-${id}`,
+        search: `launchmate cofounder ${search}`,
+        icon: <Settings2 aria-hidden />,
+        text: `Co-founder settings: ${label}`,
+        run: () => shell.goTo('cofounder', { section: 'settings', search: { tab: id } }),
       })),
     },
     {
@@ -151,7 +182,7 @@ export function groupsOf(shell: Shell): Group[] {
       entries: hasView('local-data')
         ? OFFERED_DATASETS.map((dataset) => ({
             key: dataset.id,
-            search: `local ${dataset.label}`,
+            search: `local ${dataset.description} ${Object.values(dataset.tables).join(' ')}`,
             icon: <LocalDatasetIcon datasetId={dataset.id} />,
             text: dataset.label,
             run: () => shell.navigate('local-data', { localDataset: dataset.id }),
@@ -217,19 +248,34 @@ const syncsOf = ({ overview, openSettings, runLocalSync }: Shell): Entry[] =>
     },
   );
 
-/** By its own name before what else it is found by, such as an app by its maker. */
-const qualityOf = ({ text, search }: Entry, typed: string): number =>
-  Math.max(matchQuality(text, typed), matchQuality(search, typed) / 2);
+const wordsOf = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+
+/**
+ * Every typed word must begin one of the entry's. Those of its name count before the others by which it
+ * is found, such as an app's maker.
+ */
+function qualityOf({ text, search }: Entry, typed: readonly string[]): number {
+  const [named, known] = [wordsOf(text), wordsOf(search)];
+  const qualities = typed.map((start) => {
+    const begins = (word: string) => word.startsWith(start);
+    if (named.includes(start)) return 4;
+    if (named.some(begins)) return 3;
+    return known.includes(start) ? 2 : Number(known.some(begins));
+  });
+  return qualities.includes(0) ? 0 : qualities.reduce((sum, one) => sum + one, 0);
+}
 
 /** What answers to the typed text, the best first, groups by their best entry. */
 export function matchingGroups(groups: readonly Group[], typed: string): readonly Group[] {
-  if (!typed.trim()) return groups;
+  const words = wordsOf(typed);
+  if (words.length === 0) return groups.filter(({ most }) => most === undefined);
   return groups
-    .map(({ heading, entries }) => {
+    .map(({ heading, entries, most }) => {
       const ranked = entries
-        .map((entry) => ({ entry, quality: qualityOf(entry, typed) }))
+        .map((entry) => ({ entry, quality: qualityOf(entry, words) }))
         .filter(({ quality }) => quality > 0)
-        .sort((a, b) => b.quality - a.quality);
+        .sort((a, b) => b.quality - a.quality)
+        .slice(0, most);
       return { heading, entries: ranked.map(({ entry }) => entry), best: ranked[0]?.quality ?? 0 };
     })
     .filter(({ best }) => best > 0)

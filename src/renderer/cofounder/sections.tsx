@@ -43,6 +43,8 @@ import { WorkflowsPage } from './workflows/editor-screen.tsx';
 export type SectionEntry = {
   section: CofounderSection;
   label: string;
+  /** What owners call what is there: the window's search finds it by these words, too. */
+  search: string;
   icon: Icon;
   badge?: 'beta';
   page: (nav: CofounderNav) => ReactNode;
@@ -54,18 +56,21 @@ export const SECTIONS: readonly SectionEntry[] = [
   {
     section: 'overview',
     label: 'Overview',
+    search: 'waiting approvals',
     icon: Inbox,
     page: () => <CofounderOverviewPage />,
   },
   {
     section: 'chat',
     label: 'Chat',
+    search: 'ask question',
     icon: MessagesSquare,
     page: ({ search }) => <ChatPage link={search} />,
   },
   {
     section: 'reports',
     label: 'Reports',
+    search: 'briefings morning daily',
     icon: FileText,
     page: () => <ReportsPage />,
     detail: {
@@ -76,48 +81,56 @@ export const SECTIONS: readonly SectionEntry[] = [
   {
     section: 'actions',
     label: 'Actions',
+    search: 'approve approvals pending proposals changes tasks',
     icon: SquareKanban,
     page: ({ search }) => <ActionsPage appId={search?.app} />,
   },
   {
     section: 'missions',
     label: 'Missions',
+    search: 'experiments countries languages',
     icon: Rocket,
     page: () => <MissionsPage />,
   },
   {
     section: 'decisions',
     label: 'Decisions',
+    search: 'history approved declined',
     icon: History,
     page: () => <DecisionsPage />,
   },
   {
     section: 'why',
     label: 'Why',
+    search: 'cause drop fell rose',
     icon: CircleQuestionMark,
     page: () => <WhyPage />,
   },
   {
     section: 'signals',
     label: 'Signals',
+    search: 'events alerts webhooks',
     icon: Activity,
     page: () => <SignalsPage />,
   },
   {
     section: 'library',
     label: 'Library',
+    search: 'documents files sources',
     icon: Library,
     page: ({ search }) => <LibraryPage link={search} />,
   },
   {
     section: 'vault',
     label: 'Vault',
+    search: 'memory facts knowledge rules',
     icon: BrainCircuit,
     page: () => <VaultPage />,
   },
   {
     section: 'agents',
     label: 'Agents',
+    search: 'specialists',
     icon: Bot,
     badge: 'beta',
     page: () => <AgentsHomeView />,
@@ -129,6 +142,7 @@ export const SECTIONS: readonly SectionEntry[] = [
   {
     section: 'workflows',
     label: 'Workflows',
+    search: 'automations playbooks',
     icon: Workflow,
     badge: 'beta',
     page: () => <WorkflowsPage />,
@@ -136,6 +150,7 @@ export const SECTIONS: readonly SectionEntry[] = [
   {
     section: 'integrations',
     label: 'Integrations',
+    search: 'slack linear github notion telegram email',
     icon: Plug,
     page: () => <CofounderIntegrationsPage />,
     detail: {
@@ -146,6 +161,7 @@ export const SECTIONS: readonly SectionEntry[] = [
   {
     section: 'settings',
     label: 'Settings',
+    search: 'preferences instructions',
     icon: Settings2,
     page: ({ search }) => <CofounderSettingsPage initialTab={search?.tab} />,
   },

@@ -118,7 +118,7 @@ export const settingsGroups: readonly SettingsGroup[] = [
         id: 'connections',
         label: 'Connections',
         icon: KeyRound,
-        search: `keys accounts ${PROVIDERS} issuer vendor number service account reports bucket`,
+        search: `api keys accounts ${PROVIDERS} issuer vendor number service account reports bucket`,
         panel: ({ shell, overview }) => (
           <ConnectionsPanel
             overview={overview}

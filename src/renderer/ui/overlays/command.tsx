@@ -1,4 +1,4 @@
-import { Command as CommandPrimitive, defaultFilter, useCommandState } from 'cmdk';
+import { Command as CommandPrimitive, useCommandState } from 'cmdk';
 import { Search } from 'lucide-react';
 import { type ComponentProps, type ReactNode, useEffect, useRef } from 'react';
 import { cx } from '../cx.ts';
@@ -8,9 +8,6 @@ import { Dialog, DialogContent, DialogDescription, DialogTitle } from './dialog.
 export function Command({ className, ...rest }: ComponentProps<typeof CommandPrimitive>) {
   return <CommandPrimitive className={cx('ui-command', className)} {...rest} />;
 }
-
-/** How well a text answers to what was typed, from 0 to 1, as the list itself would judge. */
-export const matchQuality = (text: string, typed: string): number => defaultFilter(text, typed);
 
 type CommandDialogProps = ComponentProps<typeof Dialog> & {
   title?: string;

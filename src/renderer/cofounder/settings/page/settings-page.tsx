@@ -27,43 +27,59 @@ type SettingsTab = {
   /** In the address of the page, `?tab=`. */
   id: string;
   label: string;
+  /** For the window's search. */
+  search: string;
   content: (access: { preferences: Preferences; openTab: (id: string) => void }) => ReactNode;
   /** Edits what the page's own button saves; the others save by themselves. */
   isDraft?: boolean;
 };
 
 /** A new tab is one entry; the first one opens unless another is asked for. */
-const SETTINGS_TABS: readonly SettingsTab[] = [
+export const SETTINGS_TABS: readonly SettingsTab[] = [
   {
     id: 'general',
     label: 'General',
+    search: 'language persona instructions',
     content: ({ preferences }) => <PreferencesTab preferences={preferences} content={GeneralTab} />,
     isDraft: true,
   },
   {
     id: 'autopilot',
     label: 'Autopilot',
+    search: 'approve autonomy limits dry run',
     content: ({ preferences }) => (
       <PreferencesTab preferences={preferences} content={AutopilotTab} />
     ),
     isDraft: true,
   },
-  { id: 'business', label: 'Business', content: () => <BusinessTab /> },
-  { id: 'goals', label: 'Goals', content: () => <GoalsTab /> },
-  { id: 'commitments', label: 'Commitments', content: () => <CommitmentsTab /> },
-  { id: 'finance', label: 'Finance', content: () => <FinanceTab /> },
+  { id: 'business', label: 'Business', search: 'company profile', content: () => <BusinessTab /> },
+  { id: 'goals', label: 'Goals', search: 'targets', content: () => <GoalsTab /> },
+  {
+    id: 'commitments',
+    label: 'Commitments',
+    search: 'promises',
+    content: () => <CommitmentsTab />,
+  },
+  { id: 'finance', label: 'Finance', search: 'costs burn runway', content: () => <FinanceTab /> },
   {
     id: 'briefings',
     label: 'Briefings',
+    search: 'schedule morning time topics slack',
     content: ({ preferences }) => (
       <PreferencesTab preferences={preferences} content={BriefingsTab} />
     ),
     isDraft: true,
   },
-  { id: 'models', label: 'Models', content: () => <LlmSettingsSection /> },
+  {
+    id: 'models',
+    label: 'Models',
+    search: 'api key llm openai anthropic gemini deepseek',
+    content: () => <LlmSettingsSection />,
+  },
   {
     id: 'runtime',
     label: 'Runs on',
+    search: 'database postgres cloud local',
     content: ({ openTab }) => (
       <CofounderRuntimeSection onOpenModelSettings={() => openTab('models')} />
     ),
