@@ -44,6 +44,8 @@ export const platformError =
 export const unknownOutcome = (platform: string): string =>
   `It isn't known whether this went out. Look at ${platform} first.`;
 
+const UNKNOWN_OUTCOME = 'UNKNOWN_OUTCOME';
+
 /** After these a platform may have taken the post all the same. */
 const UNCLEAR: readonly ServiceFailureKind[] = [
   'timeout',
@@ -64,12 +66,16 @@ export async function posted<Answer>(request: Promise<Answer>): Promise<Answer> 
     const { service, status, kind, cause } = error;
     const code = fieldsOf(fieldsOf(cause).cause).code;
     if (NEVER_SENT.test(String(code))) throw error;
-    throw new ServiceError(service, status, 'UNKNOWN_OUTCOME', unknownOutcome(service), {
+    throw new ServiceError(service, status, UNKNOWN_OUTCOME, unknownOutcome(service), {
       kind,
       cause: error,
     });
   }
 }
+
+/** No connection to the platform, which surely has no post: trying again can't post it twice. */
+export const isSurelyUnsent = (error: unknown): boolean =>
+  error instanceof ServiceError && error.kind === 'unreachable' && error.code !== UNKNOWN_OUTCOME;
 
 export const incompleteAnswer = (service: string): ServiceError =>
   new ServiceError(service, 502, 'INCOMPLETE_ANSWER', `${service} gave an incomplete answer.`, {

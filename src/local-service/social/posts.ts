@@ -90,7 +90,7 @@ export const postHandlers = (mediaFolder: string): Handlers<typeof socialPostRou
     const post = await changeablePost(c, String(id));
     const wanted = { content: post.content, status: 'pending' };
     refuseUnready(wanted, post.social_media_platform_posts.length);
-    await saveChanges(post, { scheduled_for: null }, undefined);
+    await saveChanges(post, { status: 'draft', scheduled_for: null }, undefined);
     await sendNow(mediaFolder, post.id);
     return answer(c, post.id);
   },

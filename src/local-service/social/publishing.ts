@@ -8,7 +8,11 @@ import { errorMessage } from '#common/error-message.ts';
 import { ServiceError } from '#common/service-error.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { HOUR_MS } from '#common/times.ts';
-import { type OutgoingPost, unknownOutcome } from '#integrations/social/platform.ts';
+import {
+  isSurelyUnsent,
+  type OutgoingPost,
+  unknownOutcome,
+} from '#integrations/social/platform.ts';
 import { createLogger } from '#node/logger.ts';
 import { supabase } from '#server/database/client.ts';
 import { finishing } from '#server/running-work.ts';
@@ -19,6 +23,7 @@ const log = createLogger('social-posts');
 
 const LOOK_MS = 10_000;
 const LATEST_MS = HOUR_MS;
+const WAS_NOT_RUNNING = "Orvanta wasn't running at that time.";
 
 type PostRow = TableRow<'social_media_posts'>;
 type DestinationRow = TableRow<'social_media_platform_posts'>;
@@ -26,7 +31,7 @@ type DestinationRow = TableRow<'social_media_platform_posts'>;
 /** By this process: the owner may send one before the schedule starts. */
 const begun = new Set<string>();
 
-/** Sends a post to those of its accounts that lack it; done when all have answered. */
+/** Sends a post to those of its accounts that wait for it; done when all have answered. */
 export const sendPost = (mediaFolder: string, postId: string): Promise<void> =>
   finishing(send(mediaFolder, postId));
 
@@ -53,7 +58,7 @@ export async function sendDuePosts(mediaFolder: string): Promise<void> {
     .lte('scheduled_for', new Date(now).toISOString());
   for (const post of due) {
     const isTooLate = now - Date.parse(post.scheduled_for ?? '') > LATEST_MS;
-    if (isTooLate) await failOpenDestinations(post, () => "Orvanta wasn't running at that time.");
+    if (isTooLate) await failOpenDestinations(post, ({ error }) => error ?? WAS_NOT_RUNNING);
     // Not waited for: a large video must not hold up the others.
     else sendPost(mediaFolder, post.id).catch((error) => log.error('a planned post', error));
   }
@@ -66,7 +71,8 @@ export async function failCutOffPosts(): Promise<void> {
     .select()
     .eq('status', 'publishing');
   for (const post of cutOff) {
-    if (!begun.has(post.id)) await failOpenDestinations(post, unknownOutcome);
+    if (begun.has(post.id)) continue;
+    await failOpenDestinations(post, (one) => unknownOutcome(socialPlatformName(one.platform)));
   }
 }
 
@@ -85,7 +91,7 @@ async function send(mediaFolder: string, postId: string): Promise<void> {
     .from('social_media_platform_posts')
     .update({ status: 'publishing', error: null })
     .eq('post_id', postId)
-    .neq('status', 'published')
+    .eq('status', 'pending')
     .select();
   try {
     const outgoing = await outgoingPost(mediaFolder, post).catch(errorMessage);
@@ -140,7 +146,9 @@ async function sendTo(
       ? unknownOutcome(socialPlatformName(destination.platform))
       : errorMessage(error);
     log.warn(`a post to ${destination.platform} failed`, error);
-    await note(destination.id, { status: 'failed', error: message });
+    // A laptop wakes before its network does.
+    const isTriedAgain = post.scheduled_for !== null && isSurelyUnsent(error);
+    await note(destination.id, { status: isTriedAgain ? 'pending' : 'failed', error: message });
     const isKeyRefused = error instanceof ServiceError && error.kind === 'auth';
     if (account && isKeyRefused) await noteRefusedKeys(account.id, message);
   }
@@ -152,11 +160,11 @@ async function note(id: string, changes: Partial<DestinationRow>): Promise<void>
 
 async function failOpenDestinations(
   post: PostRow,
-  sentence: (platform: string) => string,
+  sentence: (destination: DestinationRow) => string,
 ): Promise<void> {
-  for (const { id, status, platform } of await destinationsOf(post.id)) {
-    if (status === 'published' || status === 'failed') continue;
-    await note(id, { status: 'failed', error: sentence(socialPlatformName(platform)) });
+  for (const destination of await destinationsOf(post.id)) {
+    if (destination.status === 'published' || destination.status === 'failed') continue;
+    await note(destination.id, { status: 'failed', error: sentence(destination) });
   }
   await settle(post.id);
 }
@@ -166,8 +174,13 @@ async function settle(postId: string): Promise<void> {
   // One whose end couldn't be noted: the next start tells it as cut off.
   if (destinations.some(({ status }) => status === 'publishing')) return;
   const sent = destinations.filter(({ status }) => status === 'published').length;
-  const status =
-    sent === 0 ? 'failed' : sent === destinations.length ? 'published' : 'partial_failure';
+  const status = destinations.some((one) => one.status === 'pending')
+    ? 'pending'
+    : sent === 0
+      ? 'failed'
+      : sent === destinations.length
+        ? 'published'
+        : 'partial_failure';
   await supabase.from('social_media_posts').update({ status }).eq('id', postId);
 }
 

@@ -218,6 +218,41 @@ test('planned posts go out in their hour, and say so when nobody could send them
   expect(await read(later.id)).toMatchObject({ status: 'draft', scheduled_for: null });
 });
 
+test('a planned post waits for the network, and goes to each account once', async () => {
+  const accounts: SocialAccount[] = await call('GET', '/connect/social/accounts');
+  const plan = async (content: string): Promise<string> => {
+    const post: SocialPost = await call('POST', '/social/posts', {
+      intent: 'schedule',
+      content,
+      scheduled_for: minutesFromNow(-1),
+      account_ids: accounts.map(({ id }) => id),
+    });
+    return post.id;
+  };
+  const read = (id: string): Promise<SocialPost> => call('GET', `/social/posts/${id}`);
+  const sent = () => x.posts.filter(({ text }) => text === 'Woken too early').length;
+  const told = 'LinkedIn could not be reached. Check your internet connection.';
+
+  const [late, missed] = [await plan('Woken too early'), await plan('Away for an hour')];
+  vi.stubEnv('ORVANTA_URL_LINKEDIN', 'http://127.0.0.1:2');
+  await sendDuePosts(folder);
+  for (const id of [late, missed]) {
+    await vi.waitFor(async () =>
+      expect(destinationsOf(await read(id))).toEqual({ twitter: 'published', linkedin: told }),
+    );
+    await vi.waitFor(async () => expect(await read(id)).toMatchObject({ status: 'pending' }));
+  }
+
+  for (const [name, value] of Object.entries(linkedIn.variables)) vi.stubEnv(name, value);
+  const posts = client.from('social_media_posts');
+  await posts.update({ scheduled_for: minutesFromNow(-61) }).eq('id', missed);
+  await sendDuePosts(folder);
+  await vi.waitFor(async () => expect(await read(late)).toMatchObject({ status: 'published' }));
+  expect(sent()).toBe(1);
+  expect(await read(missed)).toMatchObject({ status: 'partial_failure' });
+  expect(destinationsOf(await read(missed))).toEqual({ twitter: 'published', linkedin: told });
+});
+
 test('an account whose keys are refused asks for new ones and is the same account with them', async () => {
   const [before]: SocialAccount[] = await call('GET', '/connect/social/accounts');
   x.fail({ on: '/2/tweets', status: 401 });
