@@ -24,6 +24,27 @@ test('a post is written once and appears on every account', async () => {
   expect(linkedIn.posts.at(-1)).toMatchObject({ text: 'Tidewatch 3 is here (and free)' });
 });
 
+test('a planned post stays planned when its change is refused', async () => {
+  const time = main().getByLabel('Date and time');
+  const post = (text: string) => main().getByRole('article').filter({ hasText: text });
+  await button('New post').click();
+  await textbox('Post').fill('See you tomorrow');
+  await button(/@lanternrow/).click();
+  await main().getByText('At a time').click();
+  await time.fill('2099-05-04T09:00');
+  await button('Schedule').click();
+  await post('See you tomorrow').getByText('Scheduled').waitFor();
+
+  await main().getByText('See you tomorrow').click();
+  await button('Edit post').click();
+  await textbox('Post').fill('See you yesterday');
+  await time.fill('2020-05-04T09:00');
+  await button('Schedule').click();
+  await main().getByText('This time has passed. Pick a later one.').waitFor();
+  await button('Social Media', running.instance.page.getByRole('banner')).click();
+  await post('See you tomorrow').getByText('Scheduled').waitFor();
+});
+
 test('pictures become slides, and go out with their texts', async () => {
   await main().getByText('Three ways to keep a fern alive').click();
   await button('Edit slides').click();

@@ -350,13 +350,14 @@ function useSubmit(post: SocialPost | undefined) {
         const intent = isPlanned ? 'schedule' : submit.intent;
         return create.mutateAsync({ ...payloadOf(submit, linkedApp), intent });
       }
-      const payload = payloadOf(submit, linkedApp, post);
-      const saved = await update.mutateAsync({ id: post.id, intent: 'draft', ...payload });
-      if (!isPublish) return saved;
-      await drawOpenSlides(saved);
-      if (!isPlanned) return publish.mutateAsync({ id: post.id });
-      const { scheduled_for } = payload;
-      return update.mutateAsync({ id: post.id, intent: 'schedule', scheduled_for });
+      // Before anything else: what fails leaves a planned post as it was.
+      if (isPublish) await drawOpenSlides(post);
+      const saved = await update.mutateAsync({
+        id: post.id,
+        intent: isPlanned ? 'schedule' : 'draft',
+        ...payloadOf(submit, linkedApp, post),
+      });
+      return isPublish && !isPlanned ? publish.mutateAsync({ id: post.id }) : saved;
     },
     onSuccess: () => navigateHref(`${SOCIAL_MEDIA_HREF}?tab=posts`),
   });
