@@ -122,6 +122,7 @@ function fittingCalls(conversation: Conversation): Answer | undefined {
   if (results.length > 0 || toolChoice === 'none') return undefined;
   const fitting = tools
     .filter(({ parameters }) => canFillIn(parameters, hintsOf(conversation)))
+    .filter(({ name }) => !ASKS_TO_KNOW.test(question) || !CHANGES.test(name))
     .map((tool) => ({ tool, fit: fitOf(tool, wordsOf(question)) }))
     .filter(({ fit }) => fit > 1)
     .sort((one, other) => other.fit - one.fit)
@@ -161,6 +162,8 @@ const MEANINGS: Readonly<Record<string, readonly string[]>> = {
 /** Tools that change something are called only when the question asks for just that. */
 const CHANGES =
   /^(propose|set|add|create|update|delete|remove|schedule|remember|record|resolve|trigger|approve|pause|write)_/;
+
+const ASKS_TO_KNOW = /^(?:which|what|how|when|who|why|where)\b/i;
 
 function fitOf(tool: ModelTool, asked: ReadonlySet<string>): number {
   const verb = CHANGES.exec(tool.name)?.[1];

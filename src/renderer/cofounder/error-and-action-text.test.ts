@@ -45,6 +45,14 @@ test.each<[raw: string, summary: string, detail?: string]>([
     'Your account with DeepSeek has no credit left.',
   ],
   [
+    'All co-founder LLM providers failed: deepseek (billing: Insufficient Balance); openai (rate_limit: You exceeded your current quota)',
+    'None of your model providers has credit left.',
+  ],
+  [
+    'All co-founder LLM providers failed: deepseek (billing: No); openai (unavailable: down)',
+    'None of your model providers answered.',
+  ],
+  [
     "Your DeepSeek API key is temporarily unavailable (Cannot connect to API). We'll retry shortly.",
     "The model's provider couldn't be reached.",
   ],

@@ -198,8 +198,21 @@ const PROVIDER_RULES: readonly ProviderRule[] = [
 const MODEL_KEY_REFUSED = /^Your (.+) API key was rejected\b(.*)/;
 const UNPAID = /balance|credit|quota|billing/i;
 
+/** Each with its reason, which is a matter for the log. */
+const ALL_REFUSED = /^All co-founder LLM providers failed: (.+)/s;
+
 export function parseModelKeyError(raw: string): FormattedCofounderError | null {
   const technical = raw.trim();
+  const tries = ALL_REFUSED.exec(technical)?.[1]?.split('; ');
+  if (tries) {
+    const [summary, detail] = tries.every((one) => UNPAID.test(one))
+      ? ['None of your model providers has credit left.', 'Top one of them up, then try again.']
+      : [
+          'None of your model providers answered.',
+          'Try again in a moment, or look at your keys under Settings → Models.',
+        ];
+    return { summary, detail, technical };
+  }
   const [, provider, reason = ''] = MODEL_KEY_REFUSED.exec(technical) ?? [];
   if (!provider) return null;
   const [summary, detail] = UNPAID.test(reason)
