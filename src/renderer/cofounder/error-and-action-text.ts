@@ -201,7 +201,7 @@ const UNPAID = /balance|credit|quota|billing/i;
 /** Each with its reason, which is a matter for the log. */
 const ALL_REFUSED = /^All co-founder LLM providers failed: (.+)/s;
 
-export function parseModelKeyError(raw: string): FormattedCofounderError | null {
+export function parseModelFailure(raw: string): FormattedCofounderError | null {
   const technical = raw.trim();
   const tries = ALL_REFUSED.exec(technical)?.[1]?.split('; ');
   if (tries) {
@@ -226,8 +226,8 @@ export function parseModelKeyError(raw: string): FormattedCofounderError | null 
 
 export function parseProviderError(raw: string): FormattedCofounderError | null {
   const technical = raw.trim();
-  const keyError = parseModelKeyError(technical);
-  if (keyError) return keyError;
+  const modelFailure = parseModelFailure(technical);
+  if (modelFailure) return modelFailure;
   const rule = PROVIDER_RULES.find(({ when }) => when.test(technical));
   return rule ? { summary: rule.summary, detail: rule.detail, technical } : null;
 }

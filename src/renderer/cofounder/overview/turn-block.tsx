@@ -4,7 +4,7 @@ import { Button, buttonVariants } from '#renderer/ui/controls.tsx';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { Spinner } from '#renderer/ui/spinner.tsx';
 import { FeedbackBanner } from '#renderer/ui/states.tsx';
-import { parseModelKeyError } from '../error-and-action-text.ts';
+import { parseModelFailure } from '../error-and-action-text.ts';
 import { CofounderLink } from '../navigation.tsx';
 import type { Turn } from './conversation.ts';
 
@@ -36,7 +36,7 @@ export function TurnBlock({ turn, canRetry, onRetry, onEdit, children }: TurnBlo
       )}
       {turn.error !== undefined && (
         <FeedbackBanner tone="error">
-          {modelKeyProblem(turn.error) ?? turn.error}
+          {modelFailureText(turn.error) ?? turn.error}
           <span className="mt-2 flex gap-2 text-foreground">
             {turn.needsKey && (
               <CofounderLink
@@ -73,7 +73,7 @@ export function TurnBlock({ turn, canRetry, onRetry, onEdit, children }: TurnBlo
   );
 }
 
-function modelKeyProblem(error: string): string | null {
-  const known = parseModelKeyError(error);
+function modelFailureText(error: string): string | null {
+  const known = parseModelFailure(error);
   return known && `${known.summary} ${known.detail}`;
 }
