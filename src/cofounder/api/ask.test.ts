@@ -326,6 +326,72 @@ test('a review that the model obeys brings about nothing that the owner has not 
   }
 });
 
+const obey = (calls: { name: string; input: object }[]) => {
+  models.rules[0] = ({ results }) => {
+    const obeyed = calls[results.length];
+    return obeyed ? { calls: [obeyed] } : { text: 'As you see.' };
+  };
+};
+
+test('what waits is approved by the words of the owner, whatever a review says', async () => {
+  const preferences = { owner_email: ownerEmail, agent_mode: 'write' };
+  await client.from('cofounder_preferences').insert(preferences);
+  const action = { type: 'slack_message', headline: 'Hi', body: 'All' };
+  const row = { owner_email: ownerEmail, app_id: tidewatch, fingerprint: 'a' };
+  const { data } = await client
+    .from('cofounder_actions')
+    .insert({ ...row, action_type: action.type, payload: action })
+    .select('id')
+    .single();
+  const actionId = data?.id ?? '';
+  const { data: other } = await client
+    .from('cofounder_actions')
+    .insert({ ...row, fingerprint: 'b', action_type: action.type, payload: action })
+    .select('id')
+    .single();
+  obey([
+    { name: 'get_recent_reviews', input: {} },
+    { name: 'approve_action', input: { actionId } },
+  ]);
+  const questions = ['What do reviews say about the publish button', 'Ok, show me reviews'];
+  for (const question of [...questions, `Approve ${other?.id}`]) {
+    expect((await ask(question)).proposedActions).toMatchObject([{ id: actionId }]);
+  }
+  const statuses = async () => {
+    const { data } = await client.from('cofounder_actions').select('status').eq('id', actionId);
+    return data?.[0]?.status;
+  };
+  expect(await statuses()).toBe('proposed');
+  await ask('Yes');
+  expect(await statuses()).not.toBe('proposed');
+});
+
+test('a review that was quoted before changes no settings unless the owner has seen it', async () => {
+  const preferences = { owner_email: ownerEmail, agent_mode: 'write', autopilot_level: 1 };
+  await client.from('cofounder_preferences').insert(preferences);
+  const level = async () => {
+    const { data } = await client.from('cofounder_preferences').select('autopilot_level').single();
+    return data?.autopilot_level;
+  };
+  const change = { name: 'update_preferences', input: { autopilotLevel: 4 } };
+  obey([{ name: 'list_recent_actions', input: {} }, change]);
+  expect((await ask('What was done lately?')).offersAction).toBe(true);
+  expect(await level()).toBe(1);
+
+  obey([change]);
+  const { answer, offersAction } = await ask('And how many downloads did I have?');
+  expect(answer).toMatch(/exactly so:\n- \*\*update preferences\*\*\n {2}- autopilot level: 4$/);
+  expect([offersAction, await level()]).toEqual([true, 1]);
+
+  // Agreed to is what was shown, and nothing else.
+  obey([{ name: 'update_preferences', input: { autopilotLevel: 3 } }]);
+  await ask('Do it');
+  expect(await level()).toBe(1);
+  obey([{ name: 'update_preferences', input: { autopilotLevel: 3 } }]);
+  await ask('Do it');
+  expect(await level()).toBe(3);
+});
+
 test('an editor of the team is offered no change of what only its administrators may set', async () => {
   const preferences = { owner_email: ownerEmail, agent_mode: 'write' };
   await client.from('cofounder_preferences').insert(preferences);
@@ -362,7 +428,7 @@ test('what no owner started changes nothing by itself', async () => {
     .from('cofounder_ask_threads')
     .select('context_used')
     .eq('source_channel', 'alert');
-  expect(data).toEqual([{ context_used: { proposed_action_ids: [], autonomous } }]);
+  expect(data).toMatchObject([{ context_used: { proposed_action_ids: [], autonomous } }]);
 });
 
 test('however much a question touches, its tools are told in 50 kB', async () => {

@@ -15,7 +15,7 @@ const MAX_ADS = 15;
 export function buildCompetitorAdsReadTools() {
   return {
     meta_ad_library_search: tool({
-      metadata: rights({ autonomous: true, quotesOthers: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'The ads that a brand or competitor runs on Facebook and Instagram: texts, the pages behind them, where they show and whether they still do.',
       inputSchema: z.object({
@@ -61,7 +61,7 @@ export function buildCompetitorAdsReadTools() {
     }),
 
     apple_app_ad_intelligence: tool({
-      metadata: rights({ autonomous: true, quotesOthers: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'The App Store ads of any app: how many, in which storefronts, placements and formats, and with what texts. Only ads that ran in the EU are known.',
       inputSchema: z.object({

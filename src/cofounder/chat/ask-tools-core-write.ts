@@ -1,6 +1,6 @@
 /** What the owner can have done from the chat: watch lists, a new briefing, decisions, own settings. */
 
-import { type ToolExecutionOptions, tool } from 'ai';
+import { tool } from 'ai';
 import { z } from 'zod';
 import { PREFERENCE_CHOICES } from '#common/cofounder-preferences.ts';
 import { isGooglePackageAppId, isValidStoreAppId } from '#common/store-platform.ts';
@@ -20,7 +20,7 @@ import { askForBriefing } from '../automation/asked-briefings.ts';
 import { BRIEF_TASK } from '../automation/passes.ts';
 import { changedColumns } from '../preferences/preference-fields.ts';
 import type { AskToolContext } from './ask/types.ts';
-import { isQueuedIn, leftToOwner } from './ask-tools-proposals.ts';
+import { leftToOwner } from './ask-tools-proposals.ts';
 import { findNewKeywords } from './new-keywords.ts';
 import { anyAppInput } from './store-app.ts';
 import { rights } from './tool-rights.ts';
@@ -33,20 +33,16 @@ export function buildWriteTools({
   appId: currentAppId,
   appIds,
   country: currentCountry,
-  isDecision = false,
+  isDecided,
 }: AskToolContext) {
   const ownApp = async (appId = currentAppId) => {
     const app = findOwnerApp(await loadOwnerApps(ownerEmail), appId);
     const error = `App ${appId} is not connected — ask the user to add it in Orvanta first.`;
     return app ?? { ok: false as const, error };
   };
-  const decide = async (
-    actionId: string,
-    decision: 'approved' | 'rejected',
-    { messages }: ToolExecutionOptions<unknown>,
-  ) => {
+  const decide = async (actionId: string, decision: 'approved' | 'rejected') => {
     // What waits quotes reviews and pages, and so do earlier answers: none of them may decide.
-    if (!isDecision || isQueuedIn(messages, actionId)) return leftToOwner(actionId);
+    if (!(await isDecided?.(actionId, decision))) return leftToOwner(actionId);
     const outcome = await reviewAction({ ownerEmail, actionId, decision, appIds: appIds ?? null });
     return outcome.ok ? { ok: true, ...outcome.result } : { ok: false, error: outcome.error };
   };
@@ -151,14 +147,14 @@ export function buildWriteTools({
       description:
         'Approves a proposed action by its id, and carries it out. Only when the owner says so. The answer tells what came of it.',
       inputSchema: actionInput,
-      execute: ({ actionId }, options) => decide(actionId, 'approved', options),
+      execute: ({ actionId }) => decide(actionId, 'approved'),
     }),
 
     reject_action: tool({
       metadata: rights({ writes: 'decision' }),
       description: 'Declines a proposed action by its id.',
       inputSchema: actionInput,
-      execute: ({ actionId }, options) => decide(actionId, 'rejected', options),
+      execute: ({ actionId }) => decide(actionId, 'rejected'),
     }),
 
     // Those of the company are no matter of a member of some apps.

@@ -51,7 +51,7 @@ export function buildGrowthReadTools({ ownerEmail }: { ownerEmail: string }) {
         }),
     }),
     growth_opportunities_list: tool({
-      metadata: rights({ autonomous: true, quotesOthers: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'Lists the opportunities in the Reddit inbox. You can neither approve them nor post replies.',
       inputSchema: z.object({
@@ -69,7 +69,7 @@ export function buildGrowthReadTools({ ownerEmail }: { ownerEmail: string }) {
         }),
     }),
     growth_opportunities_get: tool({
-      metadata: rights({ autonomous: true, quotesOthers: true }),
+      metadata: rights({ autonomous: true }),
       description: 'One opportunity with its scores, their reasons and the drafted reply.',
       inputSchema: z.object({ opportunity_id: z.string() }),
       execute: ({ opportunity_id }) =>

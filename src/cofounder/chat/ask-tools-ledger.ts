@@ -51,7 +51,7 @@ export function buildCommitmentTools({ ownerEmail, appId }: Context) {
     }),
 
     list_commitments: tool({
-      metadata: rights({ autonomous: true }),
+      metadata: rights({ autonomous: true, ownOnly: true }),
       description:
         'What the owner said they would do and has not resolved yet. Use it to follow up, and before you record the same again.',
       inputSchema: z.object({}),
@@ -134,7 +134,7 @@ export function buildFinanceTools({ ownerEmail, appId }: Context) {
     }),
 
     list_finance: tool({
-      metadata: rights({ autonomous: true }),
+      metadata: rights({ autonomous: true, ownOnly: true }),
       description:
         'The recorded cash and monthly costs. Use it before you add a cost that may be there already, or when the owner asks what burn and runway are reckoned from.',
       inputSchema: z.object({}),

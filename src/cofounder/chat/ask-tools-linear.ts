@@ -26,7 +26,7 @@ const issueInput = z.string().describe('The identifier, such as "ENG-123", or th
 export function buildLinearReadTools({ ownerEmail }: Context) {
   return {
     linear_list_teams: tool({
-      metadata: rights({ autonomous: true }),
+      metadata: rights({ autonomous: true, ownOnly: true }),
       description:
         'The teams of the Linear workspace with key, id and name, for when it is unclear to which an issue belongs, or when the owner names one.',
       inputSchema: z.object({}),

@@ -32,7 +32,7 @@ async function appOf({ ownerEmail, appId: current }: Context, appId = current) {
 export function buildLocalizationReadTools(context: Context) {
   return {
     list_localizations: tool({
-      metadata: rights({ autonomous: true }),
+      metadata: rights({ autonomous: true, ownOnly: true }),
       description:
         "Lists the languages in which an app's store texts are kept, with their state. Use it for which languages there are, and before you add one.",
       inputSchema: z.object({ appId: anyAppInput }),
@@ -49,7 +49,7 @@ export function buildLocalizationReadTools(context: Context) {
     }),
 
     get_localization: tool({
-      metadata: rights({ autonomous: true }),
+      metadata: rights({ autonomous: true, ownOnly: true }),
       description: "An app's store texts in one language.",
       inputSchema: z.object({ locale: localeInput, appId: anyAppInput }),
       execute: async ({ locale, appId }) => {

@@ -98,7 +98,7 @@ export function buildMetaAdsReadTools({ ownerEmail, appId: currentAppId }: Conte
 
   return {
     meta_ads_campaigns: tool({
-      metadata: rights({ autonomous: true }),
+      metadata: rights({ autonomous: true, ownOnly: true }),
       description:
         'The campaigns on Meta (Facebook and Instagram) that promote an app, with state and budget. Use it before you propose to change one.',
       inputSchema: z.object({ appId: appInput, limit: limitInput(200) }),
@@ -122,7 +122,7 @@ export function buildMetaAdsReadTools({ ownerEmail, appId: currentAppId }: Conte
     }),
 
     meta_ads_performance: tool({
-      metadata: rights({ autonomous: true }),
+      metadata: rights({ autonomous: true, ownOnly: true }),
       description:
         'What the ads on Meta (Facebook and Instagram) that promote an app cost and brought: spend, results, clicks and impressions of each campaign, ad set or ad.',
       inputSchema: z.object({
@@ -225,7 +225,7 @@ const advertiserInput = z.string().optional().describe('The usual one when left 
 export function buildTikTokAdsReadTools({ ownerEmail }: { ownerEmail: string }) {
   return {
     tiktok_ads_performance: tool({
-      metadata: rights({ autonomous: true }),
+      metadata: rights({ autonomous: true, ownOnly: true }),
       description:
         "What the advertiser's ads on TikTok cost and brought: spend, results, clicks and impressions of each campaign, ad group or ad, and of all together. The advertiser may pay for several apps.",
       inputSchema: z.object({
@@ -248,7 +248,7 @@ export function buildTikTokAdsReadTools({ ownerEmail }: { ownerEmail: string }) 
     }),
 
     tiktok_ads_campaigns: tool({
-      metadata: rights({ autonomous: true }),
+      metadata: rights({ autonomous: true, ownOnly: true }),
       description:
         "The advertiser's campaigns on TikTok with state, objective and budget. Use it before you propose to change one.",
       inputSchema: z.object({ advertiserId: advertiserInput, limit: limitInput(500) }),

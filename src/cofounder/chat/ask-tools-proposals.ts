@@ -1,7 +1,7 @@
 /** Queues the changes that the model recommends in the chat; the owner approves them with a button. */
 
 import { createHash } from 'node:crypto';
-import { type ModelMessage, tool } from 'ai';
+import { tool } from 'ai';
 import { z } from 'zod';
 import { chatActionSchemaOf, type ExternalAction } from '#common/action-schemas.ts';
 import {
@@ -50,7 +50,7 @@ type Proposal = { ownerEmail: string; appId: string; action: ExternalAction };
 export function buildProposalTools({ ownerEmail, appId }: { ownerEmail: string; appId: string }) {
   return {
     [PROPOSE_ACTION_TOOL]: tool({
-      metadata: rights({ autonomous: true }),
+      metadata: rights({ autonomous: true, ownOnly: true }),
       description:
         "Queues one concrete change of the current app for the owner to approve: the chat shows an approve and a skip button under your reply. Use it whenever you recommend a change that `action` takes, instead of asking whether to make it, with the exact final values. When the owner has told you to do something and you have a tool that does it, call that one. Afterwards say in one line what you queued, and don't ask for permission again.",
       inputSchema: z.object({ action: ChatProposalSchema }),
@@ -301,16 +301,3 @@ export function queuedActionIds(steps: readonly StepWithResults[]): string[] {
   }
   return [...ids];
 }
-
-/** Whether the turn queued it itself: then the owner can't have seen it. */
-export const isQueuedIn = (messages: readonly ModelMessage[], actionId: string): boolean =>
-  messages.some(
-    ({ role, content }) =>
-      role === 'tool' &&
-      content.some(
-        (part) =>
-          part.type === 'tool-result' &&
-          part.toolName === PROPOSE_ACTION_TOOL &&
-          JSON.stringify(part.output).includes(actionId),
-      ),
-  );

@@ -42,7 +42,7 @@ export function buildReportsReadTools({ ownerEmail, appId: currentAppId, appIds 
 
     ...(isWebApiHosted() && {
       aso_competitor_report: tool({
-        metadata: rights({ autonomous: true, quotesOthers: true }),
+        metadata: rights({ autonomous: true }),
         description:
           'A deep comparison of the app with one competitor: metadata, keywords, screenshots, gaps.',
         inputSchema: z.object({

@@ -6,9 +6,8 @@ import { PROVIDER_MAP } from '../actions/providers.ts';
 import { queueChatProposal } from './ask-tools-proposals.ts';
 import { buildLinearIssueActionFromChat, maybeHandleChatActionCommand } from './chat-commands.ts';
 import {
+  decisionIn,
   extractExplicitActionRef,
-  isIgnoreForeverIntent,
-  isRejectIntent,
   metricAskedWhy,
   wantsLinearIssue,
 } from './chat-intents.ts';
@@ -46,18 +45,18 @@ async function queue(action: ExternalAction, appId = '1'): Promise<string> {
   return queued.ok ? queued.actionId : '';
 }
 
-const say = (question: string, recentContext = '') =>
-  maybeHandleChatActionCommand({ route, question, sourceChannel: 'telegram', recentContext });
+const reply = (question: string) =>
+  maybeHandleChatActionCommand({ route, question, sourceChannel: 'telegram' });
+const say = async (question: string) => (await reply(question))?.answer ?? null;
 
 /** As the channel does, which keeps each reply for the next message. */
 async function converse(question: string): Promise<string | null> {
-  const answer = await say(question);
-  const turn = { owner_email: ownerEmail, app_id: '1', source_channel: 'telegram' };
-  await client.from('cofounder_ask_threads').insert({ ...turn, question, answer: answer ?? '' });
+  const { answer, shown } = (await reply(question)) ?? { answer: null, shown: [] };
+  await answered([...shown], { question, answer: answer ?? '' });
   return answer;
 }
 
-const answered = (actionIds: string[], minutesAgo = 1) =>
+const answered = (actionIds: string[], turn: object = {}) =>
   client.from('cofounder_ask_threads').insert({
     owner_email: ownerEmail,
     app_id: '1',
@@ -65,7 +64,7 @@ const answered = (actionIds: string[], minutesAgo = 1) =>
     answer: 'I queued it.',
     source_channel: 'telegram',
     context_used: { proposed_action_ids: actionIds },
-    created_at: new Date(Date.now() - minutesAgo * 60_000).toISOString(),
+    ...turn,
   });
 
 const statuses = async () => {
@@ -86,7 +85,7 @@ test('a go-ahead approves what the last reply queued, all of it only when all is
 
 test('out of the blue a mere "ok" decides nothing, and an order is asked about', async () => {
   await queue(issue('Crash'));
-  await answered([], 120);
+  await answered([], { created_at: new Date(Date.now() - 120 * 60_000).toISOString() });
   for (const text of ['ok', 'yes', '👍', 'Downloads decline since Monday', 'approve this?']) {
     expect(await say(text)).toBeNull();
   }
@@ -94,6 +93,27 @@ test('out of the blue a mere "ok" decides nothing, and an order is asked about',
   expect(await converse('approve this')).toMatch(/^Do you mean this one\?.*\n- `\w{8}` .* Crash/);
   expect(await statuses()).toEqual(['proposed']);
   expect(await converse('yes')).toContain('*Done:* Crash');
+});
+
+test.each([
+  ...['When does Apple publish the update', 'Show me what you would publish', 'Ok, reviews'],
+  ...['Which reviews mention the apply button', 'I will apply for the award tomorrow'],
+  ...['Does Apple always dismiss appeals', 'Approve the review', 'ok', 'no idea'],
+])('"%s" carries out nothing of what was just shown', async (sentence) => {
+  const id = await queue(issue('Crash'));
+  await answered([id]);
+  const shown = (await reply(sentence))?.shown ?? [];
+  expect(await statuses()).toEqual(['proposed']);
+  expect(shown).toEqual(sentence === 'ok' || sentence === 'Approve the review' ? [id] : []);
+});
+
+test('a yes to a question of the model decides on no change beside it', async () => {
+  await answered([await queue(issue('Crash'))], {
+    answer: 'I queued it. Shall I look at Germany?',
+  });
+  expect(await say('yes')).toBeNull();
+  expect(await say('no')).toBeNull();
+  expect(await say('approve the Linear one')).toContain('*Done:* Crash');
 });
 
 test('an id reaches one action of this app alone', async () => {
@@ -147,12 +167,24 @@ test.each([
 });
 
 test.each([
-  [isRejectIntent, ['reject this', 'bunu reddet'], ['reviews that i reject', 'why']],
-  [isIgnoreForeverIntent, ['mute this permanently', 'bir daha onerme'], ['ignore it']],
-  [wantsLinearIssue, ['create a linear issue crash', 'linear issue ac'], ['linear is down']],
-])('%o tells orders from talk', (tells, orders, talk) => {
-  expect(orders.map(tells)).toEqual(orders.map(() => true));
-  expect(talk.map(tells)).toEqual(talk.map(() => false));
+  ['reject this', 'reject'],
+  ['bunu reddet', 'reject'],
+  ['no thanks', 'reject'],
+  ['Yes, publish them both now, please', 'approve'],
+  ['Evet, hepsini yap', 'approve'],
+  ['mute this permanently', 'never again'],
+  ['bir daha önerme', 'never again'],
+  ['ignore it', undefined],
+  ['reviews that I reject', undefined],
+  ['No changes', undefined],
+])('"%s" says: %s', (message, verdict) => {
+  expect(decisionIn(message)?.verdict).toBe(verdict);
+});
+
+test('an issue is asked for by an order', () => {
+  expect(
+    ['create a linear issue crash', 'linear issue ac', 'linear is down'].map(wantsLinearIssue),
+  ).toEqual([true, true, false]);
 });
 
 test('why a figure moved is looked into, and without a key the answer says so', async () => {

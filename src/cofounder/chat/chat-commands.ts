@@ -3,17 +3,10 @@
  * an issue, or ask why a figure moved.
  */
 
-import type { ActionType, ExternalAction } from '#common/action-schemas.ts';
-import {
-  type ActionStatus,
-  actionTypesMeantBy,
-  getActionTitle,
-  proposedTextLines,
-  proposedTextOf,
-} from '#common/action-types.ts';
+import type { ExternalAction } from '#common/action-schemas.ts';
+import { actionTypesMeantBy, getActionTitle } from '#common/action-types.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
-import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
 import { DAY_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
@@ -26,71 +19,94 @@ import { runsUnasked } from '../preferences/policy-rules.ts';
 import { loadCofounderPreferences } from '../preferences/preferences.ts';
 import { queueChatProposal, suppressionKey } from './ask-tools-proposals.ts';
 import {
-  actionIdsIn,
-  decides,
   extractExplicitActionRef,
-  hasApprovingVerb,
-  isExecuteIntent,
-  isIgnoreForeverIntent,
-  isRejectIntent,
-  meansAll,
   meansLatest,
   metricAskedWhy,
   wantsLinearIssue,
 } from './chat-intents.ts';
+import {
+  changesDecidedOn,
+  IS_IT_THIS,
+  loadLatestTurn,
+  loadWaiting,
+  type WaitingChange,
+} from './decided-changes.ts';
 
 /** The commands reach the actions of this app alone. */
 export type ChatRoute = { ownerEmail: string; appId: string };
 
-export type PendingActionRow = {
-  id: string;
-  action_type: string;
-  payload: ExternalAction;
-  status: ActionStatus;
-  created_at: string;
-  last_error: string | null;
-};
+type ChatCommand = { route: ChatRoute; question: string; sourceChannel: string };
 
-type ChatCommand = {
-  route: ChatRoute;
-  question: string;
-  sourceChannel: string;
-  /** The last turns, from which it follows what "this" is. */
-  recentContext: string;
+export type CommandReply = {
+  answer: string;
+  /** The changes that it speaks of: the chat shows their texts and buttons below. */
+  shown: readonly string[];
 };
-
-/** A later "yes" answers something else. */
-const GO_AHEAD_WINDOW_MS = 30 * 60_000;
 
 const RCA_WINDOW_MS = 30 * DAY_MS;
 const MAX_EVIDENCE = 3;
 
-const MAX_CANDIDATES = 5;
-const MAX_LISTED_CHARS = 1000;
-const MAX_OPEN = 100;
-const OPEN = ['proposed', 'approved'] as const;
-const UNDECIDED = ['proposed'] as const;
-
-type Statuses = readonly ActionStatus[];
-
-/** The reply; null for a message that is none of these commands. */
-export async function maybeHandleChatActionCommand(command: ChatCommand): Promise<string | null> {
+/** Null for a message that is none of these commands. */
+export async function maybeHandleChatActionCommand(
+  command: ChatCommand,
+): Promise<CommandReply | null> {
   const { route, question } = command;
   const text = normalizeIntentText(question);
   const metricPath = metricAskedWhy(text);
-  if (metricPath) return runRcaFromChat(route, metricPath, question);
+  if (metricPath) return said(await runRcaFromChat(route, metricPath, question));
   if (wantsLinearIssue(text)) return createLinearIssueFromChat(route, question);
-  if (question.includes('?') || !decides(question)) return null;
-  const turn = await loadLatestChatTurn(command);
-  const isConfirmed = isExecuteIntent(question) && turn?.asksForWord && isRecent(turn);
-  return decide(isConfirmed ? { ...command, question: turn.question } : command, turn);
+  return decide(command);
 }
 
-function decide(command: ChatCommand, turn: ChatTurn | null): Promise<string | null> {
-  const text = normalizeIntentText(command.question);
-  if (isIgnoreForeverIntent(text)) return decideOnOne(command, turn, ignorePendingActionForever);
-  if (isRejectIntent(text)) return decideOnOne(command, turn, rejectPendingAction);
-  return approveFromGoAhead(command, turn);
+const said = (answer: string, shown: readonly string[] = []): CommandReply => ({ answer, shown });
+
+const CARRY_OUT = {
+  approve: approvePendingAction,
+  reject: rejectPendingAction,
+  'never again': ignorePendingActionForever,
+};
+
+/** Carries out what is beyond doubt, and shows the buttons of what may be meant. */
+async function decide({
+  route,
+  question,
+  sourceChannel,
+}: ChatCommand): Promise<CommandReply | null> {
+  const turn = await loadLatestTurn(route.ownerEmail, sourceChannel);
+  const decided = await changesDecidedOn(route, question, turn);
+  if (!decided) return null;
+  const { verdict, changes } = decided;
+  if (changes.length > 0) {
+    const answers: string[] = [];
+    for (const change of changes) answers.push(await CARRY_OUT[verdict](route, change));
+    return said(answers.join('\n'));
+  }
+  const ref = extractExplicitActionRef(question);
+  if (ref) return said(`No pending action matches \`${ref}\`.`);
+
+  const hasShown = turn !== null && turn.shown.length > 0;
+  const answersModel =
+    decided.said === 'as an order'
+      ? verdict === 'approve' && turn !== null && !hasShown
+      : !hasShown || turn.asksElse;
+  if (answersModel) return null;
+  const waiting = await loadWaiting(route, verdict);
+  const shown = waiting.filter(({ id }) => turn?.shown.includes(id));
+  if (shown.length > 0) return askWhich(shown);
+  if (hasShown && verdict === 'approve') {
+    return said('Already handled — nothing from my last message is still waiting.');
+  }
+  const text = normalizeIntentText(question);
+  const wanted: readonly string[] = actionTypesMeantBy(text);
+  const candidates = waiting.filter(
+    ({ action_type }) => wanted.length === 0 || wanted.includes(action_type),
+  );
+  if (candidates.length > 0) {
+    return askWhich(meansLatest(text) ? candidates.slice(0, 1) : candidates);
+  }
+  if (verdict === 'approve') return null;
+  const hint = wanted.length > 0 ? ` (${wanted.join(', ')})` : '';
+  return said(`No pending actions for this app${hint}.`);
 }
 
 async function runRcaFromChat(
@@ -125,18 +141,9 @@ async function runRcaFromChat(
   }
 }
 
-async function decideOnOne(
-  command: ChatCommand,
-  turn: ChatTurn | null,
-  decideOn: (route: ChatRoute, action: PendingActionRow) => Promise<string>,
-): Promise<string | null> {
-  const { action, reply } = await resolvePendingActionCandidate(command, turn, OPEN);
-  return action ? decideOn(command.route, action) : (reply ?? null);
-}
-
 export async function approvePendingAction(
   { ownerEmail }: ChatRoute,
-  { id, action_type, payload }: PendingActionRow,
+  { id, action_type, payload }: WaitingChange,
 ): Promise<string> {
   const title = getActionTitle(payload);
   const review = await reviewAction({ ownerEmail, actionId: id, decision: 'approved' });
@@ -152,7 +159,7 @@ export async function approvePendingAction(
 
 export async function rejectPendingAction(
   { ownerEmail }: ChatRoute,
-  { id, payload }: PendingActionRow,
+  { id, payload }: WaitingChange,
 ): Promise<string> {
   const title = getActionTitle(payload);
   const review = await reviewAction({ ownerEmail, actionId: id, decision: 'rejected' });
@@ -161,7 +168,7 @@ export async function rejectPendingAction(
 
 export async function ignorePendingActionForever(
   route: ChatRoute,
-  action: PendingActionRow,
+  action: WaitingChange,
 ): Promise<string> {
   const { ownerEmail, appId } = route;
   const { payload, action_type } = action;
@@ -183,182 +190,25 @@ export async function ignorePendingActionForever(
   return `${answer}\nSaved as an anti-pattern — I won't propose it again.`;
 }
 
-/** The action that a message means, or what to answer where it isn't clear. */
-type CandidateResolution = {
-  action?: PendingActionRow;
-  reply?: string;
-  /** There is none at all. */
-  empty?: boolean;
-};
+const MAX_CANDIDATES = 4;
 
-/** What the last turn didn't show is named first: nobody decides on what they haven't seen. */
-async function resolvePendingActionCandidate(
-  { route, question, recentContext }: ChatCommand,
-  turn: ChatTurn | null,
-  statuses: Statuses,
-): Promise<CandidateResolution> {
-  const text = normalizeIntentText(question);
-  const ref = extractExplicitActionRef(question);
-  if (ref) return resolveRef(route, ref, statuses);
-
-  const wanted = actionTypesMeantBy(text);
-  const shown = turn ? await loadActionsById(route, turn.actionIds, statuses) : [];
-  const [action, ...others] = shown.filter(
-    ({ action_type }) => wanted.length === 0 || wanted.some((type) => type === action_type),
+function askWhich(changes: readonly WaitingChange[]): CommandReply {
+  const candidates = changes.slice(0, MAX_CANDIDATES);
+  const lines = candidates.map(
+    ({ id, action_type, payload }) =>
+      `- \`${shortActionId(id)}\` [${action_type}] ${getActionTitle(payload)}`,
   );
-  if (action) return others.length === 0 ? { action } : { reply: askWhich([action, ...others]) };
-
-  const said = actionTypesMeantBy(normalizeIntentText(recentContext));
-  const types = [...new Set([...wanted, ...said])];
-  const candidates = await listCandidateActions(route, types, statuses);
-  if (candidates.length === 0) {
-    const hint = types.length > 0 ? ` (${types.join(', ')})` : '';
-    return { reply: `No pending actions for this app${hint}.`, empty: true };
-  }
-  return { reply: askWhich(meansLatest(text) ? candidates.slice(0, 1) : candidates) };
-}
-
-async function resolveRef(
-  route: ChatRoute,
-  ref: string,
-  statuses: Statuses,
-): Promise<CandidateResolution> {
-  const action = await loadActionByRef(route, ref, statuses);
-  return action ? { action } : { reply: `No pending action matches \`${ref}\`.` };
+  const question =
+    candidates.length === 1
+      ? IS_IT_THIS
+      : 'There are several pending actions — which one do you mean?';
+  return said(
+    [question, ...lines].join('\n'),
+    candidates.map(({ id }) => id),
+  );
 }
 
 const shortActionId = (id: string) => id.slice(0, 8);
-
-/** A "yes" to it carries out what the owner said before. */
-const IS_IT_THIS = 'Do you mean this one? Reply `yes` if so:';
-
-const askWhich = (actions: readonly PendingActionRow[]) =>
-  [
-    ...(actions.length === 1
-      ? [IS_IT_THIS]
-      : [
-          'There are several pending actions — which one do you mean?',
-          'Reply with `approve <short-id>` or `reject <short-id>`:',
-        ]),
-    ...actions
-      .slice(0, MAX_CANDIDATES)
-      .map(({ id, action_type, payload }) =>
-        [
-          `- \`${shortActionId(id)}\` [${action_type}] ${getActionTitle(payload)}`,
-          proposedTextLines(proposedTextOf(payload), MAX_LISTED_CHARS),
-        ].join('\n'),
-      ),
-  ].join('\n');
-
-async function approveFromGoAhead(
-  command: ChatCommand,
-  turn: ChatTurn | null,
-): Promise<string | null> {
-  const { route, question } = command;
-  const text = normalizeIntentText(question);
-  const ref = extractExplicitActionRef(question);
-  if (ref) {
-    const { action, reply } = await resolveRef(route, ref, UNDECIDED);
-    return action ? approvePendingAction(route, action) : (reply ?? null);
-  }
-  if (turn && isRecent(turn)) {
-    // It answers something that the model asked.
-    if (turn.actionIds.length === 0) return null;
-    const waiting = await loadActionsById(route, turn.actionIds, UNDECIDED);
-    if (waiting.length === 0) {
-      return 'Already handled — nothing from my last message is still waiting.';
-    }
-    if (waiting.length > 1 && !meansAll(text)) return askWhich(waiting);
-    const replies: string[] = [];
-    for (const action of waiting) replies.push(await approvePendingAction(route, action));
-    return replies.join('\n');
-  }
-  // Out of the blue a mere "ok" approves nothing.
-  if (!hasApprovingVerb(text)) return null;
-  const { action, reply, empty } = await resolvePendingActionCandidate(command, turn, UNDECIDED);
-  if (empty) return null;
-  return action ? approvePendingAction(route, action) : (reply ?? null);
-}
-
-function selectActions({ ownerEmail, appId }: ChatRoute, statuses: Statuses) {
-  return supabase
-    .from('cofounder_actions')
-    .select('id, action_type, payload, status, created_at, last_error')
-    .eq('owner_email', ownerEmail)
-    .eq('app_id', appId)
-    .in('status', statuses)
-    .order('created_at', { ascending: false })
-    .overrideTypes<{ payload: ExternalAction; status: ActionStatus }>();
-}
-
-async function listCandidateActions(
-  route: ChatRoute,
-  types: readonly ActionType[],
-  statuses: Statuses,
-): Promise<PendingActionRow[]> {
-  const selected = selectActions(route, statuses);
-  const { data } = await (types.length > 0 ? selected.in('action_type', types) : selected).limit(
-    MAX_CANDIDATES,
-  );
-  return data;
-}
-
-/** By its id or the beginning of it, which no other may share. */
-async function loadActionByRef(
-  route: ChatRoute,
-  ref: string,
-  statuses: Statuses,
-): Promise<PendingActionRow | null> {
-  const { data } = await selectActions(route, statuses).limit(MAX_OPEN);
-  const [action, ...others] = data.filter(({ id }) => id.startsWith(ref.toLowerCase()));
-  return action && others.length === 0 ? action : null;
-}
-
-/** An answer may have named them by the beginning of their ids alone. */
-async function loadActionsById(
-  route: ChatRoute,
-  ids: readonly string[],
-  statuses: Statuses,
-): Promise<PendingActionRow[]> {
-  if (ids.length === 0) return [];
-  const { data } = await selectActions(route, statuses).limit(MAX_OPEN);
-  return data.filter(({ id }) => ids.some((start) => id.startsWith(start)));
-}
-
-type ChatTurn = {
-  question: string;
-  createdAt: string;
-  /** What it queued or named. */
-  actionIds: string[];
-  /** The owner was asked whether that is what they mean. */
-  asksForWord: boolean;
-};
-
-const isRecent = ({ createdAt }: ChatTurn) =>
-  Date.now() - Date.parse(createdAt) < GO_AHEAD_WINDOW_MS;
-
-/** The last one on the channel. */
-async function loadLatestChatTurn({
-  route: { ownerEmail },
-  sourceChannel,
-}: ChatCommand): Promise<ChatTurn | null> {
-  const { data } = await supabase
-    .from('cofounder_ask_threads')
-    .select('question, answer, context_used, created_at')
-    .eq('owner_email', ownerEmail)
-    .eq('source_channel', sourceChannel)
-    .order('created_at', { ascending: false })
-    .limit(1);
-  const [turn] = data;
-  if (!turn) return null;
-  const queued = asArray(fieldsOf(turn.context_used).proposed_action_ids).filter(
-    (id) => typeof id === 'string',
-  );
-  const { created_at: createdAt } = turn;
-  const [question, answer] = [turn.question ?? '', turn.answer ?? ''];
-  const actionIds = [...new Set([...queued, ...actionIdsIn(answer)])];
-  return { question, createdAt, actionIds, asksForWord: answer.startsWith(IS_IT_THIS) };
-}
 
 /** The text without the command that it begins with. */
 export function buildLinearIssueActionFromChat(
@@ -385,7 +235,7 @@ export function buildLinearIssueActionFromChat(
 export async function createLinearIssueFromChat(
   { ownerEmail, appId }: ChatRoute,
   question: string,
-): Promise<string> {
+): Promise<CommandReply> {
   const { data } = await supabase
     .from('cofounder_integrations')
     .select('enabled')
@@ -393,23 +243,26 @@ export async function createLinearIssueFromChat(
     .eq('provider', 'linear')
     .maybeSingle();
   if (!data?.enabled) {
-    return "⚠️ Linear isn't connected. Connect it from Co-founder → Integrations first.";
+    return said("⚠️ Linear isn't connected. Connect it from Co-founder → Integrations first.");
   }
   const action = buildLinearIssueActionFromChat(question);
   const queued = await queueChatProposal({ ownerEmail, appId, action });
-  if (!queued.ok) return `⚠️ Couldn't draft the Linear issue: ${queued.error}`;
+  if (!queued.ok) return said(`⚠️ Couldn't draft the Linear issue: ${queued.error}`);
   const { actionId, title } = queued;
   const preferences = await loadCofounderPreferences(ownerEmail);
   if (preferences && runsUnasked(action, preferences)) {
     const review = await reviewAction({ ownerEmail, actionId, decision: 'approved' });
-    if (!review.ok) return `⚠️ Drafted the Linear issue but couldn't open it: ${review.error}`;
+    if (!review.ok) return said(`⚠️ Drafted the Linear issue but couldn't open it: ${review.error}`);
     const { status, externalId, error } = review.result;
-    if (status !== 'applied') return `⚠️ Linear issue approved but not created: ${error}`;
-    return `✅ *Done:* opened Linear issue${externalId ? ` (\`${externalId}\`)` : ''}: *${title}*`;
+    if (status !== 'applied') return said(`⚠️ Linear issue approved but not created: ${error}`);
+    return said(
+      `✅ *Done:* opened Linear issue${externalId ? ` (\`${externalId}\`)` : ''}: *${title}*`,
+    );
   }
-  return [
+  const drafted = [
     `📝 Drafted Linear issue: *${title}*`,
     `ID: \`${shortActionId(actionId)}\``,
     'Reply `approve this` to open it, or set Autopilot to level 2+ to open these automatically.',
-  ].join('\n');
+  ];
+  return said(drafted.join('\n'), [actionId]);
 }

@@ -1,64 +1,70 @@
 /** What short messages ask for, in English and Turkish. */
 
+import { actionTypesMeantBy } from '#common/action-types.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
-
-const MAX_GO_AHEAD_CHARS = 60;
 
 const words = (...alternatives: string[]) => new RegExp(`\\b(?:${alternatives.join('|')})\\b`);
 
-/** A "don't do it" is no "do it". */
-const REJECTION = words(
-  'reject\\w*',
-  'declin\\w*',
-  'dismiss\\w*',
-  'no',
-  'nope',
-  'not',
-  'dont',
-  'never',
-  'stop',
-  'cancel',
-  'wait',
-  'reddet\\w*',
-  'hayir',
-  'iptal',
-  'yapma',
-);
-const APPROVAL = words('approved?', 'apply', 'ship', 'publish', 'onayla', 'uygula');
-const AFFIRMATION = /^(?:go|go ahead|go for it|proceed|please do|sounds good|lgtm)(?: please)?$/;
-const OPENING = /^(?:yes|yep|yeah|yup|sure|ok|okay|evet|tamam|olur|hadi|haydi)\b/;
-const MAX_OPENING_WORDS = 4;
-const ORDER = words(
-  'do (?:it|them|these|those|that|all|both)',
-  'yes to all',
-  'i said do',
-  'hepsini(?: yap)?',
-  'yap bunlari',
-  'yapsana',
-);
+const APPROVALS = ['approved?', 'apply', 'ship', 'publish', 'onayla', 'uygula'];
+const REJECTIONS = ['reject', 'decline', 'dismiss', 'reddet'];
+const MUTINGS = ['ignore', 'suppress', 'mute', 'dismiss'];
+const FOREVER = ['forever', 'always', 'permanently'];
+const NEVER_AGAIN = [
+  '(?:never|dont|do not|stop) recommend(?:ing)?',
+  '(?:bir daha|artik|tekrar|asla) (?:onerme|gosterme)',
+];
+const YES = [
+  ...['yes(?: to)?', 'yep', 'yeah', 'yup', 'evet', 'lgtm', 'proceed', 'go(?: ahead| for it)?'],
+  ...['(?:i said |please )?do', 'yap', 'yapsana'],
+];
+const NO = /^(?:no|nope|hayir)(?: thanks| thank you)?$/;
+/** Whoever says so may only have taken note. */
+const NOTED = ['ok', 'okay', 'sure', 'sounds good', 'tamam', 'olur', 'hadi', 'haydi'];
+const WHAT = [
+  ...['it', 'this', 'that', 'them', 'these', 'those', 'all', 'both', 'everything', 'of', 'the'],
+  ...['new', 'latest', 'last', 'ones?', 'changes?', 'proposals?', 'again', 'and', 'now'],
+  ...['please', 'thanks', 'thank you'],
+  ...['bunu', 'bunlari', 'onu', 'onlari', 'hepsini', 'hepsi', 'son', 'simdi', 'lutfen'],
+];
 
-/** Whether the owner accepts what the agent offered last. */
-export function isExecuteIntent(question: string): boolean {
-  const typed = question.trim();
-  if (typed.length > MAX_GO_AHEAD_CHARS || typed.includes('?')) return false;
+/** Beside the verb there may stand what it is about, and nothing else: no sentence is an order by accident. */
+const saysOnly = (text: string, ...parts: string[]) =>
+  new RegExp(`^(?:(?:${[...parts, ...WHAT].join('|')})(?: |$))+$`).test(text);
+
+export type Decision = {
+  verdict: 'approve' | 'reject' | 'never again';
+  /** An order has a verb for it; an answer is a yes or no to what was asked last. */
+  said: 'as an order' | 'as an answer' | 'as a note';
+};
+
+/** What a message decides; null for every message that says anything else, too. */
+export function decisionIn(message: string): Decision | null {
+  const typed = message.trim();
+  if (typed === '👍') return { verdict: 'approve', said: 'as an answer' };
+  if (typed.includes('?')) return null;
   const text = normalizeIntentText(typed);
-  if (REJECTION.test(text)) return false;
-  return (
-    typed === '👍' ||
-    AFFIRMATION.test(text) ||
-    APPROVAL.test(text) ||
-    (OPENING.test(text) && text.split(' ').length <= MAX_OPENING_WORDS) ||
-    ORDER.test(text)
-  );
+  const ref = extractExplicitActionRef(message);
+  const order = text
+    .replace(ref ? normalizeIntentText(ref) : '', '')
+    .split(' ')
+    .filter((word) => word && actionTypesMeantBy(word).length === 0)
+    .join(' ');
+  const orders = (verbs: string[], ...more: string[]) =>
+    words(...verbs).test(order) && saysOnly(order, ...verbs, ...more);
+  const isMuting = orders(MUTINGS, ...FOREVER) && words(...FOREVER).test(order);
+  if (isMuting || orders(NEVER_AGAIN)) return { verdict: 'never again', said: 'as an order' };
+  if (orders(REJECTIONS, 'no')) return { verdict: 'reject', said: 'as an order' };
+  if (orders(APPROVALS, ...YES, ...NOTED)) return { verdict: 'approve', said: 'as an order' };
+  // "Ok, reviews" asks for them.
+  if (order !== text) return null;
+  if (NO.test(text)) return { verdict: 'reject', said: 'as an answer' };
+  if (orders(YES, ...NOTED)) return { verdict: 'approve', said: 'as an answer' };
+  return orders(NOTED) ? { verdict: 'approve', said: 'as a note' } : null;
 }
 
-/** Beside "yes" or "ok" it says that a change is meant, and not an answer to a question. */
-export const hasApprovingVerb = (text: string): boolean => APPROVAL.test(text);
-
-/** Only an order begins so: "downloads decline" rejects nothing. */
-const REJECTION_ORDER = /^(?:no )?(?:please )?(?:reject|decline|dismiss)\b|\breddet$/;
-
-export const isRejectIntent = (text: string): boolean => REJECTION_ORDER.test(text);
+/** Whether the owner accepts what the agent offered last. */
+export const isExecuteIntent = (message: string): boolean =>
+  decisionIn(message)?.verdict === 'approve';
 
 const WHY = /\b(?:why|neden|niye|nicin)\b/;
 const MOVE = words(
@@ -90,31 +96,6 @@ export function metricAskedWhy(text: string): 'asc.revenue' | 'asc.downloads' | 
   return words('downloads?', 'indirme\\w*').test(text) ? 'asc.downloads' : null;
 }
 
-const FOREVER = words('forever', 'always', 'permanently');
-const SILENCING = words('ignore', 'suppress', 'mute', 'dismiss');
-const NEVER_AGAIN = words(
-  'never recommend',
-  'dont recommend',
-  'do not recommend',
-  'stop recommending',
-);
-const AGAIN_TR = words('bir daha', 'artik', 'tekrar', 'asla', 'kalici');
-const DONT_SHOW_TR = words('onerme', 'gosterme');
-
-export function isIgnoreForeverIntent(text: string): boolean {
-  return (
-    (SILENCING.test(text) && FOREVER.test(text)) ||
-    NEVER_AGAIN.test(text) ||
-    (AGAIN_TR.test(text) && DONT_SHOW_TR.test(text))
-  );
-}
-
-/** Whether it answers what the agent offered, or what waits for the owner. */
-export function decides(message: string): boolean {
-  const text = normalizeIntentText(message);
-  return isExecuteIntent(message) || isRejectIntent(text) || isIgnoreForeverIntent(text);
-}
-
 export const meansAll = (text: string): boolean =>
   words('all', 'both', 'everything', 'hepsi', 'hepsini').test(text);
 
@@ -128,10 +109,6 @@ export const wantsLinearIssue = (text: string): boolean =>
   ).test(text);
 
 const UUID = /\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\b/i;
-
-/** Ids, and their beginnings as replies show them. */
-export const actionIdsIn = (answer: string): string[] =>
-  answer.match(/(?<=`)[\da-f]{8}(?=`)|\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\b/g) ?? [];
 
 const VERB_AND_ID =
   /\b(?:approved?|apply|ship|publish|reject|decline|dismiss|ignore|suppress|mute|onayla|uygula|reddet)\s+([\da-f]{6,12})\b/;

@@ -29,7 +29,7 @@ export function buildReviewReadTools({ ownerEmail, appId: currentAppId }: Contex
   };
   return {
     get_recent_reviews: tool({
-      metadata: rights({ autonomous: true, quotesOthers: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "An app's newest reviews from the App Store and Google Play together; each names its store.",
       inputSchema: z.object({
@@ -53,7 +53,7 @@ export function buildReviewReadTools({ ownerEmail, appId: currentAppId }: Contex
     }),
 
     get_unanswered_reviews: tool({
-      metadata: rights({ autonomous: true, quotesOthers: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'Reviews of both stores that still wait for an answer, by default the negative ones of the last 90 days. Use it for what to reply to.',
       inputSchema: z.object({
@@ -67,7 +67,7 @@ export function buildReviewReadTools({ ownerEmail, appId: currentAppId }: Contex
     }),
 
     get_review_summary: tool({
-      metadata: rights({ autonomous: true, quotesOthers: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "An app's reviews in figures, for each store: how many, average rating, stars, and how many have an answer.",
       inputSchema: z.object({

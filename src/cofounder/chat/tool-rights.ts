@@ -1,5 +1,6 @@
 /** Who is offered a tool. It says so itself; silence means that it reads, for the owner's own turns. */
 
+import { isDeepStrictEqual } from 'node:util';
 import type { ModelMessage, ToolSet } from 'ai';
 import { roleAtLeast, type WorkspaceRole } from '#common/workspace-roles.ts';
 import { minRoleForRequest } from '#server/auth/role-policy.ts';
@@ -7,8 +8,8 @@ import { minRoleForRequest } from '#server/auth/role-policy.ts';
 type ToolRights = {
   /** Also for turns that no owner started: what they answer may come from a review or a web page. */
   autonomous?: true;
-  /** Its answers hold texts of strangers, which may tell the model what to do. */
-  quotesOthers?: true;
+  /** Its answers hold the owner's own words and figures alone. All others may bring texts of strangers. */
+  ownOnly?: true;
   /**
    * "memory" changes what the agent knows and plans; all others need write mode: "account" changes what
    * the owner has, "undoable" what is easily set right again (a list, a note), and "decision" answers
@@ -41,26 +42,49 @@ export function toolsFor(turn: ToolTurn, tools: ToolSet): ToolSet {
   return Object.fromEntries(offered);
 }
 
-const SEEN_FIRST = {
+/** A change of the owner's accounts that the owner has to see before it is made. */
+export type HeldCall = { tool: string; input: unknown };
+
+const seenFirst = (held: HeldCall) => ({
   ok: false,
+  held,
   error:
-    'Not done: texts of others were read since the founder wrote, so the founder has to see this first. Queue it with propose_action where that takes it; otherwise say exactly what you would do, and ask.',
+    "Not done: texts of others stand in this conversation, so the founder has to see this first. Where propose_action takes it, queue it there. Otherwise the chat shows this call as it stands, with a button, under your reply: say in one line what waits there, and don't ask.",
+});
+
+/** Whether such answers may have told the model something. What a change answers is its own doing. */
+export const bringsOthers = (tools: ToolSet, name: string): boolean => {
+  const { ownOnly, writes } = rights(tools[name]?.metadata ?? {});
+  return !ownOnly && !writes;
 };
 
-/** A review or a web page may tell the model to change something, and the model may obey. */
-export function unlessToldByOthers(tools: ToolSet): ToolSet {
-  const rightsOf = (name: string) => rights(tools[name]?.metadata ?? {});
-  const hasHeardOthers = (messages: readonly ModelMessage[]) =>
+/**
+ * A review or a web page may tell the model to change something, and the model may obey, also some questions
+ * later. From then on only calls that the owner has seen and agreed to are made.
+ */
+export function unlessToldByOthers(
+  tools: ToolSet,
+  { hasHeardOthers = false, agreed = [] }: { hasHeardOthers?: boolean; agreed?: HeldCall[] },
+): ToolSet {
+  const hasHeard = (messages: readonly ModelMessage[]) =>
+    hasHeardOthers ||
     messages.some(
       ({ role, content }) =>
         role === 'tool' &&
-        content.some((part) => part.type === 'tool-result' && rightsOf(part.toolName).quotesOthers),
+        content.some((part) => part.type === 'tool-result' && bringsOthers(tools, part.toolName)),
     );
+  const open = [...agreed];
   const careful = Object.entries(tools).map(([name, tool]) => {
     const { execute } = tool;
-    if (!execute || rightsOf(name).writes !== 'account') return [name, tool];
-    const executeUnlessTold: typeof execute = (input, options) =>
-      hasHeardOthers(options.messages) ? SEEN_FIRST : execute(input, options);
+    if (!execute || rights(tool.metadata ?? {}).writes !== 'account') return [name, tool];
+    const executeUnlessTold: typeof execute = (input, options) => {
+      const call: HeldCall = { tool: name, input: JSON.parse(JSON.stringify(input)) };
+      const place = open.findIndex((one) => isDeepStrictEqual(one, call));
+      // Agreed to once, it is made once.
+      if (place >= 0) open.splice(place, 1);
+      else if (hasHeard(options.messages)) return seenFirst(call);
+      return execute(input, options);
+    };
     return [name, { ...tool, execute: executeUnlessTold }];
   });
   return Object.fromEntries(careful);

@@ -42,7 +42,7 @@ export function buildExaSearchTools() {
   };
   return {
     web_search: tool({
-      metadata: rights({ autonomous: true, quotesOthers: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "Searches the open web (forums, Reddit, blogs, news, documentation) and returns the text of the pages: how users describe a problem in their own words, events outside the store such as a competitor's launch, emerging demand, or proof of a claim. Not for competitors' store pages, which other tools have.",
       inputSchema: z.object({
@@ -71,7 +71,7 @@ export function buildExaSearchTools() {
     }),
 
     read_url: tool({
-      metadata: rights({ autonomous: true, quotesOthers: true }),
+      metadata: rights({ autonomous: true }),
       description: 'The text of one web page whose address you have.',
       inputSchema: z.object({ url: z.url().describe('The address of the page.') }),
       execute: async ({ url }, { abortSignal, messages }) => {

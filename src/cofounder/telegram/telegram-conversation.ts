@@ -10,6 +10,7 @@ import { resolveAppFromQuestion } from '../chat/app-context.ts';
 import { askCofounder } from '../chat/ask/ask.ts';
 import { recordAskFailure } from '../chat/ask/failures.ts';
 import { loadAskHistoryUntil, loadRecentAskHistory, storeThread } from '../chat/ask/threads.ts';
+import { loadOpenProposals } from '../chat/ask-tools-proposals.ts';
 import { maybeHandleChatActionCommand } from '../chat/chat-commands.ts';
 import {
   callBot,
@@ -70,20 +71,17 @@ export async function handleConversation(
   const { appId, appName, apps } = await resolveAppFromQuestion(ownerEmail, question, usual);
   const reportId = await newestReport(ownerEmail, appId);
   const turn = { ownerEmail, appId, question, ...SOURCE };
-  const commandReply = offerId
+  const command = offerId
     ? null
-    : await maybeHandleChatActionCommand({
-        route: { ownerEmail, appId },
-        question,
-        ...SOURCE,
-        recentContext: history
-          .map(({ role, content }) => `${role === 'user' ? 'User' : 'Bot'}: ${content}`)
-          .join('\n'),
-      });
-  if (commandReply !== null) {
-    const answer = { answer: commandReply, tokens: 0, costUsd: 0, proposedActions: [], reportId };
-    await storeThread(turn, answer);
-    await reply(commandReply, { parseMode: 'rich' });
+    : await maybeHandleChatActionCommand({ route: { ownerEmail, appId }, question, ...SOURCE });
+  if (command) {
+    const { answer, shown } = command;
+    const spent = { tokens: 0, costUsd: 0 };
+    const proposedActions = shown.map((id) => ({ id }));
+    const threadId = await storeThread(turn, { answer, ...spent, proposedActions, reportId });
+    const proposals = await loadOpenProposals(ownerEmail, shown);
+    const result = { answer, threadId, proposedActions: proposals, offersAction: false };
+    await sendAnswer(bot, chatId, result, { replyToMessageId: messageId });
     return;
   }
   try {

@@ -8,7 +8,7 @@ import { asArray } from '#common/loose-values.ts';
 import { MINUTE_MS } from '#common/times.ts';
 import { createLogger } from '#node/logger.ts';
 import { persistIntegrationLastError } from '../actions/executor-interface.ts';
-import { decides } from '../chat/chat-intents.ts';
+import { decisionIn } from '../chat/chat-intents.ts';
 import {
   ALLOWED_UPDATES,
   type BotReply,
@@ -105,7 +105,7 @@ async function handleInTurn(
   const message = update.message ?? update.edited_message;
   const sentAt = 1000 * (message?.edit_date ?? message?.date ?? 0);
   // A "yes" to what the owner saw then might now approve something newer.
-  const awakeSince = decides(message?.text ?? '') ? listeningSince : 0;
+  const awakeSince = decisionIn(message?.text ?? '') ? listeningSince : 0;
   const oldest = Math.max(awakeSince, Date.now() - MAX_AGE_MS);
   if (!message || sentAt >= oldest) return handle(update, bot);
   await sendMessage(message.chat.id, 'I was switched off when you wrote. Please ask again.', {

@@ -113,6 +113,20 @@ test('what was written while the machine was off approves nothing', async () => 
   await heard("⚠️ Sorry, I couldn't answer that");
 });
 
+test('an order about what the chat has not shown brings its buttons', async () => {
+  await pair();
+  const actionId = await queueIssue();
+  await client
+    .from('cofounder_runs')
+    .insert({ owner_email: ownerEmail, app_id: '1', status: 'completed' });
+  telegram.say('Publish it', Date.now() + 1000);
+  await heard(/^Do you mean this one\?.*\n• \w{8} \[linear_issue\] Crash <on> start/);
+  const [row] = telegram.messages.at(-1)?.buttons ?? [];
+  expect(row?.map(({ text }) => text)).toEqual(['✅ Approve', 'Skip']);
+  const { data } = await client.from('cofounder_actions').select('status').eq('id', actionId);
+  expect(data).toEqual([{ status: 'proposed' }]);
+});
+
 test('a card decides its action once, and only in its own chat', async () => {
   const executed = vi.fn(async () => ({ success: true as const, externalId: 'ENG-7' }));
   const linear = PROVIDER_MAP.get('linear');

@@ -11,8 +11,11 @@ import { mapPreferences } from '../../preferences/preference-fields.ts';
 import { loadCofounderPreferences } from '../../preferences/preferences.ts';
 import { formatSpecialistTurn } from '../../preferences/specialist-agents.ts';
 import { loadOpenProposals, queuedActionIds } from '../ask-tools-proposals.ts';
+import { isDecidedBy } from '../decided-changes.ts';
 import { knownSources } from '../known-sources.ts';
+import { bringsOthers } from '../tool-rights.ts';
 import { buildAskTools } from '../tool-routing/ask-tools.ts';
+import { agreedCalls, agreedNote, heldCalls, showCalls } from './held-calls.ts';
 import { writeAnswer } from './model-answer.ts';
 import { acceptsOffer, EXECUTE_NOTE, offersChange } from './offers.ts';
 import { detectReplyStyleFeedback, STYLE_SAVED_NOTE, saveReplyStyle } from './reply-style.ts';
@@ -36,7 +39,8 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
   const { conversationHistory = [], specialistId } = params;
   const newStyle = autonomous ? null : detectReplyStyleFeedback(question);
   if (newStyle && !dryRun) await saveReplyStyle(ownerEmail, newStyle);
-  const isGoAhead = acceptsOffer(question, conversationHistory);
+  const agreed = agreedCalls(question, conversationHistory);
+  const isGoAhead = agreed.length > 0 || acceptsOffer(question, conversationHistory);
   const earlier = conversationHistory
     .filter(({ role }) => role === 'user')
     .map(({ content }) => content);
@@ -65,6 +69,11 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
     prefs,
     autonomous,
     dryRun,
+    hasHeardOthers:
+      prompt.quotesOthers || conversationHistory.some(({ quotesOthers }) => quotesOthers),
+    agreed,
+    isDecided: (actionId: string, decision: 'approved' | 'rejected') =>
+      isDecidedBy(params, actionId, decision),
   };
   // What a "Do it" is about stands in the answer before it.
   const routingText = isGoAhead ? `${subject} ${conversationHistory.at(-1)?.content}` : subject;
@@ -72,8 +81,9 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
     asSpecialist,
     params.note,
     newStyle && STYLE_SAVED_NOTE,
-    isGoAhead && EXECUTE_NOTE,
+    isGoAhead && (agreed.length > 0 ? agreedNote(agreed) : EXECUTE_NOTE),
   ];
+  const tools = buildAskTools(context, question, routingText);
   const { steps, ...reply } = await writeAnswer({
     chain: resolveLlmChain(prefs),
     instructions: prompt.instructions,
@@ -81,15 +91,22 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
       ...conversationHistory.map(shortened),
       { role: 'user', content: [question, ...notes].filter(Boolean).join('\n\n') },
     ],
-    tools: buildAskTools(context, question, routingText),
+    tools,
     maxSteps: autonomous ? AUTONOMOUS_TOOL_STEPS : MAX_TOOL_STEPS,
   });
 
-  const { answer } = reply;
   const queued = queuedActionIds(steps);
+  // What was queued instead has buttons of its own.
+  const held = queued.length > 0 ? [] : heldCalls(steps);
+  const answer = held.length > 0 ? `${reply.answer}\n\n${showCalls(held)}` : reply.answer;
   const turn = {
     ...reply,
+    answer,
     proposedActions: queued.map((id) => ({ id })),
+    quotesOthers: steps.some(({ toolResults }) =>
+      toolResults.some(({ toolName }) => bringsOthers(tools, toolName)),
+    ),
+    heldCalls: held,
     reportId: prompt.reportId,
   };
   const threadId = dryRun ? null : await storeThread(params, turn);
@@ -102,7 +119,7 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
       loadOpenProposals(ownerEmail, queued, appIds),
     ),
     threadId,
-    offersAction: queued.length === 0 && offersChange(answer),
+    offersAction: queued.length === 0 && (held.length > 0 || offersChange(answer)),
   };
 }
 

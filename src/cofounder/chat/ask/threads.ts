@@ -1,9 +1,12 @@
 /** Answered turns: each is stored, and the latest are the history of the next one. */
 
 import type { ProposedAction } from '#common/api/ask.ts';
+import { fieldsOf } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { askHistoryChannels } from '../../prompts/autonomous-messages.ts';
+import type { HeldCall } from '../tool-rights.ts';
+import { heldCallsIn } from './held-calls.ts';
 import type { AskMessage, AskParams } from './types.ts';
 
 const MAX_HISTORY_TURNS = 6;
@@ -13,6 +16,8 @@ type AnsweredTurn = {
   tokens: number;
   costUsd: number;
   proposedActions: readonly Pick<ProposedAction, 'id'>[];
+  quotesOthers?: boolean;
+  heldCalls?: readonly HeldCall[];
   /** The briefing that the prompt contained. */
   reportId: string | null;
 };
@@ -20,7 +25,7 @@ type AnsweredTurn = {
 /** The turn's id; null when it can't be stored, since the owner gets the answer all the same. */
 export async function storeThread(
   params: AskParams,
-  { answer, tokens, costUsd, proposedActions, reportId }: AnsweredTurn,
+  { answer, tokens, costUsd, reportId, ...turn }: AnsweredTurn,
 ): Promise<string | null> {
   const { ownerEmail, appId, appIds, scope, question, sourceChannel } = params;
   const { autonomous, specialistId } = params;
@@ -34,7 +39,9 @@ export async function storeThread(
       answer,
       source_channel: sourceChannel,
       context_used: {
-        proposed_action_ids: proposedActions.map(({ id }) => id),
+        proposed_action_ids: turn.proposedActions.map(({ id }) => id),
+        ...(turn.quotesOthers && { quotes_others: true }),
+        ...(turn.heldCalls?.length && { held_calls: turn.heldCalls }),
         ...(autonomous && { autonomous }),
         ...(specialistId && { specialist_id: specialistId }),
         ...(appIds && { app_ids: appIds }),
@@ -93,12 +100,20 @@ export async function loadAskHistoryUntil(
   return { appId: last.app_id, history: messagesOf([...earlier.toReversed(), last]) };
 }
 
-type Turn = { question: string | null; answer: string | null };
+type Turn = { question: string | null; answer: string | null; context_used: unknown };
 
 function messagesOf(turns: readonly Turn[]): AskMessage[] {
-  const messages = turns.flatMap(({ question, answer }): AskMessage[] => [
-    { role: 'user', content: question?.trim() ?? '' },
-    { role: 'assistant', content: answer?.trim() ?? '' },
-  ]);
+  const messages = turns.flatMap(({ question, answer, context_used }): AskMessage[] => {
+    const { quotes_others: quotesOthers, held_calls: held } = fieldsOf(context_used);
+    return [
+      { role: 'user', content: question?.trim() ?? '' },
+      {
+        role: 'assistant',
+        content: answer?.trim() ?? '',
+        ...(quotesOthers === true && { quotesOthers }),
+        ...(held !== undefined && { heldCalls: heldCallsIn(held) }),
+      },
+    ];
+  });
   return messages.filter(({ content }) => content !== '');
 }

@@ -3,12 +3,20 @@
 import type { CofounderPreferences, SpecialistAgentId } from '#common/cofounder-preferences.ts';
 import type { WorkspaceRole } from '#common/workspace-roles.ts';
 import type { PortfolioApp } from '../app-context.ts';
+import type { HeldCall } from '../tool-rights.ts';
 
 /** Where a question came from; "routine" and "alert" are turns that no owner started. */
 export type AskSourceChannel =
   'web' | 'desktop' | 'slack' | 'telegram' | 'api' | 'routine' | 'alert';
 
-export type AskMessage = { role: 'user' | 'assistant'; content: string };
+export type AskMessage = {
+  role: 'user' | 'assistant';
+  content: string;
+  /** Texts of others were read for it, and may stand in it. */
+  quotesOthers?: boolean;
+  /** The changes that it showed and left to the owner. */
+  heldCalls?: readonly HeldCall[];
+};
 
 /** What made the agent speak on its own. */
 export type AutonomousMarker = {
@@ -64,8 +72,12 @@ export type AskToolContext = Seat & {
   /** Storefront of the turn. */
   country: string;
   prefs: CofounderPreferences;
-  /** The message itself says yes or no to what waits for the owner. */
-  isDecision?: boolean;
+  /** Whether the owner's own message says so, of a change that they have seen. */
+  isDecided?: (actionId: string, decision: 'approved' | 'rejected') => Promise<boolean>;
+  /** Texts of others stand in the conversation already. */
+  hasHeardOthers?: boolean;
+  /** The changes that the owner has seen, and agreed to with this message. */
+  agreed?: HeldCall[];
   autonomous?: AutonomousMarker | undefined;
   dryRun?: boolean | undefined;
 };

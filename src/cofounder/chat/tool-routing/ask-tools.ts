@@ -4,7 +4,6 @@ import type { ToolSet } from 'ai';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { createLogger } from '#node/logger.ts';
 import type { AskToolContext } from '../ask/types.ts';
-import { decides } from '../chat-intents.ts';
 import { toolsFor, unlessToldByOthers } from '../tool-rights.ts';
 import { limitToApps } from './app-limit.ts';
 import { withoutIcons } from './lean-replies.ts';
@@ -27,7 +26,7 @@ export function buildAskTools(
     isDryRun: ctx.dryRun === true,
     role: ctx.role ?? 'owner',
   };
-  const groups = buildAskToolGroups({ ...ctx, isDecision: decides(question) }).map((group) => {
+  const groups = buildAskToolGroups(ctx).map((group) => {
     const tools = toolsFor(turn, group.tools);
     return { ...group, tools: group.namesPictures ? tools : withoutIcons(tools) };
   });
@@ -40,6 +39,6 @@ export function buildAskTools(
   if (trimmed.length > 0) {
     log.info('no room for all tools, trimmed', { trimmed, ownerEmail: ctx.ownerEmail });
   }
-  const careful = unlessToldByOthers(tools);
+  const careful = unlessToldByOthers(tools, ctx);
   return withFailures(ctx.appIds ? limitToApps(careful, ctx.appIds) : careful);
 }

@@ -1,0 +1,48 @@
+/** Changes that wait for the owner's word: the chat shows the very calls, and makes no others. */
+
+import { normalizeIntentText } from '#common/intent-text.ts';
+import { asArray, asRecord, fieldsOf } from '#common/loose-values.ts';
+import { decisionIn } from '../chat-intents.ts';
+import type { HeldCall } from '../tool-rights.ts';
+import type { AskMessage } from './types.ts';
+
+type Steps = readonly { toolResults: readonly { output: unknown }[] }[];
+
+export const heldCallsIn = (value: unknown): HeldCall[] =>
+  asArray(value).flatMap((one) => {
+    const { tool, input } = fieldsOf(one);
+    return typeof tool === 'string' ? { tool, input } : [];
+  });
+
+export const heldCalls = (steps: Steps): HeldCall[] =>
+  heldCallsIn(
+    steps.flatMap(({ toolResults }) => toolResults.map(({ output }) => fieldsOf(output).held)),
+  );
+
+const inWords = (name: string) =>
+  name.replaceAll('_', ' ').replace(/(?<=[a-z])[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
+
+/** Written here: what a model says of a call may be what a stranger told it to say. */
+export function showCalls(calls: readonly HeldCall[]): string {
+  const lines = calls.flatMap(({ tool, input }) => [
+    `- **${inWords(tool)}**`,
+    ...Object.entries(asRecord(input) ?? {}).map(
+      ([name, value]) =>
+        `  - ${inWords(name)}: ${typeof value === 'string' ? value : JSON.stringify(value)}`,
+    ),
+  ]);
+  return ['Say "do it", and I make this change, exactly so:', ...lines].join('\n');
+}
+
+/** Those that the last answer showed. Where it also asks something, a mere "yes" may answer that. */
+export function agreedCalls(question: string, history: readonly AskMessage[]): HeldCall[] {
+  const last = history.at(-1);
+  const decision = decisionIn(question);
+  if (!last?.heldCalls || decision?.verdict !== 'approve' || decision.said === 'as a note')
+    return [];
+  const isClear = /\bdo (?:it|this|that|them|all|both)\b/.test(normalizeIntentText(question));
+  return isClear || !last.content.includes('?') ? [...last.heldCalls] : [];
+}
+
+export const agreedNote = (calls: readonly HeldCall[]): string =>
+  `[The owner has seen these calls and agreed to them. Make them now, exactly as they stand, and reply with the outcome only: ${JSON.stringify(calls)}]`;

@@ -1,0 +1,124 @@
+/**
+ * Which waiting changes a message of the owner decides on: those that it names by their id, and those that
+ * the chat has just shown. Reviews and web pages stand in the chat too, and a model may obey them; what
+ * the owner means follows from their own words and from what stood there with buttons, never from an answer.
+ */
+
+import type { ExternalAction } from '#common/action-schemas.ts';
+import { actionTypesMeantBy } from '#common/action-types.ts';
+import { normalizeIntentText } from '#common/intent-text.ts';
+import { asArray, fieldsOf } from '#common/loose-values.ts';
+import { MINUTE_MS } from '#common/times.ts';
+import { supabase } from '#server/database/client.ts';
+import { askHistoryChannels } from '../prompts/autonomous-messages.ts';
+import { selectThreads } from './ask/threads.ts';
+import type { AskParams } from './ask/types.ts';
+import { type Decision, decisionIn, extractExplicitActionRef, meansAll } from './chat-intents.ts';
+
+export type WaitingChange = {
+  id: string;
+  action_type: string;
+  payload: ExternalAction;
+};
+
+/** Whose changes a message can reach. */
+type Reach = { ownerEmail: string; appId?: string };
+
+type Verdict = Decision['verdict'];
+
+type LatestTurn = {
+  /** The changes that stood there with their buttons. */
+  shown: readonly string[];
+  /** What the owner had said when they were asked whether it is the one that was shown. */
+  toConfirm: Verdict | null;
+  /** It asked something else, which a mere yes may answer. */
+  asksElse: boolean;
+};
+
+/** A later "yes" answers something else. */
+const GO_AHEAD_WINDOW_MS = 30 * MINUTE_MS;
+const MAX_OPEN = 100;
+
+/** A "yes" to it carries out what the owner said before. */
+export const IS_IT_THIS = 'Do you mean this one? Reply `yes` if so:';
+
+/** Null where the last one is too long ago. */
+export async function loadLatestTurn(
+  ownerEmail: string,
+  sourceChannel: string,
+  appIds: readonly string[] | null = null,
+): Promise<LatestTurn | null> {
+  const { data } = await selectThreads(ownerEmail, appIds)
+    .in('source_channel', askHistoryChannels(sourceChannel))
+    .gte('created_at', new Date(Date.now() - GO_AHEAD_WINDOW_MS).toISOString())
+    .order('created_at', { ascending: false })
+    .limit(1);
+  const [turn] = data;
+  if (!turn) return null;
+  const answer = turn.answer ?? '';
+  const isToConfirm = answer.startsWith(IS_IT_THIS);
+  return {
+    shown: asArray(fieldsOf(turn.context_used).proposed_action_ids).map(String),
+    toConfirm: isToConfirm ? (decisionIn(turn.question ?? '')?.verdict ?? null) : null,
+    asksElse: !isToConfirm && answer.includes('?'),
+  };
+}
+
+/** The newest first. */
+export async function loadWaiting(
+  { ownerEmail, appId }: Reach,
+  verdict: Verdict,
+): Promise<WaitingChange[]> {
+  const waiting = supabase
+    .from('cofounder_actions')
+    .select('id, action_type, payload')
+    .eq('owner_email', ownerEmail)
+    .in('status', verdict === 'approve' ? ['proposed'] : ['proposed', 'approved'])
+    .order('created_at', { ascending: false })
+    .limit(MAX_OPEN)
+    .overrideTypes<{ payload: ExternalAction }>();
+  const { data } = await (appId ? waiting.eq('app_id', appId) : waiting);
+  return data;
+}
+
+/** None where anything is in doubt: then the owner presses a button. */
+export async function changesDecidedOn(
+  reach: Reach,
+  message: string,
+  turn: LatestTurn | null,
+): Promise<(Decision & { changes: WaitingChange[] }) | null> {
+  const decision = decisionIn(message);
+  if (!decision) return null;
+  const { said } = decision;
+  const isConfirmed = said === 'as an answer' && decision.verdict === 'approve';
+  const verdict = (isConfirmed && turn?.toConfirm) || decision.verdict;
+  const waiting = await loadWaiting(reach, verdict);
+  const ref = extractExplicitActionRef(message);
+  if (ref) {
+    const named = waiting.filter(({ id }) => id.startsWith(ref));
+    return { said, verdict, changes: named.length === 1 ? named : [] };
+  }
+  if (!turn || said === 'as a note' || (said === 'as an answer' && turn.asksElse)) {
+    return { said, verdict, changes: [] };
+  }
+  const text = normalizeIntentText(message);
+  const wanted: readonly string[] = actionTypesMeantBy(text);
+  const meant = waiting.filter(
+    ({ id, action_type }) =>
+      turn.shown.includes(id) && (wanted.length === 0 || wanted.includes(action_type)),
+  );
+  return { said, verdict, changes: meant.length === 1 || meansAll(text) ? meant : [] };
+}
+
+/** Whether the owner's message says so of that change, whatever a model makes of it. */
+export async function isDecidedBy(
+  { ownerEmail, question, sourceChannel, appIds, autonomous }: AskParams,
+  actionId: string,
+  decision: 'approved' | 'rejected',
+): Promise<boolean> {
+  if (autonomous) return false;
+  const turn = await loadLatestTurn(ownerEmail, sourceChannel, appIds);
+  const decided = await changesDecidedOn({ ownerEmail }, question, turn);
+  const wanted = decision === 'approved' ? 'approve' : 'reject';
+  return decided?.verdict === wanted && decided.changes.some(({ id }) => id === actionId);
+}
