@@ -30,6 +30,8 @@ export type TikTokBusinessService = DemoService & {
   app: { id: string; secret: string; code: string };
   /** As changes from outside have left it. */
   advertiser: SocialAccount;
+  /** Another of the company's, which has never advertised. */
+  idleAdvertiser: SocialAccount;
   /** The next requests are refused as of a token whose time is over. */
   expireToken: () => void;
 };
@@ -68,6 +70,14 @@ export async function startTikTokBusiness(
   const refreshToken = 'tiktok0123456789refresh';
   const app = { id: '7204417', secret: 'tiktok-secret', code: 'tiktok-code' };
   const advertiser = advertiserOf(company, campaigns);
+  const idleAdvertiser = {
+    ...advertiserOf(company, 0),
+    id: '7104204417999',
+    name: 'Trial account',
+  };
+  const advertisers = [advertiser, idleAdvertiser];
+  const askedIn = (c: Context) =>
+    advertisers.find(({ id }) => id === c.req.query('advertiser_id')) ?? advertiser;
   let isExpired = false;
 
   const api = new Hono<Env>();
@@ -75,7 +85,7 @@ export async function startTikTokBusiness(
     access_token: accessToken,
     refresh_token: refreshToken,
     scope: [4, 100],
-    advertiser_ids: [advertiser.id],
+    advertiser_ids: advertisers.map(({ id }) => id),
     core_user_id: '7001204417',
     expires_in: 86_400,
     refresh_expires_in: 31_536_000,
@@ -99,7 +109,7 @@ export async function startTikTokBusiness(
   api.get('/oauth2/advertiser/get/', (c) => {
     assertApp(c.req.query());
     return answer(c, {
-      list: [{ advertiser_id: advertiser.id, advertiser_name: advertiser.name }],
+      list: advertisers.map(({ id, name }) => ({ advertiser_id: id, advertiser_name: name })),
     });
   });
   api.use(async (c, next) => {
@@ -108,33 +118,44 @@ export async function startTikTokBusiness(
     }
     if (isExpired) throw new Refusal(40102, 'Access token has expired.');
     const named = c.req.query('advertiser_id');
-    if (named && named !== advertiser.id) {
+    if (named && !advertisers.some(({ id }) => id === named)) {
       throw new Refusal(40001, `No permission to operate advertiser ${named}.`);
     }
     return next();
   });
   api.get('/advertiser/info/', (c) => {
     const ids: string[] = JSON.parse(c.req.query('advertiser_ids') ?? '[]');
-    if (!ids.every((id) => id === advertiser.id)) {
+    const named = advertisers.filter(({ id }) => ids.includes(id));
+    if (named.length < ids.length) {
       throw new Refusal(40001, 'No permission to operate these advertisers.');
     }
-    const { id, name, currency } = advertiser;
-    const info = { advertiser_id: id, name, currency, timezone: 'America/New_York' };
-    const others = { status: 'STATUS_ENABLE', company: company.name, role: 'ROLE_ADVERTISER' };
-    return answer(c, { list: [{ ...info, ...others }] });
+    const alike = {
+      timezone: 'America/New_York',
+      status: 'STATUS_ENABLE',
+      company: company.name,
+      role: 'ROLE_ADVERTISER',
+    };
+    return answer(c, {
+      list: named.map(({ id, name, currency }) => ({
+        advertiser_id: id,
+        name,
+        currency,
+        ...alike,
+      })),
+    });
   });
   for (const [path, list] of Object.entries(LISTS)) {
     api.get(`/${path}/get/`, (c) => {
       const { filtering = '{}' } = c.req.query();
       const filters = Object.entries(JSON.parse(filtering) as Record<string, string[]>);
-      const items = list(advertiser.campaigns).filter((item) =>
+      const items = list(askedIn(c).campaigns).filter((item) =>
         filters.every(([name, ids]) => ids.includes(String(item[name.replace(/s$/, '')]))),
       );
       return answer(c, page(c, items));
     });
   }
   api.get('/report/integrated/get/', (c) =>
-    answer(c, page(c, reportRows(company, advertiser, c.req.query()))),
+    answer(c, page(c, reportRows(company, askedIn(c), c.req.query()))),
   );
   api.post('/campaign/status/update/', async (c) => {
     const { campaign_ids, operation_status }: Wanted = await c.req.json();
@@ -179,6 +200,7 @@ export async function startTikTokBusiness(
     accessToken,
     app,
     advertiser,
+    idleAdvertiser,
     expireToken: () => {
       isExpired = true;
     },

@@ -67,6 +67,11 @@ export const tiktokAdsRoutes = {
   disconnect: coreRoute<object, null>()('DELETE', '/connect/tiktok-ads/credentials'),
   /** Asks TikTok for them, and keeps them. */
   listAdvertisers: coreRoute<object, LooseRecord[]>()('GET', '/connect/tiktok-ads/advertisers'),
+  /** Whose ads are shown and changed from now on. */
+  selectAdvertiser: coreRoute<{ advertiserId: string }, TikTokAdsConnectionStatus>()(
+    'PUT',
+    '/connect/tiktok-ads/advertisers/selection',
+  ),
   /** Of the advertiser in use unless one is named. */
   getPerformance: coreRoute<
     { level: string; from: string; to: string; advertiserId?: string },

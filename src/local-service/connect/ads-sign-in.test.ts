@@ -2,11 +2,14 @@ import { Hono } from 'hono';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { getMetaAdsConnectionFull } from '#integrations/meta-ads/connection-store.ts';
 import { getRevenueCatCredentialsFull } from '#integrations/revenuecat/credentials.ts';
-import { getTikTokAdsConnectionFull } from '#integrations/tiktok-ads/connection-store.ts';
+import {
+  getTikTokAdsConnectionFull,
+  saveTikTokAdsConnection,
+} from '#integrations/tiktok-ads/connection-store.ts';
 import type { WorkspaceContext } from '#server/auth/workspace.ts';
 import { config } from '#server/config/config.ts';
 import { testDatabase } from '#server/database/test-database.ts';
-import type { ServerEnv } from '#server/http.ts';
+import { jsonBody, type ServerEnv } from '#server/http.ts';
 import { createCompany } from '../../../demo/company.ts';
 import { startMetaGraph } from '../../../demo/meta-graph.ts';
 import { startRevenueCat } from '../../../demo/revenuecat.ts';
@@ -17,7 +20,7 @@ import { connectApi } from './routes.ts';
 await testDatabase('hosted');
 const ownerEmail = 'maya@lanternrow.example';
 
-const api = new Hono<ServerEnv>();
+const api = new Hono<ServerEnv>().use(jsonBody(10_000));
 api.route('/v1/connect', adsCallbackRoutes);
 api.use(async (c, next) => {
   c.set('orvantaWebUser', { id: 'user', email: ownerEmail });
@@ -78,3 +81,31 @@ test.each([
     expect(await (await api.request(callback)).text()).toContain('Unknown or expired state');
   },
 );
+
+test('of several TikTok advertisers the owner chooses one', async () => {
+  const service = await startTikTokBusiness(createCompany({ days: 10 }));
+  onTestFinished(async () => {
+    vi.unstubAllEnvs();
+    await service.close();
+  });
+  for (const [name, value] of Object.entries(service.variables)) vi.stubEnv(name, value);
+  Object.assign(config.tiktokMarketing, { appId: service.app.id, appSecret: service.app.secret });
+  const { accessToken, advertiser, idleAdvertiser } = service;
+  // As it was when TikTok knew of no advertiser yet.
+  await saveTikTokAdsConnection({ ownerEmail, accessToken });
+  const chosen = async () =>
+    (await (await api.request('/v1/connect/tiktok-ads/credentials/status')).json()).data
+      .defaultAdvertiserId;
+  const listed = await (await api.request('/v1/connect/tiktok-ads/advertisers')).json();
+  expect(listed.data).toHaveLength(2);
+  expect(await chosen()).toBe(advertiser.id);
+  const select = (advertiserId: string) =>
+    api.request('/v1/connect/tiktok-ads/advertisers/selection', {
+      method: 'PUT',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify({ advertiserId }),
+    });
+  expect((await select('1')).status).toBe(400);
+  await select(idleAdvertiser.id);
+  expect(await chosen()).toBe(idleAdvertiser.id);
+});

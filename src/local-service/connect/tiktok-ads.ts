@@ -1,7 +1,8 @@
 /** Connecting TikTok with a token of the owner's own, and what the advertiser's ads cost. */
 
+import type { TikTokAdsConnection } from '#common/ad-connections.ts';
 import type { tiktokAdsRoutes } from '#common/api/ad-networks.ts';
-import { trimmedText } from '#common/loose-values.ts';
+import { type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import {
   deleteTikTokAdsConnection,
   getStoredTikTokAdvertisers,
@@ -9,15 +10,18 @@ import {
   requireTikTokAds,
   resolveTikTokAdvertiser,
   saveTikTokAdsConnection,
+  setDefaultTikTokAdvertiser,
   upsertTikTokAdvertisers,
 } from '#integrations/tiktok-ads/connection-store.ts';
 import {
   getTikTokAdvertiserInfo,
+  getTikTokAuthorizedAdvertisers,
   TikTokMarketingError,
 } from '#integrations/tiktok-ads/marketing-client.ts';
 import { getTikTokAdsPerformance, type TikTokLevel } from '#integrations/tiktok-ads/performance.ts';
 import type { Handlers } from '#server/api/area.ts';
 import { ownerOf } from '#server/api/requests.ts';
+import { config } from '#server/config/config.ts';
 import { ok } from '#server/http.ts';
 
 export const tiktokAds: Handlers<typeof tiktokAdsRoutes> = {
@@ -49,11 +53,22 @@ export const tiktokAds: Handlers<typeof tiktokAdsRoutes> = {
   },
   listAdvertisers: async (c) => {
     const connection = await requireTikTokAds(ownerOf(c));
-    const stored = await getStoredTikTokAdvertisers(connection.ownerEmail);
-    const ids = stored.map((advertiser) => advertiser.advertiser_id);
-    const advertisers = await getTikTokAdvertiserInfo(connection, ids);
-    await upsertTikTokAdvertisers(connection.ownerEmail, advertisers);
+    const { ownerEmail, defaultAdvertiserId } = connection;
+    const advertisers = await getTikTokAdvertiserInfo(connection, await reachedBy(connection));
+    await upsertTikTokAdvertisers(ownerEmail, advertisers);
+    const first = trimmedText(advertisers[0]?.advertiser_id);
+    if (!defaultAdvertiserId && first) await setDefaultTikTokAdvertiser(ownerEmail, first);
     return ok(c, advertisers);
+  },
+  selectAdvertiser: async (c, given) => {
+    const { ownerEmail } = await requireTikTokAds(ownerOf(c));
+    const stored = await getStoredTikTokAdvertisers(ownerEmail);
+    const chosen = stored.find((one) => one.advertiser_id === given.advertiserId);
+    if (!chosen) {
+      throw invalidInput('TIKTOK_NO_ADVERTISER', 'This connection does not reach that advertiser.');
+    }
+    await setDefaultTikTokAdvertiser(ownerEmail, chosen.advertiser_id);
+    return ok(c, await getTikTokAdsConnectionStatus(ownerEmail));
   },
   getPerformance: async (c, { level, from, to, advertiserId }) => {
     const connection = await requireTikTokAds(ownerOf(c));
@@ -70,6 +85,16 @@ export const tiktokAds: Handlers<typeof tiktokAdsRoutes> = {
     return ok(c, performance);
   },
 };
+
+/** TikTok tells only the app through which somebody signed in; an own token reaches what was named with it. */
+async function reachedBy(connection: TikTokAdsConnection): Promise<string[]> {
+  const { appId, appSecret } = config.tiktokMarketing;
+  const advertisers: readonly LooseRecord[] =
+    appId && appSecret
+      ? await getTikTokAuthorizedAdvertisers(connection)
+      : await getStoredTikTokAdvertisers(connection.ownerEmail);
+  return advertisers.flatMap((one) => trimmedText(one.advertiser_id) ?? []);
+}
 
 const invalidInput = (code: string, message: string) =>
   new TikTokMarketingError(400, code, message);

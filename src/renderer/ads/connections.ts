@@ -77,6 +77,15 @@ export function useMetaAdAccounts() {
   });
 }
 
+/** Those that the owner's sign-in reaches. */
+export const useTikTokAdvertisers = () =>
+  useQuery({
+    queryKey: apiKey(tiktokAdsRoutes.listAdvertisers),
+    queryFn: () => callApi(tiktokAdsRoutes.listAdvertisers, {}),
+    staleTime: FRESH_MS,
+    retry: 1,
+  });
+
 // Connecting
 
 /** A token of the owner's own, which is checked before it is kept. */

@@ -4,6 +4,7 @@ import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import type { AdNetwork } from '#common/ad-connections.ts';
 import { metaAdsRoutes, tiktokAdsRoutes } from '#common/api/ad-networks.ts';
+import { trimmedText } from '#common/loose-values.ts';
 import { providerLabel } from '#common/providers.ts';
 import {
   type AdsConnectStatus,
@@ -13,17 +14,19 @@ import {
   saveAdsToken,
   useAdsConnectStatus,
   useMetaAdAccounts,
+  useTikTokAdvertisers,
 } from '#renderer/ads/connections.ts';
 import { callApi } from '#renderer/data/api/call.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Meta, TikTok } from '#renderer/ui/brand-marks.tsx';
+import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Checkbox } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';
 import { Properties } from '#renderer/ui/layout/bar.tsx';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
-import { QueryView } from '#renderer/ui/query-view.tsx';
+import { LoadFailure, QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, LoadingState } from '#renderer/ui/states.tsx';
 
 type PanelProps = {
@@ -375,9 +378,31 @@ type TikTokAdvertiserProps = {
 
 function TikTokAdvertiser({ status, change, buttons }: TikTokAdvertiserProps) {
   const { defaultAdvertiserId, defaultAdvertiserName, advertiserCount, lastError } = status;
-  const hasAdvertiser = defaultAdvertiserId !== null || advertiserCount > 0;
+  const query = useTikTokAdvertisers();
+  const options = (query.data ?? []).map((one) => {
+    const value = String(one.advertiser_id);
+    return { value, label: trimmedText(one.name) ?? value };
+  });
+  // The first is taken where none was chosen.
+  const hasAdvertiser = defaultAdvertiserId !== null || advertiserCount + options.length > 0;
+  const choose = (advertiserId: string) =>
+    change.start('advertiser', () => callApi(tiktokAdsRoutes.selectAdvertiser, { advertiserId }));
   const values: [string, ReactNode][] = [
-    ['Advertiser', defaultAdvertiserName ?? defaultAdvertiserId],
+    [
+      'Advertiser',
+      options.length > 1 ? (
+        <Choice
+          key="advertiser"
+          size="sm"
+          aria-label="Advertiser"
+          options={options}
+          value={defaultAdvertiserId ?? options[0]?.value ?? ''}
+          onChange={choose}
+        />
+      ) : (
+        (defaultAdvertiserName ?? defaultAdvertiserId ?? options[0]?.label)
+      ),
+    ],
     ['Last error', lastError && <Failure key="error" error={lastError} />],
   ];
   return (
@@ -389,6 +414,7 @@ function TikTokAdvertiser({ status, change, buttons }: TikTokAdvertiserProps) {
           you do not need to reconnect.
         </p>
       )}
+      <LoadFailure query={query} what="your advertisers" />
       {change.failure}
       <div className="flex gap-2">
         {!hasAdvertiser && (
