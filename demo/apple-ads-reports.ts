@@ -1,6 +1,6 @@
 /** Reports of Apple Ads, added up from the company's days. */
 
-import { addDays, daysBetween } from '#common/days.ts';
+import { addDays, daysBetween, isoDaysAgo } from '#common/days.ts';
 import {
   type AdDay,
   type AdGroup,
@@ -124,7 +124,7 @@ function addUp(entity: string, query: AdsReportQuery, source: Source): TotalledR
   const { company } = source;
   const byCountry = query.groupBy?.includes('countryOrRegion') ?? false;
   const days = daysBetween(query.timeRange.start, query.timeRange.end).filter(
-    (day) => company.firstDay <= day && day <= company.lastDay,
+    (day) => company.firstDay <= day && day <= isoDaysAgo(1),
   );
   const rows = new Map<string, ReportRow>();
   for (const place of placesOf(campaigns, wanted('adGroupId'))) {

@@ -1,6 +1,6 @@
 /** The company's ads on Meta and TikTok: what they are, and what each cost and brought on a day. */
 
-import { daysBetween } from '#common/days.ts';
+import { daysBetween, isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
 import { type Company, type CompanyApp, usdRate } from './company.ts';
 import { between, count } from './noise.ts';
@@ -111,7 +111,7 @@ function socialDay(
   };
 }
 
-/** Of some ads from one day to another, as far as the company's days go. */
+/** Of some ads from one day to another, up to yesterday: ads run on where a store's reports are late. */
 export function deliveryOf(
   company: Company,
   account: SocialAccount,
@@ -120,7 +120,8 @@ export function deliveryOf(
   [from, to]: readonly [string, string],
 ): SocialDay {
   const first = from > company.firstDay ? from : company.firstDay;
-  const last = to < company.lastDay ? to : company.lastDay;
+  const yesterday = isoDaysAgo(1);
+  const last = to < yesterday ? to : yesterday;
   return daysBetween(first, last)
     .flatMap((day) => ads.map((ad) => socialDay(account, campaign, ad, day)))
     .reduce(addDelivery, NO_DELIVERY);

@@ -24,6 +24,13 @@ const text = z.string().optional();
 const level = z.enum(['low', 'medium', 'high']);
 
 const UnitEconomicsSchema = z.object({
+  /** The days that all sources know. */
+  from: z.string().optional(),
+  to: z.string().optional(),
+  /** Sentences on what the figures leave out. */
+  notes: z.array(z.string()).optional(),
+  /** Whose ad spend counts, by name. */
+  networks: z.array(z.string()).optional(),
   /** A customer is who pays. */
   cacUsd: figure,
   costPerInstallUsd: optionalFigure,

@@ -1,7 +1,7 @@
 /** What ads on Meta and TikTok cost and brought lately, as blocks of the agent's context. */
 
 import type { AdNetwork, MetaAdsConnection } from '#common/ad-connections.ts';
-import { isoDaysAgo } from '#common/days.ts';
+import { addDays, isoDaysAgo } from '#common/days.ts';
 import { grouped, sumOf, sumOfKnown } from '#common/figures.ts';
 import { asArray, fieldsOf, type LooseRecord, parseNumber } from '#common/loose-values.ts';
 import { per } from '#common/per.ts';
@@ -60,12 +60,15 @@ const MONTH = 30;
 /** The apps of one owner are briefed one after the other. */
 const CACHE_MS = 30 * 60_000;
 
-/** The last so many complete days. */
-const windowOf = (days: number) => [isoDaysAgo(days), isoDaysAgo(1)] as const;
+const yesterday = () => isoDaysAgo(1);
 
-/** One for each ad account that promotes the app. */
+/** So many complete days up to that one. */
+const windowOf = (days: number, to: string) => [addDays(to, 1 - days), to] as const;
+
+/** One for each ad account that promotes the app. `to` is the last day that counts. */
 export async function collectMetaAdsSummaries(
   request: MetaAdsScopeRequest,
+  to = yesterday(),
 ): Promise<AdNetworkSummary[]> {
   const token = await getMetaAdsConnectionFull(request.ownerEmail);
   if (!token) return [];
@@ -73,8 +76,8 @@ export async function collectMetaAdsSummaries(
   const summaries = await Promise.all(
     accounts.map(async ({ id: adAccountId, name, currency }) => {
       const [month, week, scopeInputs] = await Promise.all([
-        metaCampaigns(token, adAccountId, MONTH),
-        metaCampaigns(token, adAccountId, WEEK),
+        metaCampaigns(token, adAccountId, MONTH, to),
+        metaCampaigns(token, adAccountId, WEEK, to),
         cache.get(`meta-ads-scope:${token.ownerEmail}:${adAccountId}`, CACHE_MS, () =>
           fetchMetaAdsScopeInputs(token, adAccountId),
         ),
@@ -93,8 +96,24 @@ export async function collectMetaAdsSummaries(
   return summaries.flatMap((summary) => summary ?? []);
 }
 
-const metaCampaigns = (token: MetaAdsConnection, adAccountId: string, days: number) =>
-  readMetaCampaigns(token, adAccountId, ...windowOf(days));
+/** Of 30 days, for whatever it was: campaigns of no app among it. Null where nobody knows it in dollars. */
+export async function metaSpendOfCompany(ownerEmail: string, to: string): Promise<number | null> {
+  const token = await getMetaAdsConnectionFull(ownerEmail);
+  if (!token) return null;
+  const spends = await Promise.all(
+    (await getChosenMetaAdAccounts(ownerEmail)).map(async ({ id, currency }) => {
+      const spend = sumOf(
+        (await metaCampaigns(token, id, MONTH, to)).map((row) => metaCampaignTotal(row).spend),
+      );
+      const dollars = await inDollars(currency ?? '');
+      return dollars.currency === 'USD' ? dollars.amountOf(spend) : null;
+    }),
+  );
+  return sumOfKnown(spends);
+}
+
+const metaCampaigns = (token: MetaAdsConnection, adAccountId: string, days: number, to: string) =>
+  readMetaCampaigns(token, adAccountId, ...windowOf(days, to));
 
 /** What each campaign of an ad account cost and brought between two days. */
 export function readMetaCampaigns(
@@ -127,12 +146,15 @@ export function metaCampaignTotal(row: LooseRecord): CampaignTotal {
 }
 
 /** Nobody can tell which app a campaign there promotes. */
-export async function collectTikTokAdsSummaries(ownerEmail: string): Promise<AdNetworkSummary[]> {
+export async function collectTikTokAdsSummaries(
+  ownerEmail: string,
+  to = yesterday(),
+): Promise<AdNetworkSummary[]> {
   const token = await getTikTokAdsConnectionFull(ownerEmail);
   if (!token) return [];
   const { advertiser_id: advertiserId, name, currency } = await resolveTikTokAdvertiser(token);
   const campaigns = (days: number) => {
-    const [from, to] = windowOf(days);
+    const [from] = windowOf(days, to);
     const key = `tiktok-ads-campaigns:${ownerEmail}:${advertiserId}:${from}:${to}`;
     return cache.get(key, CACHE_MS, async () => {
       const { rows } = await getTikTokAdsPerformance({ token, advertiserId, from, to });

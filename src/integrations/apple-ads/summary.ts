@@ -46,15 +46,18 @@ export type AppleAdsSummary = DayWindow & {
 const SHOWN_CAMPAIGNS = 8;
 const SHOWN_TERMS = 5;
 
-/** `appleAppId` is the App Store's. Null without any figures in the window. */
+const MONTH = 30;
+
+/** `appleAppId` is the App Store's; `to` is the last day that counts. Null without any figures. */
 export async function collectAppleAdsSummary(
   ownerEmail: string,
   appleAppId: string,
-  windowDays = 30,
+  to?: string,
 ): Promise<AppleAdsSummary | null> {
-  const known = await knownDaysIn('apple_ads_campaign_daily_metrics', { owner_email: ownerEmail });
+  const stored = await knownDaysIn('apple_ads_campaign_daily_metrics', { owner_email: ownerEmail });
+  const known = stored && (to ? overlapOf(stored, { from: stored.from, to }) : stored);
   if (!known) return null;
-  const month = overlapOf(known, newestDays(known, windowDays)) ?? known;
+  const month = overlapOf(known, newestDays(known, MONTH)) ?? known;
   const sumsBetween = async ({ from, to }: DayWindow) => {
     const { data } = await supabase.rpc('apple_ads_campaign_sums', {
       p_owner_email: ownerEmail,

@@ -51,6 +51,7 @@ type RevenueFigures = {
   /** Of the seven days, against those before. */
   deltaRevenuePct: number | null;
   revenueWeek: DayWindow | null;
+  revenueMonth: DayWindow | null;
 };
 
 export type RevenueCatSummary = RetentionSummary &
@@ -335,6 +336,7 @@ function revenueFigures({
     proceeds30d: cents(kept?.days === month?.days ? kept?.value : null),
     deltaRevenuePct: week?.change == null ? null : Math.round(week.change),
     revenueWeek: week && { from: week.from, to: week.to },
+    revenueMonth: month && { from: month.from, to: month.to },
   };
 }
 
@@ -386,7 +388,14 @@ const amount = (value: number) => value.toLocaleString('en-US', { maximumFractio
 
 export function formatRevenueCatSummary(summary: RevenueCatSummary | null): string | null {
   if (!summary) return null;
-  const { metrics, revenue7d, revenue30d, proceeds30d, revenueWeek: week } = summary;
+  const {
+    metrics,
+    revenue7d,
+    revenue30d,
+    proceeds30d,
+    revenueWeek: week,
+    revenueMonth: month,
+  } = summary;
   const { deltaRevenuePct, trialConversionPct } = summary;
   const { offerings = [], experiments = [] } = summary;
   if (metrics.length === 0 && revenue7d === null) return null;
@@ -403,7 +412,9 @@ export function formatRevenueCatSummary(summary: RevenueCatSummary | null): stri
           `- Revenue 7d (this product, all stores incl. web): $${amount(revenue7d)}${change}, ${week?.from} to ${week?.to}`,
           ...(revenue30d === null
             ? []
-            : [`- Revenue 30d (all stores incl. web): $${amount(revenue30d)}`]),
+            : [
+                `- Revenue 30d (all stores incl. web): $${amount(revenue30d)}, ${month?.from} to ${month?.to}`,
+              ]),
           ...(proceeds30d === null
             ? []
             : [`- Proceeds 30d (what the stores leave of it): $${amount(proceeds30d)}`]),

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { isoDaysAgo } from '#common/days.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { getFinance, upsertFinance } from '../../ledger/finance.ts';
 import {
@@ -13,13 +14,16 @@ const { client } = await testDatabase();
 const ownerEmail = 'ida@example.com';
 const appId = '1';
 
+const to = isoDaysAgo(1);
 const figures: MoneyFigures = {
-  appleAds: { currency: 'USD', totalSpend: 140, totalInstalls: 70, windowDays: 14 },
+  month: { from: isoDaysAgo(30), to },
+  appleAds: { currency: 'USD', totalSpend: 140, totalInstalls: 70, windowDays: 14, to },
   adNetworks: [
     { network: 'meta_ads', currency: 'USD', spend30d: 100, installs30d: 50, exclusion: null },
     { network: 'meta_ads', currency: 'EUR', spend30d: 900, installs30d: 9, exclusion: null },
     { network: 'tiktok_ads', currency: 'USD', spend30d: 900, installs30d: 9, exclusion: 'x' },
   ],
+  metaSpend30d: null,
   // A tenth leaves within 30 days.
   subscriptions: { arpuUsd: 3, avgChurnPct30d: 1 - 0.9 ** (1 / 30), mrrUsd: 1 },
   revenueCat: { revenue30d: 1200, proceeds30d: 1000 },
@@ -61,7 +65,7 @@ test('a month’s spend, revenue and costs make the figures', () => {
     runwayMonths: 5,
     scope: 'company',
   });
-  const text = formatEconomicsForContext(economics, ['Apple Search Ads', 'Meta Ads']);
+  const text = formatEconomicsForContext(economics);
   expect(text).toContain('subscribers — Apple Search Ads + Meta Ads): $20\n');
   expect(text).toContain('- Runway (company): 5 months at current burn (cash $6,000)');
   expect(text).not.toContain('Missing inputs');
@@ -95,6 +99,30 @@ test.each<[string, Partial<MoneyFigures>, CostsAndCash, object, string]>([
     finance,
     { ltvUsd: null, ltvCacRatio: null, paybackMonths: 6.7 },
     'Payback',
+  ],
+  [
+    'campaigns that promote no app',
+    { metaSpend30d: 150 },
+    finance,
+    { contributionMarginUsd: 300, monthlyBurnUsd: 1250 },
+    'Without TikTok Ads: x.',
+  ],
+  [
+    'ads whose figures have stopped',
+    { appleAds: figures.appleAds && { ...figures.appleAds, to: isoDaysAgo(5) } },
+    finance,
+    { monthlyAdSpendUsd: 100, monthlyBurnUsd: 900 },
+    `Without Apple Ads, whose figures end on ${isoDaysAgo(5)}.`,
+  ],
+  [
+    'proceeds that have stopped',
+    {
+      month: { from: isoDaysAgo(38), to: isoDaysAgo(9) },
+      appleAds: figures.appleAds && { ...figures.appleAds, to: isoDaysAgo(9) },
+    },
+    finance,
+    { from: isoDaysAgo(38), to: isoDaysAgo(9), runwayMonths: 5 },
+    `No newer proceeds are known than of ${isoDaysAgo(9)}.`,
   ],
   [
     'a cost that nobody can convert',

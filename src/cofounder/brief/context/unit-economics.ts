@@ -3,8 +3,10 @@
 import { monthlyChurn } from '#common/churn.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import type { UnitEconomics } from '#common/daily-report-schemas.ts';
+import { addDays, type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
 import { per } from '#common/per.ts';
+import { MAX_DAYS_BEHIND } from '#common/periods.ts';
 import { providerLabel } from '#common/providers.ts';
 import { rounded } from '#common/rounded.ts';
 import type { AdNetworkSummary } from '#integrations/ad-network-summaries.ts';
@@ -16,14 +18,18 @@ import { getFinance, type OwnerFinance, setFinanceSignalFlags } from '../../ledg
 import type { SubscriptionMetricsSummary, SuperwallSummary } from './collected-records.ts';
 
 export type MoneyFigures = {
+  /** Of which days the proceeds are; whatever is set against them covers the same. */
+  month: DayWindow;
   appleAds: Pick<
     AppleAdsSummary,
-    'currency' | 'totalSpend' | 'totalInstalls' | 'windowDays'
+    'currency' | 'totalSpend' | 'totalInstalls' | 'windowDays' | 'to'
   > | null;
   adNetworks: readonly Pick<
     AdNetworkSummary,
     'network' | 'currency' | 'spend30d' | 'installs30d' | 'exclusion'
   >[];
+  /** Of the company's ad accounts, whatever their campaigns promote; null where nobody could tell. */
+  metaSpend30d: number | null;
   subscriptions: Pick<SubscriptionMetricsSummary, 'arpuUsd' | 'avgChurnPct30d' | 'mrrUsd'> | null;
   revenueCat: Pick<RevenueCatSummary, 'revenue30d' | 'proceeds30d'> | null;
   superwall: Pick<SuperwallSummary, 'proceeds'> | null;
@@ -52,16 +58,20 @@ const DEFAULT_PAYBACK_CEILING = 18;
 const SIGNAL_DAYS = 7;
 const MANY = 100;
 
+/** A source that is further behind has stopped: its days aren't those of the others. */
+const isCurrent = (to: string, newest: string) => addDays(to, MAX_DAYS_BEHIND) >= newest;
+
 /** Those whose figures can be added up. */
-export function economicsNetworks({ appleAds, adNetworks }: MoneyFigures) {
+function economicsNetworks({ appleAds, adNetworks, month }: MoneyFigures) {
   const toMonth = MONTH_DAYS / (appleAds?.windowDays || MONTH_DAYS);
-  const apple = appleAds && {
-    network: 'apple_search_ads',
-    label: providerLabel('apple_search_ads'),
-    currency: appleAds.currency,
-    spend30d: appleAds.totalSpend * toMonth,
-    installs30d: appleAds.totalInstalls * toMonth,
-  };
+  const apple = appleAds &&
+    isCurrent(appleAds.to, month.to) && {
+      network: 'apple_search_ads',
+      label: providerLabel('apple_search_ads'),
+      currency: appleAds.currency,
+      spend30d: appleAds.totalSpend * toMonth,
+      installs30d: appleAds.totalInstalls * toMonth,
+    };
   const others = adNetworks
     .filter(({ exclusion }) => exclusion === null)
     .map((figures) => ({ ...figures, label: providerLabel(figures.network) }));
@@ -90,6 +100,23 @@ function newPayersOf(figures: MoneyFigures, networks: readonly { network: string
   return isOfAppStore || !figures.isOnGooglePlay ? figures.newPayers30d : null;
 }
 
+function notesOn(figures: MoneyFigures, companyRunway: boolean): string[] {
+  const { appleAds, adNetworks, month } = figures;
+  const excluded = adNetworks.flatMap(({ network, exclusion }) =>
+    exclusion ? [`Without ${providerLabel(network)}: ${exclusion}.`] : [],
+  );
+  return [
+    ...(isCurrent(month.to, isoDaysAgo(1))
+      ? []
+      : [`No newer proceeds are known than of ${month.to}.`]),
+    ...(appleAds && !isCurrent(appleAds.to, month.to)
+      ? [`Without Apple Ads, whose figures end on ${appleAds.to}.`]
+      : []),
+    ...new Set(excluded),
+    ...(companyRunway ? [] : ['Burn and runway are known only for a company with one product.']),
+  ];
+}
+
 /** `companyRunway`: the app is all that the company earns from. */
 export function computeEconomics(
   figures: MoneyFigures,
@@ -108,9 +135,16 @@ export function computeEconomics(
   const allCosts = totalOf(costs);
   const isActive = spend > 0 || hasCosts || (proceeds ?? 0) > 0;
   const isNetKnown = isActive && proceeds !== null;
+  const ofApps = sumOf(
+    networks.filter(({ network }) => network === 'meta_ads').map(({ spend30d }) => spend30d),
+  );
+  const companySpend = spend - ofApps + Math.max(figures.metaSpend30d ?? 0, ofApps);
   const burn =
-    companyRunway && isNetKnown && allCosts !== null ? allCosts + spend - proceeds : null;
+    companyRunway && isNetKnown && allCosts !== null ? allCosts + companySpend - proceeds : null;
   return {
+    ...figures.month,
+    notes: notesOn(figures, companyRunway),
+    networks: [...new Set(networks.map(({ label }) => label))],
     cacUsd: cents(cac),
     costPerInstallUsd: hasAdSpend ? cents(per(spend, installs)) : null,
     ltvUsd: ltv > 0 ? cents(ltv) : null,
@@ -150,14 +184,11 @@ function dollars(amount: number | null): string {
   return `$${Math.abs(amount).toLocaleString('en-US', { minimumFractionDigits })}`;
 }
 
-export function formatEconomicsForContext(
-  economics: UnitEconomics | null,
-  networkLabels: readonly string[] = [],
-): string {
+export function formatEconomicsForContext(economics: UnitEconomics | null): string {
   if (!economics) return '';
-  const { inputs, scope: _, ...figures } = economics;
+  const { inputs, scope: _, from, to, notes = [], networks = [], ...figures } = economics;
   if (Object.values(figures).every((value) => value === null)) return '';
-  const lines = [...customerLines(economics, networkLabels), ...companyLines(economics)];
+  const lines = [...customerLines(economics, networks), ...companyLines(economics)];
   const missing = [
     ...(inputs.hasAdSpend ? [] : ['ad spend (Apple Search Ads / Meta / TikTok)']),
     ...(inputs.hasAdSpend && economics.cacUsd === null
@@ -171,7 +202,9 @@ export function formatEconomicsForContext(
   const hint = `Missing inputs — hedge honestly, don't guess, and (at most once) nudge the owner to add: ${missing.join(', ')}.`;
   return [
     '\n\n## 💰 Unit economics & runway (AUTHORITATIVE — use these exact numbers, do not invent)',
+    ...(from && to ? [`All of it covers ${from} to ${to}.`] : []),
     ...lines.map((line) => `- ${line}`),
+    ...notes,
     ...(missing.length > 0 ? ['', hint] : []),
   ].join('\n');
 }

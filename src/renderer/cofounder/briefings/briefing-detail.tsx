@@ -21,7 +21,14 @@ import { useReport } from '../data/runs.ts';
 import { useCofounderBreadcrumb, useCofounderNav } from '../navigation.tsx';
 import { appTabLink, categoryName } from './app-tab-link.ts';
 import { appsById, cadenceInWords } from './briefing-entry.tsx';
-import { Alerts, economicsTiles, FigureStrip, HealthStrip, retentionTiles } from './figures.tsx';
+import {
+  Alerts,
+  EconomicsStrip,
+  economicsTiles,
+  FigureStrip,
+  HealthStrip,
+  retentionTiles,
+} from './figures.tsx';
 import { KnowledgePatchReview } from './knowledge-patch-review.tsx';
 import { BriefingTodoList } from './todo-list.tsx';
 
@@ -59,7 +66,7 @@ function BriefingContent({ briefing }: { briefing: Briefing }) {
   const { report } = briefing;
   const appId = briefing.app_id ?? '';
   const pending = usePendingActions({ reportId: briefing.id });
-  const economics = economicsTiles(report.health.economics);
+  const economics = report.health.economics;
   const retention = retentionTiles(report.retention);
   const isActionable = pending.actions.length > 0 || report.prioritizedActions.length > 0;
   return (
@@ -91,9 +98,9 @@ function BriefingContent({ briefing }: { briefing: Briefing }) {
         </Section>
       )}
       <KnowledgePatchReview appId={appId} />
-      {economics.length > 0 && (
+      {economics && economicsTiles(economics).length > 0 && (
         <Section title="Unit economics & runway">
-          <FigureStrip tiles={economics} />
+          <EconomicsStrip economics={economics} />
         </Section>
       )}
       {retention.length > 0 && (

@@ -1,7 +1,13 @@
 /** The figures of a briefing, which code has computed; what isn't known is "—". */
 
 import type { DailyReport, Retention, UnitEconomics } from '#common/daily-report-schemas.ts';
-import { formatNumber, formatPercent, formatUsd } from '#renderer/ui/formatters.ts';
+import {
+  formatNumber,
+  formatPercent,
+  formatPeriod,
+  formatShortUsd,
+  formatUsd,
+} from '#renderer/ui/formatters.ts';
 import { KpiTile, MetricStrip, type StatTone } from '#renderer/ui/layout/tiles.tsx';
 import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Delta, FeedbackBanner } from '#renderer/ui/states.tsx';
@@ -66,8 +72,8 @@ export function economicsTiles(economics: UnitEconomics | null | undefined): Til
   const { ltvCacRatio: ratio, paybackMonths } = economics;
   const ratioTone = !isKnown(ratio) || (ratio >= 1 && ratio < 3) ? undefined : ratio < 1;
   return [
-    { label: 'CAC', value: shown(cacUsd, formatUsd) },
-    { label: 'LTV', value: shown(ltvUsd, formatUsd) },
+    { label: 'CAC', value: shown(cacUsd, formatShortUsd) },
+    { label: 'LTV', value: shown(ltvUsd, formatShortUsd) },
     {
       label: 'LTV:CAC',
       value: shown(ratio, (known) => `${known}×`),
@@ -82,10 +88,24 @@ export function economicsTiles(economics: UnitEconomics | null | undefined): Til
 /** Without costs a surplus says nothing yet. */
 function netTile({ monthlyBurnUsd: burn, inputs }: UnitEconomics): Tile {
   if (!isKnown(burn)) return { label: 'Net / mo', value: '—' };
-  if (burn > 0) return { label: 'Burn / mo', value: formatUsd(burn), tone: 'destructive' };
+  if (burn > 0) return { label: 'Burn / mo', value: formatShortUsd(burn), tone: 'destructive' };
   return inputs.hasCosts
-    ? { label: 'Net / mo', value: `+${formatUsd(Math.abs(burn))}`, tone: 'success' }
+    ? { label: 'Net / mo', value: `+${formatShortUsd(Math.abs(burn))}`, tone: 'success' }
     : { label: 'Net / mo', value: '—' };
+}
+
+/** With the days that they cover, and what they leave out. */
+export function EconomicsStrip({ economics }: { economics: UnitEconomics }) {
+  const { from, to, notes = [] } = economics;
+  const period = from && to ? [formatPeriod(from, to)] : [];
+  return (
+    <div className="grid gap-2">
+      <FigureStrip tiles={economicsTiles(economics)} />
+      {[...period, ...notes].length > 0 && (
+        <p className="text-muted">{[...period, ...notes].join(' · ')}</p>
+      )}
+    </div>
+  );
 }
 
 export function retentionTiles(retention: Retention | null | undefined): Tile[] {

@@ -9,7 +9,12 @@ import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { PendingActions, usePendingActions } from '../actions/pending-actions.tsx';
 import { appsById } from '../briefings/briefing-entry.tsx';
 import { BriefingList, BriefingsView } from '../briefings/briefings-view.tsx';
-import { economicsTiles, FigureStrip, retentionTiles } from '../briefings/figures.tsx';
+import {
+  EconomicsStrip,
+  economicsTiles,
+  FigureStrip,
+  retentionTiles,
+} from '../briefings/figures.tsx';
 import { usePreferences } from '../data/preferences.ts';
 import { useReport, useReports } from '../data/runs.ts';
 import { cofounderPath, useCofounderBreadcrumb, useCofounderNav } from '../navigation.tsx';
@@ -92,18 +97,18 @@ function BusinessPanels({
   const report = useReport(briefing?.id ?? null).data?.report;
   const app = apps.get(briefing?.app_id ?? '');
   const name = app && appTitle(app);
-  const economics = economicsTiles(report?.health.economics);
+  const economics = report?.health.economics;
   const retention = retentionTiles(report?.retention);
   const severity = report?.retention?.churnCrisisSeverity;
   return (
     <>
-      {economics.length > 0 && (
+      {economics && economicsTiles(economics).length > 0 && (
         <DashboardSection
           title="Unit economics"
           description={name}
           action={<ManageLink tab="finance" />}
         >
-          <FigureStrip tiles={economics} />
+          <EconomicsStrip economics={economics} />
         </DashboardSection>
       )}
       {retention.length > 0 && (

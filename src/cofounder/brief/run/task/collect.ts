@@ -2,10 +2,12 @@
 
 import { setTimeout as wait } from 'node:timers/promises';
 import { isoDaysAgo } from '#common/days.ts';
+import { newestDays } from '#common/periods.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import {
   collectMetaAdsSummaries,
   collectTikTokAdsSummaries,
+  metaSpendOfCompany,
 } from '#integrations/ad-network-summaries.ts';
 import { type AppPages, pullAppPages } from '#integrations/app-store-connect/listing/pages.ts';
 import { collectAppleAdsSummary } from '#integrations/apple-ads/summary.ts';
@@ -51,7 +53,7 @@ const NO_PAGES: AppPages = { live: [], latest: [], nextVersion: null };
 
 const COLLECTOR_MS = 30_000;
 
-const MISSING_FROM_DAYS = 30;
+const MONTH = 30;
 
 /** What can't be read, or not soon enough, is left out of the briefing. */
 export function collected<Value>(
@@ -105,7 +107,7 @@ export function collect(app: BriefedListing, since: Date) {
       readMissingDays({
         ...stored,
         tables: [isGoogle ? 'google_play_daily_metrics' : 'asc_daily_metrics'],
-        from: isoDaysAgo(MISSING_FROM_DAYS),
+        from: isoDaysAgo(MONTH),
       }),
     ),
     syncTrouble: collected(
@@ -154,11 +156,27 @@ export function collect(app: BriefedListing, since: Date) {
   });
 }
 
-export function moneyOf({ own, ...store }: Collected): MoneyFigures {
+/** What ads cost is read for the days of the proceeds: the networks tell of newer ones too. */
+export async function readMoney(
+  { ownerEmail, appId, platform, storeAppId, appName }: BriefedListing,
+  { own, ...store }: Collected,
+): Promise<MoneyFigures> {
   const { newSubscriptions = 0, trialConversions = 0 } = store.subscriptions?.totals30d ?? {};
+  const to = own.metrics?.freshThrough ?? store.subscriptions?.latestDate ?? isoDaysAgo(1);
+  const month = store.revenueCat?.revenueMonth ?? newestDays({ from: to, to }, MONTH);
+  const app = { ownerEmail, appId, platform, storeAppId, appName };
+  const [appleAds, metaAds, tikTokAds, metaSpend30d] = await Promise.all([
+    platform === 'google' ? null : collectAppleAdsSummary(ownerEmail, storeAppId, month.to),
+    collectMetaAdsSummaries(app, month.to),
+    collectTikTokAdsSummaries(ownerEmail, month.to),
+    metaSpendOfCompany(ownerEmail, month.to),
+  ]);
   return {
     ...store,
-    adNetworks: [...store.metaAds, ...store.tikTokAds],
+    month,
+    appleAds,
+    adNetworks: [...metaAds, ...tikTokAds],
+    metaSpend30d,
     storeProceeds30d: own.platform === 'apple' ? (own.metrics?.revenue30d ?? null) : null,
     newPayers30d: store.subscriptions && newSubscriptions + trialConversions,
     isOnGooglePlay: own.platform === 'google' || store.sibling !== null,

@@ -94,8 +94,8 @@ import {
 import { formatSeoSummary } from '../../context/seo-summary.ts';
 import { loadServerNotifications, loadSpikeChecks } from '../../context/spike-checks.ts';
 import { formatSuperwallSummary } from '../../context/superwall-summary.ts';
-import { economicsNetworks, formatEconomicsForContext } from '../../context/unit-economics.ts';
-import { type BriefedListing, type Collected, collected, moneyOf } from './collect.ts';
+import { formatEconomicsForContext } from '../../context/unit-economics.ts';
+import { type BriefedListing, type Collected, collected } from './collect.ts';
 import { describeOtherStore } from './other-store.ts';
 import type { RunForApp } from './payload.ts';
 import type { Recalled } from './recall.ts';
@@ -175,14 +175,7 @@ const BLOCKS: readonly Block[] = [
   ['Apple Ads', ({ store }) => formatAppleAdsSummary(store.appleAds)],
   ['Meta Ads', ({ store }) => formatAdNetworkSummaries(store.metaAds)],
   ['TikTok Ads', ({ store }) => formatAdNetworkSummaries(store.tikTokAds)],
-  [
-    'unit economics',
-    ({ store, economics }) =>
-      formatEconomicsForContext(
-        economics,
-        economicsNetworks(moneyOf(store)).map(({ label }) => label),
-      ),
-  ],
+  ['unit economics', ({ economics }) => formatEconomicsForContext(economics)],
   ['retention', ({ retention }) => formatRetentionForContext(retention)],
   ['forecasts', describeForecasts],
   ['the vitals', ({ store }) => store.vitals && formatPlayVitals(store.vitals)],

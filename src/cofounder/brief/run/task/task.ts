@@ -51,7 +51,7 @@ import {
   collect,
   collected,
   isEmpty,
-  moneyOf,
+  readMoney,
 } from './collect.ts';
 import { queueRefsOf, writeContext } from './context-text.ts';
 import { handOver } from './hand-over.ts';
@@ -142,7 +142,7 @@ async function brief(run: Run): Promise<void> {
   const economics = await collected(
     'the costs and the cash',
     null,
-    loadEconomics(app, moneyOf(store)),
+    readMoney(app, store).then((money) => loadEconomics(app, money)),
   );
   const retention = computeRetention(subscriptions, revenueCat);
   if (!internal) {
