@@ -45,15 +45,15 @@ type Options = {
   customersPerProject?: number;
   /** RevenueCat takes only so many requests a minute, as the real one does. */
   hasLimits?: boolean;
-  /** The installation brings none along: the owner has to add one. */
-  hasNoModelKeys?: boolean;
+  /** The installation brings none along: the owner has to add one for the models. */
+  hasNoKeys?: boolean;
   /** Milliseconds between the pieces of a model's answer. */
   paceMs?: number;
 };
 
 export async function startOutsideServices(options: Options = {}) {
-  const { company = createCompany(), customersPerProject, hasLimits, paceMs = 0 } = options;
-  const modelKeyNames = options.hasNoModelKeys ? [] : Object.values(LLM_PLATFORM_KEY_VARIABLES);
+  const { company = createCompany(), customersPerProject, hasLimits, hasNoKeys } = options;
+  const { paceMs = 0 } = options;
   const limitedMs = hasLimits ? 60_000 : undefined;
   const github = await startGitHub(company);
   const metaAds = await startMetaGraph(company);
@@ -92,13 +92,16 @@ export async function startOutsideServices(options: Options = {}) {
     x: await startX(),
     linkedIn: await startLinkedIn(),
   };
-  const modelKeys = modelKeyNames.map((name) => [name, services.models.apiKey]);
+  const installationKeys = hasNoKeys
+    ? {}
+    : {
+        ...Object.fromEntries(
+          Object.values(LLM_PLATFORM_KEY_VARIABLES).map((name) => [name, services.models.apiKey]),
+        ),
+        EXA_API_KEY: services.webSearch.apiKey,
+      };
   const variables: Record<string, string> = Object.assign(
-    {
-      ...Object.fromEntries(modelKeys),
-      ...adLibraryVariables,
-      EXA_API_KEY: services.webSearch.apiKey,
-    },
+    { ...installationKeys, ...adLibraryVariables },
     ...Object.values(services).map((service) => service.variables),
     await placeOfOllama(),
   );

@@ -4,11 +4,13 @@
  */
 
 import { spawn } from 'node:child_process';
+import path from 'node:path';
 import { text } from 'node:stream/consumers';
 import { createClient } from '@supabase/supabase-js';
 import type { SecretToSave } from '#bridge/connections.ts';
 import { type HostedService, sessionStorageKey } from '#bridge/hosted-service.ts';
 import { isoDaysAgo } from '#common/days.ts';
+import { DEFAULT_LLM_PROVIDER } from '#common/llm-providers.ts';
 import type { SocialCredentials } from '#common/social-credentials.ts';
 import { findProgram } from '#shell/browser-program.ts';
 import type { Company, CompanyApp } from './company.ts';
@@ -28,13 +30,15 @@ type Account = {
   socialKeys: SocialCredentials;
   /** Making its videos takes some seconds. */
   hasStudio: boolean;
+  /** The co-founder's. Null where the installation has one. */
+  modelKey: string | null;
 };
 
 /** In a process of its own: where an instance keeps its files is settled when its modules load. */
 export async function fillOwnerAccount(
-  { company, secrets, revenueCatKeys, analytics, dataForSeo, x, linkedIn }: OutsideServices,
+  { company, secrets, revenueCatKeys, analytics, dataForSeo, x, linkedIn, models }: OutsideServices,
   environment: NodeJS.ProcessEnv,
-  { hasStudio = false } = {},
+  { hasStudio = false, hasModelKey = false } = {},
 ): Promise<void> {
   const child = spawn(process.execPath, [import.meta.filename], {
     env: environment,
@@ -48,6 +52,7 @@ export async function fillOwnerAccount(
     analytics: { address, adminToken },
     dataForSeo: { login: dataForSeo.login, password: dataForSeo.password },
     hasStudio,
+    modelKey: hasModelKey ? models.apiKey : null,
     socialKeys: { twitter: x.keys, linkedin: { accessToken: linkedIn.accessToken } },
   };
   child.stdin.end(JSON.stringify(account));
@@ -84,6 +89,7 @@ async function fill(account: Account): Promise<void> {
     await addApps(hostedService, company);
     return;
   }
+  if (account.modelKey) await saveModelKey(company.ownerEmail, account.modelKey);
   const { createAnalyticsSource } = await import('#main/analytics/analytics-source.ts');
   await createAnalyticsSource().updateAnalyticsSource({
     mode: 'self-host',
@@ -116,6 +122,25 @@ async function fill(account: Account): Promise<void> {
   } finally {
     await service.stop();
   }
+}
+
+/** Where the co-founder's settings keep it. */
+async function saveModelKey(ownerEmail: string, apiKey: string): Promise<void> {
+  const { installationSecret } = await import('../src/main/secrets/provider-secrets.ts');
+  const { userDataFolder } = await import('#node/folders.ts');
+  const { openEmbeddedDatabase } = await import('#server/database/local-database.ts');
+  const { loadLocalSchema } = await import('#server/database/migrations.ts');
+  const { encryptApiKey } = await import('#server/secret-vault.ts');
+  const secret = await installationSecret('cofounder', 'credentials_secret');
+  process.env.COFOUNDER_CREDENTIALS_SECRET = secret;
+  const folder = path.join(userDataFolder(), 'cofounder', 'database');
+  const { db } = await openEmbeddedDatabase(folder, loadLocalSchema());
+  await db.query(
+    `insert into cofounder_preferences (owner_email, llm_provider, llm_api_key_encrypted)
+     values ($1, $2, $3) on conflict do nothing`,
+    [ownerEmail, DEFAULT_LLM_PROVIDER, encryptApiKey(apiKey)],
+  );
+  await db.close();
 }
 
 /** As the pages do it, with the session kept where they find it. Answers the apps that are new. */

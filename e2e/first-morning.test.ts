@@ -13,7 +13,7 @@ let instance: Instance;
 beforeAll(async () => {
   outside = await startOutsideServices({
     company: createCompany({ days: 40 }),
-    hasNoModelKeys: true,
+    hasNoKeys: true,
   });
   instance = await startInstance({ environment: outside.variables });
 });

@@ -44,7 +44,7 @@ async function run(end: () => void): Promise<void> {
     company,
     paceMs: 30,
     hasLimits: true,
-    hasNoModelKeys: isEmpty,
+    hasNoKeys: isEmpty || !isHosted,
   });
   const hosted = isHosted
     ? await startHostedService(path.join(folder, 'hosted-service'), outside)
@@ -55,7 +55,7 @@ async function run(end: () => void): Promise<void> {
   });
   if (isEmpty) {
     console.log(['For the connections:', ...ownKeys(outside)].join('\n  '));
-  } else await fillOwnerAccount(outside, environment, { hasStudio: true });
+  } else await fillOwnerAccount(outside, environment, { hasStudio: true, hasModelKey: true });
   const filled = path.join(folder, 'filled');
   if (isLarge && !existsSync(filled)) {
     await fillLargeCompany(company, environment);

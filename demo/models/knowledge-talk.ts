@@ -10,7 +10,7 @@ const RULES_HEADING = '### Rules never to break';
 
 export function knowledgeTalk(conversation: Conversation): Answer | undefined {
   const { schema, question } = conversation;
-  if (!schema) return heldBack(conversation) ?? writtenDown(conversation);
+  if (!schema) return heldBack(conversation) ?? writtenDown(conversation) ?? lookedUp(conversation);
   const members = fieldsOf(schema.properties);
   const write = (answer: LooseRecord): Answer => ({ text: JSON.stringify(answer) });
   const has = (list: string, member: string) => member in fieldsOf(itemsOf(members[list]));
@@ -125,6 +125,13 @@ function lessonsIn(prompt: string): LooseRecord {
       },
     ],
   };
+}
+
+/** What the library says about an earlier decision, from the documents that came with the question. */
+function lookedUp({ system, question }: Conversation): Answer | undefined {
+  if (!/\bdid (?:we|I) (?:decide|write|say|agree)\b/i.test(question)) return undefined;
+  const found = /^## From the workspace library\n[\s\S]*?^### (\S+).*\n\n(.+)/m.exec(system);
+  return { text: found ? `${found[2]} (${found[1]})` : 'Your library has nothing about that yet.' };
 }
 
 /** Refuses what a rule of the owner forbids, and names the rule. */

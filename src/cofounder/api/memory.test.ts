@@ -127,6 +127,18 @@ test('an import that fails in the middle changes nothing', async () => {
   expect(await told()).toEqual(['Plain']);
 });
 
+test('a search finds what is too old for the list', async () => {
+  await add('old_price', 'The yearly plan cost $29');
+  await client.from('cofounder_memory_episodes').insert(episode('Raised the price', 'up', [1, 2]));
+  await add('newer', 'Surfers get up at six');
+  const { facts: newest } = await call('GET', '/facts?limit=1');
+  expect(newest).toMatchObject([{ key: 'newer' }]);
+  const { facts: found } = await call('GET', '/facts?limit=1&search=prices');
+  expect(found).toMatchObject([{ key: 'old_price' }]);
+  const { episodes } = await call('GET', '/episodes?search=prices');
+  expect(episodes).toMatchObject([{ summary: 'Raised the price' }]);
+});
+
 test('a rule holds until the owner has approved what would replace it', async () => {
   await add('never_localize_to', 'ja, ko', { kind: 'constraint' });
   const suggest = async (value: string) => {

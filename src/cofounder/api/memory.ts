@@ -41,16 +41,18 @@ export const EPISODE_COLUMNS =
 
 export const listMemoryFacts: Handler<typeof memoryRoutes.listMemoryFacts> = async (c, given) => {
   const appId = profileText(given.appId);
-  const facts = supabase
-    .from('cofounder_memory_facts')
-    .select(FACT_COLUMNS)
-    .eq('owner_email', ownerOf(c))
-    .overrideTypes<StoredFact>();
+  const [owner, wanted] = [ownerOf(c), profileText(given.search)];
+  const listed = wanted
+    ? supabase.rpc('find_memory_facts', { owner, wanted }).select(FACT_COLUMNS)
+    : supabase
+        .from('cofounder_memory_facts')
+        .select(FACT_COLUMNS)
+        .eq('owner_email', owner)
+        .order('updated_at', { ascending: false });
+  const facts = listed.overrideTypes<StoredFact>();
   if (appId) facts.or(ofAppOrGlobal(appId));
   if (given.includeSuperseded !== 'true') facts.eq('status', 'active');
-  const { data } = await facts
-    .order('updated_at', { ascending: false })
-    .limit(limitOf(given.limit, LISTED, MAX_LISTED));
+  const { data } = await facts.limit(limitOf(given.limit, LISTED, MAX_LISTED));
   return ok(c, { facts: data.filter((fact) => isReadableBySeat(c, fact.app_id)) });
 };
 
@@ -59,18 +61,20 @@ export const listMemoryEpisodes: Handler<typeof memoryRoutes.listMemoryEpisodes>
   given,
 ) => {
   const appId = profileText(given.appId);
-  const episodes = supabase
-    .from('cofounder_memory_episodes')
-    .select(EPISODE_COLUMNS)
-    .eq('owner_email', ownerOf(c))
-    .overrideTypes<StoredEpisode>();
+  const [owner, wanted] = [ownerOf(c), profileText(given.search)];
+  const listed = wanted
+    ? supabase.rpc('find_memory_episodes', { owner, wanted }).select(EPISODE_COLUMNS)
+    : supabase
+        .from('cofounder_memory_episodes')
+        .select(EPISODE_COLUMNS)
+        .eq('owner_email', owner)
+        .order('created_at', { ascending: false });
+  const episodes = listed.overrideTypes<StoredEpisode>();
   const seat = appsOfSeat(c);
   if (seat) episodes.in('app_id', seat);
   if (appId) episodes.eq('app_id', appId);
   if (given.onlyWithOutcome === 'true') episodes.not('observed_outcome', 'is', null);
-  const { data } = await episodes
-    .order('created_at', { ascending: false })
-    .limit(limitOf(given.limit, LISTED, MAX_LISTED));
+  const { data } = await episodes.limit(limitOf(given.limit, LISTED, MAX_LISTED));
   return ok(c, { episodes: data });
 };
 

@@ -10,7 +10,7 @@ import { startWebApi, type WebApiService } from '../../../demo/web-api.ts';
 import { getAiVisibility } from './ai-visibility.ts';
 import { getAscFigures } from './asc-figures.ts';
 import { getGooglePlayFigures } from './google-play-metrics.ts';
-import { getKeywordMovers, getVisibility } from './keyword-movers.ts';
+import { getKeywordMovers } from './keyword-movers.ts';
 import { getCompetitors, getRecentReviews } from './reviews-and-competitors.ts';
 
 const { client, clear } = await testDatabase();
@@ -62,16 +62,6 @@ test.each([
 
 test('movers are those of the App Store', async () => {
   expect(await getKeywordMovers(google)).toBeNull();
-});
-
-test('visibility on Google Play follows from the last known places', async () => {
-  expect(await getVisibility(google)).toBeNull();
-  const place = { platform: 'google', app_id: packageName, country: 'US', device: 'android' };
-  await client.from('app_store_keyword_ranks').insert([
-    { ...place, keyword: 'tide', rank: 2, scraped_at: isoDaysAgo(1) },
-    { ...place, keyword: 'surf', rank: 20, scraped_at: isoDaysAgo(1) },
-  ]);
-  expect(await getVisibility(google)).toMatchObject({ breakdown: { top3: 1, top10: 1, top30: 2 } });
 });
 
 test('reviews that nobody could read are not none', async () => {

@@ -115,7 +115,8 @@ export type MemoryLink = {
   createdAt: string;
 };
 
-type ListFilter = { appId?: string; limit?: number };
+/** The newest first, or those with the most words of `search`. */
+type ListFilter = { appId?: string; limit?: number; search?: string };
 
 export const memoryRoutes = {
   /** Active ones alone, unless all are asked for. */

@@ -15,6 +15,7 @@ import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
+import { useSettled } from '#renderer/ui/settled.ts';
 import { EmptyState } from '#renderer/ui/states.tsx';
 import { ExplorerHistoryPanel, ReportHistoryTable } from '../history-lists.tsx';
 import { type AppAds, AppIntelligenceDetail } from './app-intelligence-detail.tsx';
@@ -163,18 +164,6 @@ function FoundApps({
       )}
     </QueryView>
   );
-}
-
-const PAUSE_MS = 300;
-
-/** The store isn't asked for every letter. */
-function useSettled(text: string): string {
-  const [settled, setSettled] = useState(text);
-  useEffect(() => {
-    const timer = setTimeout(() => setSettled(text), PAUSE_MS);
-    return () => clearTimeout(timer);
-  }, [text]);
-  return settled;
 }
 
 function OwnApps({ apps, platform, onOpenApp }: ListProps & Pick<ExplorerProps, 'apps'>) {

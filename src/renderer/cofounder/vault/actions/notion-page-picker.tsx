@@ -1,33 +1,24 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';
-import { createPause } from '#renderer/ui/pause.ts';
 import { QueryView } from '#renderer/ui/query-view.tsx';
+import { useSettled } from '#renderer/ui/settled.ts';
 import { Skeleton } from '#renderer/ui/states.tsx';
 import { useNotionPages } from '../../data/knowledge-sources.ts';
-
-const SEARCH_AFTER_MS = 350;
 
 type NotionPagePickerProps = { value: string | null; onChange: (pageId: string) => void };
 
 export function NotionPagePicker({ value, onChange }: NotionPagePickerProps) {
   const [typed, setTyped] = useState('');
-  const [query, setQuery] = useState('');
-  const [pause] = useState(() => createPause(SEARCH_AFTER_MS));
-  useEffect(() => pause.cancel, [pause]);
-  const pages = useNotionPages(query);
-  const search = (text: string) => {
-    setTyped(text);
-    pause.after(() => setQuery(text.trim()));
-  };
+  const pages = useNotionPages(useSettled(typed.trim()));
   return (
     <div className="grid gap-2">
       <Input
         aria-label="Search your Notion pages"
         placeholder="Search your Notion pages"
         value={typed}
-        onChange={(event) => search(event.target.value)}
+        onChange={(event) => setTyped(event.target.value)}
       />
       <QueryView
         query={pages}

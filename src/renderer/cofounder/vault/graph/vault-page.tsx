@@ -4,12 +4,14 @@ import { BookOpenText, FileUp, Info, Plus } from 'lucide-react';
 import { Suspense, useEffect, useMemo, useState } from 'react';
 import { useSession } from '#renderer/data/session.ts';
 import { type UserApp, useProductApps, useUserApps } from '#renderer/data/user-apps.ts';
-import { Button, Label, Switch } from '#renderer/ui/controls.tsx';
+import { Button, Input, Label, Switch } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatNumber } from '#renderer/ui/formatters.ts';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { useLoadError } from '#renderer/ui/query-view.tsx';
 import { lazyScreen } from '#renderer/ui/screen.tsx';
+import { useSettled } from '#renderer/ui/settled.ts';
 import { EmptyState, ErrorState, LoadingState } from '#renderer/ui/states.tsx';
 import {
   MOST_MEMORIES,
@@ -52,7 +54,21 @@ export function VaultPage() {
   const [appId, setAppId] = useState<string | null>(null);
   const [hasSuperseded, setSuperseded] = useState(false);
   const [dialog, setDialog] = useState<OpenDialog>(null);
-  const memory = useMemory(builds, appId, hasSuperseded);
+  const [typed, setTyped] = useState('');
+  const search = useSettled(typed.trim());
+  const memory = useMemory({ apps: builds, appId, search, hasSuperseded });
+  usePageHeaderExtension({
+    extraActions: (
+      <Input
+        type="search"
+        aria-label="Search the memory"
+        placeholder="Search the memory"
+        value={typed}
+        onChange={(event) => setTyped(event.target.value)}
+        className="w-56"
+      />
+    ),
+  });
   const reflection = useTriggerReflection();
   const failure = reflectionFailure(reflection);
   const close = () => setDialog(null);
@@ -108,7 +124,13 @@ export function VaultPage() {
             <VaultGraphView graph={memory.graph} />
             <div className="absolute bottom-4 left-6 flex items-center gap-4 text-label text-muted">
               <SupersededSwitch checked={hasSuperseded} onChange={setSuperseded} />
-              {memory.isCut && <span>{`The newest ${formatNumber(MOST_MEMORIES)} only`}</span>}
+              {memory.isCut && (
+                <span>
+                  {search
+                    ? `The best ${formatNumber(MOST_MEMORIES)} finds`
+                    : `The newest ${formatNumber(MOST_MEMORIES)}: search for the others`}
+                </span>
+              )}
             </div>
           </>
         ) : memory.error ? (
@@ -120,6 +142,8 @@ export function VaultPage() {
             retrying={memory.isLoading}
             className="m-6"
           />
+        ) : memory.isEmpty && search ? (
+          <EmptyState tone="plain" title={`Nothing in the memory about “${search}”`} />
         ) : memory.isEmpty ? (
           <VaultEmptyState
             hasFilter={appId !== null}
@@ -142,8 +166,15 @@ export function VaultPage() {
 /** The same one each time: a new list would be a new graph. */
 const NO_APPS: readonly UserApp[] = [];
 
-function useMemory(apps: readonly UserApp[], appId: string | null, hasSuperseded: boolean) {
-  const filter = appId ? { appId } : {};
+type Shown = {
+  apps: readonly UserApp[];
+  appId: string | null;
+  search: string;
+  hasSuperseded: boolean;
+};
+
+function useMemory({ apps, appId, search, hasSuperseded }: Shown) {
+  const filter = { ...(appId && { appId }), ...(search && { search }) };
   const factsQuery = useMemoryFacts(filter);
   const episodesQuery = useMemoryEpisodes(filter);
   const linksQuery = useMemoryLinks();
