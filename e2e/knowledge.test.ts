@@ -86,6 +86,10 @@ test('what a text teaches stands in the vault until the text is taken back', asy
   await main().locator('canvas').first().waitFor();
   await button('Open Global').press('Enter');
   await main().getByText('2 records for all apps').waitFor();
+  await field('Search the memory').fill('plans for a year');
+  await main().getByText('1 record for all apps').waitFor();
+  await field('Search the memory').fill('');
+  await main().getByText('2 records for all apps').waitFor();
 
   await button('Ingest').click();
   await button('Remove').click();
