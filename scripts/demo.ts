@@ -1,6 +1,7 @@
 /**
  * The application with the made-up company behind it: its owner is signed in, every outside service is
- * made up, and one click on each sync fills the screens. Its data lie in `.cache/demo`, apart from the
+ * made up, and one click on each sync fills the screens. As on any owner's machine the co-founder thinks on a
+ * key that the owner has saved. Its data lie in `.cache/demo`, apart from the
  * user's own; without that folder the next demo starts anew. `--hosted` puts a made-up hosted service
  * beside it; `--empty` leaves the profile as a new owner finds it; `--large` makes the company an agency
  * with 60 apps and years of figures, which takes two minutes and 3 GB the first time. Each has data of its own.
