@@ -1,6 +1,7 @@
 /** The child's side of structured messages between the main process and its workers. */
 
 import type { Server } from 'node:net';
+import { Worker } from 'node:worker_threads';
 import type { MainProcessQuestions } from '#common/main-process-questions.ts';
 import { questionsOver } from './process-questions.ts';
 
@@ -20,6 +21,24 @@ export function listenToParent<Message>(
       process.exit();
     }
   });
+}
+
+/** A thread of its own notices the end that a busy program doesn't hear of. */
+const WATCH = `
+const { workerData: parent } = require('node:worker_threads');
+const isGone = () => {
+  try {
+    return process.ppid !== parent || !process.kill(parent, 0);
+  } catch {
+    return true;
+  }
+};
+setInterval(() => isGone() && process.kill(process.pid, 'SIGKILL'), 500);
+`;
+
+/** For a program that computes for long without listening, and has nothing to put away. */
+export function endWithParent(): void {
+  new Worker(WATCH, { eval: true, workerData: process.ppid }).unref();
 }
 
 export function sendToParent(message: object): void {

@@ -143,6 +143,20 @@ test('pages that unpack to much more hold up nobody but their own audit', async 
   expect((user + system) / 1e6).toBeLessThan(1.5);
 }, 60_000);
 
+test('a site of endless rules and links is read like any other', async () => {
+  const many = (count: number, text: (n: number) => string) =>
+    Array.from({ length: count }, (_, n) => text(n)).join('\n');
+  const site = new Hono<{ Bindings: HttpBindings }>();
+  const rules = many(350_000, (n) => `Disallow: /*a*z${n}`);
+  const links = many(120_000, (n) => `<a href="/${'a'.repeat(20)}${n}">b</a>`);
+  site.get('/robots.txt', (c) => c.text(`User-agent: *\n${rules}`));
+  site.get('*', (c) => c.html(`<title>Shop</title>${links}`));
+  const { address, close } = await startService(site, () => ({}));
+  const audit = await audited(address, 3);
+  await close();
+  expect(audit).toMatchObject({ status: 'done', pagesCrawled: 3 });
+}, 60_000);
+
 test.each(['http://nobody.invalid/', 'http://maya@8.8.8.8/'])(
   'the site %s leads nobody to this machine',
   async (startUrl) => {

@@ -15,7 +15,7 @@ const MAX_PAGES_LIMIT = 1000;
 const PROGRESS_EVERY_PAGES = 5;
 
 /** Those that this process has started and that go on. */
-const runningAudits = new Set<string>();
+const runningAudits = new Map<string, AbortController>();
 
 const LIST_COLS = `id, project_id, start_url, status, max_pages, pages_crawled, health_score,
   issue_counts, summary, error, created_at, finished_at`;
@@ -54,8 +54,9 @@ export function startSiteAudit(
     .get(newId('audit'), project.id, project.ownerEmail, startUrl, pageCap, now, now);
   if (!row) throw new Error('The audit could not be stored.');
   const audit = auditOf(row);
-  runningAudits.add(audit.id);
-  runAudit(audit).finally(() => runningAudits.delete(audit.id));
+  const ending = new AbortController();
+  runningAudits.set(audit.id, ending);
+  runAudit(audit, ending.signal).finally(() => runningAudits.delete(audit.id));
   return audit;
 }
 
@@ -72,7 +73,10 @@ function resolveStartUrl(project: SeoProject, url: string | null): string {
   return address.href;
 }
 
-async function runAudit({ id, startUrl, maxPages }: SeoSiteAudit): Promise<void> {
+async function runAudit(
+  { id, startUrl, maxPages }: SeoSiteAudit,
+  signal: AbortSignal,
+): Promise<void> {
   let written = 0;
   const onProgress = (pages: number) => {
     if (pages < written + PROGRESS_EVERY_PAGES) return;
@@ -82,7 +86,7 @@ async function runAudit({ id, startUrl, maxPages }: SeoSiteAudit): Promise<void>
   const finished = (values: Record<string, string | number>) =>
     update(id, { ...values, finished_at: new Date().toISOString() });
   try {
-    const found = await auditInWorker({ startUrl, maxPages }, onProgress);
+    const found = await auditInWorker({ startUrl, maxPages }, onProgress, signal);
     finished({ status: 'done', ...found });
   } catch (error) {
     log.warn(`local site audit ${id} failed`, error);
@@ -135,5 +139,7 @@ export function listSiteAudits(project: SeoProject, limit: number): SeoSiteAudit
 
 export function deleteSiteAudit(ownerEmail: string, id: string): boolean {
   const removal = seoDb().prepare('DELETE FROM seo_site_audits WHERE id = ? AND owner_email = ?');
-  return removal.run(id, ownerEmail).changes > 0;
+  const isDeleted = removal.run(id, ownerEmail).changes > 0;
+  if (isDeleted) runningAudits.get(id)?.abort();
+  return isDeleted;
 }

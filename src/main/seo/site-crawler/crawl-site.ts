@@ -107,6 +107,8 @@ export async function crawlSite(options: CrawlOptions): Promise<CrawlRecord> {
     for (const link of parsed.links) {
       const sources = incoming.getOrInsertComputed(link, () => []);
       if (sources.length < MAX_SOURCES) sources.push(source);
+      // Those that are known needn't be looked at, and no more are visited than are asked for.
+      if (seen.has(link) || seen.size >= maxPages) continue;
       if (SKIP_EXTENSIONS.test(new URL(link).pathname) || isDisallowed(link, rules)) continue;
       enqueue(link, depth + 1);
     }

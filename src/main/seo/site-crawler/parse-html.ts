@@ -36,6 +36,9 @@ const HIDDEN = new Set(['script', 'style', 'noscript', 'template', 'svg']);
 /** Of a title, a heading or a description; far longer than any that is right. */
 const MAX_TEXT_CHARS = 1000;
 
+/** Honest pages have some hundred. */
+const MAX_LINKS = 5000;
+
 const collapsed = (texts: readonly string[] = []) =>
   cutText(texts.join('').replace(/\s+/g, ' ').trim(), MAX_TEXT_CHARS);
 
@@ -68,7 +71,7 @@ export async function parseHtml(html: string, pageUrl: string): Promise<ParsedPa
         if (attribs.rel?.toLowerCase() === 'canonical') canonicals.push(attribs.href ?? '');
         return place;
       case 'a': {
-        const link = followed(attribs, pageUrl);
+        const link = links.size < MAX_LINKS && followed(attribs, pageUrl);
         if (link) links.add(link);
         return place;
       }

@@ -1,10 +1,11 @@
 /** The program of an audit's own process: it reads one website, judges it, and says what it found. */
 
 import { enableCompileCache } from 'node:module';
-import { listenToParent, sendToParent } from '#node/parent-process.ts';
+import { endWithParent, listenToParent, sendToParent } from '#node/parent-process.ts';
 import type { AuditRequest, FromAudit } from './audit-in-worker.ts';
 
 process.title = 'orvanta-audit';
+endWithParent();
 // Must come before the modules that it makes faster to load.
 enableCompileCache();
 const { analyze } = await import('../audit-rules.ts');

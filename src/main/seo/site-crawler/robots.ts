@@ -2,12 +2,20 @@
 
 type Robots = { rules: string[]; sitemaps: string[] };
 
+/**
+ * Search engines, too, read no more of it; and of all the rules, which each link is held against, no more
+ * than so many characters.
+ */
+const MAX_CHARS = 500 * 1024;
+const MAX_RULE_CHARS = 50_000;
+
 /** Those for every crawler: the groups that name one are for others. */
 export function parseRobotsDisallow(text: string): Robots {
   const robots: Robots = { rules: [], sitemaps: [] };
   let isInAgents = false;
   let applies = false;
-  for (const line of text.split(/\r\n|\r|\n/)) {
+  let ruleChars = 0;
+  for (const line of text.slice(0, MAX_CHARS).split(/\r\n|\r|\n/)) {
     const [, name = '', written = ''] =
       /^([^:]*):(.*)$/.exec(line.replace(/#.*$/, '').trim()) ?? [];
     const field = name.trim().toLowerCase();
@@ -23,7 +31,9 @@ export function parseRobotsDisallow(text: string): Robots {
       continue;
     }
     isInAgents = false;
-    if (field === 'disallow' && value && applies) robots.rules.push(value);
+    if (field !== 'disallow' || !value || !applies) continue;
+    ruleChars += value.length;
+    if (ruleChars <= MAX_RULE_CHARS) robots.rules.push(value);
   }
   return robots;
 }
