@@ -79,10 +79,10 @@ export const useSocialPost = (
   useApiQuery(routes.getPost, id ? { id } : null, {
     staleTime: MINUTE_MS / 4,
     select: postOf,
-    refetchInterval: ({ state }) =>
-      pollWhilePublishing &&
-      ['publishing', 'pending'].includes(state.data?.status ?? '') &&
-      LOOK_AGAIN_MS,
+    refetchInterval: ({ state: { data } }) =>
+      pollWhilePublishing && data?.status === 'pending'
+        ? LOOK_AGAIN_MS
+        : lookAgainIn(data && [data]),
   });
 
 /** Lists and calendar show it next, and so does whoever has opened the post. */
