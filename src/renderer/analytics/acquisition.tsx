@@ -50,7 +50,8 @@ export function AcquisitionView(props: AcquisitionViewProps) {
   const part = parts.find(({ value }) => value === props.part)?.value ?? 'links';
   return (
     <div className="grid min-w-0 gap-4">
-      <div className="overflow-x-auto">
+      {/* With room for what can be pressed above and below the tabs, or it would scroll there. */}
+      <div className="-my-2 overflow-x-auto py-2">
         <ViewTabs
           aria-label="Acquisition view"
           value={part}

@@ -67,9 +67,22 @@ const DEVICE_NAMES: Readonly<Record<string, string>> = Object.fromEntries(
     'iPhone15,2 iPhone 14 Pro|iPhone15,3 iPhone 14 Pro Max|iPhone15,4 iPhone 15|' +
     'iPhone15,5 iPhone 15 Plus|iPhone16,1 iPhone 15 Pro|iPhone16,2 iPhone 15 Pro Max|' +
     'iPhone17,1 iPhone 16 Pro|iPhone17,2 iPhone 16 Pro Max|iPhone17,3 iPhone 16|' +
-    'iPhone17,4 iPhone 16 Plus|iPhone17,5 iPhone 16e|iPad13,18 iPad (10th gen.)|' +
-    'iPad13,16 iPad Air (5th gen.)|iPad14,1 iPad mini (6th gen.)|iPad14,3 iPad Pro 11″ (4th gen.)|' +
-    'iPad14,5 iPad Pro 12.9″ (6th gen.)|iPad14,8 iPad Air 11″ (M2)|iPad16,3 iPad Pro 11″ (M4)'
+    'iPhone17,4 iPhone 16 Plus|iPhone17,5 iPhone 16e|iPhone18,1 iPhone 17 Pro|' +
+    'iPhone18,2 iPhone 17 Pro Max|iPhone18,3 iPhone 17|iPhone18,4 iPhone Air|' +
+    'iPhone18,5 iPhone 17e|iPhone19,2 iPhone 18 Pro|iPhone19,3 iPhone 18 Pro Max|' +
+    // With and without a mobile network.
+    'iPad12,1 iPad (9th gen.)|iPad12,2 iPad (9th gen.)|iPad13,18 iPad (10th gen.)|' +
+    'iPad13,19 iPad (10th gen.)|iPad15,7 iPad (A16)|iPad15,8 iPad (A16)|' +
+    'iPad13,1 iPad Air (4th gen.)|iPad13,2 iPad Air (4th gen.)|iPad13,16 iPad Air (5th gen.)|' +
+    'iPad13,17 iPad Air (5th gen.)|iPad14,8 iPad Air 11″ (M2)|iPad14,9 iPad Air 11″ (M2)|' +
+    'iPad14,10 iPad Air 13″ (M2)|iPad14,11 iPad Air 13″ (M2)|iPad15,3 iPad Air 11″ (M3)|' +
+    'iPad15,4 iPad Air 11″ (M3)|iPad15,5 iPad Air 13″ (M3)|iPad15,6 iPad Air 13″ (M3)|' +
+    'iPad14,1 iPad mini (6th gen.)|iPad14,2 iPad mini (6th gen.)|iPad16,1 iPad mini (A17 Pro)|' +
+    'iPad16,2 iPad mini (A17 Pro)|iPad14,3 iPad Pro 11″ (4th gen.)|' +
+    'iPad14,4 iPad Pro 11″ (4th gen.)|iPad14,5 iPad Pro 12.9″ (6th gen.)|' +
+    'iPad14,6 iPad Pro 12.9″ (6th gen.)|iPad16,3 iPad Pro 11″ (M4)|iPad16,4 iPad Pro 11″ (M4)|' +
+    'iPad16,5 iPad Pro 13″ (M4)|iPad16,6 iPad Pro 13″ (M4)|iPad17,1 iPad Pro 11″ (M5)|' +
+    'iPad17,2 iPad Pro 11″ (M5)|iPad17,3 iPad Pro 13″ (M5)|iPad17,4 iPad Pro 13″ (M5)'
   )
     .split('|')
     .map((entry) => {
@@ -78,7 +91,11 @@ const DEVICE_NAMES: Readonly<Record<string, string>> = Object.fromEntries(
     }),
 );
 
-export const deviceName = (model: string): string | undefined => DEVICE_NAMES[model];
+/** Apple's next devices are known by their kind. */
+export function deviceName(model: string): string | undefined {
+  const [kind] = /^(iPhone|iPad)(?=\d)/.exec(model) ?? [];
+  return DEVICE_NAMES[model] ?? (kind && `${kind} (${model})`);
+}
 
 const WITHOUT_KEY: Readonly<Partial<Record<AnalyticsDimension, string>>> = {
   source: 'Unattributed',

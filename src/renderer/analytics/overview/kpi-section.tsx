@@ -25,6 +25,8 @@ type KpiSectionProps = {
   /** While other figures load. */
   dimmed: boolean;
   onOpenSetup: () => void;
+  /** None where nothing is filtered. */
+  onClearFilters: (() => void) | null;
 };
 
 export function KpiSection({ range, sinceMs, ...shown }: KpiSectionProps) {
@@ -119,6 +121,7 @@ function FigureOverTime({
   organic,
   dimmed,
   onOpenSetup,
+  onClearFilters,
   hasPosts,
 }: FigureOverTimeProps) {
   const [chosen, setChosen] = useState<ChartMetric>('installs');
@@ -142,7 +145,17 @@ function FigureOverTime({
           options={offered.map(({ value, option }) => ({ value, label: option }))}
         />
       </div>
-      {isEmpty ? (
+      {isEmpty && onClearFilters && (
+        <EmptyNote
+          title="Nothing matches these filters in this period."
+          description={
+            <Button variant="outline" size="sm" onClick={onClearFilters}>
+              Clear all
+            </Button>
+          }
+        />
+      )}
+      {isEmpty && !onClearFilters && (
         <EmptyNote
           title="No data in this period yet."
           description={
@@ -159,7 +172,8 @@ function FigureOverTime({
             </>
           }
         />
-      ) : (
+      )}
+      {!isEmpty && (
         <TimeSeriesStack
           {...metricChart(dashboard, organic, metric)}
           panelHeight={200}

@@ -68,6 +68,7 @@ export function OverviewView({
             organic={organic.data}
             dimmed={dashboard.isPlaceholderData}
             onOpenSetup={() => onNavigate('setup')}
+            onClearFilters={filters.length > 0 ? () => onFiltersChange([]) : null}
           />
           <div className="grid min-w-0 gap-4 lg:grid-cols-2">
             <BreakdownSection

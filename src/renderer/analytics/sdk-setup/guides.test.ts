@@ -17,6 +17,10 @@ test.each(['expo', 'ios', 'android', 'flutter'] as const)('the code for %s', (pl
   expect(codeOf(platform, null)).toContain('"pk_1"');
   expect(codeOf(platform, null)).not.toContain('endpoint');
   expect(codeOf(platform, 'https://own.example')).toContain('"https://own.example"');
+  // Nobody knows the customer before, and no engine waits outside of a function.
+  const [before = ''] = codeOf(platform, null).split('Orvanta.identify');
+  expect(before).toContain('Purchases.configure(');
+  expect(before).not.toMatch(/^\S.*await/m);
 });
 
 test('only code without holes is offered', () => {

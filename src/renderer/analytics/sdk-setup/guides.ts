@@ -39,6 +39,10 @@ const SDK_VERSION = '0.1.0';
 const IDENTIFY_NOTE =
   'Pass the RevenueCat or Superwall user id so each purchase finds the install that made it.';
 
+const AFTER_CONFIGURING = 'RevenueCat knows the user once it is configured.';
+/** The developer's own, which nobody here knows. */
+const REVENUECAT_KEY = '"YOUR_REVENUECAT_KEY"';
+
 type Options = {
   key: string;
   /** Of the owner's server; null for the hosted service. */
@@ -69,17 +73,28 @@ function expoGuide({ key, endpoint }: Options): SetupGuide {
         language: 'json',
       },
       {
-        title: 'Start it and identify the customer',
-        note: IDENTIFY_NOTE,
+        title: 'Start it',
         code: [
           `import { Orvanta } from ${quoted(SDK_PACKAGE)};`,
-          "import Purchases from 'react-native-purchases';",
           '',
           `Orvanta.init({ ${options.join(', ')} });`,
-          'Orvanta.identify(await Purchases.getAppUserID());',
         ].join('\n'),
         label: 'code',
         filename: 'App.tsx',
+        language: 'tsx',
+      },
+      {
+        title: 'Identify the customer',
+        note: `${IDENTIFY_NOTE} ${AFTER_CONFIGURING}`,
+        code: `import { Orvanta } from ${quoted(SDK_PACKAGE)};
+import Purchases from 'react-native-purchases';
+
+export async function startPurchases() {
+  Purchases.configure({ apiKey: ${REVENUECAT_KEY} });
+  Orvanta.identify(await Purchases.getAppUserID());
+}`,
+        label: 'code',
+        filename: 'purchases.ts',
         language: 'tsx',
       },
     ],
@@ -125,8 +140,14 @@ struct MyApp: App {
       },
       {
         title: 'Identify the customer',
-        note: IDENTIFY_NOTE,
-        code: 'Orvanta.identify(Purchases.shared.appUserID)',
+        note: `${IDENTIFY_NOTE} ${AFTER_CONFIGURING}`,
+        code: `import OrvantaAnalytics
+import RevenueCat
+
+func startPurchases() {
+  Purchases.configure(withAPIKey: ${REVENUECAT_KEY})
+  Orvanta.identify(Purchases.shared.appUserID)
+}`,
         label: 'code',
         filename: 'Paywall.swift',
         language: 'swift',
@@ -142,12 +163,19 @@ function androidGuide({ key, endpoint, places }: Options): SetupGuide {
       'Android 6.0 and later. It reads the Google Play Install Referrer, so smart link installs are exact.',
     steps: [
       {
+        title: 'Add the repository',
+        code: `dependencyResolutionManagement {
+  repositories {
+    maven(${quoted(places.mavenRepository)})
+  }
+}`,
+        label: 'repository',
+        filename: 'settings.gradle.kts',
+        language: 'kotlin',
+      },
+      {
         title: 'Add the dependency',
-        code: `repositories {
-  maven(${quoted(places.mavenRepository)})
-}
-
-dependencies {
+        code: `dependencies {
   implementation("${places.mavenGroup}:analytics-android:${SDK_VERSION}")
 }`,
         label: 'dependency',
@@ -156,8 +184,10 @@ dependencies {
       },
       {
         title: 'Configure it in your Application',
-        note: 'One call at startup. The SDK reads the Intent that opened the app, so campaign links are attributed too.',
-        code: `class App : Application() {
+        note: 'One call at startup. The SDK reads the Intent that opened the app, so campaign links are attributed too. A new class must be named in the manifest: android:name=".App".',
+        code: `import android.app.Application
+
+class App : Application() {
   override fun onCreate() {
     super.onCreate()
     Orvanta.configure(this, ${quoted(key)}${place})
@@ -169,8 +199,15 @@ dependencies {
       },
       {
         title: 'Identify the customer',
-        note: IDENTIFY_NOTE,
-        code: 'Orvanta.identify(Purchases.sharedInstance.appUserID)',
+        note: `${IDENTIFY_NOTE} ${AFTER_CONFIGURING}`,
+        code: `import android.content.Context
+import com.revenuecat.purchases.Purchases
+import com.revenuecat.purchases.PurchasesConfiguration
+
+fun startPurchases(context: Context) {
+  Purchases.configure(PurchasesConfiguration.Builder(context, ${REVENUECAT_KEY}).build())
+  Orvanta.identify(Purchases.sharedInstance.appUserID)
+}`,
         label: 'code',
         filename: 'Billing.kt',
         language: 'kotlin',
@@ -194,10 +231,15 @@ function flutterGuide({ key, endpoint }: Options): SetupGuide {
       },
       {
         title: 'Start it and identify the customer',
-        note: IDENTIFY_NOTE,
-        code: `Future<void> main() async {
+        note: `${IDENTIFY_NOTE} ${AFTER_CONFIGURING}`,
+        code: `import 'package:flutter/material.dart';
+import 'package:orvanta_analytics/orvanta_analytics.dart';
+import 'package:purchases_flutter/purchases_flutter.dart';
+
+Future<void> main() async {
   WidgetsFlutterBinding.ensureInitialized();
   await Orvanta.init(${quoted(key)}${place});
+  await Purchases.configure(PurchasesConfiguration(${REVENUECAT_KEY}));
   Orvanta.identify(await Purchases.appUserID);
   runApp(const MyApp());
 }`,
