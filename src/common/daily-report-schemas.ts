@@ -67,7 +67,16 @@ const LlmHealthSchema = z.object({
   revenueLast7dDeltaPct: optionalFigure,
 });
 
-const HealthSchema = LlmHealthSchema.extend({ economics: UnitEconomicsSchema.optional() });
+const DaysSchema = z.object({ from: z.string(), to: z.string() });
+
+const HealthSchema = LlmHealthSchema.extend({
+  /** What is one store's names it, and what a store leaves of its revenue is called proceeds. */
+  downloadsLabel: text,
+  downloadsWeek: DaysSchema.optional(),
+  revenueLabel: text,
+  revenueWeek: DaysSchema.optional(),
+  economics: UnitEconomicsSchema.optional(),
+});
 
 const HighlightSchema = z.object({
   title: z.string(),

@@ -132,7 +132,7 @@ test('a week of sales ends at the newest day that there is, and is held against 
       { ...sold, user_id: '00000000-0000-4000-8000-000000000002', metric_date: isoDaysAgo(2) },
     ]);
   const { metrics } = await getAscFigures({ userId, appId });
-  const days = `${isoDaysAgo(16)} to ${isoDaysAgo(10)}`;
+  const days = { from: isoDaysAgo(16), to: isoDaysAgo(10), days: 7, asked: 7 };
   expect(metrics).toEqual({
     freshThrough: isoDaysAgo(10),
     downloads7d: 63,

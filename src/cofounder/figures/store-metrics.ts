@@ -1,7 +1,7 @@
 /** What an app's week and month in a store come to, for briefings. */
 
 import { isoDaysAgo } from '#common/days.ts';
-import { coverageInWords, type Figure } from '#common/periods.ts';
+import type { Figure } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 
 export type StoreMetrics = {
@@ -16,9 +16,11 @@ export type StoreMetrics = {
   deltaDownloadsPct: number | null;
   deltaRevenuePct: number | null;
   /** Which days the seven are. */
-  downloadsWeek: string | null;
-  revenueWeek: string | null;
+  downloadsWeek: Week | null;
+  revenueWeek: Week | null;
 };
+
+export type Week = Omit<Figure, 'value' | 'change'>;
 
 export type StoreVisits = {
   impressions7d: number;
@@ -45,8 +47,8 @@ export function storeMetricsOf({ week, month }: { week: Sold; month: Sold }): St
     revenue30d: inCents(month.revenue),
     deltaDownloadsPct: changeOfWeek(week.downloads),
     deltaRevenuePct: changeOfWeek(week.revenue),
-    downloadsWeek: daysInWords(week.downloads),
-    revenueWeek: daysInWords(week.revenue),
+    downloadsWeek: weekOf(week.downloads),
+    revenueWeek: weekOf(week.revenue),
   };
 }
 
@@ -56,11 +58,8 @@ const inCents = (figure: Figure | null) =>
 const changeOfWeek = (figure: Figure | null) =>
   figure && figure.change !== null ? rounded(figure.change, 1) : null;
 
-function daysInWords(figure: Figure | null): string | null {
-  if (!figure) return null;
-  const coverage = coverageInWords(figure);
-  return `${figure.from} to ${figure.to}${coverage ? `, only ${coverage}` : ''}`;
-}
+const weekOf = (figure: Figure | null): Week | null =>
+  figure && { from: figure.from, to: figure.to, days: figure.days, asked: figure.asked };
 
 export const visitRate = (impressions: number, pageViews: number): number | null =>
   impressions > 0 ? rounded((pageViews / impressions) * 100, 1) : null;

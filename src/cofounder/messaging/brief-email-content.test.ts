@@ -13,14 +13,14 @@ test.each([
     },
     kpis: [
       ['Downloads (7d)', '0', '+0% vs the 7 days before', 'positive'],
-      ['Revenue (7d)', '$99.50', null, 'neutral'],
+      ['Store revenue (7d)', '$99.50', null, 'neutral'],
       ['Paying subs', '412', 'Churn 2.4% a month', 'neutral'],
       ['Churn (a month)', '2.4%', 'Spike to 2.4% on Monday', 'negative'],
     ],
   },
   {
     report: {
-      health: { revenueLast7d: 1234.4, revenueLast7dDeltaPct: -3 },
+      health: { revenueLabel: 'Revenue', revenueLast7d: 1234.4, revenueLast7dDeltaPct: -3 },
       highlights: [{ title: 'Money', detail: 'ASC MRR up · $4,100 a month' }],
     },
     kpis: [

@@ -1,5 +1,7 @@
 /** The key figures that open a briefing's e-mail. */
 
+import { type HeadlineFigure, weekOfDownloads, weekOfRevenue } from '#common/briefed-week.ts';
+import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { grouped } from '#common/figures.ts';
 import { clipText } from '#common/short-text.ts';
 
@@ -14,12 +16,7 @@ type Figure = number | null | undefined;
 
 /** What the e-mails read of a daily report. */
 export type BriefReport = {
-  health?: {
-    downloadsLast7d?: Figure;
-    downloadsLast7dDeltaPct?: Figure;
-    revenueLast7d?: Figure;
-    revenueLast7dDeltaPct?: Figure;
-  } | null;
+  health?: DailyReport['health'] | null;
   retention?: {
     payingSubscribers?: Figure;
     monthlyChurnPct?: Figure;
@@ -33,14 +30,9 @@ const MAX_KPIS = 4;
 export function kpisFromReport({ health, retention, highlights = [] }: BriefReport): BriefKpi[] {
   if (!health) return [];
   const kpis: BriefKpi[] = [];
-  if (health.downloadsLast7d != null) {
-    const value = grouped(health.downloadsLast7d);
-    kpis.push(weekly('Downloads (7d)', value, health.downloadsLast7dDeltaPct));
-  }
-  if (health.revenueLast7d != null) {
-    const value = usdText(health.revenueLast7d);
-    kpis.push(weekly('Revenue (7d)', value, health.revenueLast7dDeltaPct));
-  }
+  const [downloads, revenue] = [weekOfDownloads(health), weekOfRevenue(health)];
+  if (downloads.value !== null) kpis.push(weekly(downloads, grouped(downloads.value)));
+  if (revenue.value !== null) kpis.push(weekly(revenue, usdText(revenue.value)));
   const { payingSubscribers, monthlyChurnPct } = retention ?? {};
   const subscriptions = highlights.find(({ detail }) => /mrr|paying subs/i.test(detail));
   if (subscriptions) {
@@ -65,8 +57,9 @@ export function kpisFromReport({ health, retention, highlights = [] }: BriefRepo
   return kpis.slice(0, MAX_KPIS);
 }
 
-function weekly(label: string, value: string, changePct: Figure): BriefKpi {
-  if (changePct == null || !Number.isFinite(changePct)) {
+function weekly({ label: name, change: changePct }: HeadlineFigure, value: string): BriefKpi {
+  const label = `${name} (7d)`;
+  if (changePct === null || !Number.isFinite(changePct)) {
     return { label, value, delta: null, tone: 'neutral' };
   }
   const delta = `${changePct >= 0 ? '+' : ''}${changePct}% vs the 7 days before`;

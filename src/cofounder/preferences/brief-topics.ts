@@ -140,6 +140,13 @@ export function withoutExcludedFigures<Report extends Pick<DailyReport, 'health'
   topics: readonly BriefTopic[],
 ): Report {
   if (!topics.includes('revenue')) return report;
-  const { economics: _, revenueLast7d, revenueLast7dDeltaPct, ...health } = report.health;
+  const {
+    economics: _,
+    revenueLast7d,
+    revenueLast7dDeltaPct,
+    revenueLabel,
+    revenueWeek,
+    ...health
+  } = report.health;
   return { ...report, health, retention: undefined };
 }

@@ -21,50 +21,61 @@ type StoreView = {
   recentReviews: readonly StoreReview[] | null;
 };
 
-const trackedRevenue = ({ platform, metrics }: StoreView): number | null => {
-  const isTracked = platform === 'google' ? metrics?.revenueTracked : true;
-  return metrics && isTracked ? metrics.revenue7d : null;
-};
+/** Google Play tells what customers paid, of which its own share has to go. */
+function proceedsOf({ platform, metrics }: StoreView, proceedsShare: number | null): number | null {
+  if (platform === 'apple') return metrics?.revenue7d ?? null;
+  const revenue = metrics?.revenueTracked ? metrics.revenue7d : null;
+  return revenue === null || proceedsShare === null ? null : revenue * proceedsShare;
+}
 
-/** One product in two stores. */
-export function formatProductView(own: StoreView, sibling: SiblingSnapshot): string {
+/** One product in two stores. `proceedsShare` is what stores leave of the product's revenue, where that is known. */
+export function formatProductView(
+  own: StoreView,
+  sibling: SiblingSnapshot,
+  proceedsShare: number | null,
+): string {
   const rows = [own, sibling].map((store) => {
     const { storeAppId, metrics, recentReviews } = store;
     const cells = [
       `${platformLabel(store.platform)} (${storeAppId})`,
       metrics?.downloads7d ?? 'no data',
-      revenueCell(store),
+      proceedsCell(store, proceedsShare),
       recentReviews?.length ?? 'not read',
     ];
     return `| ${cells.join(' | ')} |`;
   });
   return [
     '## 🧩 Product view — one product, two stores (HARD)',
-    '| Store | Downloads 7d | Revenue 7d | New reviews |',
+    '| Store | Downloads 7d | Proceeds 7d | New reviews |',
     '|---|---|---|---|',
     ...rows,
-    `Lead store this period: ${platformLabel((isLeading(sibling, own) ? sibling : own).platform)}.`,
+    `Lead store this period: ${platformLabel((isLeading(sibling, own, proceedsShare) ? sibling : own).platform)}.`,
     PRODUCT_RULES,
   ].join('\n');
 }
 
-function revenueCell(store: StoreView): string {
-  const revenue = trackedRevenue(store);
-  if (revenue !== null) return `$${revenue.toFixed(2)}`;
+function proceedsCell(store: StoreView, proceedsShare: number | null): string {
+  const proceeds = proceedsOf(store, proceedsShare);
+  if (proceeds !== null) {
+    return `$${proceeds.toFixed(2)}${store.platform === 'google' ? ' (estimated from its revenue)' : ''}`;
+  }
   if (!store.metrics) return 'no data';
+  const { revenueTracked, revenue7d: revenue } = store.metrics;
+  if (revenueTracked && revenue !== null) {
+    return `unknown; customers paid $${revenue.toFixed(2)}, of which Google takes a share`;
+  }
   const reason = store.metrics.revenueUntrackedReason;
   return reason ? `not tracked (${reason})` : 'not tracked';
 }
 
-function isLeading(store: StoreView, other: StoreView): boolean {
-  const [revenue, otherRevenue] = [trackedRevenue(store), trackedRevenue(other)];
-  if (revenue !== null && otherRevenue !== null) return revenue > otherRevenue;
-  if (revenue !== null || otherRevenue !== null) return revenue !== null;
+function isLeading(store: StoreView, other: StoreView, proceedsShare: number | null): boolean {
+  const [proceeds, others] = [proceedsOf(store, proceedsShare), proceedsOf(other, proceedsShare)];
+  if (proceeds !== null && others !== null) return proceeds > others;
   return (store.metrics?.downloads7d ?? 0) > (other.metrics?.downloads7d ?? 0);
 }
 
 const PRODUCT_RULES =
-  'Rules: write the brief for the PRODUCT, not for one store. The headline and "This period" must cover both stores; lead with the store that has more revenue (downloads when revenue is untracked). Label store-specific facts with the store name; never say "the app" when you mean one store. A store whose revenue is "not tracked" is unknown, not $0, and must not be summed into a total.';
+  'Rules: write the brief for the PRODUCT, not for one store. The headline and "This period" must cover both stores; lead with the store that has more proceeds (downloads when those of one are unknown). Label store-specific facts with the store name; never say "the app" when you mean one store. A store whose revenue is "not tracked" is unknown, not $0, and must not be summed into a total.';
 
 export const rankLabel = (rank: unknown): string => (rank ? `#${rank}` : 'unranked');
 

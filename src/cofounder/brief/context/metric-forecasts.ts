@@ -39,7 +39,7 @@ export async function loadMetricSeries(app: AppInItsStore): Promise<MetricSeries
     },
     {
       metricPath: isGoogle ? 'play.revenue' : 'asc.revenue',
-      label: 'Revenue',
+      label: isGoogle ? 'Revenue' : 'App Store proceeds',
       isMoney: true,
       values: isRevenueKnown ? currentDays(revenue) : [],
     },

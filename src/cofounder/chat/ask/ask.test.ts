@@ -142,7 +142,7 @@ test('a briefing is background, cut to its beginning', () => {
   expect(context(numbers)).toContain(`### Headline numbers
 - ASO score: 61/100 (Good)
 - Downloads (7 days): 12,345
-- Revenue (7 days): $99.50
+- Store revenue (7 days): $99.50
 `);
   expect(context({ briefingMarkdown: 'x'.repeat(801) })).toContain(`\n${'x'.repeat(800)}\n…\n`);
   expect(context({ briefingMarkdown: ` ${'x'.repeat(800)} ` })).not.toContain('…');

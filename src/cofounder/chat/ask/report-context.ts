@@ -1,5 +1,7 @@
 /** The latest briefing as background of a question. */
 
+import { type HeadlineFigure, weekOfDownloads, weekOfRevenue } from '#common/briefed-week.ts';
+import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { unlessRefused } from '#common/database.ts';
 import { grouped, moneyText } from '#common/figures.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
@@ -63,10 +65,14 @@ export function buildReportContext({
 }
 
 function headlineNumbers({ health }: LooseRecord): string[] {
-  const { asoScore, grade, downloadsLast7d: downloads, revenueLast7d: revenue } = fieldsOf(health);
+  const known: DailyReport['health'] = fieldsOf(health);
+  const { asoScore, grade } = known;
+  const week = ({ label, value, days }: HeadlineFigure, text: (value: number) => string) =>
+    typeof value === 'number' &&
+    `${label} (7 days${days ? `, ${days.from} to ${days.to}` : ''}): ${text(value)}`;
   return [
     typeof asoScore === 'number' && `ASO score: ${asoScore}/100${grade ? ` (${grade})` : ''}`,
-    typeof downloads === 'number' && `Downloads (7 days): ${grouped(downloads)}`,
-    typeof revenue === 'number' && `Revenue (7 days): ${moneyText(revenue)}`,
+    week(weekOfDownloads(known), grouped),
+    week(weekOfRevenue(known), moneyText),
   ].filter((line) => line !== false);
 }

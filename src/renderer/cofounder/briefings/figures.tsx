@@ -1,5 +1,7 @@
 /** The figures of a briefing, which code has computed; what isn't known is "—". */
 
+import type { ReactNode } from 'react';
+import { type HeadlineFigure, weekOfDownloads, weekOfRevenue } from '#common/briefed-week.ts';
 import type { DailyReport, Retention, UnitEconomics } from '#common/daily-report-schemas.ts';
 import {
   formatNumber,
@@ -13,6 +15,11 @@ import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Delta, FeedbackBanner } from '#renderer/ui/states.tsx';
 
 type Figure = number | null | undefined;
+type HealthTile = Omit<HeadlineFigure, 'value' | 'change'> & {
+  value: ReactNode;
+  change: Figure;
+  unit?: string;
+};
 type Tile = { label: string; value: string; tone?: StatTone | undefined };
 
 const isKnown = (value: Figure): value is number => value !== null && value !== undefined;
@@ -24,36 +31,42 @@ const percent = (value: number) => formatPercent(value / 100, 1);
 const months = (value: number) => `${value} mo`;
 
 export function HealthStrip({ health }: Pick<DailyReport, 'health'>) {
+  const [downloads, revenue] = [weekOfDownloads(health), weekOfRevenue(health)];
   const figures = [
-    {
-      label: 'Downloads, 7 days',
-      value: shown(health.downloadsLast7d, whole),
-      change: health.downloadsLast7dDeltaPct,
-    },
+    { ...downloads, label: `${downloads.label}, 7 days`, value: shown(downloads.value, whole) },
     // Missing where the owner wants no money in briefings.
     ...(health.revenueLast7d === undefined
       ? []
       : [
           {
-            label: 'Store revenue, 7 days',
-            value: isKnown(health.revenueLast7d) ? (
-              <ShortFigure value={health.revenueLast7d} format={formatUsd} />
+            ...revenue,
+            label: `${revenue.label}, 7 days`,
+            value: isKnown(revenue.value) ? (
+              <ShortFigure value={revenue.value} format={formatUsd} />
             ) : (
               '—'
             ),
-            change: health.revenueLast7dDeltaPct,
           },
         ]),
     ...(isKnown(health.asoScore)
-      ? [{ label: 'ASO score', value: health.asoScore, change: health.asoScoreDelta, unit: '' }]
+      ? [
+          {
+            label: 'ASO score',
+            value: health.asoScore,
+            change: health.asoScoreDelta,
+            unit: '',
+            days: null,
+          },
+        ]
       : []),
   ];
   return (
     <MetricStrip>
-      {figures.map(({ label, value, change, unit }) => (
+      {figures.map(({ label, value, change, days, unit }: HealthTile) => (
         <KpiTile
           key={label}
           label={label}
+          hint={days && formatPeriod(days.from, days.to)}
           value={
             <>
               {value} {isKnown(change) && <Delta value={change} unit={unit} />}

@@ -1,6 +1,7 @@
 /** What the co-founder knows of one app, and proposes for it, on the app's own page. */
 
 import type { BriefingSummary } from '#common/api/runs.ts';
+import { weekOfDownloads, weekOfRevenue } from '#common/briefed-week.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { cx } from '#renderer/ui/cx.ts';
@@ -146,19 +147,11 @@ function BriefingTableRows({ briefing }: { briefing: BriefingSummary }) {
 
 /** Only those that are known. */
 function Metrics({ health }: Pick<DailyReport, 'health'>) {
-  const { downloadsLast7d: downloads, revenueLast7d: revenue, asoScore } = health;
+  const [downloads, revenue] = [weekOfDownloads(health), weekOfRevenue(health)];
   const chips = [
-    {
-      label: 'Downloads',
-      value: downloads && formatCompact(downloads),
-      change: health.downloadsLast7dDeltaPct,
-    },
-    {
-      label: 'Revenue',
-      value: revenue && formatShortUsd(revenue),
-      change: health.revenueLast7dDeltaPct,
-    },
-    { label: 'ASO', value: asoScore, change: null },
+    { ...downloads, value: downloads.value && formatCompact(downloads.value) },
+    { ...revenue, value: revenue.value && formatShortUsd(revenue.value) },
+    { label: 'ASO', value: health.asoScore, change: null },
   ];
   return (
     <span className="flex flex-wrap gap-x-4 gap-y-1">

@@ -1,6 +1,7 @@
 /** Posts to the owner's Slack: through an incoming webhook, or as the bot of the connected workspace. */
 
 import { type ProposedText, proposedTextLines } from '#common/action-types.ts';
+import { weekOfDownloads } from '#common/briefed-week.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { grouped } from '#common/figures.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
@@ -138,16 +139,17 @@ export function formatReportForSlack({
   DailyReport,
   'headline' | 'alerts' | 'health' | 'highlights' | 'prioritizedActions'
 >): string {
-  const { asoScore, grade, downloadsLast7d, downloadsLast7dDeltaPct: delta } = health;
+  const { asoScore, grade } = health;
+  const { label, value: downloads, change: delta } = weekOfDownloads(health);
   const lines = [
     ...alerts.map(({ title, detail }) => `🚨 ${title === headline ? '' : `*${title}.* `}${detail}`),
     asoScore === null || asoScore === undefined
       ? '*Health:* ASO score pending (no fresh brief yet)'
       : `*Health:* ASO ${asoScore}/100 (${grade || '—'})`,
   ];
-  if (downloadsLast7d !== null && downloadsLast7d !== undefined) {
+  if (downloads !== null) {
     const change = `${(delta ?? -1) >= 0 ? '+' : ''}${delta ?? '?'}%`;
-    lines.push(`*Downloads 7d:* ${grouped(downloadsLast7d)} (${change})`);
+    lines.push(`*${label} 7d:* ${grouped(downloads)} (${change})`);
   }
   if (highlights.length > 0) {
     const shown = highlights.slice(0, MAX_HIGHLIGHTS);

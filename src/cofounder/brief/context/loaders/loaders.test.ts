@@ -47,11 +47,16 @@ test('the other store is told of, and what nobody could read isn’t nothing', a
   expect(apple).toMatchObject({ metrics: { downloads7d: 30 }, recentReviews: null });
 
   if (!sibling || !apple) throw new Error('The stores don’t know each other.');
-  expect(formatProductView(apple, sibling).split('\n').slice(3, 6)).toEqual([
+  expect(formatProductView(apple, sibling, null).split('\n').slice(3, 6)).toEqual([
     '| App Store (1) | 30 | $0.00 | not read |',
     '| Google Play (com.a) | 40 | not tracked (No Play sales report of this period has been imported. Play revenue is unknown, not $0.) | 0 |',
-    'Lead store this period: App Store.',
+    'Lead store this period: Google Play.',
   ]);
+  const paid = (store: typeof apple, revenue7d: number) =>
+    ({ ...store, metrics: { ...store.metrics, revenueTracked: true, revenue7d } }) as typeof apple;
+  const view = formatProductView(paid(apple, 15_877), paid(sibling, 18_004), 0.85);
+  expect(view).toContain('| $15303.40 (estimated from its revenue) |');
+  expect(view).toContain('Lead store this period: App Store.');
   expect(await loadSiblingPlatformSnapshot({ ...context, appId: '9' }, since)).toBeNull();
 });
 

@@ -86,17 +86,11 @@ function withoutFalseClaims(report: LlmDailyReport, data: string): LlmDailyRepor
 }
 
 /** The tiles, the goals and the measured outcomes of actions rest on these. */
-function healthOf({ storeMetrics, aso, facts, economics }: Thinking): DailyReport['health'] {
-  const sales = storeMetrics?.revenueTracked === false ? null : storeMetrics;
+function healthOf({ week, aso, economics }: Thinking): DailyReport['health'] {
   return {
     asoScore: aso?.asoScore ?? null,
     grade: aso?.gradeLabel,
-    downloadsLast7d: storeMetrics?.downloads7d ?? null,
-    downloadsLast7dDeltaPct: storeMetrics?.deltaDownloadsPct ?? null,
-    // The store's own, so that it is what its dashboard shows; RevenueCat counts other stores, too.
-    revenueLast7d:
-      sales?.revenue7d ?? (facts.revenueSource === 'revenuecat' ? facts.revenue7d : null),
-    revenueLast7dDeltaPct: sales?.deltaRevenuePct ?? null,
+    ...week,
     ...(economics && { economics }),
   };
 }

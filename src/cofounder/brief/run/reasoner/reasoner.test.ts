@@ -15,6 +15,7 @@ import { resolveLlm, resolveLlmChain } from '../../../models/llm-providers.ts';
 import { getCalibrationProfile } from '../../context/calibration.ts';
 import type { AscMetricsSummary } from '../../context/collected-records.ts';
 import { buildMonetizationFacts } from '../../context/monetization-facts.ts';
+import { productWeek } from '../../context/product-week.ts';
 import { buildTools } from '../../context/research-tools.ts';
 import { RunLogger } from '../run-event-log.ts';
 import { formatPartialResearch, isDraftReport } from './partial-research.ts';
@@ -40,8 +41,8 @@ const storeMetrics: AscMetricsSummary = {
   downloads30d: 5000,
   revenue7d: 812.35,
   revenue30d: 3000,
-  downloadsWeek: '2026-07-04 to 2026-07-10',
-  revenueWeek: '2026-07-04 to 2026-07-10',
+  downloadsWeek: { from: '2026-07-04', to: '2026-07-10', days: 7, asked: 7 },
+  revenueWeek: { from: '2026-07-04', to: '2026-07-10', days: 7, asked: 7 },
   deltaDownloadsPct: 12,
   deltaRevenuePct: 0,
 };
@@ -75,7 +76,7 @@ async function think(more: Partial<ReasonInput> = {}) {
     systemPrompt: "You write the owner's briefing about one of their apps.",
     context,
     tools: buildTools({ ownerEmail, appId, country: 'us', runId, allowMemoryWrites: true }),
-    storeMetrics,
+    week: productWeek([{ platform: 'apple', metrics: storeMetrics, analytics: null }], null),
     alerts: [],
     aso: null,
     facts: buildMonetizationFacts({ ascMetrics: storeMetrics }),

@@ -18,8 +18,8 @@ import type { ResolvedLlm } from '../../../models/llm-providers.ts';
 import type { Cadence } from '../../../prompts/presets.ts';
 import type { Alert } from '../../context/alerts.ts';
 import type { CalibrationProfile } from '../../context/calibration.ts';
-import type { AscMetricsSummary, GooglePlayMetrics } from '../../context/collected-records.ts';
 import type { MonetizationFacts } from '../../context/monetization-facts.ts';
+import type { ProductWeek } from '../../context/product-week.ts';
 import { MODEL_ROLES } from '../model-failover.ts';
 import type { RunLogger } from '../run-event-log.ts';
 
@@ -44,8 +44,8 @@ export type ReasonInput = FailedRun & {
   /** Everything that was collected, as the models read it. */
   context: string;
   tools: ToolSet;
-  /** Of the store, for the report's own figures; null where there are none. */
-  storeMetrics: (AscMetricsSummary & Partial<Pick<GooglePlayMetrics, 'revenueTracked'>>) | null;
+  /** The report's own figures. */
+  week: ProductWeek;
   /** What the owner must know before anything else. */
   alerts: readonly Alert[];
   aso: Pick<AsoAudit, 'asoScore' | 'gradeLabel'> | null;

@@ -8,6 +8,7 @@ import type {
   SpecialistAgentReport,
   UnitEconomics,
 } from '#common/daily-report-schemas.ts';
+import { per } from '#common/per.ts';
 import { platformLabel } from '#common/store-platform.ts';
 import { DAY_MS } from '#common/times.ts';
 import { formatAdNetworkSummaries } from '#integrations/ad-network-summaries.ts';
@@ -140,6 +141,7 @@ const BLOCKS: readonly Block[] = [
       formatProductView(
         { ...app, metrics: store.own.metrics, recentReviews: store.reviews },
         store.sibling,
+        per(store.revenueCat?.proceeds30d ?? 0, store.revenueCat?.revenue30d ?? 0) || null,
       ),
   ],
   ['the figures', ({ store }) => formatStoreFigures(store.own, store)],

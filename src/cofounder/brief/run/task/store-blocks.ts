@@ -6,12 +6,13 @@ import { isoDay } from '#common/days.ts';
 import { grouped } from '#common/figures.ts';
 import type { KeywordMover, KeywordMovers } from '#common/keyword-movers.ts';
 import { type MissingDays, missingDaysInWords } from '#common/missing-days.ts';
+import { coverageInWords } from '#common/periods.ts';
 import { clipText } from '#common/short-text.ts';
 import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { ASC_METADATA_LIMITS } from '#common/store-text-limits.ts';
 import type { AppPages, PageTexts } from '#integrations/app-store-connect/listing/pages.ts';
 import type { CompetitorApp, StoreReview } from '../../../figures/reviews-and-competitors.ts';
-import type { StoreVisits } from '../../../figures/store-metrics.ts';
+import type { StoreVisits, Week } from '../../../figures/store-metrics.ts';
 import { rankLabel } from '../../context/blocks.ts';
 import type { AscReview } from '../../context/loaders/asc-reviews.ts';
 import { staleDataGapReason, staleFiguresNote } from '../../context/loaders/figure-notes.ts';
@@ -29,7 +30,9 @@ const money = (value: number) => `$${value.toLocaleString('en-US', CENTS)}`;
 const CENTS = { minimumFractionDigits: 2, maximumFractionDigits: 2 } as const;
 
 /** Such as " (+4% vs the 7 days before; 2026-03-02 to 2026-03-08)". */
-function notesOn(days: string | null, percent: number | null): string {
+function notesOn(week: Week | null, percent: number | null): string {
+  const coverage = week && coverageInWords(week);
+  const days = week && `${week.from} to ${week.to}${coverage ? `, only ${coverage}` : ''}`;
   const change = percent !== null && `${percent >= 0 ? '+' : ''}${percent}% vs the 7 days before`;
   return ` (${[change, days].filter(Boolean).join('; ')})`;
 }

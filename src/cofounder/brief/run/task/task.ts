@@ -1,5 +1,6 @@
 /** One briefing, from the newest figures of the stores to the actions that it leaves for the owner. */
 
+import { daysBriefed } from '#common/briefed-week.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { isoDay } from '#common/days.ts';
@@ -34,6 +35,7 @@ import { alertsOf } from '../../context/alerts.ts';
 import { loadEconomics } from '../../context/loaders/economics.ts';
 import { buildMonetizationFacts } from '../../context/monetization-facts.ts';
 import { recordNoticed } from '../../context/noticed-signals.ts';
+import { productWeek } from '../../context/product-week.ts';
 import { buildTools } from '../../context/research-tools.ts';
 import { computeRetention, evaluateChurnSignal } from '../../context/retention.ts';
 import { recordReviewCrisis } from '../../context/review-crisis.ts';
@@ -211,7 +213,7 @@ async function brief(run: Run): Promise<void> {
       ),
       context: await writeContext(known),
       tools: buildTools({ ...app, runId, allowMemoryWrites: !internal }),
-      storeMetrics: own.metrics,
+      week: productWeek(sibling ? [own, sibling] : [own], revenueCat),
       alerts: alertsOf({
         crisis: store.crisis,
         retention,
@@ -357,6 +359,10 @@ async function findListingChange(
 }
 
 async function storeReport({ order }: Run, since: Date, report: DailyReport): Promise<string> {
+  const { from, to } = daysBriefed(report.health) ?? {
+    from: isoDay(since),
+    to: isoDay(Date.now()),
+  };
   const { data } = await supabase
     .from('cofounder_reports')
     .insert({
@@ -364,8 +370,8 @@ async function storeReport({ order }: Run, since: Date, report: DailyReport): Pr
       app_id: order.appId,
       cadence: order.cadence,
       report,
-      period_from: isoDay(since),
-      period_to: isoDay(Date.now()),
+      period_from: from,
+      period_to: to,
     })
     .select('id')
     .single();
