@@ -36,7 +36,7 @@ export type UgcClip = {
   error: string | null;
   /**
    * `approval`; `studioFileId`, `nodeId`, `sourceNodeId` and `runId` of a clip that a studio run
-   * made; `regeneratedByRunId`; `rationale`.
+   * made; `regeneratedByRunId`; `speechJobId` of one in the persona's own voice; `rationale`.
    */
   metadata: LooseRecord;
   createdAt: string;

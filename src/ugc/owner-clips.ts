@@ -16,15 +16,20 @@ import { checkedClip, normalizeClip } from './persona-clips.ts';
 const localStudio = async (ownerEmail: string) =>
   (await localPersonas(ownerEmail)) ? ownerStudio() : null;
 
+/** Whose voice a clip has there is decided by the hosted service itself. */
+const SPEAKER_THERE = { voiceId: null };
+
 /** Refuses what couldn't be made. */
 export async function checkClip(
   ownerEmail: string,
   persona: Persona,
   input: ClipRequest,
 ): Promise<void> {
-  await checkedClip(persona, input, async () =>
-    (await localStudio(ownerEmail)) ? [PLACEHOLDER_IMAGE] : referenceUrls(persona),
-  );
+  if (await localStudio(ownerEmail)) {
+    await checkedClip(persona, input, async () => [PLACEHOLDER_IMAGE]);
+  } else {
+    await checkedClip({ ...persona, ...SPEAKER_THERE }, input, () => referenceUrls(persona));
+  }
 }
 
 type NewEpisode = ClipRequest & { episode: number; source: string; metadata: LooseRecord };
@@ -35,14 +40,12 @@ export async function insertClip(
   input: NewEpisode,
 ): Promise<UgcClip> {
   const { episode, source, metadata } = input;
-  const clip = normalizeClip(input);
   const studio = await localStudio(ownerEmail);
   if (studio) {
-    return studio.ugcInsertClip({
-      ownerEmail,
-      clip: { ...UNMADE_CLIP, ...clip, episode, source, metadata, personaId: persona.id },
-    });
+    const clip = { ...UNMADE_CLIP, ...normalizeClip(persona, input), personaId: persona.id };
+    return studio.ugcInsertClip({ ownerEmail, clip: { ...clip, episode, source, metadata } });
   }
+  const clip = normalizeClip(SPEAKER_THERE, input);
   const { videoModelId, durationSec, aspectRatio, ...others } = clip;
   const { data } = await supabase
     .from('ugc_clips')

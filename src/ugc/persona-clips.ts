@@ -1,20 +1,38 @@
 /** A persona's talking clip: what may be asked for, and which jobs make it. */
 
 import { getMediaModel } from '#common/media-models/catalogue.ts';
-import { fitDuration, MAX_SCRIPT_CHARS, PLACEHOLDER_IMAGE } from '#common/media-models/costs.ts';
+import {
+  estimateSpeechSeconds,
+  fitDuration,
+  MAX_SCRIPT_CHARS,
+  PLACEHOLDER_IMAGE,
+  PLACEHOLDER_SPEECH,
+} from '#common/media-models/costs.ts';
 import type { VideoModel, VideoModelMode } from '#common/media-models/media-model.ts';
+import {
+  DEFAULT_VOICE,
+  DEFAULT_VOICE_PIPELINE,
+  SPEECH_MODEL,
+} from '#common/media-models/voices.ts';
 import type { Persona } from '#common/persona.ts';
+import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
 import type { ClipPipeline, ClipRequest } from '#common/ugc-clip.ts';
 import { MediaJobError } from './errors.ts';
 import {
   MAX_VIDEO_REFERENCES,
   type PreparedMediaJob,
+  prepareAudioJob,
   prepareImageJob,
   prepareVideoJob,
 } from './media-models/prepare.ts';
 import { buildCreatorLock } from './persona.ts';
-import { negativesFor, stillPrompt, talkingVideoPrompt } from './prompt-specs.ts';
+import {
+  avatarMotionPrompt,
+  negativesFor,
+  stillPrompt,
+  talkingVideoPrompt,
+} from './prompt-specs.ts';
 
 export type CheckedClip = Required<ClipRequest>;
 
@@ -25,7 +43,14 @@ const PIPELINES: Readonly<Record<ClipPipeline, { modelId: string; mode: VideoMod
 
 const USUAL_SECONDS = 8;
 
-export function normalizeClip(input: ClipRequest): CheckedClip {
+/**
+ * A persona with a voice speaks in it, as in the studio, and a model moves the still to the speech. Only
+ * whoever asks for a certain video model, or for the look itself as its source, gets that model's voice.
+ */
+export function normalizeClip(
+  { voiceId }: Pick<Persona, 'voiceId'>,
+  input: ClipRequest,
+): CheckedClip {
   const script = input.script.trim();
   if (!script) {
     throw new MediaJobError('script is required (what the persona says)', 'MISSING_SCRIPT');
@@ -43,7 +68,10 @@ export function normalizeClip(input: ClipRequest): CheckedClip {
       'INVALID_PIPELINE',
     );
   }
-  const model = speakingModel(input.videoModelId, pipeline);
+  const isVoiced = Boolean(voiceId) && !input.videoModelId && pipeline === 'still_then_video';
+  const film = isVoiced
+    ? { videoModelId: DEFAULT_VOICE_PIPELINE, durationSec: estimateSpeechSeconds(script) }
+    : modelFilm(speakingModel(input.videoModelId, pipeline), input.durationSec);
   const short = (text: string | undefined, max: number) => cutText(text?.trim() ?? '', max);
   return {
     title: short(input.title, 120),
@@ -51,11 +79,15 @@ export function normalizeClip(input: ClipRequest): CheckedClip {
     scene: short(input.scene, 600),
     caption: short(input.caption, 2200),
     pipeline,
-    videoModelId: model.id,
-    durationSec: fitDuration(model, input.durationSec ?? USUAL_SECONDS),
+    ...film,
     aspectRatio: input.aspectRatio ?? '9:16',
   };
 }
+
+const modelFilm = (model: VideoModel, seconds = USUAL_SECONDS) => ({
+  videoModelId: model.id,
+  durationSec: fitDuration(model, seconds),
+});
 
 function speakingModel(id: string | undefined, pipeline: ClipPipeline): VideoModel {
   const { modelId, mode } = PIPELINES[pipeline];
@@ -74,49 +106,88 @@ function speakingModel(id: string | undefined, pipeline: ClipPipeline): VideoMod
 
 const needsLook = (message: string) => new MediaJobError(message, 'PERSONA_NEEDS_LOOK', 409);
 
-/** Refuses what couldn't be made. `findLook` answers where the models see the persona's look. */
+/** Refuses what couldn't be made, and tells the price. `findLook` answers where the models see the persona's look. */
 export async function checkedClip(
   persona: Persona,
   input: ClipRequest,
   findLook: () => Promise<string[]>,
 ) {
-  const clip = normalizeClip(input);
+  const clip = normalizeClip(persona, input);
   if (persona.referenceAssetIds.length === 0) {
     throw needsLook("Pick the persona's look (reference images) before making clips");
   }
-  return { clip, ...planClip(persona, clip, await findLook()) };
+  const refs = await findLook();
+  const jobs = clipSteps(clip).map((step) => planClipStep(step, persona, clip, refs));
+  return {
+    clip,
+    costUsd: rounded(
+      jobs.reduce((sum, job) => sum + job.costUsd, 0),
+      4,
+    ),
+  };
 }
 
-/** `refs` are the persona's look; without a still's address the video is only checked and priced. */
-export function planClip(
+export type ClipStep = 'still' | 'speech' | 'video';
+
+const isVoiced = ({ videoModelId }: Pick<CheckedClip, 'videoModelId'>): boolean => {
+  const model = getMediaModel(videoModelId);
+  return model?.kind === 'video' && model.mode === 'audio-to-video';
+};
+
+/** What is made for a clip, in this order. */
+export const clipSteps = (clip: Pick<CheckedClip, 'videoModelId' | 'pipeline'>): ClipStep[] => [
+  ...(clip.pipeline === 'still_then_video' ? (['still'] as const) : []),
+  ...(isVoiced(clip) ? (['speech'] as const) : []),
+  'video',
+];
+
+/**
+ * `refs` are the persona's look, `made` tells where the models can read the earlier steps' outputs: without
+ * them the video is only checked and priced.
+ */
+export function planClipStep(
+  step: ClipStep,
   persona: Persona,
   clip: CheckedClip,
   refs: readonly string[],
-  stillUrl: string | null = null,
-): { still: PreparedMediaJob | null; video: PreparedMediaJob } {
+  made: Partial<Record<ClipStep, string>> = {},
+): PreparedMediaJob {
   if (refs.length === 0) {
     throw needsLook("The persona's look images are missing from the library — pick the look again");
   }
   const { scene, script, pipeline, videoModelId, durationSec, aspectRatio } = clip;
-  const video = {
-    ...{ modelId: videoModelId, durationSec, aspectRatio, audio: true },
-    prompt: talkingVideoPrompt({ persona, shot: {}, direction: scene, script }),
-    negativePrompt: negativesFor(buildCreatorLock(persona), { video: true }).join(', '),
-  };
-  if (pipeline === 'reference_video') {
-    const referenceImageUrls = refs.slice(0, MAX_VIDEO_REFERENCES);
-    return { still: null, video: prepareVideoJob({ ...video, referenceImageUrls }) };
-  }
-  const direction = scene || 'talking to the camera at home';
-  return {
-    still: prepareImageJob({
+  if (step === 'still') {
+    const direction = scene || 'talking to the camera at home';
+    return prepareImageJob({
       modelId: 'nano-banana',
       prompt: stillPrompt({ persona, shot: {}, direction }),
       imageUrls: [...refs],
       aspectRatio,
-    }),
-    video: prepareVideoJob({ ...video, imageUrl: stillUrl ?? PLACEHOLDER_IMAGE }),
-  };
+    });
+  }
+  if (step === 'speech') {
+    const voice = persona.voiceId ?? DEFAULT_VOICE;
+    return prepareAudioJob({ modelId: SPEECH_MODEL, text: script, voice });
+  }
+  const video = { modelId: videoModelId, durationSec, aspectRatio };
+  const imageUrl = made.still ?? PLACEHOLDER_IMAGE;
+  if (isVoiced(clip)) {
+    return prepareVideoJob({
+      ...video,
+      prompt: avatarMotionPrompt({ persona, shot: {}, direction: scene }),
+      imageUrl,
+      audioUrl: made.speech ?? PLACEHOLDER_SPEECH,
+    });
+  }
+  return prepareVideoJob({
+    ...video,
+    audio: true,
+    prompt: talkingVideoPrompt({ persona, shot: {}, direction: scene, script }),
+    negativePrompt: negativesFor(buildCreatorLock(persona), { video: true }).join(', '),
+    ...(pipeline === 'reference_video'
+      ? { referenceImageUrls: refs.slice(0, MAX_VIDEO_REFERENCES) }
+      : { imageUrl }),
+  });
 }
 
 /** What the owner confirms before a clip counts as approved. */

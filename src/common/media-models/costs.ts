@@ -18,6 +18,7 @@ export const MAX_SCRIPT_CHARS = 280;
 
 /** Stands for a picture that a later step brings, while a job is only priced. */
 export const PLACEHOLDER_IMAGE = 'https://example.com/placeholder.png';
+export const PLACEHOLDER_SPEECH = 'https://example.com/voice.mp3';
 
 /** The shortest length that covers what is wanted, or the longest there is. */
 export function fitDuration({ durations }: Pick<VideoModel, 'durations'>, wanted: number): number {

@@ -25,6 +25,8 @@ export const ELEVENLABS_VOICES = [
 
 export const DEFAULT_VOICE = 'Rachel';
 
+export const SPEECH_MODEL = 'elevenlabs-tts';
+
 /** How a spoken track becomes a clip of the creator speaking it; the last films first, then moves the lips. */
 export const VOICE_PIPELINES = [
   { id: 'kling-avatar-v2', label: 'Kling Avatar' },

@@ -6,6 +6,7 @@
 import { readFile } from 'node:fs/promises';
 import { asText, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { getMediaModel } from '#common/media-models/catalogue.ts';
+import { SPEECH_MODEL } from '#common/media-models/voices.ts';
 import { rounded } from '#common/rounded.ts';
 import { isPassingFailure } from '#common/service-error.ts';
 import { cutText } from '#common/short-text.ts';
@@ -172,7 +173,7 @@ const PAUSE_MS = 3000;
 
 /** Null where fal has to speak: without a key, or with a voice that the account doesn't have. */
 async function runDirectSpeech(job: MediaJob): Promise<string[] | null> {
-  if (job.modelId !== 'elevenlabs-tts' || job.statusUrl) return null;
+  if (job.modelId !== SPEECH_MODEL || job.statusUrl) return null;
   const apiKey = await onceUnlocked(ugcDeps().keys.elevenLabs);
   const request = fieldsOf(job.metadata.request);
   const text = asText(request.text);

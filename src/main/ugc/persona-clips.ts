@@ -3,12 +3,18 @@
 import type { StudioRun } from '#bridge/ugc.ts';
 import { asRecord, asText, type LooseRecord } from '#common/loose-values.ts';
 import type { Persona } from '#common/persona.ts';
-import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
 import { type ClipRequest, type UgcClip, UNMADE_CLIP } from '#common/ugc-clip.ts';
 import { createLogger } from '#node/logger.ts';
 import { asLocalError, MediaJobError } from '#ugc/errors.ts';
-import { APPROVAL_CHECKLIST, type CheckedClip, checkedClip, planClip } from '#ugc/persona-clips.ts';
+import {
+  APPROVAL_CHECKLIST,
+  type CheckedClip,
+  type ClipStep,
+  checkedClip,
+  clipSteps,
+  planClipStep,
+} from '#ugc/persona-clips.ts';
 import { getClip, insertClip, listClips, MOST_CLIPS, patchClip } from './clip-records.ts';
 import { engineEnd } from './engine-end.ts';
 import { createJob } from './job-records.ts';
@@ -21,14 +27,11 @@ import { startStudioRun } from './studio-runs.ts';
 
 const log = createLogger('studio');
 
-export async function quoteClip(
+export function quoteClip(
   persona: Persona,
   input: ClipRequest,
 ): Promise<{ clip: CheckedClip; costUsd: number }> {
-  const { clip, still, video } = await checkedClip(persona, input, () =>
-    personaReferenceUrls(persona, true),
-  );
-  return { clip, costUsd: rounded((still?.costUsd ?? 0) + video.costUsd, 4) };
+  return checkedClip(persona, input, () => personaReferenceUrls(persona, true));
 }
 
 /** It is made in the background. */
@@ -68,46 +71,66 @@ export function resumeClips(): void {
   for (const { id } of listClips({ status: 'generating', limit: MOST_CLIPS })) renderClip(id);
 }
 
+/** The library's files that the steps have made. */
+type ClipOutputs = Partial<Record<ClipStep, string>>;
+
 async function makeClip(clipId: string): Promise<void> {
   const clip = getClip(clipId);
   const persona = clip && getPersona(clip.personaId);
   if (!clip || !persona) return;
 
-  const planned = async (stillAssetId: string | null) => {
-    const refs = await personaReferenceUrls(persona, false);
-    const stillUrl = stillAssetId && (await falUrlFor(stillAssetId, await requireFalKey()));
-    return planClip(persona, clip, refs, stillUrl);
-  };
-  /** First for the still, if the video is to begin with one. */
-  const nextJob = async (stillAssetId: string | null): Promise<string> => {
-    const plan = () => planned(stillAssetId);
-    const { still, video } = await (stillAssetId ? patiently(plan) : plan());
-    const isStill = still !== null && stillAssetId === null;
-    const { id } = createJob(isStill ? still : video, {
-      folderId: persona.folderId,
-      personaId: persona.id,
-      source: 'persona',
-      metadata: { clipId, purpose: isStill ? 'still' : 'video' },
-    });
-    patchClip(clipId, isStill ? { stillJobId: id } : { videoJobId: id });
-    return id;
-  };
-  const outputOf = async (jobId: string): Promise<string> => {
-    const outcome = await runJob(jobId);
-    const reason = outcome.ok ? 'The model returned no output' : outcome.reason;
-    const output = outcome.ok && outcome.assetIds[0];
-    if (!output) throw new MediaJobError(reason, 'STEP_FAILED', 502);
-    return output;
-  };
-
+  const outputs: ClipOutputs = clip.stillAssetId ? { still: clip.stillAssetId } : {};
   // After a restart the jobs that there are go on.
-  let { stillAssetId } = clip;
-  if (clip.pipeline === 'still_then_video' && !stillAssetId) {
-    stillAssetId = await outputOf(clip.stillJobId ?? (await nextJob(null)));
-    patchClip(clipId, { stillAssetId });
+  const jobIds: Record<ClipStep, string | null> = {
+    still: clip.stillJobId,
+    speech: asText(clip.metadata.speechJobId),
+    video: clip.videoJobId,
+  };
+  for (const step of clipSteps(clip)) {
+    outputs[step] ??= await outputOf(
+      jobIds[step] ?? (await createStepJob(clip, persona, step, outputs)),
+    );
+    if (step === 'still') patchClip(clipId, { stillAssetId: outputs.still });
   }
-  const videoAssetId = await outputOf(clip.videoJobId ?? (await nextJob(stillAssetId)));
-  patchClip(clipId, { status: 'ready', videoAssetId, error: null });
+  patchClip(clipId, { status: 'ready', videoAssetId: outputs.video, error: null });
+}
+
+async function createStepJob(
+  clip: UgcClip,
+  persona: Persona,
+  step: ClipStep,
+  outputs: ClipOutputs,
+): Promise<string> {
+  const plan = async () => {
+    const refs = await personaReferenceUrls(persona, false);
+    const made: ClipOutputs = {};
+    for (const [name, assetId] of Object.entries(outputs)) {
+      made[name as ClipStep] = await falUrlFor(assetId, await requireFalKey());
+    }
+    return planClipStep(step, persona, clip, refs, made);
+  };
+  const isPaidFor = Object.keys(outputs).length > 0;
+  const { id } = createJob(await (isPaidFor ? patiently(plan) : plan()), {
+    folderId: persona.folderId,
+    personaId: persona.id,
+    source: 'persona',
+    metadata: { clipId: clip.id, purpose: step },
+  });
+  const noted = {
+    still: { stillJobId: id },
+    speech: { metadata: { ...clip.metadata, speechJobId: id } },
+    video: { videoJobId: id },
+  };
+  patchClip(clip.id, noted[step]);
+  return id;
+}
+
+async function outputOf(jobId: string): Promise<string> {
+  const outcome = await runJob(jobId);
+  const reason = outcome.ok ? 'The model returned no output' : outcome.reason;
+  const output = outcome.ok && outcome.assetIds[0];
+  if (!output) throw new MediaJobError(reason, 'STEP_FAILED', 502);
+  return output;
 }
 
 type Review = { title?: unknown; caption?: unknown; status?: unknown; checklist?: unknown };

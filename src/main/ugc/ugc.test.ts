@@ -94,13 +94,18 @@ test('a creator gets a look, then says a line in a clip that waits for its revie
   expect(twice.persona).toMatchObject({ status: 'active', referenceAssetIds: assetIds });
   expect(twice.persona.coverUrl).toBe(`/media/asset/${assetIds[0]}.png`);
 
-  expect(await get('POST', clips, { ...line, dryRun: true })).toEqual({ costUsd: 1.239 });
+  const veo = { ...line, videoModelId: 'veo-3.1-fast', dryRun: true };
+  expect(await get('POST', clips, veo)).toEqual({ costUsd: 1.239 });
+  const { costUsd } = await get<{ costUsd: number }>('POST', clips, { ...line, dryRun: true });
+  expect(costUsd).toBeLessThan(0.3);
   expect(await ask('POST', clips, line)).toMatchObject({ status: 202 });
   const clip = async () =>
     (await get<{ clips: PublicClip[] }>('GET', `ugc/clips?personaId=${persona.id}`)).clips[0];
   await expect.poll(async () => (await clip())?.status, { timeout: 30_000 }).toBe('ready');
   const made = await clip();
   expect(made?.videoUrl).toMatch(/\.mp4$/);
+  const kinds = (await jobsOf(persona.id)).map(({ kind, modelId }) => `${kind} ${modelId}`);
+  expect(kinds.slice(0, 2)).toEqual(['video kling-avatar-v2', 'audio elevenlabs-tts']);
 
   const review = `ugc/clips/${made?.id}`;
   const { clip: approved } = await get<{ clip: PublicClip }>('PATCH', review, {

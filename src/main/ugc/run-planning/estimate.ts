@@ -8,6 +8,7 @@ import {
   estimateVideoCost,
   fitDuration,
 } from '#common/media-models/costs.ts';
+import { SPEECH_MODEL } from '#common/media-models/voices.ts';
 import { rounded } from '#common/rounded.ts';
 import type { StudioGraph, StudioGraphNode } from '#common/studio-graph.ts';
 import { modelOf } from '#ugc/media-models/prepare.ts';
@@ -18,7 +19,6 @@ import {
   LIP_SYNC_MODEL,
   lipSyncBase,
   musicModelOf,
-  SPEECH_MODEL,
   scriptOf,
   textsOf,
   videoModelOf,

@@ -17,7 +17,6 @@ import {
 import { modelOf } from '#ugc/media-models/prepare.ts';
 import { inputsOf, textInput } from '../studio-graph.ts';
 
-export const SPEECH_MODEL = 'elevenlabs-tts';
 export const LIP_SYNC_MODEL = 'sync-lipsync-v2';
 const MUSIC_MODEL = 'lyria2';
 

@@ -8,8 +8,9 @@ import {
   estimateSpeechSeconds,
   fitDuration,
   PLACEHOLDER_IMAGE,
+  PLACEHOLDER_SPEECH,
 } from '#common/media-models/costs.ts';
-import { DEFAULT_VOICE } from '#common/media-models/voices.ts';
+import { DEFAULT_VOICE, SPEECH_MODEL } from '#common/media-models/voices.ts';
 import type { Persona } from '#common/persona.ts';
 import type { Shot, StudioGraph, StudioGraphNode, StudioNodeKind } from '#common/studio-graph.ts';
 import { MediaJobError } from '#ugc/errors.ts';
@@ -44,7 +45,6 @@ import {
   lipSyncBase,
   musicModelOf,
   SCRIPT_LIMITS,
-  SPEECH_MODEL,
   scriptOf,
   textsOf,
   videoModelOf,
@@ -71,7 +71,7 @@ export type Planner = (input: PlannerInput) => Promise<NodePlan>;
 
 const PLACEHOLDERS: Readonly<Record<StepKey, string>> = {
   main: PLACEHOLDER_IMAGE,
-  tts: 'https://example.com/voice.mp3',
+  tts: PLACEHOLDER_SPEECH,
   video: 'https://example.com/clip.mp4',
   lipsync: 'https://example.com/clip.mp4',
 };
