@@ -1,22 +1,20 @@
 /** What a web page says, without what stands around it. */
 
+import { Worker } from 'node:worker_threads';
 import { errorMessage } from '#common/error-message.ts';
 import { decodedPage, readPageBytes } from '#server/page-bytes.ts';
-import { loadPage } from '#server/page-tree.ts';
 import { safePublicFetch, UnsafeFetchError } from '#server/safe-public-fetch.ts';
+import type { PageText } from './page-text.ts';
 
 const TIMEOUT_MS = 20_000;
 
-/** What helps to find the way around a site, and what nobody reads. */
-const ASIDE =
-  'head, title, script, style, noscript, template, svg, iframe, form, nav, header, footer, aside, [hidden], [aria-hidden="true"]';
-const BLOCKS =
-  'address, article, blockquote, dd, div, dt, figcaption, h1, h2, h3, h4, h5, h6, li, main, p, pre, section, td, th, tr';
-
-type WebPage = { title: string | null; text: string };
+/** An honest page takes a tenth of a second. */
+const READING_MS = 15_000;
+const MEMORY = { maxOldGenerationSizeMb: 256 };
+const TOO_LARGE = 'The page at that URL is too large to be read.';
 
 /** Raises a sentence for whoever gave the address. */
-export async function readWebPage(url: string): Promise<WebPage> {
+export async function readWebPage(url: string): Promise<PageText> {
   const response = await open(url);
   if (!response.ok) {
     await response.body?.cancel();
@@ -44,20 +42,18 @@ async function open(url: string): Promise<Response> {
   }
 }
 
-async function readHtml(html: string): Promise<WebPage> {
-  const $ = await loadPage(html);
-  const title = $('title').first().text().replace(/\s+/g, ' ').trim();
-  $(ASIDE).remove();
-  $('br').replaceWith('\n');
-  $(BLOCKS).append('\n');
-  const article = $('article, main').first();
-  const text = lines(article.text()) || lines($.root().text());
-  return { title: title || null, text };
+async function readHtml(html: string): Promise<PageText> {
+  const program = new URL('./page-text.ts', import.meta.url);
+  const thread = new Worker(program, { workerData: html, resourceLimits: MEMORY });
+  const page = Promise.withResolvers<PageText>();
+  thread.once('message', page.resolve);
+  const fail = (cause?: unknown) => page.reject(new Error(TOO_LARGE, { cause }));
+  thread.once('error', fail);
+  const limit = setTimeout(fail, READING_MS);
+  try {
+    return await page.promise;
+  } finally {
+    clearTimeout(limit);
+    void thread.terminate();
+  }
 }
-
-const lines = (text: string): string =>
-  text
-    .split('\n')
-    .map((line) => line.replace(/\s+/g, ' ').trim())
-    .filter(Boolean)
-    .join('\n');
