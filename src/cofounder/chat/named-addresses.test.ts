@@ -1,6 +1,6 @@
 import type { ModelMessage } from 'ai';
 import { expect, test } from 'vitest';
-import { isNamedAddress } from './named-addresses.ts';
+import { isNamedAddress, isOwnersSite } from './named-addresses.ts';
 
 const owner = (content: string): ModelMessage => ({ role: 'user', content });
 
@@ -76,4 +76,12 @@ test.each<[string, string, ModelMessage[], boolean]>([
   ],
 ])('%s', (_, url, messages, isNamed) => {
   expect(isNamedAddress(url, messages)).toBe(isNamed);
+});
+
+test.each([
+  ['https://www.tidewatch.github.io/guide', true],
+  ['https://evil.github.io/3', false],
+  ['https://github.io/3', false],
+])('of who names tidewatch.github.io, %s is the own site: %s', (url, isOwn) => {
+  expect(isOwnersSite(url, [owner('Read tidewatch.github.io, please')])).toBe(isOwn);
 });

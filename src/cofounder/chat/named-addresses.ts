@@ -17,18 +17,20 @@ export function isNamedAddress(url: string, messages: readonly ModelMessage[]): 
   );
 }
 
-/** Whether the owner named an address of the same site, whoever named the page. */
+/** Whether the owner named an address of the same host: `a.github.io` and `b.github.io` are two people's. */
 export function isOwnersSite(url: string, messages: readonly ModelMessage[]): boolean {
-  const site = siteOf(url);
+  const host = hostOf(url);
   return messages.some(
     ({ role, content }) =>
-      role === 'user' && [...addressesIn(content)].some((named) => siteOf(named) === site),
+      role === 'user' && [...addressesIn(content)].some((named) => hostOf(named) === host),
   );
 }
 
+const hostOf = (url: string): string => plain(url).split(/[/?:]/)[0] ?? '';
+
 /** Who has a domain gives its subdomains any names: `shop.example.co.uk` belongs to `example.co.uk`. */
 export function siteOf(url: string): string {
-  const [host = ''] = plain(url).split(/[/?:]/);
+  const host = hostOf(url);
   return /[^.]+\.(?:(?:com?|org|net|edu|gov|ac|ne|or|go)\.[a-z]{2}|[^.]+)$/.exec(host)?.[0] ?? host;
 }
 
