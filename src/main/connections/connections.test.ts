@@ -161,6 +161,6 @@ test('connections whose list is gone are listed again from the saved keys', asyn
     clientEmail,
   });
   await relistConnections(db);
-  expect(takeNotices()).toEqual([expect.stringMatching(/was missing.*Google Play.*Apple/)]);
+  expect(takeNotices()).toEqual([expect.stringMatching(/listed again.*Google Play.*Apple/)]);
   db.close();
 });

@@ -28,8 +28,5 @@ export async function relistConnections(database: DesktopDatabase): Promise<void
     found.push(providerLabel(provider));
   }
   if (found.length === 0) return;
-  const lost = database.wasMissing
-    ? 'The database with your connections, sync history and local chats was missing. '
-    : '';
-  addNotice(`${lost}These connections are listed again from your saved keys: ${found.join(', ')}.`);
+  addNotice(`These connections are listed again from your saved keys: ${found.join(', ')}.`);
 }

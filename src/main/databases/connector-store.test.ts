@@ -3,6 +3,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  rmSync,
   statSync,
   utimesSync,
   writeFileSync,
@@ -83,6 +84,32 @@ test('a file that is gone since the last sync is missed, and a new one is the ow
     expect(statSync(file).mode & 0o777).toBe(0o600);
   }
   database.close();
+});
+
+test('deleted files are told where no sync brings back what they held', async () => {
+  const home = mkdtempSync(path.join(tmpdir(), 'store-'));
+  const { closeConnectorStore, DB_PATHS, getDb } = await storeIn(home);
+  const check = await import('./store-check.ts');
+  const { openDesktopDatabase } = await import('./desktop-database.ts');
+  const { takeNotices } = await import('#node/notices.ts');
+  const settings = path.join(home, 'settings.db');
+  const start = () => {
+    const database = openDesktopDatabase(settings);
+    check.noticeMissingStoreFiles(database);
+    database.close();
+    return takeNotices();
+  };
+  expect(start()).toEqual([]);
+  for (const domain of ['seo_growth', 'google_play'] as const) {
+    getDb(domain, (db) => db.exec('CREATE TABLE t (i)'));
+  }
+  closeConnectorStore();
+  expect(start()).toEqual([]);
+  for (const file of [settings, DB_PATHS.seo_growth, DB_PATHS.google_play]) rmSync(file);
+  expect(start()).toEqual([
+    expect.stringMatching(/connections.* is gone: what it held is lost/),
+    expect.stringMatching(/SEO projects.* is missing\. No sync brings them back/),
+  ]);
 });
 
 test('damage deep inside a file is found once it has changed, and the file is kept', async () => {

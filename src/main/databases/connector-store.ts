@@ -18,6 +18,7 @@ import {
 } from '#shell/keychain.ts';
 import { quoted, tableColumns } from './columns.ts';
 import type { ConnectorCredentials } from './credentials.ts';
+import { rememberKept } from './kept-databases.ts';
 import { watchWrittenDays } from './written-days.ts';
 
 const log = createLogger('connector-store');
@@ -107,7 +108,9 @@ export function getDb(
 function openDomain(domain: DbDomain) {
   mkdirSync(APP_DIR, { recursive: true, mode: 0o700 });
   migrateLegacyConnectorDb();
-  return { db: openStoreFile(DB_PATHS[domain]), created: new Set<CreateTables>() };
+  const db = openStoreFile(DB_PATHS[domain]);
+  rememberKept(DB_PATHS[domain]);
+  return { db, created: new Set<CreateTables>() };
 }
 
 /** For the domain's readers that come and go; null while nothing was ever synced there. */

@@ -4,7 +4,7 @@
  * Only the main process opens it, and every call finishes before it returns.
  */
 
-import { existsSync, statSync } from 'node:fs';
+import { statSync } from 'node:fs';
 import path from 'node:path';
 import type { ConnectorStatus } from '#bridge/connector.ts';
 import type { DesktopOverview, LocalApp, TableStat } from '#bridge/sync.ts';
@@ -22,7 +22,6 @@ import { openWholeDatabase } from './whole-database.ts';
 export type DesktopDatabase = ReturnType<typeof openDesktopDatabase>;
 
 export function openDesktopDatabase(dbPath = path.join(userDataFolder(), 'orvanta.db')) {
-  const wasMissing = !existsSync(dbPath);
   const db = openWholeDatabase(dbPath, {
     createTables: (opened) => {
       createTables(opened);
@@ -60,8 +59,6 @@ export function openDesktopDatabase(dbPath = path.join(userDataFolder(), 'orvant
 
   return {
     dbPath,
-    /** Also before the very first start. */
-    wasMissing,
     ...connections,
     ...routing,
     ...syncRuns,

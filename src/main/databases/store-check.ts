@@ -23,6 +23,7 @@ import {
   stateOfStoreFile,
 } from './connector-store.ts';
 import type { DesktopDatabase } from './desktop-database.ts';
+import { forgetKept, wasKept } from './kept-databases.ts';
 
 const log = createLogger('connector-store');
 
@@ -39,7 +40,8 @@ export function noticeMissingStoreFiles(database: DesktopDatabase): void {
     const size = statSync(DB_PATHS[domain], { throwIfNoEntry: false })?.size;
     const owned = OWNED[domain];
     // No database is ever left without a byte: a power failure does that.
-    if (size || !(wasFilled(domain, database) || (owned && size === 0))) continue;
+    const isLost = size === 0 || wasKept(DB_PATHS[domain]);
+    if (size || !(wasFilled(domain, database) || (owned && isLost))) continue;
     addNotice(
       owned
         ? `The file with ${owned} is ${size === 0 ? 'empty' : 'missing'}. No sync brings them back: if you have a backup of ${STORE_DOMAINS[domain].file}, put it back before you go on.`
@@ -89,6 +91,7 @@ export function setDamagedStoreFilesAside(domains: readonly DbDomain[]): void {
 }
 
 function setAside(domain: DbDomain): void {
+  forgetKept(DB_PATHS[domain]);
   keepDamagedFile(
     DB_PATHS[domain],
     (copy) =>

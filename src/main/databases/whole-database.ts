@@ -12,6 +12,7 @@ import {
   setDamagedDatabaseAside,
 } from '#node/sqlite-files.ts';
 import { inTransaction } from './connector-store.ts';
+import { rememberKept, wasKept } from './kept-databases.ts';
 
 export type DatabaseContents = {
   createTables: (db: DatabaseSync) => void;
@@ -22,9 +23,12 @@ export type DatabaseContents = {
 export function openWholeDatabase(file: string, contents: DatabaseContents): DatabaseSync {
   mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
   // No database is ever left without a byte: a power failure does that.
-  if (statSync(file, { throwIfNoEntry: false })?.size === 0) {
-    addNotice(`The database with ${contents.holds} was found empty: what it held is lost.`);
+  const size = statSync(file, { throwIfNoEntry: false })?.size;
+  if (size === 0 || (size === undefined && wasKept(file))) {
+    const state = size === 0 ? 'was found empty' : 'is gone';
+    addNotice(`The database with ${contents.holds} ${state}: what it held is lost.`);
   }
+  rememberKept(file);
   try {
     return openWhole(file, contents);
   } catch (error) {
