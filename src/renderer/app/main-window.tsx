@@ -8,6 +8,7 @@ import { useSessionStore } from '#renderer/data/session.ts';
 import { TerminalPanel } from '#renderer/terminal/terminal-panel.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { ErrorBoundary } from '#renderer/ui/error-boundary.tsx';
+import { usePageFocus } from '#renderer/ui/layout/page-focus.ts';
 import { ErrorState, FeedbackBanner, LoadingState } from '#renderer/ui/states.tsx';
 import { useAskWindow } from './ask-window-store.ts';
 import { HeaderRegistries } from './frame/header-content.tsx';
@@ -56,6 +57,7 @@ export function MainWindow({ userId }: { userId: string }) {
   useLayoutEffect(() => {
     page.current?.scrollTo(0, 0);
   }, [shown, page]);
+  usePageFocus(page, shown);
   const entry = VIEWS.find(({ id }) => id === view) ?? VIEWS[0];
   const title = getDashboardPageTitle(view, getLocalDataset(shell.localDataset).label);
   return (

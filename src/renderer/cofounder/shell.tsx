@@ -1,6 +1,7 @@
 import { type ReactNode, useLayoutEffect, useRef, useSyncExternalStore } from 'react';
 import { SidebarBetaBadge } from '#renderer/data/beta-and-brands.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { INNER_PAGE, usePageFocus } from '#renderer/ui/layout/page-focus.ts';
 import { SIDEBAR_ROW } from '#renderer/ui/layout/sidebar-row.ts';
 import { SidebarTooltip } from '#renderer/ui/layout/sidebar-tooltip.tsx';
 import { CofounderLink, cofounderPath, useCofounderNav } from './navigation.tsx';
@@ -16,6 +17,7 @@ export function CofounderShell({ children }: { children: ReactNode }) {
   useLayoutEffect(() => {
     page.current?.scrollTo(0, 0);
   }, [shown]);
+  usePageFocus(page, shown);
   return (
     <div className="flex h-full">
       <nav
@@ -34,7 +36,7 @@ export function CofounderShell({ children }: { children: ReactNode }) {
           />
         ))}
       </nav>
-      <div ref={page} className="min-w-0 flex-1 overflow-y-auto">
+      <div ref={page} {...INNER_PAGE} className="min-w-0 flex-1 overflow-y-auto outline-none">
         {children}
       </div>
     </div>

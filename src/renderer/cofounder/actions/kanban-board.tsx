@@ -226,6 +226,7 @@ export function KanbanCard({
         setPlace(element);
         setNodeRef(element);
       }}
+      tabIndex={-1}
       data-open={isOpen ? '' : undefined}
       className={cx(
         CARD,

@@ -22,6 +22,19 @@ export function StopWrap({ stopPropagation = false, className, children }: StopW
   );
 }
 
+/**
+ * The buttons go with the decision, so the next card takes the focus, or the page after the last one.
+ * Neither does anything while a key is held.
+ */
+export function focusNextCard({ currentTarget }: SyntheticEvent): void {
+  const card = currentTarget.closest('li');
+  const next =
+    card?.nextElementSibling ??
+    card?.previousElementSibling ??
+    card?.closest('[data-inner-page], main');
+  if (next instanceof HTMLElement) next.focus();
+}
+
 type ActionReviewButtonsProps = {
   pending?: boolean;
   onApprove: () => void;
@@ -41,6 +54,10 @@ export function ActionReviewButtons({
 }: ActionReviewButtonsProps) {
   const isSheet = variant === 'sheet';
   const width = isSheet ? 'sm:flex-1' : '';
+  const deciding = (decide: () => void) => (event: SyntheticEvent) => {
+    focusNextCard(event);
+    decide();
+  };
   return (
     <StopWrap
       stopPropagation={stopPropagation}
@@ -50,7 +67,7 @@ export function ActionReviewButtons({
         variant={isSheet ? 'default' : 'soft'}
         size={isSheet ? 'md' : 'xs'}
         isBusy={pending}
-        onClick={onApprove}
+        onClick={deciding(onApprove)}
         className={width}
       >
         <Check aria-hidden />
@@ -60,7 +77,7 @@ export function ActionReviewButtons({
         variant={isSheet ? 'outline' : 'ghost'}
         size={isSheet ? 'md' : 'xs'}
         disabled={pending}
-        onClick={onDecline}
+        onClick={deciding(onDecline)}
         className={width}
       >
         {isSheet && <X aria-hidden />}

@@ -1,10 +1,12 @@
 import { Check } from 'lucide-react';
+import type { SyntheticEvent } from 'react';
 import { OUTCOME_UNKNOWN } from '#common/action-types.ts';
 import type { ActionDecision } from '#common/api/actions.ts';
 import type { ProposedAction } from '#common/api/ask.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { ProposedTextView } from '../actions/payload-views.tsx';
+import { focusNextCard } from '../actions/review-controls.tsx';
 import { useReviewAction } from '../data/actions.ts';
 import { describeReviewOutcome } from '../error-and-action-text.ts';
 import { CofounderLink, cofounderPath } from '../navigation.tsx';
@@ -20,7 +22,8 @@ type ProposalRowProps = {
 export function ProposalRow({ action, review, onReview }: ProposalRowProps) {
   const { mutateAsync } = useReviewAction();
 
-  async function decide(decision: ActionDecision) {
+  async function decide(decision: ActionDecision, event: SyntheticEvent) {
+    focusNextCard(event);
     onReview({ decision, outcome: null });
     const outcome = await mutateAsync({ actionId: action.id, decision }).then(
       (reply) => describeReviewOutcome(decision, reply),
@@ -30,7 +33,7 @@ export function ProposalRow({ action, review, onReview }: ProposalRowProps) {
   }
 
   return (
-    <li className="flex flex-wrap items-center gap-x-4 gap-y-2 px-3 py-2">
+    <li tabIndex={-1} className="flex flex-wrap items-center gap-x-4 gap-y-2 px-3 py-2">
       <div className="grid min-w-40 flex-1 gap-1">
         <span className="wrap-anywhere">{action.title}</span>
         <ProposedTextView text={action.text} className="max-h-60" />
@@ -44,7 +47,7 @@ export function ProposalRow({ action, review, onReview }: ProposalRowProps) {
             size="sm"
             disabled={!!review}
             isBusy={review?.decision === 'approved'}
-            onClick={() => decide('approved')}
+            onClick={(event) => decide('approved', event)}
           >
             <Check aria-hidden />
             Approve
@@ -54,7 +57,7 @@ export function ProposalRow({ action, review, onReview }: ProposalRowProps) {
             size="sm"
             disabled={!!review}
             isBusy={review?.decision === 'rejected'}
-            onClick={() => decide('rejected')}
+            onClick={(event) => decide('rejected', event)}
           >
             Skip
           </Button>

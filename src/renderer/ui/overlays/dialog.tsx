@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { Dialog as DialogPrimitive } from 'radix-ui';
-import type { ComponentProps } from 'react';
+import { type ComponentProps, useRef } from 'react';
 import { buttonVariants } from '../controls.tsx';
 import { cx } from '../cx.ts';
 import {
@@ -9,6 +9,7 @@ import {
   lastOpenedBy,
   useReturnFocus,
 } from './focus.tsx';
+import { useWrittenText } from './written-text.tsx';
 
 export const Dialog = DialogPrimitive.Root;
 export const DialogClose = DialogPrimitive.Close;
@@ -39,9 +40,12 @@ export function DialogContent({
   initialFocus = focusDialogOnPointerOpen,
   className,
   children,
+  onInteractOutside,
   ...rest
 }: DialogContentProps) {
   const { opener, onCloseAutoFocus } = useReturnFocus();
+  const close = useRef<HTMLButtonElement>(null);
+  const { remember, askFirst, question } = useWrittenText(() => close.current?.click());
   return (
     <DialogPrimitive.Portal>
       <DialogPrimitive.Overlay className="ui-backdrop" />
@@ -49,6 +53,12 @@ export function DialogContent({
         data-slot="dialog-content"
         className={cx('ui-dialog', className)}
         onCloseAutoFocus={onCloseAutoFocus}
+        onFocusCapture={remember}
+        onEscapeKeyDown={askFirst}
+        onInteractOutside={(event) => {
+          onInteractOutside?.(event);
+          askFirst(event);
+        }}
         onOpenAutoFocus={(event) => {
           const target = initialFocus(lastOpenedBy(), event.currentTarget as HTMLElement);
           if (!target) return;
@@ -60,6 +70,8 @@ export function DialogContent({
         {opener}
         {children}
         {showCloseButton && <CornerClose slot="dialog-close" />}
+        <DialogPrimitive.Close ref={close} hidden />
+        {question}
       </DialogPrimitive.Content>
     </DialogPrimitive.Portal>
   );

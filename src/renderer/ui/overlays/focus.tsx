@@ -38,9 +38,11 @@ export function useReturnFocus() {
   const onCloseAutoFocus = (event: Event) => {
     const target = remembered.current && stillThere(remembered.current);
     remembered.current = null;
-    if (!target) return;
+    // What closed the surface may have led to another page, which has the focus by now.
+    const isTaken = document.activeElement !== document.body;
+    if (!target && !isTaken) return;
     event.preventDefault();
-    target.focus();
+    if (!isTaken) target?.focus();
   };
   return { opener: <Opener remembered={remembered} />, onCloseAutoFocus };
 }
