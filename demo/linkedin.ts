@@ -49,7 +49,7 @@ export async function startLinkedIn(member = 'Maya Lindqvist'): Promise<LinkedIn
   });
   app.use('/rest/*', async (c, next) => {
     const version = c.req.header('linkedin-version') ?? '';
-    if (!/^20\d{4}$/.test(version)) {
+    if (!isActive(version)) {
       return c.json(refusal(426, `Requested version ${version} is not active`), 426);
     }
     return next();
@@ -98,6 +98,13 @@ export async function startLinkedIn(member = 'Maya Lindqvist'): Promise<LinkedIn
   const service = await startService(app, (status) => refusal(status, `status ${status}`));
   address = service.address;
   return { ...service, variables: addressVariables({ linkedin: address }), accessToken, posts };
+}
+
+/** Each month has a version, out by the next one, that lasts a year. */
+function isActive(version: string, now = new Date()): boolean {
+  const [, year, month] = /^(20\d\d)(\d\d)$/.exec(version) ?? [];
+  const age = (now.getUTCFullYear() - Number(year)) * 12 + now.getUTCMonth() + 1 - Number(month);
+  return age >= 1 && age <= 12;
 }
 
 /** Up to the first character of mark-up that isn't marked as text. */

@@ -1,6 +1,20 @@
-import { expect, test } from 'vitest';
-import { linkedInText } from './linkedin.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { startLinkedIn } from '../../../demo/linkedin.ts';
+import { linkedIn, linkedInText } from './linkedin.ts';
 import { signedHeader } from './signature.ts';
+
+vi.hoisted(() => vi.stubEnv('LINKEDIN_API_VERSION', '202405'));
+
+test('a version that LinkedIn has ended gives way to a newer one', async () => {
+  const service = await startLinkedIn();
+  onTestFinished(() => service.close());
+  for (const [name, value] of Object.entries(service.variables)) vi.stubEnv(name, value);
+  const keys = { accessToken: service.accessToken };
+  const profile = await linkedIn.readProfile(keys);
+  const media = [new Blob(['a picture'], { type: 'image/png' })];
+  await linkedIn.publish(keys, profile, { text: 'Still here', media });
+  expect(service.posts).toMatchObject([{ text: 'Still here' }]);
+});
 
 test('a request is signed as in the example of the standard', () => {
   const request = {

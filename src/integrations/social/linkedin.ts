@@ -49,8 +49,10 @@ export const linkedIn: PlatformClient<Keys> = {
       lifecycleState: 'PUBLISHED',
       isReshareDisabledByAuthor: false,
     };
-    const request = { ...optionsOf(keys), method: 'POST', body };
-    const { headers } = await posted(requestBytes('linkedin', '/rest/posts', request));
+    const { headers } = await atVersion((version) => {
+      const request = { ...optionsOf(keys, version), method: 'POST', body };
+      return posted(requestBytes('linkedin', '/rest/posts', request));
+    });
     return `https://www.linkedin.com/feed/update/${headers.get('x-restli-id') ?? ''}`;
   },
 };
@@ -96,7 +98,9 @@ async function uploadVideo(keys: Keys, owner: string, file: Blob): Promise<strin
   });
   await untilProcessed('LinkedIn', async () => {
     const path = `/rest/videos/${encodeURIComponent(String(video))}`;
-    const { status } = await requestJson('linkedin', path, optionsOf(keys));
+    const { status } = await atVersion((version) =>
+      requestJson('linkedin', path, optionsOf(keys, version)),
+    );
     if (status === 'PROCESSING_FAILED') {
       throw new ServiceError('LinkedIn', 400, 'MEDIA', 'LinkedIn could not read the video.');
     }
@@ -122,14 +126,46 @@ async function act(
   action: string,
   body: LooseRecord,
 ): Promise<LooseRecord> {
-  const options = { ...optionsOf(keys), method: 'POST', query: { action }, body };
-  return fieldsOf((await requestJson('linkedin', path, options)).value);
+  const { value } = await atVersion((version) => {
+    const options = { ...optionsOf(keys, version), method: 'POST', query: { action }, body };
+    return requestJson('linkedin', path, options);
+  });
+  return fieldsOf(value);
 }
 
-const optionsOf = ({ accessToken }: Keys): RequestOptions => ({
+/** The one that LinkedIn took last. */
+let knownVersion = config.linkedin.apiVersion;
+
+const VERSION_ENDED = 426;
+
+/** LinkedIn ends each version of its API after a year: a newer one then takes its place. */
+async function atVersion<Answer>(ask: (version: string) => Promise<Answer>): Promise<Answer> {
+  for (const version of [knownVersion, ...recentVersions()]) {
+    try {
+      const answer = await ask(version);
+      knownVersion = version;
+      return answer;
+    } catch (error) {
+      if (!(error instanceof ServiceError && error.status === VERSION_ENDED)) throw error;
+    }
+  }
+  const message = "LinkedIn doesn't take posts from this version of Orvanta any more. Update it.";
+  throw new ServiceError('LinkedIn', VERSION_ENDED, 'VERSION_ENDED', message);
+}
+
+/** There is one a month, named after it; the latest may not be out yet, or may miss. */
+const recentVersions = (now = new Date()): string[] =>
+  [2, 3, 4, 5].map((monthsAgo) =>
+    new Date(Date.UTC(now.getUTCFullYear(), now.getUTCMonth() - monthsAgo))
+      .toISOString()
+      .slice(0, 7)
+      .replace('-', ''),
+  );
+
+const optionsOf = ({ accessToken }: Keys, version?: string): RequestOptions => ({
   headers: {
     Authorization: `Bearer ${accessToken}`,
-    'LinkedIn-Version': config.linkedin.apiVersion,
+    ...(version && { 'LinkedIn-Version': version }),
     'X-Restli-Protocol-Version': '2.0.0',
   },
   toError: platformError(({ body }) => trimmedText(body?.message)),
