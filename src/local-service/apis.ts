@@ -3,6 +3,8 @@
 import { type Context, Hono, type MiddlewareHandler, type Next } from 'hono';
 import { every } from 'hono/combine';
 import { registerCofounderRoutes } from '#cofounder/api/routes.ts';
+import { hostedAnalyticsRoutes } from '#common/api/analytics.ts';
+import { area, type Handler, serve } from '#server/api/area.ts';
 import { errorHandler } from '#server/api/errors.ts';
 import { applyWorkspaceContext } from '#server/auth/request-auth.ts';
 import { error, jsonBody, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
@@ -14,6 +16,8 @@ import { studioApps } from './studio-apps.ts';
 import { webApi } from './web-api/web-api.ts';
 
 const MAX_BODY_BYTES = 8 * 1024 * 1024;
+
+const { listApps } = hostedAnalyticsRoutes;
 
 type Options = {
   signedIn: MiddlewareHandler;
@@ -54,12 +58,18 @@ function coreApi({ signedIn, accounts, mediaFolder }: Options): Hono<ServerEnv> 
   api.use('/social/*', authenticate);
   api.route('/', socialRoutes(mediaFolder));
   api.get('/ugc/studio/apps', authenticate, studioApps);
-  // Analytics come from the owner's own server, and the pages ask for it when this one has none.
-  api.get('/apps', signedIn, (c) => ok(c, { configured: false, apps: [] }));
+  serve(
+    api,
+    area({ listApps }, async () => ({ listApps: answerNoApps })),
+    signedIn,
+  );
   api.all('*', signedIn, notAvailable);
   api.onError(errorHandler);
   return api;
 }
+
+/** Analytics come from the owner's own server, and the pages ask for it when this one has none. */
+const answerNoApps: Handler<typeof listApps> = (c) => ok(c, { configured: false, apps: [] });
 
 function notAvailable(c: Context): Response {
   return error(
