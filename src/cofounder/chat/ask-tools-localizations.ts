@@ -50,7 +50,8 @@ export function buildLocalizationReadTools(context: Context) {
 
     get_localization: tool({
       metadata: rights({ autonomous: true, ownOnly: true }),
-      description: "An app's store texts in one language.",
+      description:
+        "An app's store texts in one language, as they are kept here. A draft has only those that it changes.",
       inputSchema: z.object({ locale: localeInput, appId: anyAppInput }),
       execute: async ({ locale, appId }) => {
         const app = await appOf(context, appId);

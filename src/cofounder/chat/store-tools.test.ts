@@ -164,7 +164,7 @@ test('drafted texts go to the store of the build that is open, and stay drafts u
   await call('pull_localizations');
   expect(await stored()).toMatchObject({ status: 'published', subtitle });
   const again = call('publish_localization', { locale: 'ja' });
-  await expect(again).rejects.toThrow('Google Play shows these texts already.');
+  await expect(again).rejects.toThrow('There is no draft for "ja".');
 
   await draft({ subtitle: 'Mine' });
   await call('pull_localizations');

@@ -1,9 +1,11 @@
 import { Hono } from 'hono';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { StoreAccount } from '#common/store-accounts.ts';
+import { saveLocalizationDraft } from '#integrations/growth/localization/drafts.ts';
 import type { WorkspaceContext } from '#server/auth/workspace.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { jsonBody, type ServerEnv } from '#server/http.ts';
+import { loadOwnerApps } from '#server/owner-apps.ts';
 import { setStoreAccountSource } from '#server/store-accounts.ts';
 import {
   type AppStoreConnectService,
@@ -92,7 +94,36 @@ test('a draft stays one until the store shows its texts', async () => {
   await call('pull');
   expect(await stored()).toMatchObject({ subtitle: live.subtitle });
 
-  expect(await call('publish', { locale: 'en-US' })).toMatchObject({ code: 'NOTHING_TO_SEND' });
-  await change({ title: 'x'.repeat(31) });
+  expect(await call('publish', { locale: 'en-US' })).toMatchObject({ code: 'NOT_FOUND' });
+  await change({ status: 'draft', title: 'x'.repeat(31) });
   expect(await call('publish', { locale: 'en-US' })).toMatchObject({ code: 'TEXT_TOO_LONG' });
+});
+
+test('a draft leaves what was approved after it, and can bring back a live text', async () => {
+  await change({ status: 'published' });
+  const live = (await call('pull')).localizations[0];
+  const [userApp] = await loadOwnerApps(owner);
+  if (!userApp) throw new Error('The app is gone.');
+  const nextTexts = (type: string) => {
+    const [record] = service.resources
+      .childrenOf({ type: 'apps', id: app.appleId }, type)
+      .slice(-1);
+    const [texts] = record
+      ? service.resources.childrenOf(record, `${type.slice(0, -1)}Localizations`)
+      : [];
+    return texts?.attributes ?? {};
+  };
+  const send = async (subtitle: string) => {
+    const fields = { subtitle };
+    await saveLocalizationDraft({ userApp, locale: 'en-US', sourceLocale: 'en-US', fields });
+    nextTexts('appStoreVersions').keywords = `approved,before,${subtitle}`;
+    await call('pull');
+    expect(await stored()).toMatchObject({ status: 'draft', subtitle, keywords: null });
+    await call('publish', { locale: 'en-US' });
+    expect(nextTexts('appInfos').subtitle).toBe(subtitle);
+    expect(nextTexts('appStoreVersions').keywords).toBe(`approved,before,${subtitle}`);
+    await call('pull');
+  };
+  await send('Counts all that falls');
+  await send(live.subtitle);
 });

@@ -7,6 +7,15 @@ import { getWebSupabase } from '#server/web-database.ts';
 
 export type LocalizationFields = Record<AscTextField, string | null>;
 
+export const NO_TEXTS: LocalizationFields = {
+  title: null,
+  subtitle: null,
+  keywords: null,
+  promotional_text: null,
+  description: null,
+  whats_new: null,
+};
+
 const FIELDS = 'title, subtitle, keywords, promotional_text, description, whats_new';
 
 /** Null for an app that isn't in the owner's list. */
@@ -34,7 +43,7 @@ export async function getDraftSource(
   return fields;
 }
 
-/** Null where nobody is writing anything new. */
+/** Only what it changes. Null where nobody is writing anything new. */
 export async function getDraft(
   userAppId: string,
   locale: string,
@@ -62,7 +71,7 @@ type LocalizationDraft = {
   userApp: Pick<OwnerApp, 'id' | 'user_id'>;
   locale: string;
   sourceLocale: string;
-  /** A text that is null stays as it is stored. */
+  /** A text that is null stays as the draft has it. */
   fields: Partial<LocalizationFields>;
 };
 
@@ -74,8 +83,11 @@ export async function saveLocalizationDraft({
   fields,
 }: LocalizationDraft): Promise<void> {
   const web = getWebSupabase();
+  const { data: stored } = await rowOf(web, userApp.id, locale);
   const given = Object.fromEntries(Object.entries(fields).filter(([, text]) => text !== null));
   const draft = {
+    // What the store has would grow old in it, and take the place of newer texts.
+    ...(stored?.status !== 'draft' && NO_TEXTS),
     ...given,
     status: 'draft',
     source: 'cofounder',
@@ -84,7 +96,6 @@ export async function saveLocalizationDraft({
     user_id: userApp.user_id,
     locale,
   };
-  const { data: stored } = await rowOf(web, userApp.id, locale);
   if (stored?.status === 'draft' && stored.source === 'user') {
     throw new Error(`You have a draft of your own for ${locale}. Publish or delete it first.`);
   }

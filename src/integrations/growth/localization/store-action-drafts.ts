@@ -15,7 +15,7 @@ async function listedApp(ownerEmail: string, appAppleId: string): Promise<OwnerA
   throw new Error('App is not tracked in Orvanta My Apps.');
 }
 
-/** Answers the draft's reference. A new draft begins with what is known of the app. */
+/** Answers the draft's reference. A new language begins with what is known of the app. */
 export async function saveMetadataActionAsLocalizationDraft(
   ownerEmail: string,
   appAppleId: string,
@@ -27,13 +27,9 @@ export async function saveMetadataActionAsLocalizationDraft(
     .select('app_name, subtitle, description')
     .eq('id', userApp.id)
     .single();
-  const stored = await getDraftSource(userApp.id, locale);
-  const fields = {
-    title: stored?.title ?? app.app_name,
-    subtitle: stored?.subtitle ?? app.subtitle,
-    description: stored?.description ?? app.description,
-    [field]: proposedValue,
-  };
+  const { app_name: title, ...others } = app;
+  const isNew = (await getDraftSource(userApp.id, locale)) === null;
+  const fields = { ...(isNew && { title, ...others }), [field]: proposedValue };
   await saveLocalizationDraft({ userApp, locale, sourceLocale: locale, fields });
   return `draft:${locale}:${field}`;
 }

@@ -11,17 +11,9 @@ import {
 import { pullPlayTexts } from '#integrations/google-play/listing-texts.ts';
 import type { OwnerApp } from '#server/owner-apps.ts';
 import { getWebSupabase } from '#server/web-database.ts';
-import type { LocalizationFields } from './drafts.ts';
+import { type LocalizationFields, NO_TEXTS } from './drafts.ts';
 
-const NOTHING: LocalizationFields = {
-  title: null,
-  subtitle: null,
-  keywords: null,
-  promotional_text: null,
-  description: null,
-  whats_new: null,
-};
-const TEXTS = Object.keys(NOTHING) as AscTextField[];
+const TEXTS = Object.keys(NO_TEXTS) as AscTextField[];
 
 /** In one language. */
 export type StorePage = LocalizationFields & { locale: string };
@@ -35,7 +27,7 @@ export async function readStorePages(
   const storeAppId = app.store_app_id ?? app.app_id;
   if (parseStorePlatform(app.platform) === 'google') {
     const texts = await pullPlayTexts(ownerEmail, storeAppId);
-    const live = texts.map((one) => ({ ...NOTHING, ...one }));
+    const live = texts.map((one) => ({ ...NO_TEXTS, ...one }));
     return { live, latest: live, nextVersion: null };
   }
   const { live, latest, nextVersion } = await pullAppPages(ownerEmail, storeAppId);
@@ -109,17 +101,19 @@ function followingStore(
   { shown, coming, isReplaced }: InStore,
 ): Partial<StorePage & { status: string; source: string }> | null {
   const isSame = (page: StorePage) => TEXTS.every((field) => (row[field] || null) === page[field]);
-  // What a draft leaves blank, or still has of the live texts, stays as it is in the store.
-  const isIn = (...pages: (StorePage | undefined)[]) =>
-    TEXTS.every((field) => !row[field] || pages.some((page) => page?.[field] === row[field]));
+  // What a draft leaves blank stays as it is in the store.
+  const isIn = (page: StorePage) =>
+    TEXTS.every((field) => !row[field] || page[field] === row[field]);
   if (row.status === 'published') {
     return shown && !isSame(shown) ? { ...shown, ...PUBLISHED } : null;
   }
-  if (shown && (isReplaced || isIn(shown))) return { ...shown, ...PUBLISHED };
   const isWaiting = row.status === 'waiting';
-  if (coming && (isReplaced || isWaiting || isIn(coming, shown))) {
-    return isWaiting && isSame(coming) ? null : { ...coming, status: 'waiting' };
-  }
+  // It may bring back a live text that the next version replaces.
+  if (coming && !isWaiting && !isReplaced && !isIn(coming)) return null;
+  if (shown && (isReplaced || isIn(shown))) return { ...shown, ...PUBLISHED };
+  if (coming) return isWaiting && isSame(coming) ? null : { ...coming, status: 'waiting' };
+  if (!isWaiting) return null;
   // Its version was taken back.
-  return isWaiting ? { status: 'draft' } : null;
+  const lost = TEXTS.map((field) => [field, row[field] === shown?.[field] ? null : row[field]]);
+  return { ...Object.fromEntries(lost), status: 'draft' };
 }

@@ -11,7 +11,7 @@ import { publishAscLocalization } from '#integrations/app-store-connect/listing/
 import { findByLocale } from '#integrations/app-store-connect/listing/localizations.ts';
 import { publishPlayTexts } from '#integrations/google-play/listing-texts.ts';
 import type { OwnerApp } from '#server/owner-apps.ts';
-import { getDraftSource } from './drafts.ts';
+import { getDraft } from './drafts.ts';
 import { readStorePages } from './store-pages.ts';
 
 /** Raises what the owner or the store has against it. A text that is sent stays a draft until the store shows it. */
@@ -24,8 +24,8 @@ export async function publishStoreTexts(
   const store = platformLabel(platform);
   const refused = (code: string, message: string, status = 400) =>
     new ServiceError(store, status, code, message, { kind: 'rejected' });
-  const draft = await getDraftSource(app.id, locale);
-  if (!draft) throw refused('NOT_FOUND', `There are no texts for "${locale}".`);
+  const draft = await getDraft(app.id, locale);
+  if (!draft) throw refused('NOT_FOUND', `There is no draft for "${locale}".`);
   const limits = PAGE_TEXT_LIMITS[platform];
   const tooLong = findLocalizationLimitViolations(draft, platform);
   if (tooLong.length > 0) throw refused('TEXT_TOO_LONG', formatViolationFeedback(tooLong));
@@ -33,11 +33,10 @@ export async function publishStoreTexts(
   const pages = await readStorePages(ownerEmail, app);
   const live = findByLocale(pages.live, locale, (one) => one.locale);
   const latest = findByLocale(pages.latest, locale, (one) => one.locale);
-  // What a draft still has of the live texts mustn't take the place of what waits for the next version.
   const changed = Object.fromEntries(
     (Object.keys(limits) as AscTextField[]).flatMap((field) => {
       const text = draft[field];
-      return text && text !== live?.[field] && text !== latest?.[field] ? [[field, text]] : [];
+      return text && text !== latest?.[field] ? [[field, text]] : [];
     }),
   ) as Partial<Record<AscTextField, string>>;
   if (Object.keys(changed).length === 0) {

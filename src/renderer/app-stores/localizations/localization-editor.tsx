@@ -24,6 +24,7 @@ import {
   STORE_ACCOUNTS,
   type StorePage,
   upsertLocalization,
+  withDraft,
 } from './store.ts';
 
 type Edits = Partial<Record<AscTextField, string>>;
@@ -75,10 +76,7 @@ export function LocalizationEditor({
   const row = rowOf(active);
   const page = pageOf(active);
   /** A new draft begins with what it replaces. */
-  const startOf = (locale: string): LocalizationTexts => {
-    const saved = rowOf(locale);
-    return saved && hasDraft(saved) ? saved : (pageOf(locale) ?? saved ?? {});
-  };
+  const startOf = (locale: string) => withDraft(pageOf(locale), rowOf(locale));
   const unsavedOf = (locale: string): Edits =>
     Object.fromEntries(
       Object.entries(edits[locale] ?? {}).filter(
@@ -96,8 +94,11 @@ export function LocalizationEditor({
     }
     return sends ? sendToStore(userAppId, locale) : null;
   });
+  /** Without those of the store, which may have newer ones by the time that the draft is sent. */
   const draftTexts = () =>
-    Object.fromEntries(fields.map(({ name }) => [name, textOf(name) || null]));
+    Object.fromEntries(
+      fields.map(({ name }) => [name, textOf(name) === (page?.[name] ?? '') ? null : textOf(name)]),
+    );
   const asked = (sends: boolean) => ({
     locale: active,
     texts: isDirty ? draftTexts() : {},

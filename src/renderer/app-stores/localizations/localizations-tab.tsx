@@ -27,6 +27,7 @@ import {
   localizationFields,
   STORE_ACCOUNTS,
   type StorePage,
+  withDraft,
 } from './store.ts';
 
 type LocalizationsTabProps = {
@@ -116,7 +117,7 @@ export function LocalizationsTab({ userId, app, builds, onPlatformChange }: Loca
           <LocalizationsTable
             store={store}
             fields={fields}
-            rows={all}
+            rows={all.map((row) => ({ ...row, ...withDraft(pageOf(row.locale), row) }))}
             isWaiting={isWaiting}
             onOpen={openEditor}
             onDelete={setAsked}

@@ -55,6 +55,15 @@ export const isLive = ({ status, published_at }: State): boolean =>
 
 export const hasDraft = ({ status }: State): boolean => status === 'draft';
 
+/** What the store has, under what a draft changes. */
+export const withDraft = (
+  page: LocalizationTexts | null,
+  row: AppLocalization | undefined,
+): LocalizationTexts => {
+  if (!row || !hasDraft(row)) return page ?? row ?? {};
+  return Object.fromEntries(FIELDS.map(([name]) => [name, row[name] ?? page?.[name] ?? null]));
+};
+
 /** Only what no store has got yet. */
 export const canDelete = (row: State): boolean => hasDraft(row) && !isLive(row);
 
