@@ -163,7 +163,7 @@ function subscriptionEventRows(company: Company, day: string): Row[] {
       ['Cancel', moves.canceled],
       ['Refund', moves.refunded],
       ['Subscription Expired', moves.expired],
-      ['Billing Retry from Paid Subscription', moves.billingRetry],
+      ['Billing Retry from Paid Subscription', moves.expired - moves.canceled],
     ];
     return events
       .filter(([, quantity]) => quantity > 0)

@@ -270,7 +270,8 @@ export function subscriptionDay(
     trialConversions,
     renewals: Math.round(active / (product.period === 'year' ? 365 : 30)),
     reactivated,
-    canceled: Math.round(churned * 1.2),
+    // Counted when their period ends; the others' payment failed.
+    canceled: Math.round((gained - growth) * 0.8),
     refunded: noise(`${key}|refund`) > 0.93 ? 1 : 0,
     expired: gained - growth,
     billingRetry: Math.round(active * 0.012),

@@ -154,14 +154,14 @@ function subscriptionRows(company: Company, day: string) {
       mrr_usd: cents(sumOf(monthly)),
       arpu_usd: cents(sumOf(monthly) / Math.max(paying, 1)),
       paying_subscribers: paying,
-      new_subscriptions: sum('started'),
+      new_subscriptions: sum('started') - sum('trialConversions'),
       canceled_subscriptions: sum('canceled'),
       refunded_subscriptions: sum('refunded'),
       reactivated_subscriptions: sum('reactivated'),
       trial_starts: sum('trialStarts'),
       trial_conversions: sum('trialConversions'),
       expired_subscriptions: sum('expired'),
-      billing_retries: sum('billingRetry'),
+      billing_retries: sum('expired') - sum('canceled'),
     };
   });
 }

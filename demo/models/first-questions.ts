@@ -363,8 +363,8 @@ function countries({ countries: listed }: LooseRecord): string {
   if (rows.length === 0) return 'No sales by country are here yet. Sync App Store Connect first.';
   const nameOf = new Intl.DisplayNames('en', { type: 'region' });
   const lines = rows.map(
-    ({ country, downloads, revenueUsd }) =>
-      `- **${nameOf.of(String(country).toUpperCase())}**: ${whole(downloads)} downloads and ${dollars(revenueUsd)}`,
+    ({ country, downloads, proceedsUsd }) =>
+      `- **${nameOf.of(String(country).toUpperCase())}**: ${whole(downloads)} downloads and ${dollars(proceedsUsd)}`,
   );
   return ['These countries led the last 30 days:', '', ...lines].join('\n');
 }

@@ -55,7 +55,7 @@ function storeFigures({ question, results, system, tools }: Conversation): Answe
     return {
       name: String(app.app_name),
       downloads: countOf(asRecord(downloads.find(isApp)?.totals)?.downloads),
-      revenue: Number(asRecord(money?.totals)?.revenueUsd ?? 0),
+      revenue: Number(asRecord(money?.totals)?.proceedsUsd ?? 0),
     };
   });
   const lastDay = fieldsOf(asArray(downloads[0]?.series)[0]).date;

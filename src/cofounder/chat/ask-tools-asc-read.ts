@@ -80,7 +80,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
     get_country_breakdown: tool({
       metadata: rights({ autonomous: true, ownOnly: true }),
       description:
-        'Downloads and revenue (US dollars) of an App Store app by country, from the Sales reports, most downloads first.',
+        'Downloads and proceeds (what Apple pays, in US dollars) of an App Store app by country, from the Sales reports, most downloads first.',
       inputSchema: z.object({
         appId: anyAppInput,
         ...periodInputs(),
@@ -110,12 +110,12 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
           /** Of every country. */
           totals: {
             downloads: sum(rows.map(({ downloads }) => downloads)),
-            revenueUsd: rounded(sum(rows.map(({ revenue }) => revenue)), 2),
+            proceedsUsd: rounded(sum(rows.map(({ revenue }) => revenue)), 2),
           },
           countries: rows.slice(0, topN).map(({ country, downloads, revenue }) => ({
             country,
             downloads: downloads ?? 0,
-            revenueUsd: rounded(revenue ?? 0, 2),
+            proceedsUsd: rounded(revenue ?? 0, 2),
           })),
           ...(rows.length > topN && {
             note: `The totals cover all ${rows.length} countries, the list the first ${topN}.`,

@@ -38,6 +38,7 @@ test('the chat keeps cash, costs and the limits of warnings', async () => {
   expect(await call('list_finance', {})).toEqual({
     cashOnHand: null,
     currency: 'USD',
+    runway: null,
     monthlyCostsTotals: [],
     costs: [],
   });

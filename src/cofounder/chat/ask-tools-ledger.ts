@@ -4,6 +4,7 @@ import { tool } from 'ai';
 import { z } from 'zod';
 import { parseDay } from '#common/days.ts';
 import { sumsByCurrency } from '#common/figures.ts';
+import { fieldsOf } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 import {
   createCommitment,
@@ -89,6 +90,24 @@ const currency = z
   .optional()
   .describe('An ISO currency code; US dollars when left out.');
 
+/** As the last briefing reckoned it: proceeds and what ads cost aren't in the ledger. */
+async function latestRunway(ownerEmail: string) {
+  const { data } = await supabase
+    .from('cofounder_reports')
+    .select('report, created_at')
+    .eq('owner_email', ownerEmail)
+    .order('created_at', { ascending: false })
+    .limit(1)
+    .maybeSingle();
+  const economics = fieldsOf(fieldsOf(fieldsOf(data?.report).health).economics);
+  const { monthlyBurnUsd, runwayMonths, cashOnHandUsd, from, to, notes } = economics;
+  if (!data || economics.scope !== 'company') return null;
+  return {
+    ...{ monthlyBurnUsd, runwayMonths, cashOnHandUsd, from, to, notes },
+    reckonedAt: data.created_at,
+  };
+}
+
 export function buildFinanceTools({ ownerEmail, appId }: Context) {
   return {
     set_cash_on_hand: tool({
@@ -136,16 +155,18 @@ export function buildFinanceTools({ ownerEmail, appId }: Context) {
     list_finance: tool({
       metadata: rights({ autonomous: true, ownOnly: true }),
       description:
-        'The recorded cash and monthly costs. Use it before you add a cost that may be there already, or when the owner asks what burn and runway are reckoned from.',
+        'Cash, monthly costs and, as last reckoned, burn and runway: never divide cash by these costs alone. Use it before you add a cost that may be there already',
       inputSchema: z.object({}),
       execute: async () => {
-        const [finance, costs] = await Promise.all([
+        const [finance, costs, runway] = await Promise.all([
           getFinance(ownerEmail),
           listCosts(ownerEmail, { activeOnly: true }),
+          latestRunway(ownerEmail),
         ]);
         return {
           cashOnHand: finance?.cashOnHand ?? null,
           currency: finance?.currency ?? 'USD',
+          runway,
           monthlyCostsTotals: sumsByCurrency(
             costs.map((cost) => ({ amount: cost.monthlyAmount, currency: cost.currency })),
           ),

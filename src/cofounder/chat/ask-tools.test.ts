@@ -133,10 +133,10 @@ test('totals cover every country, not only those of the list', async () => {
     covers: '9 of 30 days',
     from: isoDaysAgo(9),
     to: isoDaysAgo(1),
-    totals: { downloads: 15, revenueUsd: 53.51 },
+    totals: { downloads: 15, proceedsUsd: 53.51 },
     countries: [
-      { country: 'DE', downloads: 9, revenueUsd: 2.5 },
-      { country: 'US', downloads: 5, revenueUsd: 1.01 },
+      { country: 'DE', downloads: 9, proceedsUsd: 2.5 },
+      { country: 'US', downloads: 5, proceedsUsd: 1.01 },
     ],
     note: 'The totals cover all 3 countries, the list the first 2.',
   });

@@ -6,8 +6,11 @@ import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
+import { collectRevenueCatSummary } from '#integrations/revenuecat/summary.ts';
 import { supabase } from '#server/database/client.ts';
+import { optional } from '#server/optional.ts';
 import { findOwnerApp, loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
+import { buildsOf } from '#server/product-groups.ts';
 import { recordSignal } from '../automation/signals.ts';
 import { PLAY_INSTALL_COLUMNS, reportedInstalls } from '../figures/google-play-days.ts';
 import { computeGoalPace } from './goal-pace.ts';
@@ -36,17 +39,21 @@ export async function recordGoalProgress({
 
 /** Null where nothing tells it. */
 async function presentValueOf(
-  { ownerEmail, metric, scope, appId }: Goal,
+  goal: Goal,
   apps: readonly OwnerApp[],
   { health }: Health,
 ): Promise<number | null> {
+  const { ownerEmail, metric, scope, appId } = goal;
   const app = appId ? findOwnerApp(apps, appId) : null;
   const counted = scope === 'portfolio' ? apps : app ? [app] : [];
   switch (metric) {
     case 'downloads':
-      return total(await Promise.all(counted.map((one) => downloadsOf(ownerEmail, one))));
+      return downloadsSince(goal, scope === 'app' && app ? buildsOf(apps, app.app_id) : apps);
     case 'mrr':
-      return total(await Promise.all(counted.map(mrrOf)));
+      return (
+        (await optional("RevenueCat's MRR", null, mrrOfAllStores(ownerEmail, appId))) ??
+        total(await Promise.all(counted.map(proceedsOfMonth)))
+      );
     case 'revenue':
       return scope === 'app' ? (health.revenueLast7d ?? null) : null;
     case 'ltv_cac':
@@ -63,8 +70,22 @@ const isPlayApp = ({ platform }: OwnerApp) => parseStorePlatform(platform) === '
 const storeIdsOf = ({ app_id: id, store_app_id: storeId }: OwnerApp) =>
   storeId ? [id, storeId] : [id];
 
-/** Since the first day that is known. */
-async function downloadsOf(ownerEmail: string, app: OwnerApp): Promise<number | null> {
+/** From the goal's first day on, and what the owner had counted by then: nobody knows all the years before. */
+async function downloadsSince(
+  { ownerEmail, createdAt, baselineValue }: Goal,
+  apps: readonly OwnerApp[],
+): Promise<number | null> {
+  const from = createdAt.slice(0, 10);
+  const each = apps.map((app) => downloadsOf(ownerEmail, app, from));
+  const since = total(await Promise.all(each));
+  return since === null ? null : (baselineValue ?? 0) + since;
+}
+
+async function downloadsOf(
+  ownerEmail: string,
+  app: OwnerApp,
+  since: string,
+): Promise<number | null> {
   const ids = storeIdsOf(app);
   if (isPlayApp(app)) {
     const days = await allRows((from, to) =>
@@ -73,6 +94,7 @@ async function downloadsOf(ownerEmail: string, app: OwnerApp): Promise<number | 
         .select(PLAY_INSTALL_COLUMNS)
         .eq('owner_email', ownerEmail)
         .in('package_name', ids)
+        .gte('metric_date', since)
         .order('metric_date')
         .range(from, to),
     );
@@ -84,13 +106,21 @@ async function downloadsOf(ownerEmail: string, app: OwnerApp): Promise<number | 
       .select('downloads')
       .eq('user_id', app.user_id ?? '')
       .in('app_apple_id', ids)
+      .gte('metric_date', since)
       .order('metric_date')
       .range(from, to),
   );
   return total(days.map(({ downloads }) => downloads));
 }
 
-async function mrrOf(app: OwnerApp): Promise<number | null> {
+/** What customers pay: the MRR that briefings and chats tell of. */
+async function mrrOfAllStores(ownerEmail: string, appId: string | null): Promise<number | null> {
+  const summary = await collectRevenueCatSummary(ownerEmail, appId);
+  return summary?.metrics.find(({ id }) => id === 'mrr')?.value ?? null;
+}
+
+/** The App Store alone, without RevenueCat. */
+async function proceedsOfMonth(app: OwnerApp): Promise<number | null> {
   if (isPlayApp(app)) return null;
   const { data } = await supabase
     .from('asc_subscription_metrics_daily')

@@ -87,9 +87,10 @@ test('one metric has one active goal, and an app’s list has the portfolio’s 
 
 test('a briefing brings the goals’ values, and tells once of one that falls behind', async () => {
   await client.from('asc_app_index').insert({ owner_email: ownerEmail, apple_app_id: '1' });
+  const app = { user_id: userId, app_name: 'Tidewatch', product_group_id: crypto.randomUUID() };
   await client.from('user_apps').insert([
-    { user_id: userId, app_id: 1, platform: 'ios', app_name: 'Tidewatch' },
-    { user_id: userId, app_id: 2, platform: 'android', store_app_id: 'a.b', app_name: 'Tidewatch' },
+    { ...app, app_id: 1, platform: 'ios' },
+    { ...app, app_id: 2, platform: 'android', store_app_id: 'a.b' },
   ]);
   await client.from('asc_daily_metrics').insert([
     { user_id: userId, app_apple_id: '1', metric_date: isoDaysAgo(2), downloads: 40 },
@@ -124,7 +125,7 @@ test('a briefing brings the goals’ values, and tells once of one that falls be
     ]);
   };
   const expected = [
-    ['app downloads', 42, true],
+    ['app downloads', 50, true],
     ['app revenue', 990, false],
     ['portfolio downloads', 50, true],
     ['portfolio revenue', null, false],

@@ -274,7 +274,7 @@ export type AscSubscriptionMetrics = {
   totals: {
     /** Of the latest day whose money is known. */
     mrr_usd: number | null;
-    /** A fraction of the first day's revenue. */
+    /** A fraction of what there was before the first day. */
     mrr_delta_pct: number;
     arr_usd: number | null;
     paying_subscribers: number;
@@ -300,14 +300,17 @@ export function buildSubscriptionMetrics(input: {
   from: string;
   to: string;
   appId?: string | null;
+  /** With those of the day before the first, which tell what the period began with. */
   rows: readonly AscSubscriptionDailyRow[];
   appMeta?: AscAppMeta;
 }): AscSubscriptionMetrics {
-  const { from, to, appId = null, rows, appMeta } = input;
-  const series = [...Map.groupBy(rows, (row) => row.metric_date)]
+  const { from, to, appId = null, appMeta } = input;
+  const days = [...Map.groupBy(input.rows, (row) => row.metric_date)]
     .sort(([a], [b]) => compare(a, b))
     .map(([metric_date, ofDay]) => subscriptionDay(metric_date, ofDay));
-  const priced = series.filter((day) => day.mrr_usd !== null);
+  const rows = input.rows.filter((row) => row.metric_date >= from);
+  const series = days.filter((day) => day.metric_date >= from);
+  const priced = days.filter((day) => day.mrr_usd !== null);
   const last = priced.at(-1);
   // An app of which a known period tells nothing has no subscriptions.
   const unknown = series.length > 0 || !from ? null : 0;
@@ -386,13 +389,14 @@ function sums<Key extends string>(
   return Object.fromEntries(keys.map((key) => [key, sum(rows, key)])) as Record<Key, number>;
 }
 
-/** What every app has on the last day that tells of it. */
+/** What every app has on the last day that tells of its subscribers: without that report both are 0. */
 function latestLevel(rows: readonly AscSalesDailyRow[], key: 'subscriptions' | 'trials'): number {
   const latest = new Map<string, AscSalesDailyRow>();
   for (const row of rows) {
     const known = latest.get(row.app_apple_id);
     const isNewer = !known || row.metric_date > known.metric_date;
-    if (isNewer && toNumber(row[key]) > 0) latest.set(row.app_apple_id, row);
+    if (isNewer && toNumber(row.subscriptions) + toNumber(row.trials) > 0)
+      latest.set(row.app_apple_id, row);
   }
   return sum([...latest.values()], key);
 }

@@ -29,6 +29,9 @@ export function subscriptionTotals(rows: readonly SubscriptionDay[], first: stri
     null,
   );
   const now = newest?.paying_subscribers;
+  const netSubscribers = now == null || before == null ? null : now - before;
+  const gained =
+    sum('new_subscriptions') + sum('trial_conversions') + sum('reactivated_subscriptions');
   return {
     newSubscriptions: sum('new_subscriptions'),
     canceledSubscriptions: sum('canceled_subscriptions'),
@@ -39,7 +42,9 @@ export function subscriptionTotals(rows: readonly SubscriptionDay[], first: stri
     expiredSubscriptions: sum('expired_subscriptions'),
     billingRetries: sum('billing_retries'),
     /** Null while either end is unknown. */
-    netSubscribers: now == null || before == null ? null : now - before,
+    netSubscribers,
+    /** Who left, whether they cancelled or their payment failed. */
+    lostSubscribers: netSubscribers === null ? null : Math.max(gained - netSubscribers, 0),
   };
 }
 

@@ -79,7 +79,7 @@ export async function loadRevenueCatRetentionFromCache(
   const points = await readCharts(project, charts, isoDaysAgo(RETENTION_DAYS));
   const of = (wanted: SyncedChart) => points.filter(({ chart }) => chart === wanted);
   return {
-    trialConversionPct: normalizeChurnRatePct(latestChartValue(of('trial_conversion'))),
+    trialConversionPct: meanNormalizedPct(of('trial_conversion')),
     churnRatePct: normalizeChurnRatePct(latestChartValue(of('churn'))),
     avgChurnPct30d: meanNormalizedPct(of('churn')),
     monthlyChurnPct: monthlyChurnPct(of('churn')),

@@ -220,7 +220,7 @@ async function liveFigures(project: Project, filters?: string): Promise<Figures 
     revenue,
     proceeds: proceeds ?? [],
     retention: {
-      trialConversionPct: normalizeChurnRatePct(latestChartValue(trials ?? [])),
+      trialConversionPct: meanNormalizedPct(trials ?? []),
       churnRatePct: normalizeChurnRatePct(latestChartValue(churn ?? [])),
       avgChurnPct30d: meanNormalizedPct(churn ?? []),
       monthlyChurnPct: monthlyChurnPct(churn ?? []),

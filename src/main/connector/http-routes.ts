@@ -5,7 +5,7 @@ import type { HttpBindings } from '@hono/node-server';
 import type { Hono } from 'hono';
 import type { ContentfulStatusCode } from 'hono/utils/http-status';
 import { APP_STORE_DAY_TABLES } from '#common/app-store-figures.ts';
-import { type DayWindow, isoDaysAgo } from '#common/days.ts';
+import { addDays, type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asRecord } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
@@ -88,7 +88,7 @@ const READS: Readonly<Record<string, Answer>> = {
         from,
         to,
         appId,
-        rows: readAscSubscriptionMetrics(from, to, appId),
+        rows: readAscSubscriptionMetrics(addDays(from, -1), to, appId),
         appMeta,
       }),
       missing: readMissingDays(appStore(), [SUBSCRIPTIONS], { appId: appId ?? '', days }),

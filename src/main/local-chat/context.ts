@@ -13,9 +13,9 @@ import {
   resolveAdsAnalyticsWindow,
 } from '#main/datasets/apple-ads/keyword-intelligence.ts';
 import { getKeywordRankData } from '#main/lookups/keyword-tracker.ts';
-import { amountIn, compactNumber, dollars, paragraphs, percent } from './figures.ts';
+import { amountIn, compactNumber, paragraphs, percent } from './figures.ts';
 import { isReviewsToolIntent, parseAnalyticsTimeRange, periodAskedFor } from './intents.ts';
-import { activeTrials, readMonetization } from './revenue-tool.ts';
+import { activeTrials, mrrRows, readMonetization } from './revenue-tool.ts';
 import { figureLabel, type StoreSection } from './store-figures.ts';
 import {
   analyticsWindowNote,
@@ -191,8 +191,7 @@ function monetizationPart(app: LocalChatAppContext, prompt: string): Part {
     subscriptions &&
       lines(
         `## Subscription metrics (${subscriptions.from} to ${subscriptions.to})`,
-        `MRR: ${dollars(subscriptions.totals.mrr_usd)}`,
-        `ARR: ${dollars(subscriptions.totals.arr_usd)}`,
+        ...mrrRows({ subscriptions, revenueCat }).map(([name, value]) => `${name}: ${value}`),
         `Paying subscribers: ${compactNumber(subscriptions.totals.paying_subscribers)}`,
         `Churn: ${percent(subscriptions.totals.monthly_churn_rate)} a month`,
         `Trial conversion: ${percent(subscriptions.totals.trial_conversion_rate)}`,

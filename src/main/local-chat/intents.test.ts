@@ -7,8 +7,8 @@ import {
   isCountryBreakdownIntent,
   isFollowUpQuestion,
   isKeywordToolIntent,
-  isMetaAdsIntent,
   isReviewsToolIntent,
+  isSocialAdsIntent,
   isSubscriberCountIntent,
   parseAnalyticsTimeRange,
   prefersTurkish,
@@ -76,7 +76,11 @@ test.each<[Intent, string[], string[]]>([
     ['What do the analytics say?', 'İndirme sayısı', 'page views please'],
     ['analytics'],
   ],
-  [isMetaAdsIntent, ['Facebook ads spend', 'Meta reklamları'], ['metadata of my ads', 'meta']],
+  [
+    isSocialAdsIntent,
+    ['Facebook ads spend', 'Meta reklamları', 'What did TikTok ads cost?'],
+    ['metadata of my ads', 'meta'],
+  ],
   [isReviewsToolIntent, ['any bad reviews?', 'Yorumlar'], ['is it generating revenue']],
   [
     isSubscriberCountIntent,

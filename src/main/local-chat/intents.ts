@@ -91,10 +91,10 @@ export const asksForFigures = (text: string): boolean =>
 
 // Subjects
 
-const META = /\b(meta|facebook|instagram|fb)\b/;
+const SOCIAL = /\b(meta|facebook|instagram|fb|tik ?tok)\b/;
 const PAID = /\b(ads?|advert\w*|campaigns?|spend\w*|spent|roas|reklam\w*|kampanya\w*|harcama\w*)\b/;
 
-export const isMetaAdsIntent = (text: string) => META.test(text) && PAID.test(text);
+export const isSocialAdsIntent = (text: string) => SOCIAL.test(text) && PAID.test(text);
 
 export const isAdsToolIntent = (text: string) => PAID.test(text) || /\b(taps?|asa)\b/.test(text);
 

@@ -49,7 +49,7 @@ test.each([
   [
     'How many subscribers?',
     { subscriptions: subscribers(0), revenueCat: null },
-    ['**no paying subscribers**', '| MRR | $1.23K |', '| ARR | n/a |'],
+    ['**no paying subscribers**', '| MRR, App Store proceeds | $1.23K |'],
     ['meaningful', 'churn'],
   ],
   [

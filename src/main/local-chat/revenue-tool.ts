@@ -59,6 +59,21 @@ const payingSubscribers = ({ subscriptions, revenueCat }: Monetization): number 
   revenueCat?.overviewMetrics.find(({ metricId }) => metricId === 'active_subscriptions')?.value ??
   0;
 
+/** RevenueCat tells what customers pay a month in all stores, the App Store what it leaves of its own part. */
+export function mrrRows({ subscriptions, revenueCat }: Monetization): Row[] {
+  const mrr = revenueCat?.overviewMetrics.find(({ metricId }) => metricId === 'mrr')?.value ?? null;
+  const { mrr_usd: proceeds = null } = subscriptions?.totals ?? {};
+  return [
+    ...(revenueCat && mrr !== null
+      ? [
+          ['MRR', amountIn(revenueCat.currency, mrr)] as const,
+          ['ARR', amountIn(revenueCat.currency, mrr * 12)] as const,
+        ]
+      : []),
+    ['MRR, App Store proceeds', dollars(proceeds)],
+  ];
+}
+
 /** RevenueCat alone counts those that run now. */
 export const activeTrials = ({ revenueCat }: Monetization): number | null =>
   revenueCat?.overviewMetrics.find(({ metricId }) => metricId === 'active_trials')?.value ?? null;
@@ -125,8 +140,7 @@ export function formatRevenueToolAnswer(
   function subscriptionTable({ totals }: SubscriptionMetricsPayload): string {
     const rows: Row[] = [
       [inLanguage('Paying subscribers', 'Ödeme yapan abone'), compactNumber(paying)],
-      ['MRR', dollars(totals.mrr_usd)],
-      ['ARR', dollars(totals.arr_usd)],
+      ...mrrRows(found),
     ];
     const rates: Row[] = [
       [inLanguage('Churn a month', 'Aylık churn'), percent(totals.monthly_churn_rate)],

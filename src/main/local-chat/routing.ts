@@ -10,18 +10,18 @@ import {
   isFollowUpQuestion,
   isKeywordToolIntent,
   isLocalOverviewIntent,
-  isMetaAdsIntent,
   isRevenueToolIntent,
   isReviewsToolIntent,
+  isSocialAdsIntent,
   wantsWords,
 } from './intents.ts';
 import { runRevenueSummaryTool } from './revenue-tool.ts';
 import {
-  META_ADS_UNAVAILABLE,
   runAdsSummaryTool,
   runAnalyticsSummaryTool,
   runKeywordListTool,
   runReviewsTool,
+  SOCIAL_ADS_UNAVAILABLE,
 } from './tools.ts';
 
 /** The finished answer; null when the model is to answer. */
@@ -37,7 +37,7 @@ export async function routeLocalTools(
   if (earlier.length > 0 && isFollowUpQuestion(prompt) && !isOtherPeriod) return null;
 
   const text = hasSubject(asked) || !isOtherPeriod ? asked : lastSubject(earlier);
-  if (isMetaAdsIntent(text)) return META_ADS_UNAVAILABLE;
+  if (isSocialAdsIntent(text)) return SOCIAL_ADS_UNAVAILABLE;
   const isAds = isAdsToolIntent(text);
   const isAnalytics = isAnalyticsToolIntent(text) || (isOtherPeriod && !hasSubject(text));
   const answers = [

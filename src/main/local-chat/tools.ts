@@ -32,8 +32,8 @@ import {
 
 type App = LocalChatAppContext | null;
 
-export const META_ADS_UNAVAILABLE =
-  'Local chat only reads Apple Search Ads campaign data right now, not Meta/Facebook/Instagram ads. If you want paid acquisition context locally, ask about Apple Ads campaigns, spend, taps, or ROAS.';
+export const SOCIAL_ADS_UNAVAILABLE =
+  'Local chat only reads Apple Search Ads campaign data right now, not Meta/Facebook/Instagram or TikTok ads. If you want paid acquisition context locally, ask about Apple Ads campaigns, spend, taps, or ROAS.';
 
 const NEEDS_APP =
   'I need an app attached with @ to read that app-specific local cache. Keyword DB and Apple Ads can be queried globally, but app analytics/reviews need an app id or package name.';

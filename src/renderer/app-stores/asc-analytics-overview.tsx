@@ -162,10 +162,10 @@ function keyFigures(
     { key: 'downloads', label: 'Downloads', ...figureTile(downloads) },
     {
       key: 'mrr',
-      label: 'MRR',
+      label: 'MRR, proceeds',
       value: mrr === null || mrr === undefined ? '—' : formatShortUsd(mrr),
       delta: sumDelta(mrrChange ? mrrChange * 100 : null),
-      hint: 'On the latest day, against the first of the period',
+      hint: 'On the latest day, against the one before the period',
     },
   ];
 }

@@ -40,6 +40,7 @@ export type SubscriptionMetricsSummary = {
     expiredSubscriptions: number;
     billingRetries: number;
     netSubscribers: number | null;
+    lostSubscribers: number | null;
     trialConversionPct: number | null;
   };
   series7d: {

@@ -27,13 +27,14 @@ export function computeRetention(
   const other = revenueCat && revenueCatFigures(revenueCat);
   const isOtherKnown = other && Object.values(other).some((value) => value !== null);
   if (!apple && !isOtherKnown) return null;
-  const first = (name: 'trialConversionPct' | 'payingSubscribers' | 'netSubscribers30d') =>
+  const first = (name: 'payingSubscribers' | 'netSubscribers30d') =>
     other?.[name] ?? apple?.[name] ?? null;
   const record = {
     source: !isOtherKnown ? 'apple' : apple ? 'blend' : 'revenuecat',
     ...churnOf(other, apple),
     resubscribeRatePct: apple?.resubscribeRatePct ?? null,
-    trialConversionPct: first('trialConversionPct'),
+    // The App Store counts a month of trials, RevenueCat tells a rate of each day.
+    trialConversionPct: apple?.trialConversionPct ?? other?.trialConversionPct ?? null,
     payingSubscribers: first('payingSubscribers'),
     netSubscribers30d: first('netSubscribers30d'),
     voluntaryChurn30d: apple?.voluntaryChurn30d ?? null,
@@ -60,7 +61,8 @@ function appleFigures(metrics: SubscriptionMetricsSummary) {
     netSubscribers30d: totals.netSubscribers,
     resubscribeRatePct: canceled > 0 ? rounded((reactivated / canceled) * 100, 1) : null,
     voluntaryChurn30d: canceled,
-    involuntaryChurn30d: totals.expiredSubscriptions + totals.billingRetries,
+    involuntaryChurn30d:
+      totals.lostSubscribers === null ? null : Math.max(totals.lostSubscribers - canceled, 0),
     refunds30d: totals.refundedSubscriptions,
   };
 }
@@ -170,7 +172,7 @@ function churnSplit(retention: Retention): string[] {
   const { voluntaryChurn30d, involuntaryChurn30d, refunds30d } = retention;
   if (voluntaryChurn30d === null) return [];
   return [
-    `- Churn split (30d): ${voluntaryChurn30d} voluntary cancel · ${involuntaryChurn30d} involuntary (billing/expiry) · ${refunds30d} refunds`,
+    `- Churn split (30d): ${voluntaryChurn30d} cancelled · ${involuntaryChurn30d ?? 'an unknown number'} lost to failed payments · ${refunds30d} refunds`,
     '  Involuntary churn is a billing/dunning fix; voluntary churn is a value/pricing/onboarding fix — treat them differently.',
   ];
 }

@@ -44,7 +44,7 @@ test('a month of subscriptions in one record, and what it says of retention', as
   await client
     .from('asc_subscription_metrics_daily')
     .insert([
-      day(31, { mrr_usd: 1, paying_subscribers: 90 }),
+      day(31, { mrr_usd: 360, paying_subscribers: 90 }),
       day(3, { new_subscriptions: 6, trial_starts: 3, trial_conversions: 1 }),
       day(2, { canceled_subscriptions: 4, reactivated_subscriptions: 1 }),
       day(1, { mrr_usd: 450, churn_rate: 0.04 }),
@@ -61,7 +61,7 @@ test('a month of subscriptions in one record, and what it says of retention', as
   expect(metrics).toMatchObject({
     latestDate: isoDaysAgo(1),
     mrrUsd: 450,
-    mrrDeltaPct: 0.125,
+    mrrDeltaPct: 0.25,
     arrUsd: 5400,
     churnRateLatest: 0.04,
     avgChurnPct30d: 0.013333,
@@ -77,7 +77,7 @@ test('a month of subscriptions in one record, and what it says of retention', as
     churnRatePct: 4,
     avgChurnPct30d: 1.33,
     monthlyChurnPct: 33.1,
-    trialConversionPct: 40,
+    trialConversionPct: 33.33,
     payingSubscribers: 130,
     resubscribeRatePct: 25,
     churnCrisisSeverity: 'elevated',

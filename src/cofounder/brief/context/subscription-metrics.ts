@@ -79,7 +79,7 @@ function summaryOf(
   const [oldest, newest] = [days[0], days.at(-1)];
   if (!oldest || !newest) return null;
   // A day whose exchange rates could not be had has counts only.
-  const priced = days.filter((day) => day.mrr_usd !== null);
+  const priced = rows.filter((day) => day.mrr_usd !== null);
   const mrrUsd = priced.at(-1)?.mrr_usd ?? 0;
   const oldestMrr = priced[0]?.mrr_usd ?? 0;
   const totals = subscriptionTotals(rows, first);

@@ -33,21 +33,18 @@ test('a write replaces its own days and nothing else, or nothing at all', () => 
   expect(rows.readAscDaily('2026-01-01', '2026-01-31')).toEqual([sale('2026-01-01', 1)]);
 });
 
-test('churn compares with the stored day before', () => {
-  const day = (
-    metric_date: string,
-    paying_subscribers: number,
-    canceled_subscriptions: number,
-  ) => ({
+test('churn is who left since the day before, whatever they had switched off', () => {
+  const day = (metric_date: string, paying_subscribers: number, new_subscriptions: number) => ({
     app_apple_id: '1',
     metric_date,
     paying_subscribers,
-    canceled_subscriptions,
+    new_subscriptions,
+    canceled_subscriptions: 50,
   });
   rows.replaceAscSubscriptionMetricsForDates(['2026-01-01'], [day('2026-01-01', 100, 7)]);
   rows.replaceAscSubscriptionMetricsForDates(
     ['2026-01-02', '2026-01-03', '2026-01-04'],
-    [day('2026-01-02', 0, 5), day('2026-01-04', 10, 4)],
+    [day('2026-01-02', 102, 7), day('2026-01-04', 10, 4)],
   );
   const churn = rows
     .readAscSubscriptionMetrics('2026-01-01', '2026-01-31', '1')

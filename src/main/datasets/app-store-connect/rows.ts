@@ -4,7 +4,6 @@
  */
 
 import type { DatabaseSync } from 'node:sqlite';
-import { addDays } from '#common/days.ts';
 import {
   ASC_SUBSCRIPTION_EVENTS,
   type AscSubscriptionDailyRow,
@@ -178,7 +177,7 @@ export function replaceAscSubscriptionMetricsForDates(
       arpu_usd: amountsOf(row)?.arpu_usd ?? null,
     }));
     replaceRows(db, 'asc_subscription_metrics_daily', SUBSCRIPTION_COLUMNS, complete);
-    recomputeChurn(db, dates);
+    recomputeChurn(db);
   });
 }
 
@@ -191,23 +190,27 @@ export function noteMissingAscDays(
   noteMissingDays(db, { table, appColumn: 'app_apple_id' }, from, missing);
 }
 
-/** Churn: a day's cancellations among those who paid on the app's stored day before. */
-function recomputeChurn(db: DatabaseSync, dates: readonly string[]): void {
-  const sorted = dates.toSorted();
-  const [from = '', to = ''] = [sorted[0], sorted.at(-1)];
-  db.prepare(
+/**
+ * Churn: who left on a day, among those who paid on the one before. No event tells of all that leave, so
+ * they are those who are missing at its end though nobody has counted them out.
+ */
+function recomputeChurn(db: DatabaseSync): void {
+  db.exec(
     `WITH days AS (
-       SELECT app_apple_id, metric_date, canceled_subscriptions,
-         LAG(paying_subscribers) OVER (PARTITION BY app_apple_id ORDER BY metric_date) AS before
-       FROM asc_subscription_metrics_daily WHERE metric_date BETWEEN ? AND ?
+       SELECT now.app_apple_id, now.metric_date, before.paying_subscribers AS paid,
+         before.paying_subscribers + now.new_subscriptions + now.trial_conversions
+           + now.reactivated_subscriptions - now.paying_subscribers AS gone
+       FROM asc_subscription_metrics_daily AS now
+       JOIN asc_subscription_metrics_daily AS before
+         ON before.app_apple_id = now.app_apple_id
+         AND before.metric_date = DATE(now.metric_date, '-1 day')
      )
      UPDATE asc_subscription_metrics_daily AS row
      SET churn_rate =
-       CASE WHEN days.before > 0 THEN MIN(days.canceled_subscriptions * 1.0 / days.before, 1) ELSE 0 END
+       CASE WHEN days.paid > 0 THEN MAX(MIN(days.gone * 1.0 / days.paid, 1), 0) ELSE 0 END
      FROM days
-     WHERE days.app_apple_id = row.app_apple_id AND days.metric_date = row.metric_date
-       AND days.before IS NOT NULL`,
-  ).run(addDays(from, -1), to);
+     WHERE days.app_apple_id = row.app_apple_id AND days.metric_date = row.metric_date`,
+  );
 }
 
 function replaceDays(

@@ -1,6 +1,7 @@
 /** App Store subscriptions over a window of days: recurring revenue, subscribers, churn. */
 
 import type { SubscriptionMetricsPayload } from '#bridge/local-data.ts';
+import { addDays } from '#common/days.ts';
 import { daysOf, type PeriodQuery, periodOf } from '#common/periods.ts';
 import {
   type AscSubscriptionDailyRow,
@@ -25,7 +26,7 @@ export function getSubscriptionMetricsPayload({
           `SELECT * FROM ${TABLE}
            WHERE metric_date BETWEEN :from AND :to AND (:appId = '' OR app_apple_id = :appId)
            ORDER BY metric_date`,
-          { ...days, appId },
+          { from: addDays(days.from, -1), to: days.to, appId },
         )
       : [];
     return { days, rows, missing: readMissingDays(store, [TABLE], { appId, days }) };

@@ -83,7 +83,7 @@ export function RecentTransactions({
           },
           { title: 'Expires', numeric: true, cell: ({ expiresAt }) => <Age of={expiresAt} /> },
           {
-            title: 'Revenue',
+            title: 'Proceeds',
             numeric: true,
             cell: ({ periodRevenue }) => (
               <ShortFigure value={periodRevenue} format={formatShortUsd} />

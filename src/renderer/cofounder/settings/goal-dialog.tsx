@@ -30,7 +30,7 @@ export const METRIC_LABELS: Readonly<Record<GoalMetric, string>> = {
 };
 
 const METRIC_HINTS: Readonly<Record<GoalMetric, string>> = {
-  downloads: 'All downloads from the first synced day on.',
+  downloads: 'All downloads from the day on that the goal was set.',
   mrr: 'Monthly recurring revenue.',
   revenue: 'Of seven days.',
   ltv_cac: 'What a customer brings, for each dollar that winning one costs.',
