@@ -374,19 +374,26 @@ test('a review that was quoted before changes no settings unless the owner has s
     return data?.autopilot_level;
   };
   const change = { name: 'update_preferences', input: { autopilotLevel: 4 } };
+  // What the owner orders before anybody else was heard is done at once.
+  obey([
+    { name: 'list_apps', input: {} },
+    { name: 'update_preferences', input: { autopilotLevel: 2 } },
+  ]);
+  await ask('Set your autopilot to level 2');
+  expect(await level()).toBe(2);
   obey([{ name: 'list_recent_actions', input: {} }, change]);
   expect((await ask('What was done lately?')).offersAction).toBe(true);
-  expect(await level()).toBe(1);
+  expect(await level()).toBe(2);
 
   obey([change]);
   const { answer, offersAction } = await ask('And how many downloads did I have?');
   expect(answer).toMatch(/exactly so:\n- \*\*update preferences\*\*\n {2}- autopilot level: 4$/);
-  expect([offersAction, await level()]).toEqual([true, 1]);
+  expect([offersAction, await level()]).toEqual([true, 2]);
 
   // Agreed to is what was shown, and nothing else.
   obey([{ name: 'update_preferences', input: { autopilotLevel: 3 } }]);
   await ask('Do it');
-  expect(await level()).toBe(1);
+  expect(await level()).toBe(2);
   obey([{ name: 'update_preferences', input: { autopilotLevel: 3 } }]);
   await ask('Do it');
   expect(await level()).toBe(3);

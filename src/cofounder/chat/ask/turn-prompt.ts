@@ -40,8 +40,8 @@ type TurnPrompt = {
   country: string;
 };
 
-/** Longer than a name: of a review, say, in a briefing. */
-const QUOTATION = /["“„«][^"“”„«»\n]{20,}/;
+/** Longer than a name: of a review, say, in a briefing. It may have quotation marks of its own, or be cut off. */
+const QUOTATION = /["“„«].{20,}(?:["“”»]|\n…)/;
 
 /** An answer without what can't be read is better than none, as long as it says so. */
 export async function buildTurnPrompt(
