@@ -32,6 +32,7 @@ test('a tracked keyword shows the place that its app has in the store', async ()
   await main().getByRole('row').filter({ hasText: tidewatch.name }).getByText('You').waitFor();
   await button('Local Keyword').click();
   await main().getByRole('row', { name: 'plant care' }).getByRole('button').last().click();
+  await button('Remove keyword', running.instance.page.getByRole('alertdialog')).click();
   await button('Local Keyword 1').waitFor();
   expect(running.instance.problems).toEqual([]);
 });
