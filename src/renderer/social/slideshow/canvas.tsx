@@ -25,6 +25,7 @@ import {
   ZoomIn,
   ZoomOut,
 } from 'lucide-react';
+import { useEffect, useRef } from 'react';
 import { pageAddressOf } from '#bridge/media.ts';
 import { counted } from '#common/counted.ts';
 import { IconButton } from '#renderer/ui/canvas/icon-button.tsx';
@@ -79,6 +80,7 @@ function SlideCanvas({
 }: CanvasChromeProps) {
   const { nodes, edges } = buildGraph(slideshow, selectedIndex, positions);
   const isPanning = activeTool === 'pan';
+  useNewSlideShown(nodes);
   return (
     <ReactFlow<SlideNode>
       aria-label="Slides"
@@ -129,6 +131,20 @@ function SlideCanvas({
       </Panel>
     </ReactFlow>
   );
+}
+
+/** A new slide lies behind the last one, where the window may have ended. */
+function useNewSlideShown(nodes: readonly SlideNode[]): void {
+  const { setCenter, getZoom } = useReactFlow();
+  const count = useRef(nodes.length);
+  useEffect(() => {
+    const isNew = nodes.length > count.current;
+    count.current = nodes.length;
+    const place = nodes.find(({ selected }) => selected)?.position;
+    if (!isNew || !place) return;
+    const middle = { x: place.x + CARD.width / 2, y: place.y + CARD.height / 2 };
+    void setCenter(middle.x, middle.y, { zoom: getZoom(), duration: 200 });
+  }, [nodes, setCenter, getZoom]);
 }
 
 function buildGraph(
