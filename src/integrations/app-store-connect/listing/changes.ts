@@ -26,6 +26,7 @@ import {
   createIosVersion,
   ensureEditableAscVersion,
   iosVersionsOf,
+  lockOf,
   nextAscVersionString,
   versionStringOf,
 } from './versions.ts';
@@ -69,12 +70,11 @@ export async function executeAscMetadataUpdate(
     const promotion = await promote(key, appAppleId, locale, proposedValue);
     if (promotion) return promotion;
   }
-  const { editable } = await iosVersionsOf(key, appAppleId);
+  const { next, editable } = await iosVersionsOf(key, appAppleId);
   if (!editable) {
-    throw refused(
-      'ASC_NO_EDITABLE_VERSION',
-      'No editable iOS version found (need PREPARE_FOR_SUBMISSION or similar). Create a new version draft first.',
-    );
+    const missing =
+      'No editable iOS version found (need PREPARE_FOR_SUBMISSION or similar). Create a new version draft first.';
+    throw lockOf({ next, editable }) ?? refused('ASC_NO_EDITABLE_VERSION', missing);
   }
   const attribute = VERSION_ATTRIBUTES[field];
   const texts = { [attribute]: proposedValue };
@@ -94,17 +94,22 @@ async function promote(
   locale: string,
   promotionalText: string,
 ): Promise<StoreWrite | null> {
-  const { live, editable } = await iosVersionsOf(key, appId);
+  const { live, next } = await iosVersionsOf(key, appId);
   const change = (version: AscResource) =>
     changeTexts(key, { record: 'version', id: version.id }, locale, { promotionalText });
   const shown = live && (await change(live));
   if (!shown) return null;
   // The next version has a copy of its own, which would bring the old text back.
-  if (editable) await change(editable);
+  let warning = '';
+  if (next) {
+    await change(next).catch((error: unknown) => {
+      warning = ` Version ${versionStringOf(next)} still has the old one, so change it there too: ${errorMessage(error)}`;
+    });
+  }
   return {
     externalId: shown.id,
     previousValue: trimmedText(shown.before.attributes?.promotionalText),
-    detail: 'It shows in the App Store now.',
+    detail: `It shows in the App Store now.${warning}`,
   };
 }
 
@@ -289,12 +294,14 @@ export async function publishAscLocalization(
   const ofVersion = attributesOf(texts, VERSION_TEXTS) ?? {};
   const { promotionalText, ...released } = ofVersion;
   const isPromotionOnly = promotionalText && !Object.keys({ ...ofApp, ...released }).length;
-  const promotion = promotionalText
-    ? await promote(key, appAppleId, locale, promotionalText)
-    : null;
-  if (promotion && isPromotionOnly) return promotion;
+  const promoteIt = async () =>
+    promotionalText ? promote(key, appAppleId, locale, promotionalText) : null;
+  const onlyChange = isPromotionOnly ? await promoteIt() : null;
+  if (onlyChange) return onlyChange;
 
+  // Where this is refused, nothing has been changed.
   const ensured = ensureEditableVersion ? await ensureEditableAscVersion(key, appAppleId) : null;
+  const promotion = isPromotionOnly ? null : await promoteIt();
   const written: string[] = [];
   const failures: string[] = [];
   const attempt = async (part: string, write: () => Promise<{ id: string }>) => {

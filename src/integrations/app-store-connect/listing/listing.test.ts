@@ -105,6 +105,25 @@ test('only the promotional text shows without a release', async () => {
   expect(texts(released, 'appStoreVersions', 'promotionalText')).toEqual([['en-US: Sail on']]);
 });
 
+test('while a version is in review only the promotional text changes, there too', async () => {
+  const app = { type: 'apps', id: prepared };
+  for (const type of ['appInfos', 'appStoreVersions']) {
+    const next = service.resources.childrenOf(app, type).at(-1);
+    if (next) next.attributes.appStoreState = next.attributes.state = 'WAITING_FOR_REVIEW';
+  }
+  await write(prepared, 'promotional_text', 'Spring is here');
+  const both = [['en-US: Spring is here'], ['en-US: Spring is here']];
+  expect(texts(prepared, 'appStoreVersions', 'promotionalText')).toEqual(both);
+  const reason = /^Version 3.3.0 is in review/;
+  await expect(write(prepared, 'keywords', 'tide')).rejects.toThrow(reason);
+  await expect(write(prepared, 'subtitle', 'Tides')).rejects.toThrow(reason);
+  const page = { promotionalText: 'Too early', keywords: 'tide' };
+  const options = { ensureEditableVersion: true };
+  const published = publishAscLocalization(OWNER, prepared, 'en-US', page, options);
+  await expect(published).rejects.toThrow(reason);
+  expect(texts(prepared, 'appStoreVersions', 'promotionalText')).toEqual(both);
+});
+
 test('a new version stands even when its notes are refused', async () => {
   const version = { versionString: '2.5', whatsNew: ' Wind. ' };
   service.fail({ on: 'appStoreVersionLocalizations', status: 409 });

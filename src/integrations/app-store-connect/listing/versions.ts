@@ -92,12 +92,24 @@ export async function createIosVersion(
   throw new AppStoreConnectError(502, 'ASC_VERSION_NO_ID', message);
 }
 
+/** Why neither texts nor a further version are taken. Null where one can be prepared. */
+export function lockOf({
+  next,
+  editable,
+}: Pick<Awaited<ReturnType<typeof iosVersionsOf>>, 'next' | 'editable'>) {
+  if (!next || editable) return null;
+  const message = `Version ${versionStringOf(next)} is in review or waits for its release, and App Store Connect takes no new texts until it is out. To change them now, take it back from review there.`;
+  return new AppStoreConnectError(409, 'ASC_VERSION_LOCKED', message);
+}
+
 /** The version in preparation, or a new one. */
 export async function ensureEditableAscVersion(
   key: AscCredentials,
   appId: string,
 ): Promise<EditableVersion> {
-  const { versions, editable } = await iosVersionsOf(key, appId);
+  const { versions, editable, next } = await iosVersionsOf(key, appId);
+  const lock = lockOf({ next, editable });
+  if (lock) throw lock;
   if (editable) {
     return { id: editable.id, versionString: versionStringOf(editable), isCreated: false };
   }
