@@ -190,6 +190,9 @@ export function appRoutes({ company, find, reply }: Options): Hono<Bindings> {
   });
   view(links.listLinks, ({ app, range }) => ({ links: linkStats(company, app, range) }));
 
+  const answerAs = <Reply>(_: Route<object, Reply>, c: Context, data: NoInfer<Reply>) =>
+    c.json(reply(data) as object);
+
   const saveLink = async (c: Context) => {
     const app = find(c);
     const id = c.req.param('id');
@@ -203,7 +206,7 @@ export function appRoutes({ company, find, reply }: Options): Hono<Bindings> {
     const link = { ...known, ...input, id: known?.id ?? `lnk_${slug}`, slug };
     if (known) Object.assign(known, link);
     else app.links.unshift(link);
-    return c.json(reply({ link }) as object);
+    return answerAs(links.createLink, c, { link });
   };
   api.post(placeOf(links.createLink), saveLink);
   api.patch(placeOf(links.updateLink), saveLink);
@@ -211,7 +214,7 @@ export function appRoutes({ company, find, reply }: Options): Hono<Bindings> {
     const app = find(c);
     if (!app) return refuse(c, 404, 'There is no such link.');
     app.links = app.links.filter(({ id }) => id !== c.req.param('id'));
-    return c.json(reply({ deleted: true }) as object);
+    return answerAs(links.deleteLink, c, { deleted: true });
   });
   return api;
 }

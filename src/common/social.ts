@@ -95,8 +95,6 @@ export type SocialFolderCrumb = { id: string; name: string };
 
 export type PinterestBoard = { id: string; name: string; description?: string | null };
 
-export type SocialPageMeta = { page: number; limit: number; total: number };
-
 /** Where a post stands in the calendar: when it went out, else when it should, else when it was begun. */
 export function socialPostTime(
   post: Pick<SocialPost, 'scheduled_for' | 'created_at' | 'social_media_platform_posts'>,

@@ -3,7 +3,7 @@
 import type { integrationHealthRoutes } from '#common/api/integrations.ts';
 import type { observationRoutes } from '#common/api/observations.ts';
 import type { signalRoutes } from '#common/api/signals.ts';
-import { type RcaReportRow, WHY_TASK, type whyRoutes } from '#common/api/why.ts';
+import { type RcaReport, WHY_TASK, type whyRoutes } from '#common/api/why.ts';
 import { unlessRefused } from '#common/database.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { providerLabel } from '#common/providers.ts';
@@ -231,5 +231,5 @@ export const getRcaReport: Handler<typeof whyRoutes.getRcaReport> = async (c, { 
   if (!report || !isAppOfSeat(c, report.app_id)) {
     return error(c, 'NOT_FOUND', 'Report not found', 404);
   }
-  return ok(c, { report: report as RcaReportRow });
+  return ok(c, { report: { ...report, report: report.report as RcaReport | null } });
 };

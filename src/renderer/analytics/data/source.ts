@@ -44,7 +44,7 @@ export const useCloudAnalyticsApps = () => useApiQuery(hosted.listApps, {}, { re
 export const useEnableAnalytics = () => useApiChange(hosted.enableApp, hosted.listApps);
 
 async function listServerApps(): Promise<ServerApp[]> {
-  const { apps } = (await callApi(server.listServerApps, {})) as { apps?: ServerApp[] };
+  const { apps }: { apps?: ServerApp[] } = await callApi(server.listServerApps, {});
   if (apps) return apps;
   throw new ApiError('This is no Orvanta Analytics server: it lists no apps.', 200);
 }
