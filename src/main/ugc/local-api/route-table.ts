@@ -34,8 +34,11 @@ export class Reply<Data> {
 /** For work that goes on after the reply. */
 export const accepted = <Data>(data: Data) => new Reply(202, data);
 
+/** A quote has nothing of the reply, or a reply with a wrong member would pass for one. */
+type QuoteBeside<Reply, Quote> = Quote & { [Member in Exclude<keyof Reply, keyof Quote>]?: never };
+
 type Answer<Route extends UgcRoute> = UgcApi[Route] extends { quote: infer Quote }
-  ? UgcApi[Route]['reply'] | Quote
+  ? UgcApi[Route]['reply'] | QuoteBeside<UgcApi[Route]['reply'], Quote>
   : UgcApi[Route]['reply'];
 
 type Handler<Route extends UgcRoute> = (
