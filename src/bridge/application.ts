@@ -6,7 +6,9 @@ export type UpdateStatus =
   | { state: 'not-available'; version: string }
   | { state: 'downloading'; percent: number }
   | { state: 'downloaded'; version: string }
-  | { state: 'error'; message: string };
+  | { state: 'error'; message: string }
+  /** This installation doesn't update itself. */
+  | { state: 'unsupported'; version: string };
 
 export type AnalyticsSourceConfig = {
   mode: 'cloud' | 'self-host';

@@ -18,10 +18,7 @@ export function getAppVersion(): string {
 }
 
 export function checkForUpdatesManual(): UpdateStatus {
-  return {
-    state: 'error',
-    message: 'Auto-update is available in the packaged macOS app only.',
-  };
+  return { state: 'unsupported', version: getAppVersion() };
 }
 
 export function installUpdate(): never {

@@ -32,14 +32,11 @@ export async function getAscCreds(): Promise<AscCredentials | null> {
   return issuerId && keyId && privateKey ? { issuerId, keyId, privateKey } : null;
 }
 
-/** No key is saved. Its advice is for those who run the connector from a command line. */
-export class MissingKeyError extends Error {}
-
 export async function requireAscCreds(): Promise<AscCredentials> {
   const credentials = await getAscCreds();
   if (credentials) return credentials;
-  throw new MissingKeyError(
-    'No App Store Connect credentials found. Run `orvanta-connector credentials:set:asc <key.p8>` first.',
+  throw new Error(
+    'No App Store Connect credentials found. Add your key in Settings → Connections.',
   );
 }
 
@@ -51,7 +48,7 @@ export async function requireVendorNumber(): Promise<string> {
   const vendorNumber = await getAscVendorNumber();
   if (vendorNumber) return vendorNumber;
   throw new Error(
-    'No App Store Connect vendor number configured. Set ASC_VENDOR_NUMBER and re-run `credentials:set:asc`.',
+    'No App Store Connect vendor number configured. Add it in Settings → Connections.',
   );
 }
 
@@ -64,9 +61,7 @@ export async function getGooglePlayCreds(): Promise<GooglePlayServiceAccount | n
 export async function requireGooglePlayCreds(): Promise<GooglePlayServiceAccount> {
   const credentials = await getGooglePlayCreds();
   if (credentials) return credentials;
-  throw new MissingKeyError(
-    'No Google Play service account found. Run `orvanta-connector credentials:set:google <path>` first.',
-  );
+  throw new Error('No Google Play service account found. Add it in Settings → Connections.');
 }
 
 export async function localListApps(

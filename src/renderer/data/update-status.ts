@@ -58,6 +58,8 @@ export function formatUpdateFeedback(status: UpdateStatus): string | null {
       return `Downloading update… ${formatPercent(status.percent / 100, 0)}`;
     case 'downloaded':
       return `Update v${status.version} is ready. Restart to install.`;
+    case 'unsupported':
+      return `This is version ${status.version}. It doesn't update itself: newer ones are installed by hand.`;
     case 'error':
       return status.message;
     default:

@@ -7,9 +7,10 @@ import type { SocialAccount, SocialPlatformAvailability } from '#common/social.t
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { useApiQuery } from '#renderer/data/api/hooks.ts';
 import { Input } from '#renderer/ui/controls.tsx';
+import { formatList } from '#renderer/ui/formatters.ts';
 import { SectionTitle } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
-import { Badge } from '#renderer/ui/states.tsx';
+import { Badge, LoadingState } from '#renderer/ui/states.tsx';
 import { accountName, accountNeedsReconnect, useSocialAccounts } from './api/accounts.ts';
 import { SOCIAL_PLATFORMS, type SocialPlatform, SocialPlatformIcon } from './api/platforms.tsx';
 import { SocialMediaLink } from './navigation/context.tsx';
@@ -21,13 +22,19 @@ export function AccountsTab() {
   const platforms = useApiQuery(socialAccountRoutes.listPlatforms, {});
   const [query, setQuery] = useState('');
   const metaOf = (id: string) => platforms.data?.platforms.find(({ platform }) => platform === id);
+  if (platforms.isLoading) return <LoadingState label="Loading…" />;
   return (
     <QueryView query={accounts} failure="Couldn't load your accounts">
       {(all) => {
-        const found = SOCIAL_PLATFORMS.filter(({ name, blurb }) =>
+        const isConnected = ({ id }: SocialPlatform) => all.some(({ platform }) => platform === id);
+        const isOffered = (platform: SocialPlatform) => {
+          const { configured, comingSoon } = metaOf(platform.id) ?? { configured: true };
+          return configured || comingSoon || isConnected(platform);
+        };
+        const missing = SOCIAL_PLATFORMS.filter((platform) => !isOffered(platform));
+        const found = SOCIAL_PLATFORMS.filter(isOffered).filter(({ name, blurb }) =>
           `${name} ${blurb}`.toLowerCase().includes(query.trim().toLowerCase()),
         );
-        const isConnected = ({ id }: SocialPlatform) => all.some(({ platform }) => platform === id);
         const sections = [
           { title: 'Connected', platforms: found.filter(isConnected) },
           { title: 'Platforms', platforms: found.filter((platform) => !isConnected(platform)) },
@@ -57,6 +64,11 @@ export function AccountsTab() {
                     ))}
                   </CategorySection>
                 ),
+            )}
+            {missing.length > 0 && (
+              <p className="text-label text-muted">
+                Not available in this installation: {formatList(missing.map(({ name }) => name))}.
+              </p>
             )}
           </div>
         );

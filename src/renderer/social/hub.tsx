@@ -3,6 +3,7 @@
 import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { SocialPost } from '#common/social.ts';
+import { hostedService } from '#renderer/data/bridge.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Tabs, TabsBar, TabsContent, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -26,6 +27,10 @@ const TABS = [
   { id: 'accounts', label: 'Accounts' },
 ];
 
+/** Automations run in the hosted service alone. */
+const offeredTabs = () =>
+  hostedService().isLocal ? TABS.filter(({ id }) => id !== 'automations') : TABS;
+
 const PAGE_SIZE = 12;
 /** What isn't there yet is said in the middle. */
 const PANEL = 'min-h-0 flex-1 flex-col overflow-y-auto p-6 has-[>.ui-state-plain]:flex';
@@ -35,7 +40,8 @@ export function SocialMediaClient() {
   const { nav, navigateHref } = useSocialMediaNav();
   const accounts = useSocialAccounts();
   const [opened, setOpened] = useState<SocialPost | null>(null);
-  const tab = TABS.find(({ id }) => id === nav.search?.tab)?.id ?? 'posts';
+  const tabs = offeredTabs();
+  const tab = tabs.find(({ id }) => id === nav.search?.tab)?.id ?? 'posts';
   const showTab = (id: string) => navigateHref(`${SOCIAL_MEDIA_HREF}?tab=${id}`);
   const compose = () => navigateHref(socialComposeHref());
   return (
@@ -57,7 +63,7 @@ export function SocialMediaClient() {
           </>
         }
       >
-        {TABS.map(({ id, label }) => (
+        {tabs.map(({ id, label }) => (
           <TabsTrigger key={id} value={id}>
             {label}
           </TabsTrigger>

@@ -7,7 +7,6 @@ import { capabilityLabel, providerLabel } from '#common/providers.ts';
 import { openStoreReadOnly } from '#main/databases/connector-store.ts';
 import { readLocalDataRowCount } from '#main/databases/storage-statistics.ts';
 import { failureOf } from '#main/datasets/failures.ts';
-import { MissingKeyError } from '#main/datasets/sync-engine.ts';
 import { loadSync } from '#main/datasets/syncs.ts';
 import { createLogger } from '#node/logger.ts';
 import { failed } from '../sync-runner.ts';
@@ -34,12 +33,7 @@ export async function runRealLocalSync(request: LocalSyncRequest): Promise<SyncS
   } catch (error) {
     log.warn(`${sync.id} failed`, error);
     const { message, kind } = failureOf(error);
-    return failed(
-      error instanceof MissingKeyError
-        ? `The saved key of ${providerLabel(provider)} could not be found. Enter it again in Settings → Connections.`
-        : message,
-      kind,
-    );
+    return failed(message, kind);
   }
 }
 

@@ -3,7 +3,6 @@
 import { Plus, Sparkles } from 'lucide-react';
 import { useState } from 'react';
 import type { SocialPost } from '#common/social.ts';
-import { hostedService } from '#renderer/data/bridge.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { LoadingState } from '#renderer/ui/states.tsx';
@@ -19,18 +18,7 @@ type SocialAutomationsTabProps = { onSelectPost: (post: SocialPost) => void };
 
 export function SocialAutomationsTab({ onSelectPost }: SocialAutomationsTabProps) {
   const [isCreating, setIsCreating] = useState(false);
-  const { isLocal } = hostedService();
-  const automations = useSocialAutomations(!isLocal);
-  if (isLocal) {
-    return (
-      <SocialEmptyState
-        icon={Sparkles}
-        title="No automations yet"
-        description="Automations need the hosted Orvanta service."
-        action={null}
-      />
-    );
-  }
+  const automations = useSocialAutomations();
   const create = (
     <Button size="sm" onClick={() => setIsCreating(true)}>
       <Plus aria-hidden />

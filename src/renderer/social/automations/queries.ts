@@ -24,11 +24,15 @@ const DELIVERY_MS = 4000;
 const isRunning = (automation: SocialAutomation) =>
   getSocialAutomationRunState(automation).status === 'running';
 
-export const useSocialAutomations = (enabled = true) =>
-  useApiQuery(routes.listAutomations, enabled ? {} : null, {
-    staleTime: MINUTE_MS / 2,
-    refetchInterval: pollWhile(LOOK_AGAIN_MS, (automations) => automations.some(isRunning)),
-  });
+export const useSocialAutomations = () =>
+  useApiQuery(
+    routes.listAutomations,
+    {},
+    {
+      staleTime: MINUTE_MS / 2,
+      refetchInterval: pollWhile(LOOK_AGAIN_MS, (automations) => automations.some(isRunning)),
+    },
+  );
 
 export const useCreateSocialAutomation = () => useApiChange(routes.createAutomation, routes);
 export const useUpdateSocialAutomation = () => useApiChange(routes.updateAutomation, routes);
