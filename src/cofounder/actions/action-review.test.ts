@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { TableName } from '#common/database.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { encryptCredentials } from '#server/integration-credentials.ts';
+import { setStoreAccountSource } from '#server/store-accounts.ts';
 import { reviewAction } from './action-review.ts';
 import type { ActionProvider } from './executor-interface.ts';
 import { PROVIDER_MAP } from './providers.ts';
@@ -167,6 +168,24 @@ test('of several approvals at once one is carried out', async () => {
   expect(await decide(cutOff)).toMatchObject({ result: { status: 'applied' } });
   const { data } = await client.from('cofounder_actions').select('last_error').eq('id', cutOff);
   expect(data).toEqual([{ last_error: null }]);
+});
+
+test('a newer text takes the place of one that failed, which could undo it', async () => {
+  const text = (field: string, proposedValue: string) => ({
+    action_type: 'asc_metadata_update',
+    payload: { type: 'asc_metadata_update', field, locale: 'ja', proposedValue, rationale: '' },
+  });
+  const old = await propose(text('keywords', 'old'));
+  const other = await propose(text('subtitle', 'other'));
+  for (const id of [old, other]) await decide(id);
+  setStoreAccountSource({
+    storeAccounts: async () => [],
+    storeConnections: async () => [{ provider: 'app_store_connect', savedAt: null }],
+  });
+  PROVIDER_MAP.set('asc_write', { id: 'asc_write', execute });
+  await decide(await propose(text('keywords', 'new')));
+  expect(await decide(old)).toMatchObject({ ok: false, error: 'Action already superseded' });
+  expect(await decide(other)).toMatchObject({ result: { status: 'applied' } });
 });
 
 test('skipping is final', async () => {

@@ -15,6 +15,7 @@ import { optional } from '#server/optional.ts';
 import { finishing } from '#server/running-work.ts';
 import { CUT_OFF_MS, cutOffError, markCutOff } from '#server/stale-action-errors.ts';
 import { insertEpisode } from '../memory/facts-and-episodes/episodes.ts';
+import { supersedeOthers } from './action-model/action-queue.ts';
 import { handOverTask } from './delegation/hand-over.ts';
 import {
   type ActionExecutionResult,
@@ -271,6 +272,11 @@ async function followUp(row: ActionRow, appliedAt: string): Promise<void> {
   await optional('the experiment', undefined, recordExperimentFromAppliedAction(experiment));
   const listing = { ownerEmail, appId, country: country ?? 'us', action };
   await optional('the new text of the listing', undefined, onMetadataActionApplied(listing));
+  if (!('proposedValue' in action)) return;
+  // Tried again, an earlier text would take the place of this one.
+  const newer = { id: actionId, ownerEmail, appId, action, status: 'approved' } as const;
+  const replacing = supersedeOthers(newer, 'replaced by a newer text');
+  await optional('replacing texts that failed', undefined, replacing);
 }
 
 const giveFeedback = (row: ActionRow, feedback: 'approved' | 'applied' | 'rejected') =>

@@ -6,7 +6,6 @@ import { z } from 'zod';
 import { chatActionSchemaOf, type ExternalAction } from '#common/action-schemas.ts';
 import {
   type ActionStatus,
-  actionSubject,
   CHAT_ACTION_TYPES,
   getActionTitle,
   normalizeActionSubject,
@@ -19,7 +18,7 @@ import { validateStoreText } from '#common/store-text-check.ts';
 import { isDraftReference } from '#integrations/growth/localization/store-action-drafts.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
-import { fileAway } from '../actions/action-model/action-queue.ts';
+import { fileAway, supersedeOthers } from '../actions/action-model/action-queue.ts';
 import { computeActionFingerprint } from '../actions/action-model/fingerprint.ts';
 import { withLiveText } from '../actions/live-texts.ts';
 import { withMetaBudget } from '../actions/meta-budgets.ts';
@@ -89,7 +88,9 @@ export async function queueChatProposal({
     : insert(proposal, payload, fingerprint));
   if (written?.data) {
     // Otherwise the older ones stay beside it, where the owner can skip them.
-    await optional('replacing older proposals', null, supersedeOlder(proposal, fingerprint));
+    const newer = { id: written.data.id, ...proposal, status: 'proposed' } as const;
+    const reason = 'replaced by a newer proposal from chat';
+    await optional('replacing older proposals', null, supersedeOthers(newer, reason));
     const answer = queued(written.data.id, action, false);
     if (terms.length === 0) return answer;
     const warning = `${describeDroppedRankingTerms(terms)}. Tell the owner before they approve.`;
@@ -169,32 +170,6 @@ const isReplaced = (action: ExternalAction): boolean =>
   'currentValue' in action &&
   Boolean(action.currentValue) &&
   action.currentValue !== proposedTextOf(action)?.after;
-
-async function supersedeOlder(
-  { ownerEmail, appId, action }: Proposal,
-  fingerprint: string,
-): Promise<void> {
-  const { data } = await supabase
-    .from('cofounder_actions')
-    .select('id, payload')
-    .eq('owner_email', ownerEmail)
-    .eq('app_id', appId)
-    .eq('action_type', action.type)
-    .eq('status', 'proposed')
-    .neq('fingerprint', fingerprint)
-    .overrideTypes<{ payload: ExternalAction }>();
-  const subject = actionSubject(action);
-  const older = data.filter(({ payload }) => actionSubject(payload) === subject);
-  if (older.length === 0) return;
-  await supabase
-    .from('cofounder_actions')
-    .update({ status: 'superseded', last_error: 'replaced by a newer proposal from chat' })
-    .in(
-      'id',
-      older.map(({ id }) => id),
-    )
-    .eq('status', 'proposed');
-}
 
 function revive(id: string, action: ExternalAction) {
   return supabase

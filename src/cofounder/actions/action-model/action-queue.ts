@@ -52,6 +52,42 @@ export async function fileAway(id: string, fingerprint: string): Promise<void> {
     .eq('id', id);
 }
 
+type Replacing = {
+  id: string;
+  ownerEmail: string;
+  appId: string;
+  action: ExternalAction;
+  /** Of those that it replaces; approved ones only where they have failed. */
+  status: 'proposed' | 'approved';
+};
+
+/** Takes out of the queue what would change the same as this action. */
+export async function supersedeOthers(
+  { id: ownId, ownerEmail, appId, action, status }: Replacing,
+  reason: string,
+): Promise<void> {
+  const { data } = await supabase
+    .from('cofounder_actions')
+    .select('id, payload, last_error')
+    .match({ owner_email: ownerEmail, app_id: appId, action_type: action.type, status })
+    .neq('id', ownId)
+    .overrideTypes<{ payload: ExternalAction }>();
+  const subject = actionSubject(action);
+  const others = data.filter(
+    ({ payload, last_error }) =>
+      actionSubject(payload) === subject && (status === 'proposed' || last_error !== null),
+  );
+  if (others.length === 0) return;
+  await supabase
+    .from('cofounder_actions')
+    .update({ status: 'superseded', last_error: reason })
+    .in(
+      'id',
+      others.map(({ id }) => id),
+    )
+    .eq('status', status);
+}
+
 /** Compares with the queue only: two alike among the new ones are both kept. */
 export function filterDuplicateProposedActions(
   actions: readonly ExternalAction[],
