@@ -72,7 +72,11 @@ export function buildRevenueCatReadTools({ ownerEmail }: { ownerEmail: string })
       execute: ({ currency }) =>
         ofEachProject(ownerEmail, async (account) => {
           const synced = isInDollars(currency) && (await loadRevenueCatOverviewFromCache(account));
-          if (synced) return { source: 'synced', metrics: synced };
+          if (synced) {
+            const revenue = await loadRevenueCatChartSeriesFromCache(account, 'revenue');
+            const knownThrough = revenue?.at(-1)?.metricDate ?? null;
+            return { source: 'synced', knownThrough, metrics: synced };
+          }
           const projectId = await resolveProjectId(account.secretKey, account.projectId);
           const { metrics } = await getOverviewMetrics(account.secretKey, projectId, currency);
           return {

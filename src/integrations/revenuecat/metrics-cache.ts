@@ -64,6 +64,7 @@ export type RetentionSummary = {
   trialConversionPct: number | null;
   /** Of one day. */
   churnRatePct: number | null;
+  churnDay: string | null;
   avgChurnPct30d: number | null;
   monthlyChurnPct: number | null;
   netSubscribers30d: number | null;
@@ -81,6 +82,7 @@ export async function loadRevenueCatRetentionFromCache(
   return {
     trialConversionPct: meanNormalizedPct(of('trial_conversion')),
     churnRatePct: normalizeChurnRatePct(latestChartValue(of('churn'))),
+    churnDay: of('churn').at(-1)?.metricDate ?? null,
     avgChurnPct30d: meanNormalizedPct(of('churn')),
     monthlyChurnPct: monthlyChurnPct(of('churn')),
     netSubscribers30d: seriesDelta(of('actives'), 30),

@@ -246,6 +246,7 @@ test('stored figures are those of one project', async () => {
   expect(await loadRevenueCatRetentionFromCache(of('b'))).toEqual({
     trialConversionPct: 38,
     churnRatePct: 0.4,
+    churnDay: days.at(-1),
     avgChurnPct30d: 0.4,
     monthlyChurnPct: 11.3,
     netSubscribers30d: 300,

@@ -222,6 +222,7 @@ async function liveFigures(project: Project, filters?: string): Promise<Figures 
     retention: {
       trialConversionPct: meanNormalizedPct(trials ?? []),
       churnRatePct: normalizeChurnRatePct(latestChartValue(churn ?? [])),
+      churnDay: churn?.at(-1)?.metricDate ?? null,
       avgChurnPct30d: meanNormalizedPct(churn ?? []),
       monthlyChurnPct: monthlyChurnPct(churn ?? []),
       netSubscribers30d: seriesDelta(actives ?? [], DAYS),
@@ -295,6 +296,7 @@ function added(all: readonly Figures[]): (Figures & { leftOut: string[] }) | nul
     retention: {
       trialConversionPct: null,
       churnRatePct: null,
+      churnDay: null,
       avgChurnPct30d: null,
       monthlyChurnPct: null,
       netSubscribers30d: sum((one) => one.netSubscribers30d),

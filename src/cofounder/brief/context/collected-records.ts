@@ -67,6 +67,7 @@ export type RevenueCatSummary = {
   revenue7d: number | null;
   activeSubscriptions: number | null;
   churnRatePct: number | null;
+  churnDay?: string | null;
   avgChurnPct30d: number | null;
   monthlyChurnPct?: number | null;
   trialConversionPct: number | null;

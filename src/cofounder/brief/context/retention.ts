@@ -2,8 +2,9 @@
 
 import { monthlyChurn } from '#common/churn.ts';
 import type { Retention } from '#common/daily-report-schemas.ts';
-import { isoDay } from '#common/days.ts';
+import { isoDay, isoDaysAgo } from '#common/days.ts';
 import { grouped } from '#common/figures.ts';
+import { MAX_DAYS_BEHIND } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { optional } from '#server/optional.ts';
 import { recordSignal } from '../../automation/signals.ts';
@@ -29,9 +30,10 @@ export function computeRetention(
   if (!apple && !isOtherKnown) return null;
   const first = (name: 'payingSubscribers' | 'netSubscribers30d') =>
     other?.[name] ?? apple?.[name] ?? null;
+  const { churnDay, ...churn } = churnOf(other, apple);
   const record = {
     source: !isOtherKnown ? 'apple' : apple ? 'blend' : 'revenuecat',
-    ...churnOf(other, apple),
+    ...churn,
     resubscribeRatePct: apple?.resubscribeRatePct ?? null,
     // The App Store counts a month of trials, RevenueCat tells a rate of each day.
     trialConversionPct: apple?.trialConversionPct ?? other?.trialConversionPct ?? null,
@@ -41,11 +43,13 @@ export function computeRetention(
     involuntaryChurn30d: apple?.involuntaryChurn30d ?? null,
     refunds30d: apple?.refunds30d ?? null,
   } as const;
-  const crisis = detectChurnCrisis(record);
+  // What was a crisis when the figures stopped says nothing of today.
+  const isCurrent = churnDay !== null && churnDay >= isoDaysAgo(1 + MAX_DAYS_BEHIND);
+  const crisis = isCurrent ? detectChurnCrisis(record) : null;
   return {
     ...record,
     churnCrisisSeverity: crisis?.severity ?? null,
-    churnCrisisSummary: crisis?.summary ?? null,
+    churnCrisisSummary: crisis && `${churnDay}: ${crisis.summary}`,
   };
 }
 
@@ -54,6 +58,7 @@ function appleFigures(metrics: SubscriptionMetricsSummary) {
   const { canceledSubscriptions: canceled, reactivatedSubscriptions: reactivated } = totals;
   return {
     churnRatePct: percentOf(metrics.churnRateLatest),
+    churnDay: metrics.latestDate,
     avgChurnPct30d: percentOf(metrics.avgChurnPct30d),
     monthlyChurnPct: rounded(monthlyChurn(metrics.avgChurnPct30d) * 100, 1),
     trialConversionPct: percentOf(totals.trialConversionPct),
@@ -68,7 +73,13 @@ function appleFigures(metrics: SubscriptionMetricsSummary) {
 }
 
 function revenueCatFigures(summary: RevenueCatSummary) {
-  const { metrics, churnRatePct, avgChurnPct30d, monthlyChurnPct = null } = summary;
+  const {
+    metrics,
+    churnRatePct,
+    churnDay = null,
+    avgChurnPct30d,
+    monthlyChurnPct = null,
+  } = summary;
   const { trialConversionPct, netSubscribers30d } = summary;
   const active =
     summary.activeSubscriptions ??
@@ -77,6 +88,7 @@ function revenueCatFigures(summary: RevenueCatSummary) {
   const payingSubscribers = active === null ? null : Math.round(active);
   return {
     churnRatePct,
+    churnDay,
     avgChurnPct30d,
     monthlyChurnPct,
     trialConversionPct,
@@ -85,18 +97,20 @@ function revenueCatFigures(summary: RevenueCatSummary) {
   };
 }
 
+type DatedChurn = Churn & { churnDay: string | null };
 type Churn = Pick<Retention, 'churnRatePct' | 'avgChurnPct30d' | 'monthlyChurnPct'>;
 
 /** Both from one source: theirs cover different periods, and mixed they look like a crisis. */
-function churnOf(...sources: (Churn | null)[]): Churn {
+function churnOf(...sources: (DatedChurn | null)[]): DatedChurn {
   const known = sources.filter((source) => source !== null);
   const whole = known.find((one) => one.churnRatePct !== null && one.avgChurnPct30d !== null);
   const {
     churnRatePct = null,
+    churnDay = null,
     avgChurnPct30d = null,
     monthlyChurnPct = null,
   } = whole ?? known[0] ?? {};
-  return { churnRatePct, avgChurnPct30d, monthlyChurnPct };
+  return { churnRatePct, churnDay, avgChurnPct30d, monthlyChurnPct };
 }
 
 export function detectChurnCrisis({

@@ -83,8 +83,10 @@ test('a month of subscriptions in one record, and what it says of retention', as
     churnCrisisSeverity: 'elevated',
   });
   expect(formatRetentionForContext(retention)).toContain(
-    '### 🚨 CHURN SPIKE (ELEVATED)\nDaily churn 4.0% is 3.0× the 30d baseline (1.3%) across 130 paying subscribers.\nTreat',
+    `### 🚨 CHURN SPIKE (ELEVATED)\n${isoDaysAgo(1)}: Daily churn 4.0% is 3.0× the 30d baseline (1.3%) across 130 paying subscribers.\nTreat`,
   );
+  const stopped = metrics && { ...metrics, latestDate: isoDaysAgo(9) };
+  expect(computeRetention(stopped, revenueCat)).toMatchObject({ churnCrisisSeverity: null });
 });
 
 test('RevenueCat alone knows nothing of why subscribers left', () => {

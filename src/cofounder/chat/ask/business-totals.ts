@@ -40,13 +40,18 @@ const ALL_APPS = 'all apps together';
 type Totals = Partial<
   Pick<
     RevenueCatSummary,
-    'activeSubscriptions' | 'revenue30d' | 'monthlyChurnPct' | 'netSubscribers30d' | 'leftOut'
+    | 'activeSubscriptions'
+    | 'revenue30d'
+    | 'revenueMonth'
+    | 'monthlyChurnPct'
+    | 'netSubscribers30d'
+    | 'leftOut'
   >
 > & { metrics?: readonly { id: string; value: number }[] };
 
 export function formatBusinessTotals(summary: Totals | null, whose: string): string {
   const { metrics = [], revenue30d, monthlyChurnPct, netSubscribers30d } = summary ?? {};
-  const { leftOut = [] } = summary ?? {};
+  const { leftOut = [], revenueMonth: month = null } = summary ?? {};
   const figure = (id: string) => metrics.find((metric) => metric.id === id)?.value ?? null;
   const mrr = figure('mrr');
   const subscriptions = summary?.activeSubscriptions ?? figure('active_subscriptions');
@@ -63,6 +68,6 @@ export function formatBusinessTotals(summary: Totals | null, whose: string): str
     ...(leftOut.length > 0 ? [`without ${leftOut.join(', ')}, whose figures have stopped`] : []),
   ];
   return `\n\n## 💰 Product totals of ${whose} (RevenueCat, all stores — authoritative)
-${parts.join(' · ')}
+${parts.join(' · ')}${month ? `\nKnown up to ${month.to}; 30 days are those from ${month.from}. Say so where it is not yesterday.` : ''}
 Use these for "MRR", "subscribers", churn and trials of ${whose}, and for nothing else: other apps' are in revenuecat_overview. ${STORE_RULE}`;
 }
