@@ -22,7 +22,20 @@ test("reviews come with the owner's key alone, and a refused key says why", asyn
   await button('Try again').click();
   await reviews().first().waitFor();
   const newest = company.apps.flatMap((app) => reviewsOf(company, app, 'apple').slice(0, 50));
-  expect(await reviews().count()).toBe(newest.length);
+  // Only those in sight are drawn, and the keyboard reaches them all.
+  const places = main().getByRole('list', { name: 'Reviews' }).getByRole('listitem');
+  expect(await places.first().getAttribute('aria-setsize')).toBe(String(newest.length));
+  expect(await reviews().count()).toBeLessThan(30);
+  await button('Reply').first().focus();
+  const last = main().locator(`[aria-posinset="${newest.length}"]`);
+  // Heights are guessed until they are drawn, so the end may move on.
+  await expect
+    .poll(async () => {
+      await running.instance.page.keyboard.press('End');
+      return last.count();
+    })
+    .toBe(1);
+  expect(await main().locator('[aria-posinset] :focus').count()).toBe(1);
 });
 
 test('an answer stands in the store', async () => {

@@ -45,7 +45,9 @@ export function ReviewRow({ review, showApp, onReply }: ReviewRowProps) {
   const { app, territory } = review;
   const isAnswered = review.hasReply && Boolean(review.replyText);
   return (
-    <li className={cx('grid gap-x-3 py-5', showApp && 'grid-cols-[2rem_1fr]')}>
+    <div
+      className={cx('grid gap-x-3 border-b border-border py-5', showApp && 'grid-cols-[2rem_1fr]')}
+    >
       {showApp && <AppMark app={app} className="size-8 rounded-control" />}
       <article className="grid min-w-0 grid-cols-[1fr_auto] gap-x-6 gap-y-1">
         <div className="grid min-w-0 content-start gap-1">
@@ -81,7 +83,7 @@ export function ReviewRow({ review, showApp, onReply }: ReviewRowProps) {
         </div>
         {isAnswered && <Reply review={review} onReply={onReply} />}
       </article>
-    </li>
+    </div>
   );
 }
 

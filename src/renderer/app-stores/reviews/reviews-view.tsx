@@ -12,6 +12,7 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { HeaderAppSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { DashboardPageContent, PageMeta } from '#renderer/ui/layout/page.tsx';
 import { type RefreshHandler, usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
+import { VirtualList } from '#renderer/ui/layout/virtual-list.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import { QueryView, useLoadError } from '#renderer/ui/query-view.tsx';
 import { EmptyState, InlineError, Skeleton } from '#renderer/ui/states.tsx';
@@ -177,16 +178,16 @@ function ReviewFeed({ result, scope, showApp, isLoadingMore, onLoadMore }: Revie
             : `The newest reviews are missing: ${liveError}`}
         </InlineError>
       )}
-      <ul key={scopeId} ref={showFromTop} className="divide-y divide-border">
-        {result.reviews.map((review) => (
-          <ReviewRow
-            key={`${review.app.id} ${review.id}`}
-            review={review}
-            showApp={showApp}
-            onReply={setAnswered}
-          />
-        ))}
-      </ul>
+      <div key={scopeId} ref={showFromTop}>
+        <VirtualList
+          aria-label="Reviews"
+          items={result.reviews}
+          keyOf={({ app, id }) => `${app.id} ${id}`}
+          estimatedHeight={128}
+        >
+          {(review) => <ReviewRow review={review} showApp={showApp} onReply={setAnswered} />}
+        </VirtualList>
+      </div>
       {onLoadMore && (
         <Button
           variant="outline"

@@ -1,7 +1,7 @@
 /** A list of any length, of which only what is in sight is drawn. */
 
-import { useVirtualizer } from '@tanstack/react-virtual';
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/react-virtual';
+import { Fragment, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 
 type VirtualListProps<Item> = {
   items: readonly Item[];
@@ -46,24 +46,25 @@ export function VirtualList<Item>({
     initialRect: FIRST_SIGHT,
     scrollMargin: top,
     overscan: 5,
+    rangeExtractor: (range) => withFocused(range, list.current),
     anchorTo: startsAtEnd ? 'end' : 'start',
     followOnAppend: startsAtEnd,
   });
   useLayoutEffect(() => {
     if (scroller && startsAtEnd) virtualizer.scrollToEnd();
   }, [scroller, startsAtEnd, virtualizer]);
+  // The browser itself keeps what is in sight in place: a correction from here would end its scrolling.
+  virtualizer.shouldAdjustScrollPositionOnItemSizeChange = () => false;
   const drawn = virtualizer.getVirtualItems();
+  const endBefore = (place: number) => drawn[place - 1]?.end ?? top;
   return (
     // biome-ignore lint/a11y/useSemanticElements: an entry may be a list itself
     <div ref={list} role="list" className={className} {...rest}>
-      <div
-        role="presentation"
-        style={{ height: virtualizer.getTotalSize(), paddingTop: (drawn[0]?.start ?? top) - top }}
-      >
-        {drawn.map(({ key, index }) => (
-          // biome-ignore lint/a11y/useSemanticElements: as above
+      {drawn.map(({ key, index, start }, place) => (
+        <Fragment key={String(key)}>
+          <Gap height={start - endBefore(place)} />
+          {/* biome-ignore lint/a11y/useSemanticElements: as above */}
           <div
-            key={String(key)}
             ref={virtualizer.measureElement}
             data-index={index}
             role="listitem"
@@ -72,10 +73,25 @@ export function VirtualList<Item>({
           >
             {children(items[index] as Item, index)}
           </div>
-        ))}
-      </div>
+        </Fragment>
+      ))}
+      <Gap height={top + virtualizer.getTotalSize() - endBefore(drawn.length)} />
     </div>
   );
+}
+
+/** Stands for entries that aren't drawn. */
+const Gap = ({ height }: { height: number }) =>
+  height > 0 && <div role="presentation" style={{ height }} />;
+
+/** The entry with the keyboard stays when it is scrolled away, and Tab goes on to those beside it. */
+function withFocused(range: Range, list: HTMLElement | null): number[] {
+  const inSight = defaultRangeExtractor(range);
+  const focused = list?.querySelector<HTMLElement>(':scope > :focus-within')?.dataset.index;
+  if (focused === undefined) return inSight;
+  const place = Number(focused);
+  const kept = [place - 1, place, place + 1].filter((index) => index >= 0 && index < range.count);
+  return [...new Set([...inSight, ...kept])].sort((a, b) => a - b);
 }
 
 function placeOf(list: HTMLElement | null): Place {
