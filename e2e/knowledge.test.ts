@@ -76,7 +76,7 @@ test('what the chat writes into a document and what the owner adds are both ther
 
 test('what a text teaches stands in the vault until the text is taken back', async () => {
   await section('Vault');
-  await button('Ingest').click();
+  await button('Teach').click();
   await field('Text').fill('Surfers open the app at six. Yearly plans are kept twice as long.');
   await button('Read it').click();
   const { page } = running.instance;
@@ -91,7 +91,7 @@ test('what a text teaches stands in the vault until the text is taken back', asy
   await field('Search the memory').fill('');
   await main().getByText('2 records for all apps').waitFor();
 
-  await button('Ingest').click();
+  await button('Teach').click();
   await button('Remove').click();
   await button('Remove', page.getByRole('alertdialog')).click();
   await page.getByText('What it has read').waitFor({ state: 'detached' });

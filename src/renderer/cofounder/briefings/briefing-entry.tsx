@@ -6,9 +6,9 @@ import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
 import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';
 import { CofounderLink, cofounderPath } from '../navigation.tsx';
 
-/** "Weekly portfolio", "Ad hoc". */
+/** "Weekly portfolio", "On request". */
 export function cadenceInWords(cadence: string | null): string {
-  const words = cadence === 'adhoc' ? 'ad hoc' : (cadence ?? 'briefing').replaceAll('_', ' ');
+  const words = cadence === 'adhoc' ? 'on request' : (cadence ?? 'briefing').replaceAll('_', ' ');
   return capitalized(words);
 }
 

@@ -4,8 +4,9 @@ import { Check } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { SocialAccount } from '#common/social.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
+import { platformLabel } from '#common/store-platform.ts';
 import { AppMark } from '#renderer/data/app-mark.tsx';
-import type { UserApp } from '#renderer/data/user-apps.ts';
+import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
 import { SocialReconnectButton } from '../account-connection/reconnect-button.tsx';
@@ -91,7 +92,7 @@ export function AppChoices({ apps, linkedAppId, onChange }: AppChoicesProps) {
           <ToggleRow
             mark={<AppMark app={app} className="size-7 rounded-control text-caption" />}
             title={app.app_name || 'Untitled app'}
-            detail={`ID ${app.app_id}${app.platform ? ` · ${app.platform}` : ''}`}
+            detail={`ID ${app.app_id}${app.platform ? ` · ${platformLabel(normalizePlatform(app.platform))}` : ''}`}
             isSelected={app.id === linkedAppId}
             onToggle={() => onChange(app.id === linkedAppId ? null : app.id)}
           />

@@ -36,7 +36,9 @@ export function AddFactDialog({ apps, defaultAppId, onClose }: AddFactDialogProp
   function save(event: FormEvent) {
     event.preventDefault();
     if (!isValid || isPending) return;
-    mutate({ appId, kind, key: key.trim(), value: value.trim() }, { onSuccess: onClose });
+    // As the co-founder writes its own: one fact under two spellings would be two.
+    const name = key.trim().replaceAll(/\s+/g, '_');
+    mutate({ appId, kind, key: name, value: value.trim() }, { onSuccess: onClose });
   }
 
   return (
@@ -45,9 +47,8 @@ export function AddFactDialog({ apps, defaultAppId, onClose }: AddFactDialogProp
         <DialogHeader>
           <DialogTitle>Add a memory fact</DialogTitle>
           <DialogDescription>
-            Anything the agent should always remember about this app or your portfolio. Examples:{' '}
-            <Example>target_audience</Example>, <Example>brand_voice</Example>,{' '}
-            <Example>never_localize_to</Example>.
+            Anything the agent should always remember about this app or your portfolio. Examples:
+            target audience, brand voice, never localize to.
           </DialogDescription>
         </DialogHeader>
         <form onSubmit={save} className="grid gap-4">
@@ -95,7 +96,3 @@ export function AddFactDialog({ apps, defaultAppId, onClose }: AddFactDialogProp
     </Dialog>
   );
 }
-
-const Example = ({ children }: { children: string }) => (
-  <code className="font-mono text-label">{children}</code>
-);

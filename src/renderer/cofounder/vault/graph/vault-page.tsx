@@ -91,7 +91,7 @@ export function VaultPage() {
             />
             <TooltipButton
               icon={BookOpenText}
-              label="Ingest"
+              label="Teach"
               tip="Let your co-founder learn from a text, a web page, a file or a Notion page."
               onClick={() => setDialog('ingest')}
             />
@@ -249,10 +249,10 @@ const SupersededSwitch = ({ checked, onChange }: SupersededSwitchProps) => (
 );
 
 const EXAMPLES = [
-  ['brand_voice', 'Minimal, premium, no exclamation marks'],
-  ['target_audience', 'Indie iOS developers 25-34'],
-  ['never_localize_to', "ja, ko (we don't support CJK)"],
-  ['pricing_constraint', "Don't propose changing the $9.99 tier"],
+  ['brand voice', 'Minimal, premium, no exclamation marks'],
+  ['target audience', 'Indie iOS developers 25-34'],
+  ['never localize to', "ja, ko (we don't support CJK)"],
+  ['pricing constraint', "Don't propose changing the $9.99 tier"],
 ];
 
 type VaultEmptyStateProps = { hasFilter: boolean; onAddFact: () => void; onImport: () => void };
@@ -279,7 +279,7 @@ function VaultEmptyState({ hasFilter, onAddFact, onImport }: VaultEmptyStateProp
           <ul className="mt-2 grid gap-1 text-left">
             {EXAMPLES.map(([key, value]) => (
               <li key={key}>
-                <code className="font-mono">{key}</code> → “{value}”
+                {key} → “{value}”
               </li>
             ))}
           </ul>
