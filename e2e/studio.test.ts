@@ -69,6 +69,7 @@ test('a ready-made creator gets a look, says a line, and the clip is approved', 
   for (const point of await review.getByRole('checkbox').all()) await point.click();
   await review.getByRole('button', { name: 'Approve' }).click();
   await button('Upload & schedule').waitFor();
+  await button(/^Make it again ~\$0/).waitFor();
   expect(running.instance.problems).toEqual([]);
 });
 

@@ -246,7 +246,8 @@ export type UgcApi = {
     quote: { costUsd: number };
   };
 
-  'GET ugc/clips?personaId': { reply: { clips: PublicClip[] } };
+  /** The newest first. */
+  'GET ugc/clips?personaId&status&limit': { reply: { clips: PublicClip[] } };
   'GET ugc/clips/checklist': { reply: { items: ChecklistItem[] } };
   'PATCH ugc/clips/:clipId': {
     body: {
@@ -258,7 +259,12 @@ export type UgcApi = {
     };
     reply: { clip: PublicClip };
   };
-  'POST ugc/clips/:clipId/regenerate': { reply: { run: StudioRun; costUsd: number } };
+  /** By a run of its studio file, or from the clip's own request. */
+  'POST ugc/clips/:clipId/regenerate': {
+    body: { dryRun?: boolean };
+    reply: ({ run: StudioRun } | { clip: PublicClip }) & { costUsd: number };
+    quote: { costUsd: number };
+  };
   /** The hosted service's alone. At once when `scheduledFor` is null. */
   'POST ugc/clips/:clipId/schedule': {
     body: {
@@ -292,7 +298,7 @@ export type UgcApi = {
   'GET ugc/studio/runs/:runId': { reply: { run: StudioRun } };
 
   'GET media/models': { reply: { models: MediaModelChoice[] } };
-  'GET media/jobs?personaId&limit': { reply: { jobs: PublicMediaJob[] } };
+  'GET media/jobs?personaId&purpose&limit': { reply: { jobs: PublicMediaJob[] } };
   'POST media/jobs': {
     body: MediaRequest & { dryRun?: boolean };
     reply: PublicMediaJob;

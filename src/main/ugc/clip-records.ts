@@ -2,7 +2,7 @@
 
 import { randomUUID } from 'node:crypto';
 import { parseRecord } from '#common/parse-record.ts';
-import type { ClipStatus, NewClip, UgcClip } from '#common/ugc-clip.ts';
+import type { NewClip, UgcClip } from '#common/ugc-clip.ts';
 import { MediaJobError } from '#ugc/errors.ts';
 import { LOCAL_OWNER, ugcDb } from './ugc-database.ts';
 
@@ -30,11 +30,11 @@ export const MOST_CLIPS = 200;
 export function listClips({
   personaId = null,
   status = null,
-  limit = 50,
+  limit,
 }: {
   personaId?: string | null;
-  status?: ClipStatus | null;
-  limit?: number;
+  status?: string | null;
+  limit: number;
 }): UgcClip[] {
   return ugcDb()
     .prepare(
@@ -42,7 +42,7 @@ export function listClips({
        WHERE (?1 IS NULL OR persona_id = ?1) AND (?2 IS NULL OR status = ?2)
        ORDER BY created_at DESC, rowid DESC LIMIT ?3`,
     )
-    .all(personaId, status, Math.min(limit, MOST_CLIPS))
+    .all(personaId, status, limit)
     .flatMap((row) => clipFrom(row) ?? []);
 }
 

@@ -139,18 +139,21 @@ const MOST_JOBS = 200;
 
 /** The newest first. */
 export const listJobs = ({
-  personaId = null,
-  limit = 50,
+  personaId,
+  purpose,
+  limit,
 }: {
-  personaId?: string | null;
-  limit?: number;
+  personaId: string | null;
+  purpose: string | null;
+  limit: number;
 }): MediaJob[] =>
   ugcDb()
     .prepare(
-      `SELECT * FROM ugc_media_jobs WHERE ?1 IS NULL OR persona_id = ?1
-       ORDER BY created_at DESC, rowid DESC LIMIT ?2`,
+      `SELECT * FROM ugc_media_jobs WHERE (?1 IS NULL OR persona_id = ?1)
+         AND (?2 IS NULL OR metadata_json ->> 'purpose' = ?2)
+       ORDER BY created_at DESC, rowid DESC LIMIT ?3`,
     )
-    .all(personaId, Math.min(limit, MOST_JOBS))
+    .all(personaId, purpose, Math.min(limit, MOST_JOBS))
     .map(jobFrom);
 
 export const openJobIds = (): string[] =>

@@ -1,8 +1,8 @@
 /** A persona's clips on this machine: asked for, made, looked over and made again. */
 
-import type { StudioRun } from '#bridge/ugc.ts';
 import { asRecord, asText, type LooseRecord } from '#common/loose-values.ts';
 import type { Persona } from '#common/persona.ts';
+import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
 import { type ClipRequest, type UgcClip, UNMADE_CLIP } from '#common/ugc-clip.ts';
 import { createLogger } from '#node/logger.ts';
@@ -17,13 +17,13 @@ import {
 } from '#ugc/persona-clips.ts';
 import { getClip, insertClip, listClips, MOST_CLIPS, patchClip } from './clip-records.ts';
 import { engineEnd } from './engine-end.ts';
-import { createJob } from './job-records.ts';
+import { createJob, getJob } from './job-records.ts';
 import { falUrlFor, patiently, requireFalKey, runJob } from './media-jobs.ts';
-import { getPersona } from './persona-records.ts';
+import { getPersona, requirePersona } from './persona-records.ts';
 import { personaReferenceUrls } from './run-planning/job-context.ts';
-import { getStudioFile } from './studio-files.ts';
+import { getStudioFile, type StudioFile } from './studio-files.ts';
 import { inputsOf, nodeById } from './studio-graph.ts';
-import { startStudioRun } from './studio-runs.ts';
+import { quoteRun, startStudioRun } from './studio-runs.ts';
 
 const log = createLogger('studio');
 
@@ -34,16 +34,17 @@ export function quoteClip(
   return checkedClip(persona, input, () => personaReferenceUrls(persona, true));
 }
 
-/** It is made in the background. */
+/** It is made in the background; `origin` tells who asked for it, and in which place of the story. */
 export async function createClip(
   persona: Persona,
   input: ClipRequest,
+  origin: Pick<UgcClip, 'source' | 'episode'> = { source: 'desktop', episode: null },
 ): Promise<{ clip: UgcClip; costUsd: number }> {
   const { clip, costUsd } = await quoteClip(persona, input);
   await requireFalKey();
   const stored = insertClip({
-    ...{ ...UNMADE_CLIP, ...clip },
-    ...{ source: 'desktop', episode: null, metadata: {}, personaId: persona.id },
+    ...{ ...UNMADE_CLIP, ...clip, metadata: {}, personaId: persona.id },
+    ...{ source: origin.source, episode: origin.episode },
   });
   renderClip(stored.id);
   return { clip: stored, costUsd };
@@ -71,6 +72,12 @@ export function resumeClips(): void {
   for (const { id } of listClips({ status: 'generating', limit: MOST_CLIPS })) renderClip(id);
 }
 
+const jobIdsOf = (clip: UgcClip): Record<ClipStep, string | null> => ({
+  still: clip.stillJobId,
+  speech: asText(clip.metadata.speechJobId),
+  video: clip.videoJobId,
+});
+
 /** The library's files that the steps have made. */
 type ClipOutputs = Partial<Record<ClipStep, string>>;
 
@@ -81,11 +88,7 @@ async function makeClip(clipId: string): Promise<void> {
 
   const outputs: ClipOutputs = clip.stillAssetId ? { still: clip.stillAssetId } : {};
   // After a restart the jobs that there are go on.
-  const jobIds: Record<ClipStep, string | null> = {
-    still: clip.stillJobId,
-    speech: asText(clip.metadata.speechJobId),
-    video: clip.videoJobId,
-  };
+  const jobIds = jobIdsOf(clip);
   for (const step of clipSteps(clip)) {
     outputs[step] ??= await outputOf(
       jobIds[step] ?? (await createStepJob(clip, persona, step, outputs)),
@@ -165,35 +168,82 @@ const approvalMetadata = (checklist: LooseRecord | null) => ({
   },
 });
 
-/** Makes the clip's shot again in its studio file; the new clip comes for review by itself. */
-export async function regenerateClip(clip: UgcClip): Promise<{ run: StudioRun; costUsd: number }> {
+/** A clip that failed goes on with what was made of it; any other is made anew and comes for review by itself. */
+export async function regenerateClip(clip: UgcClip) {
+  if (clip.status === 'failed') return continueClip(clip);
   if (!isReviewed(clip.status)) {
-    throw new MediaJobError(
-      'Only a clip waiting for review, approved or rejected can be regenerated',
-      'CLIP_NOT_REGENERATABLE',
-      409,
-    );
+    throw new MediaJobError('This clip is still being made', 'CLIP_NOT_REGENERATABLE', 409);
   }
-  const { studioFileId, nodeId, sourceNodeId } = clip.metadata;
-  if (typeof studioFileId !== 'string' || typeof nodeId !== 'string') {
-    throw new MediaJobError("This clip wasn't made in Studio", 'CLIP_NOT_FROM_STUDIO', 409);
-  }
+  const { studioFileId } = clip.metadata;
+  const made =
+    typeof studioFileId === 'string'
+      ? await startStudioRun(...shotOf(clip, studioFileId))
+      : await createClip(requirePersona(clip.personaId), requestOf(clip), clip);
+  patchClip(clip.id, {
+    status: 'rejected',
+    ...('run' in made && { metadata: { ...clip.metadata, regeneratedByRunId: made.run.id } }),
+  });
+  return made;
+}
+
+export async function quoteRegeneration(clip: UgcClip): Promise<{ costUsd: number }> {
+  const { studioFileId } = clip.metadata;
+  const { costUsd } =
+    clip.status === 'failed'
+      ? await quoteOpenSteps(clip)
+      : typeof studioFileId === 'string'
+        ? await quoteRun(...shotOf(clip, studioFileId))
+        : await quoteClip(requirePersona(clip.personaId), requestOf(clip));
+  return { costUsd };
+}
+
+const requestOf = ({ title, script, scene, caption, pipeline, aspectRatio }: UgcClip) => ({
+  ...{ title, script, scene, caption, pipeline, aspectRatio },
+});
+
+const isDone = (jobId: string | null) => getJob(jobId ?? '')?.status === 'completed';
+
+async function quoteOpenSteps(clip: UgcClip): Promise<{ costUsd: number }> {
+  const persona = requirePersona(clip.personaId);
+  const refs = await personaReferenceUrls(persona, true);
+  const jobIds = jobIdsOf(clip);
+  const costs = clipSteps(clip)
+    .filter((step) => !isDone(jobIds[step]) && !(step === 'still' && clip.stillAssetId))
+    .map((step) => planClipStep(step, persona, clip, refs).costUsd);
+  return {
+    costUsd: rounded(
+      costs.reduce((sum, usd) => sum + usd, 0),
+      4,
+    ),
+  };
+}
+
+async function continueClip(clip: UgcClip): Promise<{ clip: UgcClip; costUsd: number }> {
+  const { costUsd } = await quoteOpenSteps(clip);
+  await requireFalKey();
+  const { still, speech, video } = jobIdsOf(clip);
+  const kept = (jobId: string | null) => (isDone(jobId) ? jobId : null);
+  const continued = patchClip(clip.id, {
+    ...{ status: 'generating', error: null, stillJobId: kept(still), videoJobId: kept(video) },
+    metadata: { ...clip.metadata, speechJobId: kept(speech) },
+  });
+  renderClip(clip.id);
+  return { clip: continued, costUsd };
+}
+
+/** Where the clip was made, and what has to run there for another one. */
+function shotOf(clip: UgcClip, studioFileId: string): [file: StudioFile, nodeIds: string[]] {
+  const { nodeId, sourceNodeId } = clip.metadata;
   const file = getStudioFile(studioFileId);
   if (!file) {
     const message = 'The Studio file behind this clip was deleted';
     throw new MediaJobError(message, 'STUDIO_FILE_NOT_FOUND', 404);
   }
   const invalid = (message: string) => new MediaJobError(message, 'STUDIO_INVALID', 409);
-  if (!nodeById(file.graph, nodeId)) {
-    throw invalid('Its Send to review node was removed from the canvas');
-  }
+  const output = nodeById(file.graph, asText(nodeId) ?? '');
+  if (!output) throw invalid('Its Send to review node was removed from the canvas');
   const shot =
-    nodeById(file.graph, asText(sourceNodeId) ?? '') ?? inputsOf(file.graph, nodeId, 'media')[0];
+    nodeById(file.graph, asText(sourceNodeId) ?? '') ?? inputsOf(file.graph, output.id, 'media')[0];
   if (!shot) throw invalid('Its Talking clip was disconnected on the canvas');
-  const started = await startStudioRun(file, [shot.id, nodeId]);
-  patchClip(clip.id, {
-    status: 'rejected',
-    metadata: { ...clip.metadata, regeneratedByRunId: started.run.id },
-  });
-  return started;
+  return [file, [shot.id, output.id]];
 }

@@ -112,9 +112,20 @@ test('a creator gets a look, then says a line in a clip that waits for its revie
     ...{ status: 'approved', checklist: { face: true, speech: 'yes' } },
   });
   expect(approved.metadata.approval).toMatchObject({ checklist: { face: true, speech: false } });
-  expect(await ask('POST', `${review}/regenerate`)).toMatchObject({
-    error: { code: 'CLIP_NOT_FROM_STUDIO' },
-  });
+
+  // From its own request: the old one is rejected, and a failure costs only what is missing.
+  expect(await get('POST', `${review}/regenerate`, { dryRun: true })).toEqual({ costUsd });
+  fal.fail({ on: '/fal-ai/kling-video', status: 422, body: '{"detail":"No face"}' });
+  await get('POST', `${review}/regenerate`);
+  await expect.poll(async () => (await clip())?.status, { timeout: 30_000 }).toBe('failed');
+  const failed = await clip();
+  const again = `ugc/clips/${failed?.id}/regenerate`;
+  expect(failed).toMatchObject({ script: line.script, error: expect.stringContaining('No face') });
+  const rest = await get<{ costUsd: number }>('POST', again, { dryRun: true });
+  expect(rest.costUsd).toBeLessThan(costUsd);
+  await get('POST', again);
+  await expect.poll(async () => (await clip())?.status, { timeout: 30_000 }).toBe('ready');
+  expect(await clip()).toMatchObject({ id: failed?.id, stillAssetId: failed?.stillAssetId });
 });
 
 test('speech comes from the own account where it has the voice, and from fal elsewhere', async () => {

@@ -8,6 +8,7 @@ test.each([
   [UGC_STUDIO_HREF, { section: 'studio' }],
   [`${UGC_STUDIO_HREF}/`, { section: 'studio' }],
   [`${studioFileHref('a b/c')}?from=clip`, { section: 'studio-file', fileId: 'a b/c' }],
+  [studioFileHref('a', 'cut 1'), { section: 'studio-file', fileId: 'a', editId: 'cut 1' }],
   ['/dashboard/ugcs', null],
   ['/dashboard/social-media/compose', null],
 ])('%s leads to %o', (path, target) => {

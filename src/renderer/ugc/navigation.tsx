@@ -7,24 +7,30 @@ export type UgcNavTarget = {
   section: 'creators' | 'studio' | 'studio-file';
   /** Of `studio-file`. */
   fileId?: string;
+  /** The Final edit whose first shot is shown. */
+  editId?: string;
 };
 
 const UGC_PREFIX = '/dashboard/ugc';
 
 export const UGC_CREATORS_HREF = `${UGC_PREFIX}/creators`;
 export const UGC_STUDIO_HREF = `${UGC_PREFIX}/studio`;
-export const studioFileHref = (fileId: string): string =>
-  `${UGC_STUDIO_HREF}/${encodeURIComponent(fileId)}`;
+export const studioFileHref = (fileId: string, editId?: string): string =>
+  `${UGC_STUDIO_HREF}/${encodeURIComponent(fileId)}${editId ? `?${new URLSearchParams({ edit: editId })}` : ''}`;
 
 /** Null for a path that leads out of the area. */
 export function parseUgcPath(path: string): UgcNavTarget | null {
-  const [place = ''] = path.split('?', 1);
+  const [place = '', query] = path.split('?');
   if (place !== UGC_PREFIX && !place.startsWith(`${UGC_PREFIX}/`)) return null;
   const [segment, fileId] = place.slice(UGC_PREFIX.length + 1).split('/');
   if (segment !== 'studio') return { section: 'creators' };
-  return fileId
-    ? { section: 'studio-file', fileId: decodeURIComponent(fileId) }
-    : { section: 'studio' };
+  if (!fileId) return { section: 'studio' };
+  const editId = new URLSearchParams(query).get('edit');
+  return {
+    section: 'studio-file',
+    fileId: decodeURIComponent(fileId),
+    ...(editId && { editId }),
+  };
 }
 
 type UgcNavigation = {

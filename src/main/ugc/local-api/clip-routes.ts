@@ -2,10 +2,16 @@ import { asText, type LooseRecord } from '#common/loose-values.ts';
 import type { ClipRequest } from '#common/ugc-clip.ts';
 import { APPROVAL_CHECKLIST } from '#ugc/persona-clips.ts';
 import { listClips, requireClip } from '../clip-records.ts';
-import { createClip, quoteClip, regenerateClip, updateClipReview } from '../persona-clips.ts';
+import {
+  createClip,
+  quoteClip,
+  quoteRegeneration,
+  regenerateClip,
+  updateClipReview,
+} from '../persona-clips.ts';
 import { requirePersona } from '../persona-records.ts';
 import { publicClip } from './public-files.ts';
-import { accepted, type UgcRoutes } from './route-table.ts';
+import { accepted, limitOf, type UgcRoutes } from './route-table.ts';
 
 const TEXTS = ['title', 'scene', 'caption', 'videoModelId', 'pipeline', 'aspectRatio'];
 
@@ -29,8 +35,12 @@ export const clipRoutes = {
     return accepted({ clip: publicClip(clip), costUsd });
   },
 
-  'GET ugc/clips?personaId': ({ query }) => ({
-    clips: listClips({ personaId: query.personaId || null }).map(publicClip),
+  'GET ugc/clips?personaId&status&limit': ({ query }) => ({
+    clips: listClips({
+      personaId: query.personaId || null,
+      status: query.status || null,
+      limit: limitOf(query),
+    }).map(publicClip),
   }),
 
   'GET ugc/clips/checklist': () => ({ items: [...APPROVAL_CHECKLIST] }),
@@ -39,5 +49,10 @@ export const clipRoutes = {
     clip: publicClip(updateClipReview(requireClip(params.clipId), body)),
   }),
 
-  'POST ugc/clips/:clipId/regenerate': ({ params }) => regenerateClip(requireClip(params.clipId)),
+  'POST ugc/clips/:clipId/regenerate': async ({ params, body }) => {
+    const clip = requireClip(params.clipId);
+    if (body.dryRun === true) return quoteRegeneration(clip);
+    const made = await regenerateClip(clip);
+    return 'clip' in made ? { ...made, clip: publicClip(made.clip) } : made;
+  },
 } satisfies Partial<UgcRoutes>;

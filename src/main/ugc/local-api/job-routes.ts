@@ -10,7 +10,7 @@ import {
 import { createJob, listJobs, publicJob } from '../job-records.ts';
 import { requireFalKey, startJob } from '../media-jobs.ts';
 import { requireFolder } from '../media-library/folders.ts';
-import { accepted, type UgcRoutes } from './route-table.ts';
+import { accepted, limitOf, type UgcRoutes } from './route-table.ts';
 
 const TEXTS = [
   ...['prompt', 'aspectRatio', 'imageUrl', 'audioUrl', 'videoUrl', 'resolution'],
@@ -43,10 +43,11 @@ function prepared({ prompt = '', ...request }: MediaRequest): PreparedMediaJob {
 }
 
 export const jobRoutes = {
-  'GET media/jobs?personaId&limit': ({ query }) => ({
+  'GET media/jobs?personaId&purpose&limit': ({ query }) => ({
     jobs: listJobs({
       personaId: query.personaId || null,
-      limit: Math.max(Math.trunc(Number(query.limit)) || 50, 1),
+      purpose: query.purpose || null,
+      limit: limitOf(query),
     }).map(publicJob),
   }),
 

@@ -34,6 +34,10 @@ export class Reply<Data> {
 /** For work that goes on after the reply. */
 export const accepted = <Data>(data: Data) => new Reply(202, data);
 
+/** How many rows of a list are wanted. */
+export const limitOf = ({ limit }: UgcRequest['query']): number =>
+  Math.max(Math.trunc(Number(limit)) || 50, 1);
+
 /** A quote has nothing of the reply, or a reply with a wrong member would pass for one. */
 type QuoteBeside<Reply, Quote> = Quote & { [Member in Exclude<keyof Reply, keyof Quote>]?: never };
 

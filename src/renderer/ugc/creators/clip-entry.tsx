@@ -77,8 +77,9 @@ function ClipPicture({ clip: { status, videoUrl, stillUrl, title } }: { clip: Pu
 function ClipActions({ clip, onApprove, onSchedule }: ClipEntryProps) {
   const isLocal = useIsLocalUgc();
   const { post, isUnknown, error } = useClipPost(clip);
-  const { status, videoAssetId, metadata, caption } = clip;
-  if (status === 'generating' || status === 'failed') return null;
+  const { status, videoAssetId, caption } = clip;
+  if (status === 'generating') return null;
+  if (status === 'failed') return <RegenerateClipButton clip={clip} />;
   const isWaiting = post !== null && isPostOpen(post);
   return (
     <div className="mt-auto grid gap-2 pt-2">
@@ -99,9 +100,7 @@ function ClipActions({ clip, onApprove, onSchedule }: ClipEntryProps) {
         {(status !== 'rejected' || isWaiting) && (
           <RejectClipButton clip={clip} post={isWaiting ? post : null} disabled={isUnknown} />
         )}
-        {typeof metadata.studioFileId === 'string' && !isWaiting && (
-          <RegenerateClipButton clip={clip} />
-        )}
+        {!isWaiting && <RegenerateClipButton clip={clip} />}
       </div>
       <Failure error={error} />
       {isLocal && videoAssetId && status === 'approved' && (

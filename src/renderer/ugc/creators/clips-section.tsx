@@ -12,15 +12,18 @@ import { usePersonaClips } from '../data/queries.ts';
 import { ClipEntry } from './clip-entry.tsx';
 import { NewClipDialog } from './new-clip-dialog.tsx';
 
+const PAGE = 20;
+
 export function ClipsSection({ persona }: { persona: PublicPersona }) {
-  const clips = usePersonaClips(persona.id);
+  const [limit, setLimit] = useState(PAGE);
+  const clips = usePersonaClips(persona.id, limit);
   const isArchived = persona.status === 'archived';
   const [isNew, setNew] = useState(false);
   const [approved, setApproved] = useState<PublicClip | null>(null);
   const [scheduled, setScheduled] = useState<PublicClip | null>(null);
   return (
     <DashboardSection
-      title={isArchived ? 'Clips' : '2. Clips'}
+      title="Clips"
       description="Short videos in which the creator says your line. Check each one before it goes out."
       action={
         !isArchived && (
@@ -39,16 +42,29 @@ export function ClipsSection({ persona }: { persona: PublicPersona }) {
         empty={<p className="text-muted">No clips yet.</p>}
       >
         {(all) => (
-          <ul className="divide-y divide-border border-t border-border">
-            {all.map((clip) => (
-              <ClipEntry
-                key={clip.id}
-                clip={clip}
-                onApprove={() => setApproved(clip)}
-                onSchedule={() => setScheduled(clip)}
-              />
-            ))}
-          </ul>
+          <>
+            <ul className="divide-y divide-border border-t border-border">
+              {all.slice(0, limit).map((clip) => (
+                <ClipEntry
+                  key={clip.id}
+                  clip={clip}
+                  onApprove={() => setApproved(clip)}
+                  onSchedule={() => setScheduled(clip)}
+                />
+              ))}
+            </ul>
+            {all.length > limit && (
+              <Button
+                variant="outline"
+                size="sm"
+                className="justify-self-center"
+                isBusy={clips.isPlaceholderData}
+                onClick={() => setLimit(limit + PAGE)}
+              >
+                Show more
+              </Button>
+            )}
+          </>
         )}
       </QueryView>
       <NewClipDialog persona={persona} open={isNew} onOpenChange={setNew} />

@@ -11,7 +11,7 @@ import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, Status } from '#renderer/ui/states.tsx';
 import { PersonaPortrait } from '../creator-lock/portrait.tsx';
 import { UgcBalance, UgcModeSwitch } from '../data/mode.tsx';
-import { usePersonas } from '../data/queries.ts';
+import { usePersonas, useWaitingClips } from '../data/queries.ts';
 import { CreatorLibraryDialog } from '../new-creator/creator-library.tsx';
 import { PersonaDialog } from '../new-creator/persona-dialog.tsx';
 import { ArchivedPersona } from './archived-persona.tsx';
@@ -87,6 +87,7 @@ type PersonasProps = {
 function Personas({ all, picked, onPick, onNew }: PersonasProps) {
   const archived = all.filter(isArchived);
   const wanted = all.filter((persona) => !isArchived(persona));
+  const waiting = useWaitingClips().data ?? [];
   const isArchive =
     picked !== null && isArchived(picked) && archived.some(({ id }) => id === picked.id);
   const shown = isArchive ? archived : wanted;
@@ -117,6 +118,7 @@ function Personas({ all, picked, onPick, onNew }: PersonasProps) {
             <PersonaCard
               key={persona.id}
               persona={persona}
+              waiting={waiting.filter(({ personaId }) => personaId === persona.id).length}
               selected={persona === selected}
               onSelect={() => onPick(persona)}
             />
@@ -143,9 +145,15 @@ function Personas({ all, picked, onPick, onNew }: PersonasProps) {
   );
 }
 
-type PersonaCardProps = { persona: PublicPersona; selected: boolean; onSelect: () => void };
+type PersonaCardProps = {
+  persona: PublicPersona;
+  /** Clips that wait for their review. */
+  waiting: number;
+  selected: boolean;
+  onSelect: () => void;
+};
 
-function PersonaCard({ persona, selected, onSelect }: PersonaCardProps) {
+function PersonaCard({ persona, waiting, selected, onSelect }: PersonaCardProps) {
   const isReady = persona.referenceAssetIds.length > 0;
   return (
     <button
@@ -159,8 +167,12 @@ function PersonaCard({ persona, selected, onSelect }: PersonaCardProps) {
         <span title={persona.name} className="block truncate font-medium">
           {persona.name}
         </span>
-        {!isArchived(persona) && (
-          <Status tone={isReady ? 'success' : 'muted'}>{isReady ? 'Ready' : 'Needs look'}</Status>
+        {waiting > 0 ? (
+          <Status tone="warning">{waiting} to review</Status>
+        ) : (
+          !isArchived(persona) && (
+            <Status tone={isReady ? 'success' : 'muted'}>{isReady ? 'Ready' : 'Needs look'}</Status>
+          )
         )}
       </span>
     </button>

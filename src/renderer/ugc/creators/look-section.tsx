@@ -11,7 +11,7 @@ import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Spinner } from '#renderer/ui/spinner.tsx';
 import { Badge } from '#renderer/ui/states.tsx';
 import { useUgcMutations } from '../data/mutations.ts';
-import { isJobInFlight, usePersonaJobs } from '../data/queries.ts';
+import { isJobInFlight, useLookJobs } from '../data/queries.ts';
 
 const CANDIDATES = 4;
 const MOST_PICKED = 3;
@@ -19,7 +19,7 @@ const MOST_PICKED = 3;
 export function LookSection({ persona }: { persona: PublicPersona }) {
   const { id: personaId, referenceAssetIds: current } = persona;
   const { generateLooks, setReferences } = useUgcMutations();
-  const jobs = usePersonaJobs(personaId);
+  const jobs = useLookJobs(personaId);
   /** Null while it is the look that the persona has. */
   const [pending, setPending] = useState<readonly string[] | null>(null);
   const looks = (jobs.data ?? []).filter(({ kind }) => kind === 'image');
@@ -28,14 +28,14 @@ export function LookSection({ persona }: { persona: PublicPersona }) {
   const candidates = looks.flatMap(({ assetIds, urls }) =>
     assetIds.map((id, index) => ({ id, url: urls[index] })),
   );
-  const picked = pending ?? current;
+  const picked = pending ?? candidates.map(({ id }) => id).filter((id) => current.includes(id));
   const toggle = (id: string) => {
     if (picked.includes(id)) setPending(picked.filter((one) => one !== id));
     else if (picked.length < MOST_PICKED) setPending([...picked, id]);
   };
   return (
     <DashboardSection
-      title="1. Look"
+      title="Look"
       description="Generate candidates and pick 1–3 images of the same face. Every clip is generated from these."
       action={
         <Button

@@ -115,8 +115,8 @@ export function PersonaDetail({ persona }: { persona: PublicPersona }) {
         open={isEditing}
         onOpenChange={setEditing}
       />
-      <LookSection persona={persona} />
       {persona.referenceAssetIds.length > 0 && <ClipsSection persona={persona} />}
+      <LookSection persona={persona} />
     </>
   );
 }

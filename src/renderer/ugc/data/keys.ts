@@ -8,6 +8,7 @@ export const ugcModeKey = ['ugc', 'mode'] as const;
 export const ugcKeys = {
   all: ['ugc'],
   personas: ['ugc', 'personas'],
+  allClips: ['ugc', 'clips'],
   clips: (personaId: string | null) => ['ugc', 'clips', personaId],
   jobs: (personaId: string | null) => ['ugc', 'jobs', personaId],
 } as const;

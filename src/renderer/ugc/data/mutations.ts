@@ -33,7 +33,7 @@ const refresh = (queryClient: QueryClient, queryKey: readonly unknown[] | undefi
 type Clip = Pick<PublicClip, 'id' | 'personaId'>;
 type ForPersona<Input> = Input & { personaId: string };
 
-const clipsOf = ({ clip }: { clip: Clip }) => ugcKeys.clips(clip.personaId);
+const allClips = () => ugcKeys.allClips;
 const allPersonas = () => ugcKeys.personas;
 
 export const useUgcMutations = () => ({
@@ -61,7 +61,7 @@ export const useUgcMutations = () => ({
   createClip: useChange(
     async (input: ForPersona<ClipRequest>) =>
       (await ugcFetch('POST ugc/personas/:personaId/clips', input)).clip,
-    ({ personaId }) => ugcKeys.clips(personaId),
+    allClips,
   ),
   scheduleClip: useChange(
     async ({
@@ -74,7 +74,7 @@ export const useUgcMutations = () => ({
       const input = { ...post, clipId: clip.id, timezone: ownTimeZone() };
       return (await ugcFetch('POST ugc/clips/:clipId/schedule', input)).clip;
     },
-    clipsOf,
+    allClips,
   ),
   updateClip: useChange(
     async ({
@@ -82,13 +82,12 @@ export const useUgcMutations = () => ({
       ...changes
     }: { clip: Clip } & Omit<UgcInput<'PATCH ugc/clips/:clipId'>, 'clipId'>) =>
       (await ugcFetch('PATCH ugc/clips/:clipId', { ...changes, clipId: clip.id })).clip,
-    clipsOf,
+    allClips,
   ),
-  /** Its shot is made again, by a run of the studio. */
   regenerateClip: useChange(
     ({ clip }: { clip: Clip }) =>
       ugcFetch('POST ugc/clips/:clipId/regenerate', { clipId: clip.id }),
-    clipsOf,
+    allClips,
   ),
 });
 

@@ -3,11 +3,23 @@
  * anew whenever it is opened; until then the old answer stands.
  */
 
-import { type Query, type UseQueryOptions, useQuery } from '@tanstack/react-query';
-import type { PublicAsset, PublicMediaJob, UgcLocalStatus, UgcRoute } from '#bridge/ugc.ts';
+import {
+  keepPreviousData,
+  type Query,
+  type UseQueryOptions,
+  useQuery,
+} from '@tanstack/react-query';
+import type {
+  PublicAsset,
+  PublicClip,
+  PublicMediaJob,
+  StudioRun,
+  UgcLocalStatus,
+  UgcRoute,
+} from '#bridge/ugc.ts';
 import type { SocialMediaAsset } from '#common/social.ts';
 import { studioKeys, ugcKeys, ugcLocalKeys } from './keys.ts';
-import { callLocal, getUgcMode, type UgcReply, ugcFetch } from './request.ts';
+import { callLocal, getUgcMode, type UgcReply, ugcFetch, ugcQuote } from './request.ts';
 
 const POLL_MS = 5000;
 
@@ -35,23 +47,62 @@ export const usePersonas = (enabled = true) =>
     enabled,
   });
 
-export const usePersonaClips = (personaId: string | null) =>
+/** The newest, one more than `limit` where there are more. */
+export const usePersonaClips = (personaId: string, limit: number) =>
   useAnswer({
-    queryKey: ugcKeys.clips(personaId),
+    queryKey: [...ugcKeys.clips(personaId), limit],
     queryFn: async () =>
-      (await ugcFetch('GET ugc/clips?personaId', { personaId: personaId ?? '' })).clips,
-    enabled: personaId !== null,
+      (await ugcFetch('GET ugc/clips?personaId&status&limit', { personaId, limit: limit + 1 }))
+        .clips,
     staleTime: 0,
-    refetchInterval: pollWhile(({ status }) => status === 'generating'),
+    placeholderData: keepPreviousData,
+    refetchInterval: pollWhile<PublicClip>(({ status }) => status === 'generating'),
   });
 
-export const usePersonaJobs = (personaId: string | null) =>
+const MOST_WAITING = 200;
+
+/** Of all personas. */
+export const useWaitingClips = () =>
+  useAnswer({
+    queryKey: [...ugcKeys.allClips, 'waiting'],
+    queryFn: async () => {
+      const wanted = { status: 'ready', limit: MOST_WAITING };
+      const { clips } = await ugcFetch('GET ugc/clips?personaId&status&limit', wanted);
+      return clips.filter(({ status }) => status === 'ready');
+    },
+    staleTime: 0,
+  });
+
+/** What making the clip again costs, where the owner pays. */
+export const useRegenerationQuote = ({ id, personaId }: PublicClip) =>
+  useAnswer({
+    queryKey: [...ugcKeys.clips(personaId), id, 'quote'],
+    queryFn: () => ugcQuote('POST ugc/clips/:clipId/regenerate', { clipId: id }),
+    enabled: getUgcMode() === 'local',
+  });
+
+export const useStudioRun = (runId: string | null) =>
+  useAnswer({
+    queryKey: studioKeys.run(runId ?? ''),
+    queryFn: async () => (await ugcFetch('GET ugc/studio/runs/:runId', { runId: runId ?? '' })).run,
+    enabled: runId !== null,
+    staleTime: 0,
+    refetchInterval: ({ state }) => (isRunOpen(state.data) ? POLL_MS : false),
+  });
+
+export const isRunOpen = (run: StudioRun | undefined): boolean =>
+  run?.status === 'queued' || run?.status === 'running';
+
+/** The pictures that were made for the persona's look. */
+export const useLookJobs = (personaId: string) =>
   useAnswer({
     queryKey: ugcKeys.jobs(personaId),
     queryFn: async () =>
-      (await ugcFetch('GET media/jobs?personaId&limit', { personaId: personaId ?? '', limit: 60 }))
-        .jobs,
-    enabled: personaId !== null,
+      (
+        await ugcFetch('GET media/jobs?personaId&purpose&limit', {
+          ...{ personaId, purpose: 'look', limit: 60 },
+        })
+      ).jobs,
     staleTime: 0,
     refetchInterval: pollWhile<PublicMediaJob>(isJobInFlight),
   });

@@ -13,7 +13,7 @@ const { keepUgcMode, ugcFetch, ugcQuote } = await import('./request.ts');
 
 test('each side is asked in its own way, and refuses in the same', async () => {
   cloud.mockResolvedValueOnce({ jobs: [] });
-  await ugcFetch('GET media/jobs?personaId&limit', { personaId: 'p 1', limit: 60 });
+  await ugcFetch('GET media/jobs?personaId&purpose&limit', { personaId: 'p 1', limit: 60 });
   expect(cloud).toHaveBeenLastCalledWith({
     apiBase: 'api',
     method: 'GET',

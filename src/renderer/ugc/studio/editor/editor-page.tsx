@@ -1,7 +1,12 @@
 /** Builds and runs one studio file. */
 
 import { useQueryClient } from '@tanstack/react-query';
-import { ReactFlowProvider, useReactFlow, type XYPosition } from '@xyflow/react';
+import {
+  ReactFlowProvider,
+  useNodesInitialized,
+  useReactFlow,
+  type XYPosition,
+} from '@xyflow/react';
 import { useEffect, useRef, useState } from 'react';
 import type { PublicStudioFile } from '#bridge/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
@@ -131,7 +136,26 @@ function belowOthers(nodes: readonly StudioNode[], { x, y }: XYPosition): XYPosi
   return { x, y: top };
 }
 
+/** Whoever comes from a finished video that isn't right finds the shot that it begins with. */
+function useShownShot(): void {
+  const { editId } = useUgcNav().nav;
+  const { fitView } = useReactFlow();
+  const isReady = useNodesInitialized();
+  useEffect(() => {
+    if (!editId || !isReady) return;
+    const { nodes, edges, selectOnly } = useStudioStore.getState();
+    const isFed = (id: string) =>
+      edges.some(({ source, target }) => source === id && target === editId);
+    const shots = nodes.filter(({ id }) => isFed(id));
+    const shot = shots.find(({ type }) => type === 'video') ?? shots[0];
+    if (!shot) return;
+    selectOnly(shot.id);
+    void fitView({ nodes: [shot], maxZoom: 1 });
+  }, [editId, isReady, fitView]);
+}
+
 function Editor({ file }: { file: PublicStudioFile }) {
+  useShownShot();
   const { renameFile } = useStudioMutations();
   const runner = useFileRunner(file.id, file.activeRunId !== null);
   const selected = useStudioStore(({ nodes }) => runnableIdsOf(nodes).join());
