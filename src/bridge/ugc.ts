@@ -315,7 +315,10 @@ export type UgcApi = {
   /** Asks in a dialog for the files. */
   'POST ugc/local/import': { body: { folderId?: string }; reply: { assets: PublicAsset[] } };
   'POST ugc/local/assets/:assetId/reveal': { reply: { revealed: true } };
-  'POST ugc/local/assets/:assetId/export': { reply: { cancelled: true } | { path: string } };
+  /** Without a display the page downloads the file from `address`. */
+  'POST ugc/local/assets/:assetId/export': {
+    reply: { cancelled: true } | { path: string } | { name: string; address: string };
+  };
   /** `again` where the copy from before is gone. */
   'POST ugc/local/assets/:assetId/upload': {
     body: { again?: boolean };

@@ -188,7 +188,8 @@ async function runDirectSpeech(job: MediaJob): Promise<string[] | null> {
     const place = { folderId: job.folderId, name: `voice-${stamp()}` };
     const { id } = await storeBytes(data, contentType, place);
     const extra = { speechProvider: 'elevenlabs', voiceId };
-    complete(job, [id], { costUsd: job.costUsd, wordTimings, extra });
+    // The owner's plan there pays for it, and fal nothing.
+    complete(job, [id], { costUsd: 0, wordTimings, extra });
     return [id];
   });
 }

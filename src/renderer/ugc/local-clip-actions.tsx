@@ -11,6 +11,7 @@ import { socialComposeHref } from '#renderer/social/navigation/paths.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Failure } from '#renderer/ui/failure.tsx';
+import { download } from '#renderer/ui/save-file.ts';
 import { useLocalAssetActions } from './data/mutations.ts';
 import { LIBRARY_PAGE } from './data/queries.ts';
 import { useUgcNav } from './navigation.tsx';
@@ -58,6 +59,7 @@ export function LocalClipActions({
 
   const save = async () => {
     const reply = await exportFile.mutateAsync(assetId);
+    if ('address' in reply) download(reply.name, reply.address);
     setSavedTo('path' in reply ? reply.path : null);
   };
   const uploaded = async (again = false): Promise<SocialMediaAsset> => {

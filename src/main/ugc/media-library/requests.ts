@@ -2,11 +2,12 @@
 
 import { copyFile } from 'node:fs/promises';
 import path from 'node:path';
-import type { PublicAsset, PublicFolder } from '#bridge/ugc.ts';
+import type { PublicAsset, PublicFolder, UgcApi } from '#bridge/ugc.ts';
 import { LocalUgcError } from '#ugc/errors.ts';
 import { ugcDeps } from '../deps.ts';
 import {
   assetFilePath,
+  assetUrl,
   listAssets,
   markUploadedToCloud,
   publicAsset,
@@ -82,11 +83,14 @@ export async function importAssets(folderId: string | null): Promise<{ assets: P
   return { assets };
 }
 
-export async function exportAsset(id: string): Promise<{ cancelled: true } | { path: string }> {
+export async function exportAsset(
+  id: string,
+): Promise<UgcApi['POST ugc/local/assets/:assetId/export']['reply']> {
   const asset = requireAsset(id);
+  const name = asset.name ?? storedName(asset);
   const dialogs = ugcDeps().dialogs();
-  if (!dialogs) throw unsupported("Saving files isn't available here");
-  const place = await dialogs.saveFile(asset.name ?? storedName(asset));
+  if (!dialogs) return { name, address: assetUrl(asset) };
+  const place = await dialogs.saveFile(name);
   if (place === null) return { cancelled: true };
   await copyFile(assetFilePath(asset), place);
   return { path: place };

@@ -150,6 +150,12 @@ export async function storeUpload(upload: MediaUpload): Promise<MediaAsset> {
     .replace(/\.[a-z0-9]{1,5}$/i, '')
     .slice(0, MAX_NAME_CHARS);
   if (!bareName) throw badRequest('The file has no name', 'INVALID_UPLOAD');
+  if (/^image\/hei[cf]$/.test(mimeType)) {
+    throw badRequest(
+      'This is a HEIC photo: export it as JPEG, then upload that',
+      'UNSUPPORTED_FILE',
+    );
+  }
   if (!mediaFileName('file', mimeType)) {
     throw badRequest(
       'Upload a photo, an MP4 / MOV / WebM video, or an audio file',

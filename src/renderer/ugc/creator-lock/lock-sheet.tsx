@@ -12,6 +12,7 @@ import {
 import { useUgcMutations } from '../data/mutations.ts';
 import { ProfileFields } from '../new-creator/profile-fields.tsx';
 import { type CreatorLockDraft, CreatorLockFields } from './lock-fields.tsx';
+import { StoryFields } from './story-fields.tsx';
 
 function lockDraftOf(persona: PublicPersona): CreatorLockDraft {
   const { identity, signatureDetails, imperfections, neverChange } = persona;
@@ -65,6 +66,7 @@ export function CreatorLockSheet({
         </SheetHeader>
         <div className="min-h-0 flex-1 overflow-y-auto p-5">
           <ProfileFields value={shown} onChange={edit} />
+          <StoryFields key={`story ${formNumber}`} value={shown} onChange={edit} />
           <div ref={startsAtLock ? scrollTo : undefined} className="pt-8">
             <CreatorLockFields key={formNumber} value={shown} onChange={edit} />
           </div>

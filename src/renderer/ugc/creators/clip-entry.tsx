@@ -1,6 +1,7 @@
 /** One clip of a persona, and what can be done with it. */
 
 import { CalendarClock, Check, Video } from 'lucide-react';
+import { useState } from 'react';
 import type { PublicClip } from '#bridge/ugc.ts';
 import type { ClipStatus } from '#common/ugc-clip.ts';
 import { Button } from '#renderer/ui/controls.tsx';
@@ -27,9 +28,11 @@ type ClipEntryProps = { clip: PublicClip; onApprove: () => void; onSchedule: () 
 export function ClipEntry({ clip, onApprove, onSchedule }: ClipEntryProps) {
   const { title, script, scene, caption, createdAt, error } = clip;
   const { label, tone } = STATUS[clip.status];
+  /** The video's own, once it is known: what was asked for is only near it. */
+  const [seconds, setSeconds] = useState(clip.durationSec);
   return (
     <li className="flex gap-5 py-5">
-      <ClipPicture clip={clip} />
+      <ClipPicture clip={clip} onLength={setSeconds} />
       <div className="flex min-w-0 flex-1 flex-col gap-2">
         <div className="flex items-baseline justify-between gap-3">
           <h3 className="truncate font-medium">{title || script || 'Clip'}</h3>
@@ -41,7 +44,7 @@ export function ClipEntry({ clip, onApprove, onSchedule }: ClipEntryProps) {
           <p className="line-clamp-2 max-w-prose text-label text-muted">Caption: {caption}</p>
         )}
         <p className="text-caption text-faint">
-          {formatDate(createdAt)} · {Math.round(clip.durationSec)} s
+          {formatDate(createdAt)} · {Math.round(seconds)} s
         </p>
         <Failure error={error} />
         <ClipActions clip={clip} onApprove={onApprove} onSchedule={onSchedule} />
@@ -50,7 +53,10 @@ export function ClipEntry({ clip, onApprove, onSchedule }: ClipEntryProps) {
   );
 }
 
-function ClipPicture({ clip: { status, videoUrl, stillUrl, title } }: { clip: PublicClip }) {
+type ClipPictureProps = { clip: PublicClip; onLength: (seconds: number) => void };
+
+function ClipPicture({ clip, onLength }: ClipPictureProps) {
+  const { status, videoUrl, stillUrl, title } = clip;
   return (
     <div className="grid aspect-9/16 w-36 shrink-0 place-items-center overflow-hidden rounded-panel bg-muted">
       {videoUrl ? (
@@ -62,6 +68,7 @@ function ClipPicture({ clip: { status, videoUrl, stillUrl, title } }: { clip: Pu
           controls
           playsInline
           preload="metadata"
+          onLoadedMetadata={({ currentTarget }) => onLength(currentTarget.duration)}
           className="size-full object-cover"
         />
       ) : status === 'generating' ? (
