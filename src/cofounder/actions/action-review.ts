@@ -25,6 +25,7 @@ import {
   persistIntegrationLastError,
 } from './executor-interface.ts';
 import { recordExperimentFromAppliedAction } from './experiments.ts';
+import { renewLiveTexts } from './live-texts.ts';
 import { onMetadataActionApplied } from './metadata-memory.ts';
 import { PROVIDER_MAP } from './providers.ts';
 import { recordRecommendationFeedback } from './recommendation-feedback.ts';
@@ -277,6 +278,7 @@ async function followUp(row: ActionRow, appliedAt: string): Promise<void> {
   const newer = { id: actionId, ownerEmail, appId, action, status: 'approved' } as const;
   const replacing = supersedeOthers(newer, 'replaced by a newer text');
   await optional('replacing texts that failed', undefined, replacing);
+  await optional('the texts that others replace', undefined, renewLiveTexts(ownerEmail, appId));
 }
 
 const giveFeedback = (row: ActionRow, feedback: 'approved' | 'applied' | 'rejected') =>

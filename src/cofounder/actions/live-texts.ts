@@ -4,7 +4,8 @@ import type { ActionOf, ExternalAction } from '#common/action-schemas.ts';
 import { type PageTexts, pullAppPages } from '#integrations/app-store-connect/listing/pages.ts';
 import { getListing } from '#integrations/google-play/client.ts';
 import { getGooglePlayCredentialsFull } from '#integrations/google-play/credentials.ts';
-import { resolveGooglePlayPackageName } from '#server/app-lookup.ts';
+import { getProductGroupSiblingAppIds, resolveGooglePlayPackageName } from '#server/app-lookup.ts';
+import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { storeIdOf } from '#server/store-builds.ts';
 
@@ -58,6 +59,24 @@ export async function withLiveText(
     return replacing(await optional('the present text', null, reading), action);
   }
   return action;
+}
+
+/** Once the owner has changed the app's page: the changes that wait show what they would replace now. */
+export async function renewLiveTexts(ownerEmail: string, appId: string): Promise<void> {
+  const { data: waiting } = await supabase
+    .from('cofounder_actions')
+    .select('id, payload')
+    .match({ owner_email: ownerEmail, status: 'proposed' })
+    .in('action_type', ['asc_metadata_update', 'google_play_metadata_update'])
+    .in('app_id', await getProductGroupSiblingAppIds(ownerEmail, appId))
+    .overrideTypes<{ payload: AppStoreChange | GooglePlayChange }>();
+  for (const { id, payload } of waiting) {
+    const renewed = await withLiveText(ownerEmail, appId, payload);
+    await supabase
+      .from('cofounder_actions')
+      .update({ payload: renewed })
+      .match({ id, status: 'proposed' });
+  }
 }
 
 async function googlePlayText(

@@ -13,6 +13,7 @@ import { publishStoreTexts } from '#integrations/growth/localization/store-texts
 import { translationSource } from '#integrations/growth/localization/translation-source.ts';
 import { optional } from '#server/optional.ts';
 import { getWebSupabase } from '#server/web-database.ts';
+import { renewLiveTexts } from '../actions/live-texts.ts';
 import { askForRecord } from '../prompts/structured-call.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { anyAppInput } from './store-app.ts';
@@ -119,7 +120,10 @@ export function buildLocalizationWriteTools(context: Context) {
       execute: async ({ locale, appId }) => {
         const app = await appOf(context, appId);
         if ('error' in app) return { ok: false, ...app };
-        return { ok: true, locale, result: await publishStoreTexts(ownerEmail, app, locale) };
+        const result = await publishStoreTexts(ownerEmail, app, locale);
+        const renewing = renewLiveTexts(ownerEmail, app.app_id);
+        await optional('the texts that others replace', undefined, renewing);
+        return { ok: true, locale, result };
       },
     }),
 

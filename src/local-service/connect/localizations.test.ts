@@ -99,7 +99,7 @@ test('a draft stays one until the store shows its texts', async () => {
   expect(await call('publish', { locale: 'en-US' })).toMatchObject({ code: 'TEXT_TOO_LONG' });
 });
 
-test('a draft leaves what was approved after it, and can bring back a live text', async () => {
+test('a draft leaves what was approved after it, can bring back a live text, and waiting changes follow', async () => {
   await change({ status: 'published' });
   const live = (await call('pull')).localizations[0];
   const [userApp] = await loadOwnerApps(owner);
@@ -124,6 +124,16 @@ test('a draft leaves what was approved after it, and can bring back a live text'
     expect(nextTexts('appStoreVersions').keywords).toBe(`approved,before,${subtitle}`);
     await call('pull');
   };
+  const payload = { type: 'asc_metadata_update', field: 'subtitle', locale: 'en-US' };
+  await client.from('cofounder_actions').insert({
+    owner_email: owner,
+    app_id: app.appleId,
+    fingerprint: 'waits',
+    action_type: payload.type,
+    payload: { ...payload, currentValue: 'Older', proposedValue: 'Other', rationale: '' },
+  });
   await send('Counts all that falls');
+  const { data: waiting } = await client.from('cofounder_actions').select('payload').single();
+  expect(waiting.payload).toMatchObject({ currentValue: 'Counts all that falls' });
   await send(live.subtitle);
 });

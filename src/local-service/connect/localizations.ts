@@ -1,5 +1,6 @@
 /** An app's texts in its store, language by language: taken over from there, and sent there. */
 
+import { renewLiveTexts } from '#cofounder/actions/live-texts.ts';
 import type { storeTextRoutes } from '#common/api/store-texts.ts';
 import { asArray, trimmedText } from '#common/loose-values.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
@@ -10,6 +11,7 @@ import { publishStoreTexts } from '#integrations/growth/localization/store-texts
 import type { Handlers } from '#server/api/area.ts';
 import { isAppOfSeat, missing, ownerOf, refusal, seatRefusal } from '#server/api/requests.ts';
 import { ok, type ServerContext } from '#server/http.ts';
+import { optional } from '#server/optional.ts';
 import { loadOwnerApps, type OwnerApp } from '#server/owner-apps.ts';
 
 export const storeTexts: Handlers<typeof storeTextRoutes> = {
@@ -29,7 +31,10 @@ export const storeTexts: Handlers<typeof storeTextRoutes> = {
   },
   publishTexts: async (c, { userAppId, locale }) => {
     const app = await storeAppOf(c, userAppId);
-    return ok(c, await publishStoreTexts(ownerOf(c), app, trimmedText(locale) ?? ''));
+    const sent = await publishStoreTexts(ownerOf(c), app, trimmedText(locale) ?? '');
+    const renewing = renewLiveTexts(ownerOf(c), app.app_id);
+    await optional('the texts that others replace', undefined, renewing);
+    return ok(c, sent);
   },
 };
 
