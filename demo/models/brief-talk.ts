@@ -56,7 +56,8 @@ function figuresOf(data: string): Figure[] {
 
 const signed = (change: number) =>
   `${change > 0 ? '+' : change < 0 ? '−' : ''}${Math.abs(change)}%`;
-const categoryOf = ({ what }: Figure) => (/revenue|mrr/i.test(what) ? 'revenue' : 'downloads');
+const categoryOf = ({ what }: Figure) =>
+  /revenue|proceeds|mrr/i.test(what) ? 'revenue' : 'downloads';
 
 /** The first thing that an owner must know, when the data names one. */
 const firstOfAll = (data: string): string | undefined =>

@@ -143,7 +143,12 @@ export function computeEconomics(
     companyRunway && isNetKnown && allCosts !== null ? allCosts + companySpend - proceeds : null;
   return {
     ...figures.month,
-    notes: notesOn(figures, companyRunway),
+    notes: [
+      ...notesOn(figures, companyRunway),
+      ...(hasAdSpend && cac === null
+        ? ['What a customer costs needs the new payers of every store that the ads lead to.']
+        : []),
+    ],
     networks: [...new Set(networks.map(({ label }) => label))],
     cacUsd: cents(cac),
     costPerInstallUsd: hasAdSpend ? cents(per(spend, installs)) : null,

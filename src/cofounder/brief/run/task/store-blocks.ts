@@ -98,10 +98,12 @@ function revenueOf(metrics: NonNullable<StoreFigures['metrics']>): string {
     return `revenue: not tracked. ${metrics.revenueUntrackedReason ?? ''}`.trim();
   }
   const { revenue7d: week, revenue30d: month } = metrics;
-  if (week === null) return `revenue: ${UNKNOWN}`;
+  // The App Store tells what it leaves of a sale, Google Play what the customer paid.
+  const name = 'revenueTracked' in metrics ? 'revenue' : 'proceeds';
+  if (week === null) return `${name}: ${UNKNOWN}`;
   const perInstall = 'revenuePerInstall7d' in metrics ? metrics.revenuePerInstall7d : null;
   return [
-    `revenue 7d: ${money(week)} | 30d: ${money(month ?? week)}`,
+    `${name} 7d: ${money(week)} | 30d: ${money(month ?? week)}`,
     notesOn(metrics.revenueWeek, metrics.deltaRevenuePct),
     perInstall === null ? '' : `. For each install of the same days: ${money(perInstall)}`,
   ].join('');

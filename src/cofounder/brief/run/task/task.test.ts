@@ -159,7 +159,7 @@ test('a briefing has the store’s own figures, and proposes what can be carried
   const { question, system } = models.conversations[0] ?? {};
   expect(question).toContain('# Tidewatch (app_id 1600204000)\nApp Store, storefront US');
   expect(question).toContain(`AUTHORITATIVE, through ${isoDaysAgo(1)}`);
-  expect(question).toContain('App Store revenue 7d: $9.59');
+  expect(question).toContain('App Store proceeds 7d: $9.59');
   expect(question).toContain(
     '## Connection health\n- Owner fix — agreement missing (blocks sales)',
   );
