@@ -9,6 +9,7 @@ import { AppIcon, AppOptionLabel } from '#renderer/data/app-labels.tsx';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
+import { VirtualList } from '#renderer/ui/layout/virtual-list.tsx';
 import {
   DropdownMenu,
   DropdownMenuCheckboxItem,
@@ -48,29 +49,44 @@ export function DocumentTree({
   onUpdateMeta,
   onRequestDelete,
 }: DocumentTreeProps) {
-  return groupByFolder(documents).map(({ folder, documents: inside }) => (
-    <section key={folder} className="grid gap-px">
-      <h3 className="flex items-center gap-2 px-2 pb-1 text-label text-muted">
-        <Folder aria-hidden className="size-3.5 shrink-0" />
-        <span className="truncate" title={folder || undefined}>
-          {folder || 'Workspace root'}
-        </span>
-      </h3>
-      {inside.map((document) => (
-        <TreeRow
-          key={document.id}
-          document={document}
-          apps={apps}
-          active={document.path === selectedPath}
-          pending={isPending(document.path)}
-          onSelect={onSelect}
-          onUpdateMeta={(patch) => onUpdateMeta(document.path, patch)}
-          onRequestDelete={() => onRequestDelete(document.path)}
-        />
-      ))}
-    </section>
-  ));
+  const entries = groupByFolder(documents).flatMap(({ folder, documents: inside }) => [
+    folder,
+    ...inside,
+  ]);
+  return (
+    <VirtualList
+      aria-label="Documents"
+      items={entries}
+      keyOf={(entry) => (typeof entry === 'string' ? `folder ${entry}` : entry.id)}
+      estimatedHeight={28}
+    >
+      {(entry, place) =>
+        typeof entry === 'string' ? (
+          <FolderName folder={entry} isFirst={place === 0} />
+        ) : (
+          <TreeRow
+            document={entry}
+            apps={apps}
+            active={entry.path === selectedPath}
+            pending={isPending(entry.path)}
+            onSelect={onSelect}
+            onUpdateMeta={(patch) => onUpdateMeta(entry.path, patch)}
+            onRequestDelete={() => onRequestDelete(entry.path)}
+          />
+        )
+      }
+    </VirtualList>
+  );
 }
+
+const FolderName = ({ folder, isFirst }: { folder: string; isFirst: boolean }) => (
+  <h3 className={cx('flex items-center gap-2 px-2 pb-1 text-label text-muted', !isFirst && 'pt-3')}>
+    <Folder aria-hidden className="size-3.5 shrink-0" />
+    <span className="truncate" title={folder || undefined}>
+      {folder || 'Workspace root'}
+    </span>
+  </h3>
+);
 
 type RowActions = {
   document: DocumentSummary;
