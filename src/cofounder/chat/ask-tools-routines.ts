@@ -105,7 +105,7 @@ export function buildRoutineTools({ ownerEmail, appId, prefs, autonomous }: AskT
     }),
 
     list_routines: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "Lists the owner's routines and follow-ups, active and paused, with their schedule, next run and last result. Use it before you change one, or when the owner asks what you do on your own.",
       inputSchema: z.object({}),

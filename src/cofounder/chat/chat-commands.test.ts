@@ -174,8 +174,13 @@ test.each([
   ['Evet, hepsini yap', 'approve'],
   ['mute this permanently', 'never again'],
   ['bir daha önerme', 'never again'],
+  ['approve 👍', 'approve'],
+  ['do these now', 'approve'],
   ['ignore it', undefined],
   ['reviews that I reject', undefined],
+  ['Do these changes apply now', undefined],
+  ['approve？', undefined],
+  ['approve 👎', undefined],
   ['No changes', undefined],
 ])('"%s" says: %s', (message, verdict) => {
   expect(decisionIn(message)?.verdict).toBe(verdict);
@@ -183,8 +188,13 @@ test.each([
 
 test('an issue is asked for by an order', () => {
   expect(
-    ['create a linear issue crash', 'linear issue ac', 'linear is down'].map(wantsLinearIssue),
-  ).toEqual([true, true, false]);
+    [
+      'Create a Linear issue: crash',
+      'linear issue aç',
+      'Linear is down',
+      'Open Linear issue ENG-12',
+    ].map(wantsLinearIssue),
+  ).toEqual([true, true, false, false]);
 });
 
 test('why a figure moved is looked into, and without a key the answer says so', async () => {

@@ -54,7 +54,7 @@ export async function maybeHandleChatActionCommand(
   const text = normalizeIntentText(question);
   const metricPath = metricAskedWhy(text);
   if (metricPath) return said(await runRcaFromChat(route, metricPath, question));
-  if (wantsLinearIssue(text)) return createLinearIssueFromChat(route, question);
+  if (wantsLinearIssue(question)) return createLinearIssueFromChat(route, question);
   return decide(command);
 }
 

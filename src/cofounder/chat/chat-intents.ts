@@ -37,12 +37,18 @@ export type Decision = {
   said: 'as an order' | 'as an answer' | 'as a note';
 };
 
+/** In any script. */
+export const hasQuestionMark = (text: string): boolean => /[?？؟]/.test(text);
+
 /** What a message decides; null for every message that says anything else, too. */
 export function decisionIn(message: string): Decision | null {
-  const typed = message.trim();
-  if (typed === '👍') return { verdict: 'approve', said: 'as an answer' };
-  if (typed.includes('?')) return null;
+  const typed = message.replaceAll('👍', '').trim();
+  if (!typed && message) return { verdict: 'approve', said: 'as an answer' };
+  // Another sign may turn the words round: "approve 👎".
+  if (hasQuestionMark(typed) || /\p{Extended_Pictographic}/u.test(typed)) return null;
   const text = normalizeIntentText(typed);
+  // "Do these apply now" asks; "do these now" doesn't.
+  if (/^do\b/.test(text) && words(...APPROVALS, ...REJECTIONS, ...MUTINGS).test(text)) return null;
   const ref = extractExplicitActionRef(message);
   const order = text
     .replace(ref ? normalizeIntentText(ref) : '', '')
@@ -103,10 +109,14 @@ export const meansLatest = (text: string): boolean => words('latest', 'last', 's
 
 const LINEAR_ISSUE = '\\blinear (?:issue|task|ticket)\\b';
 
-export const wantsLinearIssue = (text: string): boolean =>
+/** "Open Linear issue ENG-12" means one that is there already. */
+const ISSUE_BY_ID = /\b(?:issue|task|ticket)\s+[a-z][a-z\d]*-\d+\b/i;
+
+export const wantsLinearIssue = (message: string): boolean =>
+  !ISSUE_BY_ID.test(message) &&
   new RegExp(
     `^(?:please )?(?:create|open|file) (?:a |an |new )*${LINEAR_ISSUE}|${LINEAR_ISSUE} (?:ac|olustur)\\b`,
-  ).test(text);
+  ).test(normalizeIntentText(message));
 
 const UUID = /\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\b/i;
 

@@ -13,7 +13,13 @@ import { supabase } from '#server/database/client.ts';
 import { askHistoryChannels } from '../prompts/autonomous-messages.ts';
 import { selectThreads } from './ask/threads.ts';
 import type { AskParams } from './ask/types.ts';
-import { type Decision, decisionIn, extractExplicitActionRef, meansAll } from './chat-intents.ts';
+import {
+  type Decision,
+  decisionIn,
+  extractExplicitActionRef,
+  hasQuestionMark,
+  meansAll,
+} from './chat-intents.ts';
 
 export type WaitingChange = {
   id: string;
@@ -60,7 +66,7 @@ export async function loadLatestTurn(
   return {
     shown: asArray(fieldsOf(turn.context_used).proposed_action_ids).map(String),
     toConfirm: isToConfirm ? (decisionIn(turn.question ?? '')?.verdict ?? null) : null,
-    asksElse: !isToConfirm && answer.includes('?'),
+    asksElse: !isToConfirm && hasQuestionMark(answer),
   };
 }
 
