@@ -14,6 +14,7 @@ import {
 import type { RowChanges } from '#common/database.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { pMap } from '#common/p-map.ts';
+import { ServiceError } from '#common/service-error.ts';
 import { DAY_MS } from '#common/times.ts';
 import type { DataForSeoAuth } from '#integrations/dataforseo.ts';
 import {
@@ -104,6 +105,8 @@ type ReadAnswer = {
   /** Null where no answer could be had, or none that can be read. */
   mentions: FoundMention[] | null;
   failure: string | null;
+  /** The account itself was refused, such as one without credit: nobody was asked. */
+  isRefused: boolean;
 };
 
 async function scan(
@@ -148,11 +151,13 @@ async function scan(
       given.push({ prompt, model, mentions: before });
       return;
     }
-    const { mentions, failure } = await ask(of, listed, auth, prompt, model);
+    const { mentions, failure, isRefused } = await ask(of, listed, auth, prompt, model);
+    reason = failure ?? reason;
+    isHopeless ||= isRefused;
+    if (isRefused) return;
     if (mentions) given.push({ prompt, model, mentions });
     else failed += 1;
     failedInARow = mentions ? 0 : failedInARow + 1;
-    reason = failure ?? reason;
     await changeRun(runId, { answers_ok: given.length, answers_failed: failed });
     isHopeless ||= failedInARow >= HOPELESS;
   });
@@ -173,7 +178,7 @@ async function scan(
       : nextScanAfter(scannedAt, settings.scanCadenceDays ?? CADENCE_DAYS),
   });
   await changeRun(runId, {
-    status: failed > 0 ? 'partial' : 'completed',
+    status: given.length < questions.length ? 'partial' : 'completed',
     completed_at: scannedAt,
     degraded_reason: reason,
   });
@@ -207,6 +212,7 @@ async function ask(
   let answer: AssistantAnswer | null = null;
   let read: AnswerExtraction | null = null;
   let failure: string | null = null;
+  let isRefused = false;
   try {
     answer = await askAssistant(model, prompt.text, of.country, auth);
     read = await readAnswer(of.ownerEmail, prompt.text, answer);
@@ -214,10 +220,12 @@ async function ask(
     const said = errorMessage(error);
     // The answers are read by the owner's own model, whoever gave them.
     failure = answer ? said : `DataForSEO has no answer from ${assistantLabel(model)}: ${said}`;
+    isRefused =
+      !answer && error instanceof ServiceError && ['auth', 'forbidden'].includes(error.kind);
   }
   const status = read ? (read.refusal ? 'refusal' : 'ok') : answer ? 'parse_failed' : 'error';
   const answerId = await keepAnswer(of, { prompt, model, status, answer });
-  if (!read) return { mentions: null, failure };
+  if (!read) return { mentions: null, failure, isRefused };
   const sources = answer?.citations.length ?? 0;
   const mentions = (read.refusal ? [] : read.apps).map(
     ({ appName: name, position, sentiment, citationIndex: cited }): FoundMention => {
@@ -233,7 +241,7 @@ async function ask(
     },
   );
   await keepMentions(of, { answerId, prompt, model }, mentions);
-  return { mentions, failure: null };
+  return { mentions, failure: null, isRefused };
 }
 
 const readAnswer = (ownerEmail: string, question: string, { text, citations }: AssistantAnswer) =>

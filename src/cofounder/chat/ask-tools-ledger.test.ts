@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { ToolSet } from 'ai';
 import { beforeEach, expect, test } from 'vitest';
 import { testDatabase } from '#server/database/test-database.ts';
@@ -43,8 +44,11 @@ test('the chat keeps cash, costs and the limits of warnings', async () => {
     costs: [],
   });
   await call('set_cash_on_hand', { cashOnHand: 3_000_000, currency: 'jpy' });
+  // The newest stands first, and the database's clock knows milliseconds.
   await call('add_monthly_cost', { label: 'Servers', monthlyAmount: 80.5, appScoped: true });
+  await wait(2);
   await call('add_monthly_cost', { label: 'Design', monthlyAmount: 20 });
+  await wait(2);
   await call('add_monthly_cost', { label: 'Office', monthlyAmount: 90_000, currency: 'JPY' });
   expect(await call('list_finance', {})).toMatchObject({ currency: 'JPY' });
   await call('set_cash_on_hand', { cashOnHand: -20 });
