@@ -6,7 +6,8 @@
 import { serveStatic } from '@hono/node-server/serve-static';
 import { Hono } from 'hono';
 import { MEDIA_PATH } from '#bridge/media.ts';
-import type { UgcApi } from '#bridge/ugc.ts';
+import type { InputOf } from '#common/api/route.ts';
+import type { clipPostRoutes } from '#common/api/ugc.ts';
 import { saveSecret } from '#main/secrets/provider-secrets.ts';
 import { patchClip, requireClip } from '#main/ugc/clip-records.ts';
 import { registerUgcLocal } from '#main/ugc/local-api/register.ts';
@@ -22,7 +23,7 @@ type Options = {
   userOf: (authorization: string) => Promise<RequestUser | null>;
 };
 
-type Scheduling = UgcApi['POST ugc/clips/:clipId/schedule']['body'];
+type Scheduling = InputOf<typeof clipPostRoutes.scheduleClip>;
 
 /** The service pays, and says nothing of it. */
 const withoutPrices = (name: string, value: unknown) =>

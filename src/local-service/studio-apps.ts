@@ -1,15 +1,13 @@
-import type { UgcApi } from '#bridge/ugc.ts';
 import { isValidStoreAppId, parseStorePlatform } from '#common/store-platform.ts';
+import type { StudioApp } from '#common/ugc.ts';
 import { ownerOf } from '#server/api/requests.ts';
 import { ok, type Reply, type ServerContext } from '#server/http.ts';
 import { loadOwnerApps } from '#server/owner-apps.ts';
 
-type StudioApps = UgcApi['GET ugc/studio/apps']['reply'];
-
 /** The owner's apps whose store pictures a video can show. */
-export async function studioApps(c: ServerContext): Promise<Reply<StudioApps>> {
+export async function studioApps(c: ServerContext): Promise<Reply<{ apps: StudioApp[] }>> {
   const builds = await loadOwnerApps(ownerOf(c));
-  const apps: StudioApps['apps'] = builds.flatMap((build) => {
+  const apps: StudioApp[] = builds.flatMap((build) => {
     const appId = build.store_app_id ?? build.app_id;
     const isThere =
       parseStorePlatform(build.platform) === 'apple' && isValidStoreAppId(appId, 'apple');

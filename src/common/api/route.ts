@@ -25,6 +25,12 @@ export type Page<Row> = { data: Row[]; meta: { page: number; limit: number; tota
 
 export type SomeRoute = Route<object, unknown>;
 
+export type InputOf<Each extends SomeRoute> =
+  Each extends Route<infer Input, unknown> ? Input : never;
+
+export type ReplyOf<Each extends SomeRoute> =
+  Each extends Route<object, infer Reply> ? Reply : never;
+
 /** Sends a request and answers what came back, whatever way it goes. */
 export type AskApi = <Input extends object, Reply>(
   route: Route<Input, Reply>,

@@ -1,7 +1,7 @@
 /** The owner's App Store apps, and their pictures for a creator's phone. */
 
-import type { AppScreenshots, StudioApp } from '#bridge/ugc.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
+import type { AppScreenshots, StudioApp } from '#common/ugc.ts';
 import { getAppScreenshots } from '#integrations/store-data/app-store-screenshots.ts';
 import { createLogger } from '#node/logger.ts';
 import { badRequest, LocalUgcError } from '#ugc/errors.ts';

@@ -1,7 +1,8 @@
 /** What the studio's engine needs of the application around it. */
 
 import type { ApiProxyResult, AuthenticatedRequest } from '#bridge/hosted-service.ts';
-import type { StudioApp, UgcLocalEvent } from '#bridge/ugc.ts';
+import type { UgcLocalEvent } from '#bridge/ugc.ts';
+import type { StudioApp } from '#common/ugc.ts';
 import type { FileDialogs } from '#shell/file-dialogs.ts';
 
 export type Binaries = {

@@ -3,7 +3,7 @@
 import { existsSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import path from 'node:path';
-import type { FfmpegInfo } from '#bridge/ugc.ts';
+import type { FfmpegInfo } from '#common/ugc.ts';
 import { MediaJobError } from '#ugc/errors.ts';
 import { type Binaries, ugcDeps } from './deps.ts';
 import { runProgram } from './run-program.ts';

@@ -1,9 +1,9 @@
 /** The records of what was asked of the generation models, and of the videos cut here. */
 
 import { randomUUID } from 'node:crypto';
-import type { MediaJobStatus, PublicMediaJob } from '#bridge/ugc.ts';
 import { asText, type LooseRecord } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
+import type { MediaJobStatus, PublicMediaJob } from '#common/ugc.ts';
 import type { PreparedMediaJob } from '#ugc/media-models/prepare.ts';
 import { assetsOf, assetUrl } from './media-library/assets.ts';
 import type { SequenceSpec } from './sequence-spec.ts';

@@ -1,8 +1,8 @@
 /** The records of the studio's runs. */
 
 import { randomUUID } from 'node:crypto';
-import type { StudioRun } from '#bridge/ugc.ts';
 import { asText } from '#common/loose-values.ts';
+import type { StudioRun } from '#common/ugc.ts';
 import { LOCAL_OWNER, textsIn, ugcDb } from './ugc-database.ts';
 
 const OPEN = "status IN ('queued', 'running')";

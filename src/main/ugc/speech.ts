@@ -1,8 +1,8 @@
 /** Speech from the owner's own ElevenLabs account, with any voice that they have there. */
 
-import type { AccountVoice } from '#bridge/ugc.ts';
 import { asArray, asText, fieldsOf } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
+import type { AccountVoice } from '#common/ugc.ts';
 import { type RequestFailure, requestJson } from '#node/request.ts';
 import { optional } from '#server/optional.ts';
 import { MediaJobError } from '#ugc/errors.ts';

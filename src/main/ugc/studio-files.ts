@@ -4,11 +4,11 @@
  */
 
 import { randomUUID } from 'node:crypto';
-import type { NodeResultStatus } from '#bridge/ugc.ts';
 import { asArray, asRecord, asText } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
 import { cutText } from '#common/short-text.ts';
 import type { StudioGraph } from '#common/studio-graph.ts';
+import type { NodeResultStatus } from '#common/ugc.ts';
 import { inTransaction } from '#main/databases/connector-store.ts';
 import { MediaJobError } from '#ugc/errors.ts';
 import { sanitizeGraph } from './studio-graph.ts';

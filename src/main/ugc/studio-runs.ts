@@ -1,9 +1,9 @@
 /** Runs of a studio file: priced first, then worked through node by node, over restarts too. */
 
-import type { RunQuote, StudioRun } from '#bridge/ugc.ts';
 import { rounded } from '#common/rounded.ts';
 import { cutText } from '#common/short-text.ts';
 import type { StudioGraphNode } from '#common/studio-graph.ts';
+import type { RunQuote, StudioRun } from '#common/ugc.ts';
 import { createLogger } from '#node/logger.ts';
 import { asLocalError, MediaJobError } from '#ugc/errors.ts';
 import { ugcDeps } from './deps.ts';

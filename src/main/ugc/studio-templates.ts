@@ -1,7 +1,7 @@
 /** The templates that a studio file can begin with: what the gallery shows of each, and its price. */
 
-import type { LibraryTemplate, StudioTemplate, TemplateStep } from '#bridge/ugc.ts';
 import { asText } from '#common/loose-values.ts';
+import type { LibraryTemplate, StudioTemplate, TemplateStep } from '#common/ugc.ts';
 import { estimateGraphUsd } from './run-planning/estimate.ts';
 import { templateGraph } from './template-graphs.ts';
 

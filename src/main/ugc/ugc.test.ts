@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { PublicAsset, PublicClip, PublicMediaJob, PublicPersona } from '#bridge/ugc.ts';
+import type { PublicAsset, PublicClip, PublicMediaJob, PublicPersona } from '#common/ugc.ts';
 import { type ElevenLabsService, startElevenLabs } from '../../../demo/elevenlabs.ts';
 import { type FalService, startFal } from '../../../demo/fal.ts';
 

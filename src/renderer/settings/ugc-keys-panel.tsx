@@ -1,6 +1,6 @@
 import { useMutation, useQuery, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
-import type { FfmpegInfo } from '#bridge/ugc.ts';
+import type { FfmpegInfo } from '#common/ugc.ts';
 import { desktop, hostedService } from '#renderer/data/bridge.ts';
 import { THIS_MACHINE } from '#renderer/data/machine.ts';
 import { useSession } from '#renderer/data/session.ts';

@@ -1,8 +1,8 @@
 /** Ready-made creators, and the pictures that ship with the studio. */
 
-import type { PersonaFields } from '#bridge/ugc.ts';
 import type { ELEVENLABS_VOICES } from '#common/media-models/voices.ts';
 import type { PersonaIdentity } from '#common/persona.ts';
+import type { PersonaFields } from '#common/ugc.ts';
 
 /** What a persona takes over from its template. */
 const DRAFT_FIELDS = [

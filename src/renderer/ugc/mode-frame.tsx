@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { FfmpegInfo } from '#bridge/ugc.ts';
+import type { FfmpegInfo } from '#common/ugc.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { isMac, THIS_MACHINE } from '#renderer/data/machine.ts';
 import { Button } from '#renderer/ui/controls.tsx';

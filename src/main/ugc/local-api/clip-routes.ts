@@ -1,3 +1,4 @@
+import type { clipRoutes, studioQuoteRoutes } from '#common/api/ugc.ts';
 import { asText, type LooseRecord } from '#common/loose-values.ts';
 import type { ClipRequest } from '#common/ugc-clip.ts';
 import { APPROVAL_CHECKLIST } from '#ugc/persona-clips.ts';
@@ -11,7 +12,7 @@ import {
 } from '../persona-clips.ts';
 import { requirePersona } from '../persona-records.ts';
 import { publicClip } from './public-files.ts';
-import { accepted, limitOf, type UgcRoutes } from './route-table.ts';
+import { accepted, limitOf, type StudioHandlers } from './route-table.ts';
 
 const TEXTS = ['title', 'scene', 'caption', 'videoModelId', 'pipeline', 'aspectRatio'];
 
@@ -25,34 +26,39 @@ function clipInput(body: LooseRecord): ClipRequest {
   };
 }
 
-export const clipRoutes = {
-  'POST ugc/personas/:personaId/clips': async ({ params, body }) => {
-    const persona = requirePersona(params.personaId);
-    if (body.dryRun === true) {
-      return { costUsd: (await quoteClip(persona, clipInput(body))).costUsd };
-    }
-    const { clip, costUsd } = await createClip(persona, clipInput(body));
+export const clips: StudioHandlers<typeof clipRoutes> = {
+  createClip: async ({ personaId, ...request }) => {
+    const persona = requirePersona(String(personaId));
+    const { clip, costUsd } = await createClip(persona, clipInput(request));
     return accepted({ clip: publicClip(clip), costUsd });
   },
 
-  'GET ugc/clips?personaId&status&limit': ({ query }) => ({
+  listClips: ({ personaId, status, limit }) => ({
     clips: listClips({
-      personaId: query.personaId || null,
-      status: query.status || null,
-      limit: limitOf(query),
+      personaId: asText(personaId) || null,
+      status: asText(status) || null,
+      limit: limitOf({ limit }),
     }).map(publicClip),
   }),
 
-  'GET ugc/clips/checklist': () => ({ items: [...APPROVAL_CHECKLIST] }),
+  getChecklist: () => ({ items: [...APPROVAL_CHECKLIST] }),
 
-  'PATCH ugc/clips/:clipId': ({ params, body }) => ({
-    clip: publicClip(updateClipReview(requireClip(params.clipId), body)),
+  updateClip: ({ clipId, ...changes }) => ({
+    clip: publicClip(updateClipReview(requireClip(String(clipId)), changes)),
   }),
 
-  'POST ugc/clips/:clipId/regenerate': async ({ params, body }) => {
-    const clip = requireClip(params.clipId);
-    if (body.dryRun === true) return quoteRegeneration(clip);
-    const made = await regenerateClip(clip);
+  regenerateClip: async ({ clipId }) => {
+    const made = await regenerateClip(requireClip(String(clipId)));
     return 'clip' in made ? { ...made, clip: publicClip(made.clip) } : made;
   },
-} satisfies Partial<UgcRoutes>;
+};
+
+export const clipQuotes: StudioHandlers<
+  Pick<typeof studioQuoteRoutes, 'createClip' | 'regenerateClip'>
+> = {
+  createClip: async ({ personaId, ...request }) => {
+    const persona = requirePersona(String(personaId));
+    return { costUsd: (await quoteClip(persona, clipInput(request))).costUsd };
+  },
+  regenerateClip: ({ clipId }) => quoteRegeneration(requireClip(String(clipId))),
+};

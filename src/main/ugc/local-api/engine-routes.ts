@@ -1,10 +1,10 @@
-import type { UgcLocalStatus } from '#bridge/ugc.ts';
-import { listMediaModels } from '#common/media-models/catalogue.ts';
+import type { studioEngineRoutes } from '#common/api/ugc.ts';
+import type { UgcLocalStatus } from '#common/ugc.ts';
 import { ugcDeps } from '../deps.ts';
 import { ffmpegInfo } from '../encoder.ts';
 import { mediaDir } from '../media-library/assets.ts';
 import { listElevenLabsVoices } from '../speech.ts';
-import type { UgcRoutes } from './route-table.ts';
+import type { StudioHandlers } from './route-table.ts';
 
 async function localStatus(): Promise<UgcLocalStatus> {
   const { keys, binaries } = ugcDeps();
@@ -21,13 +21,11 @@ async function localStatus(): Promise<UgcLocalStatus> {
   };
 }
 
-export const engineRoutes = {
-  'GET ugc/local/status': localStatus,
+export const engine: StudioHandlers<typeof studioEngineRoutes> = {
+  getStatus: localStatus,
 
-  'GET ugc/local/voices': async () => {
+  listVoices: async () => {
     const apiKey = await ugcDeps().keys.elevenLabs();
     return { voices: apiKey ? await listElevenLabsVoices(apiKey) : [] };
   },
-
-  'GET media/models': () => ({ models: listMediaModels({ withUsd: true }) }),
-} satisfies Partial<UgcRoutes>;
+};

@@ -1,6 +1,7 @@
-import type { PublicStudioFile } from '#bridge/ugc.ts';
-import { asArray, type LooseRecord, trimmedText } from '#common/loose-values.ts';
+import type { studioFileRoutes, studioQuoteRoutes } from '#common/api/ugc.ts';
+import { asArray, asText, type LooseRecord, trimmedText } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
+import type { PublicStudioFile } from '#common/ugc.ts';
 import { notFound } from '#ugc/errors.ts';
 import { appScreenshots, listApps } from '../apps.ts';
 import { requirePersona } from '../persona-records.ts';
@@ -17,7 +18,7 @@ import { quoteRun, startStudioRun } from '../studio-runs.ts';
 import { STUDIO_TEMPLATES, templateLibrary } from '../studio-templates.ts';
 import { templateGraph } from '../template-graphs.ts';
 import { publicFile, publicFileSummary } from './public-files.ts';
-import type { UgcRoutes } from './route-table.ts';
+import type { StudioHandlers } from './route-table.ts';
 
 function createStudioFile({ templateId, personaId, name }: LooseRecord): PublicStudioFile {
   const persona = trimmedText(personaId);
@@ -30,40 +31,42 @@ function createStudioFile({ templateId, personaId, name }: LooseRecord): PublicS
   return publicFile(insertStudioFile({ name: given || usualName, graph, templateId: id }));
 }
 
-export const fileRoutes = {
-  'GET ugc/studio/templates': () => ({ templates: templateLibrary(true) }),
+export const files: StudioHandlers<typeof studioFileRoutes> = {
+  listTemplates: () => ({ templates: templateLibrary(true) }),
 
-  'GET ugc/studio/apps': async ({ accessToken }) => ({ apps: await listApps(accessToken) }),
+  listApps: async (_, accessToken) => ({ apps: await listApps(accessToken) }),
 
-  'GET ugc/studio/apps/:appId/screenshots?country': ({ params, query }) =>
-    appScreenshots(params.appId, query.country),
+  getScreenshots: ({ appId, country }) =>
+    appScreenshots(String(appId), asText(country) ?? undefined),
 
-  'GET ugc/studio/files': () => ({ files: listStudioFiles().map(publicFileSummary) }),
+  listFiles: () => ({ files: listStudioFiles().map(publicFileSummary) }),
 
-  'POST ugc/studio/files': ({ body }) => ({ file: createStudioFile(body) }),
+  createFile: (given) => ({ file: createStudioFile(given) }),
 
-  'GET ugc/studio/files/:fileId': ({ params }) => ({
-    file: publicFile(requireStudioFile(params.fileId)),
+  getFile: ({ fileId }) => ({
+    file: publicFile(requireStudioFile(String(fileId))),
   }),
 
-  'PATCH ugc/studio/files/:fileId': ({ params, body }) => ({
-    file: publicFile(updateStudioFile(params.fileId, { name: body.name, graph: body.graph })),
+  updateFile: ({ fileId, name, graph }) => ({
+    file: publicFile(updateStudioFile(String(fileId), { name, graph })),
   }),
 
-  'DELETE ugc/studio/files/:fileId': ({ params }) => {
-    deleteStudioFile(params.fileId);
+  deleteFile: ({ fileId }) => {
+    deleteStudioFile(String(fileId));
     return { deleted: true };
   },
 
-  'POST ugc/studio/files/:fileId/runs': ({ params, body }) => {
-    const file = requireStudioFile(params.fileId);
-    const nodeIds = asArray(body.nodeIds).map(String);
-    return body.dryRun === true ? quoteRun(file, nodeIds) : startStudioRun(file, nodeIds);
-  },
+  startRun: ({ fileId, nodeIds }) =>
+    startStudioRun(requireStudioFile(String(fileId)), asArray(nodeIds).map(String)),
 
-  'GET ugc/studio/runs/:runId': ({ params }) => {
-    const run = getRun(params.runId);
+  getRun: ({ runId }) => {
+    const run = getRun(String(runId));
     if (!run) throw notFound('Run not found', 'STUDIO_RUN_NOT_FOUND');
     return { run };
   },
-} satisfies Partial<UgcRoutes>;
+};
+
+export const fileQuotes: StudioHandlers<Pick<typeof studioQuoteRoutes, 'startRun'>> = {
+  startRun: ({ fileId, nodeIds }) =>
+    quoteRun(requireStudioFile(String(fileId)), asArray(nodeIds).map(String)),
+};

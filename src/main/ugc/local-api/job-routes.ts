@@ -1,5 +1,7 @@
-import type { MediaRequest } from '#bridge/ugc.ts';
+import type { mediaJobRoutes, studioQuoteRoutes } from '#common/api/ugc.ts';
 import { asArray, asText, type LooseRecord, trimmedText } from '#common/loose-values.ts';
+import { listMediaModels } from '#common/media-models/catalogue.ts';
+import type { MediaRequest } from '#common/ugc.ts';
 import { MediaJobError } from '#ugc/errors.ts';
 import {
   type PreparedMediaJob,
@@ -10,7 +12,7 @@ import {
 import { createJob, listJobs, publicJob } from '../job-records.ts';
 import { requireFalKey, startJob } from '../media-jobs.ts';
 import { requireFolder } from '../media-library/folders.ts';
-import { accepted, limitOf, type UgcRoutes } from './route-table.ts';
+import { accepted, limitOf, type StudioHandlers } from './route-table.ts';
 
 const TEXTS = [
   ...['prompt', 'aspectRatio', 'imageUrl', 'audioUrl', 'videoUrl', 'resolution'],
@@ -42,25 +44,31 @@ function prepared({ prompt = '', ...request }: MediaRequest): PreparedMediaJob {
   throw new MediaJobError('kind must be image, video or audio', 'INVALID_KIND');
 }
 
-export const jobRoutes = {
-  'GET media/jobs?personaId&purpose&limit': ({ query }) => ({
+export const jobs: StudioHandlers<typeof mediaJobRoutes> = {
+  listModels: () => ({ models: listMediaModels({ withUsd: true }) }),
+
+  listJobs: ({ personaId, purpose, limit }) => ({
     jobs: listJobs({
-      personaId: query.personaId || null,
-      purpose: query.purpose || null,
-      limit: limitOf(query),
+      personaId: asText(personaId) || null,
+      purpose: asText(purpose) || null,
+      limit: limitOf({ limit }),
     }).map(publicJob),
   }),
 
-  'POST media/jobs': async ({ body }) => {
-    const job = prepared(requestIn(body));
-    if (body.dryRun === true) {
-      return { kind: job.kind, modelId: job.model.id, costUsd: job.costUsd };
-    }
+  createJob: async (given) => {
+    const job = prepared(requestIn(given));
     await requireFalKey();
-    const folderId = trimmedText(body.folderId);
+    const folderId = trimmedText(given.folderId);
     if (folderId) requireFolder(folderId);
     const created = createJob(job, { folderId });
     startJob(created.id);
     return accepted(publicJob(created));
   },
-} satisfies Partial<UgcRoutes>;
+};
+
+export const jobQuotes: StudioHandlers<Pick<typeof studioQuoteRoutes, 'createJob'>> = {
+  createJob: (given) => {
+    const { kind, model, costUsd } = prepared(requestIn(given));
+    return { kind, modelId: model.id, costUsd };
+  },
+};

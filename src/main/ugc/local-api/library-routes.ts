@@ -1,3 +1,4 @@
+import type { mediaLibraryRoutes } from '#common/api/ugc.ts';
 import { asText, trimmedText } from '#common/loose-values.ts';
 import { ugcDeps } from '../deps.ts';
 import { assetFilePath, requireAsset } from '../media-library/assets.ts';
@@ -9,28 +10,28 @@ import {
   libraryPage,
   uploadAssetToCloud,
 } from '../media-library/requests.ts';
-import { Reply, type UgcRoutes } from './route-table.ts';
+import { Reply, type StudioHandlers } from './route-table.ts';
 
-export const libraryRoutes = {
-  'GET social/media?page&limit&type&folderId': ({ query }) => {
-    const { data, meta } = libraryPage(query);
+export const library: StudioHandlers<typeof mediaLibraryRoutes> = {
+  listAssets: (given) => {
+    const { data, meta } = libraryPage(given);
     return new Reply(200, data, meta);
   },
 
-  'GET social/folders?parentId&all': ({ query }) => folders(query),
+  listFolders: (given) => folders(given),
 
-  'POST social/folders': ({ body }) =>
-    publicFolder(createFolder(asText(body.name) ?? '', trimmedText(body.parentId))),
+  createFolder: ({ name, parentId }) =>
+    publicFolder(createFolder(asText(name) ?? '', trimmedText(parentId))),
 
-  'POST ugc/local/import': ({ body }) => importAssets(trimmedText(body.folderId)),
+  importAssets: ({ folderId }) => importAssets(trimmedText(folderId)),
 
-  'POST ugc/local/assets/:assetId/reveal': async ({ params }) => {
-    await ugcDeps().revealFile(assetFilePath(requireAsset(params.assetId)));
+  revealAsset: async ({ assetId }) => {
+    await ugcDeps().revealFile(assetFilePath(requireAsset(String(assetId))));
     return { revealed: true };
   },
 
-  'POST ugc/local/assets/:assetId/export': ({ params }) => exportAsset(params.assetId),
+  exportAsset: ({ assetId }) => exportAsset(String(assetId)),
 
-  'POST ugc/local/assets/:assetId/upload': ({ params, body, accessToken }) =>
-    uploadAssetToCloud(params.assetId, accessToken, body.again === true),
-} satisfies Partial<UgcRoutes>;
+  uploadAsset: ({ assetId, again }, accessToken) =>
+    uploadAssetToCloud(String(assetId), accessToken, again === true),
+};

@@ -1,9 +1,10 @@
+import type { personaRoutes } from '#common/api/ugc.ts';
 import { asArray, asRecord, type LooseRecord } from '#common/loose-values.ts';
 import type { PersonaInput } from '#ugc/persona.ts';
 import { listPersonas, requirePersona } from '../persona-records.ts';
 import { createPersona, generateLooks, setPersonaReferences, updatePersona } from '../personas.ts';
 import { publicPersona } from './public-files.ts';
-import type { UgcRoutes } from './route-table.ts';
+import type { StudioHandlers } from './route-table.ts';
 
 const TEXTS = [
   ...['name', 'status', 'bio', 'story', 'personality', 'appearance', 'voice', 'lane'],
@@ -28,26 +29,23 @@ function personaInput(body: LooseRecord): PersonaInput {
   };
 }
 
-export const personaRoutes = {
-  'GET ugc/personas': () => ({ personas: listPersonas().map(publicPersona) }),
+export const personas: StudioHandlers<typeof personaRoutes> = {
+  listPersonas: () => ({ personas: listPersonas().map(publicPersona) }),
 
-  'POST ugc/personas': ({ body }) => ({
-    persona: publicPersona(createPersona(personaInput(body))),
+  createPersona: (given) => ({
+    persona: publicPersona(createPersona(personaInput(given))),
   }),
 
-  'PATCH ugc/personas/:personaId': ({ params, body }) => ({
-    persona: publicPersona(updatePersona(params.personaId, personaInput(body))),
+  updatePersona: ({ personaId, ...fields }) => ({
+    persona: publicPersona(updatePersona(String(personaId), personaInput(fields))),
   }),
 
-  'PUT ugc/personas/:personaId/references': ({ params, body }) => ({
-    persona: publicPersona(setPersonaReferences(params.personaId, asArray(body.assetIds))),
+  setReferences: ({ personaId, assetIds }) => ({
+    persona: publicPersona(setPersonaReferences(String(personaId), asArray(assetIds))),
   }),
 
-  'POST ugc/personas/:personaId/looks': async ({ params, body }) => {
-    const { id, status, costUsd } = await generateLooks(
-      requirePersona(params.personaId),
-      body.count,
-    );
+  generateLooks: async ({ personaId, count }) => {
+    const { id, status, costUsd } = await generateLooks(requirePersona(String(personaId)), count);
     return { jobId: id, status, costUsd };
   },
-} satisfies Partial<UgcRoutes>;
+};

@@ -1,5 +1,8 @@
 /** The forms in which personas, clips and studio files leave the engine. */
 
+import { trimmedText } from '#common/loose-values.ts';
+import type { Persona } from '#common/persona.ts';
+import type { StudioGraph, StudioNodeKind } from '#common/studio-graph.ts';
 import type {
   PersonaSummary,
   PublicClip,
@@ -8,10 +11,7 @@ import type {
   PublicStudioFile,
   StudioFileSummary,
   UploadEntry,
-} from '#bridge/ugc.ts';
-import { trimmedText } from '#common/loose-values.ts';
-import type { Persona } from '#common/persona.ts';
-import type { StudioGraph, StudioNodeKind } from '#common/studio-graph.ts';
+} from '#common/ugc.ts';
 import type { UgcClip } from '#common/ugc-clip.ts';
 import { assetsOf, assetUrl, getAsset } from '../media-library/assets.ts';
 import { getPersona } from '../persona-records.ts';

@@ -2,6 +2,15 @@
 
 import type { HostedService } from '#bridge/hosted-service.ts';
 import type { LocalApp } from '#bridge/sync.ts';
+import {
+  clipRoutes,
+  mediaJobRoutes,
+  mediaLibraryRoutes,
+  personaRoutes,
+  studioEngineRoutes,
+  studioFileRoutes,
+  studioQuoteRoutes,
+} from '#common/api/ugc.ts';
 import type { HostedApi } from '#main/account/hosted-api.ts';
 import { readSecret } from '#main/secrets/provider-secrets.ts';
 import { createLogger } from '#node/logger.ts';
@@ -17,13 +26,13 @@ import { cloudUploadTo } from '../media-library/cloud-upload.ts';
 import { storeUpload } from '../media-library/storing.ts';
 import { resumeClips } from '../persona-clips.ts';
 import { resumeOpenRuns } from '../studio-runs.ts';
-import { clipRoutes } from './clip-routes.ts';
-import { engineRoutes } from './engine-routes.ts';
-import { fileRoutes } from './file-routes.ts';
-import { jobRoutes } from './job-routes.ts';
-import { libraryRoutes } from './library-routes.ts';
-import { personaRoutes } from './persona-routes.ts';
-import type { UgcRoutes } from './route-table.ts';
+import { clipQuotes, clips } from './clip-routes.ts';
+import { engine } from './engine-routes.ts';
+import { fileQuotes, files } from './file-routes.ts';
+import { jobQuotes, jobs } from './job-routes.ts';
+import { library } from './library-routes.ts';
+import { personas } from './persona-routes.ts';
+import { served } from './route-table.ts';
 import { answered, createRouter } from './router.ts';
 
 /** Under which the settings save both keys. */
@@ -31,13 +40,16 @@ const UGC_SECRET_KIND = 'api_key';
 
 const log = createLogger('studio');
 
-const ROUTES: UgcRoutes = {
-  ...engineRoutes,
-  ...personaRoutes,
-  ...clipRoutes,
-  ...fileRoutes,
-  ...jobRoutes,
-  ...libraryRoutes,
+const ROUTES = {
+  routes: [
+    ...served(studioEngineRoutes, engine),
+    ...served(personaRoutes, personas),
+    ...served(clipRoutes, clips),
+    ...served(studioFileRoutes, files),
+    ...served(mediaJobRoutes, jobs),
+    ...served(mediaLibraryRoutes, library),
+  ],
+  quotes: served(studioQuoteRoutes, { ...clipQuotes, ...fileQuotes, ...jobQuotes }),
 };
 
 export type UgcLocalOptions = {

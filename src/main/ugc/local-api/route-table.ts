@@ -1,22 +1,7 @@
-/** What the engine's routes take and answer, checked against the contract with the pages. */
+/** What the engine's routes take and answer, by the records that pages ask with. */
 
-import type { UgcApi, UgcLocalReply, UgcRoute } from '#bridge/ugc.ts';
-import type { LooseRecord } from '#common/loose-values.ts';
-
-type ParameterOf<Route> = Route extends `${infer Head}/${infer Rest}`
-  ? ParameterOf<Head> | ParameterOf<Rest>
-  : Route extends `:${infer Name}`
-    ? Name extends `${infer Bare}?${string}`
-      ? Bare
-      : Name
-    : never;
-
-export type UgcRequest<Route = string> = {
-  params: Readonly<Record<ParameterOf<Route>, string>>;
-  query: Readonly<Record<string, string>>;
-  body: LooseRecord;
-  accessToken: string | null;
-};
+import type { UgcLocalReply } from '#bridge/ugc.ts';
+import type { MembersOf, Route, SomeRoute } from '#common/api/route.ts';
 
 /** For an answer that says more than its data. */
 export class Reply<Data> {
@@ -35,21 +20,32 @@ export class Reply<Data> {
 export const accepted = <Data>(data: Data) => new Reply(202, data);
 
 /** How many rows of a list are wanted. */
-export const limitOf = ({ limit }: UgcRequest['query']): number =>
+export const limitOf = ({ limit }: { readonly limit?: unknown }): number =>
   Math.max(Math.trunc(Number(limit)) || 50, 1);
 
-/** A quote has nothing of the reply, or a reply with a wrong member would pass for one. */
-type QuoteBeside<Reply, Quote> = Quote & { [Member in Exclude<keyof Reply, keyof Quote>]?: never };
+/**
+ * `given` has the members of the route's input, from wherever they came. Anybody can send anything, so
+ * their values are unknown; those that the path names are texts.
+ */
+type Handler<Each extends SomeRoute> =
+  Each extends Route<infer Input, infer Data>
+    ? (
+        given: { readonly [Member in MembersOf<Input>]?: unknown },
+        accessToken: string | null,
+      ) => Data | Reply<Data> | Promise<Data | Reply<Data>>
+    : never;
 
-type Answer<Route extends UgcRoute> = UgcApi[Route] extends { quote: infer Quote }
-  ? UgcApi[Route]['reply'] | QuoteBeside<UgcApi[Route]['reply'], Quote>
-  : UgcApi[Route]['reply'];
+export type StudioHandlers<Routes extends Readonly<Record<string, SomeRoute>>> = {
+  readonly [Name in keyof Routes]: Handler<Routes[Name]>;
+};
 
-type Handler<Route extends UgcRoute> = (
-  request: UgcRequest<Route>,
-) => Answer<Route> | Reply<Answer<Route>> | Promise<Answer<Route> | Reply<Answer<Route>>>;
+export type ServedRoute = Pick<SomeRoute, 'method' | 'path'> & { handle: Handler<SomeRoute> };
 
-/** Posting is the hosted service's. */
-type LocalRoute = Exclude<UgcRoute, 'POST ugc/clips/:clipId/schedule'>;
-
-export type UgcRoutes = { [Route in LocalRoute]: Handler<Route> };
+export const served = <Routes extends Readonly<Record<string, SomeRoute>>>(
+  routes: Routes,
+  handlers: StudioHandlers<Routes>,
+): ServedRoute[] =>
+  Object.entries(routes).map(([name, { method, path }]) => ({
+    ...{ method, path },
+    handle: handlers[name] as Handler<SomeRoute>,
+  }));

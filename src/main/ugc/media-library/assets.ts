@@ -2,8 +2,8 @@
 
 import path from 'node:path';
 import { MEDIA_PATH } from '#bridge/media.ts';
-import type { PublicAsset } from '#bridge/ugc.ts';
 import { asText } from '#common/loose-values.ts';
+import type { PublicAsset } from '#common/ugc.ts';
 import { connectorFolder } from '#node/folders.ts';
 import { notFound } from '#ugc/errors.ts';
 import { LOCAL_OWNER, ugcDb } from '../ugc-database.ts';

@@ -1,9 +1,9 @@
 /** The library's folders. Each has one of its own on disk, named by its id. */
 
 import { randomUUID } from 'node:crypto';
-import type { MediaFolder, PublicFolder } from '#bridge/ugc.ts';
 import { asText } from '#common/loose-values.ts';
 import { cutText } from '#common/short-text.ts';
+import type { MediaFolder, PublicFolder } from '#common/ugc.ts';
 import { badRequest, notFound } from '#ugc/errors.ts';
 import { ugcDb } from '../ugc-database.ts';
 

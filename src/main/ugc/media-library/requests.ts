@@ -2,7 +2,9 @@
 
 import { copyFile } from 'node:fs/promises';
 import path from 'node:path';
-import type { PublicAsset, PublicFolder, UgcApi } from '#bridge/ugc.ts';
+import type { ReplyOf } from '#common/api/route.ts';
+import type { mediaLibraryRoutes } from '#common/api/ugc.ts';
+import type { PublicAsset, PublicFolder } from '#common/ugc.ts';
 import { LocalUgcError } from '#ugc/errors.ts';
 import { ugcDeps } from '../deps.ts';
 import {
@@ -23,7 +25,7 @@ import {
 } from './folders.ts';
 import { storeFile } from './storing.ts';
 
-type Query = Readonly<Record<string, string>>;
+type Query = Readonly<Record<string, unknown>>;
 
 const PAGE_ROWS = 24;
 const MOST_PAGE_ROWS = 100;
@@ -39,7 +41,9 @@ export function libraryPage({ page, limit, type, folderId }: Query) {
   const { rows, total } = listAssets({
     ...wanted,
     type: type === 'image' || type === 'video' ? type : null,
-    ...(folderId !== undefined && { folderId: NO_FOLDER.includes(folderId) ? null : folderId }),
+    ...(folderId !== undefined && {
+      folderId: NO_FOLDER.includes(String(folderId)) ? null : String(folderId),
+    }),
   });
   return { data: rows.map(publicAsset), meta: { ...wanted, total } };
 }
@@ -49,7 +53,7 @@ export function folders({ parentId, all }: Query): {
   breadcrumbs?: { id: string; name: string }[];
 } {
   if (all === '1' || all === 'true') return { folders: listAllFolders().map(publicFolder) };
-  const parent = parentId ? requireFolder(parentId).id : null;
+  const parent = parentId ? requireFolder(String(parentId)).id : null;
   return {
     folders: listFolders(parent).map(publicFolder),
     breadcrumbs: parent === null ? [] : breadcrumbs(parent),
@@ -85,7 +89,7 @@ export async function importAssets(folderId: string | null): Promise<{ assets: P
 
 export async function exportAsset(
   id: string,
-): Promise<UgcApi['POST ugc/local/assets/:assetId/export']['reply']> {
+): Promise<ReplyOf<typeof mediaLibraryRoutes.exportAsset>> {
   const asset = requireAsset(id);
   const name = asset.name ?? storedName(asset);
   const dialogs = ugcDeps().dialogs();

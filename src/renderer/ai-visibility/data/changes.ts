@@ -4,8 +4,9 @@ import {
   aiVisibilityRoutes as routes,
   aiVisibilityScanRoutes as scans,
 } from '#common/api/ai-visibility.ts';
+import type { InputOf } from '#common/api/route.ts';
 import { callApi } from '#renderer/data/api/call.ts';
-import { type InputOf, useApiChange } from '#renderer/data/api/hooks.ts';
+import { useApiChange } from '#renderer/data/api/hooks.ts';
 import { markBootstrapQueued } from './bootstrap-queued.ts';
 
 export const useUpdateAiVisibilitySettings = () =>

@@ -29,7 +29,7 @@ export async function fetchPublicWebApi<Input extends object, Reply>(
   throw refusalOf(reply, trimmedText(asRecord(reply.data)?.message) ?? undefined);
 }
 
-export async function send({ apiBase, method, path, body }: ApiRequest): Promise<unknown> {
+async function send({ apiBase, method, path, body }: ApiRequest): Promise<unknown> {
   const accessToken = (await getAccessToken()) ?? '';
   const call = desktop().callAuthenticatedApi;
   const isOthersWorkspace = useWorkspaceStore.getState().active?.isOwn === false;
@@ -39,7 +39,7 @@ export async function send({ apiBase, method, path, body }: ApiRequest): Promise
 }
 
 /** The APIs wrap what they answer in `data`, some of them. */
-export function unwrapped(body: unknown): unknown {
+function unwrapped(body: unknown): unknown {
   const record = asRecord(body);
   if (!record || !('data' in record)) return body;
   // Those of a list's page are told with its rows.

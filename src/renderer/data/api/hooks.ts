@@ -29,12 +29,6 @@ type QueryOptions<Reply, Shown> = Pick<
   retries?: number;
 };
 
-export type InputOf<Each extends SomeRoute> =
-  Each extends Route<infer Input, unknown> ? Input : never;
-
-export type ReplyOf<Each extends SomeRoute> =
-  Each extends Route<object, infer Reply> ? Reply : never;
-
 /** All replies of a route are cached under it, each with its input; a change is found by it, too. */
 export const apiKey = ({ apiBase, path }: SomeRoute): QueryKey => [apiBase, path];
 

@@ -7,16 +7,11 @@ import {
   useQuery,
   useQueryClient,
 } from '@tanstack/react-query';
+import type { InputOf, ReplyOf } from '#common/api/route.ts';
 import { seoProjectRoutes as routes } from '#common/api/seo.ts';
 import { MOVER_DAYS, type NewSeoProject, type SeoBootstrap } from '#common/seo.ts';
 import { callApi } from '#renderer/data/api/call.ts';
-import {
-  apiKey,
-  type InputOf,
-  type ReplyOf,
-  useApiChange,
-  useApiQuery,
-} from '#renderer/data/api/hooks.ts';
+import { apiKey, useApiChange, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { ALL_SEO, KEPT_FRESH } from './outdated.ts';
 
 export const useSeoProjects = () =>

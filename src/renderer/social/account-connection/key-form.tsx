@@ -2,11 +2,11 @@
 
 import { useMutation, useQueryClient } from '@tanstack/react-query';
 import { useState } from 'react';
+import type { InputOf } from '#common/api/route.ts';
 import { socialAccountRoutes } from '#common/api/social.ts';
 import { type OwnKeyPlatform, SOCIAL_KEY_FIELDS } from '#common/social-credentials.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
 import { callApi } from '#renderer/data/api/call.ts';
-import type { InputOf } from '#renderer/data/api/hooks.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';

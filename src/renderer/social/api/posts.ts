@@ -1,14 +1,14 @@
 /** The owner's posts. */
 
 import { keepPreviousData, useMutation, useQueryClient } from '@tanstack/react-query';
-import type { Page, Route } from '#common/api/route.ts';
+import type { InputOf, Page, Route } from '#common/api/route.ts';
 import { socialPostRoutes as routes } from '#common/api/social.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import type { SocialPost, SocialPostExtra } from '#common/social.ts';
 import { HOUR_MS, MINUTE_MS } from '#common/times.ts';
 import { monthDays } from '#renderer/app-stores/calendar-days.ts';
 import { callApi } from '#renderer/data/api/call.ts';
-import { type InputOf, reload, useApiQuery } from '#renderer/data/api/hooks.ts';
+import { reload, useApiQuery } from '#renderer/data/api/hooks.ts';
 import { normalizeMediaAsset } from './media.ts';
 import { pageOf } from './pages.ts';
 

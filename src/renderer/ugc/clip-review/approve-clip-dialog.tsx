@@ -1,5 +1,5 @@
 import { useId, useState } from 'react';
-import type { PublicClip } from '#bridge/ugc.ts';
+import type { PublicClip } from '#common/ugc.ts';
 import { Checkbox } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import {

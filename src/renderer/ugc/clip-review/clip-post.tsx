@@ -1,7 +1,7 @@
 /** The post that the hosted service has made of a clip. */
 
-import type { PublicClip } from '#bridge/ugc.ts';
 import { type SocialPost, socialPostTime } from '#common/social.ts';
+import type { PublicClip } from '#common/ugc.ts';
 import { isRefusal } from '#renderer/data/api/error.ts';
 import { useSocialPost } from '#renderer/social/api/posts.ts';
 import { socialComposeHref } from '#renderer/social/navigation/paths.ts';

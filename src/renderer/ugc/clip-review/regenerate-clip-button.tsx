@@ -1,6 +1,6 @@
 import { Clapperboard, RefreshCw } from 'lucide-react';
-import type { PublicClip } from '#bridge/ugc.ts';
 import { asText } from '#common/loose-values.ts';
+import type { PublicClip } from '#common/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { Spinner } from '#renderer/ui/spinner.tsx';

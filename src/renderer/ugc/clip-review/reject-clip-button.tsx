@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
-import type { PublicClip } from '#bridge/ugc.ts';
 import { type SocialPost, socialPostTime } from '#common/social.ts';
+import type { PublicClip } from '#common/ugc.ts';
 import { useDeleteSocialPost } from '#renderer/social/api/posts.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';

@@ -1,6 +1,6 @@
 import { useId, useState } from 'react';
-import type { PublicClip } from '#bridge/ugc.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
+import type { PublicClip } from '#common/ugc.ts';
 import { accountName, useSocialAccounts } from '#renderer/social/api/accounts.ts';
 import { Checkbox } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';

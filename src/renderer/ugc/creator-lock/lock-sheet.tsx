@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { PersonaFields, PublicPersona } from '#bridge/ugc.ts';
+import type { PersonaFields, PublicPersona } from '#common/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import {
   Sheet,

@@ -1,4 +1,4 @@
-import type { PublicPersona } from '#bridge/ugc.ts';
+import type { PublicPersona } from '#common/ugc.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { Mannequin } from './mannequin.tsx';
 

@@ -1,6 +1,6 @@
 import { useId } from 'react';
-import type { PersonaFields } from '#bridge/ugc.ts';
 import { SOCIAL_PLATFORM_IDS, socialPlatformName } from '#common/social-platforms.ts';
+import type { PersonaFields } from '#common/ugc.ts';
 import { Checkbox } from '#renderer/ui/controls.tsx';
 import { TextAreaField } from '#renderer/ui/field.tsx';
 import { LinesField } from '../lines-field.tsx';

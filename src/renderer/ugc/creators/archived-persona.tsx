@@ -1,5 +1,5 @@
 import { Undo2 } from 'lucide-react';
-import type { PublicPersona } from '#bridge/ugc.ts';
+import type { PublicPersona } from '#common/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { useUgcMutations } from '../data/mutations.ts';

@@ -2,7 +2,7 @@
 
 import { CalendarClock, Check, Video } from 'lucide-react';
 import { useState } from 'react';
-import type { PublicClip } from '#bridge/ugc.ts';
+import type { PublicClip } from '#common/ugc.ts';
 import type { ClipStatus } from '#common/ugc-clip.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';

@@ -2,7 +2,7 @@
 
 import { Video } from 'lucide-react';
 import { useState } from 'react';
-import type { PublicClip, PublicPersona } from '#bridge/ugc.ts';
+import type { PublicClip, PublicPersona } from '#common/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';

@@ -2,7 +2,7 @@
 
 import { Plus, UserRound } from 'lucide-react';
 import { useState } from 'react';
-import type { PublicPersona } from '#bridge/ugc.ts';
+import type { PublicPersona } from '#common/ugc.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';

@@ -2,7 +2,7 @@
 
 import { Check, Sparkles } from 'lucide-react';
 import { useState } from 'react';
-import type { PublicPersona } from '#bridge/ugc.ts';
+import type { PublicPersona } from '#common/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Failure } from '#renderer/ui/failure.tsx';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import type { PublicPersona } from '#bridge/ugc.ts';
 import { MAX_SCRIPT_CHARS } from '#common/media-models/costs.ts';
+import type { PublicPersona } from '#common/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { TextAreaField } from '#renderer/ui/field.tsx';

@@ -1,5 +1,5 @@
-import type { PublicPersona } from '#bridge/ugc.ts';
 import { dedupeUserAppsByProduct } from '#common/products.ts';
+import type { PublicPersona } from '#common/ugc.ts';
 import { UserAppSelect } from '#renderer/app-stores/user-app-select.tsx';
 import { useSession } from '#renderer/data/session.ts';
 import { useUserApps } from '#renderer/data/user-apps.ts';

@@ -1,6 +1,6 @@
 import { Archive, Clapperboard, Fingerprint, Pencil } from 'lucide-react';
 import { useState } from 'react';
-import type { PublicPersona } from '#bridge/ugc.ts';
+import type { PublicPersona } from '#common/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { PublicPersona } from '#bridge/ugc.ts';
+import type { PublicPersona } from '#common/ugc.ts';
 import { PersonaPortrait } from '../creator-lock/portrait.tsx';
 
 type PersonaHeaderProps = { persona: PublicPersona; actions: ReactNode; children: ReactNode };

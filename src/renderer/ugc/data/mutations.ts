@@ -1,19 +1,22 @@
 /** What the studio's screens change: personas, clips, and the files that lie on this machine. */
 
 import { type QueryClient, useMutation, useQueryClient } from '@tanstack/react-query';
+import { MEDIA_UPLOAD_PATH, type UgcLocalReply } from '#bridge/ugc.ts';
+import type { InputOf } from '#common/api/route.ts';
 import {
-  MEDIA_UPLOAD_PATH,
-  type PersonaFields,
-  type PublicAsset,
-  type PublicClip,
-  type UgcLocalReply,
-} from '#bridge/ugc.ts';
+  clipPostRoutes,
+  clipRoutes,
+  mediaLibraryRoutes,
+  personaRoutes,
+  studioQuoteRoutes,
+} from '#common/api/ugc.ts';
 import type { SocialMediaAsset } from '#common/social.ts';
 import { ownTimeZone } from '#common/time-zones.ts';
+import type { PersonaFields, PublicAsset, PublicClip } from '#common/ugc.ts';
 import type { ClipRequest } from '#common/ugc-clip.ts';
 import { ugcKeys } from './keys.ts';
 import { toAsset } from './queries.ts';
-import { dataOf, type UgcInput, ugcFetch, ugcQuote } from './request.ts';
+import { dataOf, ugcFetch, ugcQuote } from './request.ts';
 
 /** Refreshes what a change has made old. */
 function useChange<Input, Reply>(
@@ -38,29 +41,28 @@ const allPersonas = () => ugcKeys.personas;
 
 export const useUgcMutations = () => ({
   createPersona: useChange(
-    async (fields: PersonaFields) => (await ugcFetch('POST ugc/personas', fields)).persona,
+    async (fields: PersonaFields) => (await ugcFetch(personaRoutes.createPersona, fields)).persona,
     allPersonas,
   ),
   updatePersona: useChange(
     async (input: ForPersona<PersonaFields>) =>
-      (await ugcFetch('PATCH ugc/personas/:personaId', input)).persona,
+      (await ugcFetch(personaRoutes.updatePersona, input)).persona,
     allPersonas,
   ),
   setReferences: useChange(
     async (input: ForPersona<{ assetIds: string[] }>) =>
-      (await ugcFetch('PUT ugc/personas/:personaId/references', input)).persona,
+      (await ugcFetch(personaRoutes.setReferences, input)).persona,
     allPersonas,
   ),
   generateLooks: useChange(
-    (input: ForPersona<{ count: number }>) => ugcFetch('POST ugc/personas/:personaId/looks', input),
+    (input: ForPersona<{ count: number }>) => ugcFetch(personaRoutes.generateLooks, input),
     ({ personaId }) => ugcKeys.jobs(personaId),
   ),
   quoteClip: useChange((input: ForPersona<ClipRequest>) =>
-    ugcQuote('POST ugc/personas/:personaId/clips', input),
+    ugcQuote(studioQuoteRoutes.createClip, input),
   ),
   createClip: useChange(
-    async (input: ForPersona<ClipRequest>) =>
-      (await ugcFetch('POST ugc/personas/:personaId/clips', input)).clip,
+    async (input: ForPersona<ClipRequest>) => (await ugcFetch(clipRoutes.createClip, input)).clip,
     allClips,
   ),
   scheduleClip: useChange(
@@ -68,11 +70,11 @@ export const useUgcMutations = () => ({
       clip,
       ...post
     }: { clip: Clip } & Omit<
-      UgcInput<'POST ugc/clips/:clipId/schedule'>,
+      InputOf<typeof clipPostRoutes.scheduleClip>,
       'clipId' | 'timezone'
     >) => {
       const input = { ...post, clipId: clip.id, timezone: ownTimeZone() };
-      return (await ugcFetch('POST ugc/clips/:clipId/schedule', input)).clip;
+      return (await ugcFetch(clipPostRoutes.scheduleClip, input)).clip;
     },
     allClips,
   ),
@@ -80,28 +82,23 @@ export const useUgcMutations = () => ({
     async ({
       clip,
       ...changes
-    }: { clip: Clip } & Omit<UgcInput<'PATCH ugc/clips/:clipId'>, 'clipId'>) =>
-      (await ugcFetch('PATCH ugc/clips/:clipId', { ...changes, clipId: clip.id })).clip,
+    }: { clip: Clip } & Omit<InputOf<typeof clipRoutes.updateClip>, 'clipId'>) =>
+      (await ugcFetch(clipRoutes.updateClip, { ...changes, clipId: clip.id })).clip,
     allClips,
   ),
   regenerateClip: useChange(
-    ({ clip }: { clip: Clip }) =>
-      ugcFetch('POST ugc/clips/:clipId/regenerate', { clipId: clip.id }),
+    ({ clip }: { clip: Clip }) => ugcFetch(clipRoutes.regenerateClip, { clipId: clip.id }),
     allClips,
   ),
 });
 
 /** For the files of the media library on this machine, by their ids. */
 export const useLocalAssetActions = () => ({
-  reveal: useChange((assetId: string) =>
-    ugcFetch('POST ugc/local/assets/:assetId/reveal', { assetId }),
-  ),
-  exportFile: useChange((assetId: string) =>
-    ugcFetch('POST ugc/local/assets/:assetId/export', { assetId }),
-  ),
+  reveal: useChange((assetId: string) => ugcFetch(mediaLibraryRoutes.revealAsset, { assetId })),
+  exportFile: useChange((assetId: string) => ugcFetch(mediaLibraryRoutes.exportAsset, { assetId })),
   /** Into the hosted library, once. */
   upload: useChange((input: { assetId: string; again: boolean }) =>
-    ugcFetch('POST ugc/local/assets/:assetId/upload', input),
+    ugcFetch(mediaLibraryRoutes.uploadAsset, input),
   ),
 });
 

@@ -9,17 +9,25 @@ import {
   type UseQueryOptions,
   useQuery,
 } from '@tanstack/react-query';
+import {
+  clipRoutes,
+  mediaJobRoutes,
+  mediaLibraryRoutes,
+  personaRoutes,
+  studioEngineRoutes,
+  studioFileRoutes,
+  studioQuoteRoutes,
+} from '#common/api/ugc.ts';
+import type { SocialMediaAsset } from '#common/social.ts';
 import type {
   PublicAsset,
   PublicClip,
   PublicMediaJob,
   StudioRun,
   UgcLocalStatus,
-  UgcRoute,
-} from '#bridge/ugc.ts';
-import type { SocialMediaAsset } from '#common/social.ts';
+} from '#common/ugc.ts';
 import { studioKeys, ugcKeys, ugcLocalKeys } from './keys.ts';
-import { callLocal, getUgcMode, type UgcReply, ugcFetch, ugcQuote } from './request.ts';
+import { askEngine, getUgcMode, ugcFetch, ugcQuote } from './request.ts';
 
 const POLL_MS = 5000;
 
@@ -42,7 +50,7 @@ const pollWhile =
 export const usePersonas = (enabled = true) =>
   useAnswer({
     queryKey: ugcKeys.personas,
-    queryFn: async () => (await ugcFetch('GET ugc/personas')).personas,
+    queryFn: async () => (await ugcFetch(personaRoutes.listPersonas, {})).personas,
     staleTime: 0,
     enabled,
   });
@@ -52,8 +60,7 @@ export const usePersonaClips = (personaId: string, limit: number) =>
   useAnswer({
     queryKey: [...ugcKeys.clips(personaId), limit],
     queryFn: async () =>
-      (await ugcFetch('GET ugc/clips?personaId&status&limit', { personaId, limit: limit + 1 }))
-        .clips,
+      (await ugcFetch(clipRoutes.listClips, { personaId, limit: limit + 1 })).clips,
     staleTime: 0,
     placeholderData: keepPreviousData,
     refetchInterval: pollWhile<PublicClip>(({ status }) => status === 'generating'),
@@ -67,7 +74,7 @@ export const useWaitingClips = () =>
     queryKey: [...ugcKeys.allClips, 'waiting'],
     queryFn: async () => {
       const wanted = { status: 'ready', limit: MOST_WAITING };
-      const { clips } = await ugcFetch('GET ugc/clips?personaId&status&limit', wanted);
+      const { clips } = await ugcFetch(clipRoutes.listClips, wanted);
       return clips.filter(({ status }) => status === 'ready');
     },
     staleTime: 0,
@@ -77,14 +84,14 @@ export const useWaitingClips = () =>
 export const useRegenerationQuote = ({ id, personaId }: PublicClip) =>
   useAnswer({
     queryKey: [...ugcKeys.clips(personaId), id, 'quote'],
-    queryFn: () => ugcQuote('POST ugc/clips/:clipId/regenerate', { clipId: id }),
+    queryFn: () => ugcQuote(studioQuoteRoutes.regenerateClip, { clipId: id }),
     enabled: getUgcMode() === 'local',
   });
 
 export const useStudioRun = (runId: string | null) =>
   useAnswer({
     queryKey: studioKeys.run(runId ?? ''),
-    queryFn: async () => (await ugcFetch('GET ugc/studio/runs/:runId', { runId: runId ?? '' })).run,
+    queryFn: async () => (await ugcFetch(studioFileRoutes.getRun, { runId: runId ?? '' })).run,
     enabled: runId !== null,
     staleTime: 0,
     refetchInterval: ({ state }) => (isRunOpen(state.data) ? POLL_MS : false),
@@ -98,11 +105,7 @@ export const useLookJobs = (personaId: string) =>
   useAnswer({
     queryKey: ugcKeys.jobs(personaId),
     queryFn: async () =>
-      (
-        await ugcFetch('GET media/jobs?personaId&purpose&limit', {
-          ...{ personaId, purpose: 'look', limit: 60 },
-        })
-      ).jobs,
+      (await ugcFetch(mediaJobRoutes.listJobs, { personaId, purpose: 'look', limit: 60 })).jobs,
     staleTime: 0,
     refetchInterval: pollWhile<PublicMediaJob>(isJobInFlight),
   });
@@ -110,14 +113,14 @@ export const useLookJobs = (personaId: string) =>
 export const useStudioFiles = () =>
   useAnswer({
     queryKey: studioKeys.files,
-    queryFn: async () => (await ugcFetch('GET ugc/studio/files')).files,
+    queryFn: async () => (await ugcFetch(studioFileRoutes.listFiles, {})).files,
     staleTime: 0,
   });
 
 export const useStudioFile = (fileId: string, enabled: boolean) =>
   useAnswer({
     queryKey: studioKeys.file(fileId),
-    queryFn: async () => (await ugcFetch('GET ugc/studio/files/:fileId', { fileId })).file,
+    queryFn: async () => (await ugcFetch(studioFileRoutes.getFile, { fileId })).file,
     enabled,
     staleTime: 0,
     // The hosted service pushes nothing; the engine on this machine does.
@@ -128,43 +131,38 @@ export const useStudioFile = (fileId: string, enabled: boolean) =>
 export const useStudioTemplates = () =>
   useAnswer({
     queryKey: studioKeys.templates,
-    queryFn: async () => (await ugcFetch('GET ugc/studio/templates')).templates,
+    queryFn: async () => (await ugcFetch(studioFileRoutes.listTemplates, {})).templates,
   });
 
 export const useStudioApps = () =>
   useAnswer({
     queryKey: studioKeys.apps,
-    queryFn: async () => (await ugcFetch('GET ugc/studio/apps')).apps,
+    queryFn: async () => (await ugcFetch(studioFileRoutes.listApps, {})).apps,
   });
 
 export const useAppScreenshots = (appId: string | null) =>
   useAnswer({
     queryKey: studioKeys.screenshots(appId),
-    queryFn: () =>
-      ugcFetch('GET ugc/studio/apps/:appId/screenshots?country', { appId: appId ?? '' }),
+    queryFn: () => ugcFetch(studioFileRoutes.getScreenshots, { appId: appId ?? '' }),
     enabled: appId !== null,
   });
 
 export const useMediaModels = () =>
   useAnswer({
     queryKey: studioKeys.models,
-    queryFn: async () => (await ugcFetch('GET media/models')).models,
+    queryFn: async () => (await ugcFetch(mediaJobRoutes.listModels, {})).models,
   });
 
 export const useReviewChecklist = () =>
   useAnswer({
     queryKey: studioKeys.checklist,
-    queryFn: async () => (await ugcFetch('GET ugc/clips/checklist')).items,
+    queryFn: async () => (await ugcFetch(clipRoutes.getChecklist, {})).items,
   });
-
-/** What only the engine on this machine knows, whatever was chosen. */
-const askEngine = async <Route extends UgcRoute>(route: Route): Promise<UgcReply<Route>> =>
-  (await callLocal('GET', route.replace('GET ', ''))) as UgcReply<Route>;
 
 export const useUgcLocalStatus = () =>
   useAnswer<UgcLocalStatus>({
     queryKey: ugcLocalKeys.status,
-    queryFn: () => askEngine('GET ugc/local/status'),
+    queryFn: () => askEngine(studioEngineRoutes.getStatus, {}),
     // A key may have been saved among the settings.
     staleTime: 0,
   });
@@ -173,7 +171,7 @@ export const useUgcLocalStatus = () =>
 export const useLocalVoices = (enabled: boolean) =>
   useAnswer({
     queryKey: ugcLocalKeys.voices,
-    queryFn: async () => (await askEngine('GET ugc/local/voices')).voices,
+    queryFn: async () => (await askEngine(studioEngineRoutes.listVoices, {})).voices,
     enabled,
   });
 
@@ -192,9 +190,7 @@ export const useLocalLibrary = (enabled: boolean) =>
   useAnswer({
     queryKey: ugcLocalKeys.library,
     queryFn: async () =>
-      (await ugcFetch('GET social/media?page&limit&type&folderId', { limit: LIBRARY_PAGE })).map(
-        toAsset,
-      ),
+      (await ugcFetch(mediaLibraryRoutes.listAssets, { limit: LIBRARY_PAGE })).map(toAsset),
     enabled,
     // What a run has made is in it at once.
     staleTime: 0,

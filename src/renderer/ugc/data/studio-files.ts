@@ -1,10 +1,12 @@
 /** The studio's files: making, naming, copying, saving and running them. */
 
 import { type QueryClient, useMutation, useQueryClient } from '@tanstack/react-query';
-import type { PublicStudioFile } from '#bridge/ugc.ts';
+import type { InputOf } from '#common/api/route.ts';
+import { studioFileRoutes, studioQuoteRoutes } from '#common/api/ugc.ts';
 import type { StudioGraph } from '#common/studio-graph.ts';
+import type { PublicStudioFile } from '#common/ugc.ts';
 import { studioKeys } from './keys.ts';
-import { type UgcInput, ugcFetch, ugcQuote } from './request.ts';
+import { ugcFetch, ugcQuote } from './request.ts';
 
 const refreshFiles = (queryClient: QueryClient) =>
   queryClient.invalidateQueries({ queryKey: studioKeys.files });
@@ -15,16 +17,16 @@ function keepFile(queryClient: QueryClient, file: PublicStudioFile) {
 }
 
 const readFile = async (fileId: string) =>
-  (await ugcFetch('GET ugc/studio/files/:fileId', { fileId })).file;
+  (await ugcFetch(studioFileRoutes.getFile, { fileId })).file;
 
-const createFile = async (input: UgcInput<'POST ugc/studio/files'>) =>
-  (await ugcFetch('POST ugc/studio/files', input)).file;
+const createFile = async (input: InputOf<typeof studioFileRoutes.createFile>) =>
+  (await ugcFetch(studioFileRoutes.createFile, input)).file;
 
 const updateFile = async (input: {
   fileId: string;
   name?: string;
   graph?: StudioGraph;
-}): Promise<PublicStudioFile> => (await ugcFetch('PATCH ugc/studio/files/:fileId', input)).file;
+}): Promise<PublicStudioFile> => (await ugcFetch(studioFileRoutes.updateFile, input)).file;
 
 async function duplicateFile(fileId: string) {
   const source = await readFile(fileId);
@@ -45,7 +47,7 @@ export async function saveStudioGraph(
 type Selection = { fileId: string; nodeIds: string[] };
 
 export const quoteStudioRun = (selection: Selection) =>
-  ugcQuote('POST ugc/studio/files/:fileId/runs', selection);
+  ugcQuote(studioQuoteRoutes.startRun, selection);
 
 export function useStudioMutations() {
   const queryClient = useQueryClient();
@@ -60,12 +62,11 @@ export function useStudioMutations() {
     }),
     duplicateFile: useMutation({ mutationFn: duplicateFile, onSettled: onList }),
     deleteFile: useMutation({
-      mutationFn: (fileId: string) => ugcFetch('DELETE ugc/studio/files/:fileId', { fileId }),
+      mutationFn: (fileId: string) => ugcFetch(studioFileRoutes.deleteFile, { fileId }),
       onSuccess: onList,
     }),
     startRun: useMutation({
-      mutationFn: (selection: Selection) =>
-        ugcFetch('POST ugc/studio/files/:fileId/runs', selection),
+      mutationFn: (selection: Selection) => ugcFetch(studioFileRoutes.startRun, selection),
       onSuccess: (_, { fileId }) =>
         queryClient.invalidateQueries({ queryKey: studioKeys.file(fileId) }),
     }),

@@ -2,8 +2,8 @@
 
 import { ChevronLeft, Plus } from 'lucide-react';
 import { useState } from 'react';
-import type { PublicPersona } from '#bridge/ugc.ts';
 import { socialPlatformName } from '#common/social-platforms.ts';
+import type { PublicPersona } from '#common/ugc.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { TextField } from '#renderer/ui/field.tsx';

@@ -1,7 +1,7 @@
 /** A creator of one's own, described from scratch. */
 
 import { useState } from 'react';
-import type { PersonaFields, PublicPersona } from '#bridge/ugc.ts';
+import type { PersonaFields, PublicPersona } from '#common/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import {

@@ -1,4 +1,4 @@
-import type { PersonaFields } from '#bridge/ugc.ts';
+import type { PersonaFields } from '#common/ugc.ts';
 import { Field, TextAreaField, TextField } from '#renderer/ui/field.tsx';
 import { VoiceSelect } from './voice-select.tsx';
 

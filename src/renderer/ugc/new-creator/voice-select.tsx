@@ -1,5 +1,5 @@
-import type { AccountVoice } from '#bridge/ugc.ts';
 import { ELEVENLABS_VOICES } from '#common/media-models/voices.ts';
+import type { AccountVoice } from '#common/ugc.ts';
 import {
   Select,
   SelectContent,

@@ -1,6 +1,6 @@
 import { UserRound } from 'lucide-react';
 import { useState } from 'react';
-import type { LibraryTemplate, PublicPersona, StudioFileSummary } from '#bridge/ugc.ts';
+import type { LibraryTemplate, PublicPersona, StudioFileSummary } from '#common/ugc.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { Failure } from '#renderer/ui/failure.tsx';

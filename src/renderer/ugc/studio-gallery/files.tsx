@@ -1,5 +1,5 @@
 import { Clapperboard, Ellipsis } from 'lucide-react';
-import type { StudioFileSummary } from '#bridge/ugc.ts';
+import type { StudioFileSummary } from '#common/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatRelativeTime } from '#renderer/ui/formatters.ts';

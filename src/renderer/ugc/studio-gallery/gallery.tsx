@@ -2,7 +2,7 @@
 
 import { Clapperboard, LayoutGrid, List, Plus, Search } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type { LibraryTemplate, StudioFileSummary, TemplateCategory } from '#bridge/ugc.ts';
+import type { LibraryTemplate, StudioFileSummary, TemplateCategory } from '#common/ugc.ts';
 import { useWorkspaceStore } from '#renderer/data/workspaces.ts';
 import { Button, Input, SegmentedControl, type SegmentedOption } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';

@@ -1,6 +1,6 @@
 import { Clock, Plus } from 'lucide-react';
 import { Fragment } from 'react';
-import type { LibraryTemplate, TemplateStep } from '#bridge/ugc.ts';
+import type { LibraryTemplate, TemplateStep } from '#common/ugc.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { templatePreviewUrl } from '../creator-templates.ts';
 import { NodeChip } from '../studio/node-chip.tsx';

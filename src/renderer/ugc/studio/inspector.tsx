@@ -1,7 +1,7 @@
 /** The editor's right column: the selected node, or how the studio works, over what a run costs. */
 
 import { Minus, Play, Plus } from 'lucide-react';
-import type { RunQuote } from '#bridge/ugc.ts';
+import type { RunQuote } from '#common/ugc.ts';
 import { isMac, THIS_MACHINE } from '#renderer/data/machine.ts';
 import { IconButton } from '#renderer/ui/canvas/icon-button.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';

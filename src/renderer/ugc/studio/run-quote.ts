@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
-import type { RunQuote } from '#bridge/ugc.ts';
 import { PORT_TABLE } from '#common/studio-graph.ts';
+import type { RunQuote } from '#common/ugc.ts';
 import { createPause } from '#renderer/ui/pause.ts';
 import { studioKeys } from '../data/keys.ts';
 import { useAnswer } from '../data/queries.ts';

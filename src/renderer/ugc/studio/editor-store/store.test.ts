@@ -1,7 +1,7 @@
 import { NodeChangeset } from '@xyflow/react';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { PublicStudioFile } from '#bridge/ugc.ts';
 import type { StudioGraph } from '#common/studio-graph.ts';
+import type { PublicStudioFile } from '#common/ugc.ts';
 import type { StudioNode } from './canvas-graph.ts';
 import { AUTOSAVE_MS, editNode, useStudioStore } from './store.ts';
 

@@ -5,14 +5,14 @@
 
 import type { OnEdgesChange, OnNodesChange, Viewport } from '@xyflow/react';
 import { create } from 'zustand';
+import { errorMessage } from '#common/error-message.ts';
+import type { StudioGraph, StudioNodeKind } from '#common/studio-graph.ts';
 import type {
   PersonaSummary,
   PublicNodeResult,
   PublicStudioFile,
   UploadEntry,
-} from '#bridge/ugc.ts';
-import { errorMessage } from '#common/error-message.ts';
-import type { StudioGraph, StudioNodeKind } from '#common/studio-graph.ts';
+} from '#common/ugc.ts';
 import {
   type GraphHistory,
   redone,

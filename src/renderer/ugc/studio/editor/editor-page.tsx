@@ -8,7 +8,7 @@ import {
   type XYPosition,
 } from '@xyflow/react';
 import { useEffect, useRef, useState } from 'react';
-import type { PublicStudioFile } from '#bridge/ugc.ts';
+import type { PublicStudioFile } from '#common/ugc.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { TooltipProvider } from '#renderer/ui/overlays/tooltip.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';

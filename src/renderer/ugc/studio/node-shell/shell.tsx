@@ -2,8 +2,8 @@
 
 import { Copy, Ellipsis, Play, RotateCw, Send, Trash2 } from 'lucide-react';
 import { type PointerEvent, type ReactNode, useState } from 'react';
-import type { PublicNodeResult } from '#bridge/ugc.ts';
 import { PORT_TABLE, type StudioNodeKind } from '#common/studio-graph.ts';
+import type { PublicNodeResult } from '#common/ugc.ts';
 import { IconButton } from '#renderer/ui/canvas/icon-button.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { cx } from '#renderer/ui/cx.ts';

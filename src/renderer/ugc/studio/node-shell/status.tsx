@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { NodeResultStatus, PublicNodeResult } from '#bridge/ugc.ts';
+import type { NodeResultStatus, PublicNodeResult } from '#common/ugc.ts';
 import { Badge, type BadgeVariant } from '#renderer/ui/states.tsx';
 
 export const isBusy = (result: PublicNodeResult | undefined): boolean =>

@@ -1,6 +1,6 @@
 import { UserRound } from 'lucide-react';
-import type { PersonaSummary, PublicPersona } from '#bridge/ugc.ts';
 import { DEFAULT_VOICE } from '#common/media-models/voices.ts';
+import type { PersonaSummary, PublicPersona } from '#common/ugc.ts';
 import {
   Select,
   SelectContent,
