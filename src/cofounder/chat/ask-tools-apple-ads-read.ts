@@ -49,7 +49,7 @@ export async function syncedDays(ownerEmail: string, period: PeriodQuery) {
 export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Context) {
   return {
     apple_ads_campaigns: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'The Apple Search Ads (App Store Ads) campaigns with what they cost and brought: spend, installs, taps, impressions, cost per install and per tap, tap and conversion rates.',
       inputSchema: z.object({
@@ -93,7 +93,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
     }),
 
     apple_ads_keyword_performance: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'What each targeting keyword of the Apple Search Ads campaigns cost and brought: which cost much and bring no installs, and which are worth a higher bid.',
       inputSchema: z.object({
@@ -177,7 +177,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
     }),
 
     apple_ads_profitability: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'Whether the ads earn money: Apple Search Ads spend beside the revenue that RevenueCat attributes to it, with profit and ROAS of each campaign, ad group, keyword or country.',
       inputSchema: z.object({
@@ -211,7 +211,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
     }),
 
     apple_ads_playbook_status: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'Whether everything is set up to know what Apple Search Ads earn: both accounts connected, Apple AdServices enabled in RevenueCat, the analysis ready.',
       inputSchema: z.object({}),
@@ -225,7 +225,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
     }),
 
     apple_ads_roaspilot_recommendations: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'What to change in Apple Search Ads: gaps in the set-up, keywords to scale or stop by their ROAS, what brought paying customers, and countries where the app is rated too low to advertise.',
       inputSchema: z.object({
@@ -265,7 +265,7 @@ export function buildAppleAdsReadTools({ ownerEmail, appId: currentAppId }: Cont
     }),
 
     apple_ads_review_country_gate: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "The app's App Store rating in every country that its Apple Search Ads campaigns pay for, and whether the ads pay there. Use it before spend is raised or countries are added.",
       inputSchema: z.object({ appId: z.string(), minRating: ratingInput }),

@@ -30,9 +30,8 @@ export function buildAppleAdsWriteTools({ ownerEmail }: { ownerEmail: string }) 
 
   return {
     apple_ads_set_campaign: tool({
-      metadata: rights({ writes: 'account' }),
-      description:
-        'Pauses or enables an Apple Search Ads campaign, or changes its daily budget. Confirm the change with the user first.',
+      metadata: rights({ writes: 'account', order: 'change' }),
+      description: 'Pauses or enables an Apple Search Ads campaign, or changes its daily budget.',
       inputSchema: z.object({
         campaignId: campaignInput,
         status: statusInput,
@@ -65,9 +64,9 @@ export function buildAppleAdsWriteTools({ ownerEmail }: { ownerEmail: string }) 
     }),
 
     apple_ads_set_keyword_bid: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'account', order: 'change' }),
       description:
-        'Changes the bid of an Apple Search Ads targeting keyword, or pauses or enables it. Confirm it with the user first.',
+        'Changes the bid of an Apple Search Ads targeting keyword, or pauses or enables it.',
       inputSchema: z.object({
         campaignId: campaignInput,
         keywordId: z.string().describe('From apple_ads_keyword_performance.'),
@@ -91,7 +90,7 @@ export function buildAppleAdsWriteTools({ ownerEmail }: { ownerEmail: string }) 
     apple_ads_add_negative_keywords: tool({
       metadata: rights({ writes: 'account' }),
       description:
-        'Adds negative keywords to an Apple Search Ads campaign. Candidates come from apple_ads_search_terms with onlyWasteful. Confirm the list with the user first.',
+        'Adds negative keywords to an Apple Search Ads campaign. Candidates come from apple_ads_search_terms with onlyWasteful.',
       inputSchema: z.object({
         campaignId: campaignInput,
         keywords: z
@@ -110,8 +109,7 @@ export function buildAppleAdsWriteTools({ ownerEmail }: { ownerEmail: string }) 
 
     apple_ads_add_keywords: tool({
       metadata: rights({ writes: 'account' }),
-      description:
-        'Adds targeting keywords with their bids to an ad group of Apple Search Ads. Confirm them with the user first.',
+      description: 'Adds targeting keywords with their bids to an ad group of Apple Search Ads.',
       inputSchema: z.object({
         campaignId: campaignInput,
         adGroupId: z.string().describe('From apple_ads_keyword_performance.'),

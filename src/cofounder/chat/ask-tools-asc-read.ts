@@ -29,7 +29,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
     ...buildReviewReadTools({ ownerEmail, appId: currentAppId }),
 
     get_daily_downloads: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'Daily first-time downloads of an App Store app from the Sales reports, with impressions and product page views from Analytics, newest day first. Use it for questions about downloads, traffic, conversion, or how an app did from one week to the next.',
       inputSchema: z.object({ appId: anyAppInput, ...periodInputs(14) }),
@@ -42,7 +42,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
     }),
 
     get_subscription_metrics: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "An App Store app's daily subscription figures from App Store Connect: MRR, ARPU, paying subscribers, new, canceled, refunded and reactivated subscriptions, trials and their conversion, churn rate.",
       inputSchema: z.object({ appId: anyAppInput, ...periodInputs() }),
@@ -78,7 +78,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
     }),
 
     get_country_breakdown: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'Downloads and proceeds (what Apple pays, in US dollars) of an App Store app by country, from the Sales reports, most downloads first.',
       inputSchema: z.object({
@@ -129,7 +129,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
     ...(!hasStoreAccountSource() && buildNotificationTools({ ownerEmail, appId: currentAppId })),
 
     asc_list_app_versions: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "An app's versions as App Store Connect has them now, with state, release type and dates. Always call it for whether a version exists, is live or in review; never infer that from old actions or from the plans in my_apps_versions_list.",
       inputSchema: z.object({
@@ -168,7 +168,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
 function buildNotificationTools({ ownerEmail, appId: currentAppId }: Context) {
   return {
     get_subscription_events: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "Single events of an app's subscriptions (subscribed, canceled, refunded, billing trouble), with price and storefront: what stands behind a jump in churn.",
       inputSchema: z.object({

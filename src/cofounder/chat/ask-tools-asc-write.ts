@@ -27,7 +27,7 @@ export function buildAscWriteTools({ ownerEmail, appId: currentAppId, appIds }: 
   const replyToReview = tool({
     metadata: rights({ writes: 'account' }),
     description:
-      "Publishes the developer's response to a customer review in the App Store, or replaces it. Only after the user has approved the text.",
+      "Publishes the developer's response to a customer review in the App Store, or replaces it.",
     inputSchema: z.object({
       reviewId: z.string().describe("Apple's id of the review, as get_recent_reviews returns it."),
       body: z
@@ -47,9 +47,9 @@ export function buildAscWriteTools({ ownerEmail, appId: currentAppId, appIds }: 
     ...(!appIds && { reply_to_review: replyToReview }),
 
     asc_metadata_update: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'account', order: 'change' }),
       description:
-        "Changes one text of an app's App Store page in one language. At most 30 characters for the subtitle, 100 for keywords, 170 for the promotional text and 4000 for the others: count before you call. Show the text first when there is any ambiguity, and tell the user when it will show.",
+        "Changes one text of an app's App Store page in one language. At most 30 characters for the subtitle, 100 for keywords, 170 for the promotional text and 4000 for the others: count before you call. Tell the user when it will show.",
       inputSchema: z.object({
         appId: appIdInput,
         field: z.enum(['keywords', 'description', 'subtitle', 'promotional_text', 'whats_new']),
@@ -66,8 +66,7 @@ export function buildAscWriteTools({ ownerEmail, appId: currentAppId, appIds }: 
 
     asc_version_create: tool({
       metadata: rights({ writes: 'account' }),
-      description:
-        "Creates a new iOS version in App Store Connect. Confirm the number with the user when you aren't sure of it.",
+      description: 'Creates a new iOS version in App Store Connect.',
       inputSchema: z.object({
         appId: appIdInput,
         versionString: z.string().min(1).describe('A semantic version, such as 1.2.0.'),

@@ -26,7 +26,7 @@ const ACTION_STATUSES = ['proposed', 'approved', 'rejected', 'applied', 'superse
 export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: AskToolContext) {
   return {
     list_apps: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "The owner's connected apps with app_id, name and store. Use it for questions about all apps or another one.",
       inputSchema: z.object({}),
@@ -48,7 +48,7 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
     }),
 
     list_tracked_keywords: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'The keywords that the owner tracks, newest first, and others that find the app, each with its rank and the places gained in 7 days. A rank of null: not found, or not measured yet. Use appId "all" for all apps, or which app has any.',
       inputSchema: z.object({
@@ -62,7 +62,7 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
     }),
 
     get_keyword_rank: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "Where the current app stands in its store's search for one keyword, and how that has changed over the period.",
       inputSchema: z.object({
@@ -87,7 +87,7 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
     }),
 
     list_integrations: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "What is really connected: services (Slack, Linear, GitHub, Notion, Telegram, webhooks), and store, revenue and ad accounts with their latest sync. Call it before you say that something is or isn't connected; never infer that from a missing figure.",
       inputSchema: z.object({}),

@@ -162,6 +162,7 @@ export function buildWriteTools({
       update_preferences: tool({
         metadata: rights({
           writes: 'account',
+          order: 'change',
           like: { method: 'PUT', path: '/cofounder/preferences' },
         }),
         description:

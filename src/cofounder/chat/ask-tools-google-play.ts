@@ -48,7 +48,7 @@ export function buildGooglePlayReadTools({ ownerEmail, appId, appIds }: AskToolC
   };
   return {
     google_play_analytics_overview: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "The Google Play figures of all the owner's Android apps: installs, store listing, crashes.",
       inputSchema: z.object({ ...periodInputs(), package_name: z.string().optional() }),
@@ -73,7 +73,7 @@ export function buildGooglePlayReadTools({ ownerEmail, appId, appIds }: AskToolC
     }),
 
     google_play_app_analytics: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "An app's synced Google Play figures in detail: installs day by day, countries, what came of visits to its listing, crashes. For a product that is in both stores call it beside get_daily_downloads, and name both stores.",
       inputSchema: z.object({

@@ -57,7 +57,7 @@ export function buildKeywordIntelReadTools({ ownerEmail, appId: current, country
     })) ?? { error: failure };
   return {
     keyword_demand_trend: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'Whether demand and competition for one keyword are rising or declining, told by how many apps compete and how fast the first one gains reviews: whether it is worth going for.',
       inputSchema: z.object({
@@ -136,7 +136,7 @@ export function buildKeywordIntelReadTools({ ownerEmail, appId: current, country
     }),
 
     keyword_ranks_matrix: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'Which apps a store shows for a keyword now, in their order. Use it for where an app stands when get_keyword_rank knows of no move, and for who is ahead.',
       inputSchema: z.object(search),
@@ -144,7 +144,7 @@ export function buildKeywordIntelReadTools({ ownerEmail, appId: current, country
     }),
 
     keyword_ranks_history: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'How many apps a store has shown for a keyword day by day: whether it is getting more crowded.',
       inputSchema: z.object({ ...search, days: z.number().min(1).max(90).default(14) }),

@@ -52,7 +52,7 @@ export function buildCommitmentTools({ ownerEmail, appId }: Context) {
     }),
 
     list_commitments: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'What the owner said they would do and has not resolved yet. Use it to follow up, and before you record the same again.',
       inputSchema: z.object({}),
@@ -153,7 +153,7 @@ export function buildFinanceTools({ ownerEmail, appId }: Context) {
     }),
 
     list_finance: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'Cash, monthly costs and, as last reckoned, burn and runway: never divide cash by these costs alone. Use it before you add a cost that may be there already',
       inputSchema: z.object({}),

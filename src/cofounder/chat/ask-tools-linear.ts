@@ -26,7 +26,7 @@ const issueInput = z.string().describe('The identifier, such as "ENG-123", or th
 export function buildLinearReadTools({ ownerEmail }: Context) {
   return {
     linear_list_teams: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'The teams of the Linear workspace with key, id and name, for when it is unclear to which an issue belongs, or when the owner names one.',
       inputSchema: z.object({}),
@@ -147,7 +147,7 @@ export function buildLinearWriteTools({ ownerEmail }: Context) {
     }),
 
     linear_update_issue_state: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'account', order: 'change' }),
       description:
         "Moves a Linear issue to another state of its team's workflow, by the state's name.",
       inputSchema: z.object({ issueIdentifier: issueInput, stateName: z.string() }),

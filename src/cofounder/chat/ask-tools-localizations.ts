@@ -33,7 +33,7 @@ async function appOf({ ownerEmail, appId: current }: Context, appId = current) {
 export function buildLocalizationReadTools(context: Context) {
   return {
     list_localizations: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "Lists the languages in which an app's store texts are kept, with their state. Use it for which languages there are, and before you add one.",
       inputSchema: z.object({ appId: anyAppInput }),
@@ -50,7 +50,7 @@ export function buildLocalizationReadTools(context: Context) {
     }),
 
     get_localization: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "An app's store texts in one language, as they are kept here. A draft has only those that it changes.",
       inputSchema: z.object({ locale: localeInput, appId: anyAppInput }),
@@ -70,7 +70,7 @@ export function buildLocalizationWriteTools(context: Context) {
   const { ownerEmail } = context;
   return {
     generate_localization: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'account', order: 'translate' }),
       description:
         "Translates an app's store texts into another language, as people there would search and read, and saves them as a draft. Call list_localizations first, so that no language is written over by mistake.",
       inputSchema: z.object({
@@ -113,7 +113,7 @@ export function buildLocalizationWriteTools(context: Context) {
     }),
 
     publish_localization: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'account', order: 'publish' }),
       description:
         "Sends a language's draft to the app's store: into the App Store's next version, or to Google Play.",
       inputSchema: z.object({ locale: localeInput, appId: anyAppInput }),

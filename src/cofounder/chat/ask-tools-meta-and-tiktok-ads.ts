@@ -98,7 +98,7 @@ export function buildMetaAdsReadTools({ ownerEmail, appId: currentAppId }: Conte
 
   return {
     meta_ads_campaigns: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'The campaigns on Meta (Facebook and Instagram) that promote an app, with state and budget. Use it before you propose to change one.',
       inputSchema: z.object({ appId: appInput, limit: limitInput(200) }),
@@ -122,7 +122,7 @@ export function buildMetaAdsReadTools({ ownerEmail, appId: currentAppId }: Conte
     }),
 
     meta_ads_performance: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         'What the ads on Meta (Facebook and Instagram) that promote an app cost and brought: spend, results, clicks and impressions of each campaign, ad set or ad.',
       inputSchema: z.object({
@@ -172,9 +172,8 @@ export function buildMetaAdsWriteTools({ ownerEmail, appId }: Context) {
 
   return {
     meta_ads_set_status: tool({
-      metadata: rights({ writes: 'account' }),
-      description:
-        'Pauses or activates a campaign, an ad set or an ad on Meta. Confirm the change with the user first.',
+      metadata: rights({ writes: 'account', order: 'change' }),
+      description: 'Pauses or activates a campaign, an ad set or an ad on Meta.',
       inputSchema: z.object({ objectId: objectInput, status: z.enum(['ACTIVE', 'PAUSED']) }),
       execute: async ({ objectId, status }) => {
         await updateMetaObjectStatus(await connectionFor(objectId), objectId, status);
@@ -183,9 +182,8 @@ export function buildMetaAdsWriteTools({ ownerEmail, appId }: Context) {
     }),
 
     meta_ads_set_budget: tool({
-      metadata: rights({ writes: 'account' }),
-      description:
-        'Changes the daily or the lifetime budget of a campaign or an ad set on Meta. Confirm the exact amount with the user first.',
+      metadata: rights({ writes: 'account', order: 'change' }),
+      description: 'Changes the daily or the lifetime budget of a campaign or an ad set on Meta.',
       inputSchema: z.object({
         objectId: objectInput,
         dailyBudget: z
@@ -225,7 +223,7 @@ const advertiserInput = z.string().optional().describe('The usual one when left 
 export function buildTikTokAdsReadTools({ ownerEmail }: { ownerEmail: string }) {
   return {
     tiktok_ads_performance: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "What the advertiser's ads on TikTok cost and brought: spend, results, clicks and impressions of each campaign, ad group or ad, and of all together. The advertiser may pay for several apps.",
       inputSchema: z.object({
@@ -248,7 +246,7 @@ export function buildTikTokAdsReadTools({ ownerEmail }: { ownerEmail: string }) 
     }),
 
     tiktok_ads_campaigns: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "The advertiser's campaigns on TikTok with state, objective and budget. Use it before you propose to change one.",
       inputSchema: z.object({ advertiserId: advertiserInput, limit: limitInput(500) }),
@@ -272,9 +270,8 @@ export function buildTikTokAdsWriteTools({ ownerEmail }: { ownerEmail: string })
 
   return {
     tiktok_ads_set_campaign_status: tool({
-      metadata: rights({ writes: 'account' }),
-      description:
-        'Enables or disables (pauses) a campaign on TikTok. Confirm the change with the user first.',
+      metadata: rights({ writes: 'account', order: 'change' }),
+      description: 'Enables or disables (pauses) a campaign on TikTok.',
       inputSchema: z.object({
         campaignId: campaignInput,
         status: z.enum(['ENABLE', 'DISABLE']),
@@ -288,9 +285,8 @@ export function buildTikTokAdsWriteTools({ ownerEmail }: { ownerEmail: string })
     }),
 
     tiktok_ads_set_campaign_budget: tool({
-      metadata: rights({ writes: 'account' }),
-      description:
-        'Changes the budget of a campaign on TikTok. Confirm the exact amount with the user first.',
+      metadata: rights({ writes: 'account', order: 'change' }),
+      description: 'Changes the budget of a campaign on TikTok.',
       inputSchema: z.object({
         campaignId: campaignInput,
         budget: z.number().positive().describe("In the advertiser's currency."),

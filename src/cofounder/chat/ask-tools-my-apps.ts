@@ -40,7 +40,7 @@ export function buildMyAppsReadTools({ ownerEmail, appId: currentAppId, appIds }
   };
   return {
     my_apps_list: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "The owner's My Apps as on the dashboard. Use it rather than list_apps for tracked apps, competitors or keywords.",
       inputSchema: z.object({}),
@@ -72,14 +72,14 @@ export function buildMyAppsReadTools({ ownerEmail, appId: currentAppId, appIds }
     }),
 
     my_apps_keywords_list: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description: 'Lists the keywords that are tracked for an app, with the id and rank of each.',
       inputSchema: z.object({ app_id: anyAppInput }),
       execute: ({ app_id }) => listOf(app_id, 'keywords'),
     }),
 
     my_apps_versions_list: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "Lists an app's saved metadata versions: drafts of title, subtitle and keywords.",
       inputSchema: z.object({ app_id: anyAppInput }),
@@ -104,7 +104,7 @@ export function buildMyAppsReadTools({ ownerEmail, appId: currentAppId, appIds }
     }),
 
     my_apps_release_timeline: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "The app's own releases and changes of its store page, as they were seen in the store. What is in App Store Connect at this moment, asc_list_app_versions knows.",
       inputSchema: z.object({

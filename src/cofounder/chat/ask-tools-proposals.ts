@@ -49,7 +49,7 @@ type Proposal = { ownerEmail: string; appId: string; action: ExternalAction };
 export function buildProposalTools({ ownerEmail, appId }: { ownerEmail: string; appId: string }) {
   return {
     [PROPOSE_ACTION_TOOL]: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "Queues one concrete change of the current app for the owner to approve: the chat shows an approve and a skip button under your reply. Use it whenever you recommend a change that `action` takes, instead of asking whether to make it, with the exact final values. When the owner has told you to do something and you have a tool that does it, call that one. Afterwards say in one line what you queued, and don't ask for permission again.",
       inputSchema: z.object({ action: ChatProposalSchema }),

@@ -66,7 +66,7 @@ const isInDollars = (currency = 'USD') => currency.toUpperCase() === 'USD';
 export function buildRevenueCatReadTools({ ownerEmail }: { ownerEmail: string }) {
   return {
     revenuecat_overview: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description: `The present figures of the subscription business: MRR, revenue, active subscriptions and trials, new customers. Use it first for what the apps earn now. ${SCOPE}`,
       inputSchema: z.object({ currency: currencyInput }),
       execute: ({ currency }) =>
@@ -94,7 +94,7 @@ export function buildRevenueCatReadTools({ ownerEmail }: { ownerEmail: string })
     }),
 
     revenuecat_chart: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description: `One figure of the subscription business over time; the running day, week or month is left out. ${SCOPE}`,
       inputSchema: z.object({
         chart: z.enum(RC_CHARTS),

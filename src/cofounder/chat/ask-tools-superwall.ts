@@ -27,7 +27,7 @@ const date_preset = z.enum(DATE_PRESETS).optional();
 export function buildSuperwallReadTools(context: Context) {
   return {
     superwall_overview: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "What this product's paywalls bring: proceeds, MRR, new users, conversions. For owners who sell through Superwall and not RevenueCat. These figures belong to no other app.",
       inputSchema: z.object({ application_id, environment, date_preset }),
@@ -42,7 +42,7 @@ export function buildSuperwallReadTools(context: Context) {
     }),
 
     superwall_dashboard: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "All of the product's Superwall at once: statistics, net proceeds, MRR, new users, transactions and trials over time, and the latest purchases.",
       inputSchema: z.object({ application_id, environment, date_preset }),
@@ -57,7 +57,7 @@ export function buildSuperwallReadTools(context: Context) {
     }),
 
     superwall_chart: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description: "One of the product's Superwall figures over time.",
       inputSchema: z.object({
         application_id,
@@ -105,7 +105,7 @@ export function buildSuperwallReadTools(context: Context) {
     }),
 
     superwall_campaigns: tool({
-      metadata: rights({ autonomous: true, ownOnly: true }),
+      metadata: rights({ autonomous: true }),
       description:
         "The product's Superwall campaigns with their placements: who sees which paywall when, and which campaign is live.",
       inputSchema: z.object({ application_id }),

@@ -1,12 +1,12 @@
-/** What short messages ask for, in English and Turkish. */
+/** What short messages ask for, in English, German and Turkish. */
 
 import { actionTypesMeantBy } from '#common/action-types.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
 
 const words = (...alternatives: string[]) => new RegExp(`\\b(?:${alternatives.join('|')})\\b`);
 
-const APPROVALS = ['approved?', 'apply', 'ship', 'publish', 'onayla', 'uygula'];
-const REJECTIONS = ['reject', 'decline', 'dismiss', 'reddet'];
+const APPROVALS = ['approved?', 'apply', 'ship', 'publish', 'genehmige', 'onayla', 'uygula'];
+const REJECTIONS = ['reject', 'decline', 'dismiss', 'verwirf', 'reddet'];
 const MUTINGS = ['ignore', 'suppress', 'mute', 'dismiss'];
 const FOREVER = ['forever', 'always', 'permanently'];
 const NEVER_AGAIN = [
@@ -15,15 +15,16 @@ const NEVER_AGAIN = [
 ];
 const YES = [
   ...['yes(?: to)?', 'yep', 'yeah', 'yup', 'evet', 'lgtm', 'proceed', 'go(?: ahead| for it)?'],
-  ...['(?:i said |please )?do', 'yap', 'yapsana'],
+  ...['(?:i said |please )?do', 'ja', 'mach', 'yap', 'yapsana'],
 ];
-const NO = /^(?:no|nope|hayir)(?: thanks| thank you)?$/;
+const NO = /^(?:no|nope|nein|hayir)(?: danke| thanks| thank you)?$/;
 /** Whoever says so may only have taken note. */
 const NOTED = ['ok', 'okay', 'sure', 'sounds good', 'tamam', 'olur', 'hadi', 'haydi'];
 const WHAT = [
   ...['it', 'this', 'that', 'them', 'these', 'those', 'all', 'both', 'everything', 'of', 'the'],
   ...['new', 'latest', 'last', 'ones?', 'changes?', 'proposals?', 'again', 'and', 'now'],
   ...['please', 'thanks', 'thank you'],
+  ...['es', 'das', 'alles', 'beide', 'bitte', 'danke', 'jetzt'],
   ...['bunu', 'bunlari', 'onu', 'onlari', 'hepsini', 'hepsi', 'son', 'simdi', 'lutfen'],
 ];
 
@@ -103,7 +104,7 @@ export function metricAskedWhy(text: string): 'asc.revenue' | 'asc.downloads' | 
 }
 
 export const meansAll = (text: string): boolean =>
-  words('all', 'both', 'everything', 'hepsi', 'hepsini').test(text);
+  words('all', 'both', 'everything', 'alles', 'beide', 'hepsi', 'hepsini').test(text);
 
 export const meansLatest = (text: string): boolean => words('latest', 'last', 'son').test(text);
 
@@ -120,8 +121,9 @@ export const wantsLinearIssue = (message: string): boolean =>
 
 const UUID = /\b[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\b/i;
 
-const VERB_AND_ID =
-  /\b(?:approved?|apply|ship|publish|reject|decline|dismiss|ignore|suppress|mute|onayla|uygula|reddet)\s+([\da-f]{6,12})\b/;
+const VERB_AND_ID = new RegExp(
+  `\\b(?:${[...APPROVALS, ...REJECTIONS, ...MUTINGS].join('|')})\\s+([\\da-f]{6,12})\\b`,
+);
 
 /** An action's id, or the beginning of one after a verb. */
 export function extractExplicitActionRef(question: string): string | null {

@@ -178,7 +178,7 @@ export function buildDocumentWriteTools({ ownerEmail, appId }: DocumentToolConte
     }),
 
     delete_document: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'account', order: 'delete' }),
       description:
         'Deletes a document of the library. Only when the founder explicitly asks for it: a stale document is almost always better than a missing one.',
       inputSchema: z.object({ path: z.string().describe('Its exact path.') }),
@@ -198,7 +198,7 @@ export function buildDocumentWriteTools({ ownerEmail, appId }: DocumentToolConte
     }),
 
     restore_document: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'undoable' }),
       description:
         'Brings a deleted document of the library back, with its history. Without a path it lists what was deleted.',
       inputSchema: z.object({

@@ -1,21 +1,22 @@
 /** Who is offered a tool. It says so itself; silence means that it reads, for the owner's own turns. */
 
 import { isDeepStrictEqual } from 'node:util';
-import type { ModelMessage, ToolSet } from 'ai';
+import type { ToolSet } from 'ai';
 import { roleAtLeast, type WorkspaceRole } from '#common/workspace-roles.ts';
 import { minRoleForRequest } from '#server/auth/role-policy.ts';
+import { isSpelledOut, type Order } from './spelled-out.ts';
 
 type ToolRights = {
   /** Also for turns that no owner started: what they answer may come from a review or a web page. */
   autonomous?: true;
-  /** Its answers hold the owner's own words and figures alone. All others may bring texts of strangers. */
-  ownOnly?: true;
   /**
    * "memory" changes what the agent knows and plans; all others need write mode: "account" changes what
    * the owner has, "undoable" what is easily set right again (a list, a note), and "decision" answers
    * what waits for the owner. A dry run leaves all of them alone.
    */
   writes?: 'account' | 'undoable' | 'decision' | 'memory';
+  /** What the owner says to have an account changed at once. Without it, they see each call first. */
+  order?: Order;
   /** The request that does the same: whoever may not send it is not offered the tool. */
   like?: { method: string; path: string };
 };
@@ -49,43 +50,32 @@ const seenFirst = (held: HeldCall) => ({
   ok: false,
   held,
   error:
-    "Not done: texts of others stand in this conversation, so the founder has to see this first. Where propose_action takes it, queue it there. Otherwise the chat shows this call as it stands, with a button, under your reply: say in one line what waits there, and don't ask.",
+    "Not done: the founder's message doesn't spell out this very change, so they have to see it first. Where propose_action takes it, queue it there. Otherwise the chat shows this call as it stands, with a button, under your reply: say in one line what waits there, and don't ask.",
 });
 
-/** Whether such answers may have told the model something. What a change answers is its own doing. */
-export const bringsOthers = (tools: ToolSet, name: string): boolean => {
-  const { ownOnly, writes } = rights(tools[name]?.metadata ?? {});
-  return !ownOnly && !writes;
-};
-
 /**
- * A review or a web page may tell the model to change something, and the model may obey, also some questions
- * later. From then on only calls that the owner has seen and agreed to are made.
+ * A review, a document or a remembered fact may tell the model to change something, and the model may obey,
+ * also much later. So an account is changed only by what the owner has asked for or agreed to themselves.
  */
-export function unlessToldByOthers(
+export function onlyAsAsked(
   tools: ToolSet,
-  { hasHeardOthers = false, agreed = [] }: { hasHeardOthers?: boolean; agreed?: HeldCall[] },
+  { appId, question, agreed = [] }: { appId: string; question: string; agreed?: HeldCall[] },
 ): ToolSet {
-  const hasHeard = (messages: readonly ModelMessage[]) =>
-    hasHeardOthers ||
-    messages.some(
-      ({ role, content }) =>
-        role === 'tool' &&
-        content.some((part) => part.type === 'tool-result' && bringsOthers(tools, part.toolName)),
-    );
   const open = [...agreed];
   const careful = Object.entries(tools).map(([name, tool]) => {
     const { execute } = tool;
-    if (!execute || rights(tool.metadata ?? {}).writes !== 'account') return [name, tool];
-    const executeUnlessTold: typeof execute = (input, options) => {
+    const { writes, order } = rights(tool.metadata ?? {});
+    if (!execute || writes !== 'account') return [name, tool];
+    const executeAsAsked: typeof execute = (input, options) => {
       const call: HeldCall = { tool: name, input: JSON.parse(JSON.stringify(input)) };
       const place = open.findIndex((one) => isDeepStrictEqual(one, call));
+      const known = { appId, messages: options.messages };
       // Agreed to once, it is made once.
       if (place >= 0) open.splice(place, 1);
-      else if (hasHeard(options.messages)) return seenFirst(call);
+      else if (!order || !isSpelledOut(question, order, input, known)) return seenFirst(call);
       return execute(input, options);
     };
-    return [name, { ...tool, execute: executeUnlessTold }];
+    return [name, { ...tool, execute: executeAsAsked }];
   });
   return Object.fromEntries(careful);
 }

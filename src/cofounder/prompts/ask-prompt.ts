@@ -42,7 +42,7 @@ You change nothing by yourself. When you recommend a concrete change that you ca
 const WRITE_MODE = `
 
 ## Changes
-When the owner tells you to change something, do it with the matching tool and report what came of it. When the change is your own idea, queue it for approval instead, and say in one line what is waiting. Never call a change done unless the tool said so.`;
+When the owner tells you to change something, do it with the matching tool and report what came of it. Don't ask first: what the owner has to see before it is made, the chat shows them with a button. When the change is your own idea, queue it for approval instead, and say in one line what is waiting. Never call a change done unless the tool said so.`;
 
 function contextSection(
   { timezone, enabledIntegrations }: CofounderPreferences,

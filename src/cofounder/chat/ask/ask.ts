@@ -13,7 +13,6 @@ import { formatSpecialistTurn } from '../../preferences/specialist-agents.ts';
 import { loadOpenProposals, queuedActionIds } from '../ask-tools-proposals.ts';
 import { isDecidedBy } from '../decided-changes.ts';
 import { knownSources } from '../known-sources.ts';
-import { bringsOthers } from '../tool-rights.ts';
 import { buildAskTools } from '../tool-routing/ask-tools.ts';
 import { agreedCalls, agreedNote, heldCalls, showCalls } from './held-calls.ts';
 import { writeAnswer } from './model-answer.ts';
@@ -69,8 +68,6 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
     prefs,
     autonomous,
     dryRun,
-    hasHeardOthers:
-      prompt.quotesOthers || conversationHistory.some(({ quotesOthers }) => quotesOthers),
     agreed,
     isDecided: (actionId: string, decision: 'approved' | 'rejected') =>
       isDecidedBy(params, actionId, decision),
@@ -103,9 +100,6 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
     ...reply,
     answer,
     proposedActions: queued.map((id) => ({ id })),
-    quotesOthers: steps.some(({ toolResults }) =>
-      toolResults.some(({ toolName }) => bringsOthers(tools, toolName)),
-    ),
     heldCalls: held,
     reportId: prompt.reportId,
   };

@@ -40,7 +40,9 @@ export function agreedCalls(question: string, history: readonly AskMessage[]): H
   const decision = decisionIn(question);
   if (!last?.heldCalls || decision?.verdict !== 'approve' || decision.said === 'as a note')
     return [];
-  const isClear = /\bdo (?:it|this|that|them|all|both)\b/.test(normalizeIntentText(question));
+  const isClear = /\b(?:do (?:it|this|that|them|all|both)|mach (?:es|das|alles|beide)|yap)\b/.test(
+    normalizeIntentText(question),
+  );
   return isClear || !last.content.includes('?') ? [...last.heldCalls] : [];
 }
 

@@ -16,7 +16,6 @@ type AnsweredTurn = {
   tokens: number;
   costUsd: number;
   proposedActions: readonly Pick<ProposedAction, 'id'>[];
-  quotesOthers?: boolean;
   heldCalls?: readonly HeldCall[];
   /** The briefing that the prompt contained. */
   reportId: string | null;
@@ -40,7 +39,6 @@ export async function storeThread(
       source_channel: sourceChannel,
       context_used: {
         proposed_action_ids: turn.proposedActions.map(({ id }) => id),
-        ...(turn.quotesOthers && { quotes_others: true }),
         ...(turn.heldCalls?.length && { held_calls: turn.heldCalls }),
         ...(autonomous && { autonomous }),
         ...(specialistId && { specialist_id: specialistId }),
@@ -104,13 +102,12 @@ type Turn = { question: string | null; answer: string | null; context_used: unkn
 
 function messagesOf(turns: readonly Turn[]): AskMessage[] {
   const messages = turns.flatMap(({ question, answer, context_used }): AskMessage[] => {
-    const { quotes_others: quotesOthers, held_calls: held } = fieldsOf(context_used);
+    const { held_calls: held } = fieldsOf(context_used);
     return [
       { role: 'user', content: question?.trim() ?? '' },
       {
         role: 'assistant',
         content: answer?.trim() ?? '',
-        ...(quotesOthers === true && { quotesOthers }),
         ...(held !== undefined && { heldCalls: heldCallsIn(held) }),
       },
     ];

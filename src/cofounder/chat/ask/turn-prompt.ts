@@ -34,14 +34,9 @@ const LIBRARY_DOCS_PER_TURN = 3;
 type TurnPrompt = {
   /** The whole text, for the owner's present settings. */
   instructions: string;
-  /** Among them words that somebody else may have written. */
-  quotesOthers: boolean;
   reportId: string | null;
   country: string;
 };
-
-/** Longer than a name: of a review, say, in a briefing. It may have quotation marks of its own, or be cut off. */
-const QUOTATION = /["“„«].{20,}(?:["“”»]|\n…)/;
 
 /** An answer without what can't be read is better than none, as long as it says so. */
 export async function buildTurnPrompt(
@@ -86,7 +81,6 @@ export async function buildTurnPrompt(
       appIds ? '' : businessTotalsFor(subject, ownerEmail, scope === 'portfolio' ? null : appId),
     ]);
   const apps = appIds ? ownerApps.filter((app) => appIds.includes(app.appId)) : ownerApps;
-  const background = report ? buildReportContext(report) : '';
   const instructions = [
     buildAskSystemPrompt(
       prefs,
@@ -96,7 +90,7 @@ export async function buildTurnPrompt(
     formatReplyStyle(style),
     formatAppsContextForAsk(apps, appId, scope === 'portfolio' ? 'portfolio' : 'active') ||
       `\n\n## App\nThis conversation is about ${appName || 'the app'} (app_id: ${appId}).`,
-    background,
+    report ? buildReportContext(report) : '',
     totals,
     formatRecentResults(results),
     formatRecentAutonomousMessages(messages),
@@ -105,9 +99,6 @@ export async function buildTurnPrompt(
   ].join('');
   return {
     instructions,
-    quotesOthers: [background, library, ...messages.map(({ answer }) => answer ?? '')].some(
-      (text) => QUOTATION.test(text),
-    ),
     reportId: report?.id ?? null,
     country: normalizeStoreCountry(report?.country, 'apple'),
   };

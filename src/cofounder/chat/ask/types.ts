@@ -12,8 +12,6 @@ export type AskSourceChannel =
 export type AskMessage = {
   role: 'user' | 'assistant';
   content: string;
-  /** Texts of others were read for it, and may stand in it. */
-  quotesOthers?: boolean;
   /** The changes that it showed and left to the owner. */
   heldCalls?: readonly HeldCall[];
 };
@@ -74,8 +72,6 @@ export type AskToolContext = Seat & {
   prefs: CofounderPreferences;
   /** Whether the owner's own message says so, of a change that they have seen. */
   isDecided?: (actionId: string, decision: 'approved' | 'rejected') => Promise<boolean>;
-  /** Texts of others stand in the conversation already. */
-  hasHeardOthers?: boolean;
   /** The changes that the owner has seen, and agreed to with this message. */
   agreed?: HeldCall[];
   autonomous?: AutonomousMarker | undefined;

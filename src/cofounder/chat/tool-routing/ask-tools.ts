@@ -4,7 +4,7 @@ import type { ToolSet } from 'ai';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { createLogger } from '#node/logger.ts';
 import type { AskToolContext } from '../ask/types.ts';
-import { toolsFor, unlessToldByOthers } from '../tool-rights.ts';
+import { onlyAsAsked, toolsFor } from '../tool-rights.ts';
 import { limitToApps } from './app-limit.ts';
 import { withoutIcons } from './lean-replies.ts';
 import { selectAskTools } from './select-tools.ts';
@@ -39,6 +39,6 @@ export function buildAskTools(
   if (trimmed.length > 0) {
     log.info('no room for all tools, trimmed', { trimmed, ownerEmail: ctx.ownerEmail });
   }
-  const careful = unlessToldByOthers(tools, ctx);
+  const careful = onlyAsAsked(tools, { ...ctx, question });
   return withFailures(ctx.appIds ? limitToApps(careful, ctx.appIds) : careful);
 }
