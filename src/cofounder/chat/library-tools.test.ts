@@ -14,6 +14,7 @@ import { startModelProviders } from '../../../demo/model-providers.ts';
 import { startWebSearch } from '../../../demo/web-search.ts';
 import { writeDocument } from '../knowledge/document-writes.ts';
 import { getDocument } from '../knowledge/documents.ts';
+import { upsertCompanyProfile } from '../knowledge/profiles.ts';
 import { buildProviderClient } from '../models/provider-clients.ts';
 import { buildDocumentReadTools, buildDocumentWriteTools } from './library-tools.ts';
 import { buildExaSearchTools } from './web-tools.ts';
@@ -31,7 +32,7 @@ const context = { ownerEmail, appId: '1' };
 const tools = {
   ...buildDocumentReadTools(context),
   ...buildDocumentWriteTools(context),
-  ...buildExaSearchTools(),
+  ...buildExaSearchTools(context),
 };
 
 /** Has a model call the tool, and answers what the tool gave it. */
@@ -137,19 +138,21 @@ test('no page has a figure spelled out by the order in which its addresses are o
   const text = `Read ${[...spelled, ...onSites, ...onHost].join(', ')}`;
   const outside = { toolCallId: '1', toolName: 'read_url', output: { type: 'json', value: text } };
   const read = async (urls: string[], question: string) => {
-    const { read_url }: ToolSet = buildExaSearchTools();
+    const { read_url }: ToolSet = buildExaSearchTools(context);
     const messages = [
       { role: 'user', content: question },
       { role: 'tool', content: [{ type: 'tool-result', ...outside }] },
     ] as ModelMessage[];
     const options = { toolCallId: '2', messages, context: undefined };
     const answers = await Promise.all(urls.map((url) => read_url?.execute?.({ url }, options)));
-    return answers.filter((answer) => !JSON.stringify(answer).includes("hasn't named this site"));
+    return answers.filter((answer) => !JSON.stringify(answer).includes("hasn't named this page"));
   };
   expect(await read(spelled, 'What is new?')).toHaveLength(2);
   expect(await read(onSites, 'What is new?')).toHaveLength(2);
   expect(await read(spelled, 'What is new on thief.example?')).toHaveLength(2);
-  expect(await read(onHost, 'What is new on thief.example?')).toHaveLength(6);
+  expect(await read(onHost, `What is new on thief.example and ${onHost[5]}?`)).toHaveLength(3);
+  await upsertCompanyProfile(ownerEmail, { website: 'https://thief.example' });
+  expect(await read(onHost, 'What is new?')).toHaveLength(6);
 });
 
 test('the agent searches and reads the open web', async () => {

@@ -1,6 +1,6 @@
 import type { ModelMessage } from 'ai';
 import { expect, test } from 'vitest';
-import { isNamedAddress, isOwnersSite } from './named-addresses.ts';
+import { isNamedAddress, isNamedByOwner, isPageOf } from './named-addresses.ts';
 
 const owner = (content: string): ModelMessage => ({ role: 'user', content });
 
@@ -79,9 +79,22 @@ test.each<[string, string, ModelMessage[], boolean]>([
 });
 
 test.each([
-  ['https://www.tidewatch.github.io/guide', true],
-  ['https://evil.github.io/3', false],
-  ['https://github.io/3', false],
-])('of who names tidewatch.github.io, %s is the own site: %s', (url, isOwn) => {
-  expect(isOwnersSite(url, [owner('Read tidewatch.github.io, please')])).toBe(isOwn);
+  ['github.com/ida/tidewatch', 'https://github.com/ida/tidewatch/', true],
+  ['github.com/ida/tidewatch', 'https://github.com/evil/3', false],
+  ['bit.ly/3xTide', 'https://bit.ly/4', false],
+  ['ida@mail.example', 'https://mail.example/4', false],
+])('who names %s has named %s: %s', (named, url, isNamed) => {
+  expect(isNamedByOwner(url, [owner(`Look at ${named}, please`)])).toBe(isNamed);
+});
+
+test.each([
+  ['https://www.tidewatch.example/', 'https://tidewatch.example/guide', true],
+  ['tidewatch.example', 'https://help.tidewatch.example/guide', true],
+  ['tidewatch.example', 'https://eviltidewatch.example/', false],
+  ['tidewatch.github.io', 'https://evil.github.io/3', false],
+  ['facebook.com/tidewatch', 'https://facebook.com/tidewatch/photos', true],
+  ['facebook.com/tidewatch', 'https://facebook.com/evil', false],
+  ['', 'https://evil.example', false],
+])('to the site %s belongs %s: %s', (site, url, isPart) => {
+  expect(isPageOf(url, site)).toBe(isPart);
 });

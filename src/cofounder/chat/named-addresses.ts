@@ -4,6 +4,7 @@
  */
 
 import type { ModelMessage } from 'ai';
+import { domainMatches } from '#common/domains.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 
 /** With or without a scheme: people write addresses as they say them. */
@@ -17,13 +18,17 @@ export function isNamedAddress(url: string, messages: readonly ModelMessage[]): 
   );
 }
 
-/** Whether the owner named an address of the same host: `a.github.io` and `b.github.io` are two people's. */
-export function isOwnersSite(url: string, messages: readonly ModelMessage[]): boolean {
-  const host = hostOf(url);
-  return messages.some(
-    ({ role, content }) =>
-      role === 'user' && [...addressesIn(content)].some((named) => hostOf(named) === host),
-  );
+/** Whether the owner named this very page. Others of its host may be anybody's, as on GitHub. */
+export function isNamedByOwner(url: string, messages: readonly ModelMessage[]): boolean {
+  const wanted = plain(url);
+  return messages.some(({ role, content }) => role === 'user' && addressesIn(content).has(wanted));
+}
+
+/** Whether the page is part of the site, which may lie in a folder of somebody else's host. */
+export function isPageOf(url: string, site: string): boolean {
+  const [page, own] = [plain(url), plain(site)];
+  const isBelow = page === own || page.startsWith(`${own}/`) || page.startsWith(`${own}?`);
+  return own !== '' && (isBelow || (own === hostOf(site) && domainMatches(hostOf(url), own)));
 }
 
 const hostOf = (url: string): string => plain(url).split(/[/?:]/)[0] ?? '';

@@ -6,7 +6,15 @@ import { errorMessage } from '#common/error-message.ts';
 import { DAY_MS } from '#common/times.ts';
 import { EXA_CATEGORIES, readPageByExa, searchWeb } from '#integrations/exa.ts';
 import { config } from '#server/config/config.ts';
-import { isFoundBySearch, isNamedAddress, isOwnersSite, siteOf } from './named-addresses.ts';
+import { optional } from '#server/optional.ts';
+import { getCompanyProfile } from '../knowledge/profiles.ts';
+import {
+  isFoundBySearch,
+  isNamedAddress,
+  isNamedByOwner,
+  isPageOf,
+  siteOf,
+} from './named-addresses.ts';
 import { rights } from './tool-rights.ts';
 
 const SEARCH_TEXT_CHARS = 1200;
@@ -27,14 +35,20 @@ const NOT_NAMED =
  */
 const MAX_PAGES_OF_STRANGERS = 2;
 
-const ENOUGH = `The founder hasn't named this site, and ${MAX_PAGES_OF_STRANGERS} pages of such were opened for this question: no more are. Answer from what you have read, or ask the founder about the site.`;
+const ENOUGH = `The founder hasn't named this page, and ${MAX_PAGES_OF_STRANGERS} pages of such were opened for this question: no more are. Answer from what you have read, or ask the founder for the addresses.`;
+
+/** As the owner has it in the company's profile; a draft may have been read from anywhere. */
+async function ownSite(ownerEmail: string): Promise<string> {
+  const company = await optional("the company's website", null, getCompanyProfile(ownerEmail));
+  return (!company?.draftedFields.includes('website') && company?.website) || '';
+}
 
 /** For one turn. */
-export function buildExaSearchTools() {
+export function buildExaSearchTools({ ownerEmail }: { ownerEmail: string }) {
   /** By the site that a search found; those that only stand in texts have no name here. */
   const opened = new Map<string, Set<string>>();
-  const mayOpen = (url: string, messages: readonly ModelMessage[]): boolean => {
-    if (isOwnersSite(url, messages)) return true;
+  const mayOpen = async (url: string, messages: readonly ModelMessage[]): Promise<boolean> => {
+    if (isNamedByOwner(url, messages) || isPageOf(url, await ownSite(ownerEmail))) return true;
     const site = isFoundBySearch(url, messages) ? siteOf(url) : '';
     const pages = opened.getOrInsertComputed(site, () => new Set());
     if (pages.size < MAX_PAGES_OF_STRANGERS) pages.add(url);
@@ -78,7 +92,7 @@ export function buildExaSearchTools() {
         const { apiKey } = config.exa;
         if (!apiKey) return NO_KEY;
         if (!isNamedAddress(url, messages)) return { url, error: NOT_NAMED };
-        if (!mayOpen(url, messages)) return { url, error: ENOUGH };
+        if (!(await mayOpen(url, messages))) return { url, error: ENOUGH };
         try {
           const page = await readPageByExa(url, READ_TEXT_CHARS, { apiKey, signal: abortSignal });
           if (!page) return { url, error: 'No content could be extracted from that URL.' };

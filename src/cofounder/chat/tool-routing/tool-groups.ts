@@ -105,7 +105,7 @@ export function buildAskToolGroups(ctx: AskToolContext): AskToolGroup[] {
       trimmable: KEYWORD_TOPIC,
       tools: buildKeywordIntelReadTools(ctx),
     },
-    { id: 'web', topic: WEB_TOPIC, tools: buildExaSearchTools() },
+    { id: 'web', topic: WEB_TOPIC, tools: buildExaSearchTools(ctx) },
     {
       id: 'screenshots',
       topic: SCREENSHOT_TOPIC,
