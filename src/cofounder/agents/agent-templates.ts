@@ -1,6 +1,7 @@
 /** The catalogue of shared recipes for specialists, one for all owners. */
 
 import type { AgentTemplate, TemplateUse } from '#common/api/agent-templates.ts';
+import { camelCased } from '#common/camel-cased.ts';
 import type { SpecialistAgentInstall } from '#common/cofounder-preferences.ts';
 import { type TableRow, unlessRefused } from '#common/database.ts';
 import { asArray, fieldsOf, trimmedText } from '#common/loose-values.ts';
@@ -129,9 +130,7 @@ export async function installTemplateForOwner({
 }
 
 const templateOf = (row: TableRow<typeof TABLE>): AgentTemplate => ({
-  id: row.id,
-  slug: row.slug,
-  title: row.title,
+  ...camelCased(row),
   description: row.description ?? '',
   solution: row.solution ?? 'Growth',
   baseAgentId: canonicalizeSpecialistAgentId(row.base_agent_id) ?? 'aso',
@@ -141,9 +140,4 @@ const templateOf = (row: TableRow<typeof TABLE>): AgentTemplate => ({
   suggestedTriggers: fieldsOf(row.suggested_triggers),
   isPublic: row.is_public !== false,
   isOfficial: row.is_official ?? false,
-  authorEmail: row.author_email,
-  authorName: row.author_name,
-  useCount: row.use_count,
-  createdAt: row.created_at,
-  updatedAt: row.updated_at,
 });

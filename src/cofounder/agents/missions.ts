@@ -1,5 +1,6 @@
 /** The missions of all owners: proposed, approved, run and ended, whatever their kind. */
 
+import { camelCased } from '#common/camel-cased.ts';
 import { type RowChanges, type TableRow, unlessRefused } from '#common/database.ts';
 import { asArray, fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import {
@@ -246,11 +247,8 @@ const interrupted = (): RowChanges<typeof TABLE> => ({
 });
 
 const missionOf = (row: TableRow<typeof TABLE>): Mission => ({
-  id: row.id,
-  ownerEmail: row.owner_email,
-  appId: row.app_id,
+  ...camelCased(row),
   agentId: row.agent_id ?? 'aso',
-  kind: row.kind,
   title: row.title ?? '',
   objective: row.objective ?? '',
   status: row.status as MissionStatus,
@@ -258,14 +256,4 @@ const missionOf = (row: TableRow<typeof TABLE>): Mission => ({
   params: fieldsOf(row.params),
   steps: asArray(row.steps) as MissionStep[],
   currentStepIndex: row.current_step_index ?? 0,
-  resultSummary: row.result_summary,
-  lastError: row.last_error,
-  fingerprint: row.fingerprint,
-  approvedAt: row.approved_at,
-  approvedBy: row.approved_by,
-  triggerRunId: row.trigger_run_id,
-  startedAt: row.started_at,
-  completedAt: row.completed_at,
-  createdAt: row.created_at,
-  updatedAt: row.updated_at,
 });

@@ -7,6 +7,7 @@ import {
   type routineRoutes,
   type ShownRoutine,
 } from '#common/api/routines.ts';
+import { camelCased } from '#common/camel-cased.ts';
 import type { TableRow } from '#common/database.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { DAY_MS } from '#common/times.ts';
@@ -43,22 +44,12 @@ export const listAlerts: Handler<typeof alertRoutes.listAlerts> = async (c, { ap
 };
 
 const alertOf = (row: TableRow<'cofounder_alerts'>): CofounderAlert => ({
-  id: row.id,
-  ownerEmail: row.owner_email,
-  appId: row.app_id,
+  ...camelCased(row),
   signalIds: row.signal_ids ?? [],
   kinds: row.kinds ?? [],
-  severity: row.severity,
-  status: row.status,
-  title: row.title,
-  body: row.body,
   channels: row.channels ?? [],
-  threadId: row.thread_id,
   proposedActionIds: row.proposed_action_ids ?? [],
-  error: row.error,
   costUsd: row.cost_usd === null ? null : Number(row.cost_usd),
-  createdAt: row.created_at,
-  completedAt: row.completed_at,
 });
 
 /** What a routine answers may tell of every app, so that members of some apps see and change none. */

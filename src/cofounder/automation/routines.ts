@@ -1,6 +1,7 @@
 /** Tasks that the co-founder does on a schedule, and how each run of them went. */
 
 import type { Routine, RoutineRun } from '#common/api/routines.ts';
+import { camelCased } from '#common/camel-cased.ts';
 import { type RowChanges, type TableRow, unlessRefused } from '#common/database.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { shortText, storableText } from '#common/short-text.ts';
@@ -328,49 +329,25 @@ export async function finishRoutineRun(finished: FinishedRun): Promise<void> {
 }
 
 const routineOf = (row: TableRow<'cofounder_routines'>): Routine => ({
-  id: row.id,
-  ownerEmail: row.owner_email,
-  appId: row.app_id,
-  title: row.title,
-  instruction: row.instruction,
-  templateKey: row.template_key,
+  ...camelCased(row),
   scheduleKind: row.schedule_kind === 'once' ? 'once' : 'cron',
-  scheduleCron: row.schedule_cron,
-  runAt: row.run_at,
   timezone: row.timezone ?? 'UTC',
   notify: row.notify === 'always' ? 'always' : 'notable',
   status: row.status as Routine['status'],
   createdBy: row.created_by === 'cofounder' ? 'cofounder' : 'owner',
   createdVia: (row.created_via ?? 'dashboard') as Routine['createdVia'],
-  nextRunAt: row.next_run_at,
-  lastRunAt: row.last_run_at,
-  lastStatus: row.last_status,
-  lastSummary: row.last_summary,
   runCount: Number(row.run_count ?? 0),
   consecutiveFailures: Number(row.consecutive_failures ?? 0),
-  lastError: row.last_error,
   metadata: fieldsOf(row.metadata),
-  createdAt: row.created_at,
-  updatedAt: row.updated_at,
 });
 
 const runOf = (row: TableRow<'cofounder_routine_runs'>): RoutineRun => ({
-  id: row.id,
-  routineId: row.routine_id,
-  ownerEmail: row.owner_email,
-  appId: row.app_id,
-  scheduledFor: row.scheduled_for,
+  ...camelCased(row),
   triggerSource: row.trigger_source === 'manual' ? 'manual' : 'schedule',
   status: row.status as RoutineRun['status'],
-  output: row.output,
   channels: row.channels ?? [],
-  threadId: row.thread_id,
   proposedActionIds: row.proposed_action_ids ?? [],
-  error: row.error,
   costUsd: row.cost_usd === null ? null : Number(row.cost_usd),
-  startedAt: row.started_at,
-  completedAt: row.completed_at,
-  createdAt: row.created_at,
 });
 
 const ROUTINE_RUN_TASK = 'cofounder-routine-run';

@@ -1,6 +1,7 @@
 /** What happened to an app that a briefing, or the owner at once, should hear of. */
 
 import { SIGNAL_SEVERITIES, type SignalSeverity } from '#common/api/signals.ts';
+import { camelCased } from '#common/camel-cased.ts';
 import { type TableRow, unlessRefused } from '#common/database.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { DAY_MS } from '#common/times.ts';
@@ -44,24 +45,10 @@ export const severityAtLeast = (severity: SignalSeverity, minimum: SignalSeverit
 
 export function rowToSignal(row: TableRow<'cofounder_signals'>): CofounderSignal {
   return {
-    id: row.id,
-    ownerEmail: row.owner_email,
-    appId: row.app_id,
-    kind: row.kind,
-    severity: row.severity,
-    fingerprint: row.fingerprint,
-    metricPath: row.metric_path,
-    magnitude: row.magnitude,
+    ...camelCased(row),
     summary: row.summary ?? '',
     payload: fieldsOf(row.payload),
     status: row.status as CofounderSignal['status'],
-    triggeredRunId: row.triggered_run_id,
-    resolvedAt: row.resolved_at,
-    resolutionNote: row.resolution_note,
-    createdAt: row.created_at,
-    expiresAt: row.expires_at,
-    alertedAt: row.alerted_at,
-    alertId: row.alert_id,
   };
 }
 

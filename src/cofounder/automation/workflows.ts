@@ -2,6 +2,7 @@
 
 import { allRows } from '#common/all-rows.ts';
 import type { Workflow, WorkflowRun, WorkflowStatus } from '#common/api/workflows.ts';
+import { camelCased } from '#common/camel-cased.ts';
 import { type TableRow, unlessRefused } from '#common/database.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import type { WorkflowGraph } from '#common/workflow-graph.ts';
@@ -184,10 +185,8 @@ export async function getLatestRun(workflowId: string): Promise<WorkflowRun | nu
 }
 
 const rowToWorkflow = (row: TableRow<'cofounder_workflows'>): Workflow => ({
-  id: row.id,
-  ownerEmail: row.owner_email,
+  ...camelCased(row),
   appId: row.app_id ?? '',
-  name: row.name,
   status: row.status as WorkflowStatus,
   graph: graphOf(row.graph),
   scheduleCrons: row.schedule_crons ?? [],
@@ -195,11 +194,6 @@ const rowToWorkflow = (row: TableRow<'cofounder_workflows'>): Workflow => ({
   triggerSignalKinds: row.trigger_signal_kinds ?? [],
   proposeMissionOnSuccess: row.propose_mission_on_success ?? false,
   emitSignalOnComplete: row.emit_signal_on_complete ?? true,
-  lastRunAt: row.last_run_at,
-  nextRunAt: row.next_run_at,
-  lastError: row.last_error,
-  createdAt: row.created_at,
-  updatedAt: row.updated_at,
 });
 
 function graphOf(stored: unknown): WorkflowGraph {

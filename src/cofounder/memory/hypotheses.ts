@@ -1,5 +1,6 @@
 /** Claims that the agent isn't sure of yet: opened, tested over several runs, and closed with a verdict. */
 
+import { camelCased } from '#common/camel-cased.ts';
 import { type RowChanges, type TableRow, unlessRefused } from '#common/database.ts';
 import { asArray } from '#common/loose-values.ts';
 import { rounded } from '#common/rounded.ts';
@@ -175,23 +176,10 @@ export async function findOwnHypothesis(
 
 function toHypothesis(row: TableRow<'cofounder_hypotheses'>): Hypothesis {
   return {
-    id: row.id,
-    ownerEmail: row.owner_email,
-    appId: row.app_id,
-    statement: row.statement,
+    ...camelCased(row),
     originSummary: row.origin_summary ?? '',
-    status: row.status,
     confidence: row.confidence ?? 0,
-    testStrategy: row.test_strategy,
     evidence: asArray(row.evidence) as Evidence[],
-    metricPath: row.metric_path,
-    openedAt: row.opened_at,
-    dueAt: row.due_at,
-    closedAt: row.closed_at,
-    closedReason: row.closed_reason,
-    supersededBy: row.superseded_by,
-    sourceSignalId: row.source_signal_id,
-    sourceRunId: row.source_run_id,
   };
 }
 

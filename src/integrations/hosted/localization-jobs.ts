@@ -1,5 +1,6 @@
 /** Translations that run in the background of the hosted service. */
 
+import { camelCased } from '#common/camel-cased.ts';
 import type { TableRow } from '#common/database.ts';
 import { supabase } from '#server/database/client.ts';
 
@@ -61,17 +62,8 @@ export async function getLocalizationJob(jobId: string): Promise<LocalizationJob
     .maybeSingle();
   if (!row) return null;
   return {
-    id: row.id,
-    ownerEmail: row.owner_email,
-    appAppleId: row.app_apple_id,
-    userAppId: row.user_app_id,
-    sourceLocale: row.source_locale,
+    ...camelCased(row),
     locales: row.locales ?? [],
     publish: row.publish ?? false,
-    status: row.status,
-    results: row.results,
-    error: row.error,
-    createdAt: row.created_at,
-    updatedAt: row.updated_at,
   };
 }

@@ -1,6 +1,7 @@
 /** What was done for an app, with its figures before and, once measured, what came of it. */
 
 import type { StoredEpisode } from '#common/api/memory.ts';
+import { camelCased } from '#common/camel-cased.ts';
 import { fieldsOf, type LooseRecord } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 import { embeddingOf, episodeEmbedInput } from './embeddings.ts';
@@ -30,21 +31,7 @@ const COLUMNS =
 /** What a search by meaning doesn't tell. */
 const WITHOUT_DETAILS = { action_id: null, follow_up_run_id: null, created_at: '' };
 
-function toEpisode(row: EpisodeRow): MemoryEpisode {
-  return {
-    id: row.id,
-    ownerEmail: row.owner_email,
-    appId: row.app_id,
-    actionId: row.action_id,
-    summary: row.summary,
-    observedOutcome: row.observed_outcome,
-    metricBefore: row.metric_before,
-    metricAfter: row.metric_after,
-    outcomeObservedAt: row.outcome_observed_at,
-    followUpRunId: row.follow_up_run_id,
-    createdAt: row.created_at,
-  };
-}
+const toEpisode = (row: EpisodeRow): MemoryEpisode => camelCased(row);
 
 export async function insertEpisode(episode: {
   ownerEmail: string;

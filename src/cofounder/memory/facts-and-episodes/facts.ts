@@ -1,6 +1,7 @@
 /** What the co-founder remembers: short statements about one app, or about all of the owner's. */
 
 import type { FactKind, FactStatus, MemoryFact, StoredFact } from '#common/api/memory.ts';
+import { camelCased } from '#common/camel-cased.ts';
 import type { RowChanges } from '#common/database.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { supabase } from '#server/database/client.ts';
@@ -50,22 +51,9 @@ const CONFIDENCE_BY_SOURCE: Readonly<Record<string, number>> = { user: 1, agent:
 
 function toFact(row: FactRow): MemoryFact {
   return {
-    id: row.id,
-    ownerEmail: row.owner_email,
-    appId: row.app_id,
-    key: row.key,
-    value: row.value,
-    previousValue: row.previous_value,
-    source: row.source,
-    status: row.status,
-    kind: row.kind,
+    ...camelCased(row),
     confidence: Number(row.confidence),
     importance: Number(row.importance),
-    importBatchId: row.import_batch_id,
-    reflectionId: row.reflection_id,
-    expiresAt: row.expires_at,
-    createdAt: row.created_at,
-    updatedAt: row.updated_at,
   };
 }
 

@@ -8,6 +8,7 @@ import {
   assistantsIn,
   type TrackedStatus,
 } from '#common/ai-visibility.ts';
+import { camelCased } from '#common/camel-cased.ts';
 import { type TableRow, unlessRefused } from '#common/database.ts';
 import { supabase } from '#server/database/client.ts';
 
@@ -42,15 +43,8 @@ type SettingsRow = Omit<
 > & { weekly_digest_enabled?: boolean | null };
 
 const rowToSettings = (row: SettingsRow): AiVisibilitySettings => ({
-  appId: row.app_id,
-  country: row.country,
-  language: row.language,
-  enabled: row.enabled,
+  ...camelCased(row),
   models: assistantsIn(row.models ?? []),
-  scanCadenceDays: row.scan_cadence_days,
-  nextScanAt: row.next_scan_at,
-  lastScanAt: row.last_scan_at,
-  lastBootstrapAt: row.last_bootstrap_at,
   weeklyDigestEnabled: row.weekly_digest_enabled ?? true,
 });
 
@@ -90,16 +84,12 @@ export const RUN_SELECT =
 type RunRow = Omit<TableRow<'ai_visibility_runs'>, 'owner_email' | 'app_id' | 'country'>;
 
 export const mapRunRow = (row: RunRow): AiVisibilityRun => ({
-  id: row.id,
-  triggerSource: row.trigger_source,
+  ...camelCased(row),
   models: assistantsIn(row.models ?? []),
   status: row.status as AiVisibilityRun['status'],
   promptsTotal: row.prompts_total ?? 0,
   answersOk: row.answers_ok ?? 0,
   answersFailed: row.answers_failed ?? 0,
-  startedAt: row.started_at,
-  completedAt: row.completed_at,
-  degradedReason: row.degraded_reason,
 });
 
 /** Answers in which nobody could read anything; a refusal is an answer too. */
