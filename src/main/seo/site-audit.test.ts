@@ -174,6 +174,8 @@ User-agent: friend
 User-agent: *
 Disallow: /private*.pdf$
 Disallow: /search # not for you
+Disallow: /cart*
+Disallow: /end$
 Disallow:
 Allow: /search/open
 User-agent: other
@@ -185,6 +187,9 @@ test.each([
   ['/private/report.pdf?x=1', false],
   ['/search?q=a', true],
   ['/searching', true],
+  ['/cart/3', true],
+  ['/end', true],
+  ['/ending', false],
   ['/Search', false],
   ['/', false],
 ])('robots.txt keeps %s out: %s', (place, isOut) => {
@@ -193,9 +198,20 @@ test.each([
   expect(isDisallowed(`https://a.example${place}`, rules)).toBe(isOut);
 });
 
-test('a rule of many stars takes no time', () => {
-  const rule = `/${'a*'.repeat(5000)}b$`;
-  expect(isDisallowed(`https://a.example/${'a'.repeat(20_000)}`, [rule])).toBe(false);
+test.each<[string, (place: number) => string]>([
+  ['many stars', () => `/${'*a'.repeat(1000)}b$`],
+  ['many patterns', (place) => `/*a*z${place}`],
+  ['many beginnings', (place) => `/z${'a'.repeat(place % 2000)}`],
+])('rules with %s keep no crawler busy', (_, ruleOf) => {
+  const lines = Array.from({ length: 50_000 }, (_, place) => `Disallow: ${ruleOf(place)}`);
+  const { rules } = parseRobotsDisallow(['User-agent: *', ...lines].join('\n'));
+  const links = Array.from(
+    { length: 2000 },
+    (_, n) => `https://a.example/${n}/${'a'.repeat(1900)}`,
+  );
+  const start = performance.now();
+  expect(links.filter((link) => isDisallowed(link, rules))).toEqual([]);
+  expect(performance.now() - start).toBeLessThan(2500);
 });
 
 test.each([
