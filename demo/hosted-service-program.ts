@@ -4,6 +4,7 @@
  * task service.
  */
 
+import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 import { createAdaptorServer } from '@hono/node-server';
@@ -59,7 +60,7 @@ listenToParent<StartHostedService>(
     });
     const webApi = await startWebApi(company);
     const jobs = createLocalJobRunner(() => undefined, HOSTED_TASKS);
-    startClock(jobs);
+    startClock();
     setPreRunDataRefresher(async (platform, owner) => {
       const { ensureFreshStoreData } = await import('#cofounder/hosted/store-freshness.ts');
       return ensureFreshStoreData(owner, platform);
@@ -123,8 +124,9 @@ listenToParent<StartHostedService>(
         return c.json({ error: 'Invalid or Missing API key' }, 401);
       }
       const task = c.req.param('task');
-      if (!jobs.supports(task)) return c.json({ error: `Task "${task}" not found` }, 404);
       const { payload, options: given } = await c.req.json<Trigger>();
+      // A run of what was never deployed waits for a version that has it.
+      if (!jobs.supports(task)) return c.json({ id: `run_${randomUUID()}` });
       return c.json(await jobs.trigger(task, payload, given));
     });
     app.get('/dashboard/*', (c) => c.text('The dashboard on the web is not made up.'));

@@ -7,7 +7,7 @@ beforeAll(() => vi.stubGlobal('fetch', fetched));
 afterAll(() => vi.unstubAllGlobals());
 
 test('the hosted service takes the task, its payload and the options that are given', async () => {
-  const start = () => cofounderJobs().trigger('a/b', { appId: '7' });
+  const start = () => cofounderJobs().trigger('cofounder-run-for-app', { appId: '7' });
   await expect(start()).rejects.toMatchObject({ code: 'NOT_CONFIGURED' });
   expect(fetched).not.toHaveBeenCalled();
 
@@ -17,16 +17,20 @@ test('the hosted service takes the task, its payload and the options that are gi
   });
   fetched.mockImplementation(async () => new Response('{"id":"run_1"}'));
   expect(await start()).toEqual({ id: 'run_1' });
-  await cofounderJobs().trigger('c', {}, { delay: '5m' });
+  await cofounderJobs().trigger('onboarding-audit', {}, { delay: '5m' });
+  // It would take this one, too, and nobody would ever run it.
+  const unknown = cofounderJobs().trigger('cofounder-email-digest', {});
+  await expect(unknown).rejects.toMatchObject({ code: 'UNSUPPORTED' });
   const sent = fetched.mock.calls.map(([address, init]) => [String(address), init?.body]);
+  const tasks = 'https://api.trigger.dev/api/v1/tasks';
   expect(sent).toEqual([
-    ['https://api.trigger.dev/api/v1/tasks/a%2Fb/trigger', '{"payload":{"appId":"7"}}'],
-    ['https://api.trigger.dev/api/v1/tasks/c/trigger', '{"payload":{},"options":{"delay":"5m"}}'],
+    [`${tasks}/cofounder-run-for-app/trigger`, '{"payload":{"appId":"7"}}'],
+    [`${tasks}/onboarding-audit/trigger`, '{"payload":{},"options":{"delay":"5m"}}'],
   ]);
 
   fetched.mockResolvedValue(new Response('x'.repeat(400), { status: 422 }));
   await expect(start()).rejects.toMatchObject({
     code: 'TRIGGER_ERROR',
-    message: `Trigger.dev rejected a/b: ${'x'.repeat(300)}`,
+    message: `Trigger.dev rejected cofounder-run-for-app: ${'x'.repeat(300)}`,
   });
 });

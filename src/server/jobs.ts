@@ -6,6 +6,7 @@
 import type { StorePlatform } from '#common/store-platform.ts';
 import { requestJson } from '#node/request.ts';
 import { config } from './config/config.ts';
+import { isTask } from './tasks.ts';
 
 export type JobTriggerOptions = {
   /** A second start with the same key starts nothing and answers the first one's id. */
@@ -40,14 +41,15 @@ export class JobRunnerError extends Error {
 
 const hostedRunner: JobRunner = {
   kind: 'hosted',
-  supports: () => true,
+  supports: isTask,
   trigger: async (taskId, payload, { idempotencyKey, tags, delay } = {}) => {
+    if (!isTask(taskId)) throw new JobRunnerError('UNSUPPORTED', `Nothing runs ${taskId}.`);
     const key = config.cofounder.triggerSecretKey;
     if (!key) {
       throw new JobRunnerError('NOT_CONFIGURED', 'Trigger.dev is not configured on the server.');
     }
     const options = idempotencyKey || tags || delay ? { idempotencyKey, tags, delay } : undefined;
-    const path = `/api/v1/tasks/${encodeURIComponent(taskId)}/trigger`;
+    const path = `/api/v1/tasks/${taskId}/trigger`;
     const { id } = await requestJson('trigger-dev', path, {
       method: 'POST',
       headers: { Authorization: `Bearer ${key}` },

@@ -14,6 +14,7 @@ import { createLogger } from '#node/logger.ts';
 import { type JobPayload, type JobRunner, JobRunnerError } from '#server/jobs.ts';
 import { CLIP_TASK, ownerStudio } from '#server/owner-studio.ts';
 import { finishing } from '#server/running-work.ts';
+import type { TaskId } from '#server/tasks.ts';
 import { askForDiscovery } from './keyword-discovery.ts';
 
 const log = createLogger('cofounder:jobs');
@@ -35,9 +36,11 @@ export type LocalJob = {
 type JobHandler = (payload: JobPayload, jobId: string, signal: AbortSignal) => Promise<unknown>;
 
 /** What each task runs, loaded when it is first needed. */
-export type JobHandlers = Readonly<Record<string, () => Promise<JobHandler>>>;
+export type JobHandlers<Task extends string = string> = Readonly<
+  Record<Task, () => Promise<JobHandler>>
+>;
 
-export const HANDLERS: JobHandlers = {
+export const HANDLERS = {
   [BRIEF_TASK]: async () => (await import('#cofounder/brief/run/job.ts')).runBriefingJob,
   [WHY_TASK]: async () => (await import('#cofounder/agents/why-agent.ts')).runWhyJob,
   [SCAN_TASK]: async () => (await import('#cofounder/ai-visibility/scan.ts')).runScan,
@@ -55,7 +58,7 @@ export const HANDLERS: JobHandlers = {
   [CLIP_TASK]: async () => renderClipOf,
   'onboarding-audit': async () =>
     (await import('#integrations/growth/onboarding-audit/audit-task.ts')).runOnboardingAudit,
-};
+} satisfies Partial<JobHandlers<TaskId>>;
 
 /** Nobody waits for these. They go one by one too, but none waits for those of another kind. */
 const UNHURRIED: ReadonlySet<string> = new Set([

@@ -3,8 +3,8 @@
  * does; what was missed before that is made up for on the same day.
  */
 
-import { keepDelegationRunsCurrent } from '#cofounder/actions/delegation/polling.ts';
 import { queueDueTracks } from '#cofounder/agents/competitor-tracking/due-tracks.ts';
+import { keepUp } from '#cofounder/agents/upkeep.ts';
 import { startDueScans } from '#cofounder/ai-visibility/scan-task.ts';
 import {
   BRIEF_TASK,
@@ -16,8 +16,6 @@ import {
 import { appsWithRunToday, loadRunsOfToday } from '#cofounder/automation/runs-of-today.ts';
 import { type CatchUpWindow, nextCronOccurrence } from '#cofounder/automation/schedules.ts';
 import { expireOldSignals } from '#cofounder/automation/signals.ts';
-import { syncKnowledgeSources } from '#cofounder/knowledge/sources/sync-sources.ts';
-import { reflectWeekly } from '#cofounder/memory/reflection.ts';
 import type { CofounderSchedulerStatus } from '#common/cofounder-messages.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import { isoDaysAgo } from '#common/days.ts';
@@ -82,11 +80,7 @@ export function createLocalScheduler({
         competitorsDay = today;
         void optional('looks at competitors', undefined, queueDueTracks(ownerEmail));
       }
-      for (const owner of owners) {
-        void optional('the weekly reflection', undefined, reflectWeekly(owner.ownerEmail));
-        void syncKnowledgeSources(owner.ownerEmail);
-        void keepDelegationRunsCurrent(owner.ownerEmail);
-      }
+      for (const owner of owners) void keepUp(owner.ownerEmail);
     } catch (error) {
       log.warn('scheduler tick failed', error);
     }

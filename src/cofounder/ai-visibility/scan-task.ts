@@ -76,15 +76,15 @@ export async function resumeScans(ownerEmail: string): Promise<void> {
   }
 }
 
-/** Of the apps whose day has come. The scan itself sets the day of the next one. */
-export async function startDueScans(ownerEmail: string): Promise<void> {
+/** Of the apps whose day has come, of all owners or one. The scan itself sets the day of the next one. */
+export async function startDueScans(owner?: string): Promise<void> {
   const { data: due } = await settings()
     .update({ next_scan_at: new Date(Date.now() + DAY_MS).toISOString() })
-    .match({ owner_email: ownerEmail, enabled: true })
+    .match({ enabled: true, ...(owner && { owner_email: owner }) })
     .not('last_bootstrap_at', 'is', null)
     .lte('next_scan_at', now())
-    .select('app_id, country');
-  for (const { app_id: appId, country } of due) {
+    .select('owner_email, app_id, country');
+  for (const { owner_email: ownerEmail, app_id: appId, country } of due) {
     await startScan({ ownerEmail, appId, country }, 'schedule');
   }
 }

@@ -1,8 +1,7 @@
 /** Starts the briefings that are due, and those that were missed earlier in the day. */
 
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
-import { isoDay } from '#common/days.ts';
-import { localClock } from '#common/time-zones.ts';
+import { localClock, localDay } from '#common/time-zones.ts';
 import { createLogger } from '#node/logger.ts';
 import { loadCofounderAppDeliveryPrefs } from '#server/app-eligibility.ts';
 import { supabase } from '#server/database/client.ts';
@@ -123,8 +122,10 @@ async function jobsOf(owner: CofounderPreferences, options: PassOptions): Promis
   if (isDue) {
     const briefed = appsWithRunToday(runs, now);
     const missing = apps.filter((appId) => !briefed.has(appId));
-    return dueJobs(owner, missing, cadence, localClock(now, timezone).toISOString().slice(0, 13));
+    return dueJobs(owner, missing, cadence, now);
   }
+  // One that is due and still waits for its turn has no run yet: it isn't asked for a second time.
+  const runsOf = (appId: string) => runs.filter((run) => run.appId === appId).length;
   return selectCatchUpApps(apps, runs, now).map(({ appId, attempt }) =>
     briefJob(
       {
@@ -137,19 +138,20 @@ async function jobsOf(owner: CofounderPreferences, options: PassOptions): Promis
         suppressTelegramPerApp: false,
         catchUpAttempt: attempt,
       },
-      `${isoDay(localClock(now, timezone))}#${attempt}`,
+      `${localDay(now, timezone)}#${runsOf(appId)}`,
     ),
   );
 }
 
-/** `hour` is the same at every pass that finds the schedule due. */
 async function dueJobs(
   owner: CofounderPreferences,
   appIds: readonly string[],
   cadence: ScheduledBrief['cadence'],
-  hour: string,
+  now: Date,
 ): Promise<Job[]> {
-  const { ownerEmail, proactiveMode, minSignalSeverity: minSeverity } = owner;
+  const { ownerEmail, timezone, proactiveMode, minSignalSeverity: minSeverity } = owner;
+  // The same at every pass that finds the schedule due.
+  const hour = localClock(now, timezone).toISOString().slice(0, 13);
   const can = (digest: keyof typeof DIGESTS) => cofounderJobs().supports(DIGESTS[digest].task);
   const isDaily = cadence === 'daily';
   const wanted = computeDailyDeliveryPlan(appIds, await loadCofounderAppDeliveryPrefs(ownerEmail));
@@ -169,7 +171,7 @@ async function dueJobs(
           suppressTelegramPerApp: telegram.includes(appId),
           ...(signals.length > 0 && { signalIds: signals.map(({ id }) => id) }),
         },
-        hour,
+        `${localDay(now, timezone)}#0`,
       );
     }),
   );

@@ -53,6 +53,7 @@ async function isStarted(
   payload: JobPayload,
   key: readonly string[],
 ): Promise<boolean> {
+  if (!cofounderJobs().supports(task)) return false;
   const { ownerEmail, appId } = payload;
   try {
     await cofounderJobs().trigger(task, payload, {

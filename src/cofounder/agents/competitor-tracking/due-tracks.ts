@@ -1,5 +1,6 @@
 /** The apps that owners watch, when each is due for another look, and the queue of looks. */
 
+import { allRows } from '#common/all-rows.ts';
 import { type TableRow, unlessRefused } from '#common/database.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { cofounderJobs } from '#server/jobs.ts';
@@ -60,6 +61,23 @@ export async function queueCompetitorTrack(
 /** Also what became due while the application was closed, or was cut off by a quit. */
 export async function queueDueTracks(ownerEmail: string): Promise<void> {
   for (const { id, country } of await dueTracks(await loadOwnerApps(ownerEmail))) {
+    await queueCompetitorTrack(id, country, 'due');
+  }
+}
+
+/** Of all owners. Each competitor's first look was asked for when it was added. */
+export async function queueAllDueTracks(): Promise<void> {
+  const now = new Date().toISOString();
+  const due = await allRows((from, to) =>
+    getWebSupabase()
+      .from('competitor_track_state')
+      .select('user_app_competitor_id, country')
+      .lte('next_track_at', now)
+      .order('user_app_competitor_id')
+      .order('country')
+      .range(from, to),
+  );
+  for (const { user_app_competitor_id: id, country } of due) {
     await queueCompetitorTrack(id, country, 'due');
   }
 }
