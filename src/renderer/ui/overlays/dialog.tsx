@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { Dialog as DialogPrimitive } from 'radix-ui';
-import { type ComponentProps, useRef } from 'react';
+import type { ComponentProps } from 'react';
 import { buttonVariants } from '../controls.tsx';
 import { cx } from '../cx.ts';
 import {
@@ -44,8 +44,7 @@ export function DialogContent({
   ...rest
 }: DialogContentProps) {
   const { opener, onCloseAutoFocus } = useReturnFocus();
-  const close = useRef<HTMLButtonElement>(null);
-  const { remember, askFirst, question } = useWrittenText(() => close.current?.click());
+  const { guards, question } = useWrittenText({ onInteractOutside });
   return (
     <DialogPrimitive.Portal>
       <DialogPrimitive.Overlay className="ui-backdrop" />
@@ -53,12 +52,7 @@ export function DialogContent({
         data-slot="dialog-content"
         className={cx('ui-dialog', className)}
         onCloseAutoFocus={onCloseAutoFocus}
-        onFocusCapture={remember}
-        onEscapeKeyDown={askFirst}
-        onInteractOutside={(event) => {
-          onInteractOutside?.(event);
-          askFirst(event);
-        }}
+        {...guards}
         onOpenAutoFocus={(event) => {
           const target = initialFocus(lastOpenedBy(), event.currentTarget as HTMLElement);
           if (!target) return;
@@ -70,7 +64,6 @@ export function DialogContent({
         {opener}
         {children}
         {showCloseButton && <CornerClose slot="dialog-close" />}
-        <DialogPrimitive.Close ref={close} hidden />
         {question}
       </DialogPrimitive.Content>
     </DialogPrimitive.Portal>

@@ -3,6 +3,7 @@ import type { ComponentProps } from 'react';
 import { cx } from '../cx.ts';
 import { CornerClose } from './dialog.tsx';
 import { useReturnFocus } from './focus.tsx';
+import { useWrittenText } from './written-text.tsx';
 
 /** A modal dialog that slides in from an edge of the window. */
 export const Sheet = DialogPrimitive.Root;
@@ -25,9 +26,11 @@ export function SheetContent({
   showCloseButton = true,
   className,
   children,
+  onInteractOutside,
   ...rest
 }: SheetContentProps) {
   const { opener, onCloseAutoFocus } = useReturnFocus();
+  const { guards, question } = useWrittenText({ onInteractOutside });
   return (
     <SheetPortal>
       <SheetOverlay />
@@ -36,11 +39,13 @@ export function SheetContent({
         data-side={side}
         className={cx('ui-sheet', className)}
         onCloseAutoFocus={onCloseAutoFocus}
+        {...guards}
         {...rest}
       >
         {opener}
         {children}
         {showCloseButton && <CornerClose slot="sheet-close" />}
+        {question}
       </DialogPrimitive.Content>
     </SheetPortal>
   );

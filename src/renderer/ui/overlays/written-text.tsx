@@ -1,38 +1,50 @@
-/** Keeps Escape, or a press beside a dialog, from throwing away what was written in it. */
+/** Keeps Escape, or a press beside a dialog or sheet, from throwing away what was written in it. */
 
-import { type FocusEvent, useRef, useState } from 'react';
+import { Dialog as DialogPrimitive } from 'radix-ui';
+import { type ComponentProps, type FocusEvent, useRef, useState } from 'react';
 import { ConfirmDialog } from './confirm-dialog.tsx';
 
-/** `close` closes the dialog after all. */
-export function useWrittenText(close: () => void) {
+type ContentProps = ComponentProps<typeof DialogPrimitive.Content>;
+
+/** `guards` belong to the surface's content, `question` among its children. */
+export function useWrittenText({ onInteractOutside }: Pick<ContentProps, 'onInteractOutside'>) {
   /** What stood in each text when it was first gone to. */
   const texts = useRef(new Map<HTMLTextAreaElement, string>());
+  const close = useRef<HTMLButtonElement>(null);
   const [isAsking, setIsAsking] = useState(false);
   const isWritten = () =>
     [...texts.current].some(
       ([field, before]) => field.isConnected && field.value.trim() && field.value !== before,
     );
-  return {
-    remember({ target }: FocusEvent) {
+  const askFirst = (event: Event) => {
+    if (event.defaultPrevented || !isWritten()) return;
+    event.preventDefault();
+    setIsAsking(true);
+  };
+  const guards = {
+    onFocusCapture: ({ target }: FocusEvent) => {
       if (target instanceof HTMLTextAreaElement && !texts.current.has(target)) {
         texts.current.set(target, target.value);
       }
     },
-    /** For whatever would dismiss the dialog. */
-    askFirst(event: Event) {
-      if (event.defaultPrevented || !isWritten()) return;
-      event.preventDefault();
-      setIsAsking(true);
+    onEscapeKeyDown: askFirst,
+    onInteractOutside: (event) => {
+      onInteractOutside?.(event);
+      askFirst(event);
     },
-    question: (
+  } satisfies ContentProps;
+  const question = (
+    <>
+      <DialogPrimitive.Close ref={close} hidden />
       <ConfirmDialog
         title="Discard what you have written?"
         confirmLabel="Discard"
         cancelLabel="Keep writing"
         isOpen={isAsking}
         onClose={() => setIsAsking(false)}
-        run={close}
+        run={() => close.current?.click()}
       />
-    ),
-  };
+    </>
+  );
+  return { guards, question };
 }

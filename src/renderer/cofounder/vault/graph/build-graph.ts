@@ -1,6 +1,7 @@
 /** The memory as a graph: facts and episodes around the app that they are about, and what came of what. */
 
 import type { MemoryLink, StoredEpisode, StoredFact } from '#common/api/memory.ts';
+import { capitalized } from '#common/capitalized.ts';
 import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
 import { COLORS, classifyEpisode, colorForFact } from './colours.ts';
 
@@ -53,7 +54,7 @@ export function buildGraph({ apps, facts, episodes, links }: Memory): VaultGraph
     const id = `fact:${fact.id}`;
     const anchorId = anchorOf(fact.app_id);
     const val = fact.status === 'pending' ? 2.5 : 3.5;
-    const label = fact.key.replace(SOURCE_MARK, '');
+    const label = capitalized(fact.key.replace(SOURCE_MARK, '').replaceAll('_', ' '));
     add({ id, kind: 'fact', label, val, color: colorForFact(fact), anchorId, fact });
     edges.push({ source: id, target: anchorId });
   }

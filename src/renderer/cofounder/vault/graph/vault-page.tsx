@@ -249,10 +249,10 @@ const SupersededSwitch = ({ checked, onChange }: SupersededSwitchProps) => (
 );
 
 const EXAMPLES = [
-  ['brand voice', 'Minimal, premium, no exclamation marks'],
-  ['target audience', 'Indie iOS developers 25-34'],
-  ['never localize to', "ja, ko (we don't support CJK)"],
-  ['pricing constraint', "Don't propose changing the $9.99 tier"],
+  ['Brand voice', 'Minimal, premium, no exclamation marks'],
+  ['Target audience', 'Indie iOS developers 25-34'],
+  ['Never localize to', "ja, ko (we don't support CJK)"],
+  ['Pricing constraint', "Don't propose changing the $9.99 tier"],
 ];
 
 type VaultEmptyStateProps = { hasFilter: boolean; onAddFact: () => void; onImport: () => void };
