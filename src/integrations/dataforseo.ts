@@ -89,6 +89,11 @@ const outOfCredit = (failure: Partial<RequestFailure>) =>
     { ...failure, kind: 'forbidden' },
   );
 
+/** The login was refused or the credit is spent: no other task would be done either. */
+export const refusesAccount = (error: unknown): boolean =>
+  error instanceof ProviderRequestError &&
+  (error.kind === 'auth' || OUT_OF_CREDIT.includes(error.status ?? 0));
+
 /** Reads what costs nothing, such as the account and the lists of what can be asked. */
 export async function dfsGet(path: string, auth: DataForSeoAuth): Promise<unknown[]> {
   if (!auth.login.trim() || !auth.password.trim()) {

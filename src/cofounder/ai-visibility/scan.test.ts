@@ -208,6 +208,17 @@ test('an assistant that answers nothing counts as down, and the next scan by han
   expect((await listAiVisibilityRuns(app))[0]?.models).toEqual(['chatgpt', 'claude', 'perplexity']);
 });
 
+test('a refusal of one assistant ends the scan of no other', async () => {
+  await trackOneIntent(4);
+  assistants.fail({ on: 'gemini', status: 403, times: 500 });
+  await scanned('schedule');
+  expect((await listAiVisibilityRuns(app))[0]).toMatchObject({
+    status: 'partial',
+    answersOk: 12,
+    failuresByModel: { gemini: 4 },
+  });
+});
+
 test('a scan in which nobody answers fails with the reason, and leaves the day of the last one', async () => {
   assistants.failTasks({ on: 'llm', code: 40_200, message: 'Payment Required.', times: 500 });
   await trackOneIntent();

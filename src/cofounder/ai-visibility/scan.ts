@@ -14,9 +14,8 @@ import {
 import type { RowChanges } from '#common/database.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { pMap } from '#common/p-map.ts';
-import { ServiceError } from '#common/service-error.ts';
 import { DAY_MS } from '#common/times.ts';
-import type { DataForSeoAuth } from '#integrations/dataforseo.ts';
+import { type DataForSeoAuth, refusesAccount } from '#integrations/dataforseo.ts';
 import {
   type AssistantAnswer,
   askAssistant,
@@ -220,8 +219,7 @@ async function ask(
     const said = errorMessage(error);
     // The answers are read by the owner's own model, whoever gave them.
     failure = answer ? said : `DataForSEO has no answer from ${assistantLabel(model)}: ${said}`;
-    isRefused =
-      !answer && error instanceof ServiceError && ['auth', 'forbidden'].includes(error.kind);
+    isRefused = refusesAccount(error);
   }
   const status = read ? (read.refusal ? 'refusal' : 'ok') : answer ? 'parse_failed' : 'error';
   const answerId = await keepAnswer(of, { prompt, model, status, answer });
