@@ -110,6 +110,18 @@ test('deleted files are told where no sync brings back what they held', async ()
     expect.stringMatching(/connections.* is gone: what it held is lost/),
     expect.stringMatching(/SEO projects.* is missing\. No sync brings them back/),
   ]);
+
+  // Also where the list of them is new or damaged.
+  getDb('seo_growth', (db) => db.exec('CREATE TABLE t (i)'));
+  closeConnectorStore();
+  expect(check.findDamagedStoreFiles()).toEqual([]);
+  writeFileSync(path.join(home, '.orvanta/kept-databases.json'), '{"fil');
+  rmSync(DB_PATHS.seo_growth);
+  expect(start()).toEqual([expect.stringMatching(/SEO projects.* is missing/)]);
+  writeFileSync(DB_PATHS.seo_growth, 'no database');
+  check.setUnreadableStoreFilesAside();
+  expect(start()).toEqual([expect.stringMatching(/SEO projects.* was damaged and is kept as/)]);
+  expect(start()).toEqual([]);
 });
 
 test('damage deep inside a file is found once it has changed, and the file is kept', async () => {

@@ -36,11 +36,12 @@ const OWNED: Partial<Record<DbDomain, string>> = {
 export function noticeMissingStoreFiles(database: DesktopDatabase): void {
   // An earlier version's file is divided among the others first.
   if (existsSync(LEGACY_DB_PATH)) return;
+  const whole = readWhole();
   for (const domain of ALL_DB_DOMAINS) {
     const size = statSync(DB_PATHS[domain], { throwIfNoEntry: false })?.size;
     const owned = OWNED[domain];
     // No database is ever left without a byte: a power failure does that.
-    const isLost = size === 0 || wasKept(DB_PATHS[domain]);
+    const isLost = size === 0 || wasKept(DB_PATHS[domain]) || domain in whole;
     if (size || !(wasFilled(domain, database) || (owned && isLost))) continue;
     addNotice(
       owned
@@ -67,10 +68,12 @@ export function setUnreadableStoreFilesAside(): void {
 
 /** By domain, the state in which a file was found whole. */
 const WHOLE_FILES = path.join(APP_DIR, 'whole-files.json');
+const readWhole = () => parseRecord(readPrivateFile(WHOLE_FILES) ?? '') ?? {};
+const writeWhole = (whole: object) => writePrivateFile(WHOLE_FILES, JSON.stringify(whole));
 
 /** Reads every file that has changed since it was last found whole, which takes minutes for a large one. */
 export function findDamagedStoreFiles(): DbDomain[] {
-  const whole = parseRecord(readPrivateFile(WHOLE_FILES) ?? '') ?? {};
+  const whole = readWhole();
   const changed = ALL_DB_DOMAINS.map((domain) => ({
     domain,
     state: stateOfStoreFile(domain),
@@ -79,7 +82,7 @@ export function findDamagedStoreFiles(): DbDomain[] {
   const damaged = changed.filter(({ domain }) => isDamaged(domain, assertWhole));
   for (const { domain, state } of changed) whole[domain] = state;
   for (const { domain } of damaged) delete whole[domain];
-  writePrivateFile(WHOLE_FILES, JSON.stringify(whole));
+  writeWhole(whole);
   return damaged.map(({ domain }) => domain);
 }
 
@@ -92,6 +95,8 @@ export function setDamagedStoreFilesAside(domains: readonly DbDomain[]): void {
 
 function setAside(domain: DbDomain): void {
   forgetKept(DB_PATHS[domain]);
+  const { [domain]: state, ...others } = readWhole();
+  if (state) writeWhole(others);
   keepDamagedFile(
     DB_PATHS[domain],
     (copy) =>
