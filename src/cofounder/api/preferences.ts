@@ -12,7 +12,7 @@ import {
 } from '#common/database.ts';
 import { isLlmProviderId } from '#common/llm-providers.ts';
 import { type LooseRecord, trimmedText } from '#common/loose-values.ts';
-import type { Handler } from '#server/api/area.ts';
+import type { Given, Handler } from '#server/api/area.ts';
 import { ownerOf } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
 import { error, ok, type Reply, type ServerContext } from '#server/http.ts';
@@ -152,7 +152,7 @@ function patchFrom(change: LooseRecord, stored: LooseRecord): Patch {
 }
 
 /** Only members that the request has: each counts as a choice, also an empty one. */
-function llmPatchFrom(body: LooseRecord): LlmPatch {
+function llmPatchFrom(body: Given<typeof preferenceRoutes.putLlmSettings>): LlmPatch {
   const choice = (['llmProfile', 'llmProvider', 'researchModel', 'synthesisModel'] as const)
     .filter((name) => body[name] !== undefined)
     .map((name) => [name, trimmedText(body[name])]);

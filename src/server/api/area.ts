@@ -1,20 +1,18 @@
 /** How the routes of one area find their handlers, and what these are given. */
 
 import type { Hono, MiddlewareHandler } from 'hono';
-import type { MembersOf, Route, SomeRoute } from '#common/api/route.ts';
+import type { InputOf, MembersOf, Route, SomeRoute } from '#common/api/route.ts';
 import type { Reply, ServerContext, ServerEnv } from '../http.ts';
 
-/**
- * Acts for `orvantaWebUser` and answers through `ok` or `error`; what it throws reaches `errorHandler`.
- * `given` has the members of the route's input, from wherever they came. Anybody can send anything, so
- * their values are unknown.
- */
+/** The members of the route's input, from wherever they came. Anybody can send anything as their values. */
+export type Given<Each extends SomeRoute> = {
+  readonly [Member in MembersOf<InputOf<Each>>]?: unknown;
+};
+
+/** Acts for `orvantaWebUser` and answers through `ok` or `error`; what it throws reaches `errorHandler`. */
 export type Handler<Each extends SomeRoute> =
-  Each extends Route<infer Input, infer Data>
-    ? (
-        c: ServerContext,
-        given: { readonly [Member in MembersOf<Input>]?: unknown },
-      ) => Reply<Data> | Promise<Reply<Data>>
+  Each extends Route<object, infer Data>
+    ? (c: ServerContext, given: Given<Each>) => Reply<Data> | Promise<Reply<Data>>
     : never;
 
 export type Handlers<Routes extends Record<string, SomeRoute>> = {
