@@ -10,6 +10,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import type { HttpBindings } from '@hono/node-server';
 import { Hono } from 'hono';
+import { defaultInstallMetricsRow } from '#integrations/apple-ads/stored-rows.ts';
 import { addressVariables } from '#node/service-addresses.ts';
 import { createCompany, SEARCH_TERMS } from '../demo/company.ts';
 import { startGooglePlay } from '../demo/google-play.ts';
@@ -41,7 +42,7 @@ async function writing(): Promise<Figure[]> {
   const appStore = await import('../src/main/datasets/app-store-connect/rows.ts');
   const appleAds = await import('../src/main/datasets/apple-ads/rows.ts');
   const { daily, countries, visits } = appStoreRows(company);
-  const searchTermRows = adsRows(appleAds.defaultInstallMetricsRow());
+  const searchTermRows = adsRows(defaultInstallMetricsRow());
   const keywordRows = searchTermRows.map(
     ({ search_term: _, match_source: _source, country_or_region: _country, ...row }) => ({
       ...row,

@@ -13,14 +13,14 @@ import {
   appleAdsInstallBreakdownDbFields,
   EMPTY_APPLE_ADS_INSTALL_BREAKDOWN,
 } from '#integrations/apple-ads/install-counts.ts';
-import { REVENUECAT_SYNCED_CHARTS, rcChartRequest } from '#integrations/revenuecat/charts.ts';
 import type {
   AdsAdGroupRow,
   AdsCampaignRow,
   AdsCountryRow,
   AdsKeywordRow,
   AdsSearchTermRow,
-} from '../src/main/datasets/apple-ads/rows.ts';
+} from '#integrations/apple-ads/stored-rows.ts';
+import { REVENUECAT_SYNCED_CHARTS, rcChartRequest } from '#integrations/revenuecat/charts.ts';
 import {
   type AdDay,
   type Campaign,

@@ -3310,6 +3310,10 @@ export type DatabaseSchema = {
       Args: { p_app_id: string | null; p_platform: string | null; p_title: string | null; p_developer?: string | null; p_icon_url?: string | null; p_country?: string | null };
       Returns: DatabaseSchema['Tables']['app_explorer_history']['Row'] | null;
     };
+    replace_apple_ads_day: {
+      Args: { p_owner_email: string | null; p_day: string | null; p_campaigns: unknown; p_keywords: unknown; p_search_terms: unknown };
+      Returns: null;
+    };
     update_asc_secret: {
       Args: { p_secret_id: string | null; secret_value: string | null; secret_name: string | null };
       Returns: null;

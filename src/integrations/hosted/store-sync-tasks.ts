@@ -5,6 +5,7 @@ import type { StorePlatform } from '#common/store-platform.ts';
 import { cofounderJobs, type JobPayload } from '#server/jobs.ts';
 import { planAscSyncFanout } from './app-store-connect/cloud-fanout.ts';
 import { syncOneAscUser } from './app-store-connect/cloud-metrics-sync.ts';
+import { planAppleAdsSyncs, syncOneAppleAdsUser } from './apple-ads/figures-sync.ts';
 import {
   planGooglePlayAnalyticsSyncFanout,
   syncOneGooglePlayUserAnalytics,
@@ -16,20 +17,25 @@ export async function startDueStoreSyncs(): Promise<void> {
   const due = {
     apple: await planAscSyncFanout(),
     google: await planGooglePlayAnalyticsSyncFanout(),
+    apple_ads: await planAppleAdsSyncs(),
   };
-  for (const [platform, owners] of Object.entries(due)) {
+  for (const [account, owners] of Object.entries(due)) {
     for (const ownerEmail of owners) {
-      await cofounderJobs().trigger(STORE_SYNC_TASK, { ownerEmail, platform });
+      await cofounderJobs().trigger(STORE_SYNC_TASK, { ownerEmail, account });
     }
   }
 }
 
-const payloadOf = z.object({ ownerEmail: z.string(), platform: z.enum(['apple', 'google']) });
+const payloadOf = z.object({
+  ownerEmail: z.string(),
+  account: z.enum(['apple', 'google', 'apple_ads']),
+});
 
 /** The task of one owner's sync. */
 export async function runStoreSync(payload: JobPayload): Promise<void> {
-  const { ownerEmail, platform } = payloadOf.parse(payload);
-  await syncStoreAccount(ownerEmail, platform);
+  const { ownerEmail, account } = payloadOf.parse(payload);
+  if (account === 'apple_ads') await syncOneAppleAdsUser(ownerEmail);
+  else await syncStoreAccount(ownerEmail, account);
 }
 
 /** Fetches what is new; answers what went wrong, or null. */

@@ -104,6 +104,8 @@ export async function saveAppleAdsCredentials({
     ),
     last_verified_at: now,
     last_error: null,
+    ads_sync_status: null,
+    ads_sync_error: null,
     updated_at: now,
   };
   await supabase.from('apple_ads_credentials').upsert(row, { onConflict: 'owner_email' });

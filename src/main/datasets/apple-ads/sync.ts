@@ -11,6 +11,7 @@ import { AppleSearchAdsError } from '#integrations/apple-ads/access/error.ts';
 import type { AppleAdsCredentials } from '#integrations/apple-ads/access/token.ts';
 import { findAppBundles } from '#integrations/apple-ads/app-bundles.ts';
 import { readCampaigns } from '#integrations/apple-ads/campaigns.ts';
+import { ensureListedCampaignRows, readHistory } from '#integrations/apple-ads/history.ts';
 import { reportCurrencyFor } from '#integrations/apple-ads/profitability-result.ts';
 import {
   APPLE_ADS_MAX_HISTORY_DAYS,
@@ -19,6 +20,7 @@ import {
 } from '#integrations/apple-ads/report-windows.ts';
 import { getCredentials, setMeta } from '#main/databases/connector-store.ts';
 import { failureOf } from '#main/datasets/failures.ts';
+import { tellProgress } from '#main/datasets/progress.ts';
 import {
   knownAppBundles,
   rememberAdsCurrency,
@@ -27,7 +29,6 @@ import {
 } from '#main/datasets/revenuecat/attribution.ts';
 import type { RunSync } from '#main/datasets/syncs.ts';
 import { readAttributedRevenue } from './attributed-revenue.ts';
-import { ensureListedCampaignRows, readHistory } from './history.ts';
 import { replaceProfitabilityCache } from './rows.ts';
 
 type ProfitabilitySyncOptions = {
@@ -120,6 +121,7 @@ async function readAppleAds(
     const history = await readHistory(credentials, campaigns, chunkAdsSyncWindows(window), {
       onlyListed: Boolean(campaignLimit),
       pageRows: limit,
+      onWindow: ({ from, to }) => tellProgress(`Campaigns and keywords: ${from} to ${to}`),
     });
     return { campaigns, history };
   } catch (error) {

@@ -1,4 +1,4 @@
-/** Reads Apple Ads' campaigns and their daily reports as rows of the connector store. */
+/** Reads Apple Ads' campaigns and their daily reports as the rows that are kept of them. */
 
 import type { DayWindow } from '#common/days.ts';
 import {
@@ -9,19 +9,11 @@ import {
   pickString,
 } from '#common/loose-values.ts';
 import { pMap } from '#common/p-map.ts';
-import { AppleSearchAdsError } from '#integrations/apple-ads/access/error.ts';
-import type { AppleAdsCredentials } from '#integrations/apple-ads/access/token.ts';
-import {
-  type ListedCampaign,
-  listText,
-  MAX_PAGE_ROWS,
-  readPages,
-} from '#integrations/apple-ads/campaigns.ts';
-import {
-  appleAdsInstallBreakdownDbFields,
-  INSTALL_COLUMNS,
-} from '#integrations/apple-ads/install-counts.ts';
-import { type AskReport, readReport } from '#integrations/apple-ads/report-pages.ts';
+import { AppleSearchAdsError } from './access/error.ts';
+import type { AppleAdsCredentials } from './access/token.ts';
+import { type ListedCampaign, listText, MAX_PAGE_ROWS, readPages } from './campaigns.ts';
+import { appleAdsInstallBreakdownDbFields, INSTALL_COLUMNS } from './install-counts.ts';
+import { type AskReport, readReport } from './report-pages.ts';
 import {
   type AppleAdsMetricRow,
   campaignSupportsKeywordReports,
@@ -29,7 +21,7 @@ import {
   isSearchTabReportWithoutRowsError,
   normalizeKey,
   reportRowToDailyMetrics,
-} from '#integrations/apple-ads/report-rows.ts';
+} from './report-rows.ts';
 import {
   findAppleSearchAdsTargetingKeywords,
   reportAppleSearchAdsAdGroups,
@@ -37,8 +29,7 @@ import {
   reportAppleSearchAdsCampaignsByCountry,
   reportAppleSearchAdsKeywords,
   reportAppleSearchAdsSearchTerms,
-} from '#integrations/apple-ads/search-ads-reads.ts';
-import { tellProgress } from '#main/datasets/progress.ts';
+} from './search-ads-reads.ts';
 import {
   type AdsAdGroupRow,
   type AdsCampaignRow,
@@ -46,9 +37,9 @@ import {
   type AdsKeywordRow,
   type AdsSearchTermRow,
   defaultInstallMetricsRow,
-} from './rows.ts';
+} from './stored-rows.ts';
 
-type AdsHistory = {
+export type AdsHistory = {
   /** The first day that Apple still gave. */
   from: string;
   campaignRows: AdsCampaignRow[];
@@ -110,6 +101,9 @@ type HistoryOptions = {
   onlyListed?: boolean;
   /** Rows of one page; all pages are read. */
   pageRows?: number | undefined;
+  /** Without ad groups and countries. */
+  isBrief?: boolean;
+  onWindow?: (window: DayWindow) => void;
 };
 
 /** Everything about the days of `windows`, which come oldest first. */
@@ -117,7 +111,7 @@ export async function readHistory(
   credentials: AppleAdsCredentials,
   campaigns: readonly ListedCampaign[],
   windows: readonly DayWindow[],
-  { onlyListed = false, pageRows = MAX_PAGE_ROWS }: HistoryOptions = {},
+  { onlyListed = false, pageRows = MAX_PAGE_ROWS, isBrief = false, onWindow }: HistoryOptions = {},
 ): Promise<AdsHistory> {
   const listed = new Map(campaigns.map((campaign) => [campaign.id, campaign]));
   const keywords = new Map<string, Promise<KeywordMetadata>>();
@@ -131,7 +125,7 @@ export async function readHistory(
   };
 
   for (const { from, to } of windows.toReversed()) {
-    tellProgress(`Campaigns and keywords: ${from} to ${to}`);
+    onWindow?.({ from, to });
     const report = (ask: AskReport) =>
       readReport({ from, to }, ask, { daily: true, limit: pageRows });
 
@@ -154,9 +148,9 @@ export async function readHistory(
     const active = new Set(
       days.filter((day) => day.impressions > 0 || day.spend > 0).map((day) => day.campaignId),
     );
-    const countryReport = await report((options) =>
-      reportAppleSearchAdsCampaignsByCountry(credentials, options),
-    );
+    const countryReport = isBrief
+      ? []
+      : await report((options) => reportAppleSearchAdsCampaignsByCountry(credentials, options));
     for (const day of countryReport.flatMap((row) =>
       reportRowToDailyMetrics(row, 'country', '', to),
     )) {
@@ -164,9 +158,9 @@ export async function readHistory(
     }
     await pMap([...active], CAMPAIGN_CONCURRENCY, async (id) => {
       const name = listed.get(id)?.name ?? '';
-      const adGroupReport = await report((options) =>
-        reportAppleSearchAdsAdGroups(credentials, id, options),
-      );
+      const adGroupReport = isBrief
+        ? []
+        : await report((options) => reportAppleSearchAdsAdGroups(credentials, id, options));
       for (const row of adGroupReport) {
         for (const day of reportRowToDailyMetrics(row, 'adgroup', id, to)) {
           history.adGroupRows.push(adGroupRow(day, name));
