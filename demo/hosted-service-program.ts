@@ -14,6 +14,7 @@ import { proxy } from 'hono/proxy';
 import { saveAscCredentials } from '#integrations/app-store-connect/credentials.ts';
 import { saveAppleAdsCredentials } from '#integrations/apple-ads/access/credential-store.ts';
 import { saveGooglePlayCredentials } from '#integrations/google-play/credentials.ts';
+import { createAccounts } from '#local-service/accounts.ts';
 import { mediaFolderIn, startLocalService } from '#local-service/server.ts';
 import { listenToParent } from '#node/parent-process.ts';
 import { createLocalPostgrestFetch } from '#server/database/endpoint.ts';
@@ -32,6 +33,8 @@ import { teamRoutes } from './teams.ts';
 import { startWebApi } from './web-api.ts';
 import { workflowRunner } from './workflow-runner.ts';
 
+const SESSION_SECRET = 'made-up-session-secret';
+
 type Trigger = { payload: JobPayload; options?: JobTriggerOptions };
 
 const {
@@ -45,13 +48,24 @@ const {
 
 listenToParent<StartHostedService>(
   async (
-    { company, appStoreConnect, googlePlay, appleAds, dataForSeo, studioKeys, ...options },
+    {
+      company,
+      appStoreConnect,
+      googlePlay,
+      appleAds,
+      dataForSeo,
+      studioKeys,
+      socialKeys,
+      ...options
+    },
     door,
   ) => {
     const innerDoor = createServer().listen(0, '127.0.0.1');
     await once(innerDoor, 'listening');
-    const secret = Promise.resolve('made-up-session-secret');
-    const accounts = startLocalService({ ...options, origins: [], door: innerDoor, secret });
+    const accounts = startLocalService({
+      ...{ ...options, origins: [], door: innerDoor },
+      secret: Promise.resolve(SESSION_SECRET),
+    });
     const { ownerEmail } = company;
     accounts.database().then(async () => {
       await saveAscCredentials({ ownerEmail, ...appStoreConnect });
@@ -71,6 +85,18 @@ listenToParent<StartHostedService>(
     const userOf = async (authorization: string) => {
       const reply = await fetch(`${accounts.address}/auth/v1/user`, { headers: { authorization } });
       return reply.ok ? ((await reply.json()) as RequestUser) : null;
+    };
+
+    const enterAs = async (ownerEmail: string) => {
+      const db = await accounts.database();
+      const sessions = createAccounts(db, Buffer.from(SESSION_SECRET), () => undefined);
+      const { rows } = await db.query<{ id: string }>(
+        'select id from auth.users where email = $1',
+        [ownerEmail],
+      );
+      const user = rows[0] && (await sessions.findUser(rows[0].id));
+      if (!user) throw new Error(`${ownerEmail} has no account.`);
+      return `Bearer ${(await sessions.openSession(user)).access_token}`;
     };
 
     const analytics = hostedAnalytics({
@@ -101,7 +127,10 @@ listenToParent<StartHostedService>(
       mediaFolder: mediaFolderIn(options.folder),
       database: accounts.database(),
       userOf,
+      enterAs,
+      keys: socialKeys,
     });
+    accounts.database().then(social.start);
     app.route('/social', social.pages);
     app.route('/v1', social.api);
     const studio = await hostedStudio({

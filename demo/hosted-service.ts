@@ -5,6 +5,7 @@
 
 import { randomBytes } from 'node:crypto';
 import path from 'node:path';
+import type { SocialCredentials } from '#common/social-credentials.ts';
 import type { AscCredentials } from '#integrations/app-store-connect/client/token.ts';
 import type { AppleAdsCredentials } from '#integrations/apple-ads/access/token.ts';
 import { listenOnKeptPort } from '#node/kept-port.ts';
@@ -28,6 +29,7 @@ export type StartHostedService = {
   appleAds: AppleAdsCredentials;
   dataForSeo: { login: string; password: string };
   studioKeys: { fal: string; elevenlabs: string };
+  socialKeys: SocialCredentials;
   callbackUrl: string;
   clientKey: string;
 };
@@ -59,6 +61,8 @@ export async function startHostedService(
     tiktokAds,
     adsPartner,
     resend,
+    x,
+    linkedIn,
   }: OutsideServices,
 ): Promise<HostedService> {
   const { server, port } = await listenOnKeptPort(path.join(folder, 'settings.json'));
@@ -134,6 +138,7 @@ export async function startHostedService(
     googlePlay: { serviceAccountJson, reportsBucket },
     dataForSeo: { login: dataForSeo.login, password: dataForSeo.password },
     studioKeys: { fal: fal.apiKey, elevenlabs: elevenLabs.apiKey },
+    socialKeys: { twitter: x.keys, linkedin: { accessToken: linkedIn.accessToken } },
   };
   child.send({ type: 'start', folder, company, ...accounts, callbackUrl, clientKey }, server);
   return {

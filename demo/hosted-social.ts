@@ -1,6 +1,6 @@
 /**
  * What only the hosted service does for posts: consent pages of every platform, boards, and automations
- * that write slideshows. All else of posts is answered by the local service behind it.
+ * that write pins and slideshows. All else of posts is answered by the local service behind it.
  */
 
 import { readFile } from 'node:fs/promises';
@@ -14,6 +14,7 @@ import {
   socialSignInRoutes,
 } from '#common/api/social.ts';
 import { next } from '#common/cron.ts';
+import { errorMessage } from '#common/error-message.ts';
 import type {
   NewSocialAutomation,
   PinterestBoard,
@@ -21,15 +22,22 @@ import type {
   SocialMediaAsset,
   SocialPost,
 } from '#common/social.ts';
+import type { SocialCredentials } from '#common/social-credentials.ts';
 import { SOCIAL_PLATFORM_IDS } from '#common/social-platforms.ts';
+import { connect, reachPlatforms } from '#local-service/social/accounts.ts';
+import { keepSchedule } from '#local-service/social/publishing.ts';
+import { createLogger } from '#node/logger.ts';
 import { serviceAddress } from '#node/service-addresses.ts';
 import { area, type Handlers, serve } from '#server/api/area.ts';
 import { errorHandler } from '#server/api/errors.ts';
 import { missing, ownerOf } from '#server/api/requests.ts';
 import type { LocalDb } from '#server/database/connection.ts';
 import { error, jsonBody, ok, type RequestUser, type ServerEnv } from '#server/http.ts';
+import { HOSTED_PLATFORMS } from './social-platforms.ts';
 import { pictureFile } from './social-posts.ts';
 import { SOCIAL_CLIENT } from './x.ts';
+
+const log = createLogger('hosted-social');
 
 type Options = {
   /** Where the application finds this service. */
@@ -39,7 +47,13 @@ type Options = {
   mediaFolder: string;
   database: Promise<LocalDb>;
   userOf: (authorization: string) => Promise<RequestUser | null>;
+  /** For what is done while nobody is there; answers an `Authorization`. */
+  enterAs: (ownerEmail: string) => Promise<string>;
+  /** What the platforms give for an owner's consent. */
+  keys: SocialCredentials;
 };
+
+type Automation = SocialAutomation & Pick<NewSocialAutomation, 'account_id'>;
 
 const ACCOUNT_ROUTES = {
   listPlatforms: socialAccountRoutes.listPlatforms,
@@ -50,7 +64,14 @@ const MAX_BODY_BYTES = 1024 * 1024;
 
 /** The real one takes minutes. */
 const WRITING_MS = 12_000;
-const SENT_BY_LOCAL_SERVICE = `('twitter', 'linkedin')`;
+const LOOK_MS = 30_000;
+
+const AUTOMATIONS_SQL = `
+create table if not exists made_up_automations (
+  id         uuid        primary key,
+  automation jsonb       not null,
+  created_at timestamptz not null default now()
+)`;
 
 const SLIDES = [
   { heading: 'I kept forgetting the tides', body: '' },
@@ -58,8 +79,8 @@ const SLIDES = [
   { heading: '2. Set one alarm', body: 'An hour before is enough' },
 ];
 
-export function hostedSocial({ address, inner, mediaFolder, database, userOf }: Options) {
-  const automations: SocialAutomation[] = [];
+export function hostedSocial(options: Options) {
+  const { address, inner, mediaFolder, database, userOf, enterAs, keys } = options;
   const boards: PinterestBoard[] = [
     { id: 'board-1', name: 'App screenshots', description: 'How our apps look' },
     { id: 'board-2', name: 'Tides and moons' },
@@ -71,20 +92,8 @@ export function hostedSocial({ address, inner, mediaFolder, database, userOf }: 
   pages.get('/callback', async (c) => {
     const [platform = '', owner = ''] = (c.req.query('state') ?? '').split(' ');
     if (!c.req.query('code')) return c.text('Nothing was connected.');
-    const name = `lanternrow.${platform}`;
-    const renewed = await rowsOf(
-      `update social_media_accounts set is_active = true, last_error = null
-       where owner_email = $1 and platform = $2 returning id`,
-      [owner, platform],
-    );
-    if (renewed.length === 0) {
-      await rowsOf(
-        `insert into social_media_accounts
-           (owner_email, platform, platform_user_id, display_name, credentials_secret_id)
-         values ($1, $2, $3, $3, gen_random_uuid())`,
-        [owner, platform, name],
-      );
-    }
+    const given: Record<string, Record<string, string>> = keys;
+    await connect(owner, platform, given[platform] ?? { accessToken: 'made-up' });
     return c.text('Connected. You can go back to Orvanta.');
   });
 
@@ -125,15 +134,28 @@ export function hostedSocial({ address, inner, mediaFolder, database, userOf }: 
     },
   };
 
-  const automationOf = (id: unknown) =>
-    automations.find((one) => one.id === id) ?? missing('Automation');
+  const automationsOf = async (where = 'true', values: unknown[] = []): Promise<Automation[]> =>
+    (
+      await rowsOf<{ automation: Automation }>(
+        `select automation from made_up_automations where ${where} order by created_at desc`,
+        values,
+      )
+    ).map(({ automation }) => automation);
+  const automationOf = async (id: unknown) =>
+    (await automationsOf('id = $1', [id]))[0] ?? missing('Automation');
+
+  async function save(automation: Automation): Promise<Automation> {
+    await rowsOf(
+      `insert into made_up_automations (id, automation) values ($1, $2)
+       on conflict (id) do update set automation = excluded.automation`,
+      [automation.id, automation],
+    );
+    return automation;
+  }
 
   const writers: Handlers<typeof socialAutomationRoutes> = {
-    listAutomations: (c) =>
-      ok(
-        c,
-        automations.filter(({ owner_email }) => owner_email === ownerOf(c)),
-      ),
+    listAutomations: async (c) =>
+      ok(c, await automationsOf(`automation->>'owner_email' = $1`, [ownerOf(c)])),
     createAutomation: async (c, given) => {
       const input = given as NewSocialAutomation;
       const [app] = await rowsOf<{ app_name: string; app_icon_url: string }>(
@@ -146,36 +168,68 @@ export function hostedSocial({ address, inner, mediaFolder, database, userOf }: 
         [input.account_id, ownerOf(c)],
       );
       if (!app || !account) return error(c, 'NOT_FOUND', 'This app or account is gone.', 404);
-      const [cron] = input.schedule_crons;
-      const automation: SocialAutomation = {
+      const automation = await save({
         id: crypto.randomUUID(),
         ...input,
         ...app,
         status: 'active',
         social_media_accounts: account,
         owner_email: ownerOf(c),
-        next_run_at: cron ? (next(cron, input.timezone, new Date())?.toISOString() ?? null) : null,
+        next_run_at: nextRun(input),
         last_run_at: null,
         last_error: null,
-      };
-      automations.unshift(automation);
+      });
       return ok(c, automation, 201);
     },
-    updateAutomation: (c, { id, status }) =>
-      ok(c, Object.assign(automationOf(id), { status: String(status) })),
-    deleteAutomation: (c, { id }) => {
-      automations.splice(automations.indexOf(automationOf(id)), 1);
+    updateAutomation: async (c, { id, status }) => {
+      const automation = await automationOf(id);
+      // What was due while it paused isn't made up for.
+      const next_run_at = nextRun(automation);
+      return ok(c, await save({ ...automation, status: String(status), next_run_at }));
+    },
+    deleteAutomation: async (c, { id }) => {
+      await rowsOf('delete from made_up_automations where id = $1', [id]);
       return ok(c, null);
     },
-    generatePost: (c, { id }) => {
-      const automation = automationOf(id);
-      Object.assign(automation, { last_run_at: new Date().toISOString(), last_error: null });
-      writeSlideshow(automation, c.req.header('authorization') ?? '').catch((failure) => {
-        automation.last_error = String(failure);
-      });
+    generatePost: async (c, { id }) => {
+      await run(await automationOf(id));
       return ok(c, null, 202);
     },
   };
+
+  /** Answers once it has begun. */
+  async function run(automation: Automation): Promise<void> {
+    const begun = await save({
+      ...automation,
+      next_run_at: nextRun(automation),
+      last_run_at: new Date().toISOString(),
+      last_error: null,
+    });
+    write(begun)
+      .then(({ id, content, status, extra_data, created_at }) => {
+        const post = { id, content, status, extra_data, created_at };
+        return save({ ...begun, social_media_posts: post });
+      })
+      .catch((failure) => save({ ...begun, last_error: errorMessage(failure) }))
+      .catch((failure) => log.error('an automation', failure));
+  }
+
+  async function startDue(): Promise<void> {
+    const due = await automationsOf(
+      `automation->>'status' = 'active' and (automation->>'next_run_at')::timestamptz <= $1`,
+      [new Date().toISOString()],
+    );
+    for (const automation of due) await run(automation);
+  }
+
+  async function start(): Promise<void> {
+    await (await database).exec(AUTOMATIONS_SQL);
+    reachPlatforms(HOSTED_PLATFORMS);
+    await keepSchedule(mediaFolder);
+    const look = () => startDue().catch((failure) => log.error('automations', failure));
+    setInterval(look, LOOK_MS).unref();
+  }
+
   const routes = [
     ...area(ACCOUNT_ROUTES, async () => accounts),
     ...area(socialAutomationRoutes, async () => writers),
@@ -194,37 +248,32 @@ export function hostedSocial({ address, inner, mediaFolder, database, userOf }: 
     return ((await reply.json()) as { data: Answer }).data;
   }
 
-  async function writeSlideshow(automation: SocialAutomation, authorization: string) {
+  async function write(automation: Automation): Promise<SocialPost> {
     await wait(WRITING_MS);
+    const authorization = await enterAs(automation.owner_email);
+    const isPin = automation.platform === 'pinterest';
     const pictures: SocialMediaAsset[] = [];
-    for (const [index, { heading }] of SLIDES.entries()) {
+    for (const [index, { heading }] of SLIDES.slice(0, isPin ? 1 : undefined).entries()) {
       const form = new FormData();
       form.set('file', pictureFile(heading, 160 + index * 50));
       pictures.push(await callInner('/media/upload', authorization, form));
     }
-    const post = await callInner<SocialPost>('/posts', authorization, {
-      intent: 'draft',
+    return callInner('/posts', authorization, {
+      // Slideshows wait for music and a last look.
+      intent: isPin && !automation.draft_mode ? 'publish' : 'draft',
       content: `What ${automation.app_name} changed for me`,
+      account_ids: [automation.account_id],
       media_ids: pictures.map(({ id }) => id),
-      extra: {
-        type: 'tiktok_slideshow',
-        slides: SLIDES.map((slide) => ({ ...slide, layout: 'top-center' })),
-        media_urls: pictures.map(({ publicUrl }) => publicUrl),
-      },
+      extra: isPin
+        ? {}
+        : {
+            type: 'tiktok_slideshow',
+            slides: SLIDES.map((slide) => ({ ...slide, layout: 'top-center' })),
+            media_urls: pictures.map(({ publicUrl }) => publicUrl),
+          },
     });
-    const { id, content, status, extra_data, created_at } = post;
-    automation.social_media_posts = { id, content, status, extra_data, created_at };
   }
 
-  // The other platforms take every post.
-  api.post('/social/posts/:id/publish', async (c, next) => {
-    await rowsOf(
-      `update social_media_platform_posts set status = 'published', published_at = now()
-       where post_id = $1 and status <> 'published' and platform not in ${SENT_BY_LOCAL_SERVICE}`,
-      [c.req.param('id')],
-    );
-    await next();
-  });
   // The real one keeps files where every page can load them.
   api.use('/social/*', async (c, next) => {
     await next();
@@ -246,5 +295,13 @@ export function hostedSocial({ address, inner, mediaFolder, database, userOf }: 
     return bytes ? `data:${mediaTypeOf(name)};base64,${bytes.toString('base64')}` : mediaAddress;
   }
 
-  return { api, pages };
+  return { api, pages, start };
+}
+
+function nextRun({
+  schedule_crons: crons,
+  timezone,
+}: Pick<Automation, 'schedule_crons' | 'timezone'>): string | null {
+  const times = (crons ?? []).flatMap((cron) => next(cron, timezone, new Date())?.getTime() ?? []);
+  return times.length > 0 ? new Date(Math.min(...times)).toISOString() : null;
 }

@@ -312,14 +312,14 @@ function costAndResults({ totals, currency }: LooseRecord): string {
   return `cost ${money(spend, currency)} and brought ${whole(results)} results`;
 }
 
-function adSpend({ totals, campaigns, window, note }: LooseRecord): string {
+function adSpend({ totals, campaigns, from, to, note }: LooseRecord): string {
   const { spend, installs } = fieldsOf(totals);
   if (spend === undefined) return String(note);
   const names = asArray(campaigns)
     .map(fieldsOf)
     .map((one) => `- **${one.name}**: ${dollars(one.spend)}`);
   return [
-    `In ${window} your Apple Ads cost ${dollars(spend)} and brought ${whole(installs)} installs:`,
+    `From ${from} to ${to} your Apple Ads cost ${dollars(spend)} and brought ${whole(installs)} installs:`,
     '',
     ...names,
   ].join('\n');

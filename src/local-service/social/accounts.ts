@@ -25,10 +25,13 @@ import { deleteVaultSecret, readVaultSecret, upsertVaultSecret } from '#server/s
 
 type AccountRow = TableRow<'social_media_accounts'>;
 
-const CLIENTS: { readonly [P in OwnKeyPlatform]: PlatformClient<SocialCredentials[P]> } = {
+const clients: Record<string, PlatformClient<never>> = {
   twitter: x,
   linkedin: linkedIn,
-};
+} satisfies { [P in OwnKeyPlatform]: PlatformClient<SocialCredentials[P]> };
+
+/** A hosted service reaches more platforms than an owner does with keys of their own. */
+export const reachPlatforms = (others: typeof clients) => Object.assign(clients, others);
 
 /** The others fetch files from public servers alone, or want an app that they have looked at. */
 const availability: SocialPlatformAvailability[] = SOCIAL_PLATFORM_IDS.map((platform) => ({
@@ -74,7 +77,7 @@ export async function connectedAccounts(ownerEmail: string): Promise<AccountRow[
 export async function sendToAccount(account: AccountRow, post: OutgoingPost): Promise<string> {
   const { platform, platform_user_id: id, display_name: name } = account;
   const saved = await readVaultSecret(account.credentials_secret_id);
-  if (!saved || !isOwnKeyPlatform(platform)) throw new Error('The keys of this account are gone.');
+  if (!saved) throw new Error('The keys of this account are gone.');
   return clientOf(platform).publish(JSON.parse(saved), { id: id ?? '', name: name ?? '' }, post);
 }
 
@@ -86,11 +89,15 @@ export async function noteRefusedKeys(accountId: string, message: string): Promi
     .eq('id', accountId);
 }
 
-const clientOf = (platform: OwnKeyPlatform) => CLIENTS[platform] as PlatformClient<unknown>;
+function clientOf(platform: string): PlatformClient<unknown> {
+  const client = clients[platform] as PlatformClient<unknown> | undefined;
+  if (!client) throw new Error('This platform needs the hosted Orvanta service.');
+  return client;
+}
 
-async function connect(
+export async function connect(
   owner: string,
-  platform: OwnKeyPlatform,
+  platform: string,
   keys: Record<string, string>,
 ): Promise<AccountRow> {
   const profile = await clientOf(platform).readProfile(keys);
