@@ -39,7 +39,12 @@ type SchedulerOptions = {
   onStatus: (status: CofounderSchedulerStatus) => void;
 };
 
-export type LocalScheduler = { start: () => void; stop: () => void };
+export type LocalScheduler = {
+  start: () => void;
+  stop: () => void;
+  /** After a change of the owner's, which may move the next briefing. */
+  tellNextBrief: () => Promise<void>;
+};
 
 export function createLocalScheduler({
   ownerEmail,
@@ -48,6 +53,7 @@ export function createLocalScheduler({
 }: SchedulerOptions): LocalScheduler {
   let timer: NodeJS.Timeout | undefined;
   let isStopped = true;
+  let lastTickAt: string | null = null;
   /** The start has looked at the competitors itself. */
   let competitorsDay = isoDaysAgo(0);
 
@@ -61,6 +67,11 @@ export function createLocalScheduler({
     timer.unref();
   }
 
+  async function tellNextBrief([owner]: readonly CofounderPreferences[]): Promise<void> {
+    const nextBrief = owner ? await findNextBrief(owner, new Date()) : null;
+    if (!isStopped) onStatus({ lastTickAt, nextBrief });
+  }
+
   async function tick(now: Date): Promise<void> {
     try {
       await expireOldSignals();
@@ -71,8 +82,8 @@ export function createLocalScheduler({
         inFlightApps: (email) => jobs.activeApps(BRIEF_TASK, email),
       });
       if (briefs.length > 0) log.info('scheduled runs queued', { count: briefs.length });
-      const nextBrief = owners[0] ? await findNextBrief(owners[0], now) : null;
-      onStatus({ lastTickAt: now.toISOString(), nextBrief });
+      lastTickAt = now.toISOString();
+      await tellNextBrief(owners);
       // The next briefings don't wait for any of these.
       void optional('the AI visibility scans', undefined, startDueScans(ownerEmail));
       const today = isoDaysAgo(0);
@@ -89,13 +100,14 @@ export function createLocalScheduler({
   return {
     start: () => {
       isStopped = false;
-      onStatus({ lastTickAt: null, nextBrief: null });
+      onStatus({ lastTickAt, nextBrief: null });
       schedule(FIRST_TICK_MS);
     },
     stop: () => {
       isStopped = true;
       clearTimeout(timer);
     },
+    tellNextBrief: async () => tellNextBrief(await loadActivePreferences(ownerEmail)),
   };
 }
 

@@ -15,8 +15,13 @@ const ownerOnly: MiddlewareHandler<ServerEnv> = async (c, next) => {
   return outcome || error(c, 'CLOSED', 'The local co-founder is stopping.', 503);
 };
 
-export function createApp(): Hono<ServerEnv> {
+/** `onChange` is over before the owner hears that a change is made. */
+export function createApp(onChange: () => Promise<void>): Hono<ServerEnv> {
   const router = new Hono<ServerEnv>();
+  router.use(async (c, next) => {
+    await next();
+    if (c.req.method !== 'GET' && c.res.ok) await onChange();
+  });
   router.get('/health', (c) => c.json({ ok: true, mode: 'local' }));
   registerCofounderRoutes(router, ownerOnly);
   registerWebApiRoutes(router, ownerOnly);

@@ -114,7 +114,10 @@ export async function startLocalCofounder(
     jobs,
     onStatus: options.onScheduler,
   });
-  const server = createAdaptorServer({ fetch: createApp().fetch });
+  const { fetch } = createApp(() =>
+    optional('the time of the next briefing', undefined, scheduler.tellNextBrief()),
+  );
+  const server = createAdaptorServer({ fetch });
   const close = async () => {
     scheduler.stop();
     jobs.close();

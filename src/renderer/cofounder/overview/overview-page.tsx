@@ -59,7 +59,7 @@ export function CofounderOverviewPage() {
       )}
       <DashboardSection
         title="Briefings"
-        description={<NextBriefing />}
+        description={preferences && <NextBriefing />}
         action={
           <HeadingLink href={cofounderPath({ section: 'reports' })}>All briefings →</HeadingLink>
         }
