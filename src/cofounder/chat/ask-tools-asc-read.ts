@@ -31,7 +31,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
     get_daily_downloads: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Daily first-time downloads of an App Store app from the Sales reports, with impressions and product page views from Analytics, newest day first. Use it for questions about downloads, traffic, conversion, or how an app did from one week to the next.',
+        'Daily first-time downloads of an App Store app from the Sales reports, with impressions and product page views from Analytics, newest day first: for questions about downloads, traffic, conversion, or how an app did.',
       inputSchema: z.object({ appId: anyAppInput, ...periodInputs(14) }),
       execute: async ({ appId: named = currentAppId, ...period }) => {
         const app = await resolveAppStoreApp(ownerEmail, named);
@@ -131,7 +131,7 @@ export function buildAscReadTools({ ownerEmail, appId: currentAppId }: Context) 
     asc_list_app_versions: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "An app's versions as App Store Connect has them now, with state, release type and dates. Always call it for whether a version exists, is live or in review; never infer that from old actions or from the plans in my_apps_versions_list.",
+        "An app's versions as App Store Connect has them now, with state, release type and dates. Only it tells whether a version exists, is live or in review: old actions and the plans in my_apps_versions_list don't.",
       inputSchema: z.object({
         appId: anyAppInput,
         platform: z.enum(['IOS', 'MAC_OS', 'TV_OS']).default('IOS'),

@@ -13,6 +13,7 @@ import { lookUpKeywordRank } from '../figures/keyword-rank.ts';
 import { getCompetitors } from '../figures/reviews-and-competitors.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { readDataConnections } from './data-connections.ts';
+import { anyAppInput } from './store-app.ts';
 import { rights } from './tool-rights.ts';
 import { listTrackedKeywords } from './tracked-keywords.ts';
 
@@ -77,7 +78,7 @@ export function buildReadTools({ ownerEmail, appId, appIds, country, prefs }: As
       metadata: rights({ autonomous: true }),
       description: 'Lists the competitors that the owner watches beside an app.',
       inputSchema: z.object({
-        appId: z.string().optional().describe('Leave it out for the current app.'),
+        appId: anyAppInput,
       }),
       execute: async ({ appId: target = appId }) => {
         const competitors = await getCompetitors(ownerEmail, target);

@@ -14,7 +14,7 @@ import { readGooglePlayDays } from '../figures/google-play-days.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { noteOnMissingDays } from './daily-downloads.ts';
 import { readGooglePlayCountries } from './google-play-countries.ts';
-import { resolveUser } from './store-app.ts';
+import { anyAppInput, resolveUser } from './store-app.ts';
 import { periodInputs, toldFigure } from './tool-figures.ts';
 import { rights } from './tool-rights.ts';
 
@@ -77,7 +77,7 @@ export function buildGooglePlayReadTools({ ownerEmail, appId, appIds }: AskToolC
       description:
         "An app's synced Google Play figures in detail: installs day by day, countries, what came of visits to its listing, crashes. For a product that is in both stores call it beside get_daily_downloads, and name both stores.",
       inputSchema: z.object({
-        package_name: z.string().optional().describe('Leave it out for the current app.'),
+        package_name: anyAppInput,
         ...periodInputs(),
       }),
       execute: async ({ package_name, ...period }) => {

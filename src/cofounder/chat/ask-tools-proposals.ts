@@ -51,7 +51,7 @@ export function buildProposalTools({ ownerEmail, appId }: { ownerEmail: string; 
     [PROPOSE_ACTION_TOOL]: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "Queues one concrete change of the current app for the owner to approve: the chat shows an approve and a skip button under your reply. Use it whenever you recommend a change that `action` takes, instead of asking whether to make it, with the exact final values. When the owner has told you to do something and you have a tool that does it, call that one. Afterwards say in one line what you queued, and don't ask for permission again.",
+        'Queues one concrete change of the current app for the owner to approve: the chat shows an approve and a skip button under your reply. Use it, with the final values, for every change that you recommend and `action` takes, instead of asking whether to make it. What the owner told you to do, do with the tool for it if you have one. Afterwards say in one line what you queued.',
       inputSchema: z.object({ action: ChatProposalSchema }),
       execute: ({ action }) => queueChatProposal({ ownerEmail, appId, action }),
     }),

@@ -43,7 +43,7 @@ export function buildRoutineTools({ ownerEmail, appId, prefs, autonomous }: AskT
   return {
     schedule_routine: tool({
       metadata: rights({ autonomous: true, writes: 'memory' }),
-      description: `Schedules work for yourself: recurring, such as a check of competitors' prices every Monday at 9:00, or once, such as another look at the rankings on Friday morning. Use it when the owner wants something on a schedule, or to be reminded or looked at again later, and on your own when something needs a second look once more data has arrived. Times are on the owner's clocks (${timezone}). Write the instruction as a task for your future self: what to check, what is worth reporting, what to queue. The owner gets the results by Telegram, on the phone or by e-mail, and approves changes with one tap. Afterwards confirm the schedule in one line.`,
+      description: `Schedules work for yourself: recurring, such as a check of competitors' prices every Monday at 9:00, or once. Use it when the owner wants something on a schedule, a reminder or another look later, and on your own when more data has to arrive first. Times are on the owner's clocks (${timezone}). The instruction says what to check, what is worth reporting and what to queue. The owner gets the results by Telegram, on the phone or by e-mail. Confirm the schedule in one line.`,
       inputSchema: z.object({
         title: z.string().min(1).max(MAX_TITLE_CHARS).describe('A short name.'),
         instruction: z

@@ -50,7 +50,7 @@ export function buildScreenshotReadTools({
     critique_screenshots: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "Looks at an app's icon and first screenshots beside its rivals' and returns hypotheses to test, such as a first screenshot that names the benefit where a rival leads with praise. The main source of ideas for product page optimization (PPO), which tests nothing but pictures.",
+        "Looks at an app's icon and first screenshots beside its rivals' and returns hypotheses to test. The main source of ideas for product page optimization (PPO), which tests nothing but pictures.",
       inputSchema: z.object({
         ...wanted,
         competitorLimit: z.int().min(0).max(3).default(2),

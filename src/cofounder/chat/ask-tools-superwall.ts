@@ -17,10 +17,7 @@ import { rights } from './tool-rights.ts';
 
 type Context = { ownerEmail: string; appId: string };
 
-const application_id = z
-  .string()
-  .optional()
-  .describe("An application in Superwall; the product's first when left out.");
+const application_id = z.string().optional().describe("The product's first when left out.");
 const environment = z.enum(['PRODUCTION', 'SANDBOX']).optional();
 const date_preset = z.enum(DATE_PRESETS).optional();
 

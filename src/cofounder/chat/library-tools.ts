@@ -41,7 +41,7 @@ export function buildDocumentReadTools({ ownerEmail, appId, appIds }: DocumentTo
     search_documents: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "Searches the founder's own notes and documents by meaning, not by keywords. Use it whenever a question touches strategy, positioning, pricing or past decisions: the answer is often written down. Returns previews; read_document gives the full text.",
+        "Searches the founder's notes and documents by meaning. Use it whenever a question touches strategy, positioning, pricing or past decisions. Returns previews; read_document gives the full text.",
       inputSchema: z.object({
         query: z.string().describe('In natural language.'),
         limit: z.number().optional().describe('Maximum number of results, 6 when left out.'),
@@ -128,7 +128,7 @@ export function buildDocumentWriteTools({ ownerEmail, appId }: DocumentToolConte
     write_document: tool({
       metadata: rights({ writes: 'undoable' }),
       description:
-        'Creates or overwrites a document of the library, for durable notes: research findings, competitor teardowns, decision records. It replaces the whole document, so read it first when you mean to append. business_context.md and AGENTS.md cannot be written.',
+        'Creates or replaces a document of the library, for durable notes such as research findings and decisions. Read it first when you mean to append. business_context.md and AGENTS.md cannot be written.',
       inputSchema: z.object({
         path: z
           .string()

@@ -22,7 +22,7 @@ export function buildPatchProposalTool({ ownerEmail, appId, origin }: PatchToolC
     propose_context_patch: tool({
       metadata: rights({ writes: 'memory' }),
       description:
-        'Proposes a correction to what the founder has written about the business: the company profile, the profile of this app, or a document. Call it when you learn something durable that contradicts your context or is missing from it, such as a market that is no longer served. Nothing changes until the founder approves. Propose only what will still be true in six months, never metrics, rankings or plans for this week.',
+        'Proposes a correction to what the founder has written about the business: the company profile, the profile of this app, or a document. Call it when your context lacks or contradicts something that will still be true in six months, such as a market that is no longer served; never for metrics, rankings or plans of this week. Nothing changes until the founder approves.',
       inputSchema: z.object({
         target: z
           .enum(['company_profile', 'app_profile', 'document'])

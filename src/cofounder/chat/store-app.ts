@@ -5,7 +5,8 @@ import { loadAppsOfUser } from '#server/owner-apps.ts';
 import { storeBuildsIn } from '#server/store-builds.ts';
 import { resolveWebUserIdByEmail } from '#server/web-user.ts';
 
-export const anyAppInput = z.string().optional().describe('The current app when left out.');
+/** Without one the current app is meant: the chat's instructions say so once for all tools. */
+export const anyAppInput = z.string().optional();
 
 /** Store figures are kept under the id of the owner's account. */
 export async function resolveUser(

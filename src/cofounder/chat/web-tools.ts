@@ -58,7 +58,7 @@ export function buildExaSearchTools({ ownerEmail }: { ownerEmail: string }) {
     web_search: tool({
       metadata: rights({ autonomous: true }),
       description:
-        "Searches the open web (forums, Reddit, blogs, news, documentation) and returns the text of the pages: how users describe a problem in their own words, events outside the store such as a competitor's launch, emerging demand, or proof of a claim. Not for competitors' store pages, which other tools have.",
+        "Searches the open web (forums, Reddit, blogs, news, documentation) and returns the text of the pages: users' own words for a problem, a competitor's launch, emerging demand, proof of a claim. Other tools have competitors' store pages.",
       inputSchema: z.object({
         query: z.string().min(2).describe('A specific question finds more than keywords.'),
         numResults: z.int().min(1).max(10).default(5).describe('How many pages to return.'),

@@ -81,7 +81,7 @@ test.each<[string, string[]]>([
   ['Combien avons-nous gagné, et que dit la presse ?', ['revenuecat_chart', 'web_search']],
   ['Pause as campanhas e traduza a descrição', ['meta_ads_set_budget', 'generate_localization']],
   ['広告の費用と売上を比べて', ['meta_ads_set_budget', 'revenuecat_chart']],
-])('what is offered for "%s" stays below 49 kB', async (question, needed) => {
+])('what is offered for "%s" stays below 48 kB', async (question, needed) => {
   const enabled_integrations = [
     ...['apple_search_ads', 'meta_ads', 'tiktok_ads'],
     ...['revenuecat', 'superwall', 'linear'],
@@ -99,5 +99,5 @@ test.each<[string, string[]]>([
   expect(sent.map(({ name }) => name)).toEqual(
     expect.arrayContaining(['propose_action', 'propose_context_patch', ...needed]),
   );
-  expect(JSON.stringify(sent).length).toBeLessThan(49_000);
+  expect(JSON.stringify(sent).length).toBeLessThan(48_000);
 });
