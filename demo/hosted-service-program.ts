@@ -8,29 +8,37 @@ import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 import { createAdaptorServer } from '@hono/node-server';
-import { type Context, Hono } from 'hono';
+import { type Context, Hono, type MiddlewareHandler } from 'hono';
 import { cors } from 'hono/cors';
 import { proxy } from 'hono/proxy';
 import { saveAscCredentials } from '#integrations/app-store-connect/credentials.ts';
 import { saveAppleAdsCredentials } from '#integrations/apple-ads/access/credential-store.ts';
 import { saveGooglePlayCredentials } from '#integrations/google-play/credentials.ts';
 import { createAccounts } from '#local-service/accounts.ts';
+import { keepRanksFresh } from '#local-service/followed-keywords.ts';
 import { mediaFolderIn, startLocalService } from '#local-service/server.ts';
+import { signedInBy } from '#local-service/web-api/web-api.ts';
 import { listenToParent } from '#node/parent-process.ts';
+import { hashKey } from '#server/auth/api-keys.ts';
+import { jwtOrApiKeyAuthFactory } from '#server/auth/request-auth.ts';
+import { supabase } from '#server/database/client.ts';
 import { createLocalPostgrestFetch } from '#server/database/endpoint.ts';
-import { error, type RequestUser } from '#server/http.ts';
+import { error, type RequestUser, type ServerEnv } from '#server/http.ts';
 import { type JobPayload, type JobTriggerOptions, setPreRunDataRefresher } from '#server/jobs.ts';
 import { createLocalJobRunner } from '#worker/job-runner.ts';
+import { fillGrowthPosts } from './growth-posts.ts';
 import { hostedAnalytics } from './hosted-analytics.ts';
+import { hostedReviews } from './hosted-reviews.ts';
 import { hostedSeo } from './hosted-seo.ts';
 import type { StartHostedService } from './hosted-service.ts';
 import { hostedSocial } from './hosted-social.ts';
 import { hostedStudio } from './hosted-studio.ts';
 import { HOSTED_TASKS, startClock } from './hosted-tasks.ts';
+import { hostedWebApi } from './hosted-web-api.ts';
+import { fillSearchHistory } from './search-history.ts';
 import { teamReader } from './team-access.ts';
 import { invitationPages } from './team-invitations.ts';
 import { teamRoutes } from './teams.ts';
-import { startWebApi } from './web-api.ts';
 import { workflowRunner } from './workflow-runner.ts';
 
 const SESSION_SECRET = 'made-up-session-secret';
@@ -41,7 +49,8 @@ const {
   ANALYTICS_CLOUD_SERVICE_TOKEN,
   SUPABASE_URL,
   SUPABASE_SERVICE_ROLE_KEY,
-  ORVANTA_INTERNAL_API_KEY,
+  INTERNAL_SERVICE_EMAILS = '',
+  ORVANTA_INTERNAL_API_KEY = '',
   TRIGGER_SECRET_KEY,
   CRON_SECRET,
 } = process.env;
@@ -68,11 +77,20 @@ listenToParent<StartHostedService>(
     });
     const { ownerEmail } = company;
     accounts.database().then(async () => {
+      await supabase.from('api_keys').upsert(
+        {
+          key_hash: hashKey(ORVANTA_INTERNAL_API_KEY),
+          owner_email: INTERNAL_SERVICE_EMAILS,
+        },
+        { onConflict: 'key_hash' },
+      );
       await saveAscCredentials({ ownerEmail, ...appStoreConnect });
       await saveGooglePlayCredentials({ ownerEmail, ...googlePlay });
       await saveAppleAdsCredentials({ ownerEmail, ...appleAds });
+      await fillSearchHistory(company);
+      await fillGrowthPosts(company);
+      keepRanksFresh();
     });
-    const webApi = await startWebApi(company);
     const jobs = createLocalJobRunner(() => undefined, HOSTED_TASKS);
     startClock();
     setPreRunDataRefresher(async (platform, owner) => {
@@ -142,12 +160,13 @@ listenToParent<StartHostedService>(
     app.route('/v1', hostedSeo({ company, dataForSeo, userOf }));
     app.route('/analytics-cloud/v1/tenants/:tenant', analytics.service);
     app.route('/invitations', invitationPages(accounts.database()));
-    app.use('/api/*', async (c, next) => {
-      if (c.req.header('x-api-key') !== ORVANTA_INTERNAL_API_KEY) return next();
-      const asked = c.req.url.slice(c.req.url.indexOf('/api/') + '/api'.length);
-      return proxy(webApi.address + asked, { ...c.req, headers: webApi.headers() });
-    });
     app.route('/api', workflowRunner(CRON_SECRET ?? '', userOf));
+    const byKey = jwtOrApiKeyAuthFactory();
+    const byToken = signedInBy((token) => userOf(`Bearer ${token}`));
+    const signedIn: MiddlewareHandler<ServerEnv> = (c, next) =>
+      (c.req.header('x-api-key') ? byKey : byToken)(c, next);
+    app.route('/api', hostedWebApi(company, signedIn));
+    app.route('/v1', hostedReviews(signedIn));
     app.post('/trigger-dev/api/v1/tasks/:task/trigger', async (c) => {
       if (c.req.header('authorization') !== `Bearer ${TRIGGER_SECRET_KEY}`) {
         return c.json({ error: 'Invalid or Missing API key' }, 401);

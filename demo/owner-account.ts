@@ -13,9 +13,11 @@ import { isoDaysAgo } from '#common/days.ts';
 import { DEFAULT_LLM_PROVIDER } from '#common/llm-providers.ts';
 import type { SocialCredentials } from '#common/social-credentials.ts';
 import { findProgram } from '#shell/browser-program.ts';
+import { listingsOf } from './app-store-listings.ts';
 import type { Company, CompanyApp } from './company.ts';
 import { installOllama } from './ollama-program.ts';
 import type { OutsideServices } from './outside-services.ts';
+import { followedIn } from './search-history.ts';
 import { fillSeoProjects, type UserApp } from './seo-projects.ts';
 import { fillSocialPosts } from './social-posts.ts';
 import { fillStudio } from './studio.ts';
@@ -178,6 +180,11 @@ async function addApps(hostedService: HostedService, company: Company): Promise<
   if (added.error) throw added.error;
   const listed = await supabase.from('app_store_listings').insert(listingRows(company, added.data));
   if (listed.error) throw listed.error;
+  if (hostedService.isLocal) return added.data;
+  const watched = await supabase
+    .from('user_app_competitors')
+    .insert(competitorRows(company, signedIn.data.user.id, added.data));
+  if (watched.error) throw watched.error;
   return added.data;
 }
 
@@ -222,6 +229,25 @@ function appRows(company: Company, userId: string): Record<string, unknown>[] {
       bundle_id: app.packageName,
     };
     return app.packageName ? [ios, android] : [ios];
+  });
+}
+
+/** Whoever has had an account there for long watches others. */
+function competitorRows(company: Company, userId: string, rows: UserApp[]) {
+  const listings = listingsOf(company);
+  return rows.flatMap(({ id, store_app_id }) => {
+    const app = company.apps.find((one) => one.appleId === store_app_id);
+    const rivals = followedIn(listings, app?.category ?? '').filter(
+      ({ developer }) => developer !== company.name,
+    );
+    return rivals.slice(0, 2).map((rival) => ({
+      ...{ user_id: userId, user_app_id: id, competitor_platform: 'ios' },
+      competitor_app_id: Number(rival.id),
+      competitor_store_app_id: rival.id,
+      competitor_name: rival.name,
+      competitor_developer: rival.developer,
+      competitor_icon_url: rival.iconUrl,
+    }));
   });
 }
 

@@ -1,17 +1,25 @@
 /**
- * The product's hosted web API, as far as the co-founder asks it: what it has recorded of the company's
- * apps in their stores' search, their reviews and competitors, and how AI assistants see them.
+ * The hosted web API for tests of those who ask it: it has no database, makes its records up at each question,
+ * and fails when a test wants it to. An application's is in `hosted-web-api.ts`.
  */
 
 import type { HttpBindings } from '@hono/node-server';
-import { type Context, Hono } from 'hono';
+import { Hono } from 'hono';
 import type {
   AiVisibilityCompetitor,
   AiVisibilityIntent,
   AiVisibilityOverview,
 } from '#common/ai-visibility.ts';
 import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
-import { type KeywordIdea, storeAppRoutes } from '#common/api/store-apps.ts';
+import {
+  type KeywordVisibility,
+  keywordMarketRoutes,
+  keywordRoutes,
+  type TrendingKeywords,
+} from '#common/api/keywords.ts';
+import { myAppRoutes } from '#common/api/my-apps.ts';
+import { type KeywordIdea, storeAppRoutes, storePageRoutes } from '#common/api/store-apps.ts';
+import type { TableRow } from '#common/database.ts';
 import { area, serve } from '#server/api/area.ts';
 import { errorHandler } from '#server/api/errors.ts';
 import { missing } from '#server/api/requests.ts';
@@ -33,67 +41,42 @@ export async function startWebApi(company: Company): Promise<WebApiService> {
   app.use(async (c, next) =>
     c.req.header('authorization') === `Bearer ${token}` ? next() : c.json(errorBody(401), 401),
   );
-  const appOf = (id: string) =>
-    company.apps.find(({ appleId, packageName }) => [appleId, packageName].includes(id));
-  const withApp = (answer: (one: CompanyApp, c: Context) => unknown) => (c: Context) => {
-    const one = appOf(c.req.param('id') ?? c.req.query('appId') ?? '');
-    return one ? c.json({ data: answer(one, c) }) : c.json(errorBody(404), 404);
-  };
+  const appIn = (given: { appId?: unknown }) =>
+    company.apps.find(({ appleId, packageName }) =>
+      [appleId, packageName].includes(String(given.appId)),
+    ) ?? missing('App');
 
-  app.get(
-    '/keywords/movers',
-    withApp((one, c) => movers(one, Number(c.req.query('days')))),
-  );
-  app.get(
-    '/keywords/visibility',
-    withApp(({ index }) => ({ score: 40 - index, scoreChange: 2 })),
-  );
-  app.get(
-    '/apps/:id/reviews',
-    withApp((one, c) => ({
-      reviews: reviewsOf(company, one, 'apple')
-        .filter(({ country }) => country.code.toLowerCase() === c.req.query('country'))
-        .slice(0, 50)
-        .map(({ author, rating, title, text, day }) => ({
-          author,
-          rating,
-          title,
-          content: text,
-          date: `${day}T08:00:00Z`,
-        })),
-      hasMore: false,
-    })),
-  );
-  app.get(
-    '/user/apps/:id/competitors',
-    withApp(({ index }) => [
-      {
-        competitor_app_id: 990_001 + index,
-        competitor_name: 'Harbour Glass',
-        competitor_developer: 'Glass & Co',
-        competitor_icon_url: null,
-      },
-      {
-        competitor_app_id: 990_101 + index,
-        competitor_name: ' ',
-        competitor_developer: null,
-        competitor_icon_url: null,
-      },
-    ]),
-  );
-  const { getOverview, listIntents, listCompetitors } = aiVisibilityRoutes;
-  const appIn = (given: { appId?: unknown }) => appOf(String(given.appId)) ?? missing('App');
+  const { getOverview, listIntents, listCompetitors: listSeenApps } = aiVisibilityRoutes;
+  const { getMovers, getVisibility } = keywordRoutes;
+  const { listTrending } = keywordMarketRoutes;
   const { getKeywords } = storeAppRoutes;
+  const { listNewestReviews } = storePageRoutes;
+  const { listCompetitors } = myAppRoutes;
   const typed = new Hono<ServerEnv>().onError(errorHandler);
-  serve(
-    typed,
-    area({ getKeywords, getOverview, listIntents, listCompetitors }, async () => ({
+  serve(typed, [
+    ...area({ getMovers, getVisibility, listTrending, getKeywords }, async () => ({
+      getMovers: (c, given) => ok(c, movers(appIn(given), Number(given.days))),
+      getVisibility: (c, given) => ok(c, appIn(given) && VISIBILITY),
+      listTrending: (c, { country, days }) =>
+        ok(c, { ...TRENDING, country: String(country), period: `${days}d` }),
       getKeywords: (c, { appId }) => ok(c, { keywords: keywordsOf(appId), discovering: false }),
+    })),
+    ...area({ getOverview, listIntents, listSeenApps }, async () => ({
       getOverview: (c, given) => ok(c, overview(appIn(given))),
       listIntents: (c, given) => ok(c, appIn(given) && intents()),
-      listCompetitors: (c, given) => ok(c, appIn(given) && [HARBOUR_GLASS]),
+      listSeenApps: (c, given) => ok(c, appIn(given) && [HARBOUR_GLASS]),
     })),
-  );
+    ...area({ listNewestReviews, listCompetitors }, async () => ({
+      listNewestReviews: (c, given) => {
+        const reviews = reviewsOf(company, appIn(given), 'apple')
+          .filter(({ country }) => country.code.toLowerCase() === given.country)
+          .slice(0, 50)
+          .map(({ text, day, ...review }) => ({ ...review, content: text, date: `${day}T08:00Z` }));
+        return ok(c, { reviews, hasMore: false });
+      },
+      listCompetitors: (c, given) => ok(c, competitorsOf(appIn(given))),
+    })),
+  ]);
   app.route('/', typed);
   const service = await startService(app, errorBody);
   return {
@@ -113,6 +96,40 @@ const keywordsOf = (appId: unknown): KeywordIdea[] =>
     rank: place % 3 ? Math.floor(noise(`rank|${appId}|${keyword}`) * 40) + 1 : null,
   }));
 
+const VISIBILITY: KeywordVisibility = {
+  ...{ score: 40, topContributors: [{ keyword: 'tide chart', rank: 4 }] },
+  breakdown: { top3: 0, top10: 1, top30: 5, top100: 8 },
+};
+
+const TRENDING: Pick<TrendingKeywords, 'source' | 'total' | 'keywords'> = {
+  source: 'rank_growth',
+  total: 1,
+  keywords: [
+    {
+      ...{ keyword: 'tide chart', growthPercent: 12, maxReach: 900, currentReach: 900 },
+      ...{ volumeScore: 50, resultCount: 200, difficulty: 40, topApps: [] },
+    },
+  ],
+};
+
+/** The second one's page could not be read. */
+function competitorsOf({ index }: CompanyApp): TableRow<'user_app_competitors'>[] {
+  const row = {
+    ...{ id: '1', user_id: '1', user_app_id: '1', created_at: '2026-01-05T04:00:00Z', notes: null },
+    ...{ competitor_store_app_id: null, competitor_platform: 'ios', competitor_icon_url: null },
+  };
+  return [
+    {
+      ...{ ...row, competitor_app_id: 990_001 + index },
+      ...{ competitor_name: 'Harbour Glass', competitor_developer: 'Glass & Co' },
+    },
+    {
+      ...{ ...row, competitor_app_id: 990_101 + index },
+      ...{ competitor_name: ' ', competitor_developer: null },
+    },
+  ];
+}
+
 /** Every other term has gained places, and the last one is new. */
 function movers({ index }: CompanyApp, days: number) {
   const entries = SEARCH_TERMS.map((keyword, place) => {
@@ -120,14 +137,14 @@ function movers({ index }: CompanyApp, days: number) {
     const moved = 2 + Math.floor(noise(`moved|${index}|${keyword}|${days}`) * 9);
     const previousRank = Math.max(currentRank + (place % 2 ? -moved : moved), 1);
     const volumeScore = Math.round(between(20, 80, `volume|${keyword}`));
-    return { keyword, previousRank, currentRank, volumeScore };
+    return { keyword, previousRank, currentRank, rankChange: null, volumeScore };
   });
-  const newest = entries.pop();
+  const newest = entries.splice(-1);
   const isGainer = (entry: (typeof entries)[number]) => entry.previousRank > entry.currentRank;
   return {
     topGainers: entries.filter(isGainer),
     topLosers: entries.filter((entry) => !isGainer(entry)),
-    newEntries: [{ ...newest, previousRank: null }],
+    newEntries: newest.map((entry) => ({ ...entry, previousRank: null })),
     droppedOut: [],
   };
 }

@@ -114,8 +114,10 @@ export function websitesOf(company: Company): Website[] {
   return [...own, ...rivals, ...platforms, ...others];
 }
 
+export const termsOf = (topic: string): readonly string[] => SEARCHES[topic] ?? [];
+
 export const searchesAround = (topic: string): string[] =>
-  (SEARCHES[topic] ?? []).flatMap((term) =>
+  termsOf(topic).flatMap((term) =>
     ENDINGS.map((ending) =>
       ending.startsWith('how') ? `${ending} ${term}` : `${term} ${ending}`.trim(),
     ),

@@ -1,6 +1,11 @@
 /** Payloads that the main process builds from the local store, and store data looked up from here. */
 
-import type { AppReviewPage, CountryRankings } from '#common/api/store-apps.ts';
+import type {
+  AppLiveSnapshot,
+  AppReviewPage,
+  CountryRankings,
+  StoreSearchHit,
+} from '#common/api/store-apps.ts';
 import type { AppStoreFigures } from '#common/app-store-figures.ts';
 import type { DayWindow } from '#common/days.ts';
 import type { GooglePlayFigures } from '#common/google-play-figures.ts';
@@ -120,19 +125,6 @@ type SubscriptionMetrics = DayWindow & {
 };
 
 export type SubscriptionMetricsPayload = SubscriptionMetrics & CacheMark & WithMissingDays;
-
-export type StoreSearchHit = {
-  id: string | number;
-  appId: string | number;
-  storeAppId: string;
-  title: string;
-  developer: string;
-  iconUrl: string | null;
-};
-
-export type AppLiveSnapshot = {
-  intelligence: { app: { title: string; developer: string; icon: string | null } };
-};
 
 export type LocalDataRequests = {
   fetchWebApi: (path: string) => Promise<ApiProxyResult>;

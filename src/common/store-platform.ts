@@ -37,6 +37,8 @@ export function normalizeStoreCountry(
   return platform === 'google' ? code.toUpperCase() : code.toLowerCase();
 }
 
-export function storeDevice(platform: StorePlatform): 'iphone' | 'android' {
+export type StoreDevice = 'iphone' | 'android';
+
+export function storeDevice(platform: StorePlatform): StoreDevice {
   return platform === 'google' ? 'android' : 'iphone';
 }

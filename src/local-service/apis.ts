@@ -13,7 +13,7 @@ import { adsCallbackRoutes } from './connect/ads-sign-in.ts';
 import { connectApi } from './connect/routes.ts';
 import { socialRoutes } from './social/routes.ts';
 import { studioApps } from './studio-apps.ts';
-import { webApi } from './web-api/web-api.ts';
+import { signedInBy, webApi } from './web-api/web-api.ts';
 
 const MAX_BODY_BYTES = 8 * 1024 * 1024;
 
@@ -33,7 +33,7 @@ export function apiRoutes(options: Options): Hono {
   });
   app.route(
     '/api',
-    webApi(async (token) => (await options.accounts()).signedInUser(token)),
+    webApi(signedInBy(async (token) => (await options.accounts()).signedInUser(token))),
   );
   // Some of its callers prove themselves by a cookie: to ask them to sign in again would mislead.
   app.all('/api/*', notAvailable);

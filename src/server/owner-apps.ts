@@ -1,6 +1,6 @@
 /** The owner's apps, a row for each store build. Whatever asks for them asks here. */
 
-import type { TableRow } from '#common/database.ts';
+import type { OwnerApp } from '#common/api/my-apps.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { getWebSupabase, tryGetWebSupabase } from './web-database.ts';
 import { resolveWebUserIdByEmail } from './web-user.ts';
@@ -8,13 +8,7 @@ import { resolveWebUserIdByEmail } from './web-user.ts';
 const COLUMNS =
   'id, user_id, app_id, store_app_id, product_group_id, platform, app_name, category, app_icon_url, developer_name, bundle_id, is_live, cofounder_enabled, cofounder_individual_email, cofounder_individual_telegram, revenuecat_app_ids, superwall_app_ids';
 
-export type OwnerApp = Omit<
-  TableRow<'user_apps'>,
-  'app_id' | 'subtitle' | 'description' | 'languages' | 'created_at'
-> & {
-  /** As text: models copy an id as they find it. */
-  app_id: string;
-};
+export type { OwnerApp };
 
 /** Oldest first; none for an owner who isn't known here. */
 export async function loadOwnerApps(ownerEmail: string): Promise<OwnerApp[]> {

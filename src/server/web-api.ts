@@ -1,8 +1,10 @@
 /** The product's web API, called for an owner by services that must go on without its answer. */
 
+import { requestOf } from '#common/api/request.ts';
+import type { Route } from '#common/api/route.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
 import { createLogger } from '#node/logger.ts';
-import { type RequestOptions, requestJson } from '#node/request.ts';
+import { requestJson } from '#node/request.ts';
 import { config } from './config/config.ts';
 
 export type OrvantaApiTransport = {
@@ -31,22 +33,24 @@ export const isWebApiHosted = (): boolean => !transport?.isLocal;
 export const isWebApiElsewhere = (): boolean => transport !== null && !transport.isLocal;
 
 /** The reply's payload, or null when the call was impossible or failed; never raises. */
-export async function orvantaApiFetch<Payload = unknown>(
-  path: string,
+export async function orvantaApiFetch<Input extends object, Reply>(
+  route: Route<Input, Reply>,
+  input: NoInfer<Input>,
   ownerEmail: string,
-  options: Pick<RequestOptions, 'method' | 'query' | 'body'> = {},
-): Promise<Payload | null> {
+): Promise<Reply | null> {
   const { baseUrl, headers } = transport ?? ownKey(ownerEmail);
+  const { method, path, body } = requestOf(route, input);
   try {
     const reply = await requestJson<LooseRecord>({ name: 'Orvanta', address: baseUrl }, path, {
-      ...options,
+      method,
+      ...(body && { body }),
       headers: async () => {
         const credential = await headers();
         if (!credential) throw new Error('Nobody is signed in to Orvanta here.');
         return credential;
       },
     });
-    return ('data' in reply ? reply.data : reply) as Payload;
+    return ('data' in reply ? reply.data : reply) as Reply;
   } catch (error) {
     log.warn(`no answer to ${path}`, error);
     return null;

@@ -2,23 +2,25 @@
 
 import { tool } from 'ai';
 import { z } from 'zod';
-import type { RequestOptions } from '#node/request.ts';
+import { growthRoutes as routes } from '#common/api/growth.ts';
+import type { Route } from '#common/api/route.ts';
 import { orvantaApiFetch } from '#server/web-api.ts';
 import { rights } from './tool-rights.ts';
-import { webApiPath } from './web-api-paths.ts';
 
 const projectInput = z.string().describe("The project's id.");
 
 export function buildGrowthReadTools({ ownerEmail }: { ownerEmail: string }) {
-  const ask = async (path: string, failure: string, query: RequestOptions['query'] = {}) =>
-    (await orvantaApiFetch(path, ownerEmail, { query })) ?? { error: failure };
+  const ask = async <Input extends object>(
+    route: Route<Input, unknown>,
+    input: NoInfer<Input>,
+    failure: string,
+  ) => (await orvantaApiFetch(route, input, ownerEmail)) ?? { error: failure };
   return {
     growth_reddit_status: tool({
       metadata: rights({ autonomous: true }),
       description: 'Whether Reddit is connected for the Growth channels, and how that is doing.',
       inputSchema: z.object({}),
-      execute: () =>
-        ask('/growth/connect/reddit/status', 'Could not load Reddit connection status'),
+      execute: () => ask(routes.getRedditStatus, {}, 'Could not load Reddit connection status'),
     }),
     growth_projects_list: tool({
       metadata: rights({ autonomous: true }),
@@ -28,14 +30,19 @@ export function buildGrowthReadTools({ ownerEmail }: { ownerEmail: string }) {
         channel: z.enum(['reddit']).optional(),
         enabled: z.boolean().optional(),
       }),
-      execute: (query) => ask('/growth/projects', 'Could not list growth projects', query),
+      execute: ({ channel, enabled }) =>
+        ask(
+          routes.listProjects,
+          { channel, enabled: enabled === undefined ? enabled : `${enabled}` },
+          'Could not list growth projects',
+        ),
     }),
     growth_projects_get: tool({
       metadata: rights({ autonomous: true }),
       description: 'One Growth project: its subreddits, intent patterns and product context.',
       inputSchema: z.object({ project_id: projectInput }),
-      execute: ({ project_id }) =>
-        ask(webApiPath`/growth/projects/${project_id}`, 'Project not found'),
+      execute: ({ project_id: projectId }) =>
+        ask(routes.getProject, { projectId }, 'Project not found'),
     }),
     growth_projects_stats: tool({
       metadata: rights({ autonomous: true }),
@@ -45,10 +52,8 @@ export function buildGrowthReadTools({ ownerEmail }: { ownerEmail: string }) {
         project_id: projectInput,
         days: z.number().min(1).max(90).default(30),
       }),
-      execute: ({ project_id, days }) =>
-        ask(webApiPath`/growth/projects/${project_id}/stats`, 'Could not load project stats', {
-          days,
-        }),
+      execute: ({ project_id: projectId, days }) =>
+        ask(routes.getProjectStats, { projectId, days }, 'Could not load project stats'),
     }),
     growth_opportunities_list: tool({
       metadata: rights({ autonomous: true }),
@@ -61,19 +66,18 @@ export function buildGrowthReadTools({ ownerEmail }: { ownerEmail: string }) {
         offset: z.number().min(0).default(0),
       }),
       execute: ({ status, project_id: projectId, limit, offset }) =>
-        ask('/growth/opportunities', 'Could not list opportunities', {
-          status,
-          projectId,
-          limit,
-          offset,
-        }),
+        ask(
+          routes.listOpportunities,
+          { status, projectId, limit, offset },
+          'Could not list opportunities',
+        ),
     }),
     growth_opportunities_get: tool({
       metadata: rights({ autonomous: true }),
       description: 'One opportunity with its scores, their reasons and the drafted reply.',
       inputSchema: z.object({ opportunity_id: z.string() }),
-      execute: ({ opportunity_id }) =>
-        ask(webApiPath`/growth/opportunities/${opportunity_id}`, 'Opportunity not found'),
+      execute: ({ opportunity_id: opportunityId }) =>
+        ask(routes.getOpportunity, { opportunityId }, 'Opportunity not found'),
     }),
     growth_scheduled_posts_list: tool({
       metadata: rights({ autonomous: true }),
@@ -84,11 +88,11 @@ export function buildGrowthReadTools({ ownerEmail }: { ownerEmail: string }) {
         limit: z.number().min(1).max(100).default(25),
       }),
       execute: ({ project_id: projectId, status, limit }) =>
-        ask('/growth/scheduled-posts', 'Could not list scheduled posts', {
-          projectId,
-          status,
-          limit,
-        }),
+        ask(
+          routes.listScheduledPosts,
+          { projectId, status, limit },
+          'Could not list scheduled posts',
+        ),
     }),
   };
 }

@@ -2,7 +2,8 @@
 
 import { tool } from 'ai';
 import { z } from 'zod';
-import { type StorePlatform, storeDevice } from '#common/store-platform.ts';
+import { keywordRoutes } from '#common/api/keywords.ts';
+import { storeDevice } from '#common/store-platform.ts';
 import {
   compareKeywords,
   getAppKeywordClusters,
@@ -47,14 +48,6 @@ async function resolveCompetitorIds(
 }
 
 export function buildKeywordIntelReadTools({ ownerEmail, appId: current, country }: Context) {
-  const ask = async (
-    path: string,
-    query: { keyword: string; country: string; platform: StorePlatform; days?: number },
-    failure: string,
-  ) =>
-    (await orvantaApiFetch(path, ownerEmail, {
-      query: { ...query, device: storeDevice(query.platform) },
-    })) ?? { error: failure };
   return {
     keyword_demand_trend: tool({
       metadata: rights({ autonomous: true }),
@@ -140,7 +133,11 @@ export function buildKeywordIntelReadTools({ ownerEmail, appId: current, country
       description:
         'Which apps a store shows for a keyword now, in their order. Use it for where an app stands when get_keyword_rank knows of no move, and for who is ahead.',
       inputSchema: z.object(search),
-      execute: (query) => ask('/keywords/ranks', query, "The ranks can't be read just now."),
+      execute: async (query) => {
+        const asked = { ...query, device: storeDevice(query.platform) };
+        const ranks = await orvantaApiFetch(keywordRoutes.getRankedApps, asked, ownerEmail);
+        return ranks ?? { error: "The ranks can't be read just now." };
+      },
     }),
 
     keyword_ranks_history: tool({
@@ -148,8 +145,11 @@ export function buildKeywordIntelReadTools({ ownerEmail, appId: current, country
       description:
         'How many apps a store has shown for a keyword day by day: whether it is getting more crowded.',
       inputSchema: z.object({ ...search, days: z.number().min(1).max(90).default(14) }),
-      execute: (query) =>
-        ask('/keywords/ranks/history', query, "The keyword's history can't be read just now."),
+      execute: async (query) => {
+        const asked = { ...query, device: storeDevice(query.platform) };
+        const history = await orvantaApiFetch(keywordRoutes.getDensity, asked, ownerEmail);
+        return history ?? { error: "The keyword's history can't be read just now." };
+      },
     }),
   };
 }

@@ -5,36 +5,29 @@
 
 import { tool } from 'ai';
 import { z } from 'zod';
-import { fieldsOf } from '#common/loose-values.ts';
-import type { RequestOptions } from '#node/request.ts';
+import { myAppRoutes as routes } from '#common/api/my-apps.ts';
+import { storeAppRoutes } from '#common/api/store-apps.ts';
+import type { TableRow } from '#common/database.ts';
 import { findOwnerApp, loadOwnerApps } from '#server/owner-apps.ts';
 import { storeBuildsOf } from '#server/store-builds.ts';
 import { orvantaApiFetch } from '#server/web-api.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { anyAppInput } from './store-app.ts';
 import { rights } from './tool-rights.ts';
-import { webApiPath } from './web-api-paths.ts';
 
 const countryInput = z.string().default('us');
 
-type List = {
-  /** Below the app's own, where it isn't the list's name. */
-  path?: string;
-  query?: RequestOptions['query'];
-  rowOf?: (row: unknown) => unknown;
-};
-
 export function buildMyAppsReadTools({ ownerEmail, appId: currentAppId, appIds }: AskToolContext) {
   /** Answered under its name; what the service doesn't tell isn't an empty list. */
-  const listOf = async (
+  const listOf = async <Row extends object>(
     named: string | undefined,
     name: string,
-    { path = name, query = {}, rowOf = (row: unknown) => row }: List = {},
+    read: (appId: string) => Promise<Row[] | null>,
+    rowOf: (row: Row) => object = (row) => row,
   ) => {
     const app = await ownApp(ownerEmail, named ?? currentAppId);
     if ('error' in app) return app;
-    const place = webApiPath`/user/apps/${app.appId}/` + path;
-    const rows = await orvantaApiFetch(place, ownerEmail, { query });
+    const rows = await read(app.appId);
     if (!Array.isArray(rows)) return { error: `The app's ${name} can't be read just now.` };
     return { appId: app.appId, count: rows.length, [name]: rows.map(rowOf) };
   };
@@ -45,13 +38,13 @@ export function buildMyAppsReadTools({ ownerEmail, appId: currentAppId, appIds }
         "The owner's My Apps as on the dashboard. Use it rather than list_apps for tracked apps, competitors or keywords.",
       inputSchema: z.object({}),
       execute: async () => {
-        const apps = await orvantaApiFetch('/user/apps', ownerEmail);
+        const apps = await orvantaApiFetch(routes.listApps, {}, ownerEmail);
         if (!Array.isArray(apps)) return { error: "The list of apps can't be read just now." };
-        const listed = apps.map(fieldsOf).map((app, index) => ({
+        const listed = apps.map((app, index) => ({
           listIndex: index + 1,
-          appId: String(app.appId ?? app.app_id ?? ''),
-          appName: app.appName ?? app.app_name ?? null,
-          isLive: Boolean(app.isLive ?? app.is_live),
+          appId: String(app.app_id),
+          appName: app.app_name,
+          isLive: Boolean(app.is_live),
         }));
         const seen = appIds ? listed.filter(({ appId }) => appIds.includes(appId)) : listed;
         return {
@@ -68,14 +61,23 @@ export function buildMyAppsReadTools({ ownerEmail, appId: currentAppId, appIds }
       description:
         'Lists the competitors that the owner watches beside an app. Always call it before you say that there are none.',
       inputSchema: z.object({ app_id: anyAppInput }),
-      execute: ({ app_id }) => listOf(app_id, 'competitors', { rowOf: competitorOf }),
+      execute: ({ app_id }) =>
+        listOf(
+          app_id,
+          'competitors',
+          (appId) => orvantaApiFetch(routes.listCompetitors, { appId }, ownerEmail),
+          competitorOf,
+        ),
     }),
 
     my_apps_keywords_list: tool({
       metadata: rights({ autonomous: true }),
       description: 'Lists the keywords that are tracked for an app, with the id and rank of each.',
       inputSchema: z.object({ app_id: anyAppInput }),
-      execute: ({ app_id }) => listOf(app_id, 'keywords'),
+      execute: ({ app_id }) =>
+        listOf(app_id, 'keywords', (appId) =>
+          orvantaApiFetch(routes.listKeywords, { appId }, ownerEmail),
+        ),
     }),
 
     my_apps_versions_list: tool({
@@ -83,7 +85,10 @@ export function buildMyAppsReadTools({ ownerEmail, appId: currentAppId, appIds }
       description:
         "Lists an app's saved metadata versions: drafts of title, subtitle and keywords.",
       inputSchema: z.object({ app_id: anyAppInput }),
-      execute: ({ app_id }) => listOf(app_id, 'versions'),
+      execute: ({ app_id }) =>
+        listOf(app_id, 'versions', (appId) =>
+          orvantaApiFetch(routes.listVersions, { appId }, ownerEmail),
+        ),
     }),
 
     my_apps_competitors_timeline: tool({
@@ -97,9 +102,9 @@ export function buildMyAppsReadTools({ ownerEmail, appId: currentAppId, appIds }
         limit: z.number().min(1).max(500).default(200),
       }),
       execute: ({ app_id, country, since_days: sinceDays, limit }) =>
-        listOf(app_id, 'events', {
-          path: 'competitors/timeline',
-          query: { country, sinceDays, limit },
+        listOf(app_id, 'events', (appId) => {
+          const asked = { appId, country, sinceDays, limit };
+          return orvantaApiFetch(routes.listCompetitorEvents, asked, ownerEmail);
         }),
     }),
 
@@ -113,7 +118,9 @@ export function buildMyAppsReadTools({ ownerEmail, appId: currentAppId, appIds }
         since_days: z.number().min(7).max(365).default(120),
       }),
       execute: ({ app_id, country, since_days: sinceDays }) =>
-        listOf(app_id, 'events', { path: 'release/timeline', query: { country, sinceDays } }),
+        listOf(app_id, 'events', (appId) =>
+          orvantaApiFetch(routes.listReleaseEvents, { appId, country, sinceDays }, ownerEmail),
+        ),
     }),
 
     get_app_similar: tool({
@@ -127,13 +134,10 @@ export function buildMyAppsReadTools({ ownerEmail, appId: currentAppId, appIds }
       }),
       execute: async ({ app_id = currentAppId, platform, country }) => {
         const { appleId, packageName } = await storeBuildsOf(ownerEmail, app_id);
-        const app = (platform === 'google' ? packageName : appleId) ?? app_id;
-        const query = { country, platform };
-        return (
-          (await orvantaApiFetch(webApiPath`/apps/${app}/similar`, ownerEmail, { query })) ?? {
-            error: 'Could not load similar apps',
-          }
-        );
+        const appId = (platform === 'google' ? packageName : appleId) ?? app_id;
+        const asked = { appId, country, platform };
+        const similar = await orvantaApiFetch(storeAppRoutes.listSimilar, asked, ownerEmail);
+        return similar ?? { error: 'Could not load similar apps' };
       },
     }),
   };
@@ -147,25 +151,16 @@ const versionTexts = {
   notes: z.string().optional().describe('Release notes, or why this version is to come.'),
 };
 
-type Change = {
-  method: 'POST' | 'PATCH' | 'DELETE';
-  /** Below the app's own path. */
-  path?: string;
-  body?: object;
-  /** What to say without an answer. */
-  failure?: string;
-};
-
 export function buildMyAppsWriteTools({ ownerEmail, appId: currentAppId }: AskToolContext) {
   const change = async (
     named: string | undefined,
-    { method, path = '', body, failure = 'API request failed' }: Change,
+    make: (appId: string) => Promise<unknown>,
     told: object = {},
+    failure = 'API request failed',
   ) => {
     const app = await ownApp(ownerEmail, named ?? currentAppId);
     if ('error' in app) return { ok: false, ...app };
-    const place = webApiPath`/user/apps/${app.appId}` + path;
-    const data = await orvantaApiFetch(place, ownerEmail, { method, body });
+    const data = await make(app.appId);
     return data === null
       ? { ok: false, error: failure }
       : { ok: true, appId: app.appId, ...told, data };
@@ -181,10 +176,10 @@ export function buildMyAppsWriteTools({ ownerEmail, appId: currentAppId }: AskTo
         platform: z.enum(['apple', 'google', 'ios', 'android']).optional(),
       }),
       execute: ({ app_id, competitor_app_id: id, competitor_name: competitorName, platform }) => {
-        const body = { competitorAppId: id, competitorStoreAppId: id, competitorName, platform };
+        const added = { competitorAppId: id, competitorStoreAppId: id, competitorName, platform };
         return change(
           app_id,
-          { method: 'POST', path: '/competitors', body },
+          (appId) => orvantaApiFetch(routes.addCompetitor, { appId, ...added }, ownerEmail),
           { competitorAppId: id },
         );
       },
@@ -200,12 +195,10 @@ export function buildMyAppsWriteTools({ ownerEmail, appId: currentAppId }: AskTo
       execute: ({ app_id, competitor_app_id: competitorAppId }) =>
         change(
           app_id,
-          {
-            method: 'DELETE',
-            path: webApiPath`/competitors/${competitorAppId}`,
-            failure: 'API request failed or competitor not found',
-          },
+          (appId) =>
+            orvantaApiFetch(routes.removeCompetitor, { appId, competitorAppId }, ownerEmail),
           { removed: true, competitorAppId },
+          'API request failed or competitor not found',
         ),
     }),
 
@@ -218,8 +211,12 @@ export function buildMyAppsWriteTools({ ownerEmail, appId: currentAppId }: AskTo
         country: countryInput,
         language: z.string().default('en'),
       }),
-      execute: ({ app_id, ...body }) =>
-        change(app_id, { method: 'POST', path: '/keywords', body }, { keyword: body.keyword }),
+      execute: ({ app_id, ...added }) =>
+        change(
+          app_id,
+          (appId) => orvantaApiFetch(routes.addKeyword, { appId, ...added }, ownerEmail),
+          { keyword: added.keyword },
+        ),
     }),
 
     my_apps_keywords_remove: tool({
@@ -232,7 +229,7 @@ export function buildMyAppsWriteTools({ ownerEmail, appId: currentAppId }: AskTo
       execute: ({ app_id, keyword_id: keywordId }) =>
         change(
           app_id,
-          { method: 'DELETE', path: webApiPath`/keywords/${keywordId}` },
+          (appId) => orvantaApiFetch(routes.removeKeyword, { appId, keywordId }, ownerEmail),
           { removed: true, keywordId },
         ),
     }),
@@ -242,7 +239,10 @@ export function buildMyAppsWriteTools({ ownerEmail, appId: currentAppId }: AskTo
       description:
         "Saves a new draft of an app's metadata under My Apps, Releases. Use it also when no version could be created in App Store Connect.",
       inputSchema: z.object({ app_id: anyAppInput, ...versionTexts }),
-      execute: ({ app_id, ...body }) => change(app_id, { method: 'POST', path: '/versions', body }),
+      execute: ({ app_id, ...texts }) =>
+        change(app_id, (appId) =>
+          orvantaApiFetch(routes.createVersion, { appId, ...texts }, ownerEmail),
+        ),
     }),
 
     my_apps_versions_update: tool({
@@ -253,13 +253,14 @@ export function buildMyAppsWriteTools({ ownerEmail, appId: currentAppId }: AskTo
         version_id: z.string().describe('The id that my_apps_versions_list gives.'),
         ...versionTexts,
       }),
-      execute: ({ app_id, version_id, ...body }) =>
-        change(app_id, {
-          method: 'PATCH',
-          path: webApiPath`/versions/${version_id}`,
-          body,
-          failure: 'Update failed — version may not exist or is already released',
-        }),
+      execute: ({ app_id, version_id: versionId, ...texts }) =>
+        change(
+          app_id,
+          (appId) =>
+            orvantaApiFetch(routes.updateVersion, { appId, versionId, ...texts }, ownerEmail),
+          {},
+          'Update failed — version may not exist or is already released',
+        ),
     }),
 
     my_apps_update: tool({
@@ -275,22 +276,19 @@ export function buildMyAppsWriteTools({ ownerEmail, appId: currentAppId }: AskTo
         is_live: z.boolean().optional(),
       }),
       execute: ({ app_id, app_name: appName, is_live: isLive, ...texts }) =>
-        change(app_id, { method: 'PATCH', body: { appName, isLive, ...texts } }),
+        change(app_id, (appId) =>
+          orvantaApiFetch(routes.updateApp, { appId, appName, isLive, ...texts }, ownerEmail),
+        ),
     }),
   };
 }
 
-function competitorOf(row: unknown) {
-  const competitor = fieldsOf(row);
-  return {
-    competitorAppId: String(
-      competitor.competitor_store_app_id ?? competitor.competitor_app_id ?? '',
-    ),
-    name: competitor.competitor_name ?? null,
-    developer: competitor.competitor_developer ?? null,
-    notes: competitor.notes ?? null,
-  };
-}
+const competitorOf = (competitor: TableRow<'user_app_competitors'>) => ({
+  competitorAppId: String(competitor.competitor_store_app_id ?? competitor.competitor_app_id),
+  name: competitor.competitor_name ?? null,
+  developer: competitor.competitor_developer ?? null,
+  notes: competitor.notes ?? null,
+});
 
 /** By whichever id a model names it: the routes know the app's own. */
 async function ownApp(

@@ -2,6 +2,7 @@
 
 import { tool } from 'ai';
 import { z } from 'zod';
+import { competitorReportRoutes, myAppRoutes } from '#common/api/my-apps.ts';
 import { unlessRefused } from '#common/database.ts';
 import { getProductGroupSiblingAppIds } from '#server/app-lookup.ts';
 import { supabase } from '#server/database/client.ts';
@@ -9,7 +10,6 @@ import { isWebApiHosted, orvantaApiFetch } from '#server/web-api.ts';
 import type { AskToolContext } from './ask/types.ts';
 import { anyAppInput } from './store-app.ts';
 import { rights } from './tool-rights.ts';
-import { webApiPath } from './web-api-paths.ts';
 
 export function buildReportsReadTools({ ownerEmail, appId: currentAppId, appIds }: AskToolContext) {
   return {
@@ -23,8 +23,8 @@ export function buildReportsReadTools({ ownerEmail, appId: currentAppId, appIds 
         limit: z.number().min(1).max(100).default(20),
       }),
       execute: async ({ app_id: appId = currentAppId, report_type: type, limit }) => {
-        const query = { limit, type, appId };
-        const reports = await orvantaApiFetch('/user/reports', ownerEmail, { query });
+        const asked = { limit, type, appId };
+        const reports = await orvantaApiFetch(myAppRoutes.listReports, asked, ownerEmail);
         if (!Array.isArray(reports)) return { error: "The saved reports can't be read just now." };
         return { count: reports.length, reports };
       },
@@ -34,8 +34,8 @@ export function buildReportsReadTools({ ownerEmail, appId: currentAppId, appIds 
       metadata: rights({ autonomous: true }),
       description: 'One saved report with all that it found.',
       inputSchema: z.object({ report_id: z.string() }),
-      execute: async ({ report_id }) =>
-        (await orvantaApiFetch(webApiPath`/user/reports/${report_id}`, ownerEmail)) ?? {
+      execute: async ({ report_id: reportId }) =>
+        (await orvantaApiFetch(myAppRoutes.getReport, { reportId }, ownerEmail)) ?? {
           error: 'Report not found',
         },
     }),
@@ -50,9 +50,9 @@ export function buildReportsReadTools({ ownerEmail, appId: currentAppId, appIds 
           competitor_id: z.string().describe("The competitor's App Store id."),
           country: z.string().default('us'),
         }),
-        execute: async ({ app_id: appId = currentAppId, competitor_id, country }) => {
-          const path = webApiPath`/aso/competitor/${appId}/${competitor_id}`;
-          const report = await orvantaApiFetch(path, ownerEmail, { query: { country } });
+        execute: async ({ app_id: appId = currentAppId, competitor_id: competitorId, country }) => {
+          const asked = { appId, competitorId, country };
+          const report = await orvantaApiFetch(competitorReportRoutes.compare, asked, ownerEmail);
           return report ?? { error: 'Could not generate competitor report' };
         },
       }),

@@ -1,8 +1,9 @@
 import { asSchema, type ToolSet } from 'ai';
-import { afterAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { isoDaysAgo } from '#common/days.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { setStoreAccountSource } from '#server/store-accounts.ts';
+import { setOrvantaApiTransport } from '#server/web-api.ts';
 import { startAppStoreConnect } from '../../../demo/app-store-connect.ts';
 import { createCompany, reviewsOf } from '../../../demo/company.ts';
 import { startGooglePlay } from '../../../demo/google-play.ts';
@@ -293,18 +294,12 @@ test('a competitor is named by its id', async () => {
   expect(data).toEqual([]);
 });
 
-test('what only the hosted service counts is empty beside it, and says so', async () => {
-  expect(await call('keyword_demand_trend', { keyword: 'tides', days: 30 })).toMatchObject({
-    hasFullWindow: false,
-  });
+test('what a hosted service counts is unknown without its answer', async () => {
+  setOrvantaApiTransport({ baseUrl: 'http://hosted.test', headers: () => null });
+  onTestFinished(() => setOrvantaApiTransport(null));
   const others = { competitorIds: ['555000111'] };
-  expect(await call('keyword_gap', { ...others, limit: 5 })).toMatchObject({
-    opportunities: [],
-    note: expect.stringMatching(/conclude nothing/),
-  });
-  expect(await call('keyword_clusters', others)).toMatchObject({
-    clusters: [],
-    gaps: [],
-    note: expect.stringMatching(/conclude nothing/),
-  });
+  for (const name of ['keyword_demand_trend', 'keyword_gap', 'keyword_clusters']) {
+    const answer = call(name, { ...others, keyword: 'tides', days: 30, limit: 5 });
+    await expect(answer).rejects.toThrow("can't be read just now");
+  }
 });

@@ -3,8 +3,10 @@
 import type {
   AiVisibilityCompetitor,
   AiVisibilityIntent,
+  AiVisibilityModel,
   AiVisibilityOverview,
 } from '#common/ai-visibility.ts';
+import { aiVisibilityRoutes } from '#common/api/ai-visibility.ts';
 import { asArray, asRecord } from '#common/loose-values.ts';
 import { rounded } from '#common/rounded.ts';
 import { orvantaApiFetch } from '#server/web-api.ts';
@@ -43,7 +45,7 @@ const TOP_INTENTS = 3;
 /** One an assistant that the app was scanned with, in their order. */
 export async function getAiVisibility(
   app: AppInStore,
-  { models, lastScanAt }: { models: readonly string[]; lastScanAt: string | null },
+  { models, lastScanAt }: { models: readonly AiVisibilityModel[]; lastScanAt: string | null },
 ): Promise<AiVisibilitySnapshot[]> {
   const snapshots = await Promise.all(models.map((model) => snapshotOf(app, model, lastScanAt)));
   return snapshots.filter((snapshot) => snapshot !== null);
@@ -51,17 +53,14 @@ export async function getAiVisibility(
 
 async function snapshotOf(
   { ownerEmail, appId, country }: AppInStore,
-  model: string,
+  model: AiVisibilityModel,
   lastScanAt: string | null,
 ): Promise<AiVisibilitySnapshot | null> {
-  const ask = (what: string) =>
-    orvantaApiFetch(`/ai-visibility/${encodeURIComponent(appId)}/${what}`, ownerEmail, {
-      query: { country, model },
-    });
+  const asked = { appId, country, model };
   const [reply, allIntents, competitors] = await Promise.all([
-    ask('overview'),
-    ask('intents'),
-    ask('competitors'),
+    orvantaApiFetch(aiVisibilityRoutes.getOverview, asked, ownerEmail),
+    orvantaApiFetch(aiVisibilityRoutes.listIntents, asked, ownerEmail),
+    orvantaApiFetch(aiVisibilityRoutes.listCompetitors, asked, ownerEmail),
   ]);
   const overview = asRecord(reply) as Partial<AiVisibilityOverview> | null;
   // "0, poor" of an app that was never scored would pass for a finding.

@@ -105,7 +105,7 @@ test('competitors and assistants', async () => {
     { appId: '990101', name: 'App 990101', developer: 'Unknown', icon: null },
   ]);
   service.fail({ on: 'model=claude', status: 404, times: 3 });
-  const scanned = { models: ['chatgpt', 'claude', 'gemini'], lastScanAt: null };
+  const scanned = { models: ['chatgpt', 'claude', 'gemini'], lastScanAt: null } as const;
   const snapshots = await getAiVisibility(apple, scanned);
   expect(snapshots.map(({ modelSlug }) => modelSlug)).toEqual(['chatgpt', 'gemini']);
   expect(snapshots[0]).toMatchObject({

@@ -1,5 +1,6 @@
 /** How an app's places in its store's search have changed, as the hosted service has recorded them. */
 
+import { keywordRoutes } from '#common/api/keywords.ts';
 import type { KeywordMover, KeywordMovers } from '#common/keyword-movers.ts';
 import { asArray, fieldsOf, type LooseRecord, parseNumber } from '#common/loose-values.ts';
 import {
@@ -22,8 +23,11 @@ export async function getKeywordMovers(
   const { platform, storeAppId } = await resolveAppListing(ownerEmail, appId);
   if (platform === 'google') return getGoogleKeywordMovers(storeAppId, country, period);
   const days = Number(/^(\d+)d$/.exec(period)?.[1]) || DEFAULT_DAYS;
-  const query = { appId, country, days };
-  const reply = await orvantaApiFetch('/keywords/movers', ownerEmail, { query });
+  const reply = await orvantaApiFetch(
+    keywordRoutes.getMovers,
+    { appId, country, days },
+    ownerEmail,
+  );
   if (!reply) return null;
 
   const found = fieldsOf(reply);
@@ -69,5 +73,5 @@ export async function getVisibility({ ownerEmail, appId, country }: AppInStore):
       await loadGoogleKeywordRankWindow(storeAppId, country, VISIBILITY_DAYS),
     );
   }
-  return orvantaApiFetch('/keywords/visibility', ownerEmail, { query: { appId, country } });
+  return orvantaApiFetch(keywordRoutes.getVisibility, { appId, country }, ownerEmail);
 }

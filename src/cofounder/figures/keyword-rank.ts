@@ -1,5 +1,6 @@
 /** Where an app stands in its store's search for one keyword. */
 
+import { keywordRoutes } from '#common/api/keywords.ts';
 import type { KeywordMoverLists } from '#common/keyword-movers.ts';
 import { asArray, asRecord, fieldsOf } from '#common/loose-values.ts';
 import { resolveAppListing } from '#server/app-eligibility.ts';
@@ -60,9 +61,9 @@ export async function lookUpKeywordRank(app: AppInStore, keyword: string, period
 
 async function lastMeasurement({ ownerEmail, appId, country }: AppInStore, keyword: string) {
   const { platform, storeAppId } = await resolveAppListing(ownerEmail, appId);
-  const path = `/orvanta/apps/${encodeURIComponent(storeAppId)}/keywords/trends`;
-  const query = { keyword, country, platform, days: 30 };
-  const { history, rankChange7d } = fieldsOf(await orvantaApiFetch(path, ownerEmail, { query }));
+  const asked = { appId: storeAppId, keyword, country, platform, days: 30 };
+  const trend = await orvantaApiFetch(keywordRoutes.getTrend, asked, ownerEmail);
+  const { history, rankChange7d } = fieldsOf(trend);
   const newest = asRecord(asArray(history).at(-1));
   if (!newest) return null;
   const { rank, date: measuredAt } = newest;

@@ -1,5 +1,7 @@
 /** What customers wrote of an app in its store, and which apps its owner watches. */
 
+import { myAppRoutes } from '#common/api/my-apps.ts';
+import { storePageRoutes } from '#common/api/store-apps.ts';
 import { asArray, fieldsOf, parseNumber, trimmedText } from '#common/loose-values.ts';
 import { hasAscCredentialsRow } from '#integrations/app-store-connect/credentials.ts';
 import { syncCustomerReviews } from '#integrations/app-store-connect/customer-reviews.ts';
@@ -68,9 +70,8 @@ async function askForReviews(
   { ownerEmail, appId, country }: AppInStore,
   since: Date,
 ): Promise<StoreReview[] | null> {
-  const path = `/apps/${encodeURIComponent(appId)}/reviews`;
-  const query = { country, sortBy: 'mostRecent' };
-  const reply = await orvantaApiFetch(path, ownerEmail, { query });
+  const asked = { appId, country, sortBy: 'mostRecent' };
+  const reply = await orvantaApiFetch(storePageRoutes.listNewestReviews, asked, ownerEmail);
   if (!reply) return null;
   const reviews = asArray(fieldsOf(reply).reviews).map((entry) => {
     const { author, rating, title, content, date } = fieldsOf(entry);
@@ -120,8 +121,7 @@ export async function getCompetitors(
   ownerEmail: string,
   appId: string,
 ): Promise<CompetitorApp[] | null> {
-  const path = `/user/apps/${encodeURIComponent(appId)}/competitors`;
-  const rows = await orvantaApiFetch(path, ownerEmail);
+  const rows = await orvantaApiFetch(myAppRoutes.listCompetitors, { appId }, ownerEmail);
   if (!rows) return null;
   return asArray(rows).map((entry) => {
     const row = fieldsOf(entry);

@@ -128,9 +128,32 @@ export type CountryRankings = {
   unreadCountries: string[];
 };
 
+export type StoreSearchHit = {
+  id: string | number;
+  appId: string | number;
+  storeAppId: string;
+  title: string;
+  developer: string;
+  iconUrl: string | null;
+};
+
+/** What a list shows of an app. */
+export type AppLiveSnapshot = {
+  intelligence: { app: { title: string; developer: string; icon: string | null } };
+};
+
 type InStore = { appId: string; country: string };
 
 export const storeAppRoutes = {
+  /** Before `getMetadata`, whose path fits it too. */
+  searchApps: webRoute<
+    { q: string; country: string; platform: StorePlatform },
+    { apps: StoreSearchHit[] }
+  >()('GET', '/apps/search'),
+  getLiveSnapshot: webRoute<InStore & { platform: StorePlatform }, AppLiveSnapshot>()(
+    'GET',
+    '/apps/:appId/live-snapshot',
+  ),
   getMetadata: webRoute<InStore, AppMetadata>()('GET', '/apps/:appId'),
   getIntelligence: webRoute<InStore, AppIntelligence>()('GET', '/apps/:appId/intelligence'),
   listSimilar: webRoute<InStore & { platform: StorePlatform; lang?: string }, NeighbourApp[]>()(
@@ -139,7 +162,13 @@ export const storeAppRoutes = {
   ),
   /** With `discover` a search for more begins, and goes on by itself. */
   getKeywords: webRoute<
-    InStore & { discover: 0 | 1; theme?: string; reason?: string },
+    InStore & {
+      discover: 0 | 1;
+      platform?: StorePlatform;
+      device?: string;
+      theme?: string;
+      reason?: string;
+    },
     AppKeywords
   >()('GET', '/orvanta/apps/:appId/keywords'),
   getKeywordMetrics: webRoute<
@@ -150,14 +179,18 @@ export const storeAppRoutes = {
 
 /** Asked of the App Store from this machine, and else of the hosted service. */
 export const storePageRoutes = {
-  getReviews: webRoute<InStore & { page: number; sortBy: string }, AppReviewPage>()(
+  listNewestReviews: webRoute<InStore & { sortBy: string }, Omit<AppReviewPage, 'page'>>()(
     'GET',
-    '/orvanta/apps/:appId/reviews',
+    '/apps/:appId/reviews',
   ),
-  getCountryRankings: webRoute<{ appId: string; chart: string }, CountryRankings>()(
-    'GET',
-    '/apps/:appId/country-rankings',
-  ),
+  getReviews: webRoute<
+    InStore & { page: number; sortBy: string; platform?: StorePlatform },
+    AppReviewPage
+  >()('GET', '/orvanta/apps/:appId/reviews'),
+  getCountryRankings: webRoute<
+    { appId: string; chart: string; includeReviews?: 0 | 1; platform?: StorePlatform },
+    CountryRankings
+  >()('GET', '/apps/:appId/country-rankings'),
 };
 
 export const adLibraryRoutes = {

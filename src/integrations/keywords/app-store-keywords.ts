@@ -2,6 +2,8 @@
 
 import { z } from 'zod';
 import { allRows } from '#common/all-rows.ts';
+import type { KeywordDensity } from '#common/api/keywords.ts';
+import { storeAppRoutes } from '#common/api/store-apps.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { normalizeStoreCountry, type StorePlatform, storeDevice } from '#common/store-platform.ts';
@@ -95,12 +97,6 @@ export async function readRanksOfApps(
   }));
 }
 
-type KeywordDensity = {
-  date: string;
-  resultCount: number | null;
-  topAppReviews: number | null;
-};
-
 /** How many apps were found under a term, day by day. */
 export async function readKeywordDensity(
   keyword: string,
@@ -181,9 +177,9 @@ async function askHostedService({
   country,
   device = storeDevice(platform),
 }: RankedApp): Promise<RankedKeyword[]> {
-  const path = `/orvanta/apps/${encodeURIComponent(appId)}/keywords`;
+  const asked = { appId, discover: 0, platform, country, device } as const;
   // The signed-in user's own credential goes along.
-  const reply = await orvantaApiFetch(path, '', { query: { platform, country, device } });
+  const reply = await orvantaApiFetch(storeAppRoutes.getKeywords, asked, '');
   if (!reply) throw new Error("The app's keywords can't be read just now.");
   return asArray(fieldsOf(reply).keywords).flatMap(
     (one) => HostedKeyword.safeParse(one).data ?? [],

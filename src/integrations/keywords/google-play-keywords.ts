@@ -1,5 +1,6 @@
 /** Where an app stands in Google Play's search, how that has moved, and how visible it makes the app. */
 
+import type { KeywordVisibility } from '#common/api/keywords.ts';
 import type { KeywordMovers } from '#common/keyword-movers.ts';
 import { type RankedKeyword, rankedKeywords, readKeywordRanks } from './app-store-keywords.ts';
 
@@ -70,14 +71,6 @@ export async function getGoogleKeywordMovers(
   const rows = await loadGoogleKeywordRankWindow(packageName, country, days);
   return buildGoogleKeywordMovers(rows, `${days}d`);
 }
-
-type KeywordVisibility = {
-  /** From 0 to 100. */
-  score: number;
-  topContributors: KeywordRank[];
-  /** How many terms stand among the first so many. */
-  breakdown: Record<'top3' | 'top10' | 'top30' | 'top100', number>;
-};
 
 /** Null without ranks. */
 export function buildGoogleVisibility(rows: readonly KeywordRank[]): KeywordVisibility | null {

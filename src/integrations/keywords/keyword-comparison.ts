@@ -1,57 +1,44 @@
 /** Where an app stands against its competitors, by search term and by theme. */
 
+import {
+  type ClusterGap,
+  type ComparedKeyword,
+  type KeywordCluster,
+  type KeywordClusters,
+  type KeywordComparison,
+  type KeywordGap,
+  keywordMarketRoutes,
+} from '#common/api/keywords.ts';
 import { counted } from '#common/counted.ts';
 import { meanOf } from '#common/figures.ts';
 import { rounded } from '#common/rounded.ts';
-import { normalizeStoreCountry, type StorePlatform } from '#common/store-platform.ts';
+import {
+  normalizeStoreCountry,
+  type StoreDevice,
+  type StorePlatform,
+} from '#common/store-platform.ts';
 import { MINUTE_MS } from '#common/times.ts';
 import { cache } from '#server/cache.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
 import { type RankedKeyword, rankedKeywords } from './app-store-keywords.ts';
 import { keywordDifficulty } from './keyword-metrics.ts';
-
-type Device = 'iphone' | 'android';
+import { whereMeasured } from './measured-terms.ts';
 
 const COMPARISON_TTL_MS = 15 * MINUTE_MS;
 const GAP_TTL_MS = 5 * MINUTE_MS;
 const CLUSTERS_TTL_MS = 30 * MINUTE_MS;
 
-const storefrontOf = (country: string, device: Device) =>
+const storefrontOf = (country: string, device: StoreDevice) =>
   normalizeStoreCountry(country, device === 'android' ? 'google' : 'apple');
 
-export const UNCOUNTED = "This wasn't counted here: conclude nothing from the empty list.";
+const UNCOUNTED = "This wasn't counted here: conclude nothing from the empty list.";
 
 /** The same set, however it was given, is the same question. */
 const withoutApp = (appId: string, competitorIds: readonly string[]): string[] =>
   [...new Set(competitorIds)].filter((id) => id !== appId).sort();
 
 // One competitor
-
-type ComparedKeyword = {
-  keyword: string;
-  yourRank: number | null;
-  competitorRank: number | null;
-  /** Above 0 where the app is ahead; null where only one of the two is found. */
-  rankDiff: number | null;
-  volumeScore: number | null;
-  difficulty: number | null;
-};
-
-type KeywordComparison = {
-  appId: string;
-  competitorId: string;
-  country: string;
-  shared: ComparedKeyword[];
-  yourUnique: ComparedKeyword[];
-  competitorUnique: ComparedKeyword[];
-  /** Where the competitor is ahead. */
-  gapAnalysis: ComparedKeyword[];
-  summary: Record<
-    'totalShared' | 'totalYourUnique' | 'totalCompetitorUnique' | 'totalGaps' | 'overlapPercent',
-    number
-  >;
-};
 
 export function compareKeywords(
   appId: string,
@@ -61,12 +48,14 @@ export function compareKeywords(
 ): Promise<KeywordComparison> {
   const storefront = normalizeStoreCountry(country, platform);
   const key = `keyword-comparison:${platform}:${appId}:${competitorId}:${storefront}`;
-  const read = async () => {
+  const reckon = async () => {
     const of = (id: string) =>
       rankedKeywords({ platform, appId: id, country: storefront }, { includeWeak: true });
     const [yours, theirs] = await Promise.all([of(appId), of(competitorId)]);
     return { appId, competitorId, country: storefront, ...compared(yours, theirs) };
   };
+  const asked = { appId, competitorId, country: storefront, platform };
+  const read = whereMeasured(keywordMarketRoutes.compare, asked, reckon);
   return cache.get(key, COMPARISON_TTL_MS, read, { singleflight: {} });
 }
 
@@ -122,35 +111,17 @@ const byVolume = (one: ComparedKeyword, other: ComparedKeyword) =>
 
 // All of them
 
-type KeywordGap = {
-  appId: string;
-  competitorIds: string[];
-  country: string;
-  device: Device;
-  opportunities: {
-    keyword: string;
-    bestCompetitor: string;
-    bestCompetitorRank: number;
-    yourRank: number | null;
-    volumeScore: number;
-    difficulty: number;
-    opportunityScore: number;
-  }[];
-  summary: Record<'totalGaps' | 'avgVolumeScore' | 'avgDifficulty', number>;
-  note?: string;
-};
-
 export function getKeywordGap(
   appId: string,
   competitorIds: readonly string[],
   country: string,
-  device: Device,
+  device: StoreDevice,
   limit = 25,
 ): Promise<KeywordGap> {
   const others = withoutApp(appId, competitorIds);
   const storefront = storefrontOf(country, device);
   const key = `keyword-gap:${appId}:${others}:${storefront}:${device}:${limit}`;
-  return cache.get(key, GAP_TTL_MS, async () => {
+  const reckon = async (): Promise<KeywordGap> => {
     const { data } = await supabase
       .rpc('compute_keyword_gap', {
         p_app_id: appId,
@@ -187,55 +158,24 @@ export function getKeywordGap(
         avgVolumeScore: averageOf('volumeScore'),
         avgDifficulty: averageOf('difficulty'),
       },
-      ...(data === null && { note: UNCOUNTED }),
     };
-  });
+  };
+  const asked = { appId, competitorIds: others, country: storefront, device, limit };
+  return cache.get(key, GAP_TTL_MS, whereMeasured(keywordMarketRoutes.getGap, asked, reckon));
 }
 
 // Themes
 
-export type KeywordCluster = {
-  clusterId: string;
-  clusterLabel: string;
-  keywordsRanked: number;
-  avgRank: number;
-  weightedVisibility: number;
-  topKeywords: string[];
-  strength: 'strong' | 'moderate' | 'weak';
-};
-
-export type ClusterGap = {
-  clusterId: string;
-  clusterLabel: string;
-  topKeywords: string[];
-  competitorsPresent: number;
-  competitorAvgRank: number;
-  yourRank: null;
-  interpretation: string;
-};
-
-export type KeywordClusters = {
-  appId: string;
-  country: string;
-  device: Device;
-  /** When the country's themes were last sorted out. */
-  asOf: string | null;
-  total: number;
-  clusters: KeywordCluster[];
-  gaps: ClusterGap[];
-  note?: string;
-};
-
 export function getAppKeywordClusters(
   appId: string,
   country: string,
-  device: Device,
+  device: StoreDevice,
   competitorIds: readonly string[] = [],
 ): Promise<KeywordClusters> {
   const others = withoutApp(appId, competitorIds);
   const storefront = storefrontOf(country, device);
   const key = `keyword-clusters:${appId}:${others}:${storefront}:${device}`;
-  return cache.get(key, CLUSTERS_TTL_MS, async () => {
+  const reckon = async (): Promise<KeywordClusters> => {
     const clustersOf = (id: string) => readClusters(id, storefront, device);
     const [clusters, theirs, newest] = await Promise.all([
       clustersOf(appId),
@@ -258,13 +198,19 @@ export function getAppKeywordClusters(
       gaps: clusterGaps(clusters, theirs),
       ...(!newest.data && { note: UNCOUNTED }),
     };
-  });
+  };
+  const asked = { appId, competitorIds: others, country: storefront, device };
+  return cache.get(
+    key,
+    CLUSTERS_TTL_MS,
+    whereMeasured(keywordMarketRoutes.getClusters, asked, reckon),
+  );
 }
 
 async function readClusters(
   appId: string,
   country: string,
-  device: Device,
+  device: StoreDevice,
 ): Promise<KeywordCluster[]> {
   const { data } = await supabase
     .rpc('compute_app_keyword_clusters', { p_app_id: appId, p_country: country, p_device: device })

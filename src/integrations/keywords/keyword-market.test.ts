@@ -5,6 +5,7 @@ import { testDatabase } from '#server/database/test-database.ts';
 import { setOrvantaApiTransport } from '#server/web-api.ts';
 import { createCompany } from '../../../demo/company.ts';
 import { startWebApi } from '../../../demo/web-api.ts';
+import { getKeywordsForApp } from './app-store-keywords.ts';
 import {
   clusterGaps,
   clusterStrength,
@@ -144,20 +145,21 @@ test('what grows comes first, and without growth what most people know', async (
   });
 });
 
-test('beside a hosted service that one is asked, and what nobody has counted is told as that', async () => {
+test('beside a hosted service that one is asked, and without its answer nothing is known', async () => {
   const service = await startWebApi(createCompany({ days: 1 }));
   onTestFinished(() => {
     setOrvantaApiTransport(null);
     return service.close();
   });
   setOrvantaApiTransport({ baseUrl: service.address, headers: service.headers });
-  const { summary } = await compareKeywords('1', '2');
-  expect(summary.totalShared).toBeGreaterThan(0);
-  expect(await getTrendingKeywords()).toMatchObject({
-    total: 0,
-    note: expect.stringContaining("wasn't counted here"),
+  expect(await getKeywordsForApp('1')).not.toEqual([]);
+  expect(await getTrendingKeywords('DE', 5)).toMatchObject({
+    country: 'de',
+    period: '5d',
+    total: 1,
   });
   cache.clear();
   service.fail({ status: 500, times: 9 });
+  await expect(getTrendingKeywords()).rejects.toThrow("can't be read just now");
   await expect(compareKeywords('1', '2')).rejects.toThrow("can't be read just now");
 });

@@ -1,5 +1,6 @@
 /** How much a term is searched for, and how hard it is to rank for it. */
 
+import type { FoundApp } from '#common/api/keywords.ts';
 import type { KeywordMetrics } from '#common/api/store-apps.ts';
 import { mapChunks } from '#common/chunks.ts';
 import { isoDaysAgo } from '#common/days.ts';
@@ -16,12 +17,7 @@ import { createLogger } from '#node/logger.ts';
 import { cache } from '#server/cache.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
-import {
-  type FoundApp,
-  type KeywordSearch,
-  SEARCH_DEPTH,
-  searchKeyword,
-} from './keyword-search.ts';
+import { type KeywordSearch, SEARCH_DEPTH, searchKeyword } from './keyword-search.ts';
 
 type KeywordMetricsMap = Map<string, KeywordMetrics>;
 

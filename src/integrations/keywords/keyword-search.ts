@@ -1,19 +1,10 @@
 /** What the stores' own searches show for a keyword, alike for both stores. */
 
+import type { FoundApp } from '#common/api/keywords.ts';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { searchAppStore } from '#integrations/store-data/app-store-lookup.ts';
 import { searchGooglePlay } from '#integrations/store-data/google-play.ts';
 import type { StoreRequest } from '#integrations/store-data/store-access.ts';
-
-export type FoundApp = {
-  appId: string;
-  title: string | null;
-  developer: string | null;
-  iconUrl: string | null;
-  rating: number | null;
-  /** Google Play gives none. */
-  reviews: number | null;
-};
 
 /** The apps in the store's order. */
 export type KeywordSearch = { resultCount: number; apps: FoundApp[] };

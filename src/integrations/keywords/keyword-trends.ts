@@ -1,56 +1,47 @@
 /** Which search terms are heating up, told by the apps that come first for them. */
 
 import { allRows } from '#common/all-rows.ts';
+import {
+  type DemandEdge,
+  type DemandTrend,
+  type KeywordDemandTrend,
+  keywordMarketRoutes,
+  type TrendingKeyword,
+  type TrendingKeywords,
+} from '#common/api/keywords.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { normalizeKeyword } from '#common/keyword.ts';
 import { pMap } from '#common/p-map.ts';
 import { rounded } from '#common/rounded.ts';
-import { normalizeStoreCountry, type StorePlatform, storeDevice } from '#common/store-platform.ts';
+import {
+  normalizeStoreCountry,
+  type StoreDevice,
+  type StorePlatform,
+  storeDevice,
+} from '#common/store-platform.ts';
 import { DAY_MS, MINUTE_MS } from '#common/times.ts';
 import { getKeywordSuggestions } from '#integrations/store-data/google-play.ts';
 import { cache } from '#server/cache.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
-import { isWebApiElsewhere } from '#server/web-api.ts';
-import { UNCOUNTED } from './keyword-comparison.ts';
 import { readStoredKeywordMetrics, readStoredSearch } from './keyword-metrics.ts';
+import { whereMeasured } from './measured-terms.ts';
 
 const DEMAND_TTL_MS = 10 * MINUTE_MS;
 const TRENDING_TTL_MS = 30 * MINUTE_MS;
 
 // One term
 
-type Edge = { date: string; resultCount: number; topAppReviews: number | null };
-
-type DemandTrend = 'surging' | 'rising' | 'steady' | 'cooling' | 'declining';
-
-type KeywordDemandTrend = {
-  keyword: string;
-  country: string;
-  device: string;
-  windowDays: number;
-  current: Edge | null;
-  previous: Edge | null;
-  resultCountDelta: number | null;
-  resultCountChangePct: number | null;
-  /** Reviews that the first app gains a day. */
-  reviewVelocity: number | null;
-  reviewVelocityPct: number | null;
-  trend: DemandTrend;
-  hasFullWindow: boolean;
-  interpretation: string;
-};
-
 export function getKeywordDemandTrend(
   keyword: string,
   country: string,
-  device: 'iphone' | 'android',
+  device: StoreDevice,
   days: number,
 ): Promise<KeywordDemandTrend> {
   const term = normalizeKeyword(keyword);
   const storefront = normalizeStoreCountry(country, device === 'android' ? 'google' : 'apple');
   const key = `keyword-demand:${device}:${storefront}:${days}:${term}`;
-  return cache.get(key, DEMAND_TTL_MS, async () => {
+  const reckon = async (): Promise<KeywordDemandTrend> => {
     const { data } = await supabase.rpc('compute_keyword_demand_trend', {
       p_keyword: term,
       p_country: storefront,
@@ -59,7 +50,7 @@ export function getKeywordDemandTrend(
     });
     // Null beside a hosted service, whose function it is.
     const [row] = data ?? [];
-    const edge = (name: 'latest' | 'previous'): Edge | null => {
+    const edge = (name: 'latest' | 'previous'): DemandEdge | null => {
       const date = row?.[`${name}_date`];
       if (!date) return null;
       const resultCount = row[`${name}_result_count`] ?? 0;
@@ -67,12 +58,14 @@ export function getKeywordDemandTrend(
     };
     const moved = demandBetween(edge('previous'), edge('latest'), days);
     return { keyword: term, country: storefront, device, windowDays: days, ...moved };
-  });
+  };
+  const asked = { keyword: term, country: storefront, device, days };
+  return cache.get(key, DEMAND_TTL_MS, whereMeasured(keywordMarketRoutes.getDemand, asked, reckon));
 }
 
 export function demandBetween(
-  previous: Edge | null,
-  current: Edge | null,
+  previous: DemandEdge | null,
+  current: DemandEdge | null,
   days: number,
 ): Omit<KeywordDemandTrend, 'keyword' | 'country' | 'device' | 'windowDays'> {
   const hasFullWindow = previous !== null && current !== null;
@@ -123,27 +116,6 @@ const MEANING: Record<DemandTrend, string> = {
 
 // All of a storefront's
 
-type TrendingKeyword = {
-  keyword: string;
-  growthPercent: number | null;
-  /** Reviews of the first app, at most; null where the store tells none. */
-  maxReach: number | null;
-  currentReach: number | null;
-  volumeScore: number | null;
-  resultCount: number | null;
-  difficulty: number | null;
-  topApps: { appId: string; title: string | null; icon: string | null }[];
-};
-
-type TrendingKeywords = {
-  country: string;
-  period: string;
-  source: 'rank_growth' | 'current_reach' | 'play_suggest';
-  total: number;
-  keywords: TrendingKeyword[];
-  note?: string;
-};
-
 type Reach = Pick<TrendingKeyword, 'keyword' | 'growthPercent' | 'maxReach' | 'currentReach'>;
 
 const READS_AT_ONCE = 8;
@@ -156,7 +128,7 @@ export function getTrendingKeywords(
 ): Promise<TrendingKeywords> {
   const storefront = normalizeStoreCountry(country, platform);
   const key = `trending-keywords:${platform}:${storefront}:${days}:${limit}`;
-  return cache.get(key, TRENDING_TTL_MS, async () => {
+  const reckon = async (): Promise<TrendingKeywords> => {
     const found = trendingAmong(await readReach(platform, storefront, days), isoDaysAgo(days));
     const suggested =
       found.keywords.length === 0 && platform === 'google'
@@ -170,7 +142,6 @@ export function getTrendingKeywords(
       period: `${days}d`,
       source: suggested === found.keywords ? found.source : 'play_suggest',
       total: suggested.length,
-      ...(suggested.length === 0 && isWebApiElsewhere() && { note: UNCOUNTED }),
       keywords: await pMap(shown, READS_AT_ONCE, async (reach) => {
         const search = await readStoredSearch(platform, reach.keyword, storefront);
         const { volumeScore = null, difficulty = null } = metrics.get(reach.keyword) ?? {};
@@ -185,7 +156,13 @@ export function getTrendingKeywords(
         };
       }),
     };
-  });
+  };
+  const asked = { country: storefront, platform, days, limit };
+  return cache.get(
+    key,
+    TRENDING_TTL_MS,
+    whereMeasured(keywordMarketRoutes.listTrending, asked, reckon),
+  );
 }
 
 type ReachReading = { keyword: string; scrapedAt: string; reviews: number };

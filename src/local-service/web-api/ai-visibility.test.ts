@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { testDatabase } from '#server/database/test-database.ts';
-import { webApi } from './web-api.ts';
+import { signedInBy, webApi } from './web-api.ts';
 
 const { client, clear } = await testDatabase('hosted');
 const [maya, max] = [
@@ -11,10 +11,12 @@ const people: Readonly<Record<string, string>> = {
   [maya]: 'maya@example.com',
   [max]: 'max@example.com',
 };
-const api = webApi(async (id) => {
-  const email = people[id];
-  return email ? { id, email } : null;
-});
+const api = webApi(
+  signedInBy(async (id) => {
+    const email = people[id];
+    return email ? { id, email } : null;
+  }),
+);
 
 beforeEach(async () => {
   await clear();

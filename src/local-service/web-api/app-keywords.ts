@@ -1,6 +1,6 @@
 /** Where an app stands in its store's search: as it was measured, or else as a search shows it now. */
 
-import { Hono } from 'hono';
+import type { keywordRoutes } from '#common/api/keywords.ts';
 import type { KeywordIdea, storeAppRoutes } from '#common/api/store-apps.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { DAY_MS } from '#common/times.ts';
@@ -15,9 +15,8 @@ import {
 } from '#integrations/keywords/keyword-metrics.ts';
 import { rankChange } from '#integrations/keywords/rank-change.ts';
 import type { Handler } from '#server/api/area.ts';
-import { ok, type ServerEnv } from '#server/http.ts';
+import { ok } from '#server/http.ts';
 import { discoveryOf, refreshed, startDiscovery } from './keyword-searches.ts';
-import { rankHistory } from './searched-keywords.ts';
 import {
   daysOf,
   KNOWN_DAYS,
@@ -47,35 +46,32 @@ export const keywordMetrics: Handler<typeof storeAppRoutes.getKeywordMetrics> = 
   return ok(c, stored.get(keyword) ?? (await measure()).metrics);
 };
 
-export const appKeywordRoutes = new Hono<ServerEnv>()
-  .get('/apps/:app/keywords/trends', async (c) => {
-    const keyword = keywordOf(c);
-    if (!keyword) return keywordMissing(c);
-    const appId = c.req.param('app');
-    const { platform, country } = storeOf(c, appId);
-    const app = await findWatchedApp(platform, appId, country);
-    const days = daysOf(c);
-    const read = () => readKeywordRanks(app, Math.max(days, KNOWN_DAYS), [keyword]);
-    const known = await read();
-    const search = [platform, country, appId, keyword];
-    const isChecking = await refreshed(search, known.at(-1)?.scrapedAt, () =>
-      checkKeyword(app, keyword, { haste: 'soon' }),
-    );
-    const readings = await read();
-    const start = Date.now() - days * DAY_MS;
-    return ok(c, {
-      keyword,
-      history: readings
-        .filter(({ scrapedAt }) => Date.parse(scrapedAt) >= start)
-        .map(({ rank, scrapedAt }) => ({ date: scrapedAt, rank })),
-      rankChange7d: rankChange(readings).change,
-      isActive: true,
-      lastQueriedAt: readings.at(-1)?.scrapedAt ?? null,
-      isChecking,
-    });
-  })
-
-  .get('/keywords/ranks/history', rankHistory);
+export const keywordTrend: Handler<typeof keywordRoutes.getTrend> = async (c, asked) => {
+  const keyword = keywordOf(c);
+  if (!keyword) return keywordMissing(c);
+  const appId = String(asked.appId);
+  const { platform, country } = storeOf(c, appId);
+  const app = await findWatchedApp(platform, appId, country);
+  const days = daysOf(c);
+  const read = () => readKeywordRanks(app, Math.max(days, KNOWN_DAYS), [keyword]);
+  const known = await read();
+  const search = [platform, country, appId, keyword];
+  const isChecking = await refreshed(search, known.at(-1)?.scrapedAt, () =>
+    checkKeyword(app, keyword, { haste: 'soon' }),
+  );
+  const readings = await read();
+  const start = Date.now() - days * DAY_MS;
+  return ok(c, {
+    keyword,
+    history: readings
+      .filter(({ scrapedAt }) => Date.parse(scrapedAt) >= start)
+      .map(({ rank, scrapedAt }) => ({ date: scrapedAt, rank })),
+    rankChange7d: rankChange(readings).change,
+    isActive: true,
+    lastQueriedAt: readings.at(-1)?.scrapedAt ?? null,
+    isChecking,
+  });
+};
 
 /** Best first; behind them those under which only competitors are found, or that are worth a try. */
 async function knownKeywords(appId: string, store: StoreQuery): Promise<KeywordIdea[]> {

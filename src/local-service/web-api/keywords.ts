@@ -1,35 +1,34 @@
 /** What a store's search shows for a term, and how the places of the user's apps there have changed. */
 
-import { Hono } from 'hono';
+import type { keywordRoutes } from '#common/api/keywords.ts';
+import { trimmedText } from '#common/loose-values.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import { type RankReading, readKeywordRanks } from '#integrations/keywords/app-store-keywords.ts';
+import { buildGoogleVisibility } from '#integrations/keywords/google-play-keywords.ts';
 import { readStoredKeywordMetrics } from '#integrations/keywords/keyword-metrics.ts';
 import { rankChange } from '#integrations/keywords/rank-change.ts';
-import { ok, type ServerEnv } from '#server/http.ts';
-import { findOwnerApp, loadAppsOfUser } from '#server/owner-apps.ts';
-import { notFound } from './requests.ts';
+import type { Handlers } from '#server/api/area.ts';
+import { missing } from '#server/api/requests.ts';
+import { ok } from '#server/http.ts';
+import type { OwnerApp } from '#server/owner-apps.ts';
+import { keywordTrend } from './app-keywords.ts';
+import { ownAppOf } from './requests.ts';
 import { rankedApps, rankHistory } from './searched-keywords.ts';
-import { daysOf } from './store-query.ts';
+import { daysOf, type StoreQuery } from './store-query.ts';
 
 /** Ranks aren't read every day: the latest of these days before the period counts as its beginning. */
 const READ_WITHIN_DAYS = 7;
 
-export const keywordRoutes = new Hono<ServerEnv>()
-  .get('/ranks', rankedApps)
-  .get('/ranks/history', rankHistory)
-  .get('/movers', async (c) => {
-    const { appId = '', country = 'us' } = c.req.query();
-    const app = findOwnerApp(await loadAppsOfUser(c.get('orvantaWebUser').id), appId);
-    if (!app) return notFound(c, 'App');
-    const store = { platform: parseStorePlatform(app.platform), country };
+export const keywords: Handlers<typeof keywordRoutes> = {
+  getRankedApps: rankedApps,
+  getDensity: rankHistory,
+  getHistory: rankHistory,
+  getTrend: keywordTrend,
+  getMovers: async (c, { appId, country }) => {
+    const app = await ownAppOf(c, appId);
+    const store = { platform: parseStorePlatform(app.platform), country: countryOf(country) };
     const days = daysOf(c);
-    const readings = await readKeywordRanks(
-      { ...store, appId: app.store_app_id ?? app.app_id },
-      days + READ_WITHIN_DAYS,
-    );
-    // That nobody has looked isn't that nothing has moved.
-    if (readings.length === 0) return notFound(c, 'Ranks');
-    const moves = movesOf(readings, days);
+    const moves = movesOf(await ranksOf(app, store, days + READ_WITHIN_DAYS), days);
     const metrics = await readStoredKeywordMetrics(
       moves.map(({ keyword }) => keyword),
       store.country,
@@ -49,7 +48,25 @@ export const keywordRoutes = new Hono<ServerEnv>()
       newEntries: known.filter(({ isNew }) => isNew),
       droppedOut: known.filter(({ currentRank }) => currentRank === null),
     });
-  });
+  },
+  getVisibility: async (c, { appId, country }) => {
+    const app = await ownAppOf(c, appId);
+    const store = { platform: parseStorePlatform(app.platform), country: countryOf(country) };
+    const readings = await ranksOf(app, store, READ_WITHIN_DAYS);
+    const found = readings.flatMap(({ keyword, rank }) => (rank === null ? [] : { keyword, rank }));
+    return ok(c, buildGoogleVisibility(found));
+  },
+};
+
+const countryOf = (given: unknown) => trimmedText(given) ?? 'us';
+
+/** Oldest first. */
+async function ranksOf(app: OwnerApp, store: StoreQuery, days: number): Promise<RankReading[]> {
+  const appId = app.store_app_id ?? app.app_id;
+  const readings = await readKeywordRanks({ ...store, appId }, days);
+  // That nobody has looked isn't that nothing has moved, or that the app is found nowhere.
+  return readings.length > 0 ? readings : missing('Ranks');
+}
 
 /** Of the terms under which the app is or was found. The readings come oldest first. */
 function movesOf(readings: readonly RankReading[], days: number) {

@@ -1,17 +1,19 @@
 import { beforeEach, expect, test } from 'vitest';
 import { isoDaysAgo } from '#common/days.ts';
 import { testDatabase } from '#server/database/test-database.ts';
-import { webApi } from './web-api.ts';
+import { signedInBy, webApi } from './web-api.ts';
 
 const { client, clear } = await testDatabase('hosted');
 const [maya, max] = [
   '00000000-0000-4000-8000-000000000001',
   '00000000-0000-4000-8000-000000000002',
 ];
-const api = webApi(async (token) => {
-  const id = { maya, max }[token];
-  return id ? { id, email: `${token}@example.com` } : null;
-});
+const api = webApi(
+  signedInBy(async (token) => {
+    const id = { maya, max }[token];
+    return id ? { id, email: `${token}@example.com` } : null;
+  }),
+);
 
 beforeEach(async () => {
   await clear();

@@ -1,221 +1,188 @@
 /**
- * The user's apps with what belongs to each: competitors, tracked keywords, drafted versions, timelines,
+ * The owner's apps with what belongs to each: competitors, tracked keywords, drafted versions, timelines,
  * saved reports. They are the rows that the pages show.
  */
 
-import { Hono } from 'hono';
+import type { myAppRoutes } from '#common/api/my-apps.ts';
 import { unlessRefused } from '#common/database.ts';
 import { isoDaysAgo } from '#common/days.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { addCompetitor, listedPlaces, trackKeyword } from '#integrations/store-data/followed.ts';
+import type { Handlers } from '#server/api/area.ts';
+import { missing, refuseMissing } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
-import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
+import { ok } from '#server/http.ts';
 import { optional } from '#server/optional.ts';
-import { findOwnerApp, loadAppsOfUser } from '#server/owner-apps.ts';
-import { notFound, ofApp } from './requests.ts';
+import { loadAppsOfUser } from '#server/owner-apps.ts';
+import { ownAppOf } from './requests.ts';
 
-export const ownListRoutes = new Hono<ServerEnv>()
-  .get('/apps', async (c) => ok(c, await loadAppsOfUser(c.get('orvantaWebUser').id)))
-  .patch(
-    '/apps/:app',
-    ofApp(async (c, { id }) => {
-      const { appName, subtitle, description, category, isLive } = c.get('body');
-      const { data } = await supabase
-        .from('user_apps')
-        .update({
-          ...textsOf({ app_name: appName, subtitle, description, category }),
-          ...(typeof isLive === 'boolean' && { is_live: isLive }),
-        })
-        .eq('id', id)
-        .select()
-        .single();
-      return ok(c, data);
-    }),
-  )
+export const ownLists: Handlers<typeof myAppRoutes> = {
+  listApps: async (c) => ok(c, await loadAppsOfUser(c.get('orvantaWebUser').id)),
+  updateApp: async (c, { appId, appName, subtitle, description, category, isLive }) => {
+    const { id } = await ownAppOf(c, appId);
+    const { data } = await supabase
+      .from('user_apps')
+      .update({
+        ...textsOf({ app_name: appName, subtitle, description, category }),
+        ...(typeof isLive === 'boolean' && { is_live: isLive }),
+      })
+      .eq('id', id)
+      .select()
+      .single();
+    return ok(c, data);
+  },
 
-  .get(
-    '/apps/:app/competitors',
-    ofApp(async (c, { id }) => {
-      const { data } = await supabase
-        .from('user_app_competitors')
-        .select()
-        .eq('user_app_id', id)
-        .order('created_at');
-      return ok(c, data);
-    }),
-  )
-  .post(
-    '/apps/:app/competitors',
-    ofApp(async (c, app) => {
-      const { competitorStoreAppId, competitorAppId, competitorName } = c.get('body');
-      const storeAppId = String(competitorStoreAppId ?? competitorAppId ?? '').trim();
-      if (!storeAppId) return error(c, 'MISSING_PARAM', 'competitorAppId is required', 400);
-      const name = trimmedText(competitorName);
-      const added = await addCompetitor(app, { storeAppId, name, country: 'us' });
-      if (added) void optional('a first look at a competitor', undefined, lookAt(added.id));
-      return ok(c, added ?? { alreadyTracked: true, competitor_store_app_id: storeAppId });
-    }),
-  )
-  .delete(
-    '/apps/:app/competitors/:competitor',
-    ofApp(async (c, { id }) => {
-      const { data } = await supabase
-        .from('user_app_competitors')
-        .select('id, competitor_app_id, competitor_store_app_id')
-        .eq('user_app_id', id);
-      const named = c.req.param('competitor');
-      const found = data.find(
-        (row) => (row.competitor_store_app_id ?? String(row.competitor_app_id)) === named,
-      );
-      if (!found) return notFound(c, 'Competitor');
-      await supabase.from('user_app_competitors').delete().eq('id', found.id);
-      return ok(c, { removed: true });
-    }),
-  )
-  .get(
-    '/apps/:app/competitors/timeline',
-    ofApp(async (c, { id }) => {
-      const { country, since, limit } = windowOf(c);
-      const { data } = await supabase
-        .from('competitor_timeline_events')
-        .select(`competitor_app_id, ${EVENT_COLUMNS}`)
-        .eq('user_app_id', id)
-        .eq('country', country)
-        .gte('occurred_at', since)
-        .order('occurred_at', { ascending: false })
-        .limit(limit);
-      return ok(c, data);
-    }),
-  )
-  .get(
-    '/apps/:app/release/timeline',
-    ofApp(async (c, { id }) => {
-      const { country, since, limit } = windowOf(c);
-      const { data } = await supabase
-        .from('app_timeline_events')
-        .select(EVENT_COLUMNS)
-        .eq('user_app_id', id)
-        .eq('country', country)
-        .gte('occurred_at', since)
-        .order('occurred_at', { ascending: false })
-        .limit(limit);
-      return ok(c, data);
-    }),
-  )
+  listCompetitors: async (c, { appId }) => {
+    const { id } = await ownAppOf(c, appId);
+    const { data } = await supabase
+      .from('user_app_competitors')
+      .select()
+      .eq('user_app_id', id)
+      .order('created_at');
+    return ok(c, data);
+  },
+  addCompetitor: async (c, given) => {
+    const app = await ownAppOf(c, given.appId);
+    const storeAppId = String(given.competitorStoreAppId ?? given.competitorAppId ?? '').trim();
+    if (!storeAppId) return refuseMissing(c, 'competitorAppId is required');
+    const name = trimmedText(given.competitorName);
+    const added = await addCompetitor(app, { storeAppId, name, country: 'us' });
+    if (added) void optional('a first look at a competitor', undefined, lookAt(added.id));
+    return ok(c, added ?? { alreadyTracked: true, competitor_store_app_id: storeAppId });
+  },
+  removeCompetitor: async (c, { appId, competitorAppId }) => {
+    const { id } = await ownAppOf(c, appId);
+    const { data } = await supabase
+      .from('user_app_competitors')
+      .select('id, competitor_app_id, competitor_store_app_id')
+      .eq('user_app_id', id);
+    const { id: found } =
+      data.find(
+        (row) => (row.competitor_store_app_id ?? String(row.competitor_app_id)) === competitorAppId,
+      ) ?? missing('Competitor');
+    await supabase.from('user_app_competitors').delete().eq('id', found);
+    return ok(c, { removed: true });
+  },
+  listCompetitorEvents: async (c, { appId, ...given }) => {
+    const { id } = await ownAppOf(c, appId);
+    const { country, since, limit } = windowOf(given);
+    const { data } = await supabase
+      .from('competitor_timeline_events')
+      .select(`competitor_app_id, ${EVENT_COLUMNS}`)
+      .eq('user_app_id', id)
+      .eq('country', country)
+      .gte('occurred_at', since)
+      .order('occurred_at', { ascending: false })
+      .limit(limit);
+    return ok(c, data);
+  },
+  listReleaseEvents: async (c, { appId, ...given }) => {
+    const { id } = await ownAppOf(c, appId);
+    const { country, since, limit } = windowOf(given);
+    const { data } = await supabase
+      .from('app_timeline_events')
+      .select(EVENT_COLUMNS)
+      .eq('user_app_id', id)
+      .eq('country', country)
+      .gte('occurred_at', since)
+      .order('occurred_at', { ascending: false })
+      .limit(limit);
+    return ok(c, data);
+  },
 
-  .get(
-    '/apps/:app/keywords',
-    ofApp(async (c, { id }) => {
-      const { data } = await supabase
-        .from('user_tracked_keywords')
-        .select('id, keyword, country, is_active, created_at')
-        .eq('user_app_id', id)
-        .order('created_at', { ascending: false });
-      const { placeOf } = await listedPlaces([id]);
-      return ok(
-        c,
-        data.map((row) => ({ ...row, ...placeOf(id, row) })),
-      );
-    }),
-  )
-  .post(
-    '/apps/:app/keywords',
-    ofApp(async (c, app) => {
-      const { keyword, country } = c.get('body');
-      const wanted = trimmedText(keyword);
-      if (!wanted) return error(c, 'MISSING_PARAM', 'keyword is required', 400);
-      const isNew = await trackKeyword(app, wanted, trimmedText(country) ?? 'us');
-      return ok(c, { keyword: wanted, alreadyTracked: !isNew });
-    }),
-  )
-  .delete(
-    '/apps/:app/keywords/:keyword',
-    ofApp(async (c, { id }) => {
-      const removal = supabase
-        .from('user_tracked_keywords')
-        .delete()
-        .eq('user_app_id', id)
-        .eq('id', c.req.param('keyword') ?? '')
-        .select('id');
-      const removed = await unlessRefused('no such value', removal);
-      return removed?.data.length ? ok(c, { removed: true }) : notFound(c, 'Keyword');
-    }),
-  )
+  listKeywords: async (c, { appId }) => {
+    const { id } = await ownAppOf(c, appId);
+    const { data } = await supabase
+      .from('user_tracked_keywords')
+      .select('id, keyword, country, is_active, created_at')
+      .eq('user_app_id', id)
+      .order('created_at', { ascending: false });
+    const { placeOf } = await listedPlaces([id]);
+    return ok(
+      c,
+      data.map((row) => ({ ...row, ...placeOf(id, row) })),
+    );
+  },
+  addKeyword: async (c, { appId, keyword, country }) => {
+    const app = await ownAppOf(c, appId);
+    const wanted = trimmedText(keyword);
+    if (!wanted) return refuseMissing(c, 'keyword is required');
+    const isNew = await trackKeyword(app, wanted, trimmedText(country) ?? 'us');
+    return ok(c, { keyword: wanted, alreadyTracked: !isNew });
+  },
+  removeKeyword: async (c, { appId, keywordId }) => {
+    const { id } = await ownAppOf(c, appId);
+    const removal = supabase
+      .from('user_tracked_keywords')
+      .delete()
+      .eq('user_app_id', id)
+      .eq('id', String(keywordId))
+      .select('id');
+    const removed = await unlessRefused('no such value', removal);
+    return removed?.data.length ? ok(c, { removed: true }) : missing('Keyword');
+  },
 
-  .get(
-    '/apps/:app/versions',
-    ofApp(async (c, { id }) => ok(c, await versionsOf(id))),
-  )
-  .post(
-    '/apps/:app/versions',
-    ofApp(async (c, { id, user_id }) => {
-      const [newest] = await versionsOf(id);
-      const { data } = await supabase
-        .from('app_versions')
-        .insert({
-          ...(await versionTexts(c)),
-          user_id,
-          user_app_id: id,
-          version_number: (newest?.version_number ?? 0) + 1,
-          source: 'cofounder',
-        })
-        .select()
-        .single();
-      return ok(c, data);
-    }),
-  )
-  .patch(
-    '/apps/:app/versions/:version',
-    ofApp(async (c, { id }) => {
-      const change = supabase
-        .from('app_versions')
-        .update(await versionTexts(c))
-        .eq('user_app_id', id)
-        .eq('id', c.req.param('version') ?? '')
-        .eq('status', 'draft')
-        .select()
-        .maybeSingle();
-      const changed = await unlessRefused('no such value', change);
-      return changed?.data ? ok(c, changed.data) : notFound(c, 'Draft');
-    }),
-  )
+  listVersions: async (c, { appId }) => ok(c, await versionsOf((await ownAppOf(c, appId)).id)),
+  createVersion: async (c, { appId, ...given }) => {
+    const { id, user_id } = await ownAppOf(c, appId);
+    const [newest] = await versionsOf(id);
+    const { data } = await supabase
+      .from('app_versions')
+      .insert({
+        ...versionTexts(given),
+        user_id,
+        user_app_id: id,
+        version_number: (newest?.version_number ?? 0) + 1,
+        source: 'cofounder',
+      })
+      .select()
+      .single();
+    return ok(c, data);
+  },
+  updateVersion: async (c, { appId, versionId, ...given }) => {
+    const { id } = await ownAppOf(c, appId);
+    const change = supabase
+      .from('app_versions')
+      .update(versionTexts(given))
+      .eq('user_app_id', id)
+      .eq('id', String(versionId))
+      .eq('status', 'draft')
+      .select()
+      .maybeSingle();
+    return ok(c, (await unlessRefused('no such value', change))?.data ?? missing('Draft'));
+  },
 
-  .get('/reports', async (c) => {
-    const { type, appId, limit } = c.req.query();
-    const app = appId
-      ? findOwnerApp(await loadAppsOfUser(c.get('orvantaWebUser').id), appId)
-      : null;
-    if (appId && !app) return notFound(c, 'App');
+  listReports: async (c, { type, appId, limit }) => {
+    const app = appId ? await ownAppOf(c, appId) : null;
     const { data } = await supabase
       .from('reports')
       .select('id, user_app_id, report_type, title, input_params, created_at')
       .match({
         user_id: c.get('orvantaWebUser').id,
-        ...(type && { report_type: type }),
+        ...(type ? { report_type: String(type) } : {}),
         ...(app && { user_app_id: app.id }),
       })
       .order('created_at', { ascending: false })
       .limit(Number(limit) || 20);
     return ok(c, data);
-  })
-  .get('/reports/:report', async (c) => {
+  },
+  getReport: async (c, { reportId }) => {
     const report = supabase
       .from('reports')
       .select()
       .eq('user_id', c.get('orvantaWebUser').id)
-      .eq('id', c.req.param('report'))
+      .eq('id', String(reportId))
       .maybeSingle();
-    const found = await unlessRefused('no such value', report);
-    return found?.data ? ok(c, found.data) : notFound(c, 'Report');
-  });
+    return ok(c, (await unlessRefused('no such value', report))?.data ?? missing('Report'));
+  },
+};
 
 const EVENT_COLUMNS =
   'kind, field, significance, occurred_at, title, summary, before_value, after_value, country';
 
-function windowOf(c: ServerContext) {
-  const { country = 'us', sinceDays, limit } = c.req.query();
+function windowOf({ country = 'us', sinceDays, limit }: Partial<Record<string, unknown>>) {
   return {
-    country: country.toLowerCase(),
+    country: String(country).toLowerCase(),
     since: isoDaysAgo(Number(sinceDays) || 120),
     limit: Number(limit) || 200,
   };
@@ -236,10 +203,12 @@ async function versionsOf(userAppId: string) {
   return data;
 }
 
-async function versionTexts(c: ServerContext) {
-  const { title, subtitle, description, keywords, notes } = c.get('body');
-  return textsOf({ title, subtitle, description, keywords, notes });
-}
+const versionTexts = ({ title, subtitle, description, keywords, notes }: VersionTexts) =>
+  textsOf({ title, subtitle, description, keywords, notes });
+
+type VersionTexts = Partial<
+  Record<'title' | 'subtitle' | 'description' | 'keywords' | 'notes', unknown>
+>;
 
 /** Without what isn't a text. */
 const textsOf = <Name extends string>(

@@ -1,11 +1,8 @@
-/** What the web API's handlers read from a request alike. */
+/** What the web API's handlers have in common. */
 
 import { missing } from '#server/api/requests.ts';
-import { error, type ServerContext } from '#server/http.ts';
+import type { Reply, ServerContext } from '#server/http.ts';
 import { findOwnerApp, loadAppsOfUser, type OwnerApp } from '#server/owner-apps.ts';
-
-export const notFound = (c: ServerContext, what: string): Response =>
-  error(c, 'NOT_FOUND', `${what} not found`, 404);
 
 /** The user's app of that id; refused when there is none. */
 export async function ownAppOf(c: ServerContext, appId: unknown): Promise<OwnerApp> {
@@ -13,8 +10,6 @@ export async function ownAppOf(c: ServerContext, appId: unknown): Promise<OwnerA
   return findOwnerApp(apps, String(appId)) ?? missing('App');
 }
 
-/** Answers for the app that the path names. */
-export const ofApp =
-  (answer: (c: ServerContext, app: OwnerApp) => Promise<Response>) =>
-  async (c: ServerContext): Promise<Response> =>
-    answer(c, await ownAppOf(c, c.req.param('app')));
+/** What the API has always answered without an envelope. */
+export const bare = <Data extends object>(c: ServerContext, data: Data) =>
+  c.json(data) as Response as Reply<Data>;

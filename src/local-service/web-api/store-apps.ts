@@ -1,6 +1,5 @@
 /** Any app as its store shows it, and the apps beside it. */
 
-import { Hono } from 'hono';
 import type {
   AppMetadata,
   ListedApp,
@@ -15,38 +14,39 @@ import { languageCodesFromApp, lookupApp } from '#integrations/store-data/app-st
 import * as googlePlay from '#integrations/store-data/google-play.ts';
 import type { StoreAppRecord } from '#integrations/store-data/stored-apps.ts';
 import type { Handlers } from '#server/api/area.ts';
-import { error, ok, type Reply, type ServerContext, type ServerEnv } from '#server/http.ts';
+import { error, ok, type ServerContext } from '#server/http.ts';
 import { appKeywords, keywordMetrics } from './app-keywords.ts';
+import { bare } from './requests.ts';
 import { storeOf } from './store-query.ts';
 
 const SEARCH_HITS = 25;
 const SIMILAR_APPS = 12;
 
-export const storeLookups = new Hono<ServerEnv>()
-  .get('/search', async (c) => {
+export const storeApps: Handlers<typeof storeAppRoutes> = {
+  searchApps: async (c, { q }) => {
     const { platform, country } = storeOf(c);
-    const term = c.req.query('q')?.trim() ?? '';
-    if (!term) return c.json({ apps: [] });
+    const term = trimmedText(q);
+    if (!term) return bare(c, { apps: [] });
     const { apps } = await searchKeyword(platform, term, country, { haste: 'now' }, SEARCH_HITS);
-    return c.json({
+    return bare(c, {
       apps: apps.map(({ appId, title, developer, iconUrl }) => ({
         id: appId,
         appId,
         storeAppId: appId,
-        title,
-        developer,
+        title: title ?? '',
+        developer: developer ?? '',
         iconUrl,
       })),
     });
-  })
-  .get('/:app/live-snapshot', async (c) => {
-    const app = await readApp(c, c.req.param('app'));
+  },
+  getLiveSnapshot: async (c, { appId }) => {
+    const app = await readApp(c, appId);
     if (!app) return notListed(c);
     const { title, developer, iconUrl: icon } = app;
-    return c.json({ intelligence: { app: { title, developer, icon } } });
-  });
-
-export const storeApps: Handlers<typeof storeAppRoutes> = {
+    return bare(c, {
+      intelligence: { app: { title: title ?? '', developer: developer ?? '', icon } },
+    });
+  },
   getMetadata: async (c, { appId }) => {
     const app = await readApp(c, appId);
     return app ? bare(c, metadataOf(app)) : notListed(c);
@@ -61,10 +61,6 @@ export const storeApps: Handlers<typeof storeAppRoutes> = {
   getKeywords: appKeywords,
   getKeywordMetrics: keywordMetrics,
 };
-
-/** As the hosted service answers it, without an envelope. */
-const bare = <Data extends object>(c: ServerContext, data: Data) =>
-  c.json(data) as Response as Reply<Data>;
 
 const notListed = (c: ServerContext) =>
   error(c, 'NOT_FOUND', 'The store shows no such app in this country.', 404);

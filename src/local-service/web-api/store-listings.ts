@@ -1,6 +1,5 @@
 /** How an own app stands in its store, kept each time that somebody looks, with what has changed since. */
 
-import { Hono } from 'hono';
 import {
   diffSnapshots,
   type ListingEvent,
@@ -15,12 +14,12 @@ import type { userAppRoutes } from '#common/api/user-apps.ts';
 import { inTurn } from '#common/in-turn.ts';
 import { fieldsOf, parseNumber } from '#common/loose-values.ts';
 import { parseStorePlatform, storeDevice } from '#common/store-platform.ts';
-import type { Handler } from '#server/api/area.ts';
+import type { Handlers } from '#server/api/area.ts';
 import { missing } from '#server/api/requests.ts';
 import { supabase } from '#server/database/client.ts';
-import { error, ok, type ServerContext, type ServerEnv } from '#server/http.ts';
+import { error, ok, type ServerContext } from '#server/http.ts';
 import { loadAppsOfUser, type OwnerApp } from '#server/owner-apps.ts';
-import { notFound } from './requests.ts';
+import { bare } from './requests.ts';
 import { languagesOf, lastUpdateOf } from './store-apps.ts';
 
 /** The texts and figures that are compared, and what pages show beside them. */
@@ -30,29 +29,29 @@ type KeptListing = SnapshotFields & {
   languageCodes: string[];
 };
 
-export const storeListingRoutes = new Hono<ServerEnv>().get('/:app/store-listing', async (c) => {
-  const app = await ownApp(c, c.req.param('app'));
-  if (!app) return notFound(c, 'App');
-  const country = countryOf(c);
-  const known = c.req.query('refresh') === '1' ? null : await newestListing(app, country);
-  const listing = known ?? (await look(app, country))?.listing;
-  return listing ? c.json({ listing }) : notListed(c);
-});
-
-export const trackApp: Handler<typeof userAppRoutes.trackApp> = async (c, { rowId }) => {
-  const app = (await ownApp(c, rowId)) ?? missing('App');
-  // A second look at the same time would note the same changes once more.
-  const tracked = await takeTurn(() => track(app, countryOf(c)));
-  return tracked ? ok(c, tracked) : notListed(c);
+export const storeListings: Handlers<Pick<typeof userAppRoutes, 'getStoreListing' | 'trackApp'>> = {
+  getStoreListing: async (c, { rowId, refresh }) => {
+    const app = await ownApp(c, rowId);
+    const country = countryOf(c);
+    const known = refresh === '1' ? null : await newestListing(app, country);
+    const listing = known ?? (await look(app, country))?.listing;
+    return listing ? bare(c, { listing }) : notListed(c);
+  },
+  trackApp: async (c, { rowId }) => {
+    const app = await ownApp(c, rowId);
+    // A second look at the same time would note the same changes once more.
+    const tracked = await takeTurn(() => track(app, countryOf(c)));
+    return tracked ? ok(c, tracked) : notListed(c);
+  },
 };
 
 const takeTurn = inTurn();
 
 const countryOf = (c: ServerContext) => (c.req.query('country') || 'us').toLowerCase();
 
-async function ownApp(c: ServerContext, rowId: unknown): Promise<OwnerApp | undefined> {
+async function ownApp(c: ServerContext, rowId: unknown): Promise<OwnerApp> {
   const apps = await loadAppsOfUser(c.get('orvantaWebUser').id);
-  return apps.find(({ id }) => id === rowId);
+  return apps.find(({ id }) => id === rowId) ?? missing('App');
 }
 
 const notListed = (c: ServerContext) =>

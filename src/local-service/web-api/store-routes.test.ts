@@ -9,14 +9,14 @@ import { type AppStoreLookupService, startAppStoreLookup } from '../../../demo/a
 import { createCompany } from '../../../demo/company.ts';
 import { measureFollowedKeywords } from '../followed-keywords.ts';
 import { resumeDiscoveries } from './keyword-searches.ts';
-import { webApi } from './web-api.ts';
+import { signedInBy, webApi } from './web-api.ts';
 
 const { client, clear } = await testDatabase('hosted');
 const company = createCompany({ days: 2 });
 const appId = company.apps[0]?.appleId ?? '';
 const maya = '00000000-0000-4000-8000-000000000001';
-const api = webApi(async (token) =>
-  token === 'maya' ? { id: maya, email: 'maya@example.com' } : null,
+const api = webApi(
+  signedInBy(async (token) => (token === 'maya' ? { id: maya, email: 'maya@example.com' } : null)),
 );
 let store: AppStoreLookupService;
 let rowId = '';

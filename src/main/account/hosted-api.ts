@@ -13,11 +13,16 @@ import {
   sessionStorageKey,
 } from '#bridge/hosted-service.ts';
 import type { RoutingChange } from '#bridge/sync.ts';
+import { keywordRoutes } from '#common/api/keywords.ts';
+import { requestOf } from '#common/api/request.ts';
+import type { Route } from '#common/api/route.ts';
+import { routingRoutes } from '#common/api/store-accounts.ts';
+import { userAppRoutes } from '#common/api/user-apps.ts';
 import { normalizeEmail } from '#common/email.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { asRecord, type LooseRecord } from '#common/loose-values.ts';
 import { parseRecord } from '#common/parse-record.ts';
-import { parseStorePlatform, storeDevice } from '#common/store-platform.ts';
+import { parseStorePlatform, type StorePlatform, storeDevice } from '#common/store-platform.ts';
 import { requestFailure } from '#node/request-failure.ts';
 import type { AuthStorage } from './auth-storage.ts';
 
@@ -123,6 +128,11 @@ export function createHostedApi({ hostedService, authStorage, ownAnswers = [] }:
     return body;
   }
 
+  const read = async <Input extends object>(
+    route: Route<Input, unknown>,
+    input: NoInfer<Input>,
+  ): Promise<unknown> => (await fetchWebApiJson(requestOf(route, input).path)).data;
+
   return {
     authHeaders,
     callAuthenticatedApi,
@@ -132,31 +142,31 @@ export function createHostedApi({ hostedService, authStorage, ownAnswers = [] }:
 
     async getKeywordTrends(query: Query<'getKeywordTrends'>): Promise<unknown> {
       const { appId, keyword, country, days = 30, platform } = query;
-      const path = `/orvanta/apps/${encodeURIComponent(appId)}/keywords/trends`;
-      const parameters = { keyword, country, days, ...storeParameters(platform) };
-      return (await fetchWebApiJson(withQuery(path, parameters))).data ?? null;
+      const asked = { appId, keyword, country, days, ...storeParameters(platform) };
+      return (await read(keywordRoutes.getTrend, asked)) ?? null;
     },
 
     async getKeywordRanks(query: Query<'getKeywordRanks'>): Promise<unknown> {
       const { keyword, country, platform } = query;
       const device = storeDevice(parseStorePlatform(platform));
-      const parameters = { keyword, country, device, ...storeParameters(platform) };
-      return (await fetchWebApiJson(withQuery('/keywords/ranks', parameters))).data ?? null;
+      const asked = { keyword, country, device, ...storeParameters(platform) };
+      return (await read(keywordRoutes.getRankedApps, asked)) ?? null;
     },
 
     async getKeywordRanksHistory(query: Query<'getKeywordRanksHistory'>): Promise<unknown> {
       const { keyword, country, days = 30, platform } = query;
-      const parameters = { keyword, country, days, ...storeParameters(platform) };
-      const body = await fetchWebApiJson(withQuery('/orvanta/keywords/ranks/history', parameters));
-      return asRecord(body.data)?.history ?? [];
+      const asked = { keyword, country, days, ...storeParameters(platform) };
+      return asRecord(await read(keywordRoutes.getHistory, asked))?.history ?? [];
     },
 
     async syncRoutingPreferenceToCloud(choice: RoutingChange & { accessToken: string }) {
       const { accessToken, provider, capability, mode, scopeId } = choice;
-      const { response, text } = await send(`${hostedService.coreApi}/routing/preferences`, {
-        method: 'PUT',
+      const preference = { provider, capability, mode, scope_id: scopeId || null };
+      const { method, path, body } = requestOf(routingRoutes.savePreference, preference);
+      const { response, text } = await send(hostedService.coreApi + path, {
+        method,
         headers: await authHeaders(accessToken, JSON_BODY),
-        body: JSON.stringify({ provider, capability, mode, scope_id: scopeId || null }),
+        body: JSON.stringify(body),
       });
       if (response.ok) return;
       const reason = serverMessage(parseRecord(text));
@@ -166,7 +176,8 @@ export function createHostedApi({ hostedService, authStorage, ownAnswers = [] }:
     async syncStoreListing(request: StoreListingRequest): Promise<unknown> {
       const { rowId, country = 'us', refresh, device, session } = request;
       const workspace = await activeWorkspace();
-      const path = withQuery(`/user-apps/${encodeURIComponent(rowId)}/store-listing`, {
+      const { path } = requestOf(userAppRoutes.getStoreListing, {
+        rowId,
         country: country.toLowerCase(),
         refresh: refresh ? 1 : 0,
         ...(device && { device }),
@@ -242,14 +253,9 @@ async function send(url: string, init: RequestInit): Promise<{ response: Respons
 
 const withSlash = (path: string) => (path.startsWith('/') ? path : `/${path}`);
 
-function withQuery(path: string, parameters: Record<string, string | number>): string {
-  const pairs = Object.entries(parameters).map(([name, value]) => [name, String(value)]);
-  return `${path}?${new URLSearchParams(pairs)}`;
-}
-
-function storeParameters(platform: string): Record<string, string> {
-  const store = parseStorePlatform(platform);
-  return store === 'google' ? { platform: store, lang: 'en' } : { platform: store };
+function storeParameters(named: string): { platform: StorePlatform; lang?: 'en' } {
+  const platform = parseStorePlatform(named);
+  return platform === 'google' ? { platform, lang: 'en' } : { platform };
 }
 
 /** An empty body is an empty record; undefined for what isn't JSON. */

@@ -1,6 +1,7 @@
 /** Data of any store app, for pages: looked up from here where the stores answer anybody. */
 
-import type { AppLiveSnapshot } from '#bridge/local-data.ts';
+import { requestOf } from '#common/api/request.ts';
+import { type AppLiveSnapshot, storeAppRoutes } from '#common/api/store-apps.ts';
 import { parseStorePlatform } from '#common/store-platform.ts';
 import type { HostedApi } from '#main/account/hosted-api.ts';
 import { createLocalFirstWebApi } from '#main/lookups/local-first-web-api.ts';
@@ -20,9 +21,8 @@ export function storeLookupRequests(hostedApi: HostedApi) {
       const { title, developer, iconUrl } = app;
       return { intelligence: { app: { title, developer: developer ?? '', icon: iconUrl } } };
     }
-    const path = `/apps/${encodeURIComponent(appId)}/live-snapshot`;
-    const parameters = new URLSearchParams({ country, platform });
-    const snapshot = await hostedApi.fetchWebApiJson(`${path}?${parameters}`);
+    const asked = requestOf(storeAppRoutes.getLiveSnapshot, { appId, country, platform });
+    const snapshot = await hostedApi.fetchWebApiJson(asked.path);
     return snapshot as AppLiveSnapshot;
   }
 

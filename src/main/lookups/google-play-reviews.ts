@@ -1,6 +1,8 @@
 /** The owner's Google Play reviews as the screen lists them: Google's own with those of the reports. */
 
 import type { OwnedReview, OwnedReviewsPayload, OwnedReviewsQuery } from '#bridge/reviews.ts';
+import { requestOf } from '#common/api/request.ts';
+import { ownedReviewRoutes } from '#common/api/store-accounts.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import type { DataMode } from '#common/providers.ts';
@@ -78,10 +80,10 @@ export async function fetchGooglePlayReviewsCloudPage(
   cloud: ReviewsCloud,
   accessToken: string,
 ): Promise<LiveReviewsPage> {
-  const query = new URLSearchParams({ limit: String(limit), ...(pageToken && { pageToken }) });
+  const asked = { packageName, limit, ...(pageToken && { pageToken }) };
   const page = await cloud({
+    ...requestOf(ownedReviewRoutes.listGoogleReviews, asked),
     accessToken,
-    path: `/connect/google-play/apps/${encodeURIComponent(packageName)}/reviews?${query}`,
     failure: 'Google Play reviews failed',
   });
   return normalizeGooglePlayReviews((page ?? {}) as GooglePlayReviewsPage);

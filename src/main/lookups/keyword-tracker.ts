@@ -14,11 +14,12 @@ import type {
   RankCheck,
   RankedApp,
 } from '#bridge/keyword-tracker.ts';
+import type { FoundApp } from '#common/api/keywords.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { atMost } from '#common/in-turn.ts';
 import { normalizeKeyword } from '#common/keyword.ts';
 import { normalizeStoreCountry } from '#common/store-platform.ts';
-import { type FoundApp, rankIn, searchKeyword } from '#integrations/keywords/keyword-search.ts';
+import { rankIn, searchKeyword } from '#integrations/keywords/keyword-search.ts';
 import type { StoreRequest } from '#integrations/store-data/store-access.ts';
 import { getDb, inTransaction } from '#main/databases/connector-store.ts';
 import { invalidateConnectorStorageStats } from '#main/databases/storage-statistics.ts';

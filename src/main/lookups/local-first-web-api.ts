@@ -4,14 +4,14 @@
  */
 
 import type { ApiProxyResult } from '#bridge/hosted-service.ts';
-import type { StoreSearchHit } from '#bridge/local-data.ts';
-import { inputOf } from '#common/api/request.ts';
+import { inputOf, requestOf } from '#common/api/request.ts';
 import type { MembersOf, Route } from '#common/api/route.ts';
 import {
   type AppReviewPage,
   adLibraryRoutes,
   type CountryRanking,
   type CountryRankings,
+  type StoreSearchHit,
   storeAppRoutes,
   storePageRoutes,
 } from '#common/api/store-apps.ts';
@@ -97,8 +97,8 @@ export function createLocalFirstWebApi(fetchWebApiRaw: FetchWebApi) {
       'search',
     );
     if (local.found) return local.found;
-    const query = new URLSearchParams({ q: input.q, country: input.country, platform });
-    const reply = await fetchWebApiRaw(`/apps/search?${query}`);
+    const asked = { q: input.q, country: input.country, platform };
+    const reply = await fetchWebApiRaw(requestOf(storeAppRoutes.searchApps, asked).path);
     if (!reply.ok)
       throw local.error ?? new Error(failureOf(reply, 'The app search did not answer.'));
     return asArray(fieldsOf(reply.data).apps) as StoreSearchHit[];
@@ -115,10 +115,8 @@ export function createLocalFirstWebApi(fetchWebApiRaw: FetchWebApi) {
     if (parseStorePlatform(input.platform) === 'apple') {
       return fetchAppReviewsLocal(appId, country, page, sortBy);
     }
-    const query = new URLSearchParams({ country, page: String(page), sortBy, platform: 'google' });
-    const reply = await fetchWebApiRaw(
-      `/orvanta/apps/${encodeURIComponent(appId)}/reviews?${query}`,
-    );
+    const asked = { appId, country, page, sortBy, platform: 'google' } as const;
+    const reply = await fetchWebApiRaw(requestOf(storePageRoutes.getReviews, asked).path);
     if (!reply.ok) throw new Error(failureOf(reply, 'The reviews could not be read.'));
     const data = fieldsOf(fieldsOf(reply.data).data);
     const reviews = asArray(data.reviews) as AppReviewPage['reviews'];
@@ -137,9 +135,10 @@ export function createLocalFirstWebApi(fetchWebApiRaw: FetchWebApi) {
       'country-rankings',
     );
     if (found && found.rankings.length > 0) return found;
-    const query = new URLSearchParams({ chart, includeReviews: '0' });
-    if (isGoogle) query.set('platform', 'google');
-    const path = `/apps/${encodeURIComponent(appId)}/country-rankings?${query}`;
+    const { path } = requestOf(storePageRoutes.getCountryRankings, {
+      ...{ appId, chart, includeReviews: 0 },
+      ...(isGoogle && { platform: 'google' }),
+    });
     const reply = await fetchWebApiRaw(path);
     if (reply.ok) {
       const rankings = asArray(fieldsOf(reply.data).rankings) as CountryRanking[];

@@ -1,6 +1,8 @@
 /** Reviews of the owner's apps in both stores, read from the store at every look. */
 
 import type { OwnedReview, OwnedReviewsPayload, OwnedReviewsQuery } from '#bridge/reviews.ts';
+import { type ApiRequest, requestOf } from '#common/api/request.ts';
+import { ownedReviewRoutes } from '#common/api/store-accounts.ts';
 import { asArray, asRecord, asText, fieldsOf, trimmedText } from '#common/loose-values.ts';
 import { AppStoreConnectError } from '#integrations/app-store-connect/client/error.ts';
 import {
@@ -131,20 +133,18 @@ async function fetchAscReviewsCloud(
   cloud: ReviewsCloud,
   accessToken: string,
 ): Promise<OwnedReviewsPayload> {
-  const read = (path: string, query: Record<string, string>) =>
-    cloud({
-      accessToken,
-      path: `${path}?${new URLSearchParams({ limit: String(limit), ...query })}`,
-      failure: 'App Store reviews failed',
-    });
+  const { listAppleReviews, listSyncedReviews } = ownedReviewRoutes;
+  const read = (request: ApiRequest) =>
+    cloud({ ...request, accessToken, failure: 'App Store reviews failed' });
   try {
-    const path = `/connect/apps/${encodeURIComponent(appId)}/customer-reviews`;
-    const page = await read(path, cursor ? { cursor } : {});
+    const asked = { appId, limit, ...(cursor && { cursor }) };
+    const page = await read(requestOf(listAppleReviews, asked));
     return liveAscPayload((page ?? {}) as AscList, 'cloud');
   } catch (error) {
     // Its first page stands for no later one.
     if (cursor || !(error instanceof CloudRefusal)) throw error;
-    const synced = await read('/connect/reviews', { appId }).catch(() => null);
+    const known = read(requestOf(listSyncedReviews, { appId, limit }));
+    const synced = await known.catch(() => null);
     const reviews = normalizeAscSyncedReviews(asArray(fieldsOf(synced).reviews));
     if (reviews.length === 0) throw error;
     return payloadOf({ reviews, nextPageToken: null, source: 'cloud' });

@@ -1,6 +1,8 @@
 /** Publishes the owner's answer to a review of one of their apps. */
 
 import type { OwnedReviewReplyInput } from '#bridge/reviews.ts';
+import { requestOf } from '#common/api/request.ts';
+import { ownedReviewRoutes } from '#common/api/store-accounts.ts';
 import { trimmedText } from '#common/loose-values.ts';
 import { REPLY_LIMITS } from '#common/review-replies.ts';
 import { upsertReviewResponse } from '#integrations/app-store-connect/customer-reviews.ts';
@@ -96,27 +98,24 @@ async function replyAtGoogle({ appId, reviewId, replyText }: Reply): Promise<voi
   await replyToReview(account, appId, reviewId, replyText);
 }
 
-const replyThroughCloudAtGoogle: Roads['cloud'] = (reply, cloud, accessToken) => {
-  const [app, review] = [reply.appId, reply.reviewId].map(encodeURIComponent);
-  return cloud({
+const replyThroughCloudAtGoogle: Roads['cloud'] = ({ appId, ...reply }, cloud, accessToken) =>
+  cloud({
+    ...requestOf(ownedReviewRoutes.answerGoogleReview, { packageName: appId, ...reply }),
     accessToken,
-    path: `/connect/google-play/apps/${app}/reviews/${review}/reply`,
-    body: { replyText: reply.replyText },
     failure: 'Google Play reply failed',
   });
-};
 
 const replyThroughCloudAtApple: Roads['cloud'] = async (reply, cloud, accessToken) => {
   const { reviewId, replyText: responseBody } = reply;
-  const request = { accessToken, failure: 'App Store reply failed' };
+  const { answerSyncedReview, answerAppleReview } = ownedReviewRoutes;
+  const answer = { reviewId, responseBody };
+  const how = { accessToken, failure: 'App Store reply failed' };
   try {
-    const path = `/connect/reviews/${encodeURIComponent(reviewId)}/response`;
-    await cloud({ ...request, path, body: { responseBody } });
+    await cloud({ ...requestOf(answerSyncedReview, answer), ...how });
   } catch (error) {
     // It hasn't synced this one yet.
     if (!(error instanceof CloudRefusal && error.status === 404)) throw error;
-    const path = '/connect/customer-reviews/response';
-    await cloud({ ...request, path, body: { reviewId, responseBody } });
+    await cloud({ ...requestOf(answerAppleReview, answer), ...how });
   }
 };
 

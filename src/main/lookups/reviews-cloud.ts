@@ -5,7 +5,7 @@ import { fieldsOf } from '#common/loose-values.ts';
 import type { DataMode } from '#common/providers.ts';
 import type { HostedApi } from '#main/account/hosted-api.ts';
 
-type CloudRequest = Pick<AuthenticatedRequest, 'accessToken' | 'path' | 'body'> & {
+type CloudRequest = Omit<AuthenticatedRequest, 'workspaceId' | 'isOthersWorkspace'> & {
   /** What didn't work, where the service doesn't say it. */
   failure: string;
 };
@@ -24,8 +24,7 @@ export class CloudRefusal extends Error {
 
 export function createReviewsCloud(hostedApi: Pick<HostedApi, 'callAuthenticatedWebApi'>) {
   return async ({ failure, ...request }: CloudRequest): Promise<unknown> => {
-    const method = request.body === undefined ? 'GET' : 'POST';
-    const reply = await hostedApi.callAuthenticatedWebApi({ ...request, method, apiBase: 'api' });
+    const reply = await hostedApi.callAuthenticatedWebApi(request);
     const { data, error } = fieldsOf(reply.data);
     if (reply.ok) return data;
     const message = typeof error === 'string' ? error : fieldsOf(error).message;

@@ -1,7 +1,11 @@
 /** What Apple tells anybody about an App Store app: its page, reviews, search and charts. */
 
-import type { StoreSearchHit } from '#bridge/local-data.ts';
-import type { AppMetadata, AppReviewPage, CountryRankings } from '#common/api/store-apps.ts';
+import type {
+  AppMetadata,
+  AppReviewPage,
+  CountryRankings,
+  StoreSearchHit,
+} from '#common/api/store-apps.ts';
 import { countryName } from '#common/english-names.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import {

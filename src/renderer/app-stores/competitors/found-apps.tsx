@@ -1,6 +1,6 @@
 /** Apps that could be watched: what a search of the store shows, and what stands beside the own app there. */
 
-import type { StoreSearchHit } from '#bridge/local-data.ts';
+import type { StoreSearchHit } from '#common/api/store-apps.ts';
 import { StoreHitRow } from '#renderer/data/store-hits.tsx';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatCompact, formatNumber } from '#renderer/ui/formatters.ts';

@@ -3,14 +3,15 @@
 import { type UseQueryOptions, useQuery } from '@tanstack/react-query';
 import { useState } from 'react';
 import type { RankedApp } from '#bridge/keyword-tracker.ts';
-import type { AppLiveSnapshot, StoreSearchHit } from '#bridge/local-data.ts';
 import {
   type AppKeywords,
+  type AppLiveSnapshot,
   type AppMetadata,
   type AppReviewPage,
   type CountryRankings,
   type KeywordIdea,
   type KeywordMetrics,
+  type StoreSearchHit,
   storeAppRoutes,
 } from '#common/api/store-apps.ts';
 import {

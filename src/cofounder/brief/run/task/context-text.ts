@@ -1,5 +1,6 @@
 /** Everything that is known of an app, as the text that its briefing is written from. */
 
+import { assistantsIn } from '#common/ai-visibility.ts';
 import { AGENTS_MD_PATH } from '#common/api/documents.ts';
 import type { CofounderPreferences } from '#common/cofounder-preferences.ts';
 import { counted } from '#common/counted.ts';
@@ -285,8 +286,9 @@ async function describeAiVisibility({ app }: Known): Promise<string | null> {
     .limit(1)
     .maybeSingle();
   if (!data?.models?.length) return null;
-  const { country, models, last_scan_at: lastScanAt } = data;
-  return formatAiVisibility(await getAiVisibility({ ...app, country }, { models, lastScanAt }));
+  const { country, last_scan_at: lastScanAt } = data;
+  const scanned = { models: assistantsIn(data.models), lastScanAt };
+  return formatAiVisibility(await getAiVisibility({ ...app, country }, scanned));
 }
 
 async function describeListingChanges({ app, listingChange }: Known): Promise<string> {

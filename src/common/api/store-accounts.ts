@@ -1,0 +1,51 @@
+/**
+ * The owner's accounts at the stores as the hosted service reaches them, with the keys that it keeps; and
+ * what goes that way.
+ */
+
+import type { DataMode } from '../providers.ts';
+import { coreRoute } from './route.ts';
+
+/** What of the owner's data the hosted service reads, and what the owner's own machine. */
+type RoutingPreference = {
+  provider: string;
+  capability: string;
+  mode: DataMode;
+  scope_id: string | null;
+};
+
+export const routingRoutes = {
+  listPreferences: coreRoute<object, RoutingPreference[]>()('GET', '/routing/preferences'),
+  savePreference: coreRoute<RoutingPreference, RoutingPreference>()('PUT', '/routing/preferences'),
+};
+
+type OfPackage = { packageName: string };
+
+/** Pages of reviews are the store's own. */
+export const ownedReviewRoutes = {
+  listAppleReviews: coreRoute<{ appId: string; limit: number; cursor?: string }, object>()(
+    'GET',
+    '/connect/apps/:appId/customer-reviews',
+  ),
+  /** Those that the service has read before. */
+  listSyncedReviews: coreRoute<{ appId: string; limit: number }, { reviews: object[] }>()(
+    'GET',
+    '/connect/reviews',
+  ),
+  answerSyncedReview: coreRoute<{ reviewId: string; responseBody: string }, object>()(
+    'POST',
+    '/connect/reviews/:reviewId/response',
+  ),
+  answerAppleReview: coreRoute<{ reviewId: string; responseBody: string }, object>()(
+    'POST',
+    '/connect/customer-reviews/response',
+  ),
+  listGoogleReviews: coreRoute<OfPackage & { limit: number; pageToken?: string }, object>()(
+    'GET',
+    '/connect/google-play/apps/:packageName/reviews',
+  ),
+  answerGoogleReview: coreRoute<OfPackage & { reviewId: string; replyText: string }, object>()(
+    'POST',
+    '/connect/google-play/apps/:packageName/reviews/:reviewId/reply',
+  ),
+};
