@@ -31,13 +31,13 @@ import { setLocalProviderKey } from '#main/seo/provider-login.ts';
 import { area, type Handlers, serve } from '#server/api/area.ts';
 import { errorHandler } from '#server/api/errors.ts';
 import { missing } from '#server/api/requests.ts';
-import { error, jsonBody, ok, type RequestUser, type ServerEnv } from '#server/http.ts';
+import { jsonBody, ok, type ServerEnv } from '#server/http.ts';
 import { type Company, reviewsOf } from './company.ts';
 
 type Options = {
   company: Company;
   dataForSeo: { login: string; password: string };
-  userOf: (authorization: string) => Promise<RequestUser | null>;
+  signedIn: MiddlewareHandler<ServerEnv>;
 };
 
 type InProject<Row> = Row & { projectId: string };
@@ -53,7 +53,7 @@ const MINING_MS = 3000;
 
 const MAX_BODY_BYTES = 1024 * 1024;
 
-export function hostedSeo({ company, dataForSeo, userOf }: Options): Hono<ServerEnv> {
+export function hostedSeo({ company, dataForSeo, signedIn }: Options): Hono<ServerEnv> {
   const database = openDesktopDatabase();
   const ready = setLocalProviderKey(database, dataForSeo);
   const answer = createSeoEngine(database);
@@ -343,10 +343,6 @@ export function hostedSeo({ company, dataForSeo, userOf }: Options): Hono<Server
       ok(c, await track(projectId, keywords)),
   };
 
-  const signedIn: MiddlewareHandler<ServerEnv> = async (c, next) => {
-    if (await userOf(c.req.header('authorization') ?? '')) return next();
-    return error(c, 'AUTH_REQUIRED', 'Please sign in again.', 401);
-  };
   const app = new Hono<ServerEnv>().onError(errorHandler);
   app.use('/seo/*', jsonBody(MAX_BODY_BYTES), signedIn);
   serve(app, [

@@ -117,6 +117,11 @@ listenToParent<StartHostedService>(
       return `Bearer ${(await sessions.openSession(user)).access_token}`;
     };
 
+    const byKey = jwtOrApiKeyAuthFactory();
+    const byToken = signedInBy((token) => userOf(`Bearer ${token}`));
+    const signedIn: MiddlewareHandler<ServerEnv> = (c, next) =>
+      (c.req.header('x-api-key') ? byKey : byToken)(c, next);
+
     const analytics = hostedAnalytics({
       company,
       address: SUPABASE_URL ?? '',
@@ -157,14 +162,10 @@ listenToParent<StartHostedService>(
     app.route('/studio', studio.files);
     app.route('/v1', studio.api);
     app.route('/v1', analytics.api);
-    app.route('/v1', hostedSeo({ company, dataForSeo, userOf }));
+    app.route('/v1', hostedSeo({ company, dataForSeo, signedIn }));
     app.route('/analytics-cloud/v1/tenants/:tenant', analytics.service);
     app.route('/invitations', invitationPages(accounts.database()));
     app.route('/api', workflowRunner(CRON_SECRET ?? '', userOf));
-    const byKey = jwtOrApiKeyAuthFactory();
-    const byToken = signedInBy((token) => userOf(`Bearer ${token}`));
-    const signedIn: MiddlewareHandler<ServerEnv> = (c, next) =>
-      (c.req.header('x-api-key') ? byKey : byToken)(c, next);
     app.route('/api', hostedWebApi(company, signedIn));
     app.route('/v1', hostedReviews(signedIn));
     app.post('/trigger-dev/api/v1/tasks/:task/trigger', async (c) => {

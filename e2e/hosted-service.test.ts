@@ -1,5 +1,10 @@
+import { readdirSync } from 'node:fs';
+import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { asArray, fieldsOf } from '#common/loose-values.ts';
+import { requestOf } from '#common/api/request.ts';
+import type { SomeRoute } from '#common/api/route.ts';
+import { asArray, asRecord, fieldsOf } from '#common/loose-values.ts';
+import { pMap } from '#common/p-map.ts';
 import { createCompany } from '../demo/company.ts';
 import { openBrowser } from './harness.ts';
 import { besideHostedService } from './hosted.ts';
@@ -146,4 +151,39 @@ test('a briefing stands in the public diary, without its amounts', async () => {
   expect(data.entries).toMatchObject([{ appName: other.name }]);
   expect(data.entries[0].briefing).not.toMatch(/\$ ?\d/);
   expect(running.instance.problems).toEqual([]);
+});
+
+/** What pages, main process and co-founder ask a service for, from the records that they all use. */
+async function askedRoutes(): Promise<[name: string, route: SomeRoute][]> {
+  const folder = path.resolve('src/common/api');
+  const files = readdirSync(folder).map((file) => import(path.join(folder, file)));
+  const areas = (await Promise.all(files)).flatMap((file) => Object.values(file).map(asRecord));
+  return areas.flatMap((routes) =>
+    Object.entries(routes ?? {}).flatMap(([name, route]) => {
+      const { apiBase } = fieldsOf(route);
+      return apiBase === 'web' || apiBase === 'api' ? [[name, route as SomeRoute]] : [];
+    }),
+  );
+}
+
+test('no route is asked for that the service doesn’t serve', async () => {
+  const session = await running.instance.call('authStorageGet', 'sb-127-auth-token');
+  const headers = {
+    authorization: `Bearer ${JSON.parse(session ?? '').access_token}`,
+    'content-type': 'application/json',
+    // Who names no workspace of theirs is refused before anything is done.
+    'x-workspace-id': 'none',
+  };
+  const routes = await askedRoutes();
+  expect(routes.length).toBeGreaterThan(100);
+  const unserved = await pMap(routes, 4, async ([name, route]) => {
+    const { apiBase, method, path: asked, body } = requestOf(route, {});
+    const address = `${running.hosted.address}/${apiBase === 'web' ? 'api' : 'v1'}${asked}`;
+    const request = { method, headers, body: body ? '{}' : null, redirect: 'manual' } as const;
+    const answer = await (await fetch(address, request)).text();
+    return /NOT_AVAILABLE_LOCALLY|UNKNOWN_ROUTE/.test(answer)
+      ? [`${name}: ${method} ${asked}`]
+      : [];
+  });
+  expect(unserved.flat()).toEqual([]);
 });
