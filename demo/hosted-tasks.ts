@@ -73,11 +73,13 @@ const SCHEDULES: readonly { cron: string; task: TaskId }[] = [
 
 /** Starts every minute what is due in it, each beside the others. */
 export function startClock(): void {
+  // Until then the bot hears nothing.
+  void run('telegram-webhook');
   const tick = () => {
     const minute = Date.now() - (Date.now() % MINUTE_MS);
     for (const { cron, task } of SCHEDULES) {
       const isDue = next(cron, 'UTC', new Date(minute - 1))?.getTime() === minute;
-      if (isDue) run(task).catch((error) => log.error(`${task} failed`, error));
+      if (isDue) void run(task);
     }
     wait();
   };
@@ -86,6 +88,10 @@ export function startClock(): void {
 }
 
 async function run(task: TaskId): Promise<void> {
-  const body = await HOSTED_TASKS[task]();
-  await body({}, randomUUID(), new AbortController().signal);
+  try {
+    const body = await HOSTED_TASKS[task]();
+    await body({}, randomUUID(), new AbortController().signal);
+  } catch (error) {
+    log.error(`${task} failed`, error);
+  }
 }

@@ -1,7 +1,7 @@
 /** The owner's chat with the bot, as a page for whoever tries the demo. */
 
 import { html, raw } from 'hono/html';
-import type { TelegramMessage } from './telegram.ts';
+import type { TelegramMessage } from './telegram-bot.ts';
 
 export function chatPage(
   bot: string,
