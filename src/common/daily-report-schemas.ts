@@ -67,14 +67,20 @@ const LlmHealthSchema = z.object({
   revenueLast7dDeltaPct: optionalFigure,
 });
 
-const DaysSchema = z.object({ from: z.string(), to: z.string() });
+const WeekSchema = z.object({
+  from: z.string(),
+  to: z.string(),
+  /** How many days the figure adds up, of how many that were asked for. */
+  days: z.number().optional(),
+  asked: z.number().optional(),
+});
 
 const HealthSchema = LlmHealthSchema.extend({
   /** What is one store's names it, and what a store leaves of its revenue is called proceeds. */
   downloadsLabel: text,
-  downloadsWeek: DaysSchema.optional(),
+  downloadsWeek: WeekSchema.optional(),
   revenueLabel: text,
-  revenueWeek: DaysSchema.optional(),
+  revenueWeek: WeekSchema.optional(),
   economics: UnitEconomicsSchema.optional(),
 });
 

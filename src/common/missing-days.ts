@@ -3,10 +3,9 @@
  * for days on which nothing happened.
  */
 
-import { counted } from './counted.ts';
 import { tableLabel } from './datasets.ts';
-import { addDays, type DayWindow } from './days.ts';
-import { onFirstUse } from './on-first-use.ts';
+import { daysInWords } from './day-span.ts';
+import type { DayWindow } from './days.ts';
 
 export type MissingDays = {
   /** That would hold them. */
@@ -26,33 +25,6 @@ export const missingDaysIn = (
       days: days.filter((day) => window && day >= window.from && day <= window.to),
     }))
     .filter(({ days }) => days.length > 0);
-
-const MOST_SPANS = 3;
-
-const monthAndDay = onFirstUse(
-  () =>
-    new Intl.DateTimeFormat('en-US', {
-      month: 'short',
-      day: 'numeric',
-      timeZone: 'UTC',
-    }),
-);
-
-const spanInWords = ({ from, to }: { from: string; to: string }) =>
-  monthAndDay().formatRange(Date.parse(from), Date.parse(to));
-
-function daysInWords(days: readonly string[]): string {
-  const spans: { from: string; to: string }[] = [];
-  for (const day of days) {
-    const last = spans.at(-1);
-    if (last && addDays(last.to, 1) === day) last.to = day;
-    else spans.push({ from: day, to: day });
-  }
-  const whole = { from: days[0] ?? '', to: days.at(-1) ?? '' };
-  return spans.length > MOST_SPANS
-    ? `${counted(days.length, 'day')} in ${spanInWords(whole)}`
-    : spans.map(spanInWords).join(', ');
-}
 
 /** "Downloads and proceeds of Dec 3 – 5, Dec 8 could not be read": what lacks the same days together. */
 export function missingDaysInWords(missing: readonly MissingDays[]): string {

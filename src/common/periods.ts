@@ -127,6 +127,19 @@ export function readingOf<Row extends { metric_date: string }>(
   return { known, days };
 }
 
+/**
+ * What several sources tell together of the days that all of them know. A day that one of them could not tell
+ * is unread: the others' share of it would look like a fall.
+ */
+export function addedUp(known: DayWindow | null, figures: readonly DailyFigure[]): Reading {
+  const days = new Map<string, number | null>();
+  for (const { date, value } of figures.flatMap(({ series }) => series)) {
+    const others = days.get(date);
+    days.set(date, others === null || value === null ? null : (others ?? 0) + value);
+  }
+  return { known, days };
+}
+
 /** A newest day that could not be read is none: periods end before it. */
 function readableDays({ known, days }: Reading): DayWindow | null {
   if (!known) return null;

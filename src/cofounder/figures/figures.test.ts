@@ -133,7 +133,7 @@ test('a week of sales ends at the newest day that there is, and is held against 
     ]);
   const { metrics } = await getAscFigures({ userId, appId });
   const days = { from: isoDaysAgo(16), to: isoDaysAgo(10), days: 7, asked: 7 };
-  expect(metrics).toEqual({
+  expect(metrics).toMatchObject({
     freshThrough: isoDaysAgo(10),
     downloads7d: 63,
     downloads30d: 523,

@@ -1,7 +1,7 @@
 /** What an app's week and month in a store come to, for briefings. */
 
 import { isoDaysAgo } from '#common/days.ts';
-import type { Figure } from '#common/periods.ts';
+import type { DailyFigure, Figure } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 
 export type StoreMetrics = {
@@ -18,6 +18,8 @@ export type StoreMetrics = {
   /** Which days the seven are. */
   downloadsWeek: Week | null;
   revenueWeek: Week | null;
+  /** Day by day, for what adds up the newest days of several stores. */
+  downloadsMonth: DailyFigure | null;
 };
 
 export type Week = Omit<Figure, 'value' | 'change'>;
@@ -30,7 +32,7 @@ export type StoreVisits = {
   topSources: { source: string; impressions: number }[];
 };
 
-type Sold = { downloads: Figure | null; revenue: Figure | null };
+type Sold = { downloads: DailyFigure | null; revenue: DailyFigure | null };
 
 /** Older ones say nothing of the app as it is now. */
 const MAX_AGE_DAYS = 44;
@@ -47,8 +49,9 @@ export function storeMetricsOf({ week, month }: { week: Sold; month: Sold }): St
     revenue30d: inCents(month.revenue),
     deltaDownloadsPct: changeOfWeek(week.downloads),
     deltaRevenuePct: changeOfWeek(week.revenue),
-    downloadsWeek: weekOf(week.downloads),
-    revenueWeek: weekOf(week.revenue),
+    downloadsWeek: week.downloads && weekOf(week.downloads),
+    revenueWeek: week.revenue && weekOf(week.revenue),
+    downloadsMonth: month.downloads,
   };
 }
 
@@ -58,8 +61,7 @@ const inCents = (figure: Figure | null) =>
 const changeOfWeek = (figure: Figure | null) =>
   figure && figure.change !== null ? rounded(figure.change, 1) : null;
 
-const weekOf = (figure: Figure | null): Week | null =>
-  figure && { from: figure.from, to: figure.to, days: figure.days, asked: figure.asked };
+export const weekOf = ({ from, to, days, asked }: Figure): Week => ({ from, to, days, asked });
 
 export const visitRate = (impressions: number, pageViews: number): number | null =>
   impressions > 0 ? rounded((pageViews / impressions) * 100, 1) : null;

@@ -1,6 +1,11 @@
 /** The key figures that open a briefing's e-mail. */
 
-import { type HeadlineFigure, weekOfDownloads, weekOfRevenue } from '#common/briefed-week.ts';
+import {
+  type HeadlineFigure,
+  periodInWords,
+  weekOfDownloads,
+  weekOfRevenue,
+} from '#common/briefed-week.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { grouped } from '#common/figures.ts';
 import { clipText } from '#common/short-text.ts';
@@ -57,8 +62,9 @@ export function kpisFromReport({ health, retention, highlights = [] }: BriefRepo
   return kpis.slice(0, MAX_KPIS);
 }
 
-function weekly({ label: name, change: changePct }: HeadlineFigure, value: string): BriefKpi {
-  const label = `${name} (7d)`;
+function weekly(figure: HeadlineFigure, value: string): BriefKpi {
+  const { change: changePct } = figure;
+  const label = `${figure.label} (${periodInWords(figure)})`;
   if (changePct === null || !Number.isFinite(changePct)) {
     return { label, value, delta: null, tone: 'neutral' };
   }

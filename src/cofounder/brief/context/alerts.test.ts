@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { spanInWords } from '#common/day-span.ts';
+import { daysBetween, isoDaysAgo } from '#common/days.ts';
 import { alertsOf, formatAlerts, headlineWith } from './alerts.ts';
 import type { AscMetricsSummary } from './collected-records.ts';
 import type { ReviewCrisis } from './review-crisis.ts';
@@ -21,17 +23,32 @@ const crisis: ReviewCrisis = {
   affectedVersions: ['2.1.0'],
   examples: [example],
 };
-const storeOf = (downloads7d: number, deltaDownloadsPct: number) => ({
-  platform: 'apple' as const,
-  metrics: { downloads7d, deltaDownloadsPct } as AscMetricsSummary,
-  analytics: null,
-});
+const storeOf = (
+  downloads7d: number,
+  deltaDownloadsPct: number | null,
+  { age = 1, unread = [] }: { age?: number; unread?: number[] } = {},
+) => {
+  const week = { from: isoDaysAgo(age + 6), to: isoDaysAgo(age), days: 7, asked: 7 };
+  const series = daysBetween(week.from, week.to).map((date, day) => ({
+    date,
+    value: unread.includes(day) ? null : downloads7d / 7,
+  }));
+  const metrics = {
+    downloads7d,
+    deltaDownloadsPct,
+    downloadsWeek: week,
+    downloadsMonth: { series },
+  };
+  return { platform: 'apple' as const, metrics: metrics as AscMetricsSummary, analytics: null };
+};
 const calm = {
   crisis: null,
   retention: null,
   stores: [storeOf(1200, -12), storeOf(20, -40)],
   staleFigures: [],
 };
+
+const lastWeek = spanInWords({ from: isoDaysAgo(7), to: isoDaysAgo(1) });
 
 test('the worst comes first, with its figures and one quotation', () => {
   const alerts = alertsOf({
@@ -43,14 +60,27 @@ test('the worst comes first, with its figures and one quotation', () => {
   expect(alerts.map(({ title, detail }) => `${title} | ${detail}`)).toEqual([
     '12 of 13 reviews in 24 hours gave one star | Version 2.1.0. “Crashes on start: It closes at once.”',
     'Subscribers are leaving much faster than usual | Five times the usual.',
-    'App Store downloads are down 55% | 13,752 in 7 days.',
+    `App Store downloads are down 55% | 13,752 in 7 days, ${lastWeek}.`,
     'The Google Play figures end on March 6 | The sync fails.',
   ]);
-  expect(formatAlerts(alerts)).toContain('\n- App Store downloads are down 55%: 13,752 in 7 days.');
+  expect(formatAlerts(alerts)).toContain(
+    `\n- App Store downloads are down 55%: 13,752 in 7 days, ${lastWeek}.`,
+  );
 });
 
-test('an ordinary week, or a small one, raises none', () => {
-  expect(alertsOf({ ...calm, crisis: { ...crisis, isCrisis: false } })).toEqual([]);
+test.each([
+  ['an ordinary week, and a small one', calm.stores, []],
+  ['a fall of long ago', [storeOf(9000, -55, { age: 9 })], []],
+  [
+    'days that could not be read',
+    [storeOf(9000, null, { unread: [2, 3] })],
+    [
+      `App Store downloads of ${spanInWords({ from: isoDaysAgo(5), to: isoDaysAgo(4) })} could not be read`,
+    ],
+  ],
+])('%s', (_, stores, titles) => {
+  const alerts = alertsOf({ ...calm, crisis: { ...crisis, isCrisis: false }, stores });
+  expect(alerts.map(({ title }) => title)).toEqual(titles);
 });
 
 test.each([

@@ -2,9 +2,11 @@
 
 import { counted } from '#common/counted.ts';
 import type { BriefAlert, Retention } from '#common/daily-report-schemas.ts';
+import { daysInWords, spanInWords } from '#common/day-span.ts';
 import { grouped } from '#common/figures.ts';
 import { clipText } from '#common/short-text.ts';
 import { platformLabel } from '#common/store-platform.ts';
+import { haveStopped } from './loaders/figure-notes.ts';
 import type { StoreFigures } from './loaders/store-figures.ts';
 import { section } from './owner-conversations.ts';
 import type { ReviewCrisis } from './review-crisis.ts';
@@ -19,6 +21,8 @@ const SLUMP_PCT = -30;
 const SLUMP_MIN_DOWNLOADS = 50;
 
 const MAX_QUOTE_CHARS = 200;
+
+const ABOUT_DATA = [/\b(?:figures|data|numbers)\b/i];
 
 /** The worst first. */
 export function alertsOf({
@@ -36,7 +40,8 @@ export function alertsOf({
     ...(crisis?.isCrisis ? [reviewAlert(crisis)] : []),
     ...churnAlerts(retention),
     ...stores.flatMap(slumpAlerts),
-    ...staleFigures.map((note) => ({ ...note, words: [/\b(?:figures|data|numbers)\b/i] })),
+    ...stores.flatMap(unreadAlerts),
+    ...staleFigures.map((note) => ({ ...note, words: ABOUT_DATA })),
   ];
 }
 
@@ -71,19 +76,35 @@ function churnAlerts(retention: Parameters<typeof alertsOf>[0]['retention']): Al
 }
 
 function slumpAlerts({ platform, metrics }: StoreFigures): Alert[] {
-  const { downloads7d: now = null, deltaDownloadsPct: change = null } = metrics ?? {};
-  if (now === null || change === null) return [];
+  const { downloads7d: now, deltaDownloadsPct: change, downloadsWeek: week } = metrics ?? {};
+  if (!week || now == null || change == null || haveStopped(week.to)) return [];
   const before = now / (1 + change / 100);
   if (change > SLUMP_PCT || before < SLUMP_MIN_DOWNLOADS) return [];
   const store = platformLabel(platform);
   return [
     {
       title: `${store} downloads are down ${Math.abs(Math.round(change))}%`,
-      detail: `${grouped(now)} in 7 days.`,
+      detail: `${grouped(now)} in 7 days, ${spanInWords(week)}.`,
       words: [
         /\b(?:downloads?|installs?)\b/i,
         /\b(?:down|fell|fall\w*|dropp?\w*|lost|los\w+|halved|slump\w*)\b/i,
       ],
+    },
+  ];
+}
+
+/** A fall can't be seen in a week that lacks some of its days. */
+function unreadAlerts({ platform, metrics }: StoreFigures): Alert[] {
+  const { downloadsWeek: week, downloadsMonth: month } = metrics ?? {};
+  const unread = (month?.series ?? []).flatMap(({ date, value }) =>
+    value === null && week && date >= week.from ? date : [],
+  );
+  if (!week || unread.length === 0) return [];
+  return [
+    {
+      title: `${platformLabel(platform)} downloads of ${daysInWords(unread)} could not be read`,
+      detail: "The week's sum is without them, so nobody can tell whether it rose or fell.",
+      words: ABOUT_DATA,
     },
   ];
 }

@@ -1,7 +1,9 @@
 /** Blocks of the text that the model reads before it writes a briefing. */
 
 import { assistantLabel } from '#common/ai-visibility.ts';
+import { weekOfDownloads } from '#common/briefed-week.ts';
 import type { SpecialistAgentReport } from '#common/daily-report-schemas.ts';
+import { grouped } from '#common/figures.ts';
 import { asArray } from '#common/loose-values.ts';
 import type { Mission, MissionStatus } from '#common/missions.ts';
 import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
@@ -10,6 +12,7 @@ import type { StoreReview } from '../../figures/reviews-and-competitors.ts';
 import type { AscMetricsSummary, GooglePlayMetrics } from './collected-records.ts';
 import type { TrackedKeywordRank } from './loaders/own-and-tracked.ts';
 import type { SiblingSnapshot } from './loaders/sibling-platform.ts';
+import type { ProductWeek } from './product-week.ts';
 
 type StoreView = {
   platform: StorePlatform;
@@ -33,6 +36,7 @@ export function formatProductView(
   own: StoreView,
   sibling: SiblingSnapshot,
   proceedsShare: number | null,
+  week: ProductWeek,
 ): string {
   const rows = [own, sibling].map((store) => {
     const { storeAppId, metrics, recentReviews } = store;
@@ -49,9 +53,21 @@ export function formatProductView(
     '| Store | Downloads 7d | Proceeds 7d | New reviews |',
     '|---|---|---|---|',
     ...rows,
+    ...productDownloads(week),
     `Lead store this period: ${platformLabel((isLeading(sibling, own, proceedsShare) ? sibling : own).platform)}.`,
     PRODUCT_RULES,
   ].join('\n');
+}
+
+/** The stores' own weeks end on different days, so theirs don't add up. */
+function productDownloads(week: ProductWeek): string[] {
+  const { label, value, change, days, coverage } = weekOfDownloads(week);
+  if (value === null || !days) return [];
+  const changed =
+    change === null ? '' : `, ${change >= 0 ? '+' : ''}${change}% vs the 7 days before`;
+  return [
+    `${label} of the product (AUTHORITATIVE; never add up the table's): ${grouped(value)} in ${coverage ?? '7 days'}, ${days.from} to ${days.to}, which all its stores know${changed}.`,
+  ];
 }
 
 function proceedsCell(store: StoreView, proceedsShare: number | null): string {

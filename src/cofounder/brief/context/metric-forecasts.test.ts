@@ -37,8 +37,8 @@ test('in words', () => {
     label: 'Downloads',
     horizonDays: 14,
     expected:
-      'Downloads expected to stay roughly flat over the next 14d. Best estimate: 1,234/day (range 1,234–1,234/day; daily values, not a 7d total).',
-    ifNothingChanges: 'If nothing changes, downloads rises ~0% to ~1,234/day by 2026-04-14.',
+      'Downloads expected to stay roughly flat over the 14 days to 2026-04-14. Best estimate: 1,234/day (range 1,234–1,234/day; daily values, not a 7d total).',
+    ifNothingChanges: 'If nothing changes, Downloads rises ~0% to ~1,234/day by 2026-04-14.',
     confidence: 'high',
   });
   expect(

@@ -33,13 +33,13 @@ export async function loadMetricSeries(app: AppInItsStore): Promise<MetricSeries
   return [
     {
       metricPath: isGoogle ? 'play.installs' : 'asc.downloads',
-      label: isGoogle ? 'Installs' : 'Downloads',
+      label: isGoogle ? 'Google Play installs' : 'App Store downloads',
       isMoney: false,
       values: currentDays(downloads),
     },
     {
       metricPath: isGoogle ? 'play.revenue' : 'asc.revenue',
-      label: isGoogle ? 'Revenue' : 'App Store proceeds',
+      label: isGoogle ? 'Google Play revenue' : 'App Store proceeds',
       isMoney: true,
       values: isRevenueKnown ? currentDays(revenue) : [],
     },
@@ -57,10 +57,14 @@ export function forecastOf({ metricPath, label, isMoney, values }: MetricSeries)
   const projection = projectionOf(values, HORIZON_DAYS);
   const last = projection?.points.at(-1);
   if (!projection?.isConfident || !last) return null;
+  const week = projection.points.slice(-WEEK);
   const foretold = (name: 'value' | 'lo80' | 'hi80') =>
-    meanOf(projection.points.slice(-WEEK).map((point) => point[name])) ?? 0;
+    meanOf(week.map((point) => point[name])) ?? 0;
   const end = { value: foretold('value'), lo80: foretold('lo80'), hi80: foretold('hi80') };
-  const change = changeOf(meanOfKnown(values.slice(-WEEK).map(({ value }) => value)), end.value);
+  const now = values.slice(-WEEK).map(({ value }) => value);
+  // Weekends differ: without a day that could not be read, the same weekday goes on both sides.
+  const sameDays = week.flatMap(({ value }, day) => (now[day] == null ? [] : value));
+  const change = changeOf(meanOfKnown(now), meanOf(sameDays));
   const perDay = (value: number) => `${isMoney ? moneyText(value) : number(value)}/day`;
   const range = `${isMoney ? moneyText(end.lo80) : number(end.lo80)}–${perDay(end.hi80)}`;
   const course =
@@ -72,8 +76,8 @@ export function forecastOf({ metricPath, label, isMoney, values }: MetricSeries)
     metricPath,
     label,
     horizonDays: HORIZON_DAYS,
-    expected: `${label} expected to ${describeDirection(change)} over the next ${HORIZON_DAYS}d. Best estimate: ${perDay(end.value)} (range ${range}; daily values, not a 7d total).`,
-    ifNothingChanges: `If nothing changes, ${label.toLowerCase()} ${course}${perDay(end.value)} by ${last.date}${change === null ? ')' : ''}.`,
+    expected: `${label} expected to ${describeDirection(change)} over the ${HORIZON_DAYS} days to ${last.date}. Best estimate: ${perDay(end.value)} (range ${range}; daily values, not a 7d total).`,
+    ifNothingChanges: `If nothing changes, ${label} ${course}${perDay(end.value)} by ${last.date}${change === null ? ')' : ''}.`,
     confidence: offBy < 10 ? 'high' : offBy < 20 ? 'medium' : 'low',
   };
 }

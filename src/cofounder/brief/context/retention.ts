@@ -2,13 +2,13 @@
 
 import { monthlyChurn } from '#common/churn.ts';
 import type { Retention } from '#common/daily-report-schemas.ts';
-import { isoDay, isoDaysAgo } from '#common/days.ts';
+import { isoDay } from '#common/days.ts';
 import { grouped } from '#common/figures.ts';
-import { MAX_DAYS_BEHIND } from '#common/periods.ts';
 import { rounded } from '#common/rounded.ts';
 import { optional } from '#server/optional.ts';
 import { recordSignal } from '../../automation/signals.ts';
 import type { RevenueCatSummary, SubscriptionMetricsSummary } from './collected-records.ts';
+import { haveStopped } from './loaders/figure-notes.ts';
 
 /** A day's churn below this, in per cent, or among fewer subscribers, is chance. */
 const CHURN_CRISIS_MIN_PCT = 1;
@@ -43,9 +43,7 @@ export function computeRetention(
     involuntaryChurn30d: apple?.involuntaryChurn30d ?? null,
     refunds30d: apple?.refunds30d ?? null,
   } as const;
-  // What was a crisis when the figures stopped says nothing of today.
-  const isCurrent = churnDay !== null && churnDay >= isoDaysAgo(1 + MAX_DAYS_BEHIND);
-  const crisis = isCurrent ? detectChurnCrisis(record) : null;
+  const crisis = churnDay && !haveStopped(churnDay) ? detectChurnCrisis(record) : null;
   return {
     ...record,
     churnCrisisSeverity: crisis?.severity ?? null,

@@ -3,6 +3,7 @@ import { withoutWrongDownloads } from './weekly-downloads.ts';
 
 const data = `- App Store downloads 7d: 31,008 | 30d: 128,392 (+0% vs the 7 days before)
 - Google Play downloads 7d: 25,302 | 30d: 107,787 (-5% vs the 7 days before)
+Downloads of the product: 56,310 in 7 days
 - Store page 7d: 123,456 impressions`;
 
 test.each([

@@ -12,12 +12,10 @@ const CLAIM = new RegExp(
   'gi',
 );
 
-/** Without the sentences whose number is neither one store's nor that of both together. */
+/** Without the sentences whose number the data doesn't have. */
 export function withoutWrongDownloads(brief: string, data: string): string {
   const told = data.split('\n').filter((line) => /downloads|installs/i.test(line));
-  const weekly = Array.from(data.matchAll(/ downloads 7d: ([\d,]+)/g), ([, raw = '']) => raw);
-  const total = numbersIn(weekly.join(' ')).reduce((sum, count) => sum + count, 0);
-  const known = [...numbersIn(told.join('\n')), total];
+  const known = numbersIn(told.join('\n'));
   const isSound = (text: string) =>
     !WEEK.test(text) ||
     Array.from(text.matchAll(CLAIM), ([, before, after]) => before ?? after ?? '').every((raw) =>

@@ -67,9 +67,12 @@ export function buildReportContext({
 function headlineNumbers({ health }: LooseRecord): string[] {
   const known: DailyReport['health'] = fieldsOf(health);
   const { asoScore, grade } = known;
-  const week = ({ label, value, days }: HeadlineFigure, text: (value: number) => string) =>
+  const week = (
+    { label, value, days, coverage }: HeadlineFigure,
+    text: (value: number) => string,
+  ) =>
     typeof value === 'number' &&
-    `${label} (7 days${days ? `, ${days.from} to ${days.to}` : ''}): ${text(value)}`;
+    `${label} (${coverage ?? '7 days'}${days ? `, ${days.from} to ${days.to}` : ''}): ${text(value)}`;
   return [
     typeof asoScore === 'number' && `ASO score: ${asoScore}/100${grade ? ` (${grade})` : ''}`,
     week(weekOfDownloads(known), grouped),

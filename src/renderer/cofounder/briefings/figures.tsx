@@ -15,7 +15,7 @@ import { ShortFigure } from '#renderer/ui/short-figure.tsx';
 import { Delta, FeedbackBanner } from '#renderer/ui/states.tsx';
 
 type Figure = number | null | undefined;
-type HealthTile = Omit<HeadlineFigure, 'value' | 'change'> & {
+type HealthTile = Pick<HeadlineFigure, 'label' | 'days'> & {
   value: ReactNode;
   change: Figure;
   unit?: string;
@@ -33,14 +33,18 @@ const months = (value: number) => `${value} mo`;
 export function HealthStrip({ health }: Pick<DailyReport, 'health'>) {
   const [downloads, revenue] = [weekOfDownloads(health), weekOfRevenue(health)];
   const figures = [
-    { ...downloads, label: `${downloads.label}, 7 days`, value: shown(downloads.value, whole) },
+    {
+      ...downloads,
+      label: `${downloads.label}, ${downloads.coverage ?? '7 days'}`,
+      value: shown(downloads.value, whole),
+    },
     // Missing where the owner wants no money in briefings.
     ...(health.revenueLast7d === undefined
       ? []
       : [
           {
             ...revenue,
-            label: `${revenue.label}, 7 days`,
+            label: `${revenue.label}, ${revenue.coverage ?? '7 days'}`,
             value: isKnown(revenue.value) ? (
               <ShortFigure value={revenue.value} format={formatUsd} />
             ) : (

@@ -151,17 +151,17 @@ function Metrics({ health }: Pick<DailyReport, 'health'>) {
   const chips = [
     { ...downloads, value: downloads.value && formatCompact(downloads.value) },
     { ...revenue, value: revenue.value && formatShortUsd(revenue.value) },
-    { label: 'ASO', value: health.asoScore, change: null },
+    { label: 'ASO', value: health.asoScore, change: null, coverage: null },
   ];
   return (
     <span className="flex flex-wrap gap-x-4 gap-y-1">
       {chips.map(
-        ({ label, value, change }) =>
+        ({ label, value, change, coverage }) =>
           value !== null &&
           value !== undefined && (
             <span key={label} className="whitespace-nowrap tabular-nums">
-              <span className="text-muted">{label}</span> {value}{' '}
-              {typeof change === 'number' && <Delta value={Math.round(change)} />}
+              <span className="text-muted">{[label, coverage].filter(Boolean).join(', ')}</span>{' '}
+              {value} {typeof change === 'number' && <Delta value={Math.round(change)} />}
             </span>
           ),
       )}

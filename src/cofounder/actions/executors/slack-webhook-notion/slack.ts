@@ -1,7 +1,7 @@
 /** Posts to the owner's Slack: through an incoming webhook, or as the bot of the connected workspace. */
 
 import { type ProposedText, proposedTextLines } from '#common/action-types.ts';
-import { weekOfDownloads } from '#common/briefed-week.ts';
+import { periodInWords, weekOfDownloads } from '#common/briefed-week.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { grouped } from '#common/figures.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
@@ -127,8 +127,7 @@ const IMPACT_ICONS: Readonly<Record<string, string>> = {
 const MAX_HIGHLIGHTS = 5;
 const MAX_ACTIONS = 3;
 
-/** A briefing in a few lines. */
-/** Below the headline, which tells the worst already. */
+/** A briefing in a few lines, below the headline, which tells the worst already. */
 export function formatReportForSlack({
   headline,
   alerts = [],
@@ -140,16 +139,16 @@ export function formatReportForSlack({
   'headline' | 'alerts' | 'health' | 'highlights' | 'prioritizedActions'
 >): string {
   const { asoScore, grade } = health;
-  const { label, value: downloads, change: delta } = weekOfDownloads(health);
+  const week = weekOfDownloads(health);
   const lines = [
     ...alerts.map(({ title, detail }) => `🚨 ${title === headline ? '' : `*${title}.* `}${detail}`),
     asoScore === null || asoScore === undefined
       ? '*Health:* ASO score pending (no fresh brief yet)'
       : `*Health:* ASO ${asoScore}/100 (${grade || '—'})`,
   ];
-  if (downloads !== null) {
-    const change = `${(delta ?? -1) >= 0 ? '+' : ''}${delta ?? '?'}%`;
-    lines.push(`*${label} 7d:* ${grouped(downloads)} (${change})`);
+  if (week.value !== null) {
+    const change = week.change === null ? '' : ` (${week.change >= 0 ? '+' : ''}${week.change}%)`;
+    lines.push(`*${week.label} ${periodInWords(week)}:* ${grouped(week.value)}${change}`);
   }
   if (highlights.length > 0) {
     const shown = highlights.slice(0, MAX_HIGHLIGHTS);

@@ -12,6 +12,10 @@ const DAY_IN_WORDS = { month: 'long', day: 'numeric', timeZone: 'UTC' } as const
 
 const NO_NEWER_DAYS = 'the sync has not added newer days';
 
+/** What was news when the figures stopped says nothing of today. */
+export const haveStopped = (newestDay: string): boolean =>
+  staleSince(newestDay, new Date()) !== null;
+
 /** Null while the newest day is as new as it can be. */
 function staleSince(freshThrough: string | null, now: Date): { day: string; age: number } | null {
   const day = freshThrough?.slice(0, 10) ?? '';
@@ -34,7 +38,7 @@ export function staleDataGapReason(
 
 /** The same for the owner, who reads it whatever the model writes. */
 export function staleFiguresNote(
-  store: string,
+  sources: string,
   freshThrough: string | null,
   now: Date,
   cause = NO_NEWER_DAYS,
@@ -42,5 +46,5 @@ export function staleFiguresNote(
   const stale = staleSince(freshThrough, now);
   if (!stale) return null;
   const day = new Date(stale.day).toLocaleDateString('en-US', DAY_IN_WORDS);
-  return { title: `The ${store} figures end on ${day}`, detail: `${capitalized(cause)}.` };
+  return { title: `The ${sources} figures end on ${day}`, detail: `${capitalized(cause)}.` };
 }

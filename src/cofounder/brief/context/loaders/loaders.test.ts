@@ -3,6 +3,7 @@ import { isoDaysAgo } from '#common/days.ts';
 import type { KeywordMover } from '#common/keyword-movers.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { formatMissions, formatProductView, formatTrackedKeywords } from '../blocks.ts';
+import { productWeek } from '../product-week.ts';
 import { staleDataGapReason, staleFiguresNote } from './figure-notes.ts';
 import { excludeOwnApps, reconcileKeywordMovers } from './own-and-tracked.ts';
 import { loadRecentMissions } from './recent-missions.ts';
@@ -47,14 +48,16 @@ test('the other store is told of, and what nobody could read isn’t nothing', a
   expect(apple).toMatchObject({ metrics: { downloads7d: 30 }, recentReviews: null });
 
   if (!sibling || !apple) throw new Error('The stores don’t know each other.');
-  expect(formatProductView(apple, sibling, null).split('\n').slice(3, 6)).toEqual([
+  const week = productWeek([apple, sibling], null);
+  expect(formatProductView(apple, sibling, null, week).split('\n').slice(3, 7)).toEqual([
     '| App Store (1) | 30 | $0.00 | not read |',
     '| Google Play (com.a) | 40 | not tracked (No Play sales report of this period has been imported. Play revenue is unknown, not $0.) | 0 |',
+    `Downloads of the product (AUTHORITATIVE; never add up the table's): 70 in 1 of 7 days, ${isoDaysAgo(1)} to ${isoDaysAgo(1)}, which all its stores know.`,
     'Lead store this period: Google Play.',
   ]);
   const paid = (store: typeof apple, revenue7d: number) =>
     ({ ...store, metrics: { ...store.metrics, revenueTracked: true, revenue7d } }) as typeof apple;
-  const view = formatProductView(paid(apple, 15_877), paid(sibling, 18_004), 0.85);
+  const view = formatProductView(paid(apple, 15_877), paid(sibling, 18_004), 0.85, week);
   expect(view).toContain('| $15303.40 (estimated from its revenue) |');
   expect(view).toContain('Lead store this period: App Store.');
   expect(await loadSiblingPlatformSnapshot({ ...context, appId: '9' }, since)).toBeNull();

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { daysBetween } from '#common/days.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 
 // The configuration reads the platform keys when it loads.
@@ -43,6 +44,13 @@ const storeMetrics: AscMetricsSummary = {
   revenue30d: 3000,
   downloadsWeek: { from: '2026-07-04', to: '2026-07-10', days: 7, asked: 7 },
   revenueWeek: { from: '2026-07-04', to: '2026-07-10', days: 7, asked: 7 },
+  downloadsMonth: {
+    ...{ from: '2026-06-27', to: '2026-07-10', value: 2279, days: 14, asked: 30, change: null },
+    series: daysBetween('2026-06-27', '2026-07-10').map((date, day) => ({
+      date,
+      value: day < 7 ? 1075 / 7 : 172,
+    })),
+  },
   deltaDownloadsPct: 12,
   deltaRevenuePct: 0,
 };

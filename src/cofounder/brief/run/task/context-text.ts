@@ -86,6 +86,7 @@ import {
 import { loadOwnerConversationsBlock, section } from '../../context/owner-conversations.ts';
 import { formatPlayVitals } from '../../context/play-vitals.ts';
 import { formatPricingSignal } from '../../context/pricing-signal.ts';
+import type { ProductWeek } from '../../context/product-week.ts';
 import { collectReleaseReports, formatReleaseReports } from '../../context/release-intelligence.ts';
 import { formatRetentionForContext } from '../../context/retention.ts';
 import { formatCrisisSignal } from '../../context/review-crisis.ts';
@@ -117,6 +118,7 @@ export type Known = {
   /** The time of the last briefing. */
   since: Date;
   store: Collected;
+  week: ProductWeek;
   facts: MonetizationFacts;
   economics: UnitEconomics | null;
   retention: Retention | null;
@@ -137,12 +139,13 @@ const BLOCKS: readonly Block[] = [
   ['the event', describeEvent],
   [
     'the product in both stores',
-    ({ app, store }) =>
+    ({ app, store, week }) =>
       store.sibling &&
       formatProductView(
         { ...app, metrics: store.own.metrics, recentReviews: store.reviews },
         store.sibling,
         per(store.revenueCat?.proceeds30d ?? 0, store.revenueCat?.revenue30d ?? 0) || null,
+        week,
       ),
   ],
   ['the figures', ({ store }) => formatStoreFigures(store.own, store)],

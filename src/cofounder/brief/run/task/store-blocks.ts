@@ -19,6 +19,7 @@ import { staleDataGapReason, staleFiguresNote } from '../../context/loaders/figu
 import type { StoreFigures } from '../../context/loaders/store-figures.ts';
 import type { SyncTrouble } from '../../context/loaders/sync-trouble.ts';
 import { section } from '../../context/owner-conversations.ts';
+import type { Collected } from './collect.ts';
 
 const MAX_KEYWORDS = 8;
 const MAX_RECOMMENDATIONS = 8;
@@ -62,26 +63,30 @@ export function formatStoreFigures(
   );
 }
 
-/** For the owner, of each store whose days have ended; what is true of both is told once. */
+/** For the owner, of each source whose days have ended; what is true of several is told once. */
 export function staleFiguresOf({
   own,
   sibling,
+  revenueCat,
   syncTrouble: { cause },
-}: {
-  own: StoreFigures;
-  sibling: StoreFigures | null;
-  syncTrouble: SyncTrouble;
-}): BriefAlert[] {
-  const noteOf = (store: string, { metrics }: StoreFigures, why?: string) =>
-    staleFiguresNote(store, metrics?.freshThrough ?? null, new Date(), why) ?? [];
-  const name = platformLabel(own.platform);
-  if (!sibling) return [noteOf(name, own, cause)].flat();
-  const other = platformLabel(sibling.platform);
-  const isShared = !cause && own.metrics?.freshThrough === sibling.metrics?.freshThrough;
-  return isShared
-    ? [noteOf(`${name} and ${other}`, own)].flat()
-    : [noteOf(name, own, cause), noteOf(other, sibling)].flat();
+}: Pick<Collected, 'own' | 'sibling' | 'revenueCat' | 'syncTrouble'>): BriefAlert[] {
+  const sources = [
+    { name: platformLabel(own.platform), to: own.metrics?.freshThrough, cause },
+    ...(sibling
+      ? [{ name: platformLabel(sibling.platform), to: sibling.metrics?.freshThrough }]
+      : []),
+    { name: 'RevenueCat', to: revenueCat?.revenueWeek?.to },
+  ];
+  return [...Map.groupBy(sources, (source) => `${source.to} ${source.cause}`).values()].flatMap(
+    (alike) => {
+      const names = IN_WORDS.format(alike.map(({ name }) => name));
+      const [first] = alike;
+      return staleFiguresNote(names, first?.to ?? null, new Date(), first?.cause) ?? [];
+    },
+  );
 }
+
+const IN_WORDS = new Intl.ListFormat('en');
 
 function downloadsOf({
   downloads7d: week,

@@ -132,6 +132,8 @@ async function brief(run: Run): Promise<void> {
   if (isEmpty(store)) throw new Error(`${NOTHING_KNOWN} ${app.appName}. ${CONNECT_STORE}`);
 
   const { own, sibling, subscriptions, revenueCat, revenueCatHealth, superwall } = store;
+  const stores = sibling ? [own, sibling] : [own];
+  const week = productWeek(stores, revenueCat);
   const facts = buildMonetizationFacts({
     subscriptionMetrics: subscriptions,
     ascMetrics: own.platform === 'apple' || own.metrics?.revenueTracked ? own.metrics : null,
@@ -181,6 +183,7 @@ async function brief(run: Run): Promise<void> {
     order,
     since,
     store,
+    week,
     facts,
     economics,
     retention,
@@ -213,11 +216,11 @@ async function brief(run: Run): Promise<void> {
       ),
       context: await writeContext(known),
       tools: buildTools({ ...app, runId, allowMemoryWrites: !internal }),
-      week: productWeek(sibling ? [own, sibling] : [own], revenueCat),
+      week,
       alerts: alertsOf({
         crisis: store.crisis,
         retention,
-        stores: sibling ? [own, sibling] : [own],
+        stores,
         staleFigures: staleFiguresOf(store),
       }),
       // Without keywords the score is one of half the listing.
