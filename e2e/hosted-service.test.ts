@@ -1,7 +1,6 @@
 import { readdirSync } from 'node:fs';
 import path from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { requestOf } from '#common/api/request.ts';
 import type { SomeRoute } from '#common/api/route.ts';
 import { asArray, asRecord, fieldsOf } from '#common/loose-values.ts';
 import { pMap } from '#common/p-map.ts';
@@ -171,19 +170,21 @@ test('no route is asked for that the service doesn’t serve', async () => {
   const headers = {
     authorization: `Bearer ${JSON.parse(session ?? '').access_token}`,
     'content-type': 'application/json',
-    // Who names no workspace of theirs is refused before anything is done.
-    'x-workspace-id': 'none',
   };
-  const routes = await askedRoutes();
-  expect(routes.length).toBeGreaterThan(100);
-  const unserved = await pMap(routes, 4, async ([name, route]) => {
-    const { apiBase, method, path: asked, body } = requestOf(route, {});
-    const address = `${running.hosted.address}/${apiBase === 'web' ? 'api' : 'v1'}${asked}`;
-    const request = { method, headers, body: body ? '{}' : null, redirect: 'manual' } as const;
-    const answer = await (await fetch(address, request)).text();
-    return /NOT_AVAILABLE_LOCALLY|UNKNOWN_ROUTE/.test(answer)
-      ? [`${name}: ${method} ${asked}`]
-      : [];
+  const unserved = await pMap(await askedRoutes(), 4, async ([name, { apiBase, method, path }]) => {
+    const asked = path.replace(/\?.*/, '').replace(/:\w+/g, crypto.randomUUID());
+    // A workspace that is none is refused before anything is done, but here even where nothing is served.
+    const isGuarded = /^\/(?:connect|social)\//.test(asked);
+    const reply = await fetch(
+      `${running.hosted.address}/${apiBase === 'web' ? 'api' : 'v1'}${asked}`,
+      {
+        ...{ method, redirect: 'manual', body: method === 'GET' ? null : '{}' },
+        headers: isGuarded ? headers : { ...headers, 'x-workspace-id': 'none' },
+      },
+    );
+    const isServed = !/NOT_AVAILABLE_LOCALLY|UNKNOWN_ROUTE/.test(await reply.text());
+    return isServed ? [] : [`${name}: ${method} ${path}`];
   });
+  expect(unserved.length).toBeGreaterThan(100);
   expect(unserved.flat()).toEqual([]);
 });
