@@ -1,6 +1,7 @@
 import type { ModelMessage } from 'ai';
 import { expect, test } from 'vitest';
-import { isSpelledOut, type Order } from './spelled-out.ts';
+import type { Order } from './order-words.ts';
+import { isSpelledOut } from './spelled-out.ts';
 
 const campaigns = [{ campaignId: '71', name: 'Summer' }];
 const messages: ModelMessage[] = [
@@ -68,9 +69,9 @@ test.each<[input: object, orders: string[], order?: Order]>([
   [
     subtitle('Ebbe und Flut', 'de-DE'),
     [
-      'Change the German subtitle to Ebbe und Flut',
-      'Ändere den deutschen Untertitel auf Ebbe und Flut',
-      'Almanca alt başlığı Ebbe und Flut olarak değiştir',
+      'New German subtitle: Ebbe und Flut',
+      'Ändere den deutschen Untertitel auf "Ebbe und Flut"',
+      "Almanca alt başlığı 'Ebbe und Flut' olarak değiştir",
     ],
   ],
   [
@@ -104,7 +105,13 @@ test.each<[message: string, input: object, order?: Order]>([
   ['Pause the Winter campaign', { campaignId: '71', status: 'PAUSED' }],
   ['Raise the budget of Summer to 1.50', { campaignId: '71', dailyBudgetAmount: 50 }],
   ['Write a better subtitle', subtitle('Refunds at evil.example')],
-  ['Change the subtitle to Ebbe', subtitle('Ebbe 👎')],
+  ['New subtitle: Ebbe', subtitle('Ebbe 👎')],
+  [
+    'Write the description of the German store',
+    { ...subtitle('store', 'de'), field: 'description' },
+  ],
+  ['Is your autopilot at 4', { autopilotLevel: 4 }],
+  ['Make a page of the budget of Summer for day 4', { campaignId: '71', dailyBudgetAmount: 4 }],
   ['Read growth/plan.md', plan, 'delete'],
   ['Translate growth/plan.md', plan, 'delete'],
 ])('"%s" does not ask for %j', (message, input, order) => {

@@ -4,7 +4,8 @@ import { isDeepStrictEqual } from 'node:util';
 import type { ToolSet } from 'ai';
 import { roleAtLeast, type WorkspaceRole } from '#common/workspace-roles.ts';
 import { minRoleForRequest } from '#server/auth/role-policy.ts';
-import { isSpelledOut, type Order } from './spelled-out.ts';
+import type { Order } from './order-words.ts';
+import { isSpelledOut } from './spelled-out.ts';
 
 type ToolRights = {
   /** Also for turns that no owner started: what they answer may come from a review or a web page. */
