@@ -34,7 +34,7 @@ test('a row narrows every figure, and a user has a timeline', async () => {
 test('unusual days that cannot be read are not none', async () => {
   running.outside.analytics.fail({ on: '/anomalies', status: 404, body: '{}' });
   await tab('Overview').last().click();
-  await main().getByRole('radio', { name: '7d' }).click();
+  await running.instance.page.getByRole('radio', { name: '7D' }).click();
   await main().getByText("Couldn't load unusual days").waitFor();
   await button('Try again', main()).click();
   await main()

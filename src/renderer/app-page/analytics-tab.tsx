@@ -2,6 +2,7 @@ import { roleAtLeast } from '#common/workspace-roles.ts';
 import { AttributionTab } from '#renderer/analytics/analytics-tab/attribution-tab.tsx';
 import { appTitle, normalizePlatform } from '#renderer/data/user-apps.ts';
 import { useWorkspaceStore } from '#renderer/data/workspaces.ts';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import type { AppPage } from './tabs.tsx';
 
@@ -15,6 +16,16 @@ export function AnalyticsTab({
 }: AppPage) {
   const role = useWorkspaceStore(({ active }) => active?.role ?? 'owner');
   const platforms = [...new Set(siblings.map(({ platform }) => normalizePlatform(platform)))];
+  usePageHeaderExtension({
+    extraActions: (
+      <PlatformSelect
+        value={activePlatform}
+        options={platforms}
+        onChange={onPlatformChange}
+        size="sm"
+      />
+    ),
+  });
   return (
     <AttributionTab
       storeAppId={build.is_live ? (build.store_app_id ?? '') : ''}
@@ -22,14 +33,6 @@ export function AnalyticsTab({
       platform={normalizePlatform(build.platform)}
       canManage={roleAtLeast(role, 'editor')}
       onAddStorePage={() => onTabChange('settings')}
-      storePicker={
-        <PlatformSelect
-          value={activePlatform}
-          options={platforms}
-          onChange={onPlatformChange}
-          size="sm"
-        />
-      }
     />
   );
 }

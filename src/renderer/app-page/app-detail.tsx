@@ -234,7 +234,7 @@ type PageHeaderProps = {
   onAppsChanged: () => Promise<void>;
 };
 
-/** The window's own bar names the app and holds what belongs to all tabs. */
+/** The window's own bar names the app and holds what belongs to all tabs; the open one adds its own. */
 function usePageHeader({ app, siblings, listing, askRemoval, onAppsChanged }: PageHeaderProps) {
   const queryClient = useQueryClient();
   const setBreadcrumb = useSetBreadcrumb();
@@ -245,16 +245,16 @@ function usePageHeader({ app, siblings, listing, askRemoval, onAppsChanged }: Pa
   }, [title, setBreadcrumb]);
 
   usePageHeaderExtension({
-    inlineMeta: <ListingFacts {...listing} />,
+    inlineMeta: (
+      <>
+        <ListingFacts {...listing} />
+        <AppMenu siblings={siblings} listing={listing} askRemoval={askRemoval} />
+      </>
+    ),
     onRefresh: async () => {
       // Whatever the open tab shows.
       await Promise.all([queryClient.invalidateQueries(), onAppsChanged()]);
     },
-    extraActions: (
-      <>
-        <AppMenu siblings={siblings} listing={listing} askRemoval={askRemoval} />
-      </>
-    ),
   });
 }
 
@@ -269,9 +269,17 @@ function ListingFacts({ listing, isUnread }: Pick<StoreListingState, 'listing' |
     version && `Version ${version}`,
     age && `updated ${age}`,
     fileSizeBytes && formatBytes(Number(fileSizeBytes)),
-  ];
+  ].filter(Boolean);
+  // Those that don't fit beside the tab's controls are left out whole.
   return (
-    <span className="truncate text-label text-muted">{facts.filter(Boolean).join(' · ')}</span>
+    <span className="flex h-4 max-w-max flex-1 flex-wrap overflow-hidden text-label text-muted">
+      {facts.map((fact, place) => (
+        <span key={fact} className="whitespace-pre">
+          {place > 0 && ' · '}
+          {fact}
+        </span>
+      ))}
+    </span>
   );
 }
 
@@ -286,7 +294,7 @@ function AppMenu({ siblings, listing, askRemoval }: AppMenuProps) {
           <Ellipsis aria-hidden />
         </Button>
       </DropdownMenuTrigger>
-      <DropdownMenuContent align="end">
+      <DropdownMenuContent align="start">
         <DropdownMenuItem
           disabled={isSyncing || cooldownMs !== null}
           onSelect={listing.syncFromStore}

@@ -4,6 +4,7 @@ import { lazy, type ReactNode, Suspense } from 'react';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { StoreAnalyticsTab } from '#renderer/app-stores/store-analytics/store-analytics-tab.tsx';
 import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { Tabs, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { LoadingState } from '#renderer/ui/states.tsx';
 import type { AppPage } from './tabs.tsx';
@@ -28,8 +29,7 @@ type Part = {
   isOffered: (page: AppPage) => boolean;
   /** The one store that it tells of, whichever the user looks at elsewhere. */
   platform?: StorePlatform;
-  /** `parts` leads to the others and stands above the content. */
-  content: (page: AppPage, parts: ReactNode) => ReactNode;
+  content: (page: AppPage) => ReactNode;
 };
 
 const DATASET = { apple: 'asc-analytics', google: 'google-play' };
@@ -38,9 +38,8 @@ const FIGURES: Part = {
   id: 'overview',
   label: 'Figures',
   isOffered: () => true,
-  content: (page, parts) => (
+  content: (page) => (
     <StoreAnalyticsTab
-      leading={parts}
       app={page.app}
       siblings={page.siblings}
       activePlatform={page.activePlatform}
@@ -63,37 +62,43 @@ const appStorePart = (
   label,
   isOffered: (page) => appStoreBuild(page) !== undefined,
   platform: 'apple',
-  content: (page, parts) => (
-    <div className="flex flex-col gap-4">
-      {parts}
-      <Suspense fallback={<LoadingState />}>
-        {content(appStoreBuild(page)?.store_app_id ?? '', page)}
-      </Suspense>
-    </div>
+  content: (page) => (
+    <Suspense fallback={<LoadingState />}>
+      {content(appStoreBuild(page)?.store_app_id ?? '', page)}
+    </Suspense>
   ),
 });
+
+type AppReviewsProps = { storeAppId: string; country: string; countryPicker: ReactNode };
+
+function AppReviews({ countryPicker, ...reviews }: AppReviewsProps) {
+  usePageHeaderExtension({ extraActions: countryPicker });
+  return <Reviews {...reviews} />;
+}
 
 export const OVERVIEW_PARTS: readonly Part[] = [
   FIGURES,
   appStorePart('rankings', 'Chart ranks', (id) => <Rankings storeAppId={id} />),
   appStorePart('reviews', 'Reviews', (id, { storeCountry, countryPicker }) => (
-    <Reviews storeAppId={id} country={storeCountry} countryPicker={countryPicker} />
+    <AppReviews storeAppId={id} country={storeCountry} countryPicker={countryPicker} />
   )),
 ];
 
 export function OverviewTab(page: AppPage) {
   const offered = OVERVIEW_PARTS.filter((part) => part.isOffered(page));
   const open = offered.find(({ id }) => id === page.sub) ?? FIGURES;
-  const parts = offered.length > 1 && (
+  return (
     <Tabs value={open.id} onValueChange={page.onTabChange}>
-      <TabsList aria-label="Parts of the overview">
-        {offered.map(({ id, label }) => (
-          <TabsTrigger key={id} value={id}>
-            {label}
-          </TabsTrigger>
-        ))}
-      </TabsList>
+      {offered.length > 1 && (
+        <TabsList variant="second" aria-label="Parts of the overview" className="-mx-6 -mt-6">
+          {offered.map(({ id, label }) => (
+            <TabsTrigger key={id} value={id}>
+              {label}
+            </TabsTrigger>
+          ))}
+        </TabsList>
+      )}
+      {open.content(page)}
     </Tabs>
   );
-  return open.content(page, parts);
 }

@@ -91,7 +91,6 @@ type RevenueCatDashboardProps = {
   loading: boolean;
   rangeDays: number;
   projectId?: ProjectId;
-  headerActions?: ReactNode;
   /** Fills the local store when it has nothing yet. */
   emptyAction?: ReactNode;
 };
@@ -101,7 +100,6 @@ export function RevenueCatDashboard({
   loading,
   rangeDays,
   projectId = null,
-  headerActions,
   emptyAction,
 }: RevenueCatDashboardProps) {
   const series = useMemo(() => seriesOf(data), [data]);
@@ -124,9 +122,6 @@ export function RevenueCatDashboard({
   const isWaiting = loading && !data;
   return (
     <div className="flex flex-col gap-4">
-      {headerActions && (
-        <div className="flex flex-wrap items-center justify-end gap-2">{headerActions}</div>
-      )}
       <PeriodNote
         provider="revenuecat"
         periods={[{ days: spanOf(series.revenue.map(({ date }) => ({ from: date, to: date }))) }]}
@@ -190,6 +185,14 @@ export function RevenueCatAppDetailTab({
   const named = matchRevenueCatProject(projects, { appName, bundleId });
   const projectId = validProjectId(picked ? picked.projectId : named, projects);
   const choose = (next: ProjectId) => setPicked({ projectId: next });
+  usePageHeaderExtension({
+    extraActions: all.data?.cacheAvailable && (
+      <>
+        <RevenueCatProjectSelect projects={projects} value={projectId} onChange={choose} />
+        <RangePills value={rangeDays} onChange={setRangeDays} />
+      </>
+    ),
+  });
   // Which project is the app's is known once all are there.
   const own = useRevenueCatRevenue(rangeDays, projectId, all.data !== undefined);
   const dashboard = (data: RevenueCatRevenuePayload | null) => (
@@ -199,12 +202,6 @@ export function RevenueCatAppDetailTab({
       rangeDays={rangeDays}
       projectId={projectId}
       emptyAction={emptyAction}
-      headerActions={
-        <>
-          <RevenueCatProjectSelect projects={projects} value={projectId} onChange={choose} />
-          <RangePills value={rangeDays} onChange={setRangeDays} />
-        </>
-      }
     />
   );
   // The figures of all projects would pass for the app's own.

@@ -83,7 +83,8 @@ export function MainWindow({ userId }: { userId: string }) {
                   <main
                     ref={page}
                     tabIndex={-1}
-                    className="min-h-0 flex-1 overflow-y-auto outline-none"
+                    // What the keyboard reaches isn't covered by the tabs that stay.
+                    className="min-h-0 flex-1 scroll-pt-24 overflow-y-auto outline-none"
                   >
                     {entry && <ShownScreen key={view} screen={entry.screen} shell={shell} />}
                   </main>

@@ -5,7 +5,9 @@ import { useState } from 'react';
 import type { SeoProject } from '#common/seo.ts';
 import { type UserApp, useUserApps } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { SectionTitle } from '#renderer/ui/layout/panel.tsx';
+import { PageBar } from '#renderer/ui/layout/bar.tsx';
+import { PageMeta } from '#renderer/ui/layout/page.tsx';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { Tabs, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { useSeoProjects } from './data/projects.ts';
@@ -89,42 +91,43 @@ type AppSeoTabBodyProps = {
 function AppSeoTabBody({ project, apps, onOpenSeo }: AppSeoTabBodyProps) {
   const { screen, navigate } = useSeoProjectContext();
   const { id, name, websiteDomain, country } = project;
+  usePageHeaderExtension({
+    extraActions: (
+      <>
+        <ScanButton projectId={id} />
+        <Button variant="outline" size="sm" onClick={() => onOpenSeo({ screen, projectId: id })}>
+          Open in SEO
+          <ArrowUpRight aria-hidden />
+        </Button>
+      </>
+    ),
+  });
   return (
     <>
-      <header className="flex items-center justify-between gap-4 px-6 pt-4">
-        <div className="min-w-0">
-          <SectionTitle>{name}</SectionTitle>
-          <p className="truncate text-label text-muted">
-            {[websiteDomain, country.toUpperCase()].filter(Boolean).join(' · ')}
-          </p>
-        </div>
-        <div className="flex shrink-0 items-center gap-2">
-          <ScanButton projectId={id} />
-          <Button variant="outline" size="sm" onClick={() => onOpenSeo({ screen, projectId: id })}>
-            Open in SEO
-            <ArrowUpRight aria-hidden />
-          </Button>
-        </div>
-      </header>
       <ScanOutcome projectId={id} className="mx-6 mt-4" />
       {screen !== 'settings' && <ProviderKeyNotice className="mx-6 mt-4" />}
       <ScanNotice project={project} className="mx-6 mt-4" />
       <Tabs value={screen} onValueChange={(next) => navigate(next as SeoScreen)}>
-        <TabsList aria-label="SEO" className="mx-6 my-3">
-          {useSeoTabs()
-            .filter((tab) => tab.screen !== 'complaints' && tab.screen !== 'pages')
-            .map((tab) => (
-              <TabsTrigger key={tab.screen} value={tab.screen}>
-                {tab.label}
-              </TabsTrigger>
-            ))}
-          <TabsTrigger value="settings">Settings</TabsTrigger>
-        </TabsList>
+        <PageBar
+          actions={
+            <PageMeta className="truncate">
+              {[websiteDomain || name, country.toUpperCase()].join(' · ')}
+            </PageMeta>
+          }
+        >
+          <TabsList aria-label="SEO">
+            {useSeoTabs()
+              .filter((tab) => tab.screen !== 'complaints' && tab.screen !== 'pages')
+              .map((tab) => (
+                <TabsTrigger key={tab.screen} value={tab.screen}>
+                  {tab.label}
+                </TabsTrigger>
+              ))}
+            <TabsTrigger value="settings">Settings</TabsTrigger>
+          </TabsList>
+        </PageBar>
       </Tabs>
-      <div
-        key={screen}
-        className="flex min-h-0 flex-1 flex-col overflow-y-auto border-t border-border"
-      >
+      <div key={screen} className="flex min-h-0 flex-1 flex-col overflow-y-auto">
         <ShownScreen apps={apps} />
       </div>
     </>

@@ -137,24 +137,31 @@ function PlatformRow({ platform, accounts, meta }: PlatformRowProps) {
 
 type ConnectedAccountsStripProps = {
   accounts: readonly SocialAccount[];
+  /** Leads to the page of an account's platform. */
+  onOpen: (href: string) => void;
   onManage: () => void;
 };
 
-export function ConnectedAccountsStrip({ accounts, onManage }: ConnectedAccountsStripProps) {
+export function ConnectedAccountsStrip({
+  accounts,
+  onOpen,
+  onManage,
+}: ConnectedAccountsStripProps) {
   if (accounts.length === 0) return null;
   return (
     <div className="flex flex-wrap items-center gap-1">
       {accounts.map((account) => (
-        <SocialMediaLink
+        <button
           key={account.id}
-          href={platformHref(account.platform)}
+          type="button"
+          onClick={() => onOpen(platformHref(account.platform))}
           className="flex max-w-40 items-center gap-1.5 rounded-control px-2 py-1 text-label transition-colors hover:bg-muted"
         >
           <SocialPlatformIcon platform={account.platform} className="size-3.5" />
           <span className="truncate">
             {account.displayName || socialPlatformName(account.platform)}
           </span>
-        </SocialMediaLink>
+        </button>
       ))}
       <button
         type="button"

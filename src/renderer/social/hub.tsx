@@ -5,7 +5,8 @@ import { useState } from 'react';
 import type { SocialPost } from '#common/social.ts';
 import { hostedService } from '#renderer/data/bridge.ts';
 import { Button } from '#renderer/ui/controls.tsx';
-import { Tabs, TabsBar, TabsContent, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
+import { Tabs, TabsContent, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { ErrorState } from '#renderer/ui/states.tsx';
 import { AccountsTab, ConnectedAccountsStrip } from './accounts-tab.tsx';
@@ -44,31 +45,32 @@ export function SocialMediaClient() {
   const tab = tabs.find(({ id }) => id === nav.search?.tab)?.id ?? 'posts';
   const showTab = (id: string) => navigateHref(`${SOCIAL_MEDIA_HREF}?tab=${id}`);
   const compose = () => navigateHref(socialComposeHref());
+  usePageHeaderExtension({
+    extraActions: (
+      <>
+        <ConnectedAccountsStrip
+          accounts={accounts.data ?? []}
+          onOpen={navigateHref}
+          onManage={() => showTab('accounts')}
+        />
+        {tab === 'posts' && (
+          <Button size="sm" onClick={compose}>
+            <Plus aria-hidden />
+            New post
+          </Button>
+        )}
+      </>
+    ),
+  });
   return (
     <Tabs value={tab} onValueChange={showTab} className="ui-fill gap-0">
-      <TabsBar
-        aria-label="Social media"
-        actions={
-          <>
-            <ConnectedAccountsStrip
-              accounts={accounts.data ?? []}
-              onManage={() => showTab('accounts')}
-            />
-            {tab === 'posts' && (
-              <Button size="sm" onClick={compose}>
-                <Plus aria-hidden />
-                New post
-              </Button>
-            )}
-          </>
-        }
-      >
+      <TabsList variant="line" aria-label="Social media">
         {tabs.map(({ id, label }) => (
           <TabsTrigger key={id} value={id}>
             {label}
           </TabsTrigger>
         ))}
-      </TabsBar>
+      </TabsList>
       <TabsContent value="posts" className={PANEL}>
         <PostsTab onCompose={compose} onSelectPost={setOpened} />
       </TabsContent>

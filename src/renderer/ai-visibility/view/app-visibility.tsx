@@ -16,7 +16,8 @@ import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { PageBar } from '#renderer/ui/layout/bar.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
-import { Tabs, TabsBar, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
+import { Tabs, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { LoadFailure, useLoadError } from '#renderer/ui/query-view.tsx';
 import { ErrorState } from '#renderer/ui/states.tsx';
 import { AiVisibilityDashboard, AiVisibilityDashboardSkeleton } from '../dashboard/dashboard.tsx';
@@ -49,8 +50,8 @@ export type VisibleApp = {
 };
 
 type AppVisibilityProps = VisibleApp & {
-  /** Before the sections. */
-  picker?: ReactNode;
+  /** Within an app's page, which has a strip of tabs already. */
+  isTab?: boolean;
 } & KeyPlaces;
 
 /** Where the owner adds what a scan can't do without. */
@@ -66,7 +67,7 @@ const SECTIONS: readonly { value: Section; label: string }[] = [
 
 /** Whoever draws it gives each app and storefront a key: nothing of one may pass for another's. */
 export function AppVisibility(props: AppVisibilityProps) {
-  const { picker, onOpenConnections, onOpenModels, ...app } = props;
+  const { isTab = false, onOpenConnections, onOpenModels, ...app } = props;
   const { appId, country } = app;
   const settings = useQuery(settingsQuery(appId, country));
   const status = useAiVisibilityStatus(appId, country);
@@ -98,37 +99,34 @@ export function AppVisibility(props: AppVisibilityProps) {
   const failure = settingsFailure ?? (isBootstrapQueued ? null : intentsFailure);
   if (!gate.showDashboard) {
     return (
-      <>
-        {picker && <PageBar>{picker}</PageBar>}
-        <DashboardPageContent className="min-h-0 flex-1">
-          {failure ? (
-            <ErrorState
-              title="Couldn't load AI visibility"
-              description={null}
-              error={failure}
-              onRetry={() => void Promise.all([settings.refetch(), intents.refetch()])}
-              retrying={settings.isFetching || intents.isFetching}
-            />
-          ) : gate.isGateLoading || gate.showContentLoading ? (
-            <AiVisibilityDashboardSkeleton />
-          ) : gate.isBootstrapped ? (
-            <FirstIntent {...app} />
-          ) : (
-            <SetUp
-              {...app}
-              isQueued={isBootstrapQueued}
-              lastFailure={failedSetUp?.degradedReason ?? null}
-              {...{ onOpenConnections, onOpenModels }}
-            />
-          )}
-        </DashboardPageContent>
-      </>
+      <DashboardPageContent className="min-h-0 flex-1">
+        {failure ? (
+          <ErrorState
+            title="Couldn't load AI visibility"
+            description={null}
+            error={failure}
+            onRetry={() => void Promise.all([settings.refetch(), intents.refetch()])}
+            retrying={settings.isFetching || intents.isFetching}
+          />
+        ) : gate.isGateLoading || gate.showContentLoading ? (
+          <AiVisibilityDashboardSkeleton />
+        ) : gate.isBootstrapped ? (
+          <FirstIntent {...app} />
+        ) : (
+          <SetUp
+            {...app}
+            isQueued={isBootstrapQueued}
+            lastFailure={failedSetUp?.degradedReason ?? null}
+            {...{ onOpenConnections, onOpenModels }}
+          />
+        )}
+      </DashboardPageContent>
     );
   }
   return (
     <Sections
       {...app}
-      picker={picker}
+      isTab={isTab}
       status={status.data}
       settings={saved}
       settingsFailure={
@@ -221,43 +219,30 @@ function FirstIntent({ appId, country, appName }: VisibleApp) {
 }
 
 type SectionTabsProps = {
-  picker: ReactNode;
+  isTab: boolean;
   section: Section;
   onChange: (section: Section) => void;
-  actions: ReactNode;
 };
 
-/** The strip across the view's top; within an app's page, which has one already, a row of its own. */
-function SectionTabs({ picker, section, onChange, actions }: SectionTabsProps) {
-  const tabs = SECTIONS.map(({ value, label }) => (
-    <TabsTrigger key={value} value={value}>
-      {label}
-    </TabsTrigger>
-  ));
-  return (
-    <Tabs value={section} onValueChange={(next) => onChange(next as Section)}>
-      {picker ? (
-        <PageBar
-          actions={
-            <>
-              {picker}
-              {actions}
-            </>
-          }
-        >
-          <TabsList aria-label="AI visibility">{tabs}</TabsList>
-        </PageBar>
-      ) : (
-        <TabsBar aria-label="AI visibility" actions={actions}>
-          {tabs}
-        </TabsBar>
-      )}
-    </Tabs>
-  );
-}
+const SectionTabs = ({ isTab, section, onChange }: SectionTabsProps) => (
+  <Tabs
+    value={section}
+    onValueChange={(next) => onChange(next as Section)}
+    // What scrolls under them lies beside this frame.
+    className="contents"
+  >
+    <TabsList variant={isTab ? 'second' : 'line'} aria-label="AI visibility">
+      {SECTIONS.map(({ value, label }) => (
+        <TabsTrigger key={value} value={value}>
+          {label}
+        </TabsTrigger>
+      ))}
+    </TabsList>
+  </Tabs>
+);
 
 type SectionsProps = VisibleApp & {
-  picker: ReactNode;
+  isTab: boolean;
   /** Undefined while it loads. */
   status: AiVisibilityStatus | undefined;
   settings: Parameters<typeof SettingsDialog>[0]['settings'];
@@ -267,7 +252,7 @@ type SectionsProps = VisibleApp & {
 };
 
 function Sections(props: SectionsProps) {
-  const { picker, status, settings, settingsFailure, models, primaryModel, ...app } = props;
+  const { isTab, status, settings, settingsFailure, models, primaryModel, ...app } = props;
   const { appId, country } = app;
   const [section, setSection] = useState<Section>('dashboard');
   const [chosenModel, setModel] = useState(primaryModel);
@@ -280,35 +265,37 @@ function Sections(props: SectionsProps) {
     settings?.lastScanAt ?? null,
     settings?.scanCadenceDays ?? null,
   ];
-  const actions = (
-    <>
-      {settings && (
-        <Button variant="outline" size="sm" onClick={() => setIsSettingUp(true)}>
-          <Settings2 aria-hidden />
-          Settings
-        </Button>
-      )}
-      <RunScanButton
-        {...{ lastScanAt, scanCadenceDays }}
-        isCutShort={status?.latestRun ? isCutShort(status.latestRun) : false}
-        isPending={isScanning}
-        // Only they say whether it is time for one.
-        disabled={settingsFailure !== null}
-        onClick={() => scan.mutate({ appId, country })}
-      />
-    </>
-  );
+  usePageHeaderExtension({
+    extraActions: (
+      <>
+        <RunScanButton
+          {...{ lastScanAt, scanCadenceDays }}
+          isCutShort={status?.latestRun ? isCutShort(status.latestRun) : false}
+          isPending={isScanning}
+          // Only they say whether it is time for one.
+          disabled={settingsFailure !== null}
+          onClick={() => scan.mutate({ appId, country })}
+        />
+        {settings && (
+          <Button variant="outline" size="sm" onClick={() => setIsSettingUp(true)}>
+            <Settings2 aria-hidden />
+            Settings
+          </Button>
+        )}
+      </>
+    ),
+  });
   return (
     <>
       {open ? (
-        <PageBar actions={actions}>
+        <PageBar>
           <Button variant="ghost" size="sm" onClick={() => setOpen(null)}>
             <ArrowLeft aria-hidden />
             AI Visibility
           </Button>
         </PageBar>
       ) : (
-        <SectionTabs {...{ picker, section, actions }} onChange={setSection} />
+        <SectionTabs {...{ isTab, section }} onChange={setSection} />
       )}
       {settingsFailure}
       <Failure error={scan.error} className="px-6 pt-4" />

@@ -30,8 +30,6 @@ type AttributionTabProps = {
   platform: StorePlatform;
   /** Whether the user may change what is measured. */
   canManage: boolean;
-  /** Leads to the app's build in the other store. */
-  storePicker: ReactNode;
   /** Leads to where the app is found in its store. */
   onAddStorePage: () => void;
 };
@@ -42,7 +40,7 @@ export function AttributionTab(app: AttributionTabProps) {
   const source = useAnalyticsSource();
   if (!app.storeAppId) {
     return (
-      <NotSetUp storePicker={app.storePicker}>
+      <NotSetUp>
         <EmptyState
           icon={ChartNoAxesCombined}
           title="Analytics begin with the app's store page"
@@ -69,16 +67,12 @@ export function AttributionTab(app: AttributionTabProps) {
   );
 }
 
-type NotSetUpProps = Pick<SourceProps, 'storePicker'> & {
-  source?: AnalyticsSourceConfig;
-  children: ReactNode;
-};
+type NotSetUpProps = { source?: AnalyticsSourceConfig; children: ReactNode };
 
 /** A notice with the data source below it, which may be what has to change. */
-function NotSetUp({ source, storePicker, children }: NotSetUpProps) {
+function NotSetUp({ source, children }: NotSetUpProps) {
   return (
     <div className="mx-auto grid w-full max-w-xl gap-4">
-      <div className="justify-self-center">{storePicker}</div>
       {children}
       {source && <SourcePanel key={JSON.stringify(source)} source={source} />}
     </div>
@@ -94,7 +88,7 @@ function CloudAttribution({ source, ...app }: SourceProps) {
   if (apps.isPending) return loading;
   if (!apps.data) {
     return (
-      <NotSetUp source={source} storePicker={app.storePicker}>
+      <NotSetUp source={source}>
         <ErrorState
           error={apps.error}
           onRetry={() => void apps.refetch()}
@@ -105,7 +99,7 @@ function CloudAttribution({ source, ...app }: SourceProps) {
   }
   if (!apps.data.configured) {
     return (
-      <NotSetUp source={source} storePicker={app.storePicker}>
+      <NotSetUp source={source}>
         <EmptyState
           title="Attribution isn't available yet"
           description={
@@ -120,7 +114,7 @@ function CloudAttribution({ source, ...app }: SourceProps) {
   const link = apps.data.apps.find(({ appId }) => appId === app.storeAppId);
   if (!link) {
     return (
-      <NotSetUp source={source} storePicker={app.storePicker}>
+      <NotSetUp source={source}>
         <EmptyState
           icon={ChartNoAxesCombined}
           title={`See where ${app.appName}'s installs and revenue come from`}
@@ -157,7 +151,7 @@ function SelfHostAttribution({ source, baseUrl, ...app }: SourceProps & { baseUr
   if (apps.isPending) return loading;
   if (!apps.data) {
     return (
-      <NotSetUp source={source} storePicker={app.storePicker}>
+      <NotSetUp source={source}>
         <ErrorState
           title="Couldn't load your server"
           description={null}
@@ -171,7 +165,7 @@ function SelfHostAttribution({ source, baseUrl, ...app }: SourceProps & { baseUr
   const known = apps.data.find(({ storeAppId }) => storeAppId === app.storeAppId);
   if (!known) {
     return (
-      <NotSetUp source={source} storePicker={app.storePicker}>
+      <NotSetUp source={source}>
         <NotOnServer key={app.storeAppId} {...app} host={new URL(baseUrl).host} apps={apps.data} />
       </NotSetUp>
     );

@@ -4,6 +4,7 @@ import { type ReactNode, useState } from 'react';
 import type { AnalyticsFilter, AnalyticsRange, AppLink } from '#common/analytics.ts';
 import { isValidStoreAppId, type StorePlatform } from '#common/store-platform.ts';
 import { SegmentedControl } from '#renderer/ui/controls.tsx';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { Tabs, TabsContent, TabsList, TabsTrigger } from '#renderer/ui/layout/tabs.tsx';
 import { type AcquisitionPart, AcquisitionView } from '../acquisition.tsx';
 import { OverviewView } from '../overview/overview-view.tsx';
@@ -14,8 +15,8 @@ import { SuperwallPanel } from './superwall-panel.tsx';
 
 const RANGES = [
   { value: 'today', label: 'Today' },
-  { value: '7d', label: '7d' },
-  { value: '30d', label: '30d' },
+  { value: '7d', label: '7D' },
+  { value: '30d', label: '30D' },
 ] as const;
 
 type Tab = 'overview' | 'users' | 'acquisition' | 'setup';
@@ -30,7 +31,6 @@ type AttributionViewsProps = {
   baseUrl: string | null;
   /** Beside the set-up. */
   aside: ReactNode;
-  storePicker: ReactNode;
 };
 
 /** Where new links lead. */
@@ -53,7 +53,6 @@ export function AttributionViews({
   canManage,
   baseUrl,
   aside,
-  storePicker,
 }: AttributionViewsProps) {
   const [tab, setTab] = useState<Tab>('overview');
   const [range, setRange] = useState<AnalyticsRange>('30d');
@@ -61,28 +60,25 @@ export function AttributionViews({
   const [part, setPart] = useState<AcquisitionPart>('links');
   const hosted = baseUrl === null;
   const hasPeriod = tab !== 'setup' && !(hosted && tab === 'acquisition' && part === 'signals');
+  usePageHeaderExtension({
+    extraActions: hasPeriod && (
+      <SegmentedControl
+        aria-label="Period"
+        value={range}
+        onValueChange={setRange}
+        options={RANGES}
+      />
+    ),
+  });
   // Each view is keyed by the app: what was typed or loaded of one isn't the other store's.
   return (
     <Tabs value={tab} onValueChange={(next) => setTab(next as Tab)}>
-      <div className="flex min-w-0 items-center justify-between gap-4">
-        <TabsList aria-label="Analytics" className="min-w-0 overflow-x-auto">
-          <TabsTrigger value="overview">Overview</TabsTrigger>
-          <TabsTrigger value="users">Users</TabsTrigger>
-          <TabsTrigger value="acquisition">Acquisition</TabsTrigger>
-          <TabsTrigger value="setup">Setup</TabsTrigger>
-        </TabsList>
-        <div className="flex shrink-0 items-center gap-2">
-          {storePicker}
-          {hasPeriod && (
-            <SegmentedControl
-              aria-label="Period"
-              value={range}
-              onValueChange={setRange}
-              options={RANGES}
-            />
-          )}
-        </div>
-      </div>
+      <TabsList variant="second" aria-label="Analytics" className="-mx-6 -mt-6">
+        <TabsTrigger value="overview">Overview</TabsTrigger>
+        <TabsTrigger value="users">Users</TabsTrigger>
+        <TabsTrigger value="acquisition">Acquisition</TabsTrigger>
+        <TabsTrigger value="setup">Setup</TabsTrigger>
+      </TabsList>
       <TabsContent value="overview">
         <OverviewView
           key={analyticsKey}

@@ -202,11 +202,7 @@ function Detail({ app, appId, country, ads, isApple, onOpenApp }: DetailProps) {
         <ChartRanks appId={appId} />
       </Page>
       <Page value="reviews">
-        <Reviews
-          storeAppId={appId}
-          country={country}
-          countryPicker={<span className="text-muted">{countryDisplayName(country)}</span>}
-        />
+        <Reviews storeAppId={appId} country={country} />
       </Page>
       <Page value="ads">{ads.all({ appId, country })}</Page>
       <Page value="similar">

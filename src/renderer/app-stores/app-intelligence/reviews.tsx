@@ -1,7 +1,7 @@
 /** What customers wrote of an app in one storefront. */
 
 import { useInfiniteQuery } from '@tanstack/react-query';
-import { type ReactNode, useState } from 'react';
+import { useState } from 'react';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
 import { getAppReviews } from '#renderer/data/hosted-api/store-data.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
@@ -16,9 +16,9 @@ const ORDERS = [
   { value: 'mostHelpful', label: 'Most helpful' },
 ] as const;
 
-type ReviewsProps = { storeAppId: string; country: string; countryPicker: ReactNode };
+type ReviewsProps = { storeAppId: string; country: string };
 
-export function Reviews({ storeAppId, country, countryPicker }: ReviewsProps) {
+export function Reviews({ storeAppId, country }: ReviewsProps) {
   const [order, setOrder] = useState<(typeof ORDERS)[number]['value']>('mostRecent');
   const query = useInfiniteQuery({
     queryKey: ['app-reviews', storeAppId, country, order],
@@ -31,16 +31,14 @@ export function Reviews({ storeAppId, country, countryPicker }: ReviewsProps) {
   return (
     <DashboardSection
       title="App Store reviews"
+      description={countryDisplayName(country)}
       action={
-        <>
-          <SegmentedControl
-            aria-label="Order"
-            value={order}
-            options={ORDERS}
-            onValueChange={setOrder}
-          />
-          {countryPicker}
-        </>
+        <SegmentedControl
+          aria-label="Order"
+          value={order}
+          options={ORDERS}
+          onValueChange={setOrder}
+        />
       }
     >
       <QueryView

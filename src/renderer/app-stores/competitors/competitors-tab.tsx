@@ -7,6 +7,7 @@ import { resolveTrendsAppId, useSubmittedSearch } from '#renderer/data/hosted-ap
 import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import { LoadFailure, QueryView } from '#renderer/ui/query-view.tsx';
@@ -91,32 +92,34 @@ export function CompetitorsTab({
     const wanted = input.trim();
     if (wanted.length >= 2) submit(wanted);
   };
+  usePageHeaderExtension({
+    extraActions: (
+      <>
+        <PlatformSelect
+          size="sm"
+          value={platform}
+          options={builds.map((build) => normalizePlatform(build.platform))}
+          onChange={onPlatformChange}
+        />
+        {countryPicker}
+      </>
+    ),
+  });
   return (
     <div className="flex flex-col gap-4">
-      <div className="flex flex-wrap items-center gap-2">
-        <form onSubmit={search} className="flex items-center gap-2">
-          <Input
-            aria-label="Find a competitor"
-            placeholder={`Search ${platform === 'google' ? 'Google Play' : 'the App Store'}…`}
-            value={input}
-            onChange={(event) => setInput(event.target.value)}
-            className="h-7 w-64"
-          />
-          <Button type="submit" variant="soft" size="sm" isBusy={found.isFetching}>
-            <Search aria-hidden />
-            Search
-          </Button>
-        </form>
-        <div className="ml-auto flex items-center gap-2">
-          <PlatformSelect
-            size="sm"
-            value={platform}
-            options={builds.map((build) => normalizePlatform(build.platform))}
-            onChange={onPlatformChange}
-          />
-          {countryPicker}
-        </div>
-      </div>
+      <form onSubmit={search} className="flex items-center gap-2">
+        <Input
+          aria-label="Find a competitor"
+          placeholder={`Search ${platform === 'google' ? 'Google Play' : 'the App Store'}…`}
+          value={input}
+          onChange={(event) => setInput(event.target.value)}
+          className="h-7 w-64"
+        />
+        <Button type="submit" variant="soft" size="sm" isBusy={found.isFetching}>
+          <Search aria-hidden />
+          Search
+        </Button>
+      </form>
       <Failure error={adding.error} otherwise="Failed to add competitor" />
       {unread && (
         <FeedbackBanner tone="warning">

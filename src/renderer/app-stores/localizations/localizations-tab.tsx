@@ -5,6 +5,7 @@ import { useState } from 'react';
 import type { StorePlatform } from '#common/store-platform.ts';
 import { localeLabel } from '#renderer/data/countries.tsx';
 import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { FrameHeading } from '#renderer/ui/layout/panel.tsx';
 import { ConfirmDialog } from '#renderer/ui/overlays/confirm-dialog.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
@@ -58,27 +59,31 @@ export function LocalizationsTab({ userId, app, builds, onPlatformChange }: Loca
   };
   const isWaiting = ({ locale }: AppLocalization) => pageOf(locale)?.isWaiting ?? false;
   const nextVersion = inStore.data?.nextVersion;
+  usePageHeaderExtension({
+    extraActions: (
+      <>
+        <PlatformSelect
+          size="sm"
+          value={store}
+          options={builds.map((build) => normalizePlatform(build.platform))}
+          onChange={onPlatformChange}
+        />
+        <LocalePicker existingLocales={rows.map(({ locale }) => locale)} onPick={openEditor} />
+      </>
+    ),
+  });
   return (
     <div className="flex flex-col gap-4">
       <FrameHeading
         title="Localizations"
         description="The store page in each language: draft the next texts beside the live ones."
         action={
-          <>
-            {inStore.isFetching && (
-              <span className="flex items-center gap-2 text-label text-muted">
-                <Spinner />
-                Reading the live texts…
-              </span>
-            )}
-            <PlatformSelect
-              size="sm"
-              value={store}
-              options={builds.map((build) => normalizePlatform(build.platform))}
-              onChange={onPlatformChange}
-            />
-            <LocalePicker existingLocales={rows.map(({ locale }) => locale)} onPick={openEditor} />
-          </>
+          inStore.isFetching && (
+            <span className="flex items-center gap-2 text-label text-muted">
+              <Spinner />
+              Reading the live texts…
+            </span>
+          )
         }
       />
       {inStore.error && (

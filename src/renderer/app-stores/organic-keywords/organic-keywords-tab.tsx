@@ -7,6 +7,7 @@ import { resolveTrendsAppId } from '#renderer/data/hosted-api/store-data.ts';
 import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button, SegmentedControl } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { EmptyState, Progress, Skeleton } from '#renderer/ui/states.tsx';
@@ -84,41 +85,43 @@ export function OrganicKeywordsTab({
   const openTracked = (row: TrackedKeyword) =>
     setDetail(detailFromTracked(row, buildOf(row, builds, targetApp), visible));
   const failure = discover.error?.message ?? ideas.data?.failure;
+  usePageHeaderExtension({
+    extraActions: (
+      <>
+        <PlatformSelect
+          size="sm"
+          value={platform}
+          options={builds.map((build) => normalizePlatform(build.platform))}
+          onChange={onPlatformChange}
+        />
+        {view !== 'tracked' && countryPicker}
+        {view !== 'tracked' && storeAppId && (
+          <Button
+            variant="outline"
+            size="sm"
+            isBusy={isDiscovering}
+            onClick={() => discover.mutate()}
+          >
+            <Search aria-hidden />
+            {isDiscovering ? 'Searching…' : 'Find keywords'}
+          </Button>
+        )}
+      </>
+    ),
+  });
   return (
     <div className="flex flex-col gap-4">
       {review}
-      <div className="flex flex-wrap items-center gap-2">
-        <SegmentedControl
-          aria-label="Keywords"
-          value={view}
-          onValueChange={setView}
-          options={[
-            { value: 'rankings', label: withCount('Ranking', visible.length) },
-            { value: 'tracked', label: withCount('Tracked', tracked.length) },
-            { value: 'find', label: 'Find' },
-          ]}
-        />
-        <div className="ml-auto flex items-center gap-2">
-          <PlatformSelect
-            size="sm"
-            value={platform}
-            options={builds.map((build) => normalizePlatform(build.platform))}
-            onChange={onPlatformChange}
-          />
-          {view !== 'tracked' && countryPicker}
-          {view !== 'tracked' && storeAppId && (
-            <Button
-              variant="outline"
-              size="sm"
-              isBusy={isDiscovering}
-              onClick={() => discover.mutate()}
-            >
-              <Search aria-hidden />
-              {isDiscovering ? 'Searching…' : 'Find keywords'}
-            </Button>
-          )}
-        </div>
-      </div>
+      <SegmentedControl
+        aria-label="Keywords"
+        value={view}
+        onValueChange={setView}
+        options={[
+          { value: 'rankings', label: withCount('Ranking', visible.length) },
+          { value: 'tracked', label: withCount('Tracked', tracked.length) },
+          { value: 'find', label: 'Find' },
+        ]}
+      />
       {isDiscovering && <DiscoveryProgress {...(ideas.data ?? { checked: 0, total: 0 })} />}
       <Failure error={!isDiscovering && failure} what="The search for keywords ended early" />
       <QueryView

@@ -7,6 +7,7 @@ import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
 import { formatCompact, formatDateLong } from '#renderer/ui/formatters.ts';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { FrameHeading } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricStrip } from '#renderer/ui/layout/tiles.tsx';
 import { LoadFailure, useLoadError } from '#renderer/ui/query-view.tsx';
@@ -46,38 +47,40 @@ export function ReleasesTab({ userId, app, listing, storeCountry }: ReleasesTabP
   const count = (status: AppVersion['status']) =>
     versionsQuery.data && versions.filter((version) => version.status === status).length;
   const { version = null, lastUpdateDate } = listing ?? {};
+  usePageHeaderExtension({
+    extraActions: (
+      <>
+        {app.is_live && (
+          <Button
+            variant="outline"
+            size="sm"
+            isBusy={refresh.isPending}
+            onClick={() => refresh.mutate(undefined)}
+          >
+            <RefreshCw aria-hidden />
+            {refresh.isPending ? 'Scanning…' : 'Refresh history'}
+          </Button>
+        )}
+        <Button
+          size="sm"
+          isBusy={create.isPending}
+          onClick={() => {
+            create.reset();
+            refresh.reset();
+            setIsPlanning(true);
+          }}
+        >
+          <Plus aria-hidden />
+          {create.isPending ? 'Creating…' : 'New release'}
+        </Button>
+      </>
+    ),
+  });
   return (
     <div className="flex flex-col gap-4">
       <FrameHeading
         title="Release Intelligence"
         description="Plan metadata drafts, compare store releases and keep a timeline for this app."
-        action={
-          <>
-            {app.is_live && (
-              <Button
-                variant="outline"
-                size="sm"
-                isBusy={refresh.isPending}
-                onClick={() => refresh.mutate(undefined)}
-              >
-                <RefreshCw aria-hidden />
-                {refresh.isPending ? 'Scanning…' : 'Refresh history'}
-              </Button>
-            )}
-            <Button
-              size="sm"
-              isBusy={create.isPending}
-              onClick={() => {
-                create.reset();
-                refresh.reset();
-                setIsPlanning(true);
-              }}
-            >
-              <Plus aria-hidden />
-              {create.isPending ? 'Creating…' : 'New release'}
-            </Button>
-          </>
-        }
       />
       <Failure error={actionError} />
       <MetricStrip>

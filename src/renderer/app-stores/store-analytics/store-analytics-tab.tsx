@@ -4,6 +4,7 @@ import type { ReactNode } from 'react';
 import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import { normalizePlatform, type UserApp } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { PlatformSelect } from '#renderer/ui/platform-select.tsx';
 import { EmptyState } from '#renderer/ui/states.tsx';
 import { RangePills } from '../date-ranges.tsx';
@@ -23,8 +24,6 @@ const NOT_LINKED = {
 };
 
 type StoreAnalyticsTabProps = {
-  /** Stands before the choice of store and days. */
-  leading?: ReactNode;
   app: UserApp;
   /** The builds of the product, one a store. */
   siblings?: readonly UserApp[];
@@ -42,7 +41,6 @@ type StoreAnalyticsTabProps = {
 };
 
 export function StoreAnalyticsTab({
-  leading,
   app,
   siblings = [],
   activePlatform = normalizePlatform(app.platform),
@@ -63,25 +61,26 @@ export function StoreAnalyticsTab({
     if (builds.has(platform)) onPlatformChange?.(platform);
     else onLinkPlatform?.(platform);
   };
+  usePageHeaderExtension({
+    extraActions: (
+      <>
+        {onPlatformChange && (
+          <PlatformSelect
+            size="sm"
+            value={activePlatform}
+            options={STORES}
+            onChange={choose}
+            getLabel={(platform) =>
+              builds.has(platform) ? platformLabel(platform) : `${platformLabel(platform)} +`
+            }
+          />
+        )}
+        <RangePills value={rangeDays} onChange={onRangeDaysChange} />
+      </>
+    ),
+  });
   return (
     <div className="flex flex-col gap-4">
-      <div className="flex flex-wrap items-center gap-3">
-        {leading}
-        <div className="ml-auto flex flex-wrap items-center gap-3">
-          {onPlatformChange && (
-            <PlatformSelect
-              size="sm"
-              value={activePlatform}
-              options={STORES}
-              onChange={choose}
-              getLabel={(platform) =>
-                builds.has(platform) ? platformLabel(platform) : `${platformLabel(platform)} +`
-              }
-            />
-          )}
-          <RangePills value={rangeDays} onChange={onRangeDaysChange} />
-        </div>
-      </div>
       {build ? (
         <>
           <SyncFailures provider={PROVIDERS[activePlatform]} onConnect={onConnect} />

@@ -54,10 +54,13 @@ export function HeaderRegistries({ children }: { children: ReactNode }) {
   );
 }
 
-/** All registrations together: contents side by side, of single settings the newest. */
+/**
+ * All registrations together: contents side by side, those of a page before those of its parts, though
+ * parts register first; of single settings the newest.
+ */
 export function useHeaderContent() {
   const { extensions, actions } = useHeaderStore();
-  const all = [...extensions];
+  const all = [...extensions].toSorted(([one], [other]) => one - other);
   const newest = <Member extends keyof PageHeaderExtension>(member: Member) =>
     all.findLast(([, extension]) => extension[member] !== undefined)?.[1][member];
   return {

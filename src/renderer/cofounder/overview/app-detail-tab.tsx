@@ -6,6 +6,7 @@ import type { DailyReport } from '#common/daily-report-schemas.ts';
 import type { UserApp } from '#renderer/data/user-apps.ts';
 import { cx } from '#renderer/ui/cx.ts';
 import { formatCompact, formatRelativeTime, formatShortUsd } from '#renderer/ui/formatters.ts';
+import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { DashboardSection } from '#renderer/ui/layout/panel.tsx';
 import {
   Table,
@@ -54,9 +55,11 @@ function TabContent({ app }: { app: UserApp }) {
   const reports = useReports({ appId, limit: BRIEFINGS });
   const pending = usePendingActions({ appId });
   const newest = useReport(reports.data?.reports[0]?.id ?? null).data;
-  const start = preferences && app.is_live !== false && (
-    <RunAnalysis analysis={analysis} apps={[app]} />
-  );
+  usePageHeaderExtension({
+    extraActions: preferences && app.is_live !== false && (
+      <RunAnalysis analysis={analysis} apps={[app]} />
+    ),
+  });
   return (
     <div className="grid content-start gap-6">
       {preferences === null && <SetupBanner onNavigate={navigate} />}
@@ -68,7 +71,7 @@ function TabContent({ app }: { app: UserApp }) {
           <PendingActions {...pending} />
         </DashboardSection>
       )}
-      <DashboardSection title="Briefings" action={start}>
+      <DashboardSection title="Briefings">
         <BriefingsView
           reports={reports}
           advice="Once the app's store is synced, your co-founder writes one every morning."

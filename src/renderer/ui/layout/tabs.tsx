@@ -1,12 +1,15 @@
 import { Tabs as TabsPrimitive } from 'radix-ui';
-import type { ComponentProps, ReactNode } from 'react';
+import type { ComponentProps } from 'react';
 import { cx } from '../cx.ts';
 
-/** "default" is a row of quiet tabs, "line" the strip across the top of a page. */
-type TabsLook = { variant?: 'default' | 'line' };
+/**
+ * "default" is a row of quiet tabs, "line" the strip across the top of a page, "second" the parts of one of
+ * its tabs, right under it. Both stay while the page scrolls.
+ */
+type TabsLook = { variant?: 'default' | 'line' | 'second' };
 
 export function tabsListVariants({ variant = 'default' }: TabsLook = {}): string {
-  return cx('ui-tabs-list', variant === 'line' && 'ui-tabs-list-line');
+  return cx('ui-tabs-list', variant !== 'default' && `ui-tabs-list-${variant}`);
 }
 
 export function Tabs({ className, ...rest }: ComponentProps<typeof TabsPrimitive.Root>) {
@@ -19,19 +22,6 @@ export function TabsList({
   ...rest
 }: ComponentProps<typeof TabsPrimitive.List> & TabsLook) {
   return <TabsPrimitive.List className={cx(tabsListVariants({ variant }), className)} {...rest} />;
-}
-
-/** A page's tabs, and at their right end what one does there. */
-export function TabsBar({
-  actions,
-  ...rest
-}: ComponentProps<typeof TabsPrimitive.List> & { actions: ReactNode }) {
-  return (
-    <div className="ui-tabs-bar">
-      <TabsList variant="line" {...rest} />
-      {actions}
-    </div>
-  );
 }
 
 export function TabsTrigger({ className, ...rest }: ComponentProps<typeof TabsPrimitive.Trigger>) {

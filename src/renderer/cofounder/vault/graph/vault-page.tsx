@@ -59,13 +59,12 @@ export function VaultPage() {
   const memory = useMemory({ apps: builds, appId, search, hasSuperseded });
   usePageHeaderExtension({
     extraActions: (
-      <Input
-        type="search"
-        aria-label="Search the memory"
-        placeholder="Search the memory"
-        value={typed}
-        onChange={(event) => setTyped(event.target.value)}
-        className="w-56"
+      <AppChoice
+        apps={apps}
+        value={appId}
+        onChange={setAppId}
+        none={['All apps', 'All apps']}
+        size="sm"
       />
     ),
   });
@@ -109,12 +108,13 @@ export function VaultPage() {
           </>
         }
       >
-        <AppChoice
-          apps={apps}
-          value={appId}
-          onChange={setAppId}
-          none={['All apps', 'All apps']}
-          size="sm"
+        <Input
+          type="search"
+          aria-label="Search the memory"
+          placeholder="Search the memory"
+          value={typed}
+          onChange={(event) => setTyped(event.target.value)}
+          className="h-7 w-48"
         />
       </PageBar>
       <Failure error={failure} what="Nothing was learned" className="m-4" />
