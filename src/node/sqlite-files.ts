@@ -17,13 +17,20 @@ export function makeDatabasePrivate(file: string): void {
   }
 }
 
+const SQLITE_BUSY = 5;
 const SQLITE_CORRUPT = 11;
 const SQLITE_NOT_A_DATABASE = 26;
 
-export function isDamagedDatabase(error: unknown): boolean {
+export const isDamagedDatabase = (error: unknown): boolean =>
+  hasCode(error, SQLITE_CORRUPT, SQLITE_NOT_A_DATABASE);
+
+/** Another process writes. */
+export const isLockedDatabase = (error: unknown): boolean => hasCode(error, SQLITE_BUSY);
+
+function hasCode(error: unknown, ...codes: number[]): boolean {
   const code = (error as { errcode?: unknown } | null)?.errcode;
-  // The higher bits only say where the damage was found.
-  return typeof code === 'number' && [SQLITE_CORRUPT, SQLITE_NOT_A_DATABASE].includes(code & 0xff);
+  // The higher bits only tell more of the same.
+  return typeof code === 'number' && codes.includes(code & 0xff);
 }
 
 /** Reads the whole file: damage deep inside shows only when somebody reads there. */

@@ -9,7 +9,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { type DbDomain, STORE_DOMAINS } from '#common/datasets.ts';
 import { connectorFolder } from '#node/folders.ts';
 import { createLogger } from '#node/logger.ts';
-import { makeDatabasePrivate } from '#node/sqlite-files.ts';
+import { isLockedDatabase, makeDatabasePrivate } from '#node/sqlite-files.ts';
 import {
   isKeychainClosed,
   KeychainClosed,
@@ -19,7 +19,7 @@ import {
 import { quoted, tableColumns } from './columns.ts';
 import type { ConnectorCredentials } from './credentials.ts';
 import { rememberKept } from './kept-databases.ts';
-import { watchWrittenDays } from './written-days.ts';
+import { listUnwatchedTables, watchWrittenDays } from './written-days.ts';
 
 const log = createLogger('connector-store');
 
@@ -99,7 +99,8 @@ export function getDb(
   const { db, created } = handles.getOrInsertComputed(domain, openDomain);
   if (createTables && !created.has(createTables)) {
     createTables(db);
-    watchWrittenDays(db);
+    // What is missing is asked again within: another process may have added it meanwhile.
+    if (listUnwatchedTables(db).length > 0) inTransaction(db, () => watchWrittenDays(db));
     created.add(createTables);
   }
   return db;
@@ -148,8 +149,9 @@ function openStoreFile(file: string): DatabaseSync {
   makeDatabasePrivate(file);
   const db = new DatabaseSync(file, { timeout: LOCK_WAIT_MS });
   try {
+    keepWriteAheadLog(db);
     db.exec(
-      `PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA cache_size = -${CACHE_SIZE};
+      `PRAGMA synchronous = NORMAL; PRAGMA cache_size = -${CACHE_SIZE};
        PRAGMA recursive_triggers = ON; PRAGMA temp_store = MEMORY`,
     );
   } catch (error) {
@@ -157,6 +159,19 @@ function openStoreFile(file: string): DatabaseSync {
     throw error;
   }
   return db;
+}
+
+/** Of two processes that open a new file together, SQLite refuses one without letting it wait. */
+function keepWriteAheadLog(db: DatabaseSync): void {
+  const end = Date.now() + LOCK_WAIT_MS;
+  for (;;) {
+    try {
+      db.exec('PRAGMA journal_mode = WAL');
+      return;
+    } catch (error) {
+      if (!isLockedDatabase(error) || Date.now() > end) throw error;
+    }
+  }
 }
 
 /**

@@ -32,13 +32,13 @@ export function listDataTables(db: DatabaseSync): string[] {
   return tables.map(({ name }) => String(name));
 }
 
-/** From now on, for every table that isn't watched yet. */
+export const listUnwatchedTables = (db: DatabaseSync): string[] =>
+  listDataTables(db).filter((table) => !isWatched(db, table));
+
+/** From now on, for every table that isn't watched yet; within the caller's transaction. */
 export function watchWrittenDays(db: DatabaseSync): void {
-  const unwatched = listDataTables(db).filter((table) => !isWatched(db, table));
-  if (unwatched.length === 0) return;
-  db.exec(`BEGIN IMMEDIATE; ${TABLE}`);
-  for (const table of unwatched) watch(db, table);
-  db.exec('COMMIT');
+  db.exec(TABLE);
+  for (const table of listUnwatchedTables(db)) watch(db, table);
 }
 
 /** Null for a table that nobody watches yet. */
