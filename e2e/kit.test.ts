@@ -142,7 +142,7 @@ test('a table row is pressed by keyboard, and its buttons have their own presses
   await expect.poll(() => row.getAttribute('data-state')).toBe('selected');
 });
 
-test('of a long list only what is in sight is drawn, a conversation from its end', async () => {
+test('of a long list only what is in sight is drawn', async () => {
   await visit('Layout');
   const reviews = page.getByRole('list', { name: 'Reviews' });
   await reviews.getByText('Review 2', { exact: true }).hover();
@@ -152,8 +152,6 @@ test('of a long list only what is in sight is drawn, a conversation from its end
     .getByText(/^Review 2\d\d/)
     .first()
     .waitFor();
-  const conversation = page.getByRole('list', { name: 'Conversation' });
-  await conversation.getByText('Review 10000').click({ trial: true });
 });
 
 test('charts and calendars follow the arrow keys', async () => {
@@ -181,6 +179,41 @@ describe('chat', () => {
     await page.keyboard.press('Enter');
     await page.getByText('How is Tidepool?').waitFor();
     await expect.poll(height).toBe(empty);
+  });
+
+  test('a conversation opens at its end and stays there, unless its reader has gone up', async () => {
+    const conversation = page.getByRole('list', { name: 'Conversation' });
+    const frame = page.locator('.overflow-y-auto', { has: conversation });
+    const toEnd = () => frame.evaluate((it) => it.scrollHeight - it.clientHeight - it.scrollTop);
+    const ask = async () => {
+      await page.getByRole('textbox', { name: 'Question' }).fill('Again');
+      await page.keyboard.press('Enter');
+    };
+    const answer = conversation.getByText('Searches rose again.');
+    await answer.waitFor();
+    expect(await toEnd()).toBeLessThan(1);
+    expect(await conversation.getByRole('listitem').count()).toBeLessThan(30);
+    await ask();
+    const isAnswered = () => button('Thoughts').getAttribute('aria-expanded');
+    await expect.poll(isAnswered).toBe('true');
+    await expect.poll(isAnswered).toBe('false');
+    expect(await toEnd()).toBeLessThan(1);
+    await frame.evaluate((it) => Object.assign(it.parentElement?.style ?? {}, { height: '200px' }));
+    await expect.poll(toEnd).toBeLessThan(1);
+
+    await ask();
+    await frame.hover();
+    await page.mouse.wheel(0, -3000);
+    const inSight = conversation.getByText('Remark 285.');
+    await inSight.waitFor();
+    const place = () =>
+      inSight.evaluate((it) => {
+        const top = it.closest('.overflow-y-auto')?.getBoundingClientRect().top ?? 0;
+        return it.getBoundingClientRect().top - top;
+      });
+    const before = await place();
+    await expect.poll(isAnswered).toBe('false');
+    expect(await place()).toBe(before);
   });
 
   test('thoughts open while they stream and close at their end; drawn blocks stay', async () => {

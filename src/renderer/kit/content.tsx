@@ -10,6 +10,7 @@ import {
   ChartTooltip,
   ChartTooltipContent,
 } from '#renderer/ui/charts.tsx';
+import { ConversationScroller } from '#renderer/ui/chat/conversation-scroller.tsx';
 import { Markdown } from '#renderer/ui/chat/markdown.tsx';
 import { Message, MessageContent } from '#renderer/ui/chat/message.tsx';
 import {
@@ -135,6 +136,11 @@ const change = (after - before) / before; // −0.12
 
 See [the release notes](https://example.com/notes) or ![the chart](https://example.com/chart.png).`;
 
+const EARLIER = Array.from({ length: 300 }, (_, place) => ({
+  id: String(place),
+  text: `Remark ${place + 1}. ${'The subtitle brought more searches than the icon. '.repeat(place % 13)}`,
+}));
+
 export function ChatExhibits() {
   const [text, setText] = useState('');
   const [sent, setSent] = useState('Why did downloads fall?');
@@ -151,52 +157,75 @@ export function ChatExhibits() {
     setStreamed(0);
   };
   return (
-    <Exhibit name="Message, Markdown, Reasoning, PromptInput" column>
-      <div className="mx-auto flex w-full max-w-2xl flex-col gap-4">
-        <Message className="justify-end">
-          <MessageContent className="bg-muted px-3 py-2">{sent}</MessageContent>
-        </Message>
-        <Reasoning isStreaming={isStreaming}>
-          <ReasoningTrigger>Thoughts</ReasoningTrigger>
-          <ReasoningContent markdown className="mt-2">
-            The update changed the subtitle. **Rankings** moved a day later.
-          </ReasoningContent>
-        </Reasoning>
-        <Markdown>{ANSWER.slice(0, streamed)}</Markdown>
-        <PromptInput value={text} onValueChange={setText} onSubmit={submit} isLoading={isStreaming}>
-          <PromptInputTextarea placeholder="Ask about your apps" aria-label="Question" />
-          <PromptInputActions className="justify-between">
-            <PromptInputAction tooltip="Attach a file">
-              <Button variant="ghost" size="icon-sm" aria-label="Attach a file">
-                <Paperclip aria-hidden />
-              </Button>
-            </PromptInputAction>
-            <PromptInputAction tooltip="Send">
-              <Button size="icon-sm" aria-label="Send" onClick={submit}>
-                <ArrowUp aria-hidden />
-              </Button>
-            </PromptInputAction>
-          </PromptInputActions>
-        </PromptInput>
-        <PromptInput disabled>
-          <PromptInputTextarea placeholder="Add an app to ask about it" aria-label="Disabled" />
-          <PromptInputActions>
-            <PromptInputAction tooltip="Attach a file">
-              <Button variant="ghost" size="icon-sm" aria-label="Attach a file, disabled">
-                <Paperclip aria-hidden />
-              </Button>
-            </PromptInputAction>
-          </PromptInputActions>
-        </PromptInput>
-        <CodeBlock>
-          <CodeBlockGroup className="border-b border-border py-1 pr-1 pl-3">
-            <span className="font-mono text-label text-muted">setup.sh</span>
-            <CopyButton text="npm install" label="command" />
-          </CodeBlockGroup>
-          <CodeBlockCode language="zsh" code={'npm install # once\nnpm start'} />
-        </CodeBlock>
-      </div>
-    </Exhibit>
+    <>
+      <Exhibit name="Message, Markdown, Reasoning, PromptInput" column>
+        <div className="mx-auto flex w-full max-w-2xl flex-col gap-4">
+          <Message className="justify-end">
+            <MessageContent className="bg-muted px-3 py-2">{sent}</MessageContent>
+          </Message>
+          <Reasoning isStreaming={isStreaming}>
+            <ReasoningTrigger>Thoughts</ReasoningTrigger>
+            <ReasoningContent markdown className="mt-2">
+              The update changed the subtitle. **Rankings** moved a day later.
+            </ReasoningContent>
+          </Reasoning>
+          <Markdown>{ANSWER.slice(0, streamed)}</Markdown>
+          <PromptInput
+            value={text}
+            onValueChange={setText}
+            onSubmit={submit}
+            isLoading={isStreaming}
+          >
+            <PromptInputTextarea placeholder="Ask about your apps" aria-label="Question" />
+            <PromptInputActions className="justify-between">
+              <PromptInputAction tooltip="Attach a file">
+                <Button variant="ghost" size="icon-sm" aria-label="Attach a file">
+                  <Paperclip aria-hidden />
+                </Button>
+              </PromptInputAction>
+              <PromptInputAction tooltip="Send">
+                <Button size="icon-sm" aria-label="Send" onClick={submit}>
+                  <ArrowUp aria-hidden />
+                </Button>
+              </PromptInputAction>
+            </PromptInputActions>
+          </PromptInput>
+          <PromptInput disabled>
+            <PromptInputTextarea placeholder="Add an app to ask about it" aria-label="Disabled" />
+            <PromptInputActions>
+              <PromptInputAction tooltip="Attach a file">
+                <Button variant="ghost" size="icon-sm" aria-label="Attach a file, disabled">
+                  <Paperclip aria-hidden />
+                </Button>
+              </PromptInputAction>
+            </PromptInputActions>
+          </PromptInput>
+          <CodeBlock>
+            <CodeBlockGroup className="border-b border-border py-1 pr-1 pl-3">
+              <span className="font-mono text-label text-muted">setup.sh</span>
+              <CopyButton text="npm install" label="command" />
+            </CodeBlockGroup>
+            <CodeBlockCode language="zsh" code={'npm install # once\nnpm start'} />
+          </CodeBlock>
+        </div>
+      </Exhibit>
+      <Exhibit name="ConversationScroller">
+        <div className="flex h-100 w-full flex-col rounded-panel border border-border">
+          <ConversationScroller
+            entries={[
+              ...EARLIER,
+              { id: 'answer', text: 'Searches rose again. '.repeat(streamed / 12) },
+            ]}
+            keyOf={({ id }) => id}
+            textOf={({ text }) => text}
+            state={sent}
+            beginning={null}
+          >
+            {({ text }) => <Markdown>{text}</Markdown>}
+          </ConversationScroller>
+        </div>
+      </Exhibit>
+    </>
   );
 }
 

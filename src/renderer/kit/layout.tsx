@@ -258,26 +258,21 @@ const REVIEWS = Array.from({ length: 10_000 }, (_, place) => `Review ${place + 1
 function VirtualListExhibit() {
   return (
     <Exhibit name="VirtualList">
-      <div className="grid w-full gap-4 sm:grid-cols-2">
-        {['Reviews', 'Conversation'].map((name) => (
-          <div key={name} className="h-60 overflow-y-auto rounded-panel border border-border">
-            <p className="p-3 text-muted">What stands above scrolls along.</p>
-            <VirtualList
-              aria-label={name}
-              items={REVIEWS}
-              keyOf={(review) => review}
-              estimatedHeight={40}
-              startsAtEnd={name === 'Conversation'}
-            >
-              {(review, place) => (
-                <p className="border-b border-border p-3">
-                  {review}
-                  {place % 3 === 0 && <span className="block text-muted">With a second line</span>}
-                </p>
-              )}
-            </VirtualList>
-          </div>
-        ))}
+      <div className="h-60 overflow-y-auto rounded-panel border border-border">
+        <p className="p-3 text-muted">What stands above scrolls along.</p>
+        <VirtualList
+          aria-label="Reviews"
+          items={REVIEWS}
+          keyOf={(review) => review}
+          estimatedHeight={40}
+        >
+          {(review, place) => (
+            <p className="border-b border-border p-3">
+              {review}
+              {place % 3 === 0 && <span className="block text-muted">With a second line</span>}
+            </p>
+          )}
+        </VirtualList>
       </div>
     </Exhibit>
   );

@@ -45,14 +45,12 @@ export function LocalChatView({ threadId, apps }: LocalChatViewProps) {
   const shown = shownMessages(messages.data ?? [], turn, threadId);
   return (
     <div className="flex h-full flex-col">
-      <ConversationScroller state={`${threadId} ${shown.length}`}>
-        {shown.length > 0 ? (
-          <ol aria-label="Conversation" className="grid gap-6">
-            {shown.map((message) => (
-              <MessageRow key={message.id} message={message} />
-            ))}
-          </ol>
-        ) : (
+      <ConversationScroller
+        entries={shown}
+        keyOf={({ id }) => id}
+        textOf={({ content }) => content}
+        state={`${threadId} ${shown.length}`}
+        beginning={
           <QueryView
             query={messages}
             loading={<LoadingState className="flex-1" />}
@@ -61,7 +59,9 @@ export function LocalChatView({ threadId, apps }: LocalChatViewProps) {
           >
             {() => <BeforeTheFirstQuestion status={status.data} />}
           </QueryView>
-        )}
+        }
+      >
+        {(message) => <MessageRow message={message} />}
       </ConversationScroller>
       <div className="mx-auto grid w-full max-w-3xl gap-3 px-6 pb-6">
         <Failure error={error} />

@@ -10,9 +10,9 @@ export function MessageRow({ message }: { message: ShownMessage }) {
   const { role, content, model, createdAt, isPending = false } = message;
   const isQuestion = role === 'user';
   return (
-    <li
+    <div
       className={
-        isQuestion ? 'grid max-w-[82%] justify-items-end gap-1 justify-self-end' : 'grid gap-2'
+        isQuestion ? 'ml-auto grid w-fit max-w-[82%] justify-items-end gap-1' : 'grid gap-2'
       }
     >
       {isQuestion && (
@@ -40,7 +40,7 @@ export function MessageRow({ message }: { message: ShownMessage }) {
           </>
         )}
       </p>
-    </li>
+    </div>
   );
 }
 

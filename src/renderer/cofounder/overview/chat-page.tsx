@@ -17,7 +17,7 @@ import { Composer } from './composer.tsx';
 import type { FollowUp, Review } from './conversation.ts';
 import { editAgain, pickApp, takeUpLink } from './conversation-store.ts';
 import { ProposalRow } from './proposal-row.tsx';
-import { TurnBlock } from './turn-block.tsx';
+import { TurnBlock, textOfTurn } from './turn-block.tsx';
 import { useChat } from './use-chat.ts';
 
 /** To start with: each can be answered from what the co-founder's tools read. */
@@ -88,32 +88,33 @@ export function ChatConversation({
   };
   return (
     <div className="flex h-full flex-col">
-      <ConversationScroller state={`${turns.length} ${isAsking} ${followUp?.turnId}`}>
-        {turns.length === 0 ? (
+      <ConversationScroller
+        entries={turns}
+        keyOf={({ id }) => id}
+        textOf={textOfTurn}
+        state={`${turns.length} ${isAsking} ${followUp?.turnId}`}
+        beginning={
           <BeforeTheFirstTurn chat={chat} suggestions={suggestions} onSend={sendFromButton} />
-        ) : (
-          <ol aria-label="Conversation" className="grid gap-8">
-            {turns.map((turn) => (
-              <TurnBlock
-                key={turn.id}
-                turn={turn}
-                canRetry={!isAsking}
-                onRetry={() => chat.retry(turn)}
-                onEdit={() => {
-                  editAgain(turn);
-                  input.current?.focus();
-                }}
-              >
-                {followUp?.turnId === turn.id && (
-                  <NextSteps
-                    followUp={followUp}
-                    onReview={chat.review}
-                    onAccept={() => sendFromButton('Do it')}
-                  />
-                )}
-              </TurnBlock>
-            ))}
-          </ol>
+        }
+      >
+        {(turn) => (
+          <TurnBlock
+            turn={turn}
+            canRetry={!isAsking}
+            onRetry={() => chat.retry(turn)}
+            onEdit={() => {
+              editAgain(turn);
+              input.current?.focus();
+            }}
+          >
+            {followUp?.turnId === turn.id && (
+              <NextSteps
+                followUp={followUp}
+                onReview={chat.review}
+                onAccept={() => sendFromButton('Do it')}
+              />
+            )}
+          </TurnBlock>
         )}
       </ConversationScroller>
       <div className="mx-auto w-full max-w-3xl px-6 pb-6">

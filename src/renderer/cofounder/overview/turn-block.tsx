@@ -19,7 +19,7 @@ type TurnBlockProps = {
 
 export function TurnBlock({ turn, canRetry, onRetry, onEdit, children }: TurnBlockProps) {
   return (
-    <li className="grid gap-4">
+    <div className="grid gap-4">
       <Message className="justify-end">
         <MessageContent className="max-h-60 max-w-[85%] overflow-y-auto bg-muted px-3 py-2 whitespace-pre-wrap">
           {turn.specialist && (
@@ -69,9 +69,11 @@ export function TurnBlock({ turn, canRetry, onRetry, onEdit, children }: TurnBlo
           {children}
         </div>
       )}
-    </li>
+    </div>
   );
 }
+
+export const textOfTurn = ({ question, answer }: Turn) => `${question}\n${answer ?? ''}`;
 
 function modelFailureText(error: string): string | null {
   const known = parseModelFailure(error);

@@ -1,19 +1,49 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { VirtualList } from '../layout/virtual-list.tsx';
 
-/**
- * Shows its end again whenever `state` changes, and stays there when the window or its contents change
- * their size: in reversed order the browser measures the position from the end.
- */
-export function ConversationScroller({ state, children }: { state: string; children: ReactNode }) {
+type ConversationScrollerProps<Entry> = {
+  entries: readonly Entry[];
+  keyOf: (entry: Entry) => string;
+  /** What a search in the page finds of an entry. */
+  textOf: (entry: Entry) => string;
+  /** Shows its end again whenever this changes. */
+  state: string;
+  /** Stands there until something has been said. */
+  beginning: ReactNode;
+  children: (entry: Entry) => ReactNode;
+};
+
+/** Opens at its end, and stays there when the window or what is said changes its size. */
+export function ConversationScroller<Entry>({
+  entries,
+  keyOf,
+  textOf,
+  state,
+  beginning,
+  children,
+}: ConversationScrollerProps<Entry>) {
   const frame = useRef<HTMLDivElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the change itself is the reason
   useLayoutEffect(() => {
     frame.current?.scrollTo({ top: frame.current.scrollHeight });
   }, [state]);
   return (
-    <div ref={frame} className="flex min-h-0 flex-1 flex-col-reverse overflow-y-auto">
+    <div ref={frame} className="flex min-h-0 flex-1 flex-col overflow-y-auto">
       <div className="mx-auto flex w-full max-w-3xl flex-1 shrink-0 flex-col px-6 py-6">
-        {children}
+        {entries.length === 0 ? (
+          beginning
+        ) : (
+          <VirtualList
+            aria-label="Conversation"
+            items={entries}
+            keyOf={keyOf}
+            textOf={textOf}
+            estimatedHeight={120}
+            startsAtEnd
+          >
+            {(entry, place) => <div className={place > 0 ? 'pt-8' : ''}>{children(entry)}</div>}
+          </VirtualList>
+        )}
       </div>
     </div>
   );

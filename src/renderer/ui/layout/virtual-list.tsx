@@ -1,7 +1,13 @@
 /** A list of any length, of which only what is in sight is drawn. */
 
-import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/react-virtual';
-import { Fragment, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
+import {
+  defaultRangeExtractor,
+  observeElementRect,
+  type Range,
+  useVirtualizer,
+  type VirtualItem,
+} from '@tanstack/react-virtual';
+import { memo, type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 
 type VirtualListProps<Item> = {
   items: readonly Item[];
@@ -12,6 +18,8 @@ type VirtualListProps<Item> = {
   startsAtEnd?: boolean;
   'aria-label'?: string;
   className?: string;
+  /** For a list without a search of its own: what the browser's finds of an entry that isn't drawn. */
+  textOf?: (item: Item) => string;
   /** Keeps its distance to the next by padding: margins aren't measured. */
   children: (item: Item, index: number) => ReactNode;
 };
@@ -28,6 +36,7 @@ export function VirtualList<Item>({
   estimatedHeight,
   startsAtEnd = false,
   className,
+  textOf,
   children,
   ...rest
 }: VirtualListProps<Item>) {
@@ -49,6 +58,7 @@ export function VirtualList<Item>({
     rangeExtractor: (range) => withFocused(range, list.current),
     anchorTo: startsAtEnd ? 'end' : 'start',
     followOnAppend: startsAtEnd,
+    observeElementRect: startsAtEnd ? observeWithEndInSight : observeElementRect,
   });
   useLayoutEffect(() => {
     if (scroller && startsAtEnd) virtualizer.scrollToEnd();
@@ -56,33 +66,62 @@ export function VirtualList<Item>({
   // The browser itself keeps what is in sight in place: a correction from here would end its scrolling.
   virtualizer.shouldAdjustScrollPositionOnItemSizeChange = () => false;
   const drawn = virtualizer.getVirtualItems();
-  const endBefore = (place: number) => drawn[place - 1]?.end ?? top;
+  const heightOf = (first: number, last = first) =>
+    (virtualizer.measurementsCache[last]?.end ?? 0) -
+    (virtualizer.measurementsCache[first]?.start ?? 0);
+  /** For the entries from one place up to another, which aren't drawn. */
+  const gaps = (from: number, to: number) => {
+    if (from >= to) return [];
+    if (!textOf) return [<Gap key={`before ${to}`} height={heightOf(from, to - 1)} />];
+    return items
+      .slice(from, to)
+      .map((item, place) => (
+        <Gap key={keyOf(item)} height={heightOf(from + place)} text={textOf(item)} />
+      ));
+  };
+  const after = (entry: VirtualItem | undefined) => (entry ? entry.index + 1 : 0);
   return (
     // biome-ignore lint/a11y/useSemanticElements: an entry may be a list itself
     <div ref={list} role="list" className={className} {...rest}>
-      {drawn.map(({ key, index, start }, place) => (
-        <Fragment key={String(key)}>
-          <Gap height={start - endBefore(place)} />
-          {/* biome-ignore lint/a11y/useSemanticElements: as above */}
-          <div
-            ref={virtualizer.measureElement}
-            data-index={index}
-            role="listitem"
-            aria-setsize={items.length}
-            aria-posinset={index + 1}
-          >
-            {children(items[index] as Item, index)}
-          </div>
-        </Fragment>
-      ))}
-      <Gap height={top + virtualizer.getTotalSize() - endBefore(drawn.length)} />
+      {drawn.flatMap(({ key, index }, place) => [
+        ...gaps(after(drawn[place - 1]), index),
+        // biome-ignore lint/a11y/useSemanticElements: as above
+        <div
+          key={String(key)}
+          ref={virtualizer.measureElement}
+          data-index={index}
+          role="listitem"
+          aria-setsize={items.length}
+          aria-posinset={index + 1}
+        >
+          {children(items[index] as Item, index)}
+        </div>,
+      ])}
+      {gaps(after(drawn.at(-1)), items.length)}
     </div>
   );
 }
 
-/** Stands for entries that aren't drawn. */
-const Gap = ({ height }: { height: number }) =>
-  height > 0 && <div role="presentation" style={{ height }} />;
+/** An end that is in sight stays there when the window becomes lower, as by a question of several lines. */
+const observeWithEndInSight: typeof observeElementRect<HTMLElement> = (virtualizer, report) =>
+  observeElementRect(virtualizer, (rect) => {
+    const lost = (virtualizer.scrollRect?.height ?? rect.height) - rect.height;
+    report(rect);
+    if (lost > 0 && virtualizer.isAtEnd(lost + 1)) virtualizer.scrollToEnd();
+  });
+
+type GapProps = { height: number; text?: string };
+
+/** The browser shows its text when it finds something there, and scrolls to it: then the entry is drawn. */
+const Gap = memo(({ height, text }: GapProps) => (
+  <div
+    ref={(gap) => text && gap?.setAttribute('hidden', 'until-found')}
+    role="presentation"
+    style={{ height }}
+  >
+    {text}
+  </div>
+));
 
 /** The entry with the keyboard stays when it is scrolled away, and Tab goes on to those beside it. */
 function withFocused(range: Range, list: HTMLElement | null): number[] {

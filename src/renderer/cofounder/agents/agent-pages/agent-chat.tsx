@@ -8,7 +8,7 @@ import { EmptyState, getErrorMessage } from '#renderer/ui/states.tsx';
 import { needsModelKey, useAskCofounder } from '../../data/chat.ts';
 import { QuestionBox } from '../../overview/composer.tsx';
 import type { Turn } from '../../overview/conversation.ts';
-import { TurnBlock } from '../../overview/turn-block.tsx';
+import { TurnBlock, textOfTurn } from '../../overview/turn-block.tsx';
 import { SpecialistAgentAvatar } from '../agent-avatar.tsx';
 import { findAgent } from '../agent-catalog.tsx';
 
@@ -54,8 +54,12 @@ export function AgentChat({ agentId }: { agentId: string }) {
 
   return (
     <section aria-label="Chat" className="ui-fill flex-1">
-      <ConversationScroller state={`${turns.length} ${isPending}`}>
-        {turns.length === 0 ? (
+      <ConversationScroller
+        entries={turns}
+        keyOf={({ id }) => id}
+        textOf={textOfTurn}
+        state={`${turns.length} ${isPending}`}
+        beginning={
           <EmptyState
             tone="plain"
             leading={<SpecialistAgentAvatar agentId={agentId} src={agent?.profileImageUrl} />}
@@ -64,25 +68,22 @@ export function AgentChat({ agentId }: { agentId: string }) {
             footer={agent && `Makes: ${agent.outcomes.join(', ')}`}
             className="m-auto"
           />
-        ) : (
-          <ol aria-label="Conversation" className="grid gap-8">
-            {turns.map((turn) => (
-              <TurnBlock
-                key={turn.id}
-                turn={turn}
-                canRetry={!isPending}
-                onRetry={() => {
-                  takeBack(turn);
-                  void send(turn.question);
-                }}
-                onEdit={() => {
-                  takeBack(turn);
-                  setInput(turn.question);
-                  box.current?.focus();
-                }}
-              />
-            ))}
-          </ol>
+        }
+      >
+        {(turn) => (
+          <TurnBlock
+            turn={turn}
+            canRetry={!isPending}
+            onRetry={() => {
+              takeBack(turn);
+              void send(turn.question);
+            }}
+            onEdit={() => {
+              takeBack(turn);
+              setInput(turn.question);
+              box.current?.focus();
+            }}
+          />
         )}
       </ConversationScroller>
       <div className="mx-auto w-full max-w-3xl px-6 pb-6">
