@@ -115,7 +115,9 @@ type GapProps = { height: number; text?: string };
 /** The browser shows its text when it finds something there, and scrolls to it: then the entry is drawn. */
 const Gap = memo(({ height, text }: GapProps) => (
   <div
-    ref={(gap) => text && gap?.setAttribute('hidden', 'until-found')}
+    ref={(gap) => {
+      if (text) gap?.setAttribute('hidden', 'until-found');
+    }}
     role="presentation"
     style={{ height }}
   >
