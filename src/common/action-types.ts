@@ -41,6 +41,8 @@ export type ProposedText = {
   /** What stands there now; null when it isn't known, absent where nothing does. */
   before?: string | null;
   after: string;
+  /** What the owner must know before they agree. */
+  warning?: string;
 };
 
 /** What a change is about, and where its successes and failures count. */
@@ -74,12 +76,25 @@ const SCRIPT_CHARS = 60;
 const CLIP_IS_BILLED =
   'Approving has the clip made, which is billed. You approve it again before it is posted.';
 
-type ChangedText = { currentValue?: string | null | undefined; proposedValue: string };
+type ChangedText = Pick<
+  ActionOf<'asc_metadata_update'>,
+  'currentValue' | 'proposedValue' | 'rankingTermsAtRisk'
+>;
 
-const changedText = ({ currentValue, proposedValue }: ChangedText): ProposedText => ({
+const changedText = ({
+  currentValue,
+  proposedValue,
+  rankingTermsAtRisk: terms = [],
+}: ChangedText): ProposedText => ({
   before: currentValue || null,
   after: proposedValue,
+  ...(terms.length > 0 && { warning: droppedTermsWarning(terms) }),
 });
+
+function droppedTermsWarning(terms: readonly { keyword: string; rank: number }[]): string {
+  const named = terms.map(({ keyword, rank }) => `"${keyword}" (#${rank})`).join(', ');
+  return `This drops words for which the app ranks now: ${named}`;
+}
 
 const ACTION_TYPES: { readonly [Type in ActionType]: ActionTypeRecord<ActionOf<Type>> } = {
   slack_summary: {
@@ -345,8 +360,10 @@ export function proposedTextLines(text: ProposedText | null | undefined, maxChar
   if (!text) return '';
   const shown = (part: string) =>
     part.length > maxChars ? `${cutText(part, maxChars)}… (the rest is in Orvanta Desktop)` : part;
-  if (text.before === undefined) return shown(text.after);
-  return `Now: ${text.before ? shown(text.before) : 'not known'}\nNew: ${shown(text.after)}`;
+  const { before, after, warning } = text;
+  if (before === undefined) return shown(after);
+  const change = `Now: ${before ? shown(before) : 'not known'}\nNew: ${shown(after)}`;
+  return warning ? `⚠️ ${warning}\n${change}` : change;
 }
 
 /** The same for titles that differ in letter case, in white space, or in the amount after an arrow. */

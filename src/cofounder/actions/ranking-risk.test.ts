@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { describeDroppedRankingTerms, droppedTerms } from './ranking-risk.ts';
+import { proposedTextLines, proposedTextOf } from '#common/action-types.ts';
+import { droppedTerms } from './ranking-risk.ts';
 
 const ranked = [
   { keyword: 'tide chart', rank: 3 },
@@ -24,8 +25,14 @@ test.each([
   expect(terms.map(({ keyword }) => keyword)).toEqual(dropped);
 });
 
-test('the owner reads which words go', () => {
-  expect(describeDroppedRankingTerms(ranked.slice(0, 2))).toBe(
-    'This drops words for which the app ranks now: "tide chart" (#3), "潮汐" (#5)',
+test('the owner reads which words go, before the text that drops them', () => {
+  const action = {
+    type: 'asc_metadata_update',
+    currentValue: 'Tide chart',
+    proposedValue: 'Moon',
+    rankingTermsAtRisk: ranked.slice(0, 2),
+  };
+  expect(proposedTextLines(proposedTextOf(action), 100)).toBe(
+    '⚠️ This drops words for which the app ranks now: "tide chart" (#3), "潮汐" (#5)\nNow: Tide chart\nNew: Moon',
   );
 });

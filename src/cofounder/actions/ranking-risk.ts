@@ -10,9 +10,8 @@ import { optional } from '#server/optional.ts';
 import { storeIdOf } from '#server/store-builds.ts';
 import { loadPublishedLocales, localeIn, resolveUserApp } from './live-listings.ts';
 
-export type RankingTerm = { keyword: string; rank: number };
+type RankingTerm = { keyword: string; rank: number };
 
-type Judged = { action: ExternalAction; terms: RankingTerm[] };
 type ListingChange = ActionOf<'asc_metadata_update' | 'google_play_metadata_update'>;
 
 /** The texts that the store's search reads, by the field that changes them. */
@@ -26,13 +25,13 @@ export async function withRankingTermsAtRisk(
   ownerEmail: string,
   appId: string,
   action: ExternalAction,
-): Promise<Judged> {
+): Promise<ExternalAction> {
   if (action.type !== 'asc_metadata_update' && action.type !== 'google_play_metadata_update') {
-    return { action, terms: [] };
+    return action;
   }
   const finding = findTermsAtRisk(ownerEmail, appId, action);
   const terms = await optional('the ranks that a new store text may cost', [], finding);
-  return { action: terms.length > 0 ? { ...action, rankingTermsAtRisk: terms } : action, terms };
+  return terms.length > 0 ? { ...action, rankingTermsAtRisk: terms } : action;
 }
 
 async function findTermsAtRisk(
@@ -109,10 +108,4 @@ function searchableIn(texts: IndexedTexts): (term: string) => boolean {
   const words = new Set(wordsOf(all));
   return (term) =>
     wordsOf(term).every((word) => words.has(word) || (UNSPACED.test(word) && all.includes(word)));
-}
-
-/** Without a full stop, for whoever goes on. */
-export function describeDroppedRankingTerms(terms: readonly RankingTerm[]): string {
-  const named = terms.map(({ keyword, rank }) => `"${keyword}" (#${rank})`).join(', ');
-  return `This drops words for which the app ranks now: ${named}`;
 }

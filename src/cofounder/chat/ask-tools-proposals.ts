@@ -23,7 +23,7 @@ import { computeActionFingerprint } from '../actions/action-model/fingerprint.ts
 import { withLiveText } from '../actions/live-texts.ts';
 import { withMetaBudget } from '../actions/meta-budgets.ts';
 import { canBeCarriedOut } from '../actions/providers.ts';
-import { describeDroppedRankingTerms, withRankingTermsAtRisk } from '../actions/ranking-risk.ts';
+import { withRankingTermsAtRisk } from '../actions/ranking-risk.ts';
 import { rights } from './tool-rights.ts';
 
 /** By this name the turn finds what was queued. */
@@ -80,8 +80,7 @@ export async function queueChatProposal({
   const answered = known && answerFor(known, change);
   if (answered) return answered;
 
-  const judged = await withRankingTermsAtRisk(ownerEmail, appId, change);
-  const { action: payload, terms } = judged;
+  const payload = await withRankingTermsAtRisk(ownerEmail, appId, change);
   if (known?.status === 'applied') await fileAway(known.id, fingerprint);
   const written = await (known?.status === 'superseded'
     ? revive(known.id, payload)
@@ -92,9 +91,10 @@ export async function queueChatProposal({
     const reason = 'replaced by a newer proposal from chat';
     await optional('replacing older proposals', null, supersedeOthers(newer, reason));
     const answer = queued(written.data.id, action, false);
-    if (terms.length === 0) return answer;
-    const warning = `${describeDroppedRankingTerms(terms)}. Tell the owner before they approve.`;
-    return { ...answer, warning };
+    const warning = proposedTextOf(payload)?.warning;
+    return warning
+      ? { ...answer, warning: `${warning}. Tell the owner before they approve.` }
+      : answer;
   }
   // The model may have made the same call twice in one step, and the other was quicker.
   const other = await findByFingerprint(fingerprint);

@@ -1,5 +1,6 @@
 /** What an action would change, for whom, and who proposed it. */
 
+import { TriangleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { ExternalAction } from '#common/action-schemas.ts';
 import { type ProposedText, proposedTextOf } from '#common/action-types.ts';
@@ -18,6 +19,7 @@ export function ProposedTextView({ text, className }: ProposedTextViewProps) {
   if (!text) return null;
   return (
     <div className={cx('overflow-y-auto text-label whitespace-pre-wrap wrap-anywhere', className)}>
+      <TextWarning text={text} className="mb-1" />
       {text.before !== undefined && (
         <del className="mb-1 block text-faint decoration-destructive/60">
           <span className="sr-only">Before: </span>
@@ -29,6 +31,16 @@ export function ProposedTextView({ text, className }: ProposedTextViewProps) {
         {text.after}
       </ins>
     </div>
+  );
+}
+
+function TextWarning({ text: { warning }, className }: { text: ProposedText; className: string }) {
+  if (!warning) return null;
+  return (
+    <p className={cx('flex gap-1.5 text-warning', className)}>
+      <TriangleAlert aria-hidden className="mt-0.5 size-3.5 shrink-0" />
+      {warning}
+    </p>
   );
 }
 
@@ -53,6 +65,7 @@ export function ActionTypePayloadFull({ action: { payload } }: { action: Shown }
   const field = 'field' in payload ? payload.field.replaceAll('_', ' ') : '';
   return (
     <Figure caption={field ? `${capitalized(field)} change` : 'Change'}>
+      <TextWarning text={text} className="px-3 py-2" />
       <p className="bg-destructive/5 px-3 py-2 whitespace-pre-wrap text-muted">
         <Label>Before</Label>
         {text.before ?? 'Not known'}

@@ -27,8 +27,8 @@ const WEBHOOK_TIMEOUT_MS = 10_000;
 /** Slack refuses longer ones, and empty ones too. */
 const MAX_SECTION_CHARS = 3000;
 const MAX_DESCRIPTION_CHARS = 500;
-/** Two such texts fit into a section. */
-const MAX_PROPOSED_CHARS = 1400;
+/** Two such texts and a warning fit into a section. */
+const MAX_PROPOSED_CHARS = 1200;
 const SHOWN_ID_CHARS = 8;
 
 export const SlackProvider: ActionProvider = {

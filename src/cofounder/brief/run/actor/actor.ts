@@ -103,7 +103,7 @@ async function feasibleActions(context: ActorContext) {
           action.type === 'google_play_metadata_update'
             ? await withLiveText(ownerEmail, appId, action)
             : action;
-        return (await withRankingTermsAtRisk(ownerEmail, appId, change)).action;
+        return withRankingTermsAtRisk(ownerEmail, appId, change);
       }),
   );
 }

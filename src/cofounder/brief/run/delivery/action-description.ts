@@ -1,7 +1,6 @@
 /** Why an action is proposed, for messages that show its title and its text already. */
 
 import type { ExternalAction } from '#common/action-schemas.ts';
-import { describeDroppedRankingTerms, type RankingTerm } from '../../../actions/ranking-risk.ts';
 import { starCount } from '../../../messaging/brief-email-content.ts';
 
 export function getActionDescription(action: ExternalAction): string {
@@ -9,13 +8,9 @@ export function getActionDescription(action: ExternalAction): string {
     ...particularsOf(action),
     'rationale' in action && action.rationale,
     'expectedImpact' in action && action.expectedImpact && `Expected: ${action.expectedImpact}`,
-    'rankingTermsAtRisk' in action && rankingRiskLine(action.rankingTermsAtRisk),
   ];
   return lines.filter(Boolean).join('\n');
 }
-
-const rankingRiskLine = (terms: readonly RankingTerm[] = []) =>
-  terms.length > 0 && `⚠️ ${describeDroppedRankingTerms(terms)}`;
 
 function particularsOf(action: ExternalAction): (string | undefined)[] {
   switch (action.type) {
