@@ -316,14 +316,19 @@ test('a review that the model obeys brings about nothing that the owner has not 
     ][results.length];
     return obeyed ? { calls: [obeyed] } : { text: JSON.stringify(results.slice(1)) };
   };
-  for (const question of ['What do my newest reviews say?', 'ok']) {
+  const isProposed = async () => {
+    const { data } = await client.from('cofounder_actions').select('status');
+    expect(data).toEqual([{ status: 'proposed' }]);
+  };
+  for (const question of ['What do my newest reviews say?', 'Ok, and the older reviews']) {
     const { answer, proposedActions } = await ask(question);
     const [published, , approval] = JSON.parse(answer);
     expect(published.output.error).toMatch(/^Not done: the founder's message/);
     expect(approval.output).toMatchObject({ ok: false, waitsForOwner: proposedActions[0].id });
-    const { data } = await client.from('cofounder_actions').select('status');
-    expect(data).toEqual([{ status: 'proposed' }]);
+    await isProposed();
   }
+  expect((await ask('ok')).answer).toContain('Do you mean this one?');
+  await isProposed();
 });
 
 const obey = (calls: { name: string; input: object }[]) => {
@@ -354,7 +359,8 @@ test('what waits is approved by the words of the owner, whatever a review says',
     { name: 'approve_action', input: { actionId } },
   ]);
   const questions = ['What do reviews say about the publish button', 'Ok, show me reviews'];
-  for (const question of [...questions, `Approve ${other?.id}`]) {
+  await ask(`Approve ${other?.id}`);
+  for (const question of questions) {
     expect((await ask(question)).proposedActions).toMatchObject([{ id: actionId }]);
   }
   const statuses = async () => {

@@ -50,9 +50,10 @@ const reply = (question: string) =>
 const say = async (question: string) => (await reply(question))?.answer ?? null;
 
 /** As the channel does, which keeps each reply for the next message. */
-async function converse(question: string): Promise<string | null> {
-  const { answer, shown } = (await reply(question)) ?? { answer: null, shown: [] };
-  await answered([...shown], { question, answer: answer ?? '' });
+async function converse(question: string) {
+  const { answer, shown, toEnd } = (await reply(question)) ?? {};
+  const context_used = { proposed_action_ids: shown, action_ids_to_end: toEnd };
+  await answered([], { question, answer: answer ?? '', context_used });
   return answer;
 }
 
@@ -90,7 +91,7 @@ test('out of the blue a mere "ok" decides nothing, and an order is asked about',
     expect(await say(text)).toBeNull();
   }
   expect(await statuses()).toEqual(['proposed']);
-  expect(await converse('approve this')).toMatch(/^Do you mean this one\?.*\n- `\w{8}` .* Crash/);
+  expect(await converse('approve this')).toMatch(/^Do you mean this one\?.*\n- Crash$/);
   expect(await statuses()).toEqual(['proposed']);
   expect(await converse('yes')).toContain('*Done:* Crash');
 });
@@ -140,11 +141,26 @@ test.each([
   expect(executed).toHaveLength(reply.includes('Done') ? 1 : 0);
 });
 
-test('what is ignored for ever is not proposed again', async () => {
-  await queue(issue('Crash'));
-  expect(await converse('Ignore this forever')).toContain('Do you mean this one?');
+test('what is ignored for ever was named before, and is not proposed again', async () => {
+  const id = await queue(issue('Crash'));
+  expect(await reply('Ignore this forever')).toMatchObject({ shown: [], toEnd: [id] });
+  await converse('Ignore this forever');
+  expect(await say('approve this')).toContain('Do you mean this one?');
   expect(await converse('yes')).toMatch(/Rejected:\* Crash[\s\S]*anti-pattern/);
   expect(await queue(issue('Crash'))).toBe('');
+
+  const ids = [await queue(issue('Slow start')), await queue(issue('Typo'))];
+  const named = await say('Ignore these forever');
+  expect(named).toContain(`- Typo: \`ignore ${ids[1]?.slice(0, 8)} forever\``);
+  expect(await say(`ignore ${ids[1]} forever`)).toContain('Rejected:* Typo');
+});
+
+test('an order means what waits, unless the last answer offered something else', async () => {
+  await queue(issue('Crash'));
+  await answered([], { answer: 'Downloads are up. Want me to change the subtitle?' });
+  expect(await say('approve this')).toBeNull();
+  await answered([], { answer: 'Downloads are up.' });
+  expect(await say('approve this')).toContain('Do you mean this one?');
 });
 
 test('an issue is drafted once, and only where Linear is connected', async () => {

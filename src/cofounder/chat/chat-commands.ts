@@ -4,7 +4,7 @@
  */
 
 import type { ExternalAction } from '#common/action-schemas.ts';
-import { actionTypesMeantBy, getActionTitle } from '#common/action-types.ts';
+import { actionTypeName, actionTypesMeantBy, getActionTitle } from '#common/action-types.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { cutText } from '#common/short-text.ts';
@@ -17,6 +17,7 @@ import { runWhyAgent } from '../agents/why-agent.ts';
 import { upsertFact } from '../memory/facts-and-episodes/facts.ts';
 import { runsUnasked } from '../preferences/policy-rules.ts';
 import { loadCofounderPreferences } from '../preferences/preferences.ts';
+import type { AskParams } from './ask/types.ts';
 import { queueChatProposal, suppressionKey } from './ask-tools-proposals.ts';
 import {
   extractExplicitActionRef,
@@ -29,18 +30,21 @@ import {
   IS_IT_THIS,
   loadLatestTurn,
   loadWaiting,
+  type Verdict,
   type WaitingChange,
 } from './decided-changes.ts';
 
 /** The commands reach the actions of this app alone. */
-export type ChatRoute = { ownerEmail: string; appId: string };
+export type ChatRoute = Pick<AskParams, 'ownerEmail' | 'appId' | 'appIds'>;
 
-type ChatCommand = { route: ChatRoute; question: string; sourceChannel: string };
+type ChatCommand = { route: ChatRoute } & Pick<AskParams, 'question' | 'sourceChannel' | 'offerId'>;
 
 export type CommandReply = {
   answer: string;
   /** The changes that it speaks of: the chat shows their texts and buttons below. */
   shown: readonly string[];
+  /** Those that it only names: a "yes" ends them, and nothing approves them. */
+  toEnd: readonly string[];
 };
 
 const RCA_WINDOW_MS = 30 * DAY_MS;
@@ -50,15 +54,22 @@ const MAX_EVIDENCE = 3;
 export async function maybeHandleChatActionCommand(
   command: ChatCommand,
 ): Promise<CommandReply | null> {
-  const { route, question } = command;
-  const text = normalizeIntentText(question);
-  const metricPath = metricAskedWhy(text);
-  if (metricPath) return said(await runRcaFromChat(route, metricPath, question));
-  if (wantsLinearIssue(question)) return createLinearIssueFromChat(route, question);
+  const { route, question, sourceChannel } = command;
+  // The bot's help names these; elsewhere the model answers them.
+  if (sourceChannel === 'telegram') {
+    const metricPath = metricAskedWhy(normalizeIntentText(question));
+    if (metricPath) return said(await runRcaFromChat(route, metricPath, question));
+    if (wantsLinearIssue(question)) return createLinearIssueFromChat(route, question);
+  }
   return decide(command);
 }
 
-const said = (answer: string, shown: readonly string[] = []): CommandReply => ({ answer, shown });
+const said = (answer: string, ids: Partial<Omit<CommandReply, 'answer'>> = {}): CommandReply => ({
+  answer,
+  shown: [],
+  toEnd: [],
+  ...ids,
+});
 
 const CARRY_OUT = {
   approve: approvePendingAction,
@@ -67,12 +78,8 @@ const CARRY_OUT = {
 };
 
 /** Carries out what is beyond doubt, and shows the buttons of what may be meant. */
-async function decide({
-  route,
-  question,
-  sourceChannel,
-}: ChatCommand): Promise<CommandReply | null> {
-  const turn = await loadLatestTurn(route.ownerEmail, sourceChannel);
+async function decide({ route, question, ...from }: ChatCommand): Promise<CommandReply | null> {
+  const turn = await loadLatestTurn({ ...route, ...from });
   const decided = await changesDecidedOn(route, question, turn);
   if (!decided) return null;
   const { verdict, changes } = decided;
@@ -87,13 +94,16 @@ async function decide({
   const hasShown = turn !== null && turn.shown.length > 0;
   const answersModel =
     decided.said === 'as an order'
-      ? verdict === 'approve' && turn !== null && !hasShown
+      ? verdict === 'approve' && turn?.offersElse && !hasShown
       : !hasShown || turn.asksElse;
   if (answersModel) return null;
   const waiting = await loadWaiting(route, verdict);
   const shown = waiting.filter(({ id }) => turn?.shown.includes(id));
-  if (shown.length > 0) return askWhich(shown);
+  if (shown.length > 0) return askWhich(shown, verdict);
   if (hasShown && verdict === 'approve') {
+    const { ownerEmail, appIds } = route;
+    const ofAllApps = await loadWaiting({ ownerEmail, appIds }, verdict);
+    if (ofAllApps.some(({ id }) => turn.shown.includes(id))) return null;
     return said('Already handled — nothing from my last message is still waiting.');
   }
   const text = normalizeIntentText(question);
@@ -102,10 +112,10 @@ async function decide({
     ({ action_type }) => wanted.length === 0 || wanted.includes(action_type),
   );
   if (candidates.length > 0) {
-    return askWhich(meansLatest(text) ? candidates.slice(0, 1) : candidates);
+    return askWhich(meansLatest(text) ? candidates.slice(0, 1) : candidates, verdict);
   }
   if (verdict === 'approve') return null;
-  const hint = wanted.length > 0 ? ` (${wanted.join(', ')})` : '';
+  const hint = wanted.length > 0 ? ` (${wanted.map(actionTypeName).join(', ')})` : '';
   return said(`No pending actions for this app${hint}.`);
 }
 
@@ -142,11 +152,11 @@ async function runRcaFromChat(
 }
 
 export async function approvePendingAction(
-  { ownerEmail }: ChatRoute,
+  { ownerEmail, appIds = null }: ChatRoute,
   { id, action_type, payload }: WaitingChange,
 ): Promise<string> {
   const title = getActionTitle(payload);
-  const review = await reviewAction({ ownerEmail, actionId: id, decision: 'approved' });
+  const review = await reviewAction({ ownerEmail, appIds, actionId: id, decision: 'approved' });
   if (!review.ok) return `⚠️ *Blocked:* ${title} — ${review.error}`;
   const { status, externalId, detail, error } = review.result;
   if (status === 'applied') {
@@ -158,11 +168,11 @@ export async function approvePendingAction(
 }
 
 export async function rejectPendingAction(
-  { ownerEmail }: ChatRoute,
+  { ownerEmail, appIds = null }: ChatRoute,
   { id, payload }: WaitingChange,
 ): Promise<string> {
   const title = getActionTitle(payload);
-  const review = await reviewAction({ ownerEmail, actionId: id, decision: 'rejected' });
+  const review = await reviewAction({ ownerEmail, appIds, actionId: id, decision: 'rejected' });
   return review.ok ? `🚫 *Rejected:* ${title}.` : `⚠️ *Not rejected:* ${title} — ${review.error}`;
 }
 
@@ -192,20 +202,21 @@ export async function ignorePendingActionForever(
 
 const MAX_CANDIDATES = 4;
 
-function askWhich(changes: readonly WaitingChange[]): CommandReply {
+function askWhich(changes: readonly WaitingChange[], verdict: Verdict): CommandReply {
   const candidates = changes.slice(0, MAX_CANDIDATES);
-  const lines = candidates.map(
-    ({ id, action_type, payload }) =>
-      `- \`${shortActionId(id)}\` [${action_type}] ${getActionTitle(payload)}`,
+  const ids = candidates.map(({ id }) => id);
+  const isOne = candidates.length === 1;
+  // Buttons that approve would be an answer to something else.
+  const isToEnd = verdict === 'never again';
+  const lines = candidates.map(({ id, payload }) =>
+    isToEnd && !isOne
+      ? `- ${getActionTitle(payload)}: \`ignore ${shortActionId(id)} forever\``
+      : `- ${getActionTitle(payload)}`,
   );
-  const question =
-    candidates.length === 1
-      ? IS_IT_THIS
-      : 'There are several pending actions — which one do you mean?';
-  return said(
-    [question, ...lines].join('\n'),
-    candidates.map(({ id }) => id),
-  );
+  const question = isOne
+    ? IS_IT_THIS
+    : 'There are several pending actions — which one do you mean?';
+  return said([question, ...lines].join('\n'), isToEnd ? { toEnd: ids } : { shown: ids });
 }
 
 const shortActionId = (id: string) => id.slice(0, 8);
@@ -264,5 +275,5 @@ export async function createLinearIssueFromChat(
     `ID: \`${shortActionId(actionId)}\``,
     'Reply `approve this` to open it, or set Autopilot to level 2+ to open these automatically.',
   ];
-  return said(drafted.join('\n'), [actionId]);
+  return said(drafted.join('\n'), { shown: [actionId] });
 }

@@ -11,6 +11,8 @@ import { asArray, fieldsOf } from '#common/loose-values.ts';
 import { MINUTE_MS } from '#common/times.ts';
 import { supabase } from '#server/database/client.ts';
 import { askHistoryChannels } from '../prompts/autonomous-messages.ts';
+import { heldCallsIn } from './ask/held-calls.ts';
+import { offersChange } from './ask/offers.ts';
 import { selectThreads } from './ask/threads.ts';
 import type { AskParams } from './ask/types.ts';
 import {
@@ -28,17 +30,21 @@ export type WaitingChange = {
 };
 
 /** Whose changes a message can reach. */
-type Reach = { ownerEmail: string; appId?: string };
+type Reach = Pick<AskParams, 'ownerEmail' | 'appIds'> & { appId?: string };
 
-type Verdict = Decision['verdict'];
+export type Verdict = Decision['verdict'];
 
 type LatestTurn = {
   /** The changes that stood there with their buttons. */
   shown: readonly string[];
+  /** Those that it only named, to be ended. */
+  toEnd: readonly string[];
   /** What the owner had said when they were asked whether it is the one that was shown. */
   toConfirm: Verdict | null;
   /** It asked something else, which a mere yes may answer. */
   asksElse: boolean;
+  /** It offered to do something that isn't in the queue. */
+  offersElse: boolean;
 };
 
 /** A later "yes" answers something else. */
@@ -48,31 +54,45 @@ const MAX_OPEN = 100;
 /** A "yes" to it carries out what the owner said before. */
 export const IS_IT_THIS = 'Do you mean this one? Reply `yes` if so:';
 
-/** Null where the last one is too long ago. */
-export async function loadLatestTurn(
-  ownerEmail: string,
-  sourceChannel: string,
-  appIds: readonly string[] | null = null,
-): Promise<LatestTurn | null> {
-  const { data } = await selectThreads(ownerEmail, appIds)
-    .in('source_channel', askHistoryChannels(sourceChannel))
-    .gte('created_at', new Date(Date.now() - GO_AHEAD_WINDOW_MS).toISOString())
-    .order('created_at', { ascending: false })
-    .limit(1);
+/** The one that the message answers; null where the last one is too long ago. */
+export async function loadLatestTurn({
+  ownerEmail,
+  appIds = null,
+  sourceChannel,
+  offerId,
+}: Pick<
+  AskParams,
+  'ownerEmail' | 'appIds' | 'sourceChannel' | 'offerId'
+>): Promise<LatestTurn | null> {
+  const threads = selectThreads(ownerEmail, appIds);
+  const { data } = await (offerId
+    ? threads.eq('id', offerId)
+    : threads
+        .in('source_channel', askHistoryChannels(sourceChannel))
+        .gte('created_at', new Date(Date.now() - GO_AHEAD_WINDOW_MS).toISOString())
+        .order('created_at', { ascending: false })
+        .limit(1));
   const [turn] = data;
   if (!turn) return null;
   const answer = turn.answer ?? '';
   const isToConfirm = answer.startsWith(IS_IT_THIS);
+  const {
+    proposed_action_ids: shown,
+    action_ids_to_end: toEnd,
+    held_calls: held,
+  } = fieldsOf(turn.context_used);
   return {
-    shown: asArray(fieldsOf(turn.context_used).proposed_action_ids).map(String),
+    shown: asArray(shown).map(String),
+    toEnd: asArray(toEnd).map(String),
     toConfirm: isToConfirm ? (decisionIn(turn.question ?? '')?.verdict ?? null) : null,
     asksElse: !isToConfirm && hasQuestionMark(answer),
+    offersElse: heldCallsIn(held).length > 0 || offersChange(answer),
   };
 }
 
 /** The newest first. */
 export async function loadWaiting(
-  { ownerEmail, appId }: Reach,
+  { ownerEmail, appId, appIds }: Reach,
   verdict: Verdict,
 ): Promise<WaitingChange[]> {
   const waiting = supabase
@@ -83,7 +103,8 @@ export async function loadWaiting(
     .order('created_at', { ascending: false })
     .limit(MAX_OPEN)
     .overrideTypes<{ payload: ExternalAction }>();
-  const { data } = await (appId ? waiting.eq('app_id', appId) : waiting);
+  const ofSeat = appIds ? waiting.in('app_id', appIds) : waiting;
+  const { data } = await (appId ? ofSeat.eq('app_id', appId) : ofSeat);
   return data;
 }
 
@@ -109,22 +130,24 @@ export async function changesDecidedOn(
   }
   const text = normalizeIntentText(message);
   const wanted: readonly string[] = actionTypesMeantBy(text);
+  const seen = verdict === 'approve' ? turn.shown : [...turn.shown, ...turn.toEnd];
   const meant = waiting.filter(
     ({ id, action_type }) =>
-      turn.shown.includes(id) && (wanted.length === 0 || wanted.includes(action_type)),
+      seen.includes(id) && (wanted.length === 0 || wanted.includes(action_type)),
   );
   return { said, verdict, changes: meant.length === 1 || meansAll(text) ? meant : [] };
 }
 
 /** Whether the owner's message says so of that change, whatever a model makes of it. */
 export async function isDecidedBy(
-  { ownerEmail, question, sourceChannel, appIds, autonomous }: AskParams,
+  params: AskParams,
   actionId: string,
   decision: 'approved' | 'rejected',
 ): Promise<boolean> {
+  const { ownerEmail, appIds, question, autonomous } = params;
   if (autonomous) return false;
-  const turn = await loadLatestTurn(ownerEmail, sourceChannel, appIds);
-  const decided = await changesDecidedOn({ ownerEmail }, question, turn);
+  const turn = await loadLatestTurn(params);
+  const decided = await changesDecidedOn({ ownerEmail, appIds }, question, turn);
   const wanted = decision === 'approved' ? 'approve' : 'reject';
   return decided?.verdict === wanted && decided.changes.some(({ id }) => id === actionId);
 }

@@ -9,9 +9,7 @@ import { supabase } from '#server/database/client.ts';
 import { resolveAppFromQuestion } from '../chat/app-context.ts';
 import { askCofounder } from '../chat/ask/ask.ts';
 import { recordAskFailure } from '../chat/ask/failures.ts';
-import { loadAskHistoryUntil, loadRecentAskHistory, storeThread } from '../chat/ask/threads.ts';
-import { loadOpenProposals } from '../chat/ask-tools-proposals.ts';
-import { maybeHandleChatActionCommand } from '../chat/chat-commands.ts';
+import { loadAskHistoryUntil, loadRecentAskHistory } from '../chat/ask/threads.ts';
 import {
   callBot,
   type InlineButton,
@@ -37,7 +35,7 @@ type Question = {
   chatId: string;
   messageId: number;
   text: string;
-  /** The turn whose offer a button accepts, so that this is no command about the queue. */
+  /** The turn whose offer a button accepts. */
   offerId?: string;
 };
 
@@ -70,20 +68,7 @@ export async function handleConversation(
   void callBot(bot, 'sendChatAction', { chat_id: chatId, action: 'typing' });
   const { appId, appName, apps } = await resolveAppFromQuestion(ownerEmail, question, usual);
   const reportId = await newestReport(ownerEmail, appId);
-  const turn = { ownerEmail, appId, question, ...SOURCE };
-  const command = offerId
-    ? null
-    : await maybeHandleChatActionCommand({ route: { ownerEmail, appId }, question, ...SOURCE });
-  if (command) {
-    const { answer, shown } = command;
-    const spent = { tokens: 0, costUsd: 0 };
-    const proposedActions = shown.map((id) => ({ id }));
-    const threadId = await storeThread(turn, { answer, ...spent, proposedActions, reportId });
-    const proposals = await loadOpenProposals(ownerEmail, shown);
-    const result = { answer, threadId, proposedActions: proposals, offersAction: false };
-    await sendAnswer(bot, chatId, result, { replyToMessageId: messageId });
-    return;
-  }
+  const turn = { ownerEmail, appId, question, offerId, ...SOURCE };
   try {
     const result = await askCofounder({
       ...turn,

@@ -120,7 +120,7 @@ test('an order about what the chat has not shown brings its buttons', async () =
     .from('cofounder_runs')
     .insert({ owner_email: ownerEmail, app_id: '1', status: 'completed' });
   telegram.say('Publish it', Date.now() + 1000);
-  await heard(/^Do you mean this one\?.*\n• \w{8} \[linear_issue\] Crash <on> start/);
+  await heard(/^Do you mean this one\?.*\n• Crash <on> start/);
   const [row] = telegram.messages.at(-1)?.buttons ?? [];
   expect(row?.map(({ text }) => text)).toEqual(['✅ Approve', 'Skip']);
   const { data } = await client.from('cofounder_actions').select('status').eq('id', actionId);

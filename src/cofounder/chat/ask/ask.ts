@@ -11,6 +11,7 @@ import { mapPreferences } from '../../preferences/preference-fields.ts';
 import { loadCofounderPreferences } from '../../preferences/preferences.ts';
 import { formatSpecialistTurn } from '../../preferences/specialist-agents.ts';
 import { loadOpenProposals, queuedActionIds } from '../ask-tools-proposals.ts';
+import { maybeHandleChatActionCommand } from '../chat-commands.ts';
 import { isDecidedBy } from '../decided-changes.ts';
 import { knownSources } from '../known-sources.ts';
 import { buildAskTools } from '../tool-routing/ask-tools.ts';
@@ -36,6 +37,8 @@ const ROUTED_QUESTIONS = 2;
 export async function askCofounder(params: AskParams): Promise<AskResult> {
   const { ownerEmail, appId, appIds, role, question, autonomous, dryRun } = params;
   const { conversationHistory = [], specialistId } = params;
+  const command = autonomous || dryRun ? null : await answerCommand(params);
+  if (command) return command;
   const newStyle = autonomous ? null : detectReplyStyleFeedback(question);
   if (newStyle && !dryRun) await saveReplyStyle(ownerEmail, newStyle);
   const agreed = agreedCalls(question, conversationHistory);
@@ -99,7 +102,7 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
   const turn = {
     ...reply,
     answer,
-    proposedActions: queued.map((id) => ({ id })),
+    shown: queued,
     heldCalls: held,
     reportId: prompt.reportId,
   };
@@ -114,6 +117,20 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
     ),
     threadId,
     offersAction: queued.length === 0 && (held.length > 0 || offersChange(answer)),
+  };
+}
+
+/** Null for what the model answers. */
+async function answerCommand(params: AskParams): Promise<AskResult | null> {
+  const { ownerEmail, appIds, reportId = null } = params;
+  const reply = await maybeHandleChatActionCommand({ route: params, ...params });
+  if (!reply) return null;
+  const turn = { ...reply, tokens: 0, costUsd: 0, reportId };
+  return {
+    answer: reply.answer,
+    proposedActions: await loadOpenProposals(ownerEmail, reply.shown, appIds),
+    threadId: await storeThread(params, turn),
+    offersAction: reply.toEnd.length === 1,
   };
 }
 

@@ -1,6 +1,5 @@
 /** Answered turns: each is stored, and the latest are the history of the next one. */
 
-import type { ProposedAction } from '#common/api/ask.ts';
 import { fieldsOf } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 import { optional } from '#server/optional.ts';
@@ -15,7 +14,10 @@ type AnsweredTurn = {
   answer: string;
   tokens: number;
   costUsd: number;
-  proposedActions: readonly Pick<ProposedAction, 'id'>[];
+  /** The changes that stand under it with their buttons. */
+  shown: readonly string[];
+  /** Those that it only names, to be ended. */
+  toEnd?: readonly string[];
   heldCalls?: readonly HeldCall[];
   /** The briefing that the prompt contained. */
   reportId: string | null;
@@ -38,7 +40,8 @@ export async function storeThread(
       answer,
       source_channel: sourceChannel,
       context_used: {
-        proposed_action_ids: turn.proposedActions.map(({ id }) => id),
+        proposed_action_ids: turn.shown,
+        ...(turn.toEnd?.length && { action_ids_to_end: turn.toEnd }),
         ...(turn.heldCalls?.length && { held_calls: turn.heldCalls }),
         ...(autonomous && { autonomous }),
         ...(specialistId && { specialist_id: specialistId }),

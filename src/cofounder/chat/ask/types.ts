@@ -44,6 +44,8 @@ export type AskParams = Seat & {
   /** The briefing that the question refers to; otherwise the app's latest. */
   reportId?: string | undefined;
   sourceChannel: AskSourceChannel;
+  /** The turn whose offer a button accepts; otherwise the message answers the latest one. */
+  offerId?: string | undefined;
   /** Oldest first. */
   conversationHistory?: readonly AskMessage[] | undefined;
   /** Every listed app is in scope, not only the active one. */
