@@ -7,6 +7,7 @@
 import { randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer } from 'node:net';
+import path from 'node:path';
 import { createAdaptorServer } from '@hono/node-server';
 import { type Context, Hono, type MiddlewareHandler } from 'hono';
 import { cors } from 'hono/cors';
@@ -21,13 +22,15 @@ import { signedInBy } from '#local-service/web-api/web-api.ts';
 import { listenToParent } from '#node/parent-process.ts';
 import { hashKey } from '#server/auth/api-keys.ts';
 import { jwtOrApiKeyAuthFactory } from '#server/auth/request-auth.ts';
-import { supabase } from '#server/database/client.ts';
-import { createLocalPostgrestFetch } from '#server/database/endpoint.ts';
+import { setSupabaseClient, supabase } from '#server/database/client.ts';
 import { error, type RequestUser, type ServerEnv } from '#server/http.ts';
 import { type JobPayload, type JobTriggerOptions, setPreRunDataRefresher } from '#server/jobs.ts';
+import { setWebSupabaseClient } from '#server/web-database.ts';
 import { createLocalJobRunner } from '#worker/job-runner.ts';
 import { fillGrowthPosts } from './growth-posts.ts';
 import { hostedAnalytics } from './hosted-analytics.ts';
+import { hostedPictures } from './hosted-pictures.ts';
+import { hostedProject } from './hosted-project.ts';
 import { hostedReviews } from './hosted-reviews.ts';
 import { hostedSeo } from './hosted-seo.ts';
 import type { StartHostedService } from './hosted-service.ts';
@@ -71,12 +74,21 @@ listenToParent<StartHostedService>(
   ) => {
     const innerDoor = createServer().listen(0, '127.0.0.1');
     await once(innerDoor, 'listening');
-    const accounts = startLocalService({
+    const inner = startLocalService({
       ...{ ...options, origins: [], door: innerDoor },
       secret: Promise.resolve(SESSION_SECRET),
     });
+    const database = inner.database().then((db) => {
+      // As any program of the service does, this one goes to the project for its rows and files.
+      setSupabaseClient(null);
+      setWebSupabaseClient(null);
+      return db;
+    });
+    const accounts = database.then((db) =>
+      createAccounts(db, Buffer.from(SESSION_SECRET), () => undefined),
+    );
     const { ownerEmail } = company;
-    accounts.database().then(async () => {
+    database.then(async () => {
       await supabase.from('api_keys').upsert(
         {
           key_hash: hashKey(ORVANTA_INTERNAL_API_KEY),
@@ -97,24 +109,21 @@ listenToParent<StartHostedService>(
       const { ensureFreshStoreData } = await import('#cofounder/hosted/store-freshness.ts');
       return ensureFreshStoreData(owner, platform);
     });
-    const restOfService = accounts.database().then((db) => createLocalPostgrestFetch({ db }));
-
-    const readAsMember = accounts.database().then(teamReader);
+    const readAsMember = database.then(teamReader);
     const userOf = async (authorization: string) => {
-      const reply = await fetch(`${accounts.address}/auth/v1/user`, { headers: { authorization } });
+      const reply = await fetch(`${inner.address}/auth/v1/user`, { headers: { authorization } });
       return reply.ok ? ((await reply.json()) as RequestUser) : null;
     };
 
     const enterAs = async (ownerEmail: string) => {
-      const db = await accounts.database();
-      const sessions = createAccounts(db, Buffer.from(SESSION_SECRET), () => undefined);
-      const { rows } = await db.query<{ id: string }>(
+      const { rows } = await (await database).query<{ id: string }>(
         'select id from auth.users where email = $1',
         [ownerEmail],
       );
-      const user = rows[0] && (await sessions.findUser(rows[0].id));
+      const { findUser, openSession } = await accounts;
+      const user = rows[0] && (await findUser(rows[0].id));
       if (!user) throw new Error(`${ownerEmail} has no account.`);
-      return `Bearer ${(await sessions.openSession(user)).access_token}`;
+      return `Bearer ${(await openSession(user)).access_token}`;
     };
 
     const byKey = jwtOrApiKeyAuthFactory();
@@ -128,43 +137,50 @@ listenToParent<StartHostedService>(
       serviceToken: ANALYTICS_CLOUD_SERVICE_TOKEN ?? '',
       userOf,
     });
-    accounts.database().then(analytics.start);
+    database.then(analytics.start);
 
     const app = new Hono();
     app.use(cors({ exposeHeaders: ['Content-Range'] }));
-    app.use('/rest/v1/*', async (c, next) =>
-      c.req.header('apikey') === SUPABASE_SERVICE_ROLE_KEY
-        ? (await restOfService)(c.req.raw)
-        : next(),
-    );
+    const project = hostedProject({
+      ...{ database, accounts, storageFolder: path.join(options.folder, 'storage') },
+    });
+    for (const paths of ['/rest/v1/*', '/auth/v1/admin/*', '/storage/v1/*']) {
+      app.use(paths, async (c, next) =>
+        c.req.header('apikey') === SUPABASE_SERVICE_ROLE_KEY
+          ? project.own.fetch(c.req.raw)
+          : next(),
+      );
+    }
+    app.route('/', project.files);
+    app.route('/pictures', hostedPictures);
     app.get('/rest/v1/:table', async (c) => {
       const user = await userOf(c.req.header('authorization') ?? '');
       return user
         ? (await readAsMember)(user.id, c.req.raw)
         : error(c, 'AUTH_REQUIRED', 'Please sign in again.', 401);
     });
-    app.route('/v1', teamRoutes(accounts.database(), userOf));
+    app.route('/v1', teamRoutes(database, userOf));
     const social = hostedSocial({
       address: SUPABASE_URL ?? '',
-      inner: accounts.address,
+      inner: inner.address,
       mediaFolder: mediaFolderIn(options.folder),
-      database: accounts.database(),
+      database,
       userOf,
       enterAs,
       keys: socialKeys,
     });
-    accounts.database().then(social.start);
+    database.then(social.start);
     app.route('/social', social.pages);
     app.route('/v1', social.api);
     const studio = await hostedStudio({
-      ...{ address: SUPABASE_URL ?? '', inner: accounts.address, keys: studioKeys, userOf },
+      ...{ address: SUPABASE_URL ?? '', inner: inner.address, keys: studioKeys, userOf },
     });
     app.route('/studio', studio.files);
     app.route('/v1', studio.api);
     app.route('/v1', analytics.api);
     app.route('/v1', hostedSeo({ company, dataForSeo, signedIn }));
     app.route('/analytics-cloud/v1/tenants/:tenant', analytics.service);
-    app.route('/invitations', invitationPages(accounts.database()));
+    app.route('/invitations', invitationPages(database));
     app.route('/api', workflowRunner(CRON_SECRET ?? '', userOf));
     app.route('/api', hostedWebApi(company, signedIn));
     app.route('/v1', hostedReviews(signedIn));
@@ -180,13 +196,13 @@ listenToParent<StartHostedService>(
     });
     app.get('/dashboard/*', (c) => c.text('The dashboard on the web is not made up.'));
     app.all('*', (c) =>
-      proxy(accounts.address + pathOf(c), { ...c.req, headers: headersOf(c), redirect: 'manual' }),
+      proxy(inner.address + pathOf(c), { ...c.req, headers: headersOf(c), redirect: 'manual' }),
     );
 
     const server = createAdaptorServer(app);
     server.listen(door);
     process.on('SIGTERM', async () => {
-      await accounts.close();
+      await inner.close();
       process.exit();
     });
   },

@@ -91,6 +91,8 @@ export async function startHostedService(
     COFOUNDER_OAUTH_BASE_URL: address,
     COFOUNDER_OAUTH_DEFAULT_RETURN_TO: `${address}/dashboard`,
     COFOUNDER_OAUTH_RETURN_TO_ALLOWLIST: address,
+    BRIEF_ART_BASE_URL: `${address}/pictures/paintings`,
+    EMAIL_PICTURES_BASE_URL: `${address}/pictures/logos`,
     EMAIL_DASHBOARD_URL: address,
     EMAIL_COFOUNDER_URL: `${address}/dashboard/co-founder`,
     EMAIL_FROM_ADDRESS: `orvanta@${resend.verifiedDomain}`,

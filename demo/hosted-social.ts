@@ -142,7 +142,7 @@ export function hostedSocial(options: Options) {
       )
     ).map(({ automation }) => automation);
   const automationOf = async (id: unknown) =>
-    (await automationsOf('id = $1', [id]))[0] ?? missing('Automation');
+    (await automationsOf('id::text = $1', [id]))[0] ?? missing('Automation');
 
   async function save(automation: Automation): Promise<Automation> {
     await rowsOf(
@@ -188,7 +188,7 @@ export function hostedSocial(options: Options) {
       return ok(c, await save({ ...automation, status: String(status), next_run_at }));
     },
     deleteAutomation: async (c, { id }) => {
-      await rowsOf('delete from made_up_automations where id = $1', [id]);
+      await rowsOf('delete from made_up_automations where id::text = $1', [id]);
       return ok(c, null);
     },
     generatePost: async (c, { id }) => {

@@ -10,9 +10,11 @@ import type { InputOf } from '#common/api/route.ts';
 import type { clipPostRoutes } from '#common/api/ugc.ts';
 import { saveSecret } from '#main/secrets/provider-secrets.ts';
 import { patchClip, requireClip } from '#main/ugc/clip-records.ts';
+import { createStudioAnswers } from '#main/ugc/cofounder-answers.ts';
 import { registerUgcLocal } from '#main/ugc/local-api/register.ts';
 import { assetFilePath, getAsset, requireAsset } from '#main/ugc/media-library/assets.ts';
 import { error, type RequestUser } from '#server/http.ts';
+import { setOwnerStudio } from '#server/owner-studio.ts';
 
 type Options = {
   /** Where the application finds this service. */
@@ -46,6 +48,8 @@ export async function hostedStudio({ address, inner, keys, userOf }: Options) {
     dialogs: () => null,
     listLocalApps: () => [],
   });
+  // The co-founder's clips are made here too.
+  setOwnerStudio(createStudioAnswers({ accessToken: async () => '', isHere: () => true }));
 
   const files = new Hono().get('/:name', (c, next) => {
     const asset = getAsset(c.req.param('name').replace(/\.\w+$/, ''));

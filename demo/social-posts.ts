@@ -66,7 +66,9 @@ const POSTS: readonly Planned[] = [
 ];
 
 /** Sky, sun and hills. */
-const landscape = (hue: number) => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1080 1920">
+export const landscape = (
+  hue: number,
+) => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1080 1920">
   <defs><linearGradient id="sky" x2="0" y2="1">
     <stop stop-color="hsl(${hue} 60% 30%)"/><stop offset="1" stop-color="hsl(${hue + 40} 80% 70%)"/>
   </linearGradient></defs>

@@ -55,7 +55,9 @@ test('an action is approved by the link in its message, once, and not by a previ
   await expect.poll(() => linkInSlack('Approve')).toBeTruthy();
   const link = linkInSlack('Approve') ?? '';
   // The service has a mail account of its own.
-  expect(running.outside.resend.emails.map(({ to }) => to)).toContainEqual([company.ownerEmail]);
+  const mail = running.outside.resend.emails.find(({ to }) => to.includes(company.ownerEmail));
+  const [picture = ''] = /http[^"]+brief-hero[^"]+/.exec(mail?.html ?? '') ?? [];
+  expect((await fetch(picture)).ok).toBe(true);
 
   expect(await (await fetch(link)).text()).toContain('Approve this action?');
   const changes = () =>
@@ -87,6 +89,33 @@ test('the service’s mails are switched off, and on again', async () => {
   await page.getByRole('alertdialog').getByRole('button', { name: 'Disconnect' }).click();
   await button('Connect Email').click();
   await button('Disconnect').waitFor();
+});
+
+test('Telegram is paired with the service’s own bot', async () => {
+  const { page } = running.instance;
+  await section('Integrations');
+  await main()
+    .getByRole('button', { name: /^Telegram/ })
+    .click();
+  const opened = page.waitForEvent('popup');
+  await button('Pair with Telegram').click();
+  const tab = await opened;
+  await tab.getByText(`Connected to ${company.ownerEmail}`).waitFor();
+  await tab.close();
+});
+
+test('a post goes out to an account that was connected by its consent page', async () => {
+  const { page } = running.instance;
+  const consent = new URLSearchParams({ state: `twitter ${company.ownerEmail}`, code: 'given' });
+  await fetch(`${running.hosted.address}/social/callback?${consent}`);
+  await button('Social Media').click();
+  await button('New post').first().click();
+  await main().getByRole('textbox', { name: 'Post', exact: true }).fill('Low tide is at six');
+  await button(/@lanternrow/).click();
+  await button('Publish now').click();
+  await main().getByRole('article').getByText('Published').waitFor();
+  expect(running.outside.x.posts).toMatchObject([{ text: 'Low tide is at six' }]);
+  await button('Launchmate', page.getByRole('navigation')).click();
 });
 
 test('a deployed workflow runs without the application', async () => {
