@@ -6,7 +6,7 @@ import { addDays } from '#common/days.ts';
 import { refuse } from './app-store-errors.ts';
 import { commitScreenshot, reserveScreenshot } from './app-store-screenshots.ts';
 import { addLiveVersion, addNextVersion, prepareVersion, refusalOf } from './app-store-versions.ts';
-import { type Company, type CompanyApp, type Review, reviewsOf, SEARCH_TERMS } from './company.ts';
+import { type Company, type CompanyApp, type Review, reviewsOf, searchTermsOf } from './company.ts';
 
 export type Attributes = Record<string, unknown>;
 export type Reference = { type: string; id: string };
@@ -77,7 +77,7 @@ function addApp(resources: ResourceStore, company: Company, app: CompanyApp): vo
     version: {
       locale,
       description: `${name}: ${subtitle.toLowerCase()}.`,
-      keywords: SEARCH_TERMS.slice(0, 4).join(','),
+      keywords: searchTermsOf(app).slice(0, 4).join(','),
       promotionalText: null,
       whatsNew: 'Small improvements.',
       supportUrl: `${website}/support`,

@@ -11,7 +11,7 @@ import { isoDaysAgo } from '#common/days.ts';
 import { addressVariables } from '#node/service-addresses.ts';
 import { type AdsReportQuery, adsReport, BadQuery, MAX_DAILY_RANGE } from './apple-ads-reports.ts';
 import { type AdsNegativeKeyword, appleAdsWrites } from './apple-ads-writes.ts';
-import { type Campaign, type Company, campaignsOf, SEARCH_TERMS } from './company.ts';
+import { type Campaign, type Company, campaignsOf, searchTermsOf } from './company.ts';
 import { noise } from './noise.ts';
 import { type DemoService, startService } from './service.ts';
 
@@ -257,7 +257,7 @@ function listsOf(
       })),
     'suggestions/keywords': () =>
       campaigns.flatMap(({ app, countries }) =>
-        SEARCH_TERMS.map((text) => ({
+        searchTermsOf(app).map((text) => ({
           text,
           popularity: Math.ceil(noise(`popularity|${text}`) * 100),
           promotedObjectId: app.appleId,

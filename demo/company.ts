@@ -378,6 +378,47 @@ export const PLAY_TRAFFIC_SOURCES = [
   { source: 'Third-party referrals', share: 0.15 },
 ] as const;
 
+/** What people search for around an app, by its category. */
+export const SEARCHES: Readonly<Record<string, readonly string[]>> = {
+  Weather: [
+    'tide chart',
+    'tide times',
+    'high tide',
+    'low tide',
+    'surf forecast',
+    'swell map',
+    'wind map',
+    'moon phases',
+    'marine weather',
+    'tide table',
+  ],
+  Lifestyle: [
+    'plant care',
+    'water reminder',
+    'garden planner',
+    'plant identifier',
+    'houseplants',
+    'repotting',
+    'succulent care',
+    'monstera care',
+    'plant journal',
+    'indoor garden',
+  ],
+  Productivity: [
+    'notes',
+    'simple notes',
+    'journal',
+    'note taking',
+    'markdown editor',
+    'daily planner',
+    'to do list',
+    'meeting notes',
+    'second brain',
+    'writing tool',
+  ],
+};
+
+/** Of every field. */
 export const SEARCH_TERMS = [
   'tide chart',
   'surf forecast',
@@ -388,6 +429,10 @@ export const SEARCH_TERMS = [
   'wind map',
   'garden planner',
 ] as const;
+
+/** What people who look for an app of its kind type into a store's search. */
+export const searchTermsOf = ({ category }: Pick<CompanyApp, 'category'>): readonly string[] =>
+  SEARCHES[category] ?? SEARCH_TERMS;
 
 export type Review = {
   id: string;
@@ -506,9 +551,10 @@ export function campaignsOf(company: Company, keywordsPerGroup = 8): Campaign[] 
   return company.apps.flatMap((app) =>
     ['Brand', 'Discovery'].map((kind, place): Campaign => {
       const id = String(540_100_000 + app.index * 100 + place);
+      const terms = searchTermsOf(app);
       const texts = Array.from({ length: keywordsPerGroup }, (_, n) => {
-        const term = SEARCH_TERMS[(n + app.index) % SEARCH_TERMS.length] ?? 'tools';
-        const extra = n >= SEARCH_TERMS.length ? ` ${Math.floor(n / SEARCH_TERMS.length) + 1}` : '';
+        const term = terms[n % terms.length] ?? 'tools';
+        const extra = n >= terms.length ? ` ${Math.floor(n / terms.length) + 1}` : '';
         return (place === 0 && n === 0 ? app.name.toLowerCase() : term) + extra;
       });
       return {

@@ -17,7 +17,7 @@ import {
   playOrders,
   type Review,
   reviewsOf,
-  SEARCH_TERMS,
+  searchTermsOf,
   usdRate,
 } from './company.ts';
 
@@ -259,14 +259,18 @@ function listingByCountry(company: Company, app: AndroidApp, month: Month): Tabl
 type VisitPart = { source: string; term: string; share: number };
 
 /** Search visits are listed by what was searched for, the others by their source alone. */
-const VISIT_PARTS = PLAY_TRAFFIC_SOURCES.flatMap(({ source, share }): VisitPart[] =>
-  source === 'Google Play search'
-    ? SEARCH_TERMS.map((term) => ({ source, term, share: share / SEARCH_TERMS.length }))
-    : [{ source, term: '', share }],
-);
+function visitParts(app: AndroidApp): VisitPart[] {
+  const terms = searchTermsOf(app);
+  return PLAY_TRAFFIC_SOURCES.flatMap(({ source, share }): VisitPart[] =>
+    source === 'Google Play search'
+      ? terms.map((term) => ({ source, term, share: share / terms.length }))
+      : [{ source, term: '', share }],
+  );
+}
 
 function listingBySource(company: Company, app: AndroidApp, month: Month): Table {
-  const shares = VISIT_PARTS.map((part) => part.share);
+  const parts = visitParts(app);
+  const shares = parts.map((part) => part.share);
   return {
     header: [
       'Date',
@@ -281,7 +285,7 @@ function listingBySource(company: Company, app: AndroidApp, month: Month): Table
       const totals = playTotals(company, app, day);
       const acquisitions = shareOut(totals.listingAcquisitions, shares);
       const visitors = shareOut(totals.listingVisitors, shares);
-      return VISIT_PARTS.map(({ source, term }, part) => [
+      return parts.map(({ source, term }, part) => [
         day,
         app.packageName,
         source,

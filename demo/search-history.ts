@@ -6,9 +6,8 @@ import { estimateMetrics } from '#integrations/keywords/keyword-metrics.ts';
 import { rankIn, SEARCH_DEPTH } from '#integrations/keywords/keyword-search.ts';
 import { supabase } from '#server/database/client.ts';
 import { listingsOf, type StoreListing, searchListings } from './app-store-listings.ts';
-import type { Company } from './company.ts';
+import { type Company, searchTermsOf } from './company.ts';
 import { between } from './noise.ts';
-import { termsOf } from './web-rankings.ts';
 
 const DAYS = 45;
 const COUNTRIES = ['us', 'de'];
@@ -26,7 +25,7 @@ export async function fillSearchHistory(company: Company): Promise<void> {
   if (known.length > 0) return;
   const listings = listingsOf(company);
   for (const category of new Set(company.apps.map((app) => app.category))) {
-    const terms = termsOf(category);
+    const terms = searchTermsOf({ category });
     const followed = followedIn(listings, category);
     const measured = terms.map((keyword, place) => {
       const found = searchListings(listings, keyword).slice(0, SEARCH_DEPTH);

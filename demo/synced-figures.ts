@@ -29,8 +29,8 @@ import {
   campaignsOf,
   playDay,
   reviewsOf,
-  SEARCH_TERMS,
   searchTermDays,
+  searchTermsOf,
   storeDay,
   subscriptionDay,
   visitsBySource,
@@ -424,9 +424,10 @@ async function fillKeywordRanks(company: Company): Promise<void> {
     `(WITH RECURSIVE numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ${last})
       SELECT n FROM numbers)`;
   const add = () => {
-    for (const { appleId, name } of company.apps) {
+    for (const app of company.apps) {
+      const { appleId, name } = app;
       for (const { code } of company.countries.slice(0, 10)) {
-        for (const keyword of SEARCH_TERMS) {
+        for (const keyword of searchTermsOf(app)) {
           const tracked = { keyword, country: code, appStoreId: appleId, appName: name };
           addTrackedKeyword({ ...tracked, platform: 'apple' });
         }

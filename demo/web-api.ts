@@ -24,7 +24,13 @@ import { area, serve } from '#server/api/area.ts';
 import { errorHandler } from '#server/api/errors.ts';
 import { missing } from '#server/api/requests.ts';
 import { ok, type ServerEnv } from '#server/http.ts';
-import { type Company, type CompanyApp, reviewsOf, SEARCH_TERMS } from './company.ts';
+import {
+  type Company,
+  type CompanyApp,
+  reviewsOf,
+  SEARCH_TERMS,
+  searchTermsOf,
+} from './company.ts';
 import { between, noise } from './noise.ts';
 import { type DemoService, startService } from './service.ts';
 
@@ -131,8 +137,9 @@ function competitorsOf({ index }: CompanyApp): TableRow<'user_app_competitors'>[
 }
 
 /** Every other term has gained places, and the last one is new. */
-function movers({ index }: CompanyApp, days: number) {
-  const entries = SEARCH_TERMS.map((keyword, place) => {
+function movers(app: CompanyApp, days: number) {
+  const { index } = app;
+  const entries = searchTermsOf(app).map((keyword, place) => {
     const currentRank = 3 + Math.floor(noise(`rank|${index}|${keyword}`) * 40);
     const moved = 2 + Math.floor(noise(`moved|${index}|${keyword}|${days}`) * 9);
     const previousRank = Math.max(currentRank + (place % 2 ? -moved : moved), 1);

@@ -2,7 +2,7 @@
 
 import { isoDaysAgo } from '#common/days.ts';
 import type { LooseRecord } from '#common/loose-values.ts';
-import type { Company, CompanyApp } from './company.ts';
+import { type Company, type CompanyApp, SEARCHES } from './company.ts';
 import { between, noise } from './noise.ts';
 
 export type Website = {
@@ -14,46 +14,6 @@ export type Website = {
   authority: number;
   /** The company works on it. */
   isOwn?: boolean;
-};
-
-/** What people search for around an app, by its category. */
-const SEARCHES: Readonly<Record<string, readonly string[]>> = {
-  Weather: [
-    'tide chart',
-    'tide times',
-    'high tide',
-    'low tide',
-    'surf forecast',
-    'swell map',
-    'wind map',
-    'moon phases',
-    'marine weather',
-    'tide table',
-  ],
-  Lifestyle: [
-    'plant care',
-    'water reminder',
-    'garden planner',
-    'plant identifier',
-    'houseplants',
-    'repotting',
-    'succulent care',
-    'monstera care',
-    'plant journal',
-    'indoor garden',
-  ],
-  Productivity: [
-    'notes',
-    'simple notes',
-    'journal',
-    'note taking',
-    'markdown editor',
-    'daily planner',
-    'to do list',
-    'meeting notes',
-    'second brain',
-    'writing tool',
-  ],
 };
 
 const ENDINGS = [
@@ -114,10 +74,8 @@ export function websitesOf(company: Company): Website[] {
   return [...own, ...rivals, ...platforms, ...others];
 }
 
-export const termsOf = (topic: string): readonly string[] => SEARCHES[topic] ?? [];
-
 export const searchesAround = (topic: string): string[] =>
-  termsOf(topic).flatMap((term) =>
+  (SEARCHES[topic] ?? []).flatMap((term) =>
     ENDINGS.map((ending) =>
       ending.startsWith('how') ? `${ending} ${term}` : `${term} ${ending}`.trim(),
     ),

@@ -128,8 +128,8 @@ const TALKS: readonly Talk[] = [
   {
     about: /\bkeywords?\b.*\bgo after\b/i,
     tool: 'keyword_gap',
-    say: ({ gaps }) => {
-      const [best] = asArray(gaps).map(fieldsOf);
+    say: ({ opportunities }) => {
+      const [best] = asArray(opportunities).map(fieldsOf);
       return best
         ? `"${best.keyword}": a competitor is found for it, and you are not.`
         : 'Add some competitors first: then I can tell which keywords they have and you lack.';

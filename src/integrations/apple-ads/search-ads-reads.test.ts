@@ -150,11 +150,11 @@ test('selectors are translated, and what the platform has no condition for is se
   const found = await findAppleSearchAdsTargetingKeywords(apple.credentials, brand, {
     conditions: [
       { field: 'campaignId', values: [campaigns[1]?.id] },
-      { field: 'text', operator: 'like', values: ['%NOTES%'] },
+      { field: 'text', operator: 'like', values: ['%MAP%'] },
     ],
     pagination: { offset: 1, limit: 5 },
   });
-  expect(found.data).toMatchObject([{ text: 'simple notes', campaignId: Number(brand) }]);
+  expect(found.data).toMatchObject([{ text: 'wind map', campaignId: Number(brand) }]);
   expect(found.pagination.totalResults).toBe(2);
   const negative = await queryNegativeKeywords(apple.credentials, [
     { field: 'campaignId', operator: 'EQUALS', value: Number(brand) },
