@@ -13,8 +13,13 @@ export const FIRST_RANGE = 28;
 
 export const periodLabel = (rangeDays: number) => `Last ${rangeDays} days`;
 
-type RangePillsProps = { value: number; onChange: (days: number) => void };
+type RangePillsProps = {
+  value: number;
+  onChange: (days: number) => void;
+  /** In days, for what can't look further back. */
+  longest?: number;
+};
 
-export const RangePills = (props: RangePillsProps) => (
-  <StoreRangePills options={DATE_RANGES} {...props} />
+export const RangePills = ({ longest = Number.POSITIVE_INFINITY, ...pills }: RangePillsProps) => (
+  <StoreRangePills options={DATE_RANGES.filter(({ value }) => value <= longest)} {...pills} />
 );

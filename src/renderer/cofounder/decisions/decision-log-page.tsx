@@ -5,13 +5,13 @@ import { useState } from 'react';
 import { actionTypeName, OUTCOME_UNKNOWN } from '#common/action-types.ts';
 import type { DecisionLogEntry } from '#common/api/decisions.ts';
 import { capitalized } from '#common/capitalized.ts';
+import { RangePills } from '#renderer/app-stores/date-ranges.tsx';
 import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { AppPicker } from '#renderer/data/app-labels.tsx';
 import { useSession } from '#renderer/data/session.ts';
 import { useProductApps } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { formatDate, formatRelativeTime } from '#renderer/ui/formatters.ts';
-import { DaysSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { usePageHeaderExtension } from '#renderer/ui/layout/page-header.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
@@ -23,14 +23,8 @@ import { useDecisionLog } from '../data/decisions.ts';
 import { CofounderLink, cofounderPath, useCofounderBreadcrumb } from '../navigation.tsx';
 import { AutopilotScorecard } from './autopilot-scorecard.tsx';
 
-const LOOKBACK_OPTIONS = [
-  { days: 14, label: 'Last 14 days' },
-  { days: 30, label: 'Last 30 days' },
-  { days: 60, label: 'Last 60 days' },
-  { days: 180, label: 'Last 6 months' },
-  { days: 365, label: 'Last 12 months' },
-];
-const LOOKBACK_DAYS = 60;
+/** Most outcomes are known only after weeks. */
+const LOOKBACK_DAYS = 90;
 const MAX_SCORECARD_DAYS = 180;
 
 export function DecisionsPage() {
@@ -45,7 +39,7 @@ export function DecisionsPage() {
     extraActions: (
       <>
         <AppPicker apps={apps} value={appId} onChange={setChosen} />
-        <DaysSelect options={LOOKBACK_OPTIONS} value={lookback} onChange={setLookback} />
+        <RangePills value={lookback} onChange={setLookback} />
       </>
     ),
     onRefresh: async () => {
@@ -103,9 +97,9 @@ export function DecisionsPage() {
 
 const Placeholders = () => (
   <div className="grid gap-4">
-    {LOOKBACK_OPTIONS.slice(0, 4).map(({ days }) => (
-      <Skeleton key={days} className="h-20" />
-    ))}
+    <Skeleton className="h-20" />
+    <Skeleton className="h-20" />
+    <Skeleton className="h-20" />
   </div>
 );
 

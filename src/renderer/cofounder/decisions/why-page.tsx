@@ -3,6 +3,7 @@
 import { ChevronDown, ChevronRight } from 'lucide-react';
 import { useState } from 'react';
 import type { CauseLikelihood, RcaReport, RcaReportEntry } from '#common/api/why.ts';
+import { FIRST_RANGE, RangePills } from '#renderer/app-stores/date-ranges.tsx';
 import { AddAppButton } from '#renderer/data/add-app-button.tsx';
 import { AppPicker } from '#renderer/data/app-labels.tsx';
 import { useSession } from '#renderer/data/session.ts';
@@ -10,7 +11,6 @@ import { normalizePlatform, useProductApps } from '#renderer/data/user-apps.ts';
 import { Choice } from '#renderer/ui/choice.tsx';
 import { Button, Input } from '#renderer/ui/controls.tsx';
 import { formatDate, formatPercent, formatRelativeTime } from '#renderer/ui/formatters.ts';
-import { DaysSelect } from '#renderer/ui/layout/header-pickers.tsx';
 import { DashboardPageContent } from '#renderer/ui/layout/page.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import {
@@ -31,12 +31,8 @@ const STORE_METRICS = [
 ];
 const METRIC_OPTIONS = [...STORE_METRICS, { value: 'asc.churn', label: 'Churn' }];
 
-const WINDOW_OPTIONS = [
-  { days: 7, label: 'Last 7 days' },
-  { days: 14, label: 'Last 14 days' },
-  { days: 30, label: 'Last 30 days' },
-  { days: 90, label: 'Last 90 days' },
-];
+/** The agent reads no more of a figure's days. */
+const LONGEST_DAYS = 90;
 
 export function WhyPage() {
   useCofounderBreadcrumb([{ label: 'Why' }]);
@@ -44,7 +40,7 @@ export function WhyPage() {
   const apps = useProductApps(userId).data ?? [];
   const [chosen, setChosen] = useState<string | null>(null);
   const [metric, setMetric] = useState('asc.revenue');
-  const [days, setDays] = useState(30);
+  const [days, setDays] = useState(FIRST_RANGE);
   const [question, setQuestion] = useState('');
   const [openReportId, setOpenReportId] = useState<string | null>(null);
   const appId = chosen ?? (apps[0] ? String(apps[0].app_id) : null);
@@ -61,31 +57,35 @@ export function WhyPage() {
         reviews, keywords, and competitor moves, then ranks candidate causes with evidence.
       </p>
       <form
-        className="flex flex-wrap items-center gap-2"
+        className="grid gap-2"
         onSubmit={(event) => {
           event.preventDefault();
           if (appId) analysis.run({ appId, metricPath, days, question });
         }}
       >
-        <AppPicker apps={apps} value={appId} onChange={setChosen} />
-        <Choice
-          aria-label="Metric"
-          size="sm"
-          options={metrics}
-          value={metricPath}
-          onChange={setMetric}
-        />
-        <DaysSelect aria-label="Window" options={WINDOW_OPTIONS} value={days} onChange={setDays} />
-        <Input
-          aria-label="Question"
-          value={question}
-          onChange={(event) => setQuestion(event.target.value)}
-          placeholder="Optional: sharpen the question (e.g. 'why did US revenue drop after v2.4?')"
-          className="h-7 min-w-48 flex-1 text-label"
-        />
-        <Button type="submit" size="sm" disabled={!appId} isBusy={analysis.isPending}>
-          {analysis.isPending ? 'Analyzing…' : 'Run analysis'}
-        </Button>
+        <div className="flex flex-wrap items-center gap-2">
+          <AppPicker apps={apps} value={appId} onChange={setChosen} />
+          <Choice
+            aria-label="Metric"
+            size="sm"
+            options={metrics}
+            value={metricPath}
+            onChange={setMetric}
+          />
+          <RangePills value={days} onChange={setDays} longest={LONGEST_DAYS} />
+        </div>
+        <div className="flex items-center gap-2">
+          <Input
+            aria-label="Question"
+            value={question}
+            onChange={(event) => setQuestion(event.target.value)}
+            placeholder="Optional: sharpen the question (e.g. 'why did US revenue drop after v2.4?')"
+            className="h-7 min-w-0 flex-1 text-label"
+          />
+          <Button type="submit" size="sm" disabled={!appId} isBusy={analysis.isPending}>
+            {analysis.isPending ? 'Analyzing…' : 'Run analysis'}
+          </Button>
+        </div>
       </form>
       {analysis.isPending && (
         <p role="status" className="text-muted">

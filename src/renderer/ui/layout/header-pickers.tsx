@@ -154,34 +154,6 @@ export const ANALYTICS_RANGE_OPTIONS = [
   { days: 180, label: 'Last 180 days' },
 ] as const;
 
-type DaysSelectProps = {
-  options: readonly { days: number; label: string }[];
-  value: number;
-  onChange: (days: number) => void;
-  'aria-label'?: string;
-  className?: string;
-};
-
-/** How many days back a view looks. */
-export function DaysSelect({
-  options,
-  value,
-  onChange,
-  'aria-label': name = 'Range',
-  className,
-}: DaysSelectProps) {
-  return (
-    <Choice
-      aria-label={name}
-      size="sm"
-      options={options.map(({ days, label }) => ({ value: String(days), label }))}
-      value={String(value)}
-      onChange={(days) => onChange(Number(days))}
-      className={className}
-    />
-  );
-}
-
 type AnalyticsRangeSelectProps = {
   /** In days. */
   value: number;
@@ -190,12 +162,24 @@ type AnalyticsRangeSelectProps = {
   className?: string;
 };
 
+/** How many days back a view looks. */
 export function AnalyticsRangeSelect({
+  value,
+  onChange,
   hideAllTime = false,
-  ...select
+  className,
 }: AnalyticsRangeSelectProps) {
   const options = ANALYTICS_RANGE_OPTIONS.filter(
     (option) => !hideAllTime || option.days < ALL_TIME_DAYS,
   );
-  return <DaysSelect options={options} {...select} />;
+  return (
+    <Choice
+      aria-label="Range"
+      size="sm"
+      options={options.map(({ days, label }) => ({ value: String(days), label }))}
+      value={String(value)}
+      onChange={(days) => onChange(Number(days))}
+      className={className}
+    />
+  );
 }
