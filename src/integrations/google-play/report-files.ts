@@ -4,7 +4,7 @@
  */
 
 import { inflateRawSync } from 'node:zlib';
-import { isoDay } from '#common/days.ts';
+import { type DayWindow, isoDay } from '#common/days.ts';
 import { gunzipped, MAX_FILE_BYTES } from '#node/request.ts';
 
 export type GooglePlayReportType =
@@ -52,6 +52,14 @@ export function parseReportYearMonth(objectName: string): string | null {
   const year = Number(yearMonth.slice(0, 4));
   const month = Number(yearMonth.slice(4));
   return year >= 2010 && year <= 2100 && month >= 1 && month <= 12 ? yearMonth : null;
+}
+
+/** The first and the last day of that month. */
+export function reportDays(objectName: string): DayWindow | null {
+  const yearMonth = parseReportYearMonth(objectName);
+  if (!yearMonth) return null;
+  const [year, month] = [yearMonth.slice(0, 4), yearMonth.slice(4)];
+  return { from: `${year}-${month}-01`, to: isoDay(Date.UTC(Number(year), Number(month), 0)) };
 }
 
 export function reportYearMonthRank(objectName: string): number {

@@ -136,6 +136,19 @@ test.each([
   ]);
 });
 
+test('a sales file tells only of days of its own month', () => {
+  const text = `Order Charged Date,Product ID,Charged Amount,Currency of Sale,Financial Status
+2024-02-28,a.b,100,USD,Refund
+2024-03-07,a.b,30,USD,Charged
+2024-04-01,a.b,5,USD,Charged`;
+  const sales = parseGooglePlayFinancialCsv(text, owner, 'sales/salesreport_202403.zip');
+  expect(sales.map((row) => [row.metric_date, row.estimated_revenue])).toEqual([
+    ['2024-03-01', -100],
+    ['2024-03-07', 30],
+    ['2024-03-31', 5],
+  ]);
+});
+
 test.each([
   ['https://x.example/?id=abc123&hl=en', '17', '18', 'abc123'],
   ['https://x.example/?reviewer_id=abc', '17', '18', 'a.b:17'],

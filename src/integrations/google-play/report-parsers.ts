@@ -21,6 +21,7 @@ import {
   parseIsoTimestamp,
   parseNumber,
   parseRate,
+  reportDays,
 } from './report-files.ts';
 
 type PackageDay = { owner_email: string; package_name: string; metric_date: string };
@@ -330,9 +331,17 @@ export function parseGooglePlayFinancialCsv(
 ): GooglePlayDailyMetricsRow[] {
   const ownerEmail = normalizeEmail(owner);
   const family = inferReportType(objectName) === 'earnings' ? 'earnings' : 'sales';
+  const month = reportDays(objectName);
+  // A file replaces what was known of its days. One with a refund for an order of last month would else
+  // take that day's sales away, so what it tells of others counts on the nearest of its own.
+  const dayOfFile = (day: string) => {
+    if (month && day < month.from) return month.from;
+    return month && day > month.to ? month.to : day;
+  };
   const daily = new Map<string, GooglePlayDailyMetricsRow>();
   for (const row of csvRows(text)) {
-    const date = normalizeDateValue(firstValue(row, CHARGE_DATE_COLUMNS));
+    const charged = normalizeDateValue(firstValue(row, CHARGE_DATE_COLUMNS));
+    const date = charged && dayOfFile(charged);
     const packageName = inferPackageName(row, objectName);
     const told = firstNumber(row, AMOUNT_COLUMNS[family]);
     if (!date || !packageName || told === undefined) continue;

@@ -2,7 +2,7 @@
 
 import type { SyncFailure } from '#bridge/sync.ts';
 import { counted } from '#common/counted.ts';
-import { daysBetween, isoDay, isoDaysAgo } from '#common/days.ts';
+import { daysBetween, isoDaysAgo } from '#common/days.ts';
 import { errorMessage } from '#common/error-message.ts';
 import { PLAY_SALES } from '#common/google-play-figures.ts';
 import { isPassingFailure } from '#common/service-error.ts';
@@ -16,7 +16,7 @@ import {
   inferReportType,
   isStoredReport,
   normalizeReportsBucket,
-  parseReportYearMonth,
+  reportDays,
   reportYearMonthRank,
 } from '#integrations/google-play/report-files.ts';
 import { listReportFiles, type ReportObject } from '#integrations/google-play/report-objects.ts';
@@ -184,14 +184,12 @@ export async function syncGooglePlayReportsLocal(): Promise<GooglePlayReportsRes
 
 /** The days that a file tells of. One without an app's name has all of them. */
 function daysIn(objectName: string): MissingDay[] {
-  const month = parseReportYearMonth(objectName);
+  const days = reportDays(objectName);
   const appId = inferPackageName({}, objectName) ?? '';
-  if (!month) return [];
-  const [year, following] = [Number(month.slice(0, 4)), Number(month.slice(4))];
-  const end = isoDay(Date.UTC(year, following, 0));
+  if (!days) return [];
   const yesterday = isoDaysAgo(1);
-  const first = `${month.slice(0, 4)}-${month.slice(4)}-01`;
-  return daysBetween(first, end < yesterday ? end : yesterday).map((day) => ({ appId, day }));
+  const end = days.to < yesterday ? days.to : yesterday;
+  return daysBetween(days.from, end).map((day) => ({ appId, day }));
 }
 
 function messageOf({
