@@ -67,6 +67,8 @@ async function requests(instance: Instance, apps: number): Promise<Figure[]> {
   const asked = {
     'search terms of 28 days': () =>
       instance.call('getKeywordIntelligence', { level: 'search_term', days: 28 }),
+    'what customers paid in a year': () => instance.call('getRevenueCatRevenue', { days: 365 }),
+    'subscriptions of a year': () => instance.call('getAscSubscriptions', { days: 365 }),
     'tracked keywords': () => instance.call('getKeywordRankData'),
     'the overview': () => instance.call('getDesktopOverview'),
   };

@@ -58,7 +58,6 @@ const FLOORS: Record<string, readonly string[]> = {
     'databases', // the SQLite files: synced figures, and the desktop's own
     'secrets', // keys in the system's keychain
     'datasets', // each provider's tables, reads and sync
-    'heavy-reads', // what takes longer than others may wait, in processes of its own
     'connections', // the user's accounts at providers
     'syncs', // runs syncs, each in a process of its own
     'connector', // serves the synced figures to paired programs
@@ -69,6 +68,7 @@ const FLOORS: Record<string, readonly string[]> = {
     'analytics', // where the in-app analytics come from
     'seo', // checks websites and their places on Google
     'ugc', // makes videos
+    'heavy-reads', // what takes longer than others may wait, in processes of its own
     'cofounder-worker', // the co-founder's process, and which accounts it may use
     'bridge', // what pages may ask
     'app', // puts it all together

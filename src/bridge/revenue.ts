@@ -92,6 +92,9 @@ export type RevenueCatRevenuePayload = DayWindow & {
   cacheAvailable: boolean;
 };
 
+/** Without the lists that no page shows: of many projects they are megabytes. */
+export type RevenueCatPage = Omit<RevenueCatRevenuePayload, 'chartRows' | 'rows' | 'customers'>;
+
 export type KeywordIntelligencePayload = AdsIntelligencePayload & {
   insights: ProfitabilityInsight[];
   source: 'connector-cache';
@@ -162,7 +165,7 @@ export type RevenueCatQuery = PeriodQuery & {
 };
 
 export type RevenueRequests = {
-  getRevenueCatRevenue: (query: RevenueCatQuery) => Promise<RevenueCatRevenuePayload>;
+  getRevenueCatRevenue: (query: RevenueCatQuery) => Promise<RevenueCatPage>;
   getKeywordIntelligence: (
     query: KeywordIntelligencePageQuery,
     signal?: AbortSignal,

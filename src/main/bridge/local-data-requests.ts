@@ -1,7 +1,6 @@
 /** Payloads from the local store, for pages. */
 
 import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
-import { getSubscriptionMetricsPayload } from '#main/datasets/app-store-connect/subscription-metrics.ts';
 import { getRoasWorkflowPayload } from '#main/datasets/apple-ads/roas-workflow.ts';
 import {
   getGooglePlayAnalyticsPayload,
@@ -9,7 +8,6 @@ import {
   listGooglePlayPackages,
 } from '#main/datasets/google-play/analytics.ts';
 import { readSnapshot } from '#main/datasets/paid-social/snapshots.ts';
-import { getRevenueCatRevenuePayload } from '#main/datasets/revenuecat/revenue.ts';
 import { getStoreAnalyticsPayload } from '#main/datasets/store-analytics.ts';
 import { readElsewhere } from '#main/heavy-reads/pool.ts';
 import {
@@ -28,8 +26,8 @@ export function localDataRequests(database: DesktopDatabase) {
     getGooglePlayAnalytics: getGooglePlayAnalyticsPayload,
     getPlayVitals: getPlayVitalsPayload,
     listPlayVitalsPackages: listGooglePlayPackages,
-    getAscSubscriptions: getSubscriptionMetricsPayload,
-    getRevenueCatRevenue: getRevenueCatRevenuePayload,
+    getAscSubscriptions: (query) => readElsewhere('subscriptions', [query]),
+    getRevenueCatRevenue: (query) => readElsewhere('revenueCatPage', [query]),
     getKeywordIntelligence: (query, signal) => readElsewhere('adsIntelligence', [query], signal),
     getRoasWorkflow: (query, signal) =>
       getRoasWorkflowPayload(database, query, (asked) =>

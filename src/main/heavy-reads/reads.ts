@@ -10,6 +10,13 @@ export const HEAVY_READS = {
     (await import('#main/datasets/apple-ads/intelligence-page.ts')).getKeywordIntelligencePage,
   roasFigures: async () =>
     (await import('#main/datasets/apple-ads/roas-workflow.ts')).readRoasFigures,
+  revenueCatPage: async () =>
+    (await import('#main/datasets/revenuecat/revenue.ts')).getRevenueCatPage,
+  subscriptions: async () =>
+    (await import('#main/datasets/app-store-connect/subscription-metrics.ts'))
+      .getSubscriptionMetricsPayload,
+  localChatAnswer: async () => (await import('#main/local-chat/tools.ts')).answerFromFigures,
+  localChatContext: async () => (await import('#main/local-chat/context.ts')).readFigureParts,
 };
 
 export type HeavyRead = keyof typeof HEAVY_READS;

@@ -10,9 +10,9 @@ import { errorMessage } from '#common/error-message.ts';
 import { normalizeIntentText } from '#common/intent-text.ts';
 import { clipText, cutText, storableText } from '#common/short-text.ts';
 import type { DesktopDatabase } from '#main/databases/desktop-database.ts';
-import { buildLocalSystemPrompt } from './context.ts';
+import { buildLocalSystemPrompt, type ReadFigureParts, readFigureParts } from './context.ts';
 import { callOllamaChatStream, withoutReasoning } from './ollama.ts';
-import { routeLocalTools } from './routing.ts';
+import { type AnswerFromFigures, routeLocalTools } from './routing.ts';
 
 const MAX_PROMPT = 24_000;
 const MAX_HISTORY_MESSAGES = 12;
@@ -22,6 +22,8 @@ type ChatOptions = {
   database: DesktopDatabase;
   connectorStatus: () => ConnectorStatus;
   emit: (event: LocalChatStreamEvent) => void;
+  answer?: AnswerFromFigures;
+  readFigures?: ReadFigureParts;
 };
 
 export async function streamLocalChatMessage(
@@ -39,7 +41,7 @@ export async function streamLocalChatMessage(
 
 async function runLocalChatMessage(
   question: LocalChatQuestion,
-  { database, connectorStatus, emit }: ChatOptions,
+  { database, connectorStatus, emit, answer: answerOf, readFigures = readFigureParts }: ChatOptions,
 ): Promise<void> {
   const { requestId, includeLocalContext, appContext: app } = question;
   const model = question.model.trim();
@@ -63,7 +65,8 @@ async function runLocalChatMessage(
 
   const tell = (delta: string) => emit({ requestId, type: 'delta', delta });
   try {
-    const ready = simpleGreetingReply(prompt) ?? (await routeLocalTools(prompt, app, earlier));
+    const ready =
+      simpleGreetingReply(prompt) ?? (await routeLocalTools(prompt, app, earlier, answerOf));
     if (ready) tell(ready);
     const answer = ready ?? (await askModel());
     if (!database.getLocalChatThread(thread.id)) throw new Error('This chat was deleted.');
@@ -78,7 +81,7 @@ async function runLocalChatMessage(
 
   async function askModel(): Promise<string> {
     const context = includeLocalContext
-      ? { database, connector: connectorStatus(), app, prompt }
+      ? { database, connector: connectorStatus(), app, prompt, readFigures }
       : null;
     const said = earlier
       .slice(-MAX_HISTORY_MESSAGES)

@@ -25,11 +25,16 @@ import {
   runReviewsTool,
 } from './tools.ts';
 
+export type ReadFigureParts = (
+  ...asked: Parameters<typeof readFigureParts>
+) => FigureParts | Promise<FigureParts>;
+
 type LocalContext = {
   database: DesktopDatabase;
   connector: ConnectorStatus;
   app: LocalChatAppContext | null;
   prompt: string;
+  readFigures: ReadFigureParts;
 };
 
 const MAX_CONTEXT = 28_000;
@@ -96,13 +101,21 @@ const RULES = [
 /** A part of the context, and what warns against reading too much into it. */
 type Part = { text: string | null; notes: string[] };
 
+type FigureParts = { ofApp: Part[]; ofAll: Part[] };
+
+/** What is read of stored figures, which takes longer than pages may wait. */
+export const readFigureParts = (app: LocalChatAppContext | null, prompt: string): FigureParts => ({
+  ofApp: app ? [storePart(app, prompt), monetizationPart(app, prompt)] : [],
+  ofAll: [{ text: readKeywordContext(app), notes: [] }, adsPart(app, prompt)],
+});
+
 async function buildLocalContext(context: LocalContext): Promise<string> {
-  const { database, connector, app, prompt } = context;
+  const { database, connector, app, prompt, readFigures } = context;
+  const { ofApp, ofAll } = await readFigures(app, prompt);
   const parts = [
-    ...(app ? [storePart(app, prompt), monetizationPart(app, prompt)] : []),
+    ...ofApp,
     ...(app ? [{ text: await readReviewContext(app, prompt), notes: [] }] : []),
-    { text: readKeywordContext(app), notes: [] },
-    adsPart(app, prompt),
+    ...ofAll,
   ];
   const notes = parts.flatMap((part) => part.notes);
   const sections = [

@@ -15,20 +15,23 @@ import {
   isSocialAdsIntent,
   wantsWords,
 } from './intents.ts';
-import { runRevenueSummaryTool } from './revenue-tool.ts';
 import {
-  runAdsSummaryTool,
-  runAnalyticsSummaryTool,
-  runKeywordListTool,
+  answerFromFigures,
+  type FigureTool,
   runReviewsTool,
   SOCIAL_ADS_UNAVAILABLE,
 } from './tools.ts';
+
+export type AnswerFromFigures = (
+  ...asked: Parameters<typeof answerFromFigures>
+) => string | Promise<string>;
 
 /** The finished answer; null when the model is to answer. */
 export async function routeLocalTools(
   prompt: string,
   app: LocalChatAppContext | null,
   earlier: readonly LocalChatMessage[],
+  answer: AnswerFromFigures = answerFromFigures,
 ): Promise<string | null> {
   const asked = normalizeIntentText(prompt);
   if (wantsWords(asked)) return null;
@@ -40,16 +43,20 @@ export async function routeLocalTools(
   if (isSocialAdsIntent(text)) return SOCIAL_ADS_UNAVAILABLE;
   const isAds = isAdsToolIntent(text);
   const isAnalytics = isAnalyticsToolIntent(text) || (isOtherPeriod && !hasSubject(text));
-  const answers = [
-    isKeywordToolIntent(text) && runKeywordListTool(app),
-    isAnalytics && !isAds && runAnalyticsSummaryTool(app, prompt),
-    isReviewsToolIntent(text) && (await runReviewsTool(app)),
-    isAds && runAdsSummaryTool(app, prompt),
-    isRevenueToolIntent(text) && runRevenueSummaryTool(app, prompt),
-  ].filter((answer) => answer !== false);
-  if (answers.length === 0 && app && isLocalOverviewIntent(text)) {
-    answers.push(runAnalyticsSummaryTool(app, prompt), runRevenueSummaryTool(app, prompt));
+  const tools: (FigureTool | 'reviews' | false)[] = [
+    isKeywordToolIntent(text) && 'keywords',
+    isAnalytics && !isAds && 'analytics',
+    isReviewsToolIntent(text) && 'reviews',
+    isAds && 'ads',
+    isRevenueToolIntent(text) && 'revenue',
+  ];
+  const chosen = tools.filter((tool) => tool !== false);
+  if (chosen.length === 0 && app && isLocalOverviewIntent(text)) {
+    chosen.push('analytics', 'revenue');
   }
+  const answers = await Promise.all(
+    chosen.map((tool) => (tool === 'reviews' ? runReviewsTool(app) : answer(tool, app, prompt))),
+  );
   return answers.length > 0 ? answers.join('\n\n') : null;
 }
 

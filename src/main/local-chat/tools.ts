@@ -23,6 +23,7 @@ import {
   periodAskedFor,
   prefersTurkish,
 } from './intents.ts';
+import { runRevenueSummaryTool } from './revenue-tool.ts';
 import {
   figureLabel,
   readAppStoreSection,
@@ -31,6 +32,19 @@ import {
 } from './store-figures.ts';
 
 type App = LocalChatAppContext | null;
+
+/** What answers from stored figures alone, which takes longer than pages may wait. */
+const FIGURE_TOOLS = {
+  keywords: runKeywordListTool,
+  analytics: runAnalyticsSummaryTool,
+  ads: runAdsSummaryTool,
+  revenue: runRevenueSummaryTool,
+};
+
+export type FigureTool = keyof typeof FIGURE_TOOLS;
+
+export const answerFromFigures = (tool: FigureTool, app: App, prompt: string): string =>
+  FIGURE_TOOLS[tool](app, prompt);
 
 export const SOCIAL_ADS_UNAVAILABLE =
   'Local chat only reads Apple Search Ads campaign data right now, not Meta/Facebook/Instagram or TikTok ads. If you want paid acquisition context locally, ask about Apple Ads campaigns, spend, taps, or ROAS.';
@@ -49,7 +63,7 @@ export const readStoreSections = (app: LocalChatAppContext, prompt: string): Sto
 
 const EARLY_STAGE_BELOW = 50;
 
-export function runAnalyticsSummaryTool(app: App, prompt: string): string {
+function runAnalyticsSummaryTool(app: App, prompt: string): string {
   if (!app) return NEEDS_APP;
   const sections = readStoreSections(app, prompt);
   if (sections.length === 0) {
@@ -111,7 +125,7 @@ export function rankMovement({ previousRank, currentRank }: LocalKeywordRow): st
   return places > 0 ? `up ${places}` : `down ${-places}`;
 }
 
-export function runKeywordListTool(app: App): string {
+function runKeywordListTool(app: App): string {
   const rows = keywordRowsOf(app);
   if (rows.length === 0) {
     return `I found no tracked keywords${app ? ' for the attached app' : ''} in the local keyword DB.`;
@@ -182,7 +196,7 @@ function reviewLine(review: OwnedReview, length: number): string {
 
 const LISTED_CAMPAIGNS = 10;
 
-export function runAdsSummaryTool(app: App, prompt: string): string {
+function runAdsSummaryTool(app: App, prompt: string): string {
   const range = parseAnalyticsTimeRange(prompt);
   const window = resolveAdsAnalyticsWindow(range);
   const { label } = window;

@@ -3,11 +3,7 @@
 import { keepPreviousData, useQuery } from '@tanstack/react-query';
 import { Database } from 'lucide-react';
 import { type ReactNode, useEffect, useMemo } from 'react';
-import type {
-  RevenueCatProject,
-  RevenueCatRevenuePayload,
-  RevenueCatTransaction,
-} from '#bridge/revenue.ts';
+import type { RevenueCatPage, RevenueCatProject, RevenueCatTransaction } from '#bridge/revenue.ts';
 import { spanOf } from '#common/periods.ts';
 import { matchRevenueCatProject } from '#common/revenuecat-projects.ts';
 import { desktop } from '#renderer/data/bridge.ts';
@@ -87,7 +83,7 @@ function RevenueCatProjectSelect({ projects, value, onChange }: RevenueCatProjec
 }
 
 type RevenueCatDashboardProps = {
-  data: RevenueCatRevenuePayload | null | undefined;
+  data: RevenueCatPage | null | undefined;
   loading: boolean;
   rangeDays: number;
   projectId?: ProjectId;
@@ -153,14 +149,14 @@ export function RevenueCatDashboard({
  * a good part of all.
  */
 function isFairSample(
-  data: RevenueCatRevenuePayload | null | undefined,
+  data: RevenueCatPage | null | undefined,
   transactions: readonly RevenueCatTransaction[],
 ): boolean {
   const told = transactions.reduce((total, { periodRevenue }) => total + periodRevenue, 0);
   return told > 0 && told >= sumSeries(data?.chartSeries.proceeds ?? []) / 2;
 }
 
-const realTransactions = (data: RevenueCatRevenuePayload | null | undefined) =>
+const realTransactions = (data: RevenueCatPage | null | undefined) =>
   (data?.transactions ?? []).filter(({ environment }) => environment?.toLowerCase() !== 'sandbox');
 
 type RevenueCatAppDetailTabProps = {
@@ -195,7 +191,7 @@ export function RevenueCatAppDetailTab({
   });
   // Which project is the app's is known once all are there.
   const own = useRevenueCatRevenue(rangeDays, projectId, all.data !== undefined);
-  const dashboard = (data: RevenueCatRevenuePayload | null) => (
+  const dashboard = (data: RevenueCatPage | null) => (
     <RevenueCatDashboard
       data={data}
       loading={!data}
@@ -272,7 +268,7 @@ export function RevenueCatLocalDataPanel({
     ),
     refreshTitle: 'Reload RevenueCat data',
   });
-  const dashboard = (shown: RevenueCatRevenuePayload | null) => (
+  const dashboard = (shown: RevenueCatPage | null) => (
     <RevenueCatDashboard
       data={shown}
       loading={!shown}

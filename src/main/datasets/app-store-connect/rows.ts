@@ -119,14 +119,22 @@ export function readAscAnalyticsDaily(
   return rollupAscAcquisitionAnalytics(readAscAnalyticsSource(from, to, appId));
 }
 
-export function listAscMetricApps(): { app_apple_id: string; app_name: string }[] {
-  return appStoreDb()
-    .prepare(
-      `SELECT app_apple_id, MAX(app_name) AS app_name FROM asc_daily_metrics
-       GROUP BY app_apple_id ORDER BY app_name`,
-    )
-    .all() as { app_apple_id: string; app_name: string }[];
-}
+export type SoldApp = { app_apple_id: string; app_name: string };
+
+/** By their newest names: from one app to the next by the index, which grouping all days would take long for. */
+export const SOLD_APPS = `
+  WITH RECURSIVE apps(id) AS (
+    SELECT MIN(app_apple_id) FROM asc_daily_metrics
+    UNION ALL
+    SELECT (SELECT MIN(app_apple_id) FROM asc_daily_metrics WHERE app_apple_id > id)
+    FROM apps WHERE id IS NOT NULL)
+  SELECT id AS app_apple_id,
+    (SELECT app_name FROM asc_daily_metrics WHERE app_apple_id = id
+     ORDER BY metric_date DESC LIMIT 1) AS app_name
+  FROM apps WHERE id IS NOT NULL ORDER BY app_name`;
+
+export const listAscMetricApps = (): SoldApp[] =>
+  appStoreDb().prepare(SOLD_APPS).all() as SoldApp[];
 
 export function replaceAscMetricsForDates(
   dates: readonly string[],

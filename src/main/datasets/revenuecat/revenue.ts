@@ -4,6 +4,7 @@ import type {
   RevenueCatChartPoint,
   RevenueCatCustomer,
   RevenueCatMetric,
+  RevenueCatPage,
   RevenueCatProject,
   RevenueCatQuery,
   RevenueCatRevenuePayload,
@@ -15,6 +16,7 @@ import { commonDays, daysOf, periodOf } from '#common/periods.ts';
 import { matchRevenueCatProject } from '#common/revenuecat-projects.ts';
 import { knownDaysIn } from '#main/databases/known-days.ts';
 import { readStore, type StoreReader } from '#main/databases/store-reader.ts';
+import { SOLD_APPS, type SoldApp } from '#main/datasets/app-store-connect/rows.ts';
 import { revenueTotalSegment } from './snapshot.ts';
 
 /** These charts say how much there is on a day; the others what the day brought. */
@@ -101,6 +103,11 @@ export function getRevenueCatRevenuePayload(query: RevenueCatQuery): RevenueCatR
       };
     }) ?? empty
   );
+}
+
+export function getRevenueCatPage(query: RevenueCatQuery): RevenueCatPage {
+  const { chartRows, rows, customers, ...page } = getRevenueCatRevenuePayload(query);
+  return page;
 }
 
 /** Apps come as App Store ids, whose names the sales reports tell, or as package names. */
@@ -219,18 +226,19 @@ function readStoreCountries(
 ): RevenueCatRevenuePayload['countries'] {
   const read = (store: StoreReader) => {
     if (!store.has('asc_country_metrics')) return [];
-    const apps = store.all<{ id: string; name: string }>(
-      'SELECT app_apple_id AS id, MAX(app_name) AS name FROM asc_daily_metrics GROUP BY app_apple_id',
-    );
-    const isShown = ({ id, name }: (typeof apps)[number]) => {
-      const projectId = matchRevenueCatProject(projects, { appName: name, bundleId: id });
+    const apps = store.all<SoldApp>(SOLD_APPS);
+    const isShown = ({ app_apple_id, app_name }: SoldApp) => {
+      const projectId = matchRevenueCatProject(projects, {
+        appName: app_name,
+        bundleId: app_apple_id,
+      });
       return shown.some((project) => project.projectId === projectId);
     };
     return store.all<RevenueCatRevenuePayload['countries'][number]>(
       `SELECT country, SUM(revenue) AS proceeds FROM asc_country_metrics
        WHERE metric_date BETWEEN :from AND :to AND app_apple_id IN (SELECT value FROM json_each(:apps))
        GROUP BY country HAVING SUM(revenue) > 0 ORDER BY 2 DESC`,
-      { from, to, apps: JSON.stringify(apps.filter(isShown).map(({ id }) => id)) },
+      { from, to, apps: JSON.stringify(apps.filter(isShown).map((app) => app.app_apple_id)) },
     );
   };
   return readStore('app_store_connect', read) ?? [];

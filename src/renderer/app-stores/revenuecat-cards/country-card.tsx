@@ -1,5 +1,5 @@
 import { useMemo } from 'react';
-import type { RevenueCatRevenuePayload } from '#bridge/revenue.ts';
+import type { RevenueCatPage } from '#bridge/revenue.ts';
 import { countryDisplayName } from '#renderer/data/countries.tsx';
 import { CountryFlag } from '#renderer/data/country-flag.tsx';
 import { BarMeterList, Card, CardHeader } from '#renderer/ui/card-primitives.tsx';
@@ -7,7 +7,7 @@ import { formatPercent } from '#renderer/ui/formatters.ts';
 import { colourOf } from '../metric-colours.ts';
 import { CARD_HEIGHT } from '../store-cards.tsx';
 
-type CountryCardProps = Pick<RevenueCatRevenuePayload, 'countries'>;
+type CountryCardProps = Pick<RevenueCatPage, 'countries'>;
 
 /** The App Store tells all its sales by country; Google Play's aren't among them. */
 export function CountryCard({ countries }: CountryCardProps) {

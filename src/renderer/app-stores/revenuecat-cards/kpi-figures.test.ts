@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { RevenueCatMetric, RevenueCatRevenuePayload } from '#bridge/revenue.ts';
+import type { RevenueCatMetric, RevenueCatPage } from '#bridge/revenue.ts';
 import { overviewKpis, seriesOf } from './kpi-figures.ts';
 
 const metric = (metricId: string, value: number, period: string) =>
@@ -13,7 +13,7 @@ function tiles(charts: Record<string, number[]>, overviewMetrics: RevenueCatMetr
       values.map((value, place) => ({ metricDate: `2026-03-0${place + 1}`, value })),
     ]),
   );
-  const data = { chartSeries, overviewMetrics } as unknown as RevenueCatRevenuePayload;
+  const data = { chartSeries, overviewMetrics } as unknown as RevenueCatPage;
   const items = overviewKpis(data, seriesOf(data), 90);
   return Object.fromEntries(items.map(({ key, value, hint }) => [key, `${value}, ${hint}`]));
 }

@@ -1,12 +1,12 @@
 /** The six figures at the top of the RevenueCat dashboard. */
 
-import type { RevenueCatRevenuePayload } from '#bridge/revenue.ts';
+import type { RevenueCatPage } from '#bridge/revenue.ts';
 import { formatCompact, formatNumber, formatShortUsd, formatUsd } from '#renderer/ui/formatters.ts';
 import { periodLabel } from '../date-ranges.tsx';
 import { type DashboardSeries, type SeriesPoint, sumSeries } from './figures.ts';
 import type { OverviewKpiItem } from './kpi-grid.tsx';
 
-type Payload = RevenueCatRevenuePayload | null | undefined;
+type Payload = RevenueCatPage | null | undefined;
 
 export function seriesOf(data: Payload): DashboardSeries {
   const points = (chart: string): SeriesPoint[] =>
