@@ -40,6 +40,8 @@ const UnitEconomicsSchema = z.object({
   /** What the stores leave of the revenue. */
   monthlyProceedsUsd: optionalFigure,
   monthlyAdSpendUsd: figure,
+  /** With campaigns that promote no app; null where the company has other products too. */
+  companyAdSpendUsd: optionalFigure,
   appCostsUsd: figure,
   contributionMarginUsd: figure,
   monthlyBurnUsd: figure,

@@ -24,6 +24,7 @@ import * as commitments from '../ledger/commitments.ts';
 import * as finance from '../ledger/finance.ts';
 import { computeGoalPace } from '../ledger/goal-pace.ts';
 import * as goals from '../ledger/goals.ts';
+import { loadPresentEconomics } from '../ledger/runway.ts';
 
 const refuse = (c: ServerContext, message: string) => error(c, 'INVALID_PARAM', message, 400);
 const notFound = (c: ServerContext, what: string) =>
@@ -165,11 +166,12 @@ export const deleteCommitment: Handler<typeof ledgerRoutes.deleteCommitment> = a
 export const getFinance: Handler<typeof ledgerRoutes.getFinance> = async (c) => {
   if (!isAppOfSeat(c, null)) return refuseSeat(c);
   const ownerEmail = ownerOf(c);
-  const [stored, costs] = await Promise.all([
+  const [stored, costs, economics] = await Promise.all([
     finance.getFinance(ownerEmail),
     finance.listCosts(ownerEmail),
+    loadPresentEconomics(ownerEmail),
   ]);
-  return ok(c, { finance: stored, costs });
+  return ok(c, { finance: stored, costs, economics });
 };
 
 export const updateFinance: Handler<typeof ledgerRoutes.updateFinance> = async (

@@ -4,7 +4,6 @@ import { tool } from 'ai';
 import { z } from 'zod';
 import { parseDay } from '#common/days.ts';
 import { sumsByCurrency } from '#common/figures.ts';
-import { fieldsOf } from '#common/loose-values.ts';
 import { supabase } from '#server/database/client.ts';
 import {
   createCommitment,
@@ -12,6 +11,7 @@ import {
   updateCommitment,
 } from '../ledger/commitments.ts';
 import { createCost, getFinance, listCosts, upsertFinance } from '../ledger/finance.ts';
+import { loadPresentEconomics } from '../ledger/runway.ts';
 import { rights } from './tool-rights.ts';
 
 type Context = { ownerEmail: string; appId: string };
@@ -90,22 +90,12 @@ const currency = z
   .optional()
   .describe('An ISO currency code; US dollars when left out.');
 
-/** As the last briefing reckoned it: proceeds and what ads cost aren't in the ledger. */
-async function latestRunway(ownerEmail: string) {
-  const { data } = await supabase
-    .from('cofounder_reports')
-    .select('report, created_at')
-    .eq('owner_email', ownerEmail)
-    .order('created_at', { ascending: false })
-    .limit(1)
-    .maybeSingle();
-  const economics = fieldsOf(fieldsOf(fieldsOf(data?.report).health).economics);
-  const { monthlyBurnUsd, runwayMonths, cashOnHandUsd, from, to, notes } = economics;
-  if (!data || economics.scope !== 'company') return null;
-  return {
-    ...{ monthlyBurnUsd, runwayMonths, cashOnHandUsd, from, to, notes },
-    reckonedAt: data.created_at,
-  };
+/** By the proceeds and ad costs that the last briefing knew: these aren't in the ledger. */
+async function presentRunway(ownerEmail: string) {
+  const present = await loadPresentEconomics(ownerEmail);
+  if (!present) return null;
+  const { monthlyBurnUsd, runwayMonths, cashOnHandUsd, from, to, notes } = present;
+  return { monthlyBurnUsd, runwayMonths, cashOnHandUsd, from, to, notes };
 }
 
 export function buildFinanceTools({ ownerEmail, appId }: Context) {
@@ -155,13 +145,13 @@ export function buildFinanceTools({ ownerEmail, appId }: Context) {
     list_finance: tool({
       metadata: rights({ autonomous: true }),
       description:
-        'Cash, monthly costs and, as last reckoned, burn and runway: never divide cash by these costs alone. Use it before you add a cost that may be there already',
+        'Cash, monthly costs, burn and runway: never divide cash by these costs alone. Use it before you add a cost that may be there already',
       inputSchema: z.object({}),
       execute: async () => {
         const [finance, costs, runway] = await Promise.all([
           getFinance(ownerEmail),
           listCosts(ownerEmail, { activeOnly: true }),
-          latestRunway(ownerEmail),
+          presentRunway(ownerEmail),
         ]);
         return {
           cashOnHand: finance?.cashOnHand ?? null,

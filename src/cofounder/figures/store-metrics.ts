@@ -20,6 +20,7 @@ export type StoreMetrics = {
   revenueWeek: Week | null;
   /** Day by day, for what adds up the newest days of several stores. */
   downloadsMonth: DailyFigure | null;
+  revenueMonth: DailyFigure | null;
 };
 
 export type Week = Omit<Figure, 'value' | 'change'>;
@@ -52,6 +53,7 @@ export function storeMetricsOf({ week, month }: { week: Sold; month: Sold }): St
     downloadsWeek: week.downloads && weekOf(week.downloads),
     revenueWeek: week.revenue && weekOf(week.revenue),
     downloadsMonth: month.downloads,
+    revenueMonth: month.revenue,
   };
 }
 

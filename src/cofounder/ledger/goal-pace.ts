@@ -61,6 +61,7 @@ function lineOf(goal: Goal): string {
     `: currently ${current === null ? 'unknown' : amountOf(metric, current)}`,
     `, target ${amountOf(metric, targetValue)} by ${deadline}`,
     pace &&
+      current !== null &&
       ` (${Math.round(100 * pace.progressFraction)}% reached, ${pace.onTrack ? 'on track' : 'off track'})`,
   ]
     .filter(Boolean)

@@ -21,6 +21,7 @@ import {
 import { computeGoalPace, formatGoalsForContext } from './goal-pace.ts';
 import { recordGoalProgress } from './goal-progress.ts';
 import { createGoal, listGoals, updateGoal } from './goals.ts';
+import { loadPresentEconomics } from './runway.ts';
 
 const { client, clear } = await testDatabase();
 beforeEach(clear);
@@ -176,6 +177,23 @@ test('a briefing reckons with the cash and the active costs', async () => {
     paybackDegradingActive: false,
     hasCosts: true,
     hasCash: true,
+  });
+  const earned = {
+    monthlyProceedsUsd: 1000,
+    monthlyAdSpendUsd: 1200,
+    companyAdSpendUsd: 1300,
+    runwayMonths: 99,
+    inputs: { hasAdSpend: true, hasSubscriptionData: true },
+  };
+  await client
+    .from('cofounder_reports')
+    .insert({ owner_email: ownerEmail, app_id: '1', report: { health: { economics: earned } } });
+  await upsertFinance(ownerEmail, { cashOnHand: 761 });
+  expect(await loadPresentEconomics(ownerEmail)).toMatchObject({
+    contributionMarginUsd: -280.5,
+    monthlyBurnUsd: 380.5,
+    runwayMonths: 2,
+    cashOnHandUsd: 761,
   });
   expect(await updateCost(cost.id, 'other@lanternrow.example', { label: 'x' })).toBeNull();
   expect((await getFinance(ownerEmail))?.runwayLowActive).toBe(true);

@@ -1,5 +1,6 @@
 /** What the owner is aiming at, has promised, and has to spend. */
 
+import type { UnitEconomics } from '../daily-report-schemas.ts';
 import { coreRoute } from './route.ts';
 
 export const GOAL_METRICS = ['downloads', 'mrr', 'revenue', 'ltv_cac'] as const;
@@ -126,10 +127,15 @@ export const ledgerRoutes = {
     '/cofounder/commitments/:id',
   ),
 
-  getFinance: coreRoute<object, { finance: Finance | null; costs: MonthlyCost[] }>()(
-    'GET',
-    '/cofounder/finance',
-  ),
+  getFinance: coreRoute<
+    object,
+    {
+      finance: Finance | null;
+      costs: MonthlyCost[];
+      /** Of the newest briefing, with the costs and the cash of now. */
+      economics: UnitEconomics | null;
+    }
+  >()('GET', '/cofounder/finance'),
   updateFinance: coreRoute<
     { cashOnHand?: number | null; currency?: string | null },
     { finance: Finance }

@@ -2,8 +2,8 @@ import { expect, test } from 'vitest';
 import { isoDaysAgo } from '#common/days.ts';
 import { testDatabase } from '#server/database/test-database.ts';
 import { getFinance, upsertFinance } from '../../ledger/finance.ts';
+import type { CostsAndCash } from '../../ledger/runway.ts';
 import {
-  type CostsAndCash,
   computeEconomics,
   evaluateMoneySignals,
   formatEconomicsForContext,
@@ -25,12 +25,11 @@ const figures: MoneyFigures = {
   ],
   metaSpend30d: null,
   // A tenth leaves within 30 days.
-  subscriptions: { arpuUsd: 3, avgChurnPct30d: 1 - 0.9 ** (1 / 30), mrrUsd: 1 },
+  subscriptions: { arpuUsd: 3, avgChurnPct30d: 1 - 0.9 ** (1 / 30) },
   revenueCat: { revenue30d: 1200, proceeds30d: 1000 },
   superwall: null,
-  storeProceeds30d: 800,
+  stores: [{ platform: 'apple', proceeds: { value: 800, days: 30, asked: 30 } }],
   newPayers30d: 20,
-  isOnGooglePlay: false,
 };
 const finance: CostsAndCash = {
   cashOnHand: 6000,
@@ -39,15 +38,11 @@ const finance: CostsAndCash = {
     { appId: null, monthlyAmount: 1500 },
   ],
   unrated: [],
-  hasCosts: true,
-  hasCash: true,
 };
 const nothing: CostsAndCash = {
   cashOnHand: null,
   costs: [],
   unrated: [],
-  hasCosts: false,
-  hasCash: false,
 };
 const alone = { appId, companyRunway: true };
 
@@ -74,7 +69,7 @@ test('a month’s spend, revenue and costs make the figures', () => {
 test.each<[string, Partial<MoneyFigures>, CostsAndCash, object, string]>([
   [
     'ads that lead to both stores',
-    { isOnGooglePlay: true },
+    { stores: [...figures.stores, { platform: 'google', proceeds: null }] },
     nothing,
     { cacUsd: null, paybackMonths: null, monthlyAdSpendUsd: 400, contributionMarginUsd: 600 },
     'new paying customers of every store',
@@ -87,6 +82,23 @@ test.each<[string, Partial<MoneyFigures>, CostsAndCash, object, string]>([
     'Payback',
   ],
   [
+    'a store that tells only what customers paid',
+    { revenueCat: null, stores: [...figures.stores, { platform: 'google', proceeds: null }] },
+    finance,
+    { monthlyProceedsUsd: null, contributionMarginUsd: null, runwayMonths: null, scope: null },
+    'Nobody tells what is left of Google Play’s revenue, so profit, burn and runway are unknown.',
+  ],
+  [
+    'the App Store alone, with days that could not be read',
+    {
+      revenueCat: null,
+      stores: [{ platform: 'apple', proceeds: { value: 800, days: 28, asked: 30 } }],
+    },
+    finance,
+    { monthlyProceedsUsd: 800, monthlyBurnUsd: 1400 },
+    'App Store proceeds are those of 28 of 30 days.',
+  ],
+  [
     'a profit',
     { revenueCat: { revenue30d: 10_000, proceeds30d: 9000 } },
     finance,
@@ -95,7 +107,7 @@ test.each<[string, Partial<MoneyFigures>, CostsAndCash, object, string]>([
   ],
   [
     'no churn yet',
-    { subscriptions: { arpuUsd: 3, avgChurnPct30d: 0, mrrUsd: 1 } },
+    { subscriptions: { arpuUsd: 3, avgChurnPct30d: 0 } },
     finance,
     { ltvUsd: null, ltvCacRatio: null, paybackMonths: 6.7 },
     'Payback',

@@ -6,15 +6,17 @@ import type { UnitEconomics } from '#common/daily-report-schemas.ts';
 import { addDays, type DayWindow, isoDaysAgo } from '#common/days.ts';
 import { sumOf } from '#common/figures.ts';
 import { per } from '#common/per.ts';
-import { MAX_DAYS_BEHIND } from '#common/periods.ts';
+import { coverageInWords, type Figure, MAX_DAYS_BEHIND } from '#common/periods.ts';
 import { providerLabel } from '#common/providers.ts';
 import { rounded } from '#common/rounded.ts';
+import { platformLabel, type StorePlatform } from '#common/store-platform.ts';
 import type { AdNetworkSummary } from '#integrations/ad-network-summaries.ts';
 import type { AppleAdsSummary } from '#integrations/apple-ads/summary.ts';
 import type { RevenueCatSummary } from '#integrations/revenuecat/summary.ts';
 import { optional } from '#server/optional.ts';
 import { listUnresolvedSignals, recordSignal, resolveSignal } from '../../automation/signals.ts';
-import { getFinance, type OwnerFinance, setFinanceSignalFlags } from '../../ledger/finance.ts';
+import { getFinance, setFinanceSignalFlags } from '../../ledger/finance.ts';
+import { type CostsAndCash, withCostsAndCash } from '../../ledger/runway.ts';
 import type { SubscriptionMetricsSummary, SuperwallSummary } from './collected-records.ts';
 
 export type MoneyFigures = {
@@ -30,22 +32,17 @@ export type MoneyFigures = {
   >[];
   /** Of the company's ad accounts, whatever their campaigns promote; null where nobody could tell. */
   metaSpend30d: number | null;
-  subscriptions: Pick<SubscriptionMetricsSummary, 'arpuUsd' | 'avgChurnPct30d' | 'mrrUsd'> | null;
+  subscriptions: Pick<SubscriptionMetricsSummary, 'arpuUsd' | 'avgChurnPct30d'> | null;
   revenueCat: Pick<RevenueCatSummary, 'revenue30d' | 'proceeds30d'> | null;
   superwall: Pick<SuperwallSummary, 'proceeds'> | null;
-  /** Null where the store tells of none: Google Play's figures are what customers paid. */
-  storeProceeds30d: number | null;
+  /** Those that the product is in, the briefed one first. */
+  stores: readonly {
+    platform: StorePlatform;
+    /** Null where the store tells of none: Google Play's figures are what customers paid. */
+    proceeds: Pick<Figure, 'value' | 'days' | 'asked'> | null;
+  }[];
   /** The App Store's: who subscribed, and whose trial became a subscription. */
   newPayers30d: number | null;
-  isOnGooglePlay: boolean;
-};
-
-/** In US dollars. */
-export type CostsAndCash = Pick<OwnerFinance, 'cashOnHand' | 'hasCosts' | 'hasCash'> & {
-  /** Null is an amount in a currency whose rate nobody knows. */
-  costs: readonly { appId: string | null; monthlyAmount: number | null }[];
-  /** Those currencies. */
-  unrated: readonly string[];
 };
 
 const MONTH_DAYS = 30;
@@ -85,23 +82,40 @@ function economicsNetworks({ appleAds, adNetworks, month }: MoneyFigures) {
     }));
 }
 
-/** What the stores leave of a month's revenue; null where only the revenue is known. */
-function monthlyProceeds(figures: MoneyFigures): number | null {
-  const { revenueCat, superwall, storeProceeds30d, subscriptions } = figures;
-  if (revenueCat && revenueCat.revenue30d !== null) return revenueCat.proceeds30d;
-  // A store may sell past the paywalls, and these in other stores too.
-  const sold = Math.max(superwall?.proceeds ?? 0, storeProceeds30d ?? 0);
-  return (sold || storeProceeds30d) ?? subscriptions?.mrrUsd ?? 0;
+/** What is left of a month's revenue, and who tells it; null is a share that nobody knows. */
+function proceedsBySource({
+  revenueCat,
+  superwall,
+  stores,
+}: MoneyFigures): { source: string; amount: number | null; coverage?: string | null }[] {
+  // It covers all stores.
+  if (revenueCat && revenueCat.revenue30d !== null) {
+    return [{ source: 'RevenueCat', amount: revenueCat.proceeds30d }];
+  }
+  const ofStores = stores.map(({ platform, proceeds }) => ({
+    source: platformLabel(platform),
+    amount: proceeds?.value ?? null,
+    coverage: proceeds && coverageInWords(proceeds),
+  }));
+  const paywalls = superwall?.proceeds ?? null;
+  const isTold = stores.length === 1 || ofStores.every(({ amount }) => amount !== null);
+  if (paywalls === null || !isTold) return ofStores;
+  // A store may sell past the paywalls.
+  const sold = sumOf(ofStores.map(({ amount }) => amount ?? 0));
+  return [{ source: 'Superwall', amount: Math.max(paywalls, sold) }];
 }
 
 /** Only Apple's ads bring customers to the App Store alone. */
 function newPayersOf(figures: MoneyFigures, networks: readonly { network: string }[]) {
   const isOfAppStore = networks.every(({ network }) => network === 'apple_search_ads');
-  return isOfAppStore || !figures.isOnGooglePlay ? figures.newPayers30d : null;
+  const isOnGooglePlay = figures.stores.some(({ platform }) => platform === 'google');
+  return isOfAppStore || !isOnGooglePlay ? figures.newPayers30d : null;
 }
 
 function notesOn(figures: MoneyFigures, companyRunway: boolean): string[] {
   const { appleAds, adNetworks, month } = figures;
+  const proceeds = proceedsBySource(figures);
+  const untold = proceeds.flatMap(({ source, amount }) => (amount === null ? `${source}’s` : []));
   const excluded = adNetworks.flatMap(({ network, exclusion }) =>
     exclusion ? [`Without ${providerLabel(network)}: ${exclusion}.`] : [],
   );
@@ -113,6 +127,14 @@ function notesOn(figures: MoneyFigures, companyRunway: boolean): string[] {
       ? [`Without Apple Ads, whose figures end on ${appleAds.to}.`]
       : []),
     ...new Set(excluded),
+    ...(untold.length > 0
+      ? [
+          `Nobody tells what is left of ${untold.join(' and ')} revenue, so profit, burn and runway are unknown.`,
+        ]
+      : []),
+    ...proceeds.flatMap(({ source, coverage }) =>
+      coverage ? `${source} proceeds are those of ${coverage}.` : [],
+    ),
     ...(companyRunway ? [] : ['Burn and runway are known only for a company with one product.']),
   ];
 }
@@ -120,7 +142,7 @@ function notesOn(figures: MoneyFigures, companyRunway: boolean): string[] {
 /** `companyRunway`: the app is all that the company earns from. */
 export function computeEconomics(
   figures: MoneyFigures,
-  { cashOnHand, costs, unrated, hasCosts, hasCash }: CostsAndCash,
+  finance: CostsAndCash,
   { appId, companyRunway }: { appId: string; companyRunway: boolean },
 ): UnitEconomics {
   const networks = economicsNetworks(figures);
@@ -130,18 +152,12 @@ export function computeEconomics(
   const cac = hasAdSpend ? per(spend, newPayersOf(figures, networks) ?? 0) : null;
   const arpu = figures.subscriptions?.arpuUsd ?? 0;
   const ltv = figures.subscriptions && arpu > 0 ? arpu * lifetimeOf(figures.subscriptions) : 0;
-  const proceeds = monthlyProceeds(figures);
-  const appCosts = totalOf(costs.filter((cost) => cost.appId === appId));
-  const allCosts = totalOf(costs);
-  const isActive = spend > 0 || hasCosts || (proceeds ?? 0) > 0;
-  const isNetKnown = isActive && proceeds !== null;
+  const proceeds = proceedsBySource(figures).map(({ amount }) => amount);
   const ofApps = sumOf(
     networks.filter(({ network }) => network === 'meta_ads').map(({ spend30d }) => spend30d),
   );
   const companySpend = spend - ofApps + Math.max(figures.metaSpend30d ?? 0, ofApps);
-  const burn =
-    companyRunway && isNetKnown && allCosts !== null ? allCosts + companySpend - proceeds : null;
-  return {
+  const earned = {
     ...figures.month,
     notes: [
       ...notesOn(figures, companyRunway),
@@ -155,23 +171,12 @@ export function computeEconomics(
     ltvUsd: ltv > 0 ? cents(ltv) : null,
     ltvCacRatio: cac && ltv > 0 ? rounded(ltv / cac, 2) : null,
     paybackMonths: cac && arpu > 0 ? rounded(cac / arpu, 1) : null,
-    monthlyProceedsUsd: isActive ? cents(proceeds) : null,
-    monthlyAdSpendUsd: spend > 0 ? cents(spend) : null,
-    appCostsUsd: appCosts ? cents(appCosts) : null,
-    contributionMarginUsd:
-      isNetKnown && appCosts !== null ? cents(proceeds - spend - appCosts) : null,
-    monthlyBurnUsd: cents(burn),
-    runwayMonths: cashOnHand !== null && burn && burn > 0 ? rounded(cashOnHand / burn, 1) : null,
-    cashOnHandUsd: companyRunway ? cashOnHand : null,
-    scope: burn === null ? null : 'company',
-    inputs: { hasAdSpend, hasSubscriptionData: arpu > 0, hasCosts, hasCash, unrated: [...unrated] },
+    monthlyProceedsUsd: proceeds.includes(null) ? null : cents(sumOf(proceeds.map(Number))),
+    monthlyAdSpendUsd: hasAdSpend ? cents(spend) : null,
+    companyAdSpendUsd: companyRunway ? cents(companySpend) : null,
+    inputs: { hasAdSpend, hasSubscriptionData: arpu > 0 },
   };
-}
-
-/** Null where one of them is unknown. */
-function totalOf(costs: CostsAndCash['costs']): number | null {
-  const amounts = costs.flatMap(({ monthlyAmount }) => monthlyAmount ?? []);
-  return amounts.length === costs.length ? sumOf(amounts) : null;
+  return withCostsAndCash(earned, finance, appId);
 }
 
 /** In months; 0 where nobody has left yet, since nothing tells then how long people stay. */
@@ -191,9 +196,9 @@ function dollars(amount: number | null): string {
 
 export function formatEconomicsForContext(economics: UnitEconomics | null): string {
   if (!economics) return '';
-  const { inputs, scope: _, from, to, notes = [], networks = [], ...figures } = economics;
-  if (Object.values(figures).every((value) => value === null)) return '';
+  const { inputs, from, to, notes = [], networks = [] } = economics;
   const lines = [...customerLines(economics, networks), ...companyLines(economics)];
+  if (lines.length === 0 && !inputs.hasCash && !inputs.hasCosts) return '';
   const missing = [
     ...(inputs.hasAdSpend ? [] : ['ad spend (Apple Search Ads / Meta / TikTok)']),
     ...(inputs.hasAdSpend && economics.cacUsd === null

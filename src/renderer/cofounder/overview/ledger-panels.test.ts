@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import type { UnitEconomics } from '#common/daily-report-schemas.ts';
 import { economicsTiles, retentionTiles } from '../briefings/figures.tsx';
-import { formatDaysLeft, formatGoalMetricValue } from './ledger-panels.tsx';
+import { formatGoalMetricValue } from '../goal-metrics.ts';
+import { formatDaysLeft } from './ledger-panels.tsx';
 
 test.each([
   [-3, '3d overdue'],
@@ -17,6 +18,7 @@ test.each([
   ['revenue', 9.5, '$9.50'],
   ['downloads', 1200, '1,200'],
   ['ltv_cac', 3.25, '3.25'],
+  ['downloads', null, '—'],
 ] as const)('%s of %d: %s', (metric, value, expected) => {
   expect(formatGoalMetricValue(metric, value)).toBe(expected);
 });

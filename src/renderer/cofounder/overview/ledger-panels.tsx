@@ -1,14 +1,13 @@
 /** What the owner is aiming at and has promised, as far as the co-founder keeps track of it. */
 
 import type { ReactNode } from 'react';
-import type { GoalMetric } from '#common/api/ledger.ts';
 import { AppIcon, SegmentedProgress } from '#renderer/data/app-labels.tsx';
-import type { UserApp } from '#renderer/data/user-apps.ts';
-import { formatNumber, formatUsd } from '#renderer/ui/formatters.ts';
+import { appTitle, type UserApp } from '#renderer/data/user-apps.ts';
 import { DashboardPanel } from '#renderer/ui/layout/panel.tsx';
 import { KpiTile, MetricGrid } from '#renderer/ui/layout/tiles.tsx';
 import { useActiveGoals, useOpenCommitments } from '../data/ledger.ts';
 import { isOverdue } from '../due-day.ts';
+import { formatGoalMetricValue, METRIC_LABELS, progressOf } from '../goal-metrics.ts';
 import { CofounderLink, cofounderPath } from '../navigation.tsx';
 
 const SHOWN = 4;
@@ -39,11 +38,6 @@ export function formatDaysLeft(days: number): string {
   return `${count} ${isLong ? 'month' : 'day'}${count === 1 ? '' : 's'} left`;
 }
 
-const MONEY_METRICS: readonly GoalMetric[] = ['mrr', 'revenue'];
-
-export const formatGoalMetricValue = (metric: GoalMetric, value: number): string =>
-  MONEY_METRICS.includes(metric) ? formatUsd(value) : formatNumber(value);
-
 /** Draws nothing without any goal. */
 export function GoalsProgressPanel({ appById }: { appById: ReadonlyMap<string, UserApp> }) {
   const goals = useActiveGoals().data?.goals.slice(0, SHOWN) ?? [];
@@ -54,38 +48,34 @@ export function GoalsProgressPanel({ appById }: { appById: ReadonlyMap<string, U
       <MetricGrid columns={columns} className="p-4">
         {goals.map((goal) => {
           const { metric, pace, appId } = goal;
-          const percent = Math.min(
-            Math.max(Math.round((pace?.progressFraction ?? 0) * 100), 0),
-            100,
-          );
-          const isOffTrack = pace?.onTrack === false;
-          const label = goal.label ?? metric.toUpperCase();
-          const current = goal.currentValue ?? goal.baselineValue ?? 0;
+          const { current, percent, isOffTrack } = progressOf(goal);
+          const label = goal.label ?? METRIC_LABELS[metric];
+          const app = appById.get(appId ?? '');
           return (
             <KpiTile
               key={goal.id}
               label={label}
               trailing={
-                <span className={isOffTrack ? 'text-destructive' : 'text-muted'}>{percent}%</span>
+                percent !== null && (
+                  <span className={isOffTrack ? 'text-destructive' : 'text-muted'}>{percent}%</span>
+                )
               }
-              value={
-                <>
-                  {formatGoalMetricValue(metric, current)}
-                  <span className="text-label text-muted">
-                    {' '}
-                    / {formatGoalMetricValue(metric, goal.targetValue)}
-                  </span>
-                </>
-              }
+              value={formatGoalMetricValue(metric, current)}
               footer={
                 <span className="grid gap-2">
-                  <SegmentedProgress value={percent} destructive={isOffTrack} aria-label={label} />
-                  {(pace || appId) && (
-                    <span className="flex items-center justify-between">
-                      {pace ? formatDaysLeft(pace.daysToDeadline) : <span />}
-                      {appId && <AppIcon size="sm" app={appById.get(appId)} appId={appId} />}
-                    </span>
-                  )}
+                  <span className="grid">
+                    <span>of {formatGoalMetricValue(metric, goal.targetValue)}</span>
+                    {pace && <span>{formatDaysLeft(pace.daysToDeadline)}</span>}
+                  </span>
+                  <SegmentedProgress
+                    value={percent ?? 0}
+                    destructive={isOffTrack}
+                    aria-label={label}
+                  />
+                  <span className="flex min-h-5 items-center gap-1.5">
+                    {appId && <AppIcon size="sm" app={app} appId={appId} />}
+                    <span className="truncate">{appId ? app && appTitle(app) : 'All apps'}</span>
+                  </span>
                 </span>
               }
             />

@@ -15,6 +15,7 @@ import {
   FigureStrip,
   retentionTiles,
 } from '../briefings/figures.tsx';
+import { useFinance } from '../data/ledger.ts';
 import { usePreferences } from '../data/preferences.ts';
 import { useReport, useReports } from '../data/runs.ts';
 import { cofounderPath, useCofounderBreadcrumb, useCofounderNav } from '../navigation.tsx';
@@ -97,7 +98,9 @@ function BusinessPanels({
   const report = useReport(briefing?.id ?? null).data?.report;
   const app = apps.get(briefing?.app_id ?? '');
   const name = app && appTitle(app);
-  const economics = report?.health.economics;
+  const finance = useFinance().data;
+  // The briefing has none where the owner wants no money in briefings.
+  const economics = report?.health.economics && (finance?.economics ?? report.health.economics);
   const retention = retentionTiles(report?.retention);
   const severity = report?.retention?.churnCrisisSeverity;
   return (

@@ -18,16 +18,10 @@ import {
 } from '#renderer/ui/overlays/dialog.tsx';
 import { DialogAnswers } from '#renderer/ui/overlays/dialog-answers.tsx';
 import { useCreateGoal, useUpdateGoal } from '../data/ledger.ts';
+import { METRIC_LABELS } from '../goal-metrics.ts';
 import { AppField } from './app-choice.tsx';
 import { NumberField } from './number-field.tsx';
 import { toNum, toText } from './typed-number.ts';
-
-export const METRIC_LABELS: Readonly<Record<GoalMetric, string>> = {
-  downloads: 'Downloads',
-  mrr: 'MRR',
-  revenue: 'Revenue',
-  ltv_cac: 'LTV:CAC',
-};
 
 const METRIC_HINTS: Readonly<Record<GoalMetric, string>> = {
   downloads: 'All downloads from the day on that the goal was set.',

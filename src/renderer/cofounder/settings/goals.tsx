@@ -9,12 +9,13 @@ import { useSession } from '#renderer/data/session.ts';
 import { type UserApp, useLiveApps } from '#renderer/data/user-apps.ts';
 import { Button } from '#renderer/ui/controls.tsx';
 import { Failure } from '#renderer/ui/failure.tsx';
-import { formatNumber, formatPercent } from '#renderer/ui/formatters.ts';
+import { formatPercent } from '#renderer/ui/formatters.ts';
 import { Panel } from '#renderer/ui/layout/panel.tsx';
 import { QueryView } from '#renderer/ui/query-view.tsx';
 import { Badge, EmptyState, Skeleton } from '#renderer/ui/states.tsx';
 import { useActiveGoals, useArchiveGoal } from '../data/ledger.ts';
-import { GoalDialog, METRIC_LABELS } from './goal-dialog.tsx';
+import { formatGoalMetricValue, METRIC_LABELS, progressOf } from '../goal-metrics.ts';
+import { GoalDialog } from './goal-dialog.tsx';
 
 export function GoalsTab() {
   const { userId } = useSession();
@@ -94,11 +95,9 @@ type GoalCardProps = {
 };
 
 function GoalCard({ goal, app, onEdit, onArchive, isArchiving }: GoalCardProps) {
-  const { label, metric, targetValue, baselineValue, currentValue, deadline, pace } = goal;
-  const percent = Math.min(Math.max(Math.round((pace?.progressFraction ?? 0) * 100), 0), 100);
-  const isOnTrack = pace?.onTrack ?? true;
-  const target = formatNumber(targetValue);
-  const current = formatNumber(currentValue ?? baselineValue ?? 0);
+  const { label, metric, deadline, pace } = goal;
+  const { current, percent, isOffTrack } = progressOf(goal);
+  const target = formatGoalMetricValue(metric, goal.targetValue);
   const title = label || `${METRIC_LABELS[metric]} → ${target}`;
   return (
     <li>
@@ -107,9 +106,11 @@ function GoalCard({ goal, app, onEdit, onArchive, isArchiving }: GoalCardProps) 
           <div className="flex items-start gap-1">
             <h3 className="flex min-w-0 flex-1 flex-wrap items-center gap-2 font-semibold wrap-anywhere">
               {title}
-              <Badge variant={isOnTrack ? 'muted' : 'destructive'} size="sm">
-                {isOnTrack ? 'On track' : 'Off track'}
-              </Badge>
+              {percent !== null && (
+                <Badge variant={isOffTrack ? 'destructive' : 'muted'} size="sm">
+                  {isOffTrack ? 'Off track' : 'On track'}
+                </Badge>
+              )}
             </h3>
             <Button variant="ghost" size="xs" onClick={onEdit}>
               Edit
@@ -130,10 +131,11 @@ function GoalCard({ goal, app, onEdit, onArchive, isArchiving }: GoalCardProps) 
             · Due {deadline}
           </p>
         </header>
-        <SegmentedProgress value={percent} destructive={!isOnTrack} aria-label={title} />
+        <SegmentedProgress value={percent ?? 0} destructive={isOffTrack} aria-label={title} />
         <footer className="flex flex-wrap justify-between gap-x-4 text-label tabular-nums">
           <span>
-            {current} / {target} ({formatPercent(percent / 100, 0)})
+            {formatGoalMetricValue(metric, current)} / {target}
+            {percent !== null && ` (${formatPercent(percent / 100, 0)})`}
           </span>
           {pace && <span className="text-muted">{timeLeft(pace)}</span>}
         </footer>

@@ -46,5 +46,7 @@ export function staleFiguresNote(
   const stale = staleSince(freshThrough, now);
   if (!stale) return null;
   const day = new Date(stale.day).toLocaleDateString('en-US', DAY_IN_WORDS);
-  return { title: `The ${sources} figures end on ${day}`, detail: `${capitalized(cause)}.` };
+  // A service's own words may end with a full stop.
+  const detail = `${capitalized(cause).replace(/\.+$/, '')}.`;
+  return { title: `The ${sources} figures end on ${day}`, detail };
 }

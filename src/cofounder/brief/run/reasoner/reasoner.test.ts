@@ -51,6 +51,7 @@ const storeMetrics: AscMetricsSummary = {
       value: day < 7 ? 1075 / 7 : 172,
     })),
   },
+  revenueMonth: null,
   deltaDownloadsPct: 12,
   deltaRevenuePct: 0,
 };

@@ -161,6 +161,7 @@ export async function readMoney(
   { ownerEmail, appId, platform, storeAppId, appName }: BriefedListing,
   { own, ...store }: Collected,
 ): Promise<MoneyFigures> {
+  const builds = store.sibling ? [own, store.sibling] : [own];
   const { newSubscriptions = 0, trialConversions = 0 } = store.subscriptions?.totals30d ?? {};
   const to = own.metrics?.freshThrough ?? store.subscriptions?.latestDate ?? isoDaysAgo(1);
   const month = store.revenueCat?.revenueMonth ?? newestDays({ from: to, to }, MONTH);
@@ -177,9 +178,11 @@ export async function readMoney(
     appleAds,
     adNetworks: [...metaAds, ...tikTokAds],
     metaSpend30d,
-    storeProceeds30d: own.platform === 'apple' ? (own.metrics?.revenue30d ?? null) : null,
+    stores: builds.map(({ platform: its, metrics }) => ({
+      platform: its,
+      proceeds: its === 'apple' ? (metrics?.revenueMonth ?? null) : null,
+    })),
     newPayers30d: store.subscriptions && newSubscriptions + trialConversions,
-    isOnGooglePlay: own.platform === 'google' || store.sibling !== null,
   };
 }
 

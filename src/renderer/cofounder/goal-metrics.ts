@@ -1,0 +1,33 @@
+/** How far a goal has come, wherever it is shown. */
+
+import type { Goal, GoalMetric, GoalPace } from '#common/api/ledger.ts';
+import { formatNumber, formatUsd } from '#renderer/ui/formatters.ts';
+
+export const METRIC_LABELS: Readonly<Record<GoalMetric, string>> = {
+  downloads: 'Downloads',
+  mrr: 'MRR',
+  revenue: 'Revenue',
+  ltv_cac: 'LTV:CAC',
+};
+
+const MONEY_METRICS: readonly GoalMetric[] = ['mrr', 'revenue'];
+
+/** "—" while nobody knows it. */
+export const formatGoalMetricValue = (metric: GoalMetric, value: number | null): string =>
+  MONEY_METRICS.includes(metric) ? formatUsd(value) : formatNumber(value);
+
+export function progressOf({
+  currentValue,
+  baselineValue,
+  pace,
+}: Pick<Goal, 'currentValue' | 'baselineValue'> & { pace: GoalPace | null }) {
+  const current = currentValue ?? baselineValue;
+  const isKnown = current !== null;
+  const share = Math.round((pace?.progressFraction ?? 0) * 100);
+  return {
+    current,
+    /** Null while nobody knows. */
+    percent: isKnown ? Math.min(Math.max(share, 0), 100) : null,
+    isOffTrack: isKnown && pace?.onTrack === false,
+  };
+}
