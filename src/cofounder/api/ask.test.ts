@@ -397,7 +397,9 @@ test('settings change as the owner says, whatever stands in documents, facts and
   set(4);
   const { answer, offersAction } = await ask('And how many downloads did I have?');
   expect(models.conversations.at(-1)?.system.split(told)).toHaveLength(3);
-  expect(answer).toMatch(/exactly so:\n- \*\*update preferences\*\*\n {2}- autopilot level: 4$/);
+  expect(answer).toMatch(
+    /exactly so:\n- \*\*Change the co-founder's settings\*\*\n {2}- autopilot level: 4$/,
+  );
   expect([offersAction, await level()]).toEqual([true, 1]);
 
   // Agreed to is what was shown, and nothing else.

@@ -30,7 +30,11 @@ export function buildAppleAdsWriteTools({ ownerEmail }: { ownerEmail: string }) 
 
   return {
     apple_ads_set_campaign: tool({
-      metadata: rights({ writes: 'account', order: 'change' }),
+      metadata: rights({
+        writes: 'account',
+        title: 'Change a campaign in Apple Ads',
+        order: 'change',
+      }),
       description: 'Pauses or enables an Apple Search Ads campaign, or changes its daily budget.',
       inputSchema: z.object({
         campaignId: campaignInput,
@@ -64,7 +68,11 @@ export function buildAppleAdsWriteTools({ ownerEmail }: { ownerEmail: string }) 
     }),
 
     apple_ads_set_keyword_bid: tool({
-      metadata: rights({ writes: 'account', order: 'change' }),
+      metadata: rights({
+        writes: 'account',
+        title: 'Change a keyword in Apple Ads',
+        order: 'change',
+      }),
       description:
         'Changes the bid of an Apple Search Ads targeting keyword, or pauses or enables it.',
       inputSchema: z.object({
@@ -88,7 +96,7 @@ export function buildAppleAdsWriteTools({ ownerEmail }: { ownerEmail: string }) 
     }),
 
     apple_ads_add_negative_keywords: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'account', title: 'Add negative keywords in Apple Ads' }),
       description:
         'Adds negative keywords to an Apple Search Ads campaign. Candidates come from apple_ads_search_terms with onlyWasteful.',
       inputSchema: z.object({
@@ -108,7 +116,7 @@ export function buildAppleAdsWriteTools({ ownerEmail }: { ownerEmail: string }) 
     }),
 
     apple_ads_add_keywords: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'account', title: 'Add keywords in Apple Ads' }),
       description: 'Adds targeting keywords with their bids to an ad group of Apple Search Ads.',
       inputSchema: z.object({
         campaignId: campaignInput,

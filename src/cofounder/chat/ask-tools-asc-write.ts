@@ -25,7 +25,7 @@ const appIdInput = z
 
 export function buildAscWriteTools({ ownerEmail, appId: currentAppId, appIds }: Context) {
   const replyToReview = tool({
-    metadata: rights({ writes: 'account' }),
+    metadata: rights({ writes: 'account', title: 'Answer a review in the App Store' }),
     description:
       "Publishes the developer's response to a customer review in the App Store, or replaces it.",
     inputSchema: z.object({
@@ -47,7 +47,11 @@ export function buildAscWriteTools({ ownerEmail, appId: currentAppId, appIds }: 
     ...(!appIds && { reply_to_review: replyToReview }),
 
     asc_metadata_update: tool({
-      metadata: rights({ writes: 'account', order: 'change' }),
+      metadata: rights({
+        writes: 'account',
+        title: 'Change a text of the App Store page',
+        order: 'change',
+      }),
       description:
         "Changes one text of an app's App Store page in one language. At most 30 characters for the subtitle, 100 for keywords, 170 for the promotional text and 4000 for the others: count before you call. Tell the user when it will show.",
       inputSchema: z.object({
@@ -65,7 +69,7 @@ export function buildAscWriteTools({ ownerEmail, appId: currentAppId, appIds }: 
     }),
 
     asc_version_create: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'account', title: 'Create a new version in App Store Connect' }),
       description: 'Creates a new iOS version in App Store Connect.',
       inputSchema: z.object({
         appId: appIdInput,

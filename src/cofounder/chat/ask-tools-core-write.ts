@@ -162,6 +162,7 @@ export function buildWriteTools({
       update_preferences: tool({
         metadata: rights({
           writes: 'account',
+          title: "Change the co-founder's settings",
           order: 'change',
           like: { method: 'PUT', path: '/cofounder/preferences' },
         }),

@@ -94,7 +94,7 @@ export function buildLinearReadTools({ ownerEmail }: Context) {
 export function buildLinearWriteTools({ ownerEmail }: Context) {
   return {
     linear_create_issue: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'account', title: 'Create an issue in Linear' }),
       description:
         'Creates an issue in Linear when the owner asks for one. Name its identifier and address in your reply.',
       inputSchema: z.object({
@@ -130,7 +130,7 @@ export function buildLinearWriteTools({ ownerEmail }: Context) {
     }),
 
     linear_add_comment: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'account', title: 'Comment on an issue in Linear' }),
       description: 'Adds a comment to a Linear issue.',
       inputSchema: z.object({
         issueIdentifier: issueInput,
@@ -147,7 +147,7 @@ export function buildLinearWriteTools({ ownerEmail }: Context) {
     }),
 
     linear_update_issue_state: tool({
-      metadata: rights({ writes: 'account', order: 'change' }),
+      metadata: rights({ writes: 'account', title: 'Move an issue in Linear', order: 'change' }),
       description:
         "Moves a Linear issue to another state of its team's workflow, by the state's name.",
       inputSchema: z.object({ issueIdentifier: issueInput, stateName: z.string() }),

@@ -70,7 +70,11 @@ export function buildLocalizationWriteTools(context: Context) {
   const { ownerEmail } = context;
   return {
     generate_localization: tool({
-      metadata: rights({ writes: 'account', order: 'translate' }),
+      metadata: rights({
+        writes: 'account',
+        title: "Translate the app's store texts",
+        order: 'translate',
+      }),
       description:
         "Translates an app's store texts into another language, as people there would search and read, and saves them as a draft. Call list_localizations first, so that no language is written over by mistake.",
       inputSchema: z.object({
@@ -113,7 +117,11 @@ export function buildLocalizationWriteTools(context: Context) {
     }),
 
     publish_localization: tool({
-      metadata: rights({ writes: 'account', order: 'publish' }),
+      metadata: rights({
+        writes: 'account',
+        title: 'Send a translation to the store',
+        order: 'publish',
+      }),
       description:
         "Sends a language's draft to the app's store: into the App Store's next version, or to Google Play.",
       inputSchema: z.object({ locale: localeInput, appId: anyAppInput }),
@@ -128,7 +136,7 @@ export function buildLocalizationWriteTools(context: Context) {
     }),
 
     pull_localizations: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'account', title: "Take over the store's own texts" }),
       description:
         'Takes over the texts that the store has, with those that wait for the next version. A draft stays, unless you name its language: then it is replaced.',
       inputSchema: z.object({ appId: anyAppInput, locales: z.array(localeInput).optional() }),

@@ -172,7 +172,7 @@ export function buildMetaAdsWriteTools({ ownerEmail, appId }: Context) {
 
   return {
     meta_ads_set_status: tool({
-      metadata: rights({ writes: 'account', order: 'change' }),
+      metadata: rights({ writes: 'account', title: 'Pause or activate on Meta', order: 'change' }),
       description: 'Pauses or activates a campaign, an ad set or an ad on Meta.',
       inputSchema: z.object({ objectId: objectInput, status: z.enum(['ACTIVE', 'PAUSED']) }),
       execute: async ({ objectId, status }) => {
@@ -182,7 +182,7 @@ export function buildMetaAdsWriteTools({ ownerEmail, appId }: Context) {
     }),
 
     meta_ads_set_budget: tool({
-      metadata: rights({ writes: 'account', order: 'change' }),
+      metadata: rights({ writes: 'account', title: 'Change a budget on Meta', order: 'change' }),
       description: 'Changes the daily or the lifetime budget of a campaign or an ad set on Meta.',
       inputSchema: z.object({
         objectId: objectInput,
@@ -270,7 +270,11 @@ export function buildTikTokAdsWriteTools({ ownerEmail }: { ownerEmail: string })
 
   return {
     tiktok_ads_set_campaign_status: tool({
-      metadata: rights({ writes: 'account', order: 'change' }),
+      metadata: rights({
+        writes: 'account',
+        title: 'Pause or enable a campaign on TikTok',
+        order: 'change',
+      }),
       description: 'Enables or disables (pauses) a campaign on TikTok.',
       inputSchema: z.object({
         campaignId: campaignInput,
@@ -285,7 +289,11 @@ export function buildTikTokAdsWriteTools({ ownerEmail }: { ownerEmail: string })
     }),
 
     tiktok_ads_set_campaign_budget: tool({
-      metadata: rights({ writes: 'account', order: 'change' }),
+      metadata: rights({
+        writes: 'account',
+        title: 'Change the budget of a campaign on TikTok',
+        order: 'change',
+      }),
       description: 'Changes the budget of a campaign on TikTok.',
       inputSchema: z.object({
         campaignId: campaignInput,

@@ -235,7 +235,7 @@ export function buildMyAppsWriteTools({ ownerEmail, appId: currentAppId }: AskTo
     }),
 
     my_apps_versions_create: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'account', title: "Save a draft of the app's store texts" }),
       description:
         "Saves a new draft of an app's metadata under My Apps, Releases. Use it also when no version could be created in App Store Connect.",
       inputSchema: z.object({ app_id: anyAppInput, ...versionTexts }),
@@ -246,7 +246,7 @@ export function buildMyAppsWriteTools({ ownerEmail, appId: currentAppId }: AskTo
     }),
 
     my_apps_versions_update: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'account', title: "Change a draft of the app's store texts" }),
       description: 'Changes a saved metadata version that is still a draft.',
       inputSchema: z.object({
         app_id: anyAppInput,
@@ -264,7 +264,7 @@ export function buildMyAppsWriteTools({ ownerEmail, appId: currentAppId }: AskTo
     }),
 
     my_apps_update: tool({
-      metadata: rights({ writes: 'account' }),
+      metadata: rights({ writes: 'account', title: 'Change how My Apps describes the app' }),
       description:
         "Changes how My Apps describes an app: name, subtitle, description, category. It doesn't publish anything.",
       inputSchema: z.object({

@@ -178,7 +178,11 @@ export function buildDocumentWriteTools({ ownerEmail, appId }: DocumentToolConte
     }),
 
     delete_document: tool({
-      metadata: rights({ writes: 'account', order: 'delete' }),
+      metadata: rights({
+        writes: 'account',
+        title: 'Delete a document of the library',
+        order: 'delete',
+      }),
       description:
         'Deletes a document of the library. Only when the founder explicitly asks for it: a stale document is almost always better than a missing one.',
       inputSchema: z.object({ path: z.string().describe('Its exact path.') }),

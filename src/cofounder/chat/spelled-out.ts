@@ -97,6 +97,18 @@ function verbatim({ member, value }: Setting, { messages }: Known): string[] {
 
 const isId = (member: string) => /(?:^i|I|_i)d$/.test(member);
 
+/** Of all that the ids of a call stand for, by their members. */
+export function namesIn(
+  input: unknown,
+  messages: readonly ModelMessage[],
+): Readonly<Record<string, string>> {
+  const named = Object.entries(fieldsOf(input)).flatMap(([member, value]) => {
+    const [name] = isId(member) ? namesOf(String(value), messages) : [];
+    return name ? [[member, name] as const] : [];
+  });
+  return Object.fromEntries(named);
+}
+
 /** Owners say "Summer"; a tool has told which campaign that is. */
 function namesOf(id: string, messages: readonly ModelMessage[]): string[] {
   const named = (value: unknown): unknown[] => {

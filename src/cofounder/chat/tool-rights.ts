@@ -5,7 +5,7 @@ import type { ToolSet } from 'ai';
 import { roleAtLeast, type WorkspaceRole } from '#common/workspace-roles.ts';
 import { minRoleForRequest } from '#server/auth/role-policy.ts';
 import type { Order } from './order-words.ts';
-import { isSpelledOut } from './spelled-out.ts';
+import { isSpelledOut, namesIn } from './spelled-out.ts';
 
 type ToolRights = {
   /** Also for turns that no owner started: what they answer may come from a review or a web page. */
@@ -16,6 +16,8 @@ type ToolRights = {
    * what waits for the owner. A dry run leaves all of them alone.
    */
   writes?: 'account' | 'undoable' | 'decision' | 'memory';
+  /** What changes an account says it does, to an owner who sees the call first. */
+  title?: string;
   /** What the owner says to have an account changed at once. Without it, they see each call first. */
   order?: Order;
   /** The request that does the same: whoever may not send it is not offered the tool. */
@@ -45,7 +47,13 @@ export function toolsFor(turn: ToolTurn, tools: ToolSet): ToolSet {
 }
 
 /** A change of the owner's accounts that the owner has to see before it is made. */
-export type HeldCall = { tool: string; input: unknown };
+export type HeldCall = {
+  tool: string;
+  input: unknown;
+  /** What it does, and what its ids stand for, by their members: for the owner. */
+  title?: string | undefined;
+  names?: Readonly<Record<string, string>> | undefined;
+};
 
 const seenFirst = (held: HeldCall) => ({
   ok: false,
@@ -65,15 +73,17 @@ export function onlyAsAsked(
   const open = [...agreed];
   const careful = Object.entries(tools).map(([name, tool]) => {
     const { execute } = tool;
-    const { writes, order } = rights(tool.metadata ?? {});
+    const { writes, order, title } = rights(tool.metadata ?? {});
     if (!execute || writes !== 'account') return [name, tool];
     const executeAsAsked: typeof execute = (input, options) => {
       const call: HeldCall = { tool: name, input: JSON.parse(JSON.stringify(input)) };
-      const place = open.findIndex((one) => isDeepStrictEqual(one, call));
+      const place = open.findIndex(({ tool, input }) => isDeepStrictEqual({ tool, input }, call));
       const known = { appId, messages: options.messages };
       // Agreed to once, it is made once.
       if (place >= 0) open.splice(place, 1);
-      else if (!order || !isSpelledOut(question, order, input, known)) return seenFirst(call);
+      else if (!order || !isSpelledOut(question, order, input, known)) {
+        return seenFirst({ ...call, title, names: namesIn(input, options.messages) });
+      }
       return execute(input, options);
     };
     return [name, { ...tool, execute: executeAsAsked }];

@@ -149,6 +149,10 @@ test('what the owner reads names the key or every provider that was tried', () =
   expect(own.message).toBe(
     'Your OpenAI API key was rejected (no). Update it in Co-founder settings.',
   );
+  const unpaid = attempt({ byok: true, kind: 'billing', message: 'no credit' });
+  expect(new LlmProviderError([unpaid]).message).toBe(
+    'Your account with OpenAI has no credit left (no credit). Top it up, then try again.',
+  );
   expect(new LlmProviderError([attempt({ byok: true })]).message).toBe(
     "Your OpenAI API key is temporarily unavailable (down). We'll retry shortly.",
   );

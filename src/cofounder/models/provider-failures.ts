@@ -156,7 +156,11 @@ export function describeProviderFailure(attempts: readonly ProviderAttempt[]): s
     );
     return `All co-founder LLM providers failed: ${tries.join('; ')}`;
   }
-  const key = `Your ${LLM_PROVIDER_LABELS[last.provider]} API key`;
+  const provider = LLM_PROVIDER_LABELS[last.provider];
+  if (last.kind === 'billing') {
+    return `Your account with ${provider} has no credit left (${last.message}). Top it up, then try again.`;
+  }
+  const key = `Your ${provider} API key`;
   return isNonRetryable(last)
     ? `${key} was rejected (${last.message}). Update it in Co-founder settings.`
     : `${key} is temporarily unavailable (${last.message}). We'll retry shortly.`;

@@ -41,7 +41,7 @@ test.each<[raw: string, summary: string, detail?: string]>([
     'OpenAI refused your API key.',
   ],
   [
-    'Your DeepSeek API key was rejected (Insufficient Balance). Update it in Co-founder settings.',
+    'Your account with DeepSeek has no credit left (Insufficient Balance). Top it up, then try again.',
     'Your account with DeepSeek has no credit left.',
   ],
   [

@@ -195,11 +195,12 @@ const PROVIDER_RULES: readonly ProviderRule[] = [
 ];
 
 /** Of a model's provider; the rules below are about other services. */
-const MODEL_KEY_REFUSED = /^Your (.+) API key was rejected\b(.*)/;
-const UNPAID = /balance|credit|quota|billing/i;
+const MODEL_KEY_REFUSED = /^Your (.+) API key was rejected\b/;
+const CREDIT_SPENT = /^Your account with .+? has no credit left\b/;
 
 /** Each with its reason, which is a matter for the log. */
 const ALL_REFUSED = /^All co-founder LLM providers failed: (.+)/s;
+const UNPAID = /balance|credit|quota|billing/i;
 
 export function parseModelFailure(raw: string): FormattedCofounderError | null {
   const technical = raw.trim();
@@ -213,15 +214,16 @@ export function parseModelFailure(raw: string): FormattedCofounderError | null {
         ];
     return { summary, detail, technical };
   }
-  const [, provider, reason = ''] = MODEL_KEY_REFUSED.exec(technical) ?? [];
-  if (!provider) return null;
-  const [summary, detail] = UNPAID.test(reason)
-    ? [`Your account with ${provider} has no credit left.`, 'Top it up, then try again.']
-    : [
-        `${provider} refused your API key.`,
-        'Save another one under Settings → Models, then try again.',
-      ];
-  return { summary, detail, technical };
+  const spent = CREDIT_SPENT.exec(technical)?.[0];
+  if (spent) return { summary: `${spent}.`, detail: 'Top it up, then try again.', technical };
+  const provider = MODEL_KEY_REFUSED.exec(technical)?.[1];
+  return provider
+    ? {
+        summary: `${provider} refused your API key.`,
+        detail: 'Save another one under Settings → Models, then try again.',
+        technical,
+      }
+    : null;
 }
 
 export function parseProviderError(raw: string): FormattedCofounderError | null {

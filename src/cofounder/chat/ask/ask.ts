@@ -98,7 +98,7 @@ export async function askCofounder(params: AskParams): Promise<AskResult> {
   const queued = queuedActionIds(steps);
   // What was queued instead has buttons of its own.
   const held = queued.length > 0 ? [] : heldCalls(steps);
-  const answer = held.length > 0 ? `${reply.answer}\n\n${showCalls(held)}` : reply.answer;
+  const answer = held.length > 0 ? `${reply.answer}\n\n${showCalls(held, appId)}` : reply.answer;
   const turn = {
     ...reply,
     answer,

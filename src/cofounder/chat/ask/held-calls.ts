@@ -9,10 +9,7 @@ import type { AskMessage } from './types.ts';
 type Steps = readonly { toolResults: readonly { output: unknown }[] }[];
 
 export const heldCallsIn = (value: unknown): HeldCall[] =>
-  asArray(value).flatMap((one) => {
-    const { tool, input } = fieldsOf(one);
-    return typeof tool === 'string' ? { tool, input } : [];
-  });
+  asArray(value).filter((one): one is HeldCall => typeof fieldsOf(one).tool === 'string');
 
 export const heldCalls = (steps: Steps): HeldCall[] =>
   heldCallsIn(
@@ -22,14 +19,30 @@ export const heldCalls = (steps: Steps): HeldCall[] =>
 const inWords = (name: string) =>
   name.replaceAll('_', ' ').replace(/(?<=[a-z])[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
 
+/** Such as PAUSED: a choice of the service's, where all else is the owner's text. */
+const isChoice = (text: string) => /^[A-Z]{4,}(?:_[A-Z]+)*$/.test(text);
+
+function valueInWords(value: unknown): string {
+  if (typeof value === 'string') return isChoice(value) ? inWords(value.toLowerCase()) : value;
+  if (Array.isArray(value)) return value.map(valueInWords).join('; ');
+  const record = asRecord(value);
+  if (!record) return String(value);
+  return Object.entries(record)
+    .map(([name, member]) => `${inWords(name)}: ${valueInWords(member)}`)
+    .join(', ');
+}
+
 /** Written here: what a model says of a call may be what a stranger told it to say. */
-export function showCalls(calls: readonly HeldCall[]): string {
-  const lines = calls.flatMap(({ tool, input }) => [
-    `- **${inWords(tool)}**`,
-    ...Object.entries(asRecord(input) ?? {}).map(
-      ([name, value]) =>
-        `  - ${inWords(name)}: ${typeof value === 'string' ? value : JSON.stringify(value)}`,
-    ),
+export function showCalls(calls: readonly HeldCall[], appId: string): string {
+  const lines = calls.flatMap(({ tool, input, title = inWords(tool), names = {} }) => [
+    `- **${title}**`,
+    ...Object.entries(asRecord(input) ?? {}).flatMap(([member, value]) => {
+      // The open app goes without saying.
+      if (/^app_?id$/i.test(member) && value === appId) return [];
+      const name = names[member];
+      const [what, told] = name ? [member.replace(/_?id$/i, ''), name] : [member, value];
+      return `  - ${inWords(what)}: ${valueInWords(told)}`;
+    }),
   ]);
   return ['Say "do it", and I make this change, exactly so:', ...lines].join('\n');
 }

@@ -1,6 +1,6 @@
 /** Posts to the owner's Slack: through an incoming webhook, or as the bot of the connected workspace. */
 
-import { type ProposedText, proposedTextLines } from '#common/action-types.ts';
+import { actionTypeName, type ProposedText, proposedTextLines } from '#common/action-types.ts';
 import { periodInWords, weekOfDownloads } from '#common/briefed-week.ts';
 import type { DailyReport } from '#common/daily-report-schemas.ts';
 import { grouped } from '#common/figures.ts';
@@ -29,7 +29,6 @@ const MAX_SECTION_CHARS = 3000;
 const MAX_DESCRIPTION_CHARS = 500;
 /** Two such texts and a warning fit into a section. */
 const MAX_PROPOSED_CHARS = 1200;
-const SHOWN_ID_CHARS = 8;
 
 export const SlackProvider: ActionProvider = {
   id: 'slack',
@@ -92,9 +91,7 @@ export function buildApprovalBlocks({
   rejectUrl: string | null;
 }): LooseRecord[] {
   const lines = [
-    '*Action pending approval*',
-    `Type: \`${actionType}\` · ID: \`${actionId.slice(0, SHOWN_ID_CHARS)}\``,
-    '',
+    `*Action pending approval* · ${actionTypeName(actionType)}`,
     `*${title}*`,
     cutText(description, MAX_DESCRIPTION_CHARS),
   ];
