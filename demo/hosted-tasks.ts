@@ -61,7 +61,7 @@ export const HOSTED_TASKS: JobHandlers<TaskId> = {
 const log = createLogger('hosted-tasks');
 
 /** In UTC. */
-const SCHEDULES: readonly { cron: string; task: TaskId }[] = [
+export const SCHEDULES: readonly { cron: string; task: TaskId }[] = [
   { cron: '* * * * *', task: 'cofounder-brief-scheduler' },
   { cron: '*/5 * * * *', task: 'cofounder-lost-runs' },
   { cron: '* * * * *', task: 'cofounder-routine-scheduler' },

@@ -5,7 +5,7 @@ import { pMap } from '#common/p-map.ts';
 import { HOUR_MS } from '#common/times.ts';
 import { cofounderJobs, type JobPayload } from '#server/jobs.ts';
 import { optional } from '#server/optional.ts';
-import { queueAllDueTracks } from '../agents/competitor-tracking/due-tracks.ts';
+import { queueDueTracks } from '../agents/competitor-tracking/due-tracks.ts';
 import { keepUp } from '../agents/upkeep.ts';
 import { startDueScans } from '../ai-visibility/scan-task.ts';
 import { loadActivePreferences, runSchedules } from '../automation/passes.ts';
@@ -26,7 +26,7 @@ export async function startDueBriefings(now = new Date()): Promise<{ started: nu
 /** To be asked every hour. */
 export async function startUpkeep(now = new Date()): Promise<void> {
   await optional('the AI visibility scans', undefined, startDueScans());
-  await optional('looks at competitors', undefined, queueAllDueTracks());
+  await optional('looks at competitors', undefined, queueDueTracks());
   const hour = Math.floor(now.getTime() / HOUR_MS);
   for (const { ownerEmail } of await loadActivePreferences()) {
     const once = { idempotencyKey: ['upkeep', ownerEmail, hour].join(':') };

@@ -58,41 +58,26 @@ export async function queueCompetitorTrack(
   return { queued: true };
 }
 
-/** Also what became due while the application was closed, or was cut off by a quit. */
-export async function queueDueTracks(ownerEmail: string): Promise<void> {
-  for (const { id, country } of await dueTracks(await loadOwnerApps(ownerEmail))) {
+/** Of one owner or all; also what became due while the application was closed, or was cut off by a quit. */
+export async function queueDueTracks(ownerEmail?: string): Promise<void> {
+  const builds = ownerEmail ? await loadOwnerApps(ownerEmail) : null;
+  for (const { id, country } of await dueTracks(builds)) {
     await queueCompetitorTrack(id, country, 'due');
   }
 }
 
-/** Of all owners. Each competitor's first look was asked for when it was added. */
-export async function queueAllDueTracks(): Promise<void> {
-  const now = new Date().toISOString();
-  const due = await allRows((from, to) =>
-    getWebSupabase()
-      .from('competitor_track_state')
-      .select('user_app_competitor_id, country')
-      .lte('next_track_at', now)
-      .order('user_app_competitor_id')
-      .order('country')
-      .range(from, to),
-  );
-  for (const { user_app_competitor_id: id, country } of due) {
-    await queueCompetitorTrack(id, country, 'due');
-  }
-}
-
+/** Of these builds; null takes all. */
 export async function dueTracks(
-  builds: readonly { id: string }[],
+  builds: readonly { id: string }[] | null,
   firstCountry = 'us',
 ): Promise<{ id: string; country: string }[]> {
-  const { data: watched } = await getWebSupabase()
-    .from('user_app_competitors')
-    .select('id, competitor_track_state(country, next_track_at)')
-    .in(
-      'user_app_id',
-      builds.map(({ id }) => id),
-    );
+  const watched = await allRows((from, to) => {
+    const rows = getWebSupabase()
+      .from('user_app_competitors')
+      .select('id, competitor_track_state(country, next_track_at)');
+    const chosen = builds?.map(({ id }) => id);
+    return (chosen ? rows.in('user_app_id', chosen) : rows).order('id').range(from, to);
+  });
   const now = Date.now();
   return watched.flatMap(({ id, competitor_track_state: states }) => {
     if (states.length === 0) return [{ id, country: firstCountry }];
